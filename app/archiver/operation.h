@@ -1,0 +1,39 @@
+#pragma once
+
+#include <atomic>
+#include <cstdint>
+#include <optional>
+#include <string>
+
+#include "common/archives/command.h"
+
+struct TabData;
+
+enum class OperationKind { List, Extract, ExtractAll, ToWorkFolder, Test, Add, Freshen, WriteBack, Delete,
+                          Rename, NewFolder, NewFile, Comment, Encrypt, Decrypt, Change, NamesToUtf8,
+                          Repair, Create, SfxMaterial, Thumbnails, Search, Other };
+struct ArcFilter { int exclusionSet = -1, newerSlot = -1; };   // -1: the settings, 0: none, 1 to 3
+struct ArcChoices {                              // a dialog's choices; what is not set, the settings decide
+    std::optional<Overwrite>      overwrite;
+    std::optional<bool>           withoutFolders, nextVolumes, attributes, newestTime;
+    std::optional<bool>           folderPerArchive, withoutNumber;   // 5.3; "data_01.zip" into "data"
+    std::optional<CompressFormat> format;
+    std::optional<int>            level, recoveryPercent;
+    std::optional<std::string>    method, encryptionMethod, sfxModule;
+    std::optional<bool>           encrypt, encryptNames, solid, compressHeader, sorted;
+    std::optional<uint32_t>       volumeKiB;
+    bool                          volumePause = false, authenticity = false, lock = false;   // RAR
+    ArcFilter                     filter;
+};
+struct ArcAmount { uint64_t bytes = 0; uint32_t items = 0; };
+struct ArcOperation {                            // one operation as the user sees it
+    OperationKind              kind = OperationKind::Other;
+    bool                       changesArchive = false;
+    TabData*                   tab = nullptr;    // none for a request without a window
+    ArcChoices                 choices;
+    std::optional<std::string> password;         // held for a batch, a preset, a conversion
+    ArcAmount                  total, done;
+    std::string                currentName, log;
+    ArcResult                  result;
+    std::atomic<bool>          cancel = false;   // the one field that workers read
+};

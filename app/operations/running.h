@@ -1,0 +1,21 @@
+#pragma once
+
+#include "app/archiver/operation.h"
+
+class CKAVORODoc;
+
+// From a handler's first question to the refreshed window. While one runs, its tab cannot be closed or given another
+// archive, and closing the window asks it to stop instead.
+struct RunningOperation : ArcOperation {
+    RunningOperation(CKAVORODoc& document, OperationKind kind);  // false and a message while another one runs
+    ~RunningOperation();                                         // idle again
+    RunningOperation(const RunningOperation&) = delete;
+    RunningOperation& operator=(const RunningOperation&) = delete;
+
+    explicit operator bool() const { return running; }
+    void finish();  // the log window when the setting LogOut is 1; lists again when the archive changed
+
+private:
+    CKAVORODoc& document;
+    bool running;
+};

@@ -1,0 +1,111 @@
+# What every folder's CMakeLists.txt uses: flags, and one function each for libraries, modules, programs and tests.
+
+set(CMAKE_CXX_STANDARD 20)
+set(CMAKE_CXX_STANDARD_REQUIRED ON)
+set(CMAKE_CXX_EXTENSIONS OFF)
+set(CMAKE_POSITION_INDEPENDENT_CODE ON)
+set(CMAKE_CXX_VISIBILITY_PRESET hidden)
+set(CMAKE_VISIBILITY_INLINES_HIDDEN ON)
+set(CMAKE_EXPORT_COMPILE_COMMANDS ON)
+set(CMAKE_RUNTIME_OUTPUT_DIRECTORY ${CMAKE_BINARY_DIR}/bin)
+set(CMAKE_LIBRARY_OUTPUT_DIRECTORY ${CMAKE_BINARY_DIR}/bin)
+
+find_program(KAVORO_CCACHE ccache)
+if(KAVORO_CCACHE)
+    set(CMAKE_CXX_COMPILER_LAUNCHER ${KAVORO_CCACHE})
+    set(CMAKE_C_COMPILER_LAUNCHER ${KAVORO_CCACHE})
+endif()
+
+# GCC 12 warns of overlapping copies inside std::string where there are none.
+add_compile_options(-Wall -Wextra -Werror -Wno-missing-field-initializers $<$<CXX_COMPILER_ID:GNU>:-Wno-restrict>)
+set(CMAKE_CXX_FLAGS_RELEASE "-O2 -DNDEBUG")
+add_compile_definitions(_FILE_OFFSET_BITS=64 KAVORO_WEB_HOST="${KAVORO_WEB_HOST}")
+if(KAVORO_LANGUAGE STREQUAL "en")
+    add_compile_definitions(KAVORO_ENGLISH)
+endif()
+if(KAVORO_SANITIZE)
+    add_compile_options(-fsanitize=${KAVORO_SANITIZE} -fno-sanitize-recover=all -fno-omit-frame-pointer -O1)
+    add_link_options(-fsanitize=${KAVORO_SANITIZE})
+endif()
+include_directories(${CMAKE_SOURCE_DIR} ${CMAKE_BINARY_DIR}/generated)
+
+find_package(PkgConfig REQUIRED)
+find_package(Threads REQUIRED)
+find_package(GTest REQUIRED)
+include(GoogleTest)
+
+# kavoro_sources(<variable> <folder>...): every source below the folders that is neither a test nor a fuzz target.
+function(kavoro_sources variable)
+    set(found)
+    foreach(folder ${ARGN})
+        file(GLOB here CONFIGURE_DEPENDS ${folder}/*.cpp ${folder}/*.h)
+        list(APPEND found ${here})
+    endforeach()
+    list(FILTER found EXCLUDE REGEX "_(test|fuzz)\\.cpp$")
+    set(${variable} ${found} PARENT_SCOPE)
+endfunction()
+
+# kavoro_tests(<target> FOLDERS <folder>... LIBRARIES <library>...): all *_test.cpp of the folders as one program.
+# Each test runs as a process of its own with an empty home.
+function(kavoro_tests target)
+    cmake_parse_arguments(ARG "" "" "FOLDERS;LIBRARIES;SOURCES" ${ARGN})
+    set(found ${ARG_SOURCES})
+    foreach(folder ${ARG_FOLDERS})
+        file(GLOB here CONFIGURE_DEPENDS ${folder}/*_test.cpp)
+        list(APPEND found ${here})
+    endforeach()
+    if(NOT found)
+        return()
+    endif()
+    add_executable(${target} ${found})
+    target_link_libraries(${target} PRIVATE ${ARG_LIBRARIES} kavoro_testing GTest::gtest Threads::Threads)
+    set_target_properties(${target} PROPERTIES RUNTIME_OUTPUT_DIRECTORY ${CMAKE_BINARY_DIR}/tests)
+    gtest_discover_tests(${target} DISCOVERY_MODE PRE_TEST PROPERTIES TIMEOUT 120)
+endfunction()
+
+# kavoro_fuzz(<folder> LIBRARIES <library>...): a libFuzzer program for each *_fuzz.cpp.
+function(kavoro_fuzz folder)
+    if(NOT KAVORO_FUZZ)
+        return()
+    endif()
+    cmake_parse_arguments(ARG "" "" "LIBRARIES" ${ARGN})
+    file(GLOB found CONFIGURE_DEPENDS ${folder}/*_fuzz.cpp)
+    foreach(source ${found})
+        get_filename_component(name ${source} NAME_WE)
+        add_executable(${name} ${source})
+        target_compile_options(${name} PRIVATE -fsanitize=fuzzer)
+        target_link_options(${name} PRIVATE -fsanitize=fuzzer)
+        target_link_libraries(${name} PRIVATE ${ARG_LIBRARIES})
+        set_target_properties(${name} PROPERTIES RUNTIME_OUTPUT_DIRECTORY ${CMAKE_BINARY_DIR}/fuzz)
+    endforeach()
+endfunction()
+
+# kavoro_version(<target> <description> [version]): the version texts that ReadVersionInfo finds in the file.
+function(kavoro_version target description)
+    set(version ${ARGV2})
+    if(NOT version)
+        set(version ${PROJECT_VERSION}.0)
+    endif()
+    set(KAVORO_STAMP_DESCRIPTION "${description}")
+    set(KAVORO_STAMP_VERSION "${version}")
+    configure_file(${CMAKE_SOURCE_DIR}/cmake/version_stamp.cpp.in ${CMAKE_BINARY_DIR}/generated/${target}_version.cpp @ONLY)
+    target_sources(${target} PRIVATE ${CMAKE_BINARY_DIR}/generated/${target}_version.cpp)
+endfunction()
+
+# kavoro_module(<target> <file name> <description> [version]): a library that is loaded by name, "zelbor.so".
+function(kavoro_module target file description)
+    set_target_properties(${target} PROPERTIES PREFIX "" OUTPUT_NAME ${file} SUFFIX ".so")
+    target_link_options(${target} PRIVATE -Wl,--exclude-libs,ALL -Wl,--no-undefined)
+    kavoro_version(${target} "${description}" ${ARGV3})
+endfunction()
+
+# kavoro_table(<kind> <table> <output base>): turns a table of texts, settings, commands or dialogs into C++.
+function(kavoro_table kind table base)
+    set(out ${CMAKE_BINARY_DIR}/generated/${base})
+    add_custom_command(
+        OUTPUT ${out}.h ${out}.cpp
+        COMMAND make_tables ${kind} ${table} ${out} ${base}
+        DEPENDS make_tables ${table}
+        VERBATIM)
+    set_source_files_properties(${out}.h ${out}.cpp PROPERTIES GENERATED TRUE)
+endfunction()

@@ -1,0 +1,62 @@
+#pragma once
+
+#include <cstdint>
+#include <optional>
+#include <string>
+#include <string_view>
+#include <vector>
+
+#include "common/archives/entry.h"
+#include "common/archives/kinds.h"
+
+// One command to an engine and what came of it. Names travel as names: no list files, no quotes, no escapes.
+
+struct ArcName {
+    enum Kind : uint8_t { Entry, Tree, Pattern, NewFile, NewFolder };
+    std::string path;                  // parts joined by '/'
+    Kind        kind  = Entry;
+    uint32_t    index = UINT32_MAX;    // archive index: tells entries with the same path apart
+};
+struct EntryChange {                   // command A; what is not set stays
+    std::optional<uint32_t> attributes;            // 0x01 read-only, 0x02 hidden, 0x04 system, 0x20 archive
+    std::optional<FileTime> writeTime, createTime;
+};
+enum class Overwrite : uint8_t { Ask, All, Newer, Skip, Rename };
+
+constexpr uint32_t ArcCommandLayout = 1;           // raise it when a field changes
+
+struct ArcCommand {
+    uint32_t                 layout = ArcCommandLayout;
+    ArchiveTypeCode          type = ArchiveTypeCode::Unknown;
+    TarArchiveKind           tarKind = TarArchiveKind::Unknown;  // tar family only
+    char                     letter = 'l';
+    std::vector<std::string> switches;             // "-mx=5", one text each, no quotes, no blanks around
+    std::string              archive;              // full path
+    std::string              baseFolder;           // where the names come from
+    std::string              outputFolder;         // where they go to
+    std::string              workFolder;           // for intermediates only; empty: the engine's own
+    std::vector<ArcName>     names;                // empty: everything
+    std::vector<std::string> targets;              // n: new path of the name at the same place
+    std::optional<std::string> password;           // empty text: none wanted, do not ask
+    Overwrite                overwrite = Overwrite::Ask;
+    std::optional<EntryChange> change;
+};
+struct ArcFailure { std::string path, reason; };
+struct ArcResult {
+    int                     code = -1;
+    std::string             log;                   // UTF-8, one line an entry
+    std::vector<ArcFailure> failures;
+    uint32_t                files = 0, folders = 0, skipped = 0;
+    uint64_t                bytes = 0;
+    bool                    archiveGone = false;   // the last entry was deleted and the file with it
+};
+
+// ArcResult::code. Success is 0 and nothing else.
+constexpr int ArcDone = 0, ArcFailed = -1, ArcCancelled = 0x8020, ArcSomeFailed = 18, ArcPasswordWrong = 24;
+constexpr int ArcNothingToDo = 12, ArcEndMarkMissing = 1, ArcNoSuchFile = 80, ArcImpossible = 0x8009;
+constexpr int ArcDataError = 0x800C, ArcTableError = 0x8014, ArcHeaderError = 0x8016, ArcDamaged = 0x8017;
+constexpr int ArcDgcaError = 0x8048;
+
+// A listing comes in batches; texts are valid during the call. The sink answers -1 to stop.
+struct ArcListItem { std::string_view path, method, linkTarget; ArcEntry facts; };   // valid during the call
+using ArcListSink = int (*)(void* owner, const ArcListItem* items, uint32_t count);  // -1: stop

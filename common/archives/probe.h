@@ -1,0 +1,33 @@
+#pragma once
+
+#include <cstdint>
+#include <string>
+#include <string_view>
+#include <system_error>
+
+#include "common/archives/kinds.h"
+#include "common/files/times.h"
+
+// Tells one state of a file from another.
+struct FileStamp {
+    uint64_t device = 0, inode = 0, size = 0;
+    FileTime writeTime = NoTime;
+    bool operator==(const FileStamp&) const = default;
+};
+struct ArcFile {                       // what CArc knows about one archive
+    std::string      path;             // full path, or "ftp://host/folder" for a site
+    ArchiveTypeCode  type = ArchiveTypeCode::Unknown;
+    TarArchiveKind   tarKind = TarArchiveKind::Unknown;
+    SevenZipFormatId headerKind = SevenZipFormatId::None;
+    enum Container : uint8_t { Plain, SelfExtractor, Office } container = Plain;
+    uint64_t         size = 0, dataOffset = 0;   // dataOffset: where the archive begins in a program
+    bool             isEmpty = false;  // no entries: 0 bytes or only an end record
+    FileStamp        stamp;            // as it was when this was found out
+};
+
+FileStamp fileStamp(const std::string& path);  // all zero when there is no such file
+
+// Quick is for shell menus and downloaded packages: a known extension answers without opening the file, other names
+// are judged by their first 4 KiB. Full decides by the content; the name helps only where there is no signature.
+enum class ProbeDepth { Quick, Full };
+ArcFile probeArchive(const std::string& path, ProbeDepth depth, std::error_code& trouble);

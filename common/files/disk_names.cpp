@@ -1,0 +1,139 @@
+#include "common/files/disk_names.h"
+
+#include <linux/magic.h>
+#include <sys/stat.h>
+#include <sys/vfs.h>
+
+#include <algorithm>
+#include <array>
+
+#include "common/files/folders.h"
+#include "common/files/hash.h"
+#include "common/text/names.h"
+
+namespace fs = std::filesystem;
+
+namespace {
+
+constexpr size_t longestName = 255;
+
+// Where the extension begins; an extension behind ".tar" stays with it. The whole length when there is none.
+size_t extensionStart(std::string_view name) {
+    const size_t dot = name.rfind('.');
+    if (dot == std::string_view::npos || dot == 0) return name.size();
+    const size_t before = name.rfind('.', dot - 1);
+    const bool isTar = before != std::string_view::npos && before > 0 && EqualNoCase(name.substr(before, dot - before), ".tar");
+    return isTar ? before : dot;
+}
+
+bool isDeviceName(std::string_view part) {
+    static constexpr std::array devices = {"con", "prn", "aux", "nul"};
+    const std::string stem = FoldCase(part.substr(0, part.find('.')));
+    if (std::find(devices.begin(), devices.end(), stem) != devices.end()) return true;
+    return stem.size() == 4 && (stem.starts_with("com") || stem.starts_with("lpt")) && stem[3] >= '1' && stem[3] <= '9';
+}
+
+std::string forWindows(std::string_view part) {
+    std::string result(part);
+    for (char& c : result) {
+        if (static_cast<unsigned char>(c) < 0x20 || std::string_view("\"*:<>?|\\").find(c) != std::string_view::npos) c = '_';
+    }
+    result = TrimTrailingDotsAndSpaces(result);
+    if (isDeviceName(result)) result[0] = '_';
+    return result;
+}
+
+// Two long names that begin alike must stay two, so the cut one gets digits made from the whole.
+std::string shortened(const std::string& part) {
+    const size_t dot = extensionStart(part);
+    const std::string extension = part.size() - dot <= 32 ? part.substr(dot) : "";
+    const std::string digits = "~" + Xxh64Text(part).substr(0, 8);
+    size_t room = longestName - extension.size() - digits.size();
+    while (room > 0 && (part[room] & 0xC0) == 0x80) --room;
+    return part.substr(0, room) + digits + extension;
+}
+
+}  // namespace
+
+DiskRules DiskRulesOf(const fs::path& destination) {
+    fs::path folder = destination;
+    struct statfs status{};
+    while (statfs(folder.empty() ? "." : folder.c_str(), &status) != 0) {
+        if (folder.empty() || folder == folder.parent_path()) return DiskRules::Unix;
+        folder = folder.parent_path();
+    }
+    constexpr std::array<unsigned long, 7> windows = {
+        MSDOS_SUPER_MAGIC, 0x2011BAB0 /* exFAT */, 0x5346544E /* NTFS */, 0x7366746E /* ntfs3 */,
+        0xFF534D42 /* CIFS */, 0xFE534D42 /* SMB2 */, 0x517B /* SMB */};
+    const auto type = static_cast<unsigned long>(status.f_type) & 0xFFFFFFFF;
+    return std::find(windows.begin(), windows.end(), type) != windows.end() ? DiskRules::Windows : DiskRules::Unix;
+}
+
+std::optional<std::string> SanitizeExtractPath(std::string_view entryPath, DiskRules rules, bool backslashSeparates) {
+    const std::string_view separators = backslashSeparates ? "/\\" : "/";
+    std::string result;
+    for (size_t start = 0; start <= entryPath.size();) {
+        const size_t end = std::min(entryPath.find_first_of(separators, start), entryPath.size());
+        std::string part(entryPath.substr(start, end - start));
+        start = end + 1;
+        part.resize(std::min(part.find('\0'), part.size()));
+        if (part.empty() || part == "." || part == "..") continue;
+        if (rules == DiskRules::Windows) part = forWindows(part);
+        if (part.empty()) continue;
+        if (part.size() > longestName) part = shortened(part);
+        if (!result.empty()) result += '/';
+        result += part;
+    }
+    return result.empty() ? std::nullopt : std::optional(std::move(result));
+}
+
+std::optional<std::string> SanitizeExtractPath(std::string_view entryPath, const fs::path& destination, bool backslashSeparates) {
+    return SanitizeExtractPath(entryPath, DiskRulesOf(destination), backslashSeparates);
+}
+
+std::string MakeUniqueName(const fs::path& folder, const std::string& name) {
+    if (!IsThere(folder / name)) return name;
+    const size_t dot = extensionStart(name);
+    const std::string extension = name.substr(dot);
+    std::string base = name.substr(0, dot);
+    const size_t open = base.rfind(" (");
+    if (open != std::string::npos && open > 0 && base.ends_with(')') && base.size() > open + 3 &&
+        base.find_first_not_of("0123456789", open + 2) == base.size() - 1) {
+        base.resize(open);
+    }
+    for (int number = 1;; ++number) {
+        const std::string candidate = base + " (" + std::to_string(number) + ")" + extension;
+        if (!IsThere(folder / candidate)) return candidate;
+    }
+}
+
+std::string TrimTrailingDotsAndSpaces(std::string_view name) {
+    while (name.ends_with('.') || name.ends_with(' ')) name.remove_suffix(1);
+    return std::string(name);
+}
+
+std::string MakeArchiveFolderPath(const std::string& archive, const std::string& folder) {
+    if (IsFtpUrl(archive)) return folder;
+    const std::string whole = fs::path(archive).filename().string();
+    std::string name = TrimTrailingDotsAndSpaces(whole.substr(0, extensionStart(whole)));
+    if (name.empty()) name = whole;
+    const fs::path path = fs::path(folder) / name;
+    struct stat status{};
+    if (stat(path.c_str(), &status) == 0 && !S_ISDIR(status.st_mode)) return (fs::path(folder) / MakeUniqueName(folder, name)).string();
+    return path.string();
+}
+
+std::string StripNameSuffix(const std::string& fileName) {
+    const std::string base = fileName.substr(0, extensionStart(fileName));
+    const size_t last = base.find_last_not_of("0123456789 ,-._");
+    return last == std::string::npos ? base : base.substr(0, last + 1);
+}
+
+bool IsOfficeDocumentExt(std::string_view name) {
+    static constexpr std::array extensions = {
+        "doc",  "xls",  "docx", "docm", "dotx", "dotm", "pptx", "pptm", "potx", "potm", "ppsx", "ppsm", "ppam", "sldx", "sldm",
+        "thmx", "xlsb", "xlsx", "xlsm", "xltx", "xltm", "xlam", "slk",  "dif",  "xps",  "ods",  "odt",  "xml",  "wps"};
+    const size_t dot = name.rfind('.');
+    return dot != std::string_view::npos &&
+           std::find(extensions.begin(), extensions.end(), FoldCase(name.substr(dot + 1))) != extensions.end();
+}

@@ -1,0 +1,32 @@
+#pragma once
+
+#include <filesystem>
+#include <optional>
+#include <string>
+#include <string_view>
+
+// What a file system allows in names: Windows rules hold on FAT, exFAT, NTFS and Windows shares.
+enum class DiskRules { Unix, Windows };
+DiskRules DiskRulesOf(const std::filesystem::path& destination);  // also of a folder that is still to be made
+
+// The one rule by which an entry's name becomes a name on disk: a relative path that never leads out, or nothing when
+// no part is left. Engine and program both use it, so the program finds what the engine wrote.
+std::optional<std::string> SanitizeExtractPath(std::string_view entryPath, DiskRules rules, bool backslashSeparates = false);
+std::optional<std::string> SanitizeExtractPath(std::string_view entryPath, const std::filesystem::path& destination,
+                                               bool backslashSeparates = false);
+
+// Unchanged when free, else the first free of "name (1).ext", "name (2).ext" ... Whoever creates the file does so
+// exclusively and asks again when someone was faster.
+std::string MakeUniqueName(const std::filesystem::path& folder, const std::string& name);
+
+// folder/name with the archive's name without extension: "data.tar.gz" gives "data".
+std::string MakeArchiveFolderPath(const std::string& archive, const std::string& folder);
+
+// A file name without its extension, a ".tar" before that, and the numbering at its end.
+std::string StripNameSuffix(const std::string& fileName);
+
+// Only for names that the program makes up.
+std::string TrimTrailingDotsAndSpaces(std::string_view name);
+
+// By extension, in either case.
+bool IsOfficeDocumentExt(std::string_view name);

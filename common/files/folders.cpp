@@ -1,0 +1,185 @@
+#include "common/files/folders.h"
+
+#include <dirent.h>
+#include <fcntl.h>
+#include <pwd.h>
+#include <sys/stat.h>
+#include <unistd.h>
+
+#include <cerrno>
+#include <cstdlib>
+#include <fstream>
+#include <vector>
+
+#include "common/files/descriptor.h"
+#include "common/files/safe_file.h"
+#include "common/text/names.h"
+
+namespace fs = std::filesystem;
+
+namespace {
+
+std::error_code lastError() { return {errno, std::generic_category()}; }
+
+fs::path homeFolder() {
+    const char* home = getenv("HOME");
+    if (home && *home == '/') return home;
+    const passwd* entry = getpwuid(getuid());
+    return entry && entry->pw_dir ? entry->pw_dir : "/";
+}
+
+fs::path baseFolder(const char* variable, const char* belowHome) {
+    const char* value = getenv(variable);
+    return value && *value == '/' ? fs::path(value) : homeFolder() / belowHome;
+}
+
+// Reads one line of user-dirs.dirs: XDG_DESKTOP_DIR="$HOME/デスクトップ".
+fs::path desktopFolder(const std::string& name) {
+    std::ifstream file(baseFolder("XDG_CONFIG_HOME", ".config") / "user-dirs.dirs");
+    const std::string start = "XDG_" + name + "_DIR=\"";
+    for (std::string line; std::getline(file, line);) {
+        if (!line.starts_with(start)) continue;
+        std::string value;
+        for (size_t i = start.size(); i < line.size() && line[i] != '"'; ++i) {
+            if (line[i] == '\\' && i + 1 < line.size()) ++i;
+            value += line[i];
+        }
+        const fs::path folder = value.starts_with("$HOME") ? homeFolder() / fs::path(value.substr(5)).relative_path() : fs::path(value);
+        std::error_code ignored;
+        if (folder.is_absolute() && fs::is_directory(folder, ignored)) return folder.has_filename() ? folder : folder.parent_path();
+    }
+    return homeFolder();
+}
+
+fs::path ownFolder(const fs::path& path) {
+    std::error_code ignored;
+    MakeFolderTree(path.parent_path(), ignored);
+    mkdir(path.c_str(), 0700);
+    return path;
+}
+
+// Empties the folder behind the descriptor, which is used up.
+void emptyFolder(int folder, std::error_code& reason) {
+    DIR* entries = fdopendir(folder);
+    if (!entries) {
+        if (!reason) reason = lastError();
+        close(folder);
+        return;
+    }
+    std::vector<std::string> names;
+    while (const dirent* entry = readdir(entries)) {
+        const std::string name = entry->d_name;
+        if (name != "." && name != "..") names.push_back(name);
+    }
+    for (const std::string& name : names) {
+        if (unlinkat(dirfd(entries), name.c_str(), 0) == 0 || errno == ENOENT) continue;
+        if (errno != EISDIR && errno != EPERM) {
+            if (!reason) reason = lastError();
+            continue;
+        }
+        int below = openat(dirfd(entries), name.c_str(), O_RDONLY | O_DIRECTORY | O_NOFOLLOW | O_CLOEXEC);
+        if (below < 0 && errno == EACCES) {
+            fchmodat(dirfd(entries), name.c_str(), 0700, 0);
+            below = openat(dirfd(entries), name.c_str(), O_RDONLY | O_DIRECTORY | O_NOFOLLOW | O_CLOEXEC);
+        }
+        if (below < 0) {
+            if (!reason) reason = lastError();
+            continue;
+        }
+        struct stat status{};
+        if (fstat(below, &status) == 0 && (status.st_mode & 0700) != 0700) fchmod(below, 0700);
+        emptyFolder(below, reason);
+        if (unlinkat(dirfd(entries), name.c_str(), AT_REMOVEDIR) != 0 && !reason) reason = lastError();
+    }
+    closedir(entries);
+}
+
+}  // namespace
+
+fs::path UserFolder(UserPlace which) {
+    switch (which) {
+        case UserPlace::Home: return homeFolder();
+        case UserPlace::Desktop: return desktopFolder("DESKTOP");
+        case UserPlace::Documents: return desktopFolder("DOCUMENTS");
+        case UserPlace::Pictures: return desktopFolder("PICTURES");
+        case UserPlace::Downloads: return desktopFolder("DOWNLOAD");
+        case UserPlace::Data: return ownFolder(baseFolder("XDG_DATA_HOME", ".local/share") / "kavoro");
+        case UserPlace::Config: return ownFolder(baseFolder("XDG_CONFIG_HOME", ".config") / "kavoro");
+        case UserPlace::Cache: return ownFolder(baseFolder("XDG_CACHE_HOME", ".cache") / "kavoro");
+        case UserPlace::Runtime: break;
+    }
+    const char* runtime = getenv("XDG_RUNTIME_DIR");
+    return ownFolder(runtime && *runtime == '/' ? fs::path(runtime) / "kavoro" : UserFolder(UserPlace::Cache) / "run");
+}
+
+bool MakeFolderTree(const fs::path& path, std::error_code& reason) {
+    reason.clear();
+    fs::create_directories(path, reason);
+    std::error_code ignored;
+    if (fs::is_directory(path, ignored)) {
+        reason.clear();
+        return true;
+    }
+    if (!reason) reason = std::make_error_code(std::errc::not_a_directory);
+    return false;
+}
+
+bool WriteFileOrFolder(const fs::path& path, std::optional<std::string_view> bytes, std::error_code& reason) {
+    if (!path.has_filename()) return MakeFolderTree(path, reason);
+    if (bytes) {
+        SafeFile file(path, reason);
+        return file && file.write(*bytes, reason) && file.commit(reason);
+    }
+    reason.clear();
+    const Descriptor file(open(path.c_str(), O_RDONLY | O_CREAT | O_NONBLOCK | O_CLOEXEC, 0666));
+    if (!file) reason = lastError();
+    return static_cast<bool>(file);
+}
+
+bool RemoveFolderTree(const fs::path& folder, bool keepFolder, std::error_code& reason) {
+    reason.clear();
+    struct stat status{};
+    if (lstat(folder.c_str(), &status) != 0) {
+        if (errno != ENOENT) reason = lastError();
+        return !reason;
+    }
+    if (!S_ISDIR(status.st_mode)) {
+        if (unlink(folder.c_str()) != 0) reason = lastError();
+        return !reason;
+    }
+    if ((status.st_mode & 0700) != 0700) chmod(folder.c_str(), 0700);
+    const int opened = open(folder.c_str(), O_RDONLY | O_DIRECTORY | O_NOFOLLOW | O_CLOEXEC);
+    if (opened < 0) {
+        reason = lastError();
+        return false;
+    }
+    emptyFolder(opened, reason);
+    if (!keepFolder && rmdir(folder.c_str()) != 0 && !reason) reason = lastError();
+    return !reason;
+}
+
+bool IsThere(const fs::path& path) {
+    struct stat status{};
+    return lstat(path.c_str(), &status) == 0;
+}
+
+std::optional<fs::path> ResolveLinkTarget(const fs::path& path) {
+    std::error_code reason;
+    fs::path target = fs::canonical(path, reason);
+    return reason ? std::nullopt : std::optional(std::move(target));
+}
+
+Access CheckFileWritable(const std::string& archive, std::error_code& reason) {
+    reason.clear();
+    if (IsFtpUrl(archive)) return Access::Changeable;
+    const fs::path path = ResolveLinkTarget(archive).value_or(archive);
+    if (access(path.c_str(), F_OK) != 0 && errno == ENOENT) return Access::Changeable;
+    if (access(path.c_str(), R_OK) != 0) {
+        reason = lastError();
+        return Access::Unreadable;
+    }
+    const fs::path folder = path.has_parent_path() ? path.parent_path() : fs::path(".");
+    if (access(path.c_str(), W_OK) == 0 && access(folder.c_str(), W_OK | X_OK) == 0) return Access::Changeable;
+    reason = lastError();
+    return Access::ReadOnly;
+}

@@ -1,0 +1,35 @@
+#pragma once
+
+#include <filesystem>
+#include <optional>
+#include <string>
+#include <string_view>
+#include <system_error>
+
+// The user's folders, and ours (made when missing, for the user alone).
+enum class UserPlace { Home, Desktop, Documents, Pictures, Downloads, Data, Config, Cache, Runtime };
+std::filesystem::path UserFolder(UserPlace which);
+
+// Makes every missing folder. True when the folder is there at the end.
+bool MakeFolderTree(const std::filesystem::path& path, std::error_code& reason);
+
+// A path with "/" at its end is a folder to make. Otherwise a file: without bytes it is made when missing and left
+// alone when there; with bytes it holds exactly these afterwards.
+bool WriteFileOrFolder(const std::filesystem::path& path, std::optional<std::string_view> bytes, std::error_code& reason);
+
+// Links are removed, never followed. Goes on after a failure and gives the first reason.
+bool RemoveFolderTree(const std::filesystem::path& folder, bool keepFolder, std::error_code& reason);
+inline bool RemoveFolderTree(const std::filesystem::path& folder, std::error_code& reason) {
+    return RemoveFolderTree(folder, false, reason);
+}
+
+// Whether something has that name, also a link that leads nowhere.
+bool IsThere(const std::filesystem::path& path);
+
+// The path with every link followed; nothing when it leads nowhere.
+std::optional<std::filesystem::path> ResolveLinkTarget(const std::filesystem::path& path);
+
+enum class Access { Changeable, ReadOnly, Unreadable };
+// Changing an archive means replacing it, so its folder must be writable too. A missing file and an FTP address can
+// be changed.
+Access CheckFileWritable(const std::string& archive, std::error_code& reason);

@@ -1,0 +1,76 @@
+#include "common/files/hash.h"
+
+#include <fcntl.h>
+#include <openssl/evp.h>
+#include <xxhash.h>
+
+#include <cerrno>
+#include <cstdio>
+#include <vector>
+
+#include "common/files/descriptor.h"
+
+namespace {
+
+// Reads the file in large pieces without disturbing its access time where that is allowed.
+template <typename Use>
+bool readWhole(const std::filesystem::path& path, const std::atomic<bool>* cancel, std::error_code& reason, Use use) {
+    reason.clear();
+    Descriptor file(open(path.c_str(), O_RDONLY | O_CLOEXEC | O_NOATIME));
+    if (!file && errno == EPERM) file.reset(open(path.c_str(), O_RDONLY | O_CLOEXEC));
+    if (file) posix_fadvise(file.get(), 0, 0, POSIX_FADV_SEQUENTIAL);
+    std::vector<char> buffer(1 << 20);
+    while (file) {
+        if (cancel && *cancel) {
+            reason = std::make_error_code(std::errc::operation_canceled);
+            return false;
+        }
+        const ssize_t count = read(file.get(), buffer.data(), buffer.size());
+        if (count == 0) return true;
+        if (count > 0) use(std::string_view(buffer.data(), count));
+        else if (errno != EINTR) break;
+    }
+    reason = {errno, std::generic_category()};
+    return false;
+}
+
+}  // namespace
+
+CCalcHash::CCalcHash() : context(EVP_MD_CTX_new()) { Init(); }
+CCalcHash::~CCalcHash() { EVP_MD_CTX_free(context); }
+
+void CCalcHash::Init() { failed = EVP_DigestInit_ex(context, EVP_sha256(), nullptr) != 1; }
+void CCalcHash::Update(std::string_view bytes) { EVP_DigestUpdate(context, bytes.data(), bytes.size()); }
+
+bool CCalcHash::HashFile(const std::filesystem::path& path, const std::atomic<bool>* cancel, std::error_code& reason) {
+    failed = !readWhole(path, cancel, reason, [this](std::string_view bytes) { Update(bytes); });
+    return !failed;
+}
+
+std::string CCalcHash::FinalHex() {
+    unsigned char digest[EVP_MAX_MD_SIZE];
+    unsigned length = 0;
+    if (failed || EVP_DigestFinal_ex(context, digest, &length) != 1) return {};
+    std::string text;
+    for (unsigned i = 0; i < length; ++i) {
+        char digits[3];
+        snprintf(digits, sizeof digits, "%02x", digest[i]);
+        text += digits;
+    }
+    return text;
+}
+
+static std::string hexDigits(uint64_t number) {
+    char digits[17];
+    snprintf(digits, sizeof digits, "%016llx", static_cast<unsigned long long>(number));
+    return digits;
+}
+
+std::string Xxh64Text(std::string_view bytes) { return hexDigits(XXH64(bytes.data(), bytes.size(), 0)); }
+
+std::optional<std::string> HashFileXxh64(const std::filesystem::path& file, std::error_code& reason) {
+    const std::unique_ptr<XXH64_state_t, XXH_errorcode (*)(XXH64_state_t*)> state(XXH64_createState(), XXH64_freeState);
+    XXH64_reset(state.get(), 0);
+    const bool read = readWhole(file, nullptr, reason, [&](std::string_view b) { XXH64_update(state.get(), b.data(), b.size()); });
+    return read ? std::optional(hexDigits(XXH64_digest(state.get()))) : std::nullopt;
+}

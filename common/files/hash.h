@@ -1,0 +1,33 @@
+#pragma once
+
+#include <atomic>
+#include <filesystem>
+#include <memory>
+#include <optional>
+#include <string>
+#include <string_view>
+#include <system_error>
+
+struct evp_md_ctx_st;
+
+// SHA-256 of a file or of pieces of data.
+class CCalcHash {
+public:
+    CCalcHash();
+    ~CCalcHash();
+    CCalcHash(const CCalcHash&) = delete;
+    CCalcHash& operator=(const CCalcHash&) = delete;
+
+    void Init();
+    void Update(std::string_view bytes);
+    bool HashFile(const std::filesystem::path& path, const std::atomic<bool>* cancel, std::error_code& reason);
+    std::string FinalHex();  // 64 digits; empty when a file could not be read
+
+private:
+    evp_md_ctx_st* context;
+    bool failed = false;
+};
+
+// XXH64 with seed 0 as 16 lower-case digits.
+std::string Xxh64Text(std::string_view bytes);
+std::optional<std::string> HashFileXxh64(const std::filesystem::path& file, std::error_code& reason);

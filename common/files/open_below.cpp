@@ -1,0 +1,106 @@
+#include "common/files/open_below.h"
+
+#include <linux/openat2.h>
+#include <sys/stat.h>
+#include <sys/syscall.h>
+
+#include <cerrno>
+#include <string>
+
+namespace {
+
+std::error_code lastError() { return {errno, std::generic_category()}; }
+
+bool leadsOut(std::string_view path) {
+    if (path.starts_with('/')) return true;
+    for (size_t start = 0; start <= path.size();) {
+        const size_t end = std::min(path.find('/', start), path.size());
+        if (path.substr(start, end - start) == "..") return true;
+        start = end + 1;
+    }
+    return false;
+}
+
+// For sandboxes that refuse openat2: part by part, each opened without following links.
+int openByParts(int folder, const std::string& path, int flags, mode_t mode) {
+    Descriptor reached;
+    size_t start = 0;
+    for (size_t end = path.find('/'); end != std::string::npos; start = end + 1, end = path.find('/', start)) {
+        if (end == start) continue;
+        const int from = reached ? reached.get() : folder;
+        Descriptor next(openat(from, path.substr(start, end - start).c_str(), O_PATH | O_DIRECTORY | O_NOFOLLOW | O_CLOEXEC));
+        if (!next) return -1;
+        reached = std::move(next);
+    }
+    return openat(reached ? reached.get() : folder, path.c_str() + start, flags | O_NOFOLLOW | O_CLOEXEC, mode);
+}
+
+int openInside(int folder, const std::string& path, int flags, mode_t mode) {
+    open_how how{};
+    how.flags = static_cast<unsigned>(flags | O_CLOEXEC);
+    how.mode = flags & O_CREAT ? mode : 0;
+    how.resolve = RESOLVE_BENEATH | RESOLVE_NO_SYMLINKS;
+    for (int tries = 0; tries < 100; ++tries) {  // EAGAIN: something in the path was renamed meanwhile
+        const long opened = syscall(SYS_openat2, folder, path.c_str(), &how, sizeof how);
+        if (opened >= 0) return static_cast<int>(opened);
+        if (errno == ENOSYS || errno == EPERM) return openByParts(folder, path, flags, mode);
+        if (errno != EAGAIN) return -1;
+    }
+    return -1;
+}
+
+}  // namespace
+
+Descriptor OpenFolderBelow(int folder, std::string_view relative, MissingFolders missing, std::error_code& reason) {
+    reason.clear();
+    if (leadsOut(relative)) {
+        reason = std::make_error_code(std::errc::permission_denied);
+        return {};
+    }
+    constexpr int asFolder = O_RDONLY | O_DIRECTORY;
+    const std::string path = relative.empty() ? "." : std::string(relative);
+    Descriptor opened(openInside(folder, path, asFolder, 0));
+    if (opened || errno != ENOENT || missing == MissingFolders::Refuse) {
+        if (!opened) reason = lastError();
+        return opened;
+    }
+    const size_t slash = relative.find_last_of('/');
+    const std::string_view above = slash == std::string_view::npos ? std::string_view() : relative.substr(0, slash);
+    const std::string last(relative.substr(slash == std::string_view::npos ? 0 : slash + 1));
+    const Descriptor parent = OpenFolderBelow(folder, above, missing, reason);
+    if (!parent) return {};
+    if (mkdirat(parent.get(), last.c_str(), 0777) != 0 && errno != EEXIST) {
+        reason = lastError();
+        return {};
+    }
+    opened.reset(openInside(parent.get(), last, asFolder, 0));
+    if (!opened) reason = lastError();
+    return opened;
+}
+
+Descriptor OpenBelow(int folder, std::string_view relative, int flags, std::error_code& reason, mode_t mode) {
+    reason.clear();
+    if (relative.empty() || leadsOut(relative)) {
+        reason = std::make_error_code(std::errc::permission_denied);
+        return {};
+    }
+    Descriptor opened(openInside(folder, std::string(relative), flags, mode));
+    const size_t slash = relative.find_last_of('/');
+    if (!opened && errno == ENOENT && flags & O_CREAT && slash != std::string_view::npos) {
+        const Descriptor parent = OpenFolderBelow(folder, relative.substr(0, slash), MissingFolders::Make, reason);
+        if (!parent) return {};
+        opened.reset(openInside(parent.get(), std::string(relative.substr(slash + 1)), flags, mode));
+    }
+    if (!opened) reason = lastError();
+    return opened;
+}
+
+Descriptor OpenBelow(const std::filesystem::path& folder, std::string_view relative, int flags, std::error_code& reason,
+                     mode_t mode) {
+    const Descriptor outer(open(folder.c_str(), O_PATH | O_DIRECTORY | O_CLOEXEC));
+    if (!outer) {
+        reason = lastError();
+        return {};
+    }
+    return OpenBelow(outer.get(), relative, flags, reason, mode);
+}

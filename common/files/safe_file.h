@@ -1,0 +1,50 @@
+#pragma once
+
+#include <filesystem>
+#include <string>
+#include <string_view>
+#include <system_error>
+
+#include "common/files/descriptor.h"
+
+// The way to change anything a user would miss: a new hidden file beside the target, put in its place by one rename.
+// Without commit() the old file stays and the new one goes. A link as target keeps being a link: the file behind it is
+// replaced. Two writers of one target at a time are refused (device_or_resource_busy).
+class SafeFile {
+public:
+    SafeFile(const std::filesystem::path& target, std::error_code& reason);
+    ~SafeFile();
+    SafeFile(const SafeFile&) = delete;
+    SafeFile& operator=(const SafeFile&) = delete;
+
+    explicit operator bool() const { return static_cast<bool>(file); }
+    int descriptor() const { return file.get(); }                         // to read and write by other means
+    const std::filesystem::path& path() const { return part; }           // the new file until commit()
+    bool write(std::string_view bytes, std::error_code& reason);
+
+    void keepAttributes() { ownAttributes = true; }  // the target's mode and owner do not pass to the new file
+
+    enum Target { Replace, Keep };          // Keep: an existing target is an error and stays
+    enum Flush { ToDisk, Later };           // Later: for what can be made again
+    bool commit(std::error_code& reason, Target existing = Replace, Flush flush = ToDisk);
+
+private:
+    std::filesystem::path target, part;
+    Descriptor file;
+    bool ownAttributes = false;
+};
+
+// Keeps mode, times and extended attributes. Onto itself it is refused. Links are followed.
+bool CopyFile(const std::filesystem::path& source, const std::filesystem::path& target, bool replace, std::error_code& reason);
+inline bool CopyFile(const std::filesystem::path& source, const std::filesystem::path& target, std::error_code& reason) {
+    return CopyFile(source, target, true, reason);
+}
+
+// One rename; across file systems a copy and then the removal of the source.
+bool MoveFile(const std::filesystem::path& source, const std::filesystem::path& target, bool replace, std::error_code& reason);
+inline bool MoveFile(const std::filesystem::path& source, const std::filesystem::path& target, std::error_code& reason) {
+    return MoveFile(source, target, true, reason);
+}
+
+// Writes all of it, however many calls that takes.
+bool WriteAll(int descriptor, std::string_view bytes, std::error_code& reason);

@@ -1,0 +1,123 @@
+#include "common/files/times.h"
+
+#include <fcntl.h>
+
+#include <cerrno>
+#include <cstdio>
+
+#include "common/text/texts.h"
+
+namespace {
+
+constexpr int64_t second = 1'000'000'000;
+constexpr int64_t windowsEpoch = 11'644'473'600;  // seconds from 1601 to 1970
+
+tm localTime(FileTime time) {
+    time_t seconds = ToTimespec(time).tv_sec;
+    tm local{};
+    localtime_r(&seconds, &local);
+    return local;
+}
+
+const char* weekday(int day) {
+    static const char* const names[][7] = {{"日", "月", "火", "水", "木", "金", "土"},
+                                           {"Sun", "Mon", "Tue", "Wed", "Thu", "Fri", "Sat"}};
+    return names[GetUiLanguage() ? 0 : 1][day];
+}
+
+}  // namespace
+
+FileTime FromUnixTime(int64_t seconds, int64_t nanoseconds) {
+    int64_t time = 0;
+    if (!__builtin_mul_overflow(seconds, second, &time) && !__builtin_add_overflow(time, nanoseconds, &time) && time != NoTime) {
+        return time;
+    }
+    return seconds < 0 ? NoTime + 1 : INT64_MAX;
+}
+
+timespec ToTimespec(FileTime time) {
+    if (time == NoTime) return {0, UTIME_OMIT};
+    int64_t seconds = time / second, rest = time % second;
+    if (rest < 0) {
+        rest += second;
+        --seconds;
+    }
+    return {seconds, rest};
+}
+
+FileTime WriteTimeOf(const struct stat& status) { return FromUnixTime(status.st_mtim.tv_sec, status.st_mtim.tv_nsec); }
+
+FileTime FromWindowsTime(uint64_t steps) {
+    if (steps == 0) return NoTime;
+    return FromUnixTime(static_cast<int64_t>(steps / 10'000'000) - windowsEpoch, static_cast<int64_t>(steps % 10'000'000) * 100);
+}
+
+uint64_t ToWindowsTime(FileTime time) {
+    if (time == NoTime) return 0;
+    const timespec parts = ToTimespec(time);
+    return static_cast<uint64_t>(parts.tv_sec + windowsEpoch) * 10'000'000 + parts.tv_nsec / 100;
+}
+
+FileTime FromDosTime(uint32_t value) {
+    if (value == 0) return NoTime;
+    tm local{};
+    local.tm_year = static_cast<int>(value >> 25) + 80;
+    local.tm_mon = static_cast<int>(value >> 21 & 15) - 1;
+    local.tm_mday = static_cast<int>(value >> 16 & 31);
+    local.tm_hour = static_cast<int>(value >> 11 & 31);
+    local.tm_min = static_cast<int>(value >> 5 & 63);
+    local.tm_sec = static_cast<int>(value & 31) * 2;
+    local.tm_isdst = -1;
+    return FromUnixTime(mktime(&local));
+}
+
+uint32_t ToDosTime(FileTime time) {
+    if (time == NoTime) return 0;
+    const tm local = localTime(time);
+    if (local.tm_year < 80) return 1 << 21 | 1 << 16;
+    if (local.tm_year > 207) return 127u << 25 | 12 << 21 | 31 << 16 | 23 << 11 | 59 << 5 | 29;
+    return static_cast<uint32_t>(local.tm_year - 80) << 25 | (local.tm_mon + 1) << 21 | local.tm_mday << 16 |
+           local.tm_hour << 11 | local.tm_min << 5 | local.tm_sec / 2;
+}
+
+bool SetFileTimes(const std::filesystem::path& path, FileTime written, FileTime read, std::error_code& reason) {
+    const timespec times[2] = {ToTimespec(read), ToTimespec(written)};
+    reason.clear();
+    if (utimensat(AT_FDCWD, path.c_str(), times, AT_SYMLINK_NOFOLLOW) != 0) reason = {errno, std::generic_category()};
+    return !reason;
+}
+
+std::string FormatDateTimeText(FileTime time, const std::string& format) {
+    if (time == NoTime) return {};
+    const tm local = localTime(time);
+    std::string result;
+    for (size_t i = 0; i < format.size(); ++i) {
+        if (format[i] != '%' || i + 1 == format.size()) {
+            result += format[i];
+            continue;
+        }
+        char number[16];
+        const auto digits = [&](const char* pattern, int value) {
+            snprintf(number, sizeof number, pattern, value);
+            result += number;
+        };
+        switch (format[++i]) {
+            case 'Y': digits("%04d", local.tm_year + 1900); break;
+            case 'm': digits("%02d", local.tm_mon + 1); break;
+            case 'd': digits("%02d", local.tm_mday); break;
+            case 'H': digits("%02d", local.tm_hour); break;
+            case 'M': digits("%02d", local.tm_min); break;
+            case 'S': digits("%02d", local.tm_sec); break;
+            case 'a': result += weekday(local.tm_wday); break;
+            case '%': result += '%'; break;
+            default: result += '%', result += format[i];
+        }
+    }
+    return result;
+}
+
+std::optional<std::string> FormatDateTimeText(const std::filesystem::path& file, const std::string& format) {
+    struct stat status{};
+    if (stat(file.c_str(), &status) != 0) return std::nullopt;
+    return FormatDateTimeText(WriteTimeOf(status), format);
+}

@@ -1,0 +1,47 @@
+#pragma once
+
+#include <QCborMap>
+#include <QObject>
+#include <functional>
+#include <memory>
+#include <optional>
+#include <string>
+#include <vector>
+
+class QLocalServer;
+
+// The channel between the running programs of one user: each listens on a socket of its own in the user's runtime
+// folder and answers only the same user. A message is a length (at most 1 MB) and a CBOR map; paths travel as bytes.
+
+struct Instance {
+    std::string socket;  // full path
+    int64_t process = 0;
+};
+
+// Answers requests on the window thread.
+class InstanceChannel {
+public:
+    using Handler = std::function<QCborMap(const QCborMap&)>;
+    InstanceChannel();
+    ~InstanceChannel();
+    bool listen(Handler handler);
+
+private:
+    std::unique_ptr<QLocalServer> server;
+};
+
+std::vector<Instance> OtherInstances();  // the main window used last first
+
+constexpr int instanceTimeLimit = 5000;  // milliseconds
+// Blocks for the answer; window code passes a callback instead of waiting.
+std::optional<QCborMap> AskInstance(const Instance& instance, const QCborMap& request, int timeLimit = instanceTimeLimit);
+void AskInstance(const Instance& instance, const QCborMap& request, std::function<void(std::optional<QCborMap>)> answer,
+                 int timeLimit = instanceTimeLimit);
+
+// How an archive is handed over: into the current window or tab, into a tab behind it, or into one that is shown.
+enum class HandOverMode { Here, Tab, Plain };
+std::optional<QCborMap> HandOver(const Instance& instance, const std::string& archive, const std::string& inside, HandOverMode mode);
+
+std::vector<QCborMap> ExchangePasswordData(const QCborMap& payload);  // asks all others at once
+
+bool InstallerRunning();

@@ -1,0 +1,19 @@
+#pragma once
+
+#include <QObject>
+#include <QWidget>
+
+// Dark or light, by the settings Option/SysColor and AllWaysDarkMode and the desktop's wish.
+bool IsDarkMode();
+
+// Decides again and sets style, palette and icon theme for all windows. Called at start, after Apply in the options
+// and when the desktop reports a change.
+void ApplyLook();
+
+class QHeaderView;
+// Size and place come back from Left, Top, Right, Bottom of that section when the window is first shown and are stored
+// when it closes; with a header also Column(1) ... Never smaller than its layout, never off every screen.
+void KeepDialogPlace(QWidget* window, const char* section, QHeaderView* header = nullptr);
+
+// The page of that topic ("EXT_COMPRESS.htm#anchor") in the browser. Only Help buttons call it.
+void ShowOnlineHelp(const QString& topic);

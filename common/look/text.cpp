@@ -1,0 +1,39 @@
+#include "common/look/text.h"
+
+#include "common/text/coding.h"
+
+namespace {
+
+constexpr char16_t byteMark = 0xDC00;  // a lone low surrogate, which no valid text contains
+
+}  // namespace
+
+QString ToQString(std::string_view text) {
+    if (IsValidUtf8(text)) return QString::fromUtf8(text.data(), static_cast<qsizetype>(text.size()));
+    QString result;
+    while (!text.empty()) {
+        size_t length = 1;  // the longest valid character at the start
+        while (length < 4 && length < text.size() && !IsValidUtf8(text.substr(0, length))) ++length;
+        if (IsValidUtf8(text.substr(0, length))) {
+            result += QString::fromUtf8(text.data(), static_cast<qsizetype>(length));
+        } else {
+            length = 1;
+            result += QChar(static_cast<char16_t>(byteMark + static_cast<unsigned char>(text[0])));
+        }
+        text.remove_prefix(length);
+    }
+    return result;
+}
+
+std::string FromQString(const QString& text) {
+    std::string result;
+    qsizetype start = 0;
+    for (qsizetype i = 0; i <= text.size(); ++i) {
+        const bool isByte = i < text.size() && text[i].isLowSurrogate() && (i == 0 || !text[i - 1].isHighSurrogate());
+        if (i < text.size() && !isByte) continue;
+        result += text.mid(start, i - start).toStdString();
+        if (isByte) result += static_cast<char>(text[i].unicode() & 0xFF);
+        start = i + 1;
+    }
+    return result;
+}

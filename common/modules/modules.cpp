@@ -1,0 +1,119 @@
+#include "common/modules/modules.h"
+
+#include <dlfcn.h>
+#include <unistd.h>
+
+#include <algorithm>
+#include <array>
+#include <cstdlib>
+
+#include "common/settings/profile.h"
+#include "common/text/names.h"
+
+namespace fs = std::filesystem;
+
+namespace {
+
+fs::path fileOf(const void* address) {
+    Dl_info info{};
+    return dladdr(address, &info) && info.dli_fname ? fs::path(info.dli_fname) : fs::path();
+}
+
+std::optional<fs::path> existing(const fs::path& path) {
+    std::error_code ignored;
+    return fs::is_regular_file(path, ignored) ? std::optional(path) : std::nullopt;
+}
+
+std::optional<fs::path> alongPath(std::string_view name) {
+    const char* variable = getenv("PATH");
+    std::string_view folders = variable ? variable : "/usr/local/bin:/usr/bin:/bin";
+    while (!folders.empty()) {
+        const size_t end = std::min(folders.find(':'), folders.size());
+        const fs::path folder = folders.substr(0, end);
+        if (folder.is_absolute() && access((folder / name).c_str(), X_OK) == 0 && existing(folder / name)) return folder / name;
+        folders.remove_prefix(std::min(end + 1, folders.size()));
+    }
+    return std::nullopt;
+}
+
+// The modules of p7zip-full keep their names but for the endings.
+std::optional<fs::path> sevenZipModule(const std::string& lowered, std::string_view asGiven) {
+    if (!lowered.starts_with("7z")) return std::nullopt;
+    std::string name(asGiven);
+    if (lowered.ends_with(".dll")) name = lowered.substr(0, lowered.size() - 4) + ".so";
+    if (lowered.ends_with(".exe")) name = lowered.substr(0, lowered.size() - 4);
+    for (const char* folder : {"/usr/lib/p7zip", "/usr/libexec/p7zip", "/usr/lib/7zip"}) {
+        if (const auto found = existing(fs::path(folder) / name)) return found;
+    }
+    return std::nullopt;
+}
+
+std::optional<fs::path> unrarLibrary() {
+    for (const char* path : {"/usr/lib/x86_64-linux-gnu/libunrar.so.5", "/usr/lib/x86_64-linux-gnu/libunrar.so",
+                             "/usr/lib/aarch64-linux-gnu/libunrar.so.5", "/usr/lib/libunrar.so", "/usr/local/lib/libunrar.so"}) {
+        if (const auto found = existing(path)) return found;
+    }
+    return std::nullopt;
+}
+
+// Where the user said that the program lies; a folder or the program itself.
+std::optional<fs::path> chosenProgram(const char* section, const char* name, const char* file) {
+    const std::string chosen = GetProfileString(section, name);
+    if (chosen.empty()) return std::nullopt;
+    const auto direct = existing(chosen);
+    return direct ? direct : existing(fs::path(chosen) / file);
+}
+
+}  // namespace
+
+fs::path GetProgramFolder() {
+    static const fs::path folder = [] {
+        std::error_code ignored;
+        const fs::path program = fs::read_symlink("/proc/self/exe", ignored);
+        const fs::path own = fileOf(reinterpret_cast<const void*>(&GetProgramFolder));
+        return (own.extension() == ".so" ? fs::absolute(own, ignored) : program).parent_path();
+    }();
+    return folder;
+}
+
+std::optional<fs::path> FindArcLibrary(std::string_view logicalName) {
+    if (logicalName.starts_with('/')) return existing(logicalName);
+    if (logicalName.empty() || logicalName.find('/') != std::string_view::npos) return std::nullopt;
+    const std::string lowered = FoldCase(logicalName);
+    const std::string stem = lowered.substr(0, lowered.rfind('.'));
+
+    static constexpr std::array ownPrograms = {"symtie.exe", "renewer.exe", "install.exe"};
+    if (std::find(ownPrograms.begin(), ownPrograms.end(), lowered) != ownPrograms.end()) return existing(GetProgramFolder() / stem);
+    if (const auto found = sevenZipModule(lowered, logicalName)) return found;
+    if (lowered == "unrar64.dll") return unrarLibrary();
+    if (lowered.ends_with(".dll") || lowered.ends_with(".so")) return existing(GetProgramFolder() / (stem + ".so"));
+    if (lowered == "rar.exe") {
+        if (const auto found = chosenProgram("RAR", "ExePath", "rar")) return found;
+    }
+    if (lowered == "dgcac.exe") {
+        if (const auto found = chosenProgram("Ungca32", "DgcaPath", "dgcac")) return found;
+    }
+    const bool isProgram = lowered.ends_with(".exe");
+    if (const auto found = alongPath(isProgram ? logicalName.substr(0, logicalName.size() - 4) : logicalName)) return found;
+    return alongPath(isProgram ? stem : lowered);
+}
+
+void* Module::symbol(const char* name) const { return dlsym(handle, name); }
+
+std::optional<Module> LoadArcLibrary(std::string_view logicalName, const char* versionFunction, uint32_t leastVersion,
+                                     ModuleTrouble& trouble) {
+    trouble = ModuleTrouble::Missing;
+    const auto path = FindArcLibrary(logicalName);
+    if (!path) return std::nullopt;
+    trouble = ModuleTrouble::NotLoadable;
+    void* handle = dlopen(path->c_str(), RTLD_NOW | RTLD_LOCAL | RTLD_NODELETE);
+    if (!handle) return std::nullopt;
+    const Module module(handle);
+    if (versionFunction) {
+        const auto version = module.function<uint16_t()>(versionFunction);
+        trouble = ModuleTrouble::TooOld;
+        if (!version || version() < leastVersion) return std::nullopt;
+    }
+    trouble = ModuleTrouble::None;
+    return module;
+}

@@ -1,0 +1,45 @@
+#pragma once
+
+#include <cstdint>
+#include <memory>
+#include <string>
+#include <string_view>
+#include <vector>
+
+// The user's settings: one file, safe for several programs at once, names without regard to case. Every value and its
+// default stands in common/settings/settings.tsv; callers never bring a default. The engine's own values lie in the
+// section "Zelbor\Settings". Values are read afresh at every call, so another program's change counts at once.
+
+int64_t GetProfileInt(std::string_view section, std::string_view name);
+int64_t GetProfileInt64(std::string_view section, std::string_view name);
+std::string GetProfileString(std::string_view section, std::string_view name);
+std::string GetProfileBinary(std::string_view section, std::string_view name);
+// Whether a value was ever stored; for defaults that only a window can work out.
+bool HasProfileValue(std::string_view section, std::string_view name);
+
+bool WriteProfileInt(std::string_view section, std::string_view name, int64_t value);
+bool WriteProfileInt64(std::string_view section, std::string_view name, int64_t value);
+bool WriteProfileString(std::string_view section, std::string_view name, std::string_view value);
+bool WriteProfileBinary(std::string_view section, std::string_view name, std::string_view value);
+void DeleteProfileValue(std::string_view section, std::string_view name);
+void DeleteProfileSection(std::string_view section);  // with all below it
+
+// In the order in which they were first written. Sections are given by their last part, "FtpSite" lists the sites.
+std::vector<std::string> ListProfileSections(std::string_view section);
+std::vector<std::string> ListProfileValues(std::string_view section);
+
+// False when the file cannot be opened: changes are then kept in memory only.
+bool ProfileIsStored();
+
+// What this thread writes while it lives is stored all together at commit(), or not at all.
+class ProfileTransaction {
+public:
+    ProfileTransaction();
+    ~ProfileTransaction();
+    ProfileTransaction(const ProfileTransaction&) = delete;
+    ProfileTransaction& operator=(const ProfileTransaction&) = delete;
+    bool commit();
+
+private:
+    bool open;
+};

@@ -1,0 +1,37 @@
+// Gives every test program a world of its own: an empty home, no desktop, no running instance.
+
+#include <gtest/gtest.h>
+#include <unistd.h>
+
+#include <cstdlib>
+#include <filesystem>
+#include <string>
+
+#include "common/testing/test_main.h"
+
+__attribute__((weak)) int runTestsWithWindows(int&, char**) { return RUN_ALL_TESTS(); }
+
+int main(int count, char** arguments) {
+    testing::InitGoogleTest(&count, arguments);
+    std::string world = (std::filesystem::temp_directory_path() / "kavoro-test-XXXXXX").string();
+    if (!mkdtemp(world.data())) return 1;
+    const auto set = [&](const char* name, const char* folder) {
+        std::filesystem::create_directories(world + folder);
+        setenv(name, (world + folder).c_str(), 1);
+    };
+    set("HOME", "/home");
+    set("XDG_CONFIG_HOME", "/config");
+    set("XDG_DATA_HOME", "/data");
+    set("XDG_CACHE_HOME", "/cache");
+    set("XDG_RUNTIME_DIR", "/run");
+    set("TMPDIR", "/tmp");
+    std::filesystem::permissions(world + "/run", std::filesystem::perms::owner_all);
+    setenv("QT_QPA_PLATFORM", "offscreen", 1);
+    setenv("TZ", "Asia/Tokyo", 1);
+    unsetenv("DBUS_SESSION_BUS_ADDRESS");
+
+    const int result = runTestsWithWindows(count, arguments);
+    std::error_code ignored;
+    std::filesystem::remove_all(world, ignored);
+    return result;
+}

@@ -1,0 +1,313 @@
+#include "common/text/coding.h"
+
+#include <iconv.h>
+
+#include <cerrno>
+#include <map>
+#include <memory>
+
+#include "common/settings/profile.h"
+
+namespace {
+
+// Number of bytes of the UTF-8 character at the start, 0 when there is none.
+size_t utf8Length(std::string_view text) {
+    const auto byte = [&](size_t i) { return i < text.size() ? static_cast<unsigned char>(text[i]) : 0u; };
+    const auto follows = [&](size_t i) { return (byte(i) & 0xC0) == 0x80; };
+    const unsigned first = byte(0);
+    if (first < 0x80) return 1;
+    if (first >= 0xC2 && first < 0xE0) return follows(1) ? 2 : 0;
+    if (first >= 0xE0 && first < 0xF0) {
+        const bool overlong = first == 0xE0 && byte(1) < 0xA0;
+        const bool surrogate = first == 0xED && byte(1) >= 0xA0;
+        return follows(1) && follows(2) && !overlong && !surrogate ? 3 : 0;
+    }
+    if (first >= 0xF0 && first < 0xF5) {
+        const bool overlong = first == 0xF0 && byte(1) < 0x90;
+        const bool beyond = first == 0xF4 && byte(1) >= 0x90;
+        return follows(1) && follows(2) && follows(3) && !overlong && !beyond ? 4 : 0;
+    }
+    return 0;
+}
+
+std::string charsetOf(int codePage) {
+    switch (codePage) {
+        case 0:
+        case 932: return "CP932";
+        case 65001: return "UTF-8";
+        case 1200: return "UTF-16LE";
+        case 1201: return "UTF-16BE";
+        case 51932:
+        case 20932: return "EUC-JP-MS";
+        case 708: return "ASMO-708";
+        case 10000: return "MACINTOSH";
+        case 20127: return "ASCII";
+        case 28591: return "ISO-8859-1";
+        default: return "CP" + std::to_string(codePage);
+    }
+}
+
+// One converter per thread and pair of charsets; opening one takes longer than converting a name.
+class Converter {
+public:
+    Converter(const std::string& to, const std::string& from) : handle(iconv_open(to.c_str(), from.c_str())) {}
+    ~Converter() {
+        if (known()) iconv_close(handle);
+    }
+    Converter(const Converter&) = delete;
+    Converter& operator=(const Converter&) = delete;
+
+    bool known() const { return handle != reinterpret_cast<iconv_t>(-1); }
+
+    // `skip` tells how many bytes of the input one substitute stands for.
+    std::string run(std::string_view input, std::string_view substitute, size_t (*skip)(std::string_view), bool* lossy) {
+        iconv(handle, nullptr, nullptr, nullptr, nullptr);
+        std::string result;
+        char buffer[512];
+        char* from = const_cast<char*>(input.data());
+        size_t left = input.size();
+        while (left) {
+            char* to = buffer;
+            size_t room = sizeof buffer;
+            const size_t done = iconv(handle, &from, &left, &to, &room);
+            const int reason = errno;
+            result.append(buffer, sizeof buffer - room);
+            if (done == static_cast<size_t>(-1) && reason != E2BIG) {
+                if (lossy) *lossy = true;
+                result += substitute;
+                const size_t bytes = std::min(left, std::max<size_t>(skip({from, left}), 1));
+                from += bytes;
+                left -= bytes;
+            }
+        }
+        return result;
+    }
+
+    static Converter& get(const std::string& to, const std::string& from) {
+        thread_local std::map<std::pair<std::string, std::string>, std::unique_ptr<Converter>> open;
+        auto& converter = open[{to, from}];
+        if (!converter) converter = std::make_unique<Converter>(to, from);
+        return *converter;
+    }
+
+private:
+    iconv_t handle;
+};
+
+constexpr std::string_view replacement = "\xEF\xBF\xBD";
+
+std::string decodeWith(std::string_view bytes, const std::string& charset, bool* lossy) {
+    Converter& converter = Converter::get("UTF-8", charset);
+    if (!converter.known()) return charset == "CP932" ? std::string(bytes) : decodeWith(bytes, "CP932", lossy);
+    return converter.run(bytes, replacement, [](std::string_view) -> size_t { return 1; }, lossy);
+}
+
+std::string encodeWith(std::string_view text, const std::string& charset, bool* lossy) {
+    Converter& converter = Converter::get(charset, "UTF-8");
+    if (!converter.known()) return charset == "CP932" ? std::string(text) : encodeWith(text, "CP932", lossy);
+    return converter.run(text, "_", utf8Length, lossy);
+}
+
+std::string repairUtf8(std::string_view bytes, bool* lossy) {
+    std::string result;
+    while (!bytes.empty()) {
+        const size_t length = utf8Length(bytes);
+        if (length) {
+            result += bytes.substr(0, length);
+        } else {
+            result += replacement;
+            if (lossy) *lossy = true;
+        }
+        bytes.remove_prefix(std::max<size_t>(length, 1));
+    }
+    return result;
+}
+
+// JIS is EUC-JP with its two-byte codes between escape sequences and without their high bits.
+std::string decodeJis(std::string_view bytes, bool* lossy) {
+    enum { Ascii, Kanji, Kana } mode = Ascii;
+    std::string euc;
+    for (size_t i = 0; i < bytes.size(); ++i) {
+        if (bytes[i] == '\x1B' && i + 2 < bytes.size()) {
+            const std::string_view escape = bytes.substr(i + 1, 2);
+            if (escape == "$B" || escape == "$@") mode = Kanji;
+            else if (escape == "(B" || escape == "(J" || escape == "(H" || escape == "*B") mode = Ascii;
+            else if (escape == "(I" || escape == "*I") mode = Kana;
+            else {
+                euc += bytes[i];
+                continue;
+            }
+            i += 2;
+        } else if (mode == Kana && bytes[i] >= 0x21) {
+            euc += '\x8E';
+            euc += static_cast<char>(bytes[i] | 0x80);
+        } else if (mode == Kanji && bytes[i] >= 0x21 && i + 1 < bytes.size()) {
+            euc += static_cast<char>(bytes[i] | 0x80);
+            euc += static_cast<char>(bytes[++i] | 0x80);
+        } else {
+            euc += bytes[i];
+        }
+    }
+    return decodeWith(euc, "EUC-JP-MS", lossy);
+}
+
+std::string encodeJis(std::string_view text, bool* lossy) {
+    const std::string euc = encodeWith(text, "EUC-JP-MS", lossy);
+    std::string result;
+    std::string_view mode = "(B";
+    const auto enter = [&](std::string_view wanted) {
+        if (mode == wanted) return;
+        result += '\x1B';
+        result += wanted;
+        mode = wanted;
+    };
+    for (size_t i = 0; i < euc.size(); ++i) {
+        const unsigned char c = euc[i];
+        if (c < 0x80) {
+            enter("(B");
+            result += euc[i];
+        } else if (c == 0x8E && i + 1 < euc.size()) {
+            enter("(I");
+            result += static_cast<char>(euc[++i] & 0x7F);
+        } else if (c == 0x8F && i + 2 < euc.size()) {  // JIS X 0212 has no place in this form
+            enter("(B");
+            result += '_';
+            if (lossy) *lossy = true;
+            i += 2;
+        } else if (i + 1 < euc.size()) {
+            enter("$B");
+            result += static_cast<char>(c & 0x7F);
+            result += static_cast<char>(euc[++i] & 0x7F);
+        }
+    }
+    enter("(B");
+    return result;
+}
+
+constexpr std::string_view utf8Mark = "\xEF\xBB\xBF";
+
+std::string markParts(std::string_view path) {
+    std::string result;
+    for (size_t start = 0; start <= path.size();) {
+        const size_t end = std::min(path.find('/', start), path.size());
+        const std::string_view part = path.substr(start, end - start);
+        if (!IsAscii(part)) result += utf8Mark;
+        result += part;
+        if (end < path.size()) result += '/';
+        start = end + 1;
+    }
+    return result;
+}
+
+std::string withoutMarks(std::string_view bytes) {
+    std::string result;
+    for (size_t i = 0; i < bytes.size();) {
+        if (bytes.substr(i).starts_with(utf8Mark)) i += utf8Mark.size();
+        else result += bytes[i++];
+    }
+    return result;
+}
+
+}  // namespace
+
+bool IsValidUtf8(std::string_view bytes) {
+    while (!bytes.empty()) {
+        const size_t length = utf8Length(bytes);
+        if (!length) return false;
+        bytes.remove_prefix(length);
+    }
+    return true;
+}
+
+bool IsAscii(std::string_view bytes) {
+    for (const char c : bytes) {
+        if (c & 0x80) return false;
+    }
+    return true;
+}
+
+TextCoding GuessTextCoding(std::string_view bytes) {
+    if (bytes.starts_with(utf8Mark)) return TextCoding::Utf8Mark;
+    if (bytes.empty() || bytes[0] == '\0') return TextCoding::Old;
+    if (bytes.find("\x1B$") != std::string_view::npos) return TextCoding::Jis;
+    return !IsAscii(bytes) && IsValidUtf8(bytes) ? TextCoding::Utf8 : TextCoding::Old;
+}
+
+int OldCodePage() { return static_cast<int>(GetProfileInt("Option", "OldCodePage")); }
+
+std::string DecodeText(std::string_view bytes, TextCoding coding, bool* lossy) {
+    switch (coding) {
+        case TextCoding::Guess: return DecodeText(bytes, GuessTextCoding(bytes), lossy);
+        case TextCoding::Jis: return decodeJis(bytes, lossy);
+        case TextCoding::EucJp: return decodeWith(bytes, "EUC-JP-MS", lossy);
+        case TextCoding::Utf8: return repairUtf8(bytes, lossy);
+        case TextCoding::Utf8Mark: return repairUtf8(withoutMarks(bytes), lossy);
+        case TextCoding::Old: break;
+    }
+    return IsAscii(bytes) ? std::string(bytes) : DecodeText(bytes, OldCodePage(), lossy);
+}
+
+std::string EncodeText(std::string_view text, TextCoding coding, bool* lossy) {
+    switch (coding) {
+        case TextCoding::Jis: return encodeJis(text, lossy);
+        case TextCoding::EucJp: return encodeWith(text, "EUC-JP-MS", lossy);
+        case TextCoding::Utf8: return std::string(text);
+        case TextCoding::Utf8Mark: return markParts(text);
+        case TextCoding::Guess:
+        case TextCoding::Old: break;
+    }
+    return IsAscii(text) ? std::string(text) : EncodeText(text, OldCodePage(), lossy);
+}
+
+std::string DecodeText(std::string_view bytes, int codePage, bool* lossy) {
+    return codePage == 65001 ? repairUtf8(bytes, lossy) : decodeWith(bytes, charsetOf(codePage), lossy);
+}
+
+std::string EncodeText(std::string_view text, int codePage, bool* lossy) {
+    return codePage == 65001 ? std::string(text) : encodeWith(text, charsetOf(codePage), lossy);
+}
+
+std::string Utf16ToUtf8(std::u16string_view text) {
+    std::string result;
+    const auto add = [&](std::initializer_list<unsigned> bytes) {
+        for (const unsigned byte : bytes) result += static_cast<char>(byte);
+    };
+    for (size_t i = 0; i < text.size(); ++i) {
+        uint32_t c = text[i];
+        if (c >= 0xD800 && c < 0xE000) {
+            const uint32_t low = i + 1 < text.size() ? text[i + 1] : 0;
+            if (c < 0xDC00 && low >= 0xDC00 && low < 0xE000) {
+                c = 0x10000 + ((c - 0xD800) << 10) + (low - 0xDC00);
+                ++i;
+            } else {
+                c = 0xFFFD;
+            }
+        }
+        if (c < 0x80) add({c});
+        else if (c < 0x800) add({0xC0 | c >> 6, 0x80 | (c & 0x3F)});
+        else if (c < 0x10000) add({0xE0 | c >> 12, 0x80 | (c >> 6 & 0x3F), 0x80 | (c & 0x3F)});
+        else add({0xF0 | c >> 18, 0x80 | (c >> 12 & 0x3F), 0x80 | (c >> 6 & 0x3F), 0x80 | (c & 0x3F)});
+    }
+    return result;
+}
+
+std::u16string Utf8ToUtf16(std::string_view text) {
+    std::u16string result;
+    while (!text.empty()) {
+        const size_t length = utf8Length(text);
+        const auto byte = [&](size_t i) { return static_cast<uint32_t>(static_cast<unsigned char>(text[i])); };
+        uint32_t c = 0xFFFD;
+        if (length == 1) c = byte(0);
+        else if (length == 2) c = (byte(0) & 0x1F) << 6 | (byte(1) & 0x3F);
+        else if (length == 3) c = (byte(0) & 0x0F) << 12 | (byte(1) & 0x3F) << 6 | (byte(2) & 0x3F);
+        else if (length == 4) c = (byte(0) & 0x07) << 18 | (byte(1) & 0x3F) << 12 | (byte(2) & 0x3F) << 6 | (byte(3) & 0x3F);
+        if (c >= 0x10000) {
+            result += static_cast<char16_t>(0xD800 + ((c - 0x10000) >> 10));
+            result += static_cast<char16_t>(0xDC00 + ((c - 0x10000) & 0x3FF));
+        } else {
+            result += static_cast<char16_t>(c);
+        }
+        text.remove_prefix(std::max<size_t>(length, 1));
+    }
+    return result;
+}

@@ -1,0 +1,3 @@
+#include "engine/api/zelbor.h"
+
+uint16_t ZelborGetVersion() { return 488; }

@@ -1,0 +1,73 @@
+#pragma once
+
+/* The engine's exports. Other hosts use the C functions and records alone; all text is UTF-8 unless it is char16_t.
+   Only one archive is open and one command runs at a time. */
+
+#include <stddef.h>
+#include <stdint.h>
+
+#include "common/archives/host.h"
+
+#define ZELBOR_EXPORT __attribute__((visibility("default")))
+
+#pragma pack(push, 1)
+/* One entry found. The first 558 bytes are the common layout of archiver libraries. */
+struct ArcItemInfo {
+    uint32_t originalSize, packedSize, crc, flags, osType;
+    uint16_t ratio, date, time;                      /* ratio in thousandths; local time */
+    char name[513];
+    uint8_t timeKind, versionNeeded, versionMadeBy;
+    char attributes[8];
+    union {
+        const char* methodText;                      /* ZIP, 7z and TAR; valid until the next find call */
+        char method[8];
+    };
+    uint64_t headerOffset, centralOffset, originalSize64, packedSize64;
+    const char16_t* wideName;                        /* valid until the next find call or close */
+    uint64_t writeTime, createTime;                  /* 100 ns since 1601, UTC; left alone when there is none */
+    uint64_t reserved;
+};
+#pragma pack(pop)
+
+#ifdef __cplusplus
+static_assert(sizeof(ArcItemInfo) == 622);
+static_assert(offsetof(ArcItemInfo, wideName) == 590);
+extern "C" {
+#endif
+
+typedef const struct ZelborHost* ZelborOwner;        /* null: nobody listens */
+
+ZELBOR_EXPORT uint16_t ZelborGetVersion(void);
+ZELBOR_EXPORT int RetArc(ZelborOwner owner, const char* command, char* log, uint32_t logSize, int type);
+ZELBOR_EXPORT void* OpenArchive(ZelborOwner owner, const char* path, int mode, int type);
+ZELBOR_EXPORT int CloseArchive(void* archive, int type);
+ZELBOR_EXPORT int ArcFindFirst(void* archive, const char* pattern, struct ArcItemInfo* item, int type);
+ZELBOR_EXPORT int ArcFindNext(void* archive, struct ArcItemInfo* item, int type);
+ZELBOR_EXPORT int ArcGetFileNameW(void* archive, char16_t* name, int room, int type);
+ZELBOR_EXPORT int ArcGetFileSizeEx(uint64_t* original, uint64_t* packed, int type);
+ZELBOR_EXPORT int ArcGetWriteTimeEx(void* archive, uint64_t* time, int type);
+ZELBOR_EXPORT int ArcGetCreateTimeEx(void* archive, uint64_t* time, int type);
+ZELBOR_EXPORT int ArcGetAttribute(void* archive, int type);
+ZELBOR_EXPORT int ArcGetOSType(void* archive, int type);
+ZELBOR_EXPORT int ArcGetArcOSType(void* archive, int type);
+ZELBOR_EXPORT int ArcGetFileCount(const char* path, int type);
+ZELBOR_EXPORT int CheckArchive(const char* path, int type, int mode);
+ZELBOR_EXPORT int IsArcEncrypted(ZelborOwner owner, const char* path, char* buffer, int type);
+ZELBOR_EXPORT int IsArcUnicode(const char* path, int type);
+ZELBOR_EXPORT int ArcMoveFile(ZelborOwner owner, const char* command, const char16_t* const* from,
+                              const char16_t* const* to, int count, int type);
+ZELBOR_EXPORT const char* ArcGetPassWord(const char* password);
+ZELBOR_EXPORT int TarGetArchiveType(const char* path);
+ZELBOR_EXPORT int GetErrType(void);
+ZELBOR_EXPORT int SetLanguageCode(ZelborOwner owner);
+
+#ifdef __cplusplus
+}
+
+#include "common/archives/command.h"
+
+/* The main program's road: hosts built together with the engine. */
+extern "C" ZELBOR_EXPORT int RunArcCommand(const ArcCommand* command, const ZelborHost* host, ArcResult* result);
+extern "C" ZELBOR_EXPORT int ListArcEntries(const ArcCommand* command, const ZelborHost* host, void* owner, ArcListSink sink,
+                                            ArcResult* result);
+#endif

@@ -1,0 +1,24 @@
+#pragma once
+
+#include <cstddef>
+#include <cstdint>
+#include <string>
+#include <string_view>
+
+// Bytes that are read in order: a part of a file, or what a decoder makes of another source.
+class ByteSource {
+public:
+    virtual ~ByteSource() = default;
+    // Up to `room` bytes; 0 at the end, negative when the data is damaged or cannot be read: see trouble().
+    virtual ptrdiff_t read(char* buffer, size_t room) = 0;
+    virtual std::string trouble() const { return {}; }
+};
+
+// Bytes that are written in order: a file, or an encoder in front of another sink.
+class ByteSink {
+public:
+    virtual ~ByteSink() = default;
+    virtual bool write(std::string_view bytes) = 0;
+    virtual bool finish() { return true; }  // nothing comes any more
+    virtual std::string trouble() const { return {}; }
+};

@@ -1,0 +1,36 @@
+#pragma once
+
+#include <vector>
+
+#include "common/archives/command.h"
+#include "engine/frontend/run.h"
+
+// Collects listed entries and hands them to the caller in batches.
+class EntryBatch {
+public:
+    EntryBatch(EngineRun& run, void* owner, ArcListSink sink) : run(run), owner(owner), sink(sink) {}
+    // Copies the texts. False: the listing is to stop.
+    bool add(std::string_view path, std::string_view method, std::string_view linkTarget, const ArcEntry& facts);
+    bool flush();
+
+private:
+    struct Place {
+        size_t path, pathLength, method, methodLength, link, linkLength;
+    };
+    EngineRun& run;
+    void* owner;
+    ArcListSink sink;
+    std::string texts;
+    std::vector<Place> places;
+    std::vector<ArcEntry> facts;
+};
+
+// What serves one family of archives. The functions answer with an ArcResult code.
+struct ArcHandler {
+    int (*list)(EngineRun&, EntryBatch&);  // entries in archive order
+    int (*run)(EngineRun&);                // every letter; ArcImpossible for those the family does not know
+    int (*check)(const ArcFile&);          // 1 sound, 0 header errors, 0x8000 cannot be checked, -1 not of this type
+};
+
+// Null for types that nothing here serves.
+const ArcHandler* findHandler(ArchiveTypeCode type);
