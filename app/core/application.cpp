@@ -1,0 +1,137 @@
+#include "app/core/application.h"
+
+#include <signal.h>
+#include <sys/socket.h>
+#include <unistd.h>
+
+#include <QApplication>
+#include <QIcon>
+#include <QLibraryInfo>
+#include <QLocale>
+#include <QSocketNotifier>
+#include <QThreadPool>
+#include <QTranslator>
+#include <iostream>
+
+#include "app/frame/main_frame.h"
+#include "app/shellops/requests.h"
+#include "common/files/folders.h"
+#include "common/files/work_folders.h"
+#include "common/instances/instances.h"
+#include "common/look/look.h"
+#include "common/look/message_box.h"
+#include "common/settings/profile.h"
+
+namespace {
+
+int signalSockets[2];
+
+void tellSignal(int) {
+    const char byte = 1;
+    if (write(signalSockets[0], &byte, 1) != 1) _exit(1);
+}
+
+}  // namespace
+
+bool CKAVOROApp::preparePlatform() {
+    const auto isSet = [](const char* name) { return !qEnvironmentVariableIsEmpty(name); };
+    if (isSet("DISPLAY") || isSet("WAYLAND_DISPLAY")) return true;
+    qputenv("QT_QPA_PLATFORM", "offscreen");
+    return false;
+}
+
+CKAVOROApp::CKAVOROApp(bool hasDisplay)
+    : m_hasDisplay(hasDisplay), m_recent(static_cast<size_t>(GetProfileInt("Option", "Recent File Count"))) {}
+
+CKAVOROApp::~CKAVOROApp() = default;
+
+QString CKAVOROApp::webBase() {
+    const QString host = KAVORO_WEB_HOST;
+    if (host.isEmpty()) return {};
+    return "https://" + host + (GetUiLanguage() ? "/archiver/" : "/en/archiver/");
+}
+
+int CKAVOROApp::run(const std::vector<std::string>& arguments) {
+    startLook();
+    QThreadPool::globalInstance()->start([] { CleanTempWorkFolders(); });
+    const RequestAnswer answer = RunRequests(arguments);
+    int exitCode = answer.exitCode;
+    if (!answer.ends) exitCode = handOver(answer.start) ? 0 : runWindow(answer.start);
+    end();
+    return exitCode;
+}
+
+void CKAVOROApp::startLook() {
+    QApplication::setApplicationName(title());
+    QApplication::setDesktopFileName("kavoro");
+    QStringList icons = QIcon::themeSearchPaths();
+    if (!icons.contains("/usr/share/icons")) icons << "/usr/share/icons";
+    QIcon::setThemeSearchPaths(icons);
+    if (GetUiLanguage() == 1) {
+        QLocale::setDefault(QLocale(QLocale::Japanese, QLocale::Japan));
+        auto* texts = new QTranslator(this);
+        if (texts->load("qtbase_ja", QLibraryInfo::path(QLibraryInfo::TranslationsPath))) {
+            QApplication::installTranslator(texts);
+        }
+    }
+    ApplyLook();
+    QApplication::setWindowIcon(QIcon::fromTheme("package-x-generic"));
+    if (UserFolder(UserPlace::Data).empty()) {
+        AppMessageBox("設定などを保存するフォルダを作成できません。", Box::Warning);
+    }
+}
+
+// True when a window that already runs has taken the archive.
+bool CKAVOROApp::handOver(const StartWishes& wishes) const {
+    if (!m_hasDisplay || wishes.archives.size() != 1 || wishes.ownWindow) return false;
+    if (GetProfileInt("Option", "ManyInstance") == 1) return false;
+    const std::vector<Instance> others = OtherInstances();
+    if (others.empty()) return false;
+    const auto answer = HandOver(others.front(), wishes.archives.front(), wishes.inside, HandOverMode::Plain);
+    if (!answer) return false;
+    const QString result = answer->value(QLatin1String("answer")).toString();
+    return result == "opened" || result == "waiting";
+}
+
+int CKAVOROApp::runWindow(const StartWishes& wishes) {
+    if (!m_hasDisplay) {
+        std::cerr << "Kavoro: ウィンドウを開くにはディスプレイが必要です。\n"
+                     "ディスプレイなしで解凍するには: kavoro -x 書庫 フォルダ\n";
+        return 1;
+    }
+    watchSignals();
+    CMainFrame window(*this);
+    m_window = &window;
+    m_channel = std::make_unique<InstanceChannel>();
+    m_channel->listen([&window](const QCborMap& request) { return window.answerInstance(request); });
+    window.place(wishes.place);
+    window.show();
+    QMetaObject::invokeMethod(&window, [&] { window.openArchives(wishes.archives, wishes.inside); }, Qt::QueuedConnection);
+    return QApplication::exec();
+}
+
+// TERM, INT and HUP end the program in the usual order. The handler itself may only write a byte.
+void CKAVOROApp::watchSignals() {
+    if (socketpair(AF_UNIX, SOCK_STREAM | SOCK_CLOEXEC, 0, signalSockets) != 0) return;
+    auto* notifier = new QSocketNotifier(signalSockets[1], QSocketNotifier::Read, this);
+    connect(notifier, &QSocketNotifier::activated, this, [this, notifier] {
+        notifier->setEnabled(false);
+        m_signalled = true;
+        QApplication::exit(1);
+    });
+    struct sigaction action = {};
+    action.sa_handler = tellSignal;
+    action.sa_flags = SA_RESTART;
+    for (int number : {SIGTERM, SIGINT, SIGHUP}) sigaction(number, &action, nullptr);
+}
+
+void CKAVOROApp::end() {
+    m_recent.save();
+    QThreadPool::globalInstance()->waitForDone();
+    m_channel.reset();
+    if (!m_signalled) RemoveOwnWorkFolders();
+}
+
+void CKAVOROApp::showAbout() {
+    AppMessageBox(title() + " 9.2.0\n\n書庫をフォルダのように開き、解凍し、作るためのプログラムです。", Box::Information, m_window);
+}

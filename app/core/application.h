@@ -1,0 +1,50 @@
+#pragma once
+
+#include <QObject>
+#include <QPointer>
+#include <memory>
+#include <string>
+#include <vector>
+
+#include "app/frame/recent_files.h"
+
+class CMainFrame;
+class InstanceChannel;
+
+// Starts and ends the program and holds what belongs to no window.
+class CKAVOROApp : public QObject {
+    Q_OBJECT
+
+public:
+    // Before the QApplication is made: without a display Qt would end the program on the spot, so it gets a platform
+    // that draws nowhere. Gives whether there is a display.
+    static bool preparePlatform();
+    static QString title() { return "Kavoro"; }
+
+    explicit CKAVOROApp(bool hasDisplay);
+    ~CKAVOROApp() override;
+
+    int run(const std::vector<std::string>& arguments);  // as bytes; gives the exit code
+
+    bool hasDisplay() const { return m_hasDisplay; }
+    CMainFrame* mainWindow() const { return m_window; }
+    CMyRecent& recentFiles() { return m_recent; }
+    static QString webBase();  // the maker's pages; empty when the build names no host
+    void showAbout();
+
+signals:
+    void settingsApplied();
+
+private:
+    void startLook();
+    int runWindow(const struct StartWishes& wishes);
+    bool handOver(const struct StartWishes& wishes) const;
+    void watchSignals();
+    void end();
+
+    bool m_hasDisplay;
+    bool m_signalled = false;  // ended from outside: nobody could be asked, so the work folder stays
+    CMyRecent m_recent;
+    QPointer<CMainFrame> m_window;
+    std::unique_ptr<InstanceChannel> m_channel;
+};

@@ -1,0 +1,36 @@
+#include "app/frame/recent_files.h"
+
+#include <algorithm>
+
+#include "common/settings/history.h"
+
+namespace {
+
+constexpr const char* section = "Recent File List";
+constexpr const char* pattern = "File%d";
+
+size_t characters(const std::string& text) {
+    return static_cast<size_t>(std::count_if(text.begin(), text.end(), [](char c) { return (c & 0xC0) != 0x80; }));
+}
+
+}  // namespace
+
+CMyRecent::CMyRecent(size_t most) : m_most(most), m_archives(ReadHistory(section, pattern)) {
+    if (m_archives.size() > m_most) m_archives.resize(m_most);
+}
+
+void CMyRecent::add(const std::string& archive) {
+    remove(archive);
+    m_archives.insert(m_archives.begin(), archive);
+    if (m_archives.size() > m_most) m_archives.resize(m_most);
+}
+
+void CMyRecent::remove(const std::string& archive) { std::erase(m_archives, archive); }
+
+void CMyRecent::save() const { WriteHistory(section, pattern, m_archives, m_most); }
+
+std::string CMyRecent::shortPath(const std::string& archive) {
+    const size_t firstEnd = archive.find('/', 1), nameStart = archive.rfind('/');
+    if (characters(archive) <= 48 || firstEnd == std::string::npos || nameStart <= firstEnd) return archive;
+    return archive.substr(0, firstEnd + 1) + "..." + archive.substr(nameStart);
+}

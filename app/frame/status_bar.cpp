@@ -1,0 +1,59 @@
+#include "app/frame/status_bar.h"
+
+#include <algorithm>
+
+#include "app/document/tab.h"
+#include "app/archiver/operation.h"
+#include "common/look/text.h"
+#include "common/text/sizes.h"
+
+ArchiveStatusBar::ArchiveStatusBar(QWidget* parent)
+    : QStatusBar(parent), m_text(new QLabel(this)), m_counts(new QLabel(this)), m_progress(new QProgressBar(this)) {
+    m_text->setSizePolicy(QSizePolicy::Ignored, QSizePolicy::Preferred);
+    m_text->setContentsMargins(6, 0, 0, 0);
+    m_counts->setContentsMargins(0, 0, 6, 0);
+    m_progress->setFixedWidth(fontMetrics().averageCharWidth() * 32);
+    m_progress->hide();
+    addWidget(m_text, 1);
+    addPermanentWidget(m_counts);
+    addPermanentWidget(m_progress);
+}
+
+void ArchiveStatusBar::showCounts(const TabData& tab) {
+    if (tab.path.empty()) {
+        m_counts->clear();
+        return;
+    }
+    const ListTotals& totals = tab.totals;
+    m_counts->setText(QString("%1   Folder(s): %2  File(s): %3  Total: %4")
+                          .arg(ToQString(FormatSizeText(tab.size, SizeForm::Short)), ToQString(FormatThousands(totals.folders)),
+                               ToQString(FormatThousands(totals.files)),
+                               ToQString(FormatThousands(uint64_t(totals.folders) + totals.files))));
+}
+
+void ArchiveStatusBar::showText(const QString& text) {
+    m_fullText = text;
+    fitText();
+}
+
+void ArchiveStatusBar::fitText() {
+    m_text->setText(m_text->fontMetrics().elidedText(m_fullText, Qt::ElideMiddle, m_text->width() - 8));
+}
+
+void ArchiveStatusBar::resizeEvent(QResizeEvent* event) {
+    QStatusBar::resizeEvent(event);
+    fitText();
+}
+
+void ArchiveStatusBar::showProgress(const ArcOperation* operation) {
+    m_progress->setVisible(operation != nullptr);
+    m_counts->setVisible(operation == nullptr);
+    if (!operation) return;
+    const uint64_t total = operation->total.bytes;
+    m_progress->setRange(0, total ? 1000 : 0);  // without a total the bar only shows that something goes on
+    if (total) {
+        const double part = static_cast<double>(operation->done.bytes) / static_cast<double>(total);
+        m_progress->setValue(static_cast<int>(std::min(part, 1.0) * 1000));
+    }
+    if (!operation->currentName.empty()) showText(Tr(Str::EscToStopStatus, operation->currentName));
+}

@@ -1,0 +1,29 @@
+#pragma once
+
+#include <QLabel>
+#include <QProgressBar>
+#include <QStatusBar>
+
+struct ArcOperation;
+struct TabData;
+
+// Left what is selected or being done, right the archive's counts or the progress.
+class ArchiveStatusBar : public QStatusBar {
+    Q_OBJECT
+
+public:
+    explicit ArchiveStatusBar(QWidget* parent = nullptr);
+
+    void showCounts(const TabData& tab);
+    void showText(const QString& text);
+    void showProgress(const ArcOperation* operation);  // null: idle
+
+private:
+    void resizeEvent(QResizeEvent* event) override;
+    void fitText();
+
+    QLabel* m_text;
+    QLabel* m_counts;
+    QProgressBar* m_progress;
+    QString m_fullText;
+};

@@ -1,0 +1,22 @@
+#include "app/frame/window_title.h"
+
+#include <QWidget>
+
+#include "app/document/tab.h"
+#include "common/files/folders.h"
+#include "common/look/text.h"
+
+QString ArchiveTitle(const TabData& tab, const QWidget& window) {
+    std::error_code ignored;
+    QString title = tab.isNew ? Tr(Str::Untitled) : ToQString(tab.path);
+    if (!tab.isNew && CheckFileWritable(tab.path, ignored) != Access::Changeable) {
+        title += " (" + Tr(Str::WriteProtectedMark) + ")";
+    }
+    const std::string tag = archiveTag(tab.type, tab.tarKind, tab.headerKind, tab.path);
+    if (!tag.empty()) title += " " + ToQString(tag);
+
+    constexpr int buttons = 3 * 46 + 78;  // what the frame needs beside the text
+    if (tab.isNew || window.fontMetrics().horizontalAdvance(title) + buttons <= window.width()) return title;
+    const qsizetype firstEnd = title.indexOf('/', 1), nameStart = title.lastIndexOf('/');
+    return firstEnd < 0 || nameStart <= firstEnd ? title : title.left(firstEnd + 1) + "..." + title.mid(nameStart);
+}

@@ -1,0 +1,112 @@
+#include "app/shellops/archive_requests.h"
+
+#include <filesystem>
+#include <iostream>
+
+#include "app/archiver/arc.h"
+#include "app/shellops/requests.h"
+#include "common/files/folders.h"
+
+namespace {
+
+namespace fs = std::filesystem;
+
+int fail(const std::string& what, const std::string& why) {
+    std::cerr << "Kavoro: " << what << ": " << why << "\n";
+    return exitFailed;
+}
+
+// Nothing, and a message, when the file is missing or no archive.
+std::optional<ArcFile> openArchive(const std::string& given) {
+    std::error_code trouble;
+    const std::string path = fs::absolute(given).lexically_normal();
+    if (!fs::exists(path, trouble)) {
+        fail(given, trouble ? SystemErrorText(trouble)
+                            : SystemErrorText(std::make_error_code(std::errc::no_such_file_or_directory)));
+        return std::nullopt;
+    }
+    ArcFile file = GetArc().GetArcType(path, trouble);
+    if (trouble) {
+        fail(given, SystemErrorText(trouble));
+        return std::nullopt;
+    }
+    if (file.type == ArchiveTypeCode::Unknown && !file.isEmpty) {
+        fail(given, "書庫ファイルではないか、対応していない形式です。");
+        return std::nullopt;
+    }
+    return file;
+}
+
+// The entries that a user named: exactly, or with "*" and "?". False, and a message, when one is not there.
+bool findNames(ArcFile& file, const std::vector<std::string>& wanted, std::vector<ArcName>& names) {
+    if (wanted.empty()) return true;
+    ArcOperation listing;
+    std::shared_ptr<ArcEntryMap> entries;
+    if (GetArc().ReadArchiveList(file, listing, entries) != ArcDone || !entries) {
+        fail(file.path, "書庫の一覧を読み取れません。");
+        return false;
+    }
+    for (std::string name : wanted) {
+        while (name.ends_with('/')) name.pop_back();
+        const uint32_t entry = entries->find(name);
+        if (entry != ArcEntryMap::None) {
+            const bool isFolder = (*entries)[entry].kind & EntryFolder;
+            names.push_back({name, isFolder ? ArcName::Tree : ArcName::Entry});
+        } else if (name.find_first_of("*?") != std::string::npos) {
+            names.push_back({name, ArcName::Pattern});
+        } else {
+            fail(name, "書庫の中に見つかりません。");
+            return false;
+        }
+    }
+    return true;
+}
+
+int finish(const std::string& archive, const ArcResult& result) {
+    if (result.code == ArcDone) return exitDone;
+    const char* reason = result.code == ArcCancelled       ? "処理を中止しました。"
+                         : result.code == ArcPasswordWrong ? "パスワードが必要か、間違っています。"
+                         : result.code == ArcSomeFailed    ? "処理できなかった項目があります。"
+                                                           : "処理できませんでした。";
+    return fail(archive, reason);
+}
+
+}  // namespace
+
+int ExtractToFolderFromShell(const std::vector<std::string>& arguments) {
+    std::optional<ArcFile> file = openArchive(arguments[0]);
+    if (!file) return exitFailed;
+    std::vector<ArcName> names;
+    if (!findNames(*file, {arguments.begin() + 2, arguments.end()}, names)) return exitFailed;
+    const std::string folder = fs::absolute(arguments[1]).lexically_normal();
+    std::error_code trouble;
+    if (!MakeFolderTree(folder, trouble)) return fail(arguments[1], SystemErrorText(trouble));
+
+    ArcOperation operation;
+    operation.kind = names.empty() ? OperationKind::ExtractAll : OperationKind::Extract;
+    ArcCommand command = GetArc().MakeCommand(operation.kind, *file);
+    command.outputFolder = folder;
+    command.names = names;
+    const ArcResult result = GetArc().Command(command, operation);
+    if (result.code == ArcDone) std::cout << result.files << " 個のファイルを " << folder << " に解凍しました。\n";
+    return finish(arguments[0], result);
+}
+
+int TestArchiveFromShell(const std::vector<std::string>& arguments) {
+    const std::optional<ArcFile> file = openArchive(arguments[0]);
+    if (!file) return exitFailed;
+    ArcOperation operation;
+    operation.kind = OperationKind::Test;
+    const ArcResult result = GetArc().Command(GetArc().MakeCommand(operation.kind, *file), operation);
+    if (result.code == ArcDone) std::cout << arguments[0] << ": 正常です。\n";
+    return finish(arguments[0], result);
+}
+
+int ListArchiveFromShell(const std::vector<std::string>& arguments) {
+    const std::optional<ArcFile> file = openArchive(arguments[0]);
+    if (!file) return exitFailed;
+    ArcOperation operation;
+    operation.kind = OperationKind::List;
+    std::cout << GetArc().RunListCommand(*file, operation);
+    return finish(arguments[0], operation.result);
+}

@@ -1,0 +1,25 @@
+#pragma once
+
+#include <QRect>
+#include <optional>
+#include <string>
+#include <vector>
+
+// What a start of the main window should show.
+struct StartWishes {
+    std::vector<std::string> archives;  // full paths
+    std::string inside;                 // entry to select in the first one
+    bool ownWindow = false;             // never hand the archive to a window that already runs
+    std::optional<QRect> place;
+};
+
+struct RequestAnswer {
+    bool ends = false;  // the request is done: no window
+    int exitCode = 0;
+    StartWishes start;
+};
+
+constexpr int exitDone = 0, exitFailed = 1, exitWrongCall = 2;
+
+// Does what the command line asks for. An argument with "-" in front is a request; what stands behind "--" is a path.
+RequestAnswer RunRequests(const std::vector<std::string>& arguments);

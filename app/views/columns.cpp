@@ -1,0 +1,168 @@
+#include "app/views/columns.h"
+
+#include <sys/stat.h>
+
+#include <algorithm>
+#include <cstring>
+#include <map>
+
+#include "app/views/file_types.h"
+#include "common/look/text.h"
+#include "common/text/names.h"
+#include "common/text/sizes.h"
+
+namespace {
+
+int64_t packedSize(const ArcEntryMap& entries, uint32_t entry) {
+    const ArcEntry& facts = entries[entry];
+    return IsFolder(facts) ? static_cast<int64_t>(entries.totals(entry).packedSize) : facts.packedSize;
+}
+
+int64_t plainSize(const ArcEntryMap& entries, uint32_t entry) {
+    const ArcEntry& facts = entries[entry];
+    return IsFolder(facts) ? static_cast<int64_t>(entries.totals(entry).size) : facts.size;
+}
+
+// In thousandths; -1 where it means nothing.
+int64_t ratio(const ArcEntry& entry) {
+    if (IsFolder(entry) || entry.size <= 0 || entry.packedSize < 0) return -1;
+    return static_cast<int64_t>(static_cast<double>(entry.packedSize) * 1000 / static_cast<double>(entry.size) + 0.5);
+}
+
+std::string attributeLetters(const ArcEntry& entry) {
+    std::string letters;
+    letters += IsLink(entry) ? 'L' : IsFolder(entry) ? 'D' : entry.attributes & AttributeArchive ? 'A' : '-';
+    letters += entry.attributes & AttributeSystem ? 'S' : '-';
+    letters += entry.attributes & AttributeHidden ? 'H' : '-';
+    letters += entry.attributes & AttributeReadOnly ? 'R' : 'W';
+    if (entry.encryption != EncryptState::None) letters += 'G';
+    return letters;
+}
+
+QString sizeText(int64_t bytes) {
+    return bytes < 0 ? QString() : ToQString(FormatSizeText(static_cast<uint64_t>(bytes), SizeForm::Column));
+}
+
+QString timeText(FileTime time) {
+    return time == NoTime ? QString() : ToQString(FormatDateTimeText(time, "%Y/%m/%d %H:%M:%S"));
+}
+
+QString typeText(const ArcEntryMap& entries, uint32_t entry) {
+    if (IsLink(entries[entry])) return Tr(Str::SymbolicLink);
+    return IsFolder(entries[entry]) ? Tr(Str::FolderTypeName) : FileTypeText(entries.name(entry));
+}
+
+// Texts of which a list has few different ones are compared by their place among them.
+template <typename Text>
+std::vector<int64_t> textKeys(const std::vector<uint32_t>& rows, Text text) {
+    using Value = decltype(text(0));
+    std::map<Value, int64_t> places;
+    for (uint32_t row : rows) places.try_emplace(text(row));
+    int64_t next = 0;
+    for (auto& [value, place] : places) place = next++;
+    std::vector<int64_t> keys;
+    keys.reserve(rows.size());
+    for (uint32_t row : rows) keys.push_back(places.find(text(row))->second);
+    return keys;
+}
+
+template <typename Number>
+std::vector<int64_t> numberKeys(const std::vector<uint32_t>& rows, Number number) {
+    std::vector<int64_t> keys;
+    keys.reserve(rows.size());
+    for (uint32_t row : rows) keys.push_back(number(row));
+    return keys;
+}
+
+std::vector<int64_t> sortKeys(const ArcEntryMap& entries, const std::vector<uint32_t>& rows, Column column) {
+    switch (column) {
+        case Column::Name: return {};
+        case Column::Size: return numberKeys(rows, [&](uint32_t row) { return plainSize(entries, row); });
+        case Column::PackedSize: return numberKeys(rows, [&](uint32_t row) { return packedSize(entries, row); });
+        case Column::Modified: return numberKeys(rows, [&](uint32_t row) { return entries[row].writeTime; });
+        case Column::Created: return numberKeys(rows, [&](uint32_t row) { return entries[row].createTime; });
+        case Column::Ratio: return numberKeys(rows, [&](uint32_t row) { return ratio(entries[row]); });
+        case Column::Crc: return numberKeys(rows, [&](uint32_t row) { return int64_t(entries[row].crc); });
+        case Column::Type: return textKeys(rows, [&](uint32_t row) { return typeText(entries, row); });
+        case Column::Method: return textKeys(rows, [&](uint32_t row) { return entries.method(row); });
+        case Column::Attributes: return textKeys(rows, [&](uint32_t row) { return attributeLetters(entries[row]); });
+    }
+    return {};
+}
+
+struct NamedRow {
+    uint64_t start;  // of the key, so that most comparisons need not touch the text
+    std::string key;
+    uint32_t row;
+};
+
+}  // namespace
+
+bool IsFolder(const ArcEntry& entry) { return entry.kind & EntryFolder; }
+bool IsLink(const ArcEntry& entry) { return entry.linkAt != 0 && !(entry.kind & EntryHardLink); }
+
+QString ColumnTitle(Column column) {
+    static constexpr Str titles[columnCount] = {
+        Str::ColumnName,       Str::ColumnSize,  Str::ColumnFileType, Str::ColumnModified,   Str::ColumnPackedSize,
+        Str::ColumnRatio,      Str::ColumnMethod, Str::ColumnAttributes, Str::ColumnCrc32, Str::ColumnCreated};
+    return Tr(titles[static_cast<int>(column)]);
+}
+
+QString ColumnText(const ArcEntryMap& entries, uint32_t entry, Column column) {
+    const ArcEntry& facts = entries[entry];
+    switch (column) {
+        case Column::Name: return ToQString(entries.name(entry));
+        case Column::Size: return sizeText(plainSize(entries, entry));
+        case Column::Type: return typeText(entries, entry);
+        case Column::Modified: return timeText(facts.writeTime);
+        case Column::PackedSize: return sizeText(packedSize(entries, entry));
+        case Column::Ratio: {
+            const int64_t thousandths = ratio(facts);
+            return thousandths < 0 ? QString() : QString::number(static_cast<double>(thousandths) / 10, 'f', 1) + "%";
+        }
+        case Column::Method: return ToQString(entries.method(entry));
+        case Column::Attributes: return ToQString(attributeLetters(facts));
+        case Column::Crc: return facts.crc ? QString("%1").arg(facts.crc, 8, 16, QChar('0')).toUpper() : QString();
+        case Column::Created: return timeText(facts.createTime);
+    }
+    return {};
+}
+
+void SortByName(const ArcEntryMap& entries, std::vector<uint32_t>& rows) {
+    std::vector<NamedRow> named;
+    named.reserve(rows.size());
+    for (uint32_t row : rows) {
+        std::string key = LogicalSortKey(entries.name(row));
+        uint64_t start = 0;
+        for (size_t i = 0; i < 8; ++i) start = start << 8 | (i < key.size() ? static_cast<unsigned char>(key[i]) : 0);
+        named.push_back({start, std::move(key), row});
+    }
+    const auto folders = std::stable_partition(named.begin(), named.end(),
+                                               [&](const NamedRow& row) { return IsFolder(entries[row.row]); });
+    const auto before = [](const NamedRow& a, const NamedRow& b) {
+        if (a.start != b.start) return a.start < b.start;
+        const int order = a.key.compare(b.key);
+        return order != 0 ? order < 0 : a.row < b.row;
+    };
+    std::sort(named.begin(), folders, before);
+    std::sort(folders, named.end(), before);
+    std::transform(named.begin(), named.end(), rows.begin(), [](const NamedRow& row) { return row.row; });
+}
+
+void SortByColumn(const ArcEntryMap& entries, std::vector<uint32_t>& rows, Column column) {
+    const std::vector<int64_t> keys = sortKeys(entries, rows, column);
+    if (keys.empty()) return;
+    struct KeyedRow {
+        int64_t key;
+        uint32_t row;
+    };
+    std::vector<KeyedRow> keyed;
+    keyed.reserve(rows.size());
+    for (size_t i = 0; i < rows.size(); ++i) keyed.push_back({keys[i], rows[i]});
+    const auto folders = std::find_if(keyed.begin(), keyed.end(),
+                                      [&](const KeyedRow& row) { return !IsFolder(entries[row.row]); });
+    const auto before = [](const KeyedRow& a, const KeyedRow& b) { return a.key < b.key; };
+    std::stable_sort(keyed.begin(), folders, before);
+    std::stable_sort(folders, keyed.end(), before);
+    std::transform(keyed.begin(), keyed.end(), rows.begin(), [](const KeyedRow& row) { return row.row; });
+}

@@ -1,0 +1,22 @@
+#pragma once
+
+#include <QString>
+#include <cstdint>
+#include <vector>
+
+#include "app/archiver/entries.h"
+
+// The list's columns by their numbers, which settings and menus hold.
+enum class Column { Name, Size, Type, Modified, PackedSize, Ratio, Method, Attributes, Crc, Created };
+constexpr int columnCount = 10;
+
+bool IsFolder(const ArcEntry& entry);
+bool IsLink(const ArcEntry& entry);
+
+QString ColumnTitle(Column column);
+QString ColumnText(const ArcEntryMap& entries, uint32_t entry, Column column);
+
+// Puts entries in the order of their names, folders first; the ground for every other order.
+void SortByName(const ArcEntryMap& entries, std::vector<uint32_t>& rows);
+// Orders rows that SortByName has ordered; equal ones keep the order of their names.
+void SortByColumn(const ArcEntryMap& entries, std::vector<uint32_t>& rows, Column column);

@@ -1,0 +1,150 @@
+#include "app/views/entry_list_model.h"
+
+#include <QSize>
+#include <algorithm>
+
+#include "app/views/file_types.h"
+#include "common/text/names.h"
+
+namespace {
+
+constexpr size_t sortedAtOnce = 20000;  // rows that are in order before anybody notices
+
+struct SortedRows {
+    std::vector<uint32_t> rows;
+    std::shared_ptr<const std::vector<uint32_t>> byName;
+};
+
+SortedRows sortRows(const ArcEntryMap& entries, std::vector<uint32_t> rows,
+                    std::shared_ptr<const std::vector<uint32_t>> byName, Column column, bool ascending) {
+    if (!byName) {
+        SortByName(entries, rows);
+        byName = std::make_shared<const std::vector<uint32_t>>(std::move(rows));
+    }
+    SortedRows result{*byName, byName};
+    SortByColumn(entries, result.rows, column);
+    if (!ascending) std::reverse(result.rows.begin(), result.rows.end());
+    return result;
+}
+
+bool isNumber(Column column) {
+    return column == Column::Size || column == Column::PackedSize || column == Column::Ratio;
+}
+
+}  // namespace
+
+EntryListModel::EntryListModel(QObject* parent)
+    : QAbstractTableModel(parent),
+      m_entries(std::make_shared<ArcEntryMap>()),
+      m_folderIcon(QIcon::fromTheme("folder")),
+      m_linkIcon(QIcon::fromTheme("emblem-symbolic-link")) {
+    m_pool.setMaxThreadCount(1);
+}
+
+void EntryListModel::show(std::shared_ptr<const ArcEntryMap> entries, uint32_t folder) {
+    beginResetModel();
+    m_entries = std::move(entries);
+    m_folder = folder;
+    m_byName.reset();
+    m_rows = unsortedRows();
+    m_sorting = false;
+    ++m_request;
+    endResetModel();
+    if (m_column >= 0) startSorting();
+}
+
+std::vector<uint32_t> EntryListModel::unsortedRows() const {
+    const auto children = m_entries->size() ? m_entries->children(m_folder) : std::span<const uint32_t>();
+    std::vector<uint32_t> rows(children.begin(), children.end());
+    std::stable_partition(rows.begin(), rows.end(), [this](uint32_t row) { return IsFolder((*m_entries)[row]); });
+    return rows;
+}
+
+int EntryListModel::rowOf(uint32_t entry) const {
+    const auto found = std::find(m_rows.begin(), m_rows.end(), entry);
+    return found == m_rows.end() ? -1 : static_cast<int>(found - m_rows.begin());
+}
+
+int EntryListModel::rowCount(const QModelIndex& parent) const {
+    return parent.isValid() ? 0 : static_cast<int>(m_rows.size());
+}
+
+int EntryListModel::columnCount(const QModelIndex& parent) const { return parent.isValid() ? 0 : ::columnCount; }
+
+QVariant EntryListModel::data(const QModelIndex& index, int role) const {
+    const uint32_t row = entry(index.row());
+    const auto column = static_cast<Column>(index.column());
+    if (role == Qt::DisplayRole) return ColumnText(*m_entries, row, column);
+    if (role == Qt::TextAlignmentRole && isNumber(column)) return int(Qt::AlignRight | Qt::AlignVCenter);
+    if (column != Column::Name) return {};
+    if (role == Qt::SizeHintRole) return QSize(0, m_rowHeight);
+    const ArcEntry& facts = (*m_entries)[row];
+    if (role == Qt::DecorationRole) {
+        if (IsFolder(facts)) return m_folderIcon;
+        return IsLink(facts) ? m_linkIcon : FileTypeIcon(m_entries->name(row));
+    }
+    // A name that turns its own direction can pretend to be another kind of file.
+    if (role == Qt::ForegroundRole && ContainsRtlOverride(m_entries->name(row))) return QColor(Qt::red);
+    if (role == Qt::ToolTipRole) return ColumnText(*m_entries, row, column);
+    return {};
+}
+
+QVariant EntryListModel::headerData(int section, Qt::Orientation orientation, int role) const {
+    if (orientation != Qt::Horizontal) return {};
+    const auto column = static_cast<Column>(section);
+    if (role == Qt::DisplayRole) return ColumnTitle(column);
+    if (role == Qt::TextAlignmentRole) {
+        return int((isNumber(column) ? Qt::AlignRight : Qt::AlignLeft) | Qt::AlignVCenter);
+    }
+    return {};
+}
+
+void EntryListModel::sort(int column, Qt::SortOrder order) {
+    m_column = column;
+    m_ascending = order == Qt::AscendingOrder;
+    ++m_request;
+    m_sorting = false;
+    if (column < 0) takeOrder(unsortedRows());
+    else startSorting();
+}
+
+void EntryListModel::startSorting() {
+    const auto column = static_cast<Column>(m_column);
+    if (m_rows.size() <= sortedAtOnce) {
+        SortedRows result = sortRows(*m_entries, unsortedRows(), m_byName, column, m_ascending);
+        m_byName = result.byName;
+        takeOrder(std::move(result.rows));
+        return;
+    }
+    m_sorting = true;
+    m_pool.start([this, request = m_request, entries = m_entries, rows = unsortedRows(), byName = m_byName, column,
+                  ascending = m_ascending]() mutable {
+        auto result = std::make_shared<SortedRows>(sortRows(*entries, std::move(rows), byName, column, ascending));
+        QMetaObject::invokeMethod(this, [this, request, result] {
+            if (request != m_request) return;
+            m_sorting = false;
+            m_byName = result->byName;
+            takeOrder(std::move(result->rows));
+        });
+    });
+}
+
+// Selection and focus stay with their entries.
+void EntryListModel::takeOrder(std::vector<uint32_t> rows) {
+    emit layoutAboutToBeChanged({}, VerticalSortHint);
+    const QModelIndexList old = persistentIndexList();
+    std::vector<uint32_t> places;
+    if (!old.isEmpty()) {
+        places.resize(m_entries->size());
+        for (size_t i = 0; i < rows.size(); ++i) places[rows[i]] = static_cast<uint32_t>(i);
+    }
+    QModelIndexList moved;
+    moved.reserve(old.size());
+    for (const QModelIndex& was : old) {
+        moved.push_back(index(static_cast<int>(places[entry(was.row())]), was.column()));
+    }
+    m_rows = std::move(rows);
+    changePersistentIndexList(old, moved);
+    emit layoutChanged({}, VerticalSortHint);
+    emit sorted();
+}

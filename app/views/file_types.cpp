@@ -1,0 +1,64 @@
+#include "app/views/file_types.h"
+
+#include <QMimeDatabase>
+#include <mutex>
+#include <string>
+#include <unordered_map>
+
+#include "common/look/text.h"
+
+namespace {
+
+struct TextHash {
+    using is_transparent = void;
+    size_t operator()(std::string_view text) const { return std::hash<std::string_view>()(text); }
+};
+template <typename Value>
+using ByEnding = std::unordered_map<std::string, Value, TextHash, std::equal_to<>>;
+
+// The part of a name that tells its kind: ".gz", ".tar.gz", or the whole name when it has no extension. Long endings
+// are no extensions, and the tables below stay small.
+std::string_view ending(std::string_view name) {
+    const size_t dot = name.rfind('.');
+    if (dot == std::string_view::npos || dot == 0 || name.size() - dot > 16) return name.substr(0, 32);
+    const std::string_view before = name.substr(0, dot);
+    return name.substr(before.ends_with(".tar") && dot > 4 ? dot - 4 : dot);
+}
+
+QMimeType mimeType(std::string_view ending) {
+    const std::string name = ending.starts_with('.') ? "x" + std::string(ending) : std::string(ending);
+    return QMimeDatabase().mimeTypeForFile(ToQString(name), QMimeDatabase::MatchExtension);
+}
+
+QString describe(std::string_view ending) {
+    const QMimeType type = mimeType(ending);
+    if (!type.isDefault() && !type.comment().isEmpty()) return type.comment();
+    const QString word = Tr(Str::FileTypeWord);
+    return ending.starts_with('.') ? ToQString(ending.substr(1)) + " " + word : word;
+}
+
+}  // namespace
+
+QString FileTypeText(std::string_view name) {
+    static std::mutex guard;
+    static ByEnding<QString> known;
+    const std::string_view key = ending(name);
+    const std::lock_guard lock(guard);
+    const auto found = known.find(key);
+    if (found != known.end()) return found->second;
+    if (known.size() > 20000) known.clear();
+    return known.emplace(key, describe(key)).first->second;
+}
+
+QIcon FileTypeIcon(std::string_view name) {
+    static ByEnding<QIcon> known;
+    const std::string_view key = ending(name);
+    const auto found = known.find(key);
+    if (found != known.end()) return found->second;
+    if (known.size() > 20000) known.clear();
+    const QMimeType type = mimeType(key);
+    QIcon icon = QIcon::fromTheme(type.iconName());
+    if (icon.isNull()) icon = QIcon::fromTheme(type.genericIconName());
+    if (icon.isNull()) icon = QIcon::fromTheme("unknown");
+    return known.emplace(key, icon).first->second;
+}

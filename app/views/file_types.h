@@ -1,0 +1,9 @@
+#pragma once
+
+#include <QIcon>
+#include <QString>
+#include <string_view>
+
+// What the list shows of an entry's kind, by the name alone: disk, links and network are never touched.
+QString FileTypeText(std::string_view name);  // "PNG 画像"; may be called from any thread
+QIcon FileTypeIcon(std::string_view name);    // window thread
