@@ -7,6 +7,7 @@
 #include <optional>
 #include <string>
 #include <string_view>
+#include <vector>
 
 #include "common/archives/command.h"
 #include "common/archives/host.h"
@@ -16,10 +17,13 @@
 // everything may be called from any thread.
 class EngineRun {
 public:
-    EngineRun(const ArcCommand& command, const ZelborHost* host, ArcResult& result);
+    // The host may be null and may know fewer callbacks than this engine. `file` is what the probe says of the archive.
+    EngineRun(const ArcCommand& command, const ZelborHost* host, ArcResult& result, ArcFile file = {});
+    EngineRun(const EngineRun&) = delete;
+    EngineRun& operator=(const EngineRun&) = delete;
 
     const ArcCommand& command;
-    const ArcFile& file() const { return archive; }             // what the probe says of the archive
+    const ArcFile& file() const { return archive; }
 
     bool has(std::string_view word) const;                      // "-j"
     std::optional<std::string> value(std::string_view word) const;  // "-mm=" gives what stands behind it
@@ -34,13 +38,15 @@ public:
     void cancel() { stop = true; }
 
     void log(std::string_view line);                            // without line end
-    void failed(std::string_view path, std::string_view reason);
+    void failed(std::string_view path, std::string_view reason);  // this item; the others go on
+    void abort(std::string_view path, std::string_view reason);   // nothing more can work, as on a full disk; told once
     void count(bool folder, uint64_t bytes);
     void skipped();
 
     // Questions to the host, one at a time. Nobody listening gives the harmless answer.
     enum class Answer { Given, Skip, Cancel };
-    // The command's password first, then what the host knows or asks for. `tried` is what just did not fit.
+    // The command's password first, then what the host knows or asks for. `tried` is what just did not fit. An item that
+    // is skipped is in the failures already.
     Answer password(std::string_view item, const std::optional<std::string>& tried, std::string& password);
     void passwordAccepted(const std::string& password);         // the first one that opens an item is told to the host
     int overwrite(const ZelborItem& there, const ZelborItem& coming, std::string* newName);  // a ZelborAnswer
@@ -51,16 +57,19 @@ public:
 
     // The result's code from what happened: cancelled, some failed, or done.
     int outcome() const;
+    void end(int code);                                         // the last word to the host
 
 private:
-    void tellPosition(bool always);
+    void tellPosition();
 
-    const ZelborHost* host;
+    ZelborHost host{};
     ArcResult& result;
     ArcFile archive;
-    std::atomic<bool> stop = false;
+    std::atomic<bool> stop = false, broken = false, withoutPassword = false;
     std::atomic<uint64_t> done = 0;
-    std::mutex askLock, resultLock;
-    std::atomic<int64_t> lastPosition = 0, lastName = 0;        // milliseconds
+    mutable std::mutex askLock, resultLock;                     // never both
+    std::atomic<int64_t> nextPosition = 0, nextName = 0;        // milliseconds
+    std::vector<std::string> passwords;                         // the command's, then the host's answers
+    size_t fitting = 0;                                         // the one of them that opened an item last
     bool passwordTold = false;
 };
