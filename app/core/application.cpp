@@ -107,7 +107,9 @@ int CKAVOROApp::runWindow(const StartWishes& wishes) {
     window.place(wishes.place);
     window.show();
     QMetaObject::invokeMethod(&window, [&] { window.openArchives(wishes.archives, wishes.inside); }, Qt::QueuedConnection);
-    return QApplication::exec();
+    const int exitCode = QApplication::exec();
+    m_window = nullptr;
+    return exitCode;
 }
 
 // TERM, INT and HUP end the program in the usual order. The handler itself may only write a byte.

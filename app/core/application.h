@@ -1,7 +1,6 @@
 #pragma once
 
 #include <QObject>
-#include <QPointer>
 #include <memory>
 #include <string>
 #include <vector>
@@ -45,6 +44,6 @@ private:
     bool m_hasDisplay;
     bool m_signalled = false;  // ended from outside: nobody could be asked, so the work folder stays
     CMyRecent m_recent;
-    QPointer<CMainFrame> m_window;
+    CMainFrame* m_window = nullptr;
     std::unique_ptr<InstanceChannel> m_channel;
 };

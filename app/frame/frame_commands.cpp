@@ -1,6 +1,7 @@
 // What the main window's commands do, and when each is enabled.
 
-#include <QDir>
+#include <QMenu>
+#include <QToolBar>
 #include <filesystem>
 
 #include "app/archiver/arc.h"

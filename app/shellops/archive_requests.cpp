@@ -6,6 +6,7 @@
 #include "app/archiver/arc.h"
 #include "app/shellops/requests.h"
 #include "common/files/folders.h"
+#include "common/text/texts.h"
 
 namespace {
 

@@ -14,7 +14,7 @@ namespace {
 std::string widthName(int column) { return "Column(" + std::to_string(column + 1) + ")"; }
 
 // Adds air above and below the text.
-int rowHeight(const QWidget& view) { return std::max(view.fontMetrics().height() + 8, 24); }
+int heightOfRows(const QWidget& view) { return std::max(view.fontMetrics().height() + 8, 24); }
 
 QFont listFont(QFont font) {
     const std::string family = GetProfileString("Fonts", "FontName");
@@ -43,7 +43,7 @@ CKAVOROView::CKAVOROView(QWidget* parent)
     setEditTriggers(NoEditTriggers);
     setContextMenuPolicy(Qt::CustomContextMenu);
     setFrameShape(NoFrame);
-    m_rows.setRowHeight(rowHeight(*this));
+    m_rows.setRowHeight(heightOfRows(*this));
 
     header()->setSectionsMovable(true);
     header()->setStretchLastSection(false);
@@ -180,5 +180,5 @@ void CKAVOROView::resizeEvent(QResizeEvent* event) {
 
 void CKAVOROView::changeEvent(QEvent* event) {
     QTreeView::changeEvent(event);
-    if (event->type() == QEvent::FontChange || event->type() == QEvent::StyleChange) m_rows.setRowHeight(rowHeight(*this));
+    if (event->type() == QEvent::FontChange || event->type() == QEvent::StyleChange) m_rows.setRowHeight(heightOfRows(*this));
 }
