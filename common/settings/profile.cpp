@@ -10,6 +10,7 @@
 #include "common/files/folders.h"
 #include "common/modules/modules.h"
 #include "common/settings/store.h"
+#include "common/text/texts.h"
 #include "settings_table.h"
 
 namespace {
@@ -75,21 +76,48 @@ int64_t localHourOffset() {
     return local.tm_gmtoff / 3600;
 }
 
+// "(ShellExt in Option)" is another setting's value, "(not SaveArcName in Option)" its opposite.
+std::optional<int64_t> otherSetting(std::string_view rule) {
+    constexpr std::string_view negation = "not ", between = " in ";
+    const size_t middle = rule.find(between);
+    if (!rule.ends_with(')') || middle == std::string_view::npos) return std::nullopt;
+    const std::string_view section = rule.substr(middle + between.size(), rule.size() - middle - between.size() - 1);
+    std::string_view name = rule.substr(1, middle - 1);
+    const bool opposite = name.starts_with(negation);
+    if (opposite) name.remove_prefix(negation.size());
+    const int64_t value = GetProfileInt(section, name);
+    return opposite ? value == 0 : value;
+}
+
 int64_t defaultNumber(const SettingRow& row) {
     const std::string_view rule = row.text;
+    if (rule.empty()) return row.number;
     if (rule == "(half the processors)") return std::max(1u, std::thread::hardware_concurrency() / 2);
     if (rule == "(local offset in hours)") return localHourOffset();
-    if (rule == "(ZipCompressLevel in Zip32)") return GetProfileInt("Zip32", "ZipCompressLevel");
-    return row.number;
+    if (rule == "(interface language)") return GetUiLanguage();
+    return otherSetting(rule).value_or(row.number);
 }
 
 std::string defaultText(const SettingRow& row) {
     const std::string_view rule = row.text;
+    std::error_code ignored;
     if (rule == "(desktop folder)") return UserFolder(UserPlace::Desktop).string();
     if (rule == "(program's folder)") return GetProgramFolder().string();
-    if (rule == "(current folder)") return std::filesystem::current_path().string();
-    if (rule.starts_with("(library download site")) return KAVORO_WEB_HOST;
+    if (rule == "(current folder)") return std::filesystem::current_path(ignored).string();
+    if (rule == "(short date pattern)") return GetUiLanguage() ? "yyyyMMdd" : "mmddyyyy";
+    if (rule == "(long date pattern)") return GetUiLanguage() ? "yyyy-MM-dd" : "mm-dd-yyyy";
+    if (rule == "(library download site of the build)") return KAVORO_WEB_HOST;
     return rule.starts_with('(') ? std::string() : std::string(rule);
+}
+
+// Lists and names without which nothing would work: clearing the field brings the default back.
+bool emptyMeansDefault(const SettingRow& row) {
+    static constexpr std::pair<std::string_view, std::string_view> settings[] = {
+        {"FindFileHist", "NotSearchExt"}, {"Freshkit", "ArcLibSite1"}, {"FtpSite", "Asccii"},
+        {"Zip32", "Method"},              {"Zip32", "ZelBorMethod"},
+    };
+    return std::find(std::begin(settings), std::end(settings), std::pair<std::string_view, std::string_view>(row.section, row.name)) !=
+           std::end(settings);
 }
 
 std::string withEnvironment(std::string text) {
@@ -122,7 +150,8 @@ int64_t GetProfileInt(std::string_view section, std::string_view name) { return 
 
 std::string GetProfileString(std::string_view section, std::string_view name) {
     const SettingRow* row = findRow(section, name);
-    if (const auto value = stored<std::string>(section, name)) return withEnvironment(*value);
+    const auto value = stored<std::string>(section, name);
+    if (value && !(value->empty() && row && emptyMeansDefault(*row))) return withEnvironment(*value);
     return row ? withEnvironment(defaultText(*row)) : std::string();
 }
 
