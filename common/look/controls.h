@@ -1,0 +1,42 @@
+#pragma once
+
+#include <QDialog>
+#include <QHBoxLayout>
+#include <QLabel>
+#include <QPushButton>
+#include <QTextEdit>
+#include <initializer_list>
+
+#include "common/text/texts.h"
+
+// Small parts that all dialogs are made of. A control's number is its objectName, so that tests find it.
+
+// A label's text in the user's language; dialogs carry their own labels.
+inline QString Label(const char* japanese, const char* english) {
+    return QString::fromUtf8(GetUiLanguage() ? japanese : english);
+}
+
+template <typename Control>
+Control* Numbered(Control* control, int number) {
+    control->setObjectName(QString::number(number));
+    return control;
+}
+
+// The freedesktop icon of that name as a label of 48 pixels, sharp on every screen.
+QLabel* IconLabel(const QString& name, int size = 48);
+
+// Text that is read, not changed: breaks long names where it must, can be selected and copied, takes the colours of the
+// dialog around it and scrolls when it is taller than `mostLines`.
+class TextPane : public QTextEdit {
+public:
+    explicit TextPane(const QString& text, int mostLines = 24);
+    void setMessage(const QString& text);
+    QSize sizeHint() const override;
+    QSize minimumSizeHint() const override { return sizeHint(); }
+
+private:
+    int mostLines;
+};
+
+// The row of buttons at the foot of a dialog: pushed to the right, the first one is the default.
+QHBoxLayout* ButtonRow(std::initializer_list<QPushButton*> buttons);
