@@ -15,7 +15,12 @@ CKAVORODoc::CKAVORODoc(QObject* parent) : QObject(parent) {
     m_current = m_tabs.front().get();
 }
 
-CKAVORODoc::~CKAVORODoc() { cancelOperation(); }
+CKAVORODoc::~CKAVORODoc() {
+    if (!m_operation) return;
+    m_operation->cancel = true;                  // its handler is still under way, without anything to work for
+    m_operation->tab = nullptr;
+    m_operation->changed = nullptr;
+}
 
 TabData& CKAVORODoc::addTab() {
     const auto behind = m_tabs.begin() + static_cast<std::ptrdiff_t>(placeOf(*m_current)) + 1;
