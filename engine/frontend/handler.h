@@ -28,11 +28,13 @@ private:
     std::vector<ArcListItem> items;
 };
 
-// What serves one family of archives. The functions answer with an ArcResult code.
+// What serves one family of archives. The functions answer with an ArcResult code; after ArcDone the run's own outcome()
+// counts. The archive exists unless the letter can make it, and a list is never asked of an empty one.
 struct ArcHandler {
     int (*list)(EngineRun&, EntryBatch&);  // entries in archive order
     int (*run)(EngineRun&);                // every letter; ArcImpossible for those the family does not know
-    int (*check)(const ArcFile&);          // 1 sound, 0 header errors, 0x8000 cannot be checked, -1 not of this type
+    // 1 sound, 0 header errors (`kind` is what GetErrType answers), 0x8000 cannot be checked, -1 not of this type
+    int (*check)(const ArcFile&, uint16_t& kind);
 };
 
 // The table of families. Null for types that nothing here serves.
