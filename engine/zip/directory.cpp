@@ -5,8 +5,6 @@
 
 #include <algorithm>
 #include <cerrno>
-#include <cstring>
-#include <new>
 
 #include "engine/codecs/bytes.h"
 #include "engine/codecs/file_part.h"
@@ -14,6 +12,7 @@
 namespace {
 
 constexpr uint64_t searchLimit = 10 * 1024 * 1024;  // how far before the file's end the end record may stand
+constexpr uint64_t largest = uint64_t{4} << 30;         // of a directory
 constexpr size_t locatorSize = 20, end64Size = 56;
 
 }  // namespace
@@ -42,13 +41,8 @@ bool ZipDirectory::open(const std::string& path, std::error_code& reason) {
 bool ZipDirectory::read(const Cancelled& cancelled) {
     if (findEnd(cancelled)) return true;
     if (cancelled()) return false;
-    made = ScanLocalHeaders(archive.get(), length, cancelled, whole);
-    if (made.empty() || cancelled()) return false;
-    memorySize = made.size();
-    memory = std::make_unique_for_overwrite<char[]>(memorySize);
-    memcpy(memory.get(), made.data(), memorySize);
-    made = {};
-    scanned = true;
+    memory = ScanLocalHeaders(archive.get(), length, cancelled);
+    if (memory.empty() || cancelled()) return false;
     whole = false;
     shift = entries = lastDisk = 0;
     end = length;
@@ -139,11 +133,10 @@ bool ZipDirectory::readEnd(uint64_t at, std::string_view bytes) {
 }
 
 bool ZipDirectory::load(uint64_t at, uint64_t size) {
-    memory.reset(new (std::nothrow) char[size]);
-    memorySize = size;
-    if (memory && ReadAt(archive.get(), at, memory.get(), size)) return true;
-    memory.reset();
-    memorySize = 0;
+    if (size > largest) return false;
+    memory.resize(size);
+    if (ReadAt(archive.get(), at, memory.data(), size)) return true;
+    memory.clear();
     return false;
 }
 

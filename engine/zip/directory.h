@@ -2,7 +2,6 @@
 
 #include <cstdint>
 #include <functional>
-#include <memory>
 #include <string>
 #include <string_view>
 #include <system_error>
@@ -23,16 +22,15 @@ public:
 
     int file() const { return archive.get(); }
     uint64_t fileSize() const { return length; }
-    std::string_view headers() const { return {memory.get(), memorySize}; }
+    std::string_view headers() const { return memory; }
     // The next entry of `rest`, which begins as headers(). False at the end.
     bool next(std::string_view& rest, ZipEntry& entry) const;
 
-    uint64_t announced() const { return entries; }   // number of entries by the end record
     uint64_t dataEnd() const { return end; }         // no entry's data goes beyond this
     uint32_t volumes() const { return lastDisk + 1; }
     const std::string& comment() const { return remark; }
-    bool fromLocalHeaders() const { return scanned; }
-    bool complete() const { return whole; }          // the directory has no damage that could be seen
+    // Whether so many entries are all there are and no damage was seen. Some writers keep only 16 bits of the number.
+    bool complete(uint64_t found) const { return whole && (found == entries || found % 65536 == entries); }
 
 private:
     struct EndRecord;
@@ -46,12 +44,9 @@ private:
     Descriptor archive;
     uint64_t length = 0, entries = 0, end = 0, shift = 0;
     uint32_t lastDisk = 0;
-    bool scanned = false, whole = true;
-    std::string remark, made;
-    std::unique_ptr<char[]> memory;
-    size_t memorySize = 0;
+    bool whole = true;
+    std::string remark, memory;
 };
 
-// A central directory made from the local headers from `start` on; empty when there are none. `whole` turns false when the
-// last entry is cut.
-std::string ScanLocalHeaders(int file, uint64_t fileSize, const std::function<bool()>& cancelled, bool& whole);
+// A central directory made from the local headers of a file; empty when there are none.
+std::string ScanLocalHeaders(int file, uint64_t fileSize, const std::function<bool()>& cancelled);

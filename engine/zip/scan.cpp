@@ -1,5 +1,4 @@
 #include <algorithm>
-#include <cstring>
 
 #include "engine/codecs/bytes.h"
 #include "engine/codecs/file_part.h"
@@ -10,7 +9,7 @@ namespace {
 // A file seen through a window that moves forward.
 class Window {
 public:
-    Window(int file, uint64_t size) : file(file), size(size) {}
+    Window(int file, uint64_t size, size_t room) : file(file), size(size), room(room) {}
 
     // At least `wanted` bytes from there on, fewer only at the file's end.
     std::string_view at(uint64_t position, size_t wanted) {
@@ -25,9 +24,9 @@ public:
     }
 
 private:
-    static constexpr size_t room = 256 * 1024;
     int file;
     uint64_t size, start = 0;
+    size_t room;
     std::string bytes;
 };
 
@@ -92,7 +91,7 @@ bool readDescriptor(std::string_view before, uint64_t at, LocalHeader& header) {
 
 constexpr uint64_t nowhere = UINT64_MAX;
 
-// Where the next header mark of these kinds stands, or the file's end when `orEnd` is set.
+// Where the next accepted mark stands.
 template <typename Accept>
 uint64_t findMark(Window& window, uint64_t from, uint64_t size, const std::function<bool()>& cancelled, Accept accept) {
     while (from < size && !cancelled()) {
@@ -148,12 +147,12 @@ void writeCentral(ByteWriter& out, const LocalHeader& header, uint64_t at) {
 
 }  // namespace
 
-std::string ScanLocalHeaders(int file, uint64_t fileSize, const std::function<bool()>& cancelled, bool& whole) {
-    Window window(file, fileSize);
+std::string ScanLocalHeaders(int file, uint64_t fileSize, const std::function<bool()>& cancelled) {
+    Window window(file, fileSize, 256 * 1024);
     ByteWriter out;
     LocalHeader header;
     const auto isHeader = [&](uint32_t mark, uint64_t at) {
-        Window look(file, fileSize);
+        Window look(file, fileSize, 512);  // the search goes on in its own
         return mark == ZipLocalMark && readHeader(look, at, header);
     };
     uint64_t at = findMark(window, 0, fileSize, cancelled, isHeader);
@@ -166,10 +165,7 @@ std::string ScanLocalHeaders(int file, uint64_t fileSize, const std::function<bo
         const bool cut = next > fileSize || next < header.dataAt;
         if (cut && header.packedSize == 0) header.packedSize = fileSize - header.dataAt;
         writeCentral(out, header, at);
-        if (cut) {
-            whole = false;
-            break;
-        }
+        if (cut) break;
         // After the data may come a record with its sizes; what else stands between two entries is passed over.
         const uint32_t mark = ByteReader(window.at(next, 4)).u32();
         if (mark == ZipCentralMark || mark == ZipEndMark) break;
