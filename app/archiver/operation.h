@@ -2,6 +2,7 @@
 
 #include <atomic>
 #include <cstdint>
+#include <functional>
 #include <optional>
 #include <string>
 
@@ -34,6 +35,11 @@ struct ArcOperation {                            // one operation as the user se
     std::optional<std::string> password;         // held for a batch, a preset, a conversion
     ArcAmount                  total, done;
     std::string                currentName, log;
+    std::string                status;           // what goes on beside the entries, empty for nothing special
+    std::string                comment;          // the archive's own, met while it was opened
+    bool                       mayCancel = true; // false: Esc does not help now
     ArcResult                  result;
+    std::optional<int>         overwriteAnswer;  // "all", "newer only", "rename all": holds for the whole batch
+    std::function<void()>      changed;          // called on the window's thread when one of these changed
     std::atomic<bool>          cancel = false;   // the one field that workers read
 };

@@ -1,11 +1,14 @@
 #pragma once
 
+#include <QPointer>
+
 #include "app/archiver/operation.h"
 
 class CKAVORODoc;
 
 // From a handler's first question to the refreshed window. While one runs, its tab cannot be closed or given another
-// archive, and closing the window asks it to stop instead.
+// archive, and closing the window asks it to stop instead. It works for the tab that is shown when it begins; the user
+// may switch meanwhile, so handlers use `tab` and not the document's current one.
 struct RunningOperation : ArcOperation {
     RunningOperation(CKAVORODoc& document, OperationKind kind);  // false and a message while another one runs
     ~RunningOperation();                                         // idle again
@@ -16,6 +19,6 @@ struct RunningOperation : ArcOperation {
     void finish();  // the log window when the setting LogOut is 1; lists again when the archive changed
 
 private:
-    CKAVORODoc& document;
+    QPointer<CKAVORODoc> document;
     bool running;
 };

@@ -1,0 +1,30 @@
+#include "app/archiver/engine.h"
+
+#include <mutex>
+#include <optional>
+
+constexpr uint32_t LeastEngineVersion = 486;
+
+const Engine* LoadEngine(ModuleTrouble& trouble) {
+    static std::mutex lock;
+    static std::optional<Engine> engine;
+    const std::lock_guard guard(lock);
+    trouble = ModuleTrouble::None;
+    if (engine) return &*engine;
+    const std::optional<Module> module = LoadArcLibrary("Zelbor.dll", "ZelborGetVersion", LeastEngineVersion, trouble);
+    if (!module) return nullptr;
+    const Engine found = {
+        module->function<decltype(ZelborGetVersion)>("ZelborGetVersion"),
+        module->function<decltype(RunArcCommand)>("RunArcCommand"),
+        module->function<decltype(ListArcEntries)>("ListArcEntries"),
+        module->function<decltype(CheckArchive)>("CheckArchive"),
+        module->function<decltype(IsArcEncrypted)>("IsArcEncrypted"),
+        module->function<decltype(IsArcUnicode)>("IsArcUnicode"),
+        module->function<decltype(ArcGetFileCount)>("ArcGetFileCount"),
+    };
+    if (!found.run || !found.list || !found.check || !found.encrypted || !found.unicode || !found.count) {
+        trouble = ModuleTrouble::TooOld;
+        return nullptr;
+    }
+    return &engine.emplace(found);
+}

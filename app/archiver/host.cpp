@@ -1,0 +1,241 @@
+#include "app/archiver/host.h"
+
+#include <QApplication>
+#include <QTimer>
+#include <cstdio>
+#include <cstring>
+
+#include "app/archiver/passwords.h"
+#include "app/core/worker.h"
+#include "common/look/look.h"
+#include "common/look/message_box.h"
+#include "common/settings/profile.h"
+#include "engine/dialogs/progress.h"
+#include "engine/dialogs/questions.h"
+
+namespace {
+constexpr int DialogDelay = 500;                 // milliseconds; short work shows no window
+
+// False when the text does not fit: half a name or password would be a wrong one.
+bool give(const std::string& text, char* answer, size_t room) {
+    if (!answer || text.size() >= room) return false;
+    std::memcpy(answer, text.c_str(), text.size() + 1);
+    return true;
+}
+
+std::string orEmpty(const char* text) { return text ? text : ""; }
+
+QWidget* owner() {
+    QWidget* modal = QApplication::activeModalWidget();
+    return modal ? modal : QApplication::activeWindow();
+}
+
+void tellUnasked(const std::string& name, const char* what) { std::fprintf(stderr, "%s: %s\n", name.c_str(), what); }
+
+std::optional<ProgressKind> dialogKind(OperationKind kind) {
+    switch (kind) {
+        case OperationKind::List:
+        case OperationKind::Thumbnails:
+        case OperationKind::Search: return std::nullopt;     // these show their progress in the window itself
+        case OperationKind::Extract:
+        case OperationKind::ExtractAll:
+        case OperationKind::ToWorkFolder: return ProgressKind::Extract;
+        case OperationKind::Test: return ProgressKind::Test;
+        case OperationKind::Comment: return ProgressKind::Comment;
+        case OperationKind::Decrypt: return ProgressKind::Decrypt;
+        case OperationKind::NamesToUtf8: return ProgressKind::Convert;
+        default: return ProgressKind::Compress;
+    }
+}
+}  // namespace
+
+OperationHost& OperationHost::from(void* owner) { return *static_cast<OperationHost*>(owner); }
+
+OperationHost::OperationHost(ArcOperation& operation, const std::optional<std::string>& tried)
+    : operation(operation), callbacks{}, receiver(std::make_unique<QObject>()) {
+    if (tried) triedPasswords.insert(*tried);
+    callbacks.size = sizeof callbacks;
+    callbacks.owner = this;
+    callbacks.started = [](void* owner, char, uint64_t bytes, uint32_t items) {
+        return from(owner).update([&](Progress& now) {
+            now.total = {bytes, items};
+            now.done = {};
+            now.started = true;
+        });
+    };
+    callbacks.position = [](void* owner, uint64_t bytes) {
+        return from(owner).update([&](Progress& now) { now.done.bytes = bytes; });
+    };
+    callbacks.name = [](void* owner, const char* path, uint32_t) {
+        from(owner).update([&](Progress& now) { now.name = orEmpty(path); });
+    };
+    callbacks.status = [](void* owner, const char* text, int mayCancel) {
+        from(owner).update([&](Progress& now) {
+            now.status = orEmpty(text);
+            now.mayCancel = mayCancel;
+        });
+    };
+    callbacks.password = [](void* owner, const char* archive, const char* item, int wrong, char* answer, size_t room) {
+        return from(owner).password(archive, item, wrong, answer, room);
+    };
+    callbacks.passwordAccepted = [](void*, const char* archive, const char* password) {
+        if (archive && password) RememberedPasswords().remember(archive, password);
+    };
+    callbacks.overwrite = [](void* owner, const ZelborItem* there, const ZelborItem* coming, char* newName, size_t room) {
+        return from(owner).overwrite(*there, *coming, newName, room);
+    };
+    callbacks.rename = [](void* owner, const char* path, const char* why, char* newName, size_t room) {
+        return from(owner).rename(path, why, newName, room);
+    };
+    callbacks.nextVolume = [](void* owner, const char* wanted, char* path, size_t room) {
+        return from(owner).nextVolume(wanted, path, room);
+    };
+    callbacks.codePage = [](void* owner, const char* bytes, size_t length) { return from(owner).codePage(bytes, length); };
+    callbacks.comment = [](void* owner, const char* old, char* answer, size_t room) {
+        return from(owner).comment(old, answer, room);
+    };
+    callbacks.message = [](void* owner, int flags, const char* text, const char* help, const char* yes, const char* no) {
+        return from(owner).message(flags, text, help, yes, no);
+    };
+}
+
+OperationHost::~OperationHost() { delete dialog; }
+
+template <typename Change>
+int OperationHost::update(Change change) {
+    bool tell, mayCancel;
+    {
+        const std::lock_guard guard(lock);
+        change(progress);
+        mayCancel = progress.mayCancel;
+        tell = !std::exchange(told, true);
+    }
+    if (tell) QMetaObject::invokeMethod(receiver.get(), [this] { show(); }, Qt::QueuedConnection);
+    return mayCancel && operation.cancel ? ZelborCancel : 0;
+}
+
+void OperationHost::show() {
+    Progress now;
+    {
+        const std::lock_guard guard(lock);
+        now = progress;
+        told = false;
+    }
+    operation.total = now.total;
+    operation.done = now.done;
+    operation.currentName = now.name;
+    operation.status = now.status;
+    operation.comment = now.comment;
+    operation.mayCancel = now.mayCancel;
+    if (now.started && !dialog && !finished) openDialog();
+    if (dialog) {
+        dialog->setPosition(now.done.bytes);
+        dialog->setItem(now.name);
+        dialog->setStatus(now.status, now.mayCancel);
+        if (dialog->cancelled()) operation.cancel = true;
+    }
+    if (operation.changed) operation.changed();
+}
+
+void OperationHost::openDialog() {
+    const std::optional<ProgressKind> kind = dialogKind(operation.kind);
+    if (!kind || !HasDisplay() || !GetProfileInt("Option", "ArcDlgBox")) return;
+    dialog = new ProgressDialog(QApplication::activeWindow(), *kind);
+    dialog->setTotal(operation.total.bytes);
+    QTimer::singleShot(DialogDelay, dialog.data(), &QWidget::show);
+}
+
+void OperationHost::finish() {
+    finished = true;
+    show();
+    delete dialog;
+}
+
+int OperationHost::password(const char* archive, const char* item, bool wrong, char* answer, size_t room) {
+    if (operation.cancel) return ZelborCancel;
+    const auto offer = [&](const std::optional<std::string>& known) {
+        return known && !known->empty() && triedPasswords.insert(*known).second && give(*known, answer, room);
+    };
+    if (offer(operation.password) || offer(RememberedPasswords().recall(orEmpty(archive)))) return ZelborYes;
+
+    const std::string name = item && *item ? item : orEmpty(archive);
+    const bool typedWrong = wrong && !typedPassword.empty();  // a remembered one that did not fit is not the user's slip
+    std::string typed;
+    int what = ZelborCancel;
+    if (HasDisplay()) {
+        RunInWindow([&] { what = AskPassword(owner(), name, typedWrong, typed, room - 1); });
+    } else if (const std::optional<std::string> line = ReadPassword(name)) {
+        typed = *line;
+        what = ZelborYes;
+    } else {
+        tellUnasked(name, "パスワードが必要です。");
+    }
+    if (what != ZelborYes) return what;
+    if (!give(typed, answer, room)) return ZelborCancel;
+    triedPasswords.insert(typed);
+    typedPassword = typed;
+    return ZelborYes;
+}
+
+int OperationHost::overwrite(const ZelborItem& there, const ZelborItem& coming, char* newName, size_t room) {
+    if (operation.cancel) return ZelborCancel;
+    if (operation.overwriteAnswer) return *operation.overwriteAnswer;
+    if (!HasDisplay()) {
+        tellUnasked(orEmpty(there.path), "同名のファイルが存在するため上書きしませんでした。");
+        return ZelborNo;
+    }
+    std::string name;
+    int answer = ZelborCancel;
+    RunInWindow([&] { answer = AskOverwrite(owner(), there, coming, newName ? &name : nullptr); });
+    if (answer == ZelborRename && !give(name, newName, room)) return ZelborNo;
+    if (answer == ZelborAll || answer == ZelborNewer || answer == ZelborRenameAll) operation.overwriteAnswer = answer;
+    return answer;
+}
+
+int OperationHost::rename(const char* path, const char* why, char* newName, size_t room) {
+    if (operation.cancel) return ZelborCancel;
+    if (!HasDisplay()) {
+        tellUnasked(orEmpty(path), why && *why ? why : "名前を変更できないため省きました。");
+        return ZelborNo;
+    }
+    std::optional<std::string> name;
+    RunInWindow([&] { name = AskRename(owner(), orEmpty(path), orEmpty(why)); });
+    return name && give(*name, newName, room) ? ZelborYes : ZelborNo;
+}
+
+int OperationHost::nextVolume(const char* wanted, char* path, size_t room) {
+    if (operation.cancel) return ZelborCancel;
+    if (!HasDisplay()) {
+        tellUnasked(orEmpty(wanted), "次のボリュームが見つかりません。");
+        return ZelborCancel;
+    }
+    std::optional<std::string> chosen;
+    RunInWindow([&] { chosen = AskNextVolume(owner(), orEmpty(wanted)); });
+    return chosen && give(*chosen, path, room) ? ZelborYes : ZelborCancel;
+}
+
+int OperationHost::codePage(const char* bytes, size_t length) {
+    if (operation.cancel || !HasDisplay()) return 0;
+    int page = 0;
+    RunInWindow([&] { page = AskCodePage(owner(), std::string_view(bytes, length)); });
+    return page;
+}
+
+int OperationHost::comment(const char* old, char* answer, size_t room) {
+    if (!answer) {                               // only to be shown; whoever opened the archive does that
+        update([&](Progress& now) { now.comment = orEmpty(old); });
+        return ZelborYes;
+    }
+    if (operation.cancel || !HasDisplay()) return ZelborCancel;
+    std::optional<std::string> changed;
+    RunInWindow([&] { changed = AskComment(owner(), {}, orEmpty(old), room - 1); });
+    return changed && give(*changed, answer, room) ? ZelborYes : ZelborCancel;
+}
+
+int OperationHost::message(int flags, const char* text, const char* help, const char* yes, const char* no) {
+    BoxExtras extras;
+    extras.helpTopic = ToQString(orEmpty(help));
+    extras.yes = ToQString(orEmpty(yes));
+    extras.no = ToQString(orEmpty(no));
+    return AppMessageBox(ToQString(orEmpty(text)), flags, nullptr, extras);
+}

@@ -1,0 +1,58 @@
+#pragma once
+
+#include <QObject>
+#include <QPointer>
+#include <memory>
+#include <mutex>
+#include <set>
+#include <string>
+
+#include "app/archiver/operation.h"
+#include "common/archives/host.h"
+
+class ProgressDialog;
+
+// Stands between the engine's worker threads and the window: carries progress to the operation and questions to the
+// user, and answers what is known already. One for each run of the engine; made and destroyed on the thread that waits.
+class OperationHost {
+public:
+    // `tried` is the password that goes along with the command; it is not offered again.
+    OperationHost(ArcOperation& operation, const std::optional<std::string>& tried);
+    ~OperationHost();
+    OperationHost(const OperationHost&) = delete;
+    OperationHost& operator=(const OperationHost&) = delete;
+
+    const ZelborHost* record() const { return &callbacks; }
+    void finish();                               // what came last reaches the operation; the progress window closes
+
+private:
+    struct Progress {
+        ArcAmount total, done;
+        std::string name, status, comment;
+        bool mayCancel = true, started = false;
+    };
+    static OperationHost& from(void* owner);
+    template <typename Change>
+    int update(Change change);                   // from any thread; -1 when the user wants to stop
+    void show();                                 // on the waiting thread: brings the progress to the operation
+    void openDialog();
+
+    int password(const char* archive, const char* item, bool wrong, char* answer, size_t room);
+    int overwrite(const ZelborItem& there, const ZelborItem& coming, char* newName, size_t room);
+    int rename(const char* path, const char* why, char* newName, size_t room);
+    int nextVolume(const char* wanted, char* path, size_t room);
+    int codePage(const char* bytes, size_t length);
+    int comment(const char* old, char* answer, size_t room);
+    int message(int flags, const char* text, const char* help, const char* yes, const char* no);
+
+    ArcOperation& operation;
+    ZelborHost callbacks;
+    std::mutex lock;                             // guards the next two
+    Progress progress;
+    bool told = false;                           // show() is on its way
+    std::unique_ptr<QObject> receiver;           // what is still on its way goes with it
+    QPointer<ProgressDialog> dialog;
+    bool finished = false;
+    std::set<std::string> triedPasswords;
+    std::string typedPassword;
+};

@@ -1,0 +1,58 @@
+#include "app/archiver/messages.h"
+
+#include "common/look/message_box.h"
+
+namespace {
+constexpr size_t MostLines = 10;
+
+std::string reasonOf(const ArcCommand& command, int code) {
+    switch (code) {
+        case ArcNoSuchFile: return FormatText(Str::NamedItemNotFound, command.archive);
+        case ArcDataError:
+        case ArcTableError:
+        case ArcHeaderError:
+        case ArcDamaged:
+        case ArcDgcaError: return command.archive + "\n\n" + GetText(Str::ArchiveIsBroken);
+        default: return FormatText(Str::UnsupportedOrBrokenArchive, command.archive);
+    }
+}
+}  // namespace
+
+void TellUnreadable(const std::string& archive, const std::error_code& reason) {
+    ShowSystemErrorBox(reason, ToQString(archive));
+}
+
+void TellUnsupported(const std::string& archive) { AppMessageBox(Tr(Str::UnsupportedOrBrokenArchive, archive), Box::Error); }
+
+void TellDamaged(const std::string& archive) {
+    AppMessageBox(ToQString(archive + "\n\n" + GetText(Str::ArchiveIsBroken)), Box::Warning);
+}
+
+void TellMissingLibrary(ArchiveTypeCode type, ModuleTrouble trouble) {
+    if (type == ArchiveTypeCode::Ftp) {
+        AppMessageBox(Tr(Str::NamedItemNotFound, "kavftp.so"), Box::Error);
+    } else if (trouble == ModuleTrouble::Missing) {
+        AppMessageBox(Str::NoLibraryForArchive, Box::Error);
+    } else {
+        AppMessageBox(Tr(Str::MissingOrTooOld, "zelbor.so"), Box::Error);
+    }
+}
+
+void TellFailures(const ArcCommand& command, const ArcResult& result) {
+    if (result.code == ArcCancelled || result.code == ArcNothingToDo) return;
+    if (result.failures.empty()) {
+        // A sound LZH without end mark is the test's business, and whoever gave no password knows it.
+        if (result.code == ArcDone || result.code == ArcEndMarkMissing || result.code == ArcPasswordWrong ||
+            result.code == ArcSomeFailed) return;
+        AppMessageBox(ToQString(reasonOf(command, result.code)), Box::Error);
+        return;
+    }
+    std::string text;
+    for (size_t at = 0; at < result.failures.size() && at < MostLines; ++at) {
+        const ArcFailure& failure = result.failures[at];
+        if (at) text += '\n';
+        text += failure.path.empty() ? failure.reason : failure.path + ": " + failure.reason;
+    }
+    if (result.failures.size() > MostLines) text += "\n… (" + std::to_string(result.failures.size()) + ")";
+    AppMessageBox(ToQString(text), Box::Warning);
+}

@@ -1,0 +1,45 @@
+#pragma once
+
+#include <QAbstractButton>
+#include <QApplication>
+#include <QLineEdit>
+#include <QTimer>
+#include <QWidget>
+#include <deque>
+#include <vector>
+
+// For tests: sits before the windows while the tested code runs, notes what message boxes say and presses a button by
+// its control number. What the script doesn't foresee is closed.
+class ScriptedUser {
+public:
+    struct Answer {
+        int button;
+        QString typed = {};                      // into the first field
+    };
+
+    explicit ScriptedUser(std::deque<Answer> answers = {}) : answers(std::move(answers)) {
+        QObject::connect(&timer, &QTimer::timeout, [this] { look(); });
+        timer.start(1);
+    }
+
+    std::vector<QString> said;                   // texts of the boxes, or the dialogs' titles
+
+private:
+    void look() {
+        QWidget* window = QApplication::activeModalWidget();
+        if (!window || !window->isVisible()) return;
+        said.push_back(window->accessibleDescription().isEmpty() ? window->windowTitle() : window->accessibleDescription());
+        if (answers.empty()) {
+            window->close();
+            return;
+        }
+        const Answer answer = answers.front();
+        answers.pop_front();
+        if (auto* field = window->findChild<QLineEdit*>(); field && !answer.typed.isEmpty()) field->setText(answer.typed);
+        if (auto* button = window->findChild<QAbstractButton*>(QString::number(answer.button))) button->click();
+        else window->close();
+    }
+
+    std::deque<Answer> answers;
+    QTimer timer;
+};

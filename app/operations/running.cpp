@@ -1,0 +1,26 @@
+#include "app/operations/running.h"
+
+#include "app/document/document.h"
+#include "common/look/message_box.h"
+#include "common/settings/profile.h"
+
+RunningOperation::RunningOperation(CKAVORODoc& document, OperationKind kind)
+    : document(&document), running(!document.m_operation) {
+    this->kind = kind;
+    if (running) document.begin(*this);
+    else AppMessageBox(Str::ArchiverBusy, Box::Warning);
+}
+
+RunningOperation::~RunningOperation() {
+    if (running && document) document->end();
+}
+
+void RunningOperation::finish() {
+    if (!running || !document) return;
+    const QString text = ToQString(log);
+    if (changesArchive && tab && fileStamp(tab->path) != tab->stamp) {
+        cancel = false;                          // Esc stopped the change; the list has to show what came of it
+        document->refresh(*tab, *this);
+    }
+    if (GetProfileInt("Option", "LogOut") && !text.isEmpty() && document) emit document->logWanted(text);
+}
