@@ -25,7 +25,9 @@ uint16_t crc16Of(std::string_view bytes) {
     return crc;
 }
 
-bool isSevenZip(Bytes header) { return header.size() >= 32 && header.number(8) == crc32Of(header.text().substr(12, 20)); }
+bool isSevenZip(Bytes header) {
+    return header.size() >= 32 && header.number(8) == crc32Of(header.text().substr(12, 20));
+}
 
 bool isCabinet(Bytes header) {
     return header.size() >= 36 && header.number(4) == 0 && header.number(8) > 36 && header.at(25) == 1 &&
@@ -34,8 +36,7 @@ bool isCabinet(Bytes header) {
 
 bool isArj(Bytes header) {
     const size_t size = header.word(2);
-    return size > 0 && size + 8 <= header.size() &&
-           header.number(4 + size) == crc32Of(header.text().substr(4, size));
+    return size > 0 && size + 8 <= header.size() && header.number(4 + size) == crc32Of(header.text().substr(4, size));
 }
 
 // Levels 2 and 3 keep the header's CRC-16 in an extended header of type 0, which counts as zero itself.
@@ -107,8 +108,10 @@ private:
             case '-':
             case 0x60:
             case 0xEF:
-            case 0xD0: return true;
-            default: return false;
+            case 0xD0:
+                return true;
+            default:
+                return false;
         }
     }
 
@@ -156,7 +159,8 @@ Directory directoryOf(Bytes tail, size_t record, uint64_t tailAt) {
     constexpr size_t LocatorSize = 20, Record64Size = 56;
     if (record >= LocatorSize + Record64Size && tail.has(record - LocatorSize, "PK\6\7")) {
         const size_t record64 = record - LocatorSize - Record64Size;
-        if (tail.has(record64, "PK\6\6")) return {tailAt + record64, tail.wide(record64 + 40), tail.wide(record64 + 48)};
+        if (tail.has(record64, "PK\6\6"))
+            return {tailAt + record64, tail.wide(record64 + 40), tail.wide(record64 + 48)};
     }
     return {tailAt + record, tail.number(record + 12), tail.number(record + 16)};
 }
@@ -195,4 +199,6 @@ std::optional<ZipPlace> findZipFromEnd(const ProbedFile& file) {
     return {};
 }
 
-std::optional<Finding> findArchiveMark(const ProbedFile& file, uint64_t begin) { return MarkSearch(file, begin).run(); }
+std::optional<Finding> findArchiveMark(const ProbedFile& file, uint64_t begin) {
+    return MarkSearch(file, begin).run();
+}

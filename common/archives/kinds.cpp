@@ -88,26 +88,46 @@ struct FormatTag {
     const char* tag;
 };
 constexpr FormatTag FormatTags[] = {
-    {SevenZipFormatId::Nsis, "NSIS"},         {SevenZipFormatId::Lzma86, "LZMA86"},
-    {SevenZipFormatId::Ppmd, "PPMd"},         {SevenZipFormatId::Vhdx, "VHDK"},
-    {SevenZipFormatId::Coff, "COFF"},         {SevenZipFormatId::Ext, "EXT"},
-    {SevenZipFormatId::Vmdk, "VMDK"},         {SevenZipFormatId::Vdi, "VDI"},
-    {SevenZipFormatId::Qcow, "QCOW"},         {SevenZipFormatId::Gpt, "GPT"},
-    {SevenZipFormatId::IHex, "IHEX"},         {SevenZipFormatId::Hxs, "HXS"},
-    {SevenZipFormatId::Te, "TE"},             {SevenZipFormatId::UefiCapsule, "UEFIC"},
-    {SevenZipFormatId::UefiVolume, "UEFIS"},  {SevenZipFormatId::SquashFs, "SQUASHFS"},
-    {SevenZipFormatId::CramFs, "CRAMFS"},     {SevenZipFormatId::Apm, "APM"},
-    {SevenZipFormatId::MsLz, "MSLZ"},         {SevenZipFormatId::Flv, "FLV"},
-    {SevenZipFormatId::Swf, "SWF"},           {SevenZipFormatId::SwfCompressed, "SWFC"},
-    {SevenZipFormatId::Ntfs, "NTFS"},         {SevenZipFormatId::Fat, "FAT"},
-    {SevenZipFormatId::Mbr, "MBR"},           {SevenZipFormatId::Vhd, "VHD"},
-    {SevenZipFormatId::Pe, "PE"},             {SevenZipFormatId::Elf, "ELF"},
-    {SevenZipFormatId::MachO, "MACHO"},       {SevenZipFormatId::Xar, "XAR"},
-    {SevenZipFormatId::Mub, "MUB"},           {SevenZipFormatId::Hfs, "HFS"},
-    {SevenZipFormatId::Dmg, "DMG"},           {SevenZipFormatId::Compound, "COMPOUND"},
-    {SevenZipFormatId::Wim, "WIM"},           {SevenZipFormatId::Chm, "CHM"},
-    {SevenZipFormatId::Split, "SPLIT"},       {SevenZipFormatId::Rpm, "RPM"},
-    {SevenZipFormatId::Ar, "DEB"},            {SevenZipFormatId::Cpio, "CPIO"},
+    {SevenZipFormatId::Nsis, "NSIS"},
+    {SevenZipFormatId::Lzma86, "LZMA86"},
+    {SevenZipFormatId::Ppmd, "PPMd"},
+    {SevenZipFormatId::Vhdx, "VHDK"},
+    {SevenZipFormatId::Coff, "COFF"},
+    {SevenZipFormatId::Ext, "EXT"},
+    {SevenZipFormatId::Vmdk, "VMDK"},
+    {SevenZipFormatId::Vdi, "VDI"},
+    {SevenZipFormatId::Qcow, "QCOW"},
+    {SevenZipFormatId::Gpt, "GPT"},
+    {SevenZipFormatId::IHex, "IHEX"},
+    {SevenZipFormatId::Hxs, "HXS"},
+    {SevenZipFormatId::Te, "TE"},
+    {SevenZipFormatId::UefiCapsule, "UEFIC"},
+    {SevenZipFormatId::UefiVolume, "UEFIS"},
+    {SevenZipFormatId::SquashFs, "SQUASHFS"},
+    {SevenZipFormatId::CramFs, "CRAMFS"},
+    {SevenZipFormatId::Apm, "APM"},
+    {SevenZipFormatId::MsLz, "MSLZ"},
+    {SevenZipFormatId::Flv, "FLV"},
+    {SevenZipFormatId::Swf, "SWF"},
+    {SevenZipFormatId::SwfCompressed, "SWFC"},
+    {SevenZipFormatId::Ntfs, "NTFS"},
+    {SevenZipFormatId::Fat, "FAT"},
+    {SevenZipFormatId::Mbr, "MBR"},
+    {SevenZipFormatId::Vhd, "VHD"},
+    {SevenZipFormatId::Pe, "PE"},
+    {SevenZipFormatId::Elf, "ELF"},
+    {SevenZipFormatId::MachO, "MACHO"},
+    {SevenZipFormatId::Xar, "XAR"},
+    {SevenZipFormatId::Mub, "MUB"},
+    {SevenZipFormatId::Hfs, "HFS"},
+    {SevenZipFormatId::Dmg, "DMG"},
+    {SevenZipFormatId::Compound, "COMPOUND"},
+    {SevenZipFormatId::Wim, "WIM"},
+    {SevenZipFormatId::Chm, "CHM"},
+    {SevenZipFormatId::Split, "SPLIT"},
+    {SevenZipFormatId::Rpm, "RPM"},
+    {SevenZipFormatId::Ar, "DEB"},
+    {SevenZipFormatId::Cpio, "CPIO"},
 };
 
 bool endsWith(std::string_view path, std::string_view extension) {
@@ -123,32 +143,45 @@ std::string_view sevenZipTag(SevenZipFormatId format, std::string_view path) {
 
 std::string_view tagText(ArchiveTypeCode type, TarArchiveKind tar, SevenZipFormatId format, std::string_view path) {
     switch (type) {
-        case ArchiveTypeCode::Lzh: return "LHA";
+        case ArchiveTypeCode::Lzh:
+            return "LHA";
         case ArchiveTypeCode::Zip:
-        case ArchiveTypeCode::ZipWrite: return "ZIP";
-        case ArchiveTypeCode::Arj: return "ARJ";
+        case ArchiveTypeCode::ZipWrite:
+            return "ZIP";
+        case ArchiveTypeCode::Arj:
+            return "ARJ";
         case ArchiveTypeCode::Tar:
         case ArchiveTypeCode::TarBz: {
             const TarRow* row = rowOf(tar);
             return row ? row->tag : "TAR";
         }
         case ArchiveTypeCode::Cab:
-        case ArchiveTypeCode::CabSfx: return "CAB";
-        case ArchiveTypeCode::InstallShield: return "Install Shield";
-        case ArchiveTypeCode::Bga: return endsWith(path, ".gza") ? "GZA" : "BZA";
+        case ArchiveTypeCode::CabSfx:
+            return "CAB";
+        case ArchiveTypeCode::InstallShield:
+            return "Install Shield";
+        case ArchiveTypeCode::Bga:
+            return endsWith(path, ".gza") ? "GZA" : "BZA";
         case ArchiveTypeCode::Gca:
-        case ArchiveTypeCode::GcaSecond: return "GCA";
-        case ArchiveTypeCode::Dgca: return "DGCA";
+        case ArchiveTypeCode::GcaSecond:
+            return "GCA";
+        case ArchiveTypeCode::Dgca:
+            return "DGCA";
         case ArchiveTypeCode::Rar:
-        case ArchiveTypeCode::RarConsole: return "RAR";
-        case ArchiveTypeCode::SevenZip: return sevenZipTag(format, path);
-        case ArchiveTypeCode::Rk: return "RK";
-        case ArchiveTypeCode::Iso: return "ISO";
+        case ArchiveTypeCode::RarConsole:
+            return "RAR";
+        case ArchiveTypeCode::SevenZip:
+            return sevenZipTag(format, path);
+        case ArchiveTypeCode::Rk:
+            return "RK";
+        case ArchiveTypeCode::Iso:
+            return "ISO";
         case ArchiveTypeCode::Unknown:
         case ArchiveTypeCode::Ish:
         case ArchiveTypeCode::Ace:
         case ArchiveTypeCode::Unassigned:
-        case ArchiveTypeCode::Ftp: break;
+        case ArchiveTypeCode::Ftp:
+            break;
     }
     return {};
 }
@@ -163,17 +196,25 @@ ArchiveTypeCode archiveType(CompressFormat format) {
 ArchiveTypeCode archiveType(SevenZipFormatId format) {
     if (isTarFamily(format)) return ArchiveTypeCode::Tar;
     switch (format) {
-        case SevenZipFormatId::Zip: return ArchiveTypeCode::Zip;
+        case SevenZipFormatId::Zip:
+            return ArchiveTypeCode::Zip;
         case SevenZipFormatId::Rar:
-        case SevenZipFormatId::Rar5: return ArchiveTypeCode::Rar;
-        case SevenZipFormatId::Arj: return ArchiveTypeCode::Arj;
-        case SevenZipFormatId::Lzh: return ArchiveTypeCode::Lzh;
-        case SevenZipFormatId::Cab: return ArchiveTypeCode::Cab;
+        case SevenZipFormatId::Rar5:
+            return ArchiveTypeCode::Rar;
+        case SevenZipFormatId::Arj:
+            return ArchiveTypeCode::Arj;
+        case SevenZipFormatId::Lzh:
+            return ArchiveTypeCode::Lzh;
+        case SevenZipFormatId::Cab:
+            return ArchiveTypeCode::Cab;
         case SevenZipFormatId::Udf:
-        case SevenZipFormatId::Iso: return ArchiveTypeCode::Iso;
+        case SevenZipFormatId::Iso:
+            return ArchiveTypeCode::Iso;
         case SevenZipFormatId::None:
-        case SevenZipFormatId::Unknown: return ArchiveTypeCode::Unknown;
-        default: return ArchiveTypeCode::SevenZip;
+        case SevenZipFormatId::Unknown:
+            return ArchiveTypeCode::Unknown;
+        default:
+            return ArchiveTypeCode::SevenZip;
     }
 }
 
@@ -210,8 +251,10 @@ bool isTarFamily(SevenZipFormatId format) {
         case SevenZipFormatId::ZstdHandler:
         case SevenZipFormatId::Zst:
         case SevenZipFormatId::Tar:
-        case SevenZipFormatId::GZip: return true;
-        default: return false;
+        case SevenZipFormatId::GZip:
+            return true;
+        default:
+            return false;
     }
 }
 
@@ -230,8 +273,10 @@ bool isWritable(ArchiveTypeCode type) {
         case ArchiveTypeCode::Rar:
         case ArchiveTypeCode::RarConsole:
         case ArchiveTypeCode::SevenZip:
-        case ArchiveTypeCode::Ftp: return true;
-        default: return false;
+        case ArchiveTypeCode::Ftp:
+            return true;
+        default:
+            return false;
     }
 }
 

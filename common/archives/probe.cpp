@@ -32,12 +32,37 @@ void probeProgram(const ProbedFile& file, const Finding& itself, ArcFile& answer
     }
 }
 
+// Kinds that are made by adding to an empty file.
+bool mayBeginEmpty(const Finding& named) {
+    switch (named.type) {
+        case ArchiveTypeCode::Lzh:
+        case ArchiveTypeCode::Zip:
+        case ArchiveTypeCode::Cab:
+        case ArchiveTypeCode::Rar:
+            return true;
+        case ArchiveTypeCode::SevenZip:
+            return named.format == SevenZipFormatId::SevenZip;
+        case ArchiveTypeCode::Tar:
+            return named.tarKind == TarArchiveKind::Tar;
+        default:
+            return false;
+    }
+}
+
 // No entries, only what every archive of the kind ends or begins with.
-bool holdsNothing(const ProbedFile& file, ArchiveTypeCode type) {
-    switch (type) {
-        case ArchiveTypeCode::Zip: return file.size() == 22 && file.head().starts("PK\5\6");
-        case ArchiveTypeCode::SevenZip: return file.size() == 32 || file.size() == 34;
-        default: return false;
+bool holdsNothing(const ProbedFile& file, const Finding& finding) {
+    switch (finding.type) {
+        case ArchiveTypeCode::Lzh:
+            return file.size() == 1 && file.head().at(0) == 0;
+        case ArchiveTypeCode::Tar:
+            return finding.tarKind == TarArchiveKind::Tar && file.size() >= 1024 &&
+                   file.head().text().find_first_not_of('\0') == std::string_view::npos;
+        case ArchiveTypeCode::Zip:
+            return file.size() == 22 && file.head().starts("PK\5\6");
+        case ArchiveTypeCode::SevenZip:
+            return file.head().starts("7z\xBC\xAF\x27\x1C") && (file.size() == 32 || file.size() == 34);
+        default:
+            return false;
     }
 }
 
@@ -47,7 +72,7 @@ void probeContent(const ProbedFile& file, ProbeDepth depth, ArcFile& answer) {
     if (auto own = ownFamily(file)) {
         take(answer, *own);
         if (own->type == ArchiveTypeCode::Zip && IsOfficeDocumentExt(answer.path)) answer.container = ArcFile::Office;
-        answer.isEmpty = holdsNothing(file, own->type);
+        answer.isEmpty = holdsNothing(file, *own);
         return;
     }
     if (full) {
@@ -65,8 +90,9 @@ void probeContent(const ProbedFile& file, ProbeDepth depth, ArcFile& answer) {
             return take(answer, *behind);
         }
     }
-    take(answer, byExtension(answer.path));
-    answer.isEmpty = answer.type == ArchiveTypeCode::Lzh && file.size() == 1 && file.head().at(0) == 0;
+    const Finding named = byExtension(answer.path);
+    take(answer, named);
+    answer.isEmpty = holdsNothing(file, named);
 }
 
 }  // namespace
@@ -97,7 +123,7 @@ ArcFile probeArchive(const std::string& path, ProbeDepth depth, std::error_code&
     const Finding named = byExtension(path);
     if (answer.size == 0) {
         take(answer, named);
-        answer.isEmpty = named.type != ArchiveTypeCode::Unknown;
+        answer.isEmpty = mayBeginEmpty(named);
         return answer;
     }
     if (depth == ProbeDepth::Quick) {

@@ -4,7 +4,9 @@ namespace {
 
 constexpr size_t TarBlock = 512;
 
-bool isDigit(uint8_t byte) { return byte >= '0' && byte <= '9'; }
+bool isDigit(uint8_t byte) {
+    return byte >= '0' && byte <= '9';
+}
 
 // The header's bytes with the checksum's own place counted as blanks. Old writers summed signed bytes.
 bool tarChecksumIsRight(Bytes block) {

@@ -7,7 +7,9 @@ using Format = SevenZipFormatId;
 
 constexpr size_t TrailerSize = 512;
 
-bool isDiskImageMark(Bytes bytes) { return bytes.starts("koly\0\0\0\4\0\0\2\0"); }
+bool isDiskImageMark(Bytes bytes) {
+    return bytes.starts("koly\0\0\0\4\0\0\2\0");
+}
 
 Format archiveOrPackage(Bytes head) {
     if (head.has(4, "\xEF\xBE\xAD\xDENullsoftInst")) return Format::Nsis;

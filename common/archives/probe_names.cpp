@@ -88,10 +88,10 @@ constexpr NamedType Names[] = {
     other(".001", SevenZipFormatId::Split),
 };
 
-constexpr std::string_view OfficeExtensions[] = {
-    ".docx", ".docm", ".dotx", ".dotm", ".pptx", ".pptm", ".potx", ".potm", ".ppsx", ".ppsm", ".ppam", ".sldx", ".sldm",
-    ".thmx", ".xlsb", ".xlsx", ".xlsm", ".xltx", ".xltm", ".xlam", ".slk",  ".dif",  ".xps",  ".ods",  ".xml",  ".odt",
-    ".wps"};
+constexpr std::string_view OfficeExtensions[] = {".docx", ".docm", ".dotx", ".dotm", ".pptx", ".pptm", ".potx",
+                                                 ".potm", ".ppsx", ".ppsm", ".ppam", ".sldx", ".sldm", ".thmx",
+                                                 ".xlsb", ".xlsx", ".xlsm", ".xltx", ".xltm", ".xlam", ".slk",
+                                                 ".dif",  ".xps",  ".ods",  ".xml",  ".odt",  ".wps"};
 
 }  // namespace
 

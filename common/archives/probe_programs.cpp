@@ -10,7 +10,9 @@ struct Program {
     uint64_t end = 0;
 };
 
-bool isElf(Bytes head) { return head.at(0) == 0x7F && head.has(1, "ELF"); }
+bool isElf(Bytes head) {
+    return head.at(0) == 0x7F && head.has(1, "ELF");
+}
 
 // A reader for both byte orders and both widths of ELF.
 class ElfHeader {
@@ -100,4 +102,6 @@ std::optional<Finding> archiveInProgram(const ProbedFile& file) {
     return found;
 }
 
-std::optional<Finding> archiveBehindSomething(const ProbedFile& file) { return carriedFrom(file, 0); }
+std::optional<Finding> archiveBehindSomething(const ProbedFile& file) {
+    return carriedFrom(file, 0);
+}

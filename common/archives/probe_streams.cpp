@@ -160,7 +160,7 @@ std::optional<Finding> judge(const ProbedFile& file, const Stream& stream, Step 
     // A tar archive without entries is nothing but zeros.
     const bool zeros = room.filled == TarBlock && block.text().find_first_not_of('\0') == std::string_view::npos;
     return answer((unseen || zeros) && byExtension(file.path()).tarKind == stream.withTar ? stream.withTar
-                                                                                         : stream.alone);
+                                                                                          : stream.alone);
 }
 
 template <typename Source>

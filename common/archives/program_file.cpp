@@ -23,7 +23,8 @@ uint32_t certificateEntry(uint16_t machine) {
         case 0xA641:  // ARM64EC
         case 0xA64E:  // ARM64X
             return 168;
-        default: return 0;
+        default:
+            return 0;
     }
 }
 

@@ -7,7 +7,9 @@
 
 namespace {
 
-uint8_t byteAt(std::string_view bytes, size_t place) { return static_cast<uint8_t>(bytes[place]); }
+uint8_t byteAt(std::string_view bytes, size_t place) {
+    return static_cast<uint8_t>(bytes[place]);
+}
 
 // Codes stand with their lowest bit first, in groups of eight of one width; a change of width skips the group's rest.
 class CodeReader {
