@@ -131,13 +131,20 @@ bool WriteFileOrFolder(const fs::path& path, std::optional<std::string_view> byt
         return file && file.write(*bytes, reason) && file.commit(reason);
     }
     reason.clear();
-    const Descriptor file(open(path.c_str(), O_RDONLY | O_CREAT | O_NONBLOCK | O_CLOEXEC, 0666));
+    struct stat status{};
+    if (stat(path.c_str(), &status) == 0) {
+        if (S_ISDIR(status.st_mode)) reason = std::make_error_code(std::errc::is_a_directory);
+        return !reason;
+    }
+    const Descriptor file(open(path.c_str(), O_WRONLY | O_CREAT | O_CLOEXEC, 0666));
     if (!file) reason = lastError();
     return static_cast<bool>(file);
 }
 
-bool RemoveFolderTree(const fs::path& folder, bool keepFolder, std::error_code& reason) {
+bool RemoveFolderTree(const fs::path& path, bool keepFolder, std::error_code& reason) {
     reason.clear();
+    // With "/" at its end the name of a link would stand for the folder behind it.
+    const fs::path folder = path.has_filename() ? path : path.parent_path();
     struct stat status{};
     if (lstat(folder.c_str(), &status) != 0) {
         if (errno != ENOENT) reason = lastError();

@@ -6,7 +6,6 @@
 
 #include <cerrno>
 #include <cstdio>
-#include <vector>
 
 #include "common/files/descriptor.h"
 
@@ -19,15 +18,16 @@ bool readWhole(const std::filesystem::path& path, const std::atomic<bool>* cance
     Descriptor file(open(path.c_str(), O_RDONLY | O_CLOEXEC | O_NOATIME));
     if (!file && errno == EPERM) file.reset(open(path.c_str(), O_RDONLY | O_CLOEXEC));
     if (file) posix_fadvise(file.get(), 0, 0, POSIX_FADV_SEQUENTIAL);
-    std::vector<char> buffer(1 << 20);
+    constexpr size_t pieceSize = 1 << 18;
+    const auto buffer = std::make_unique_for_overwrite<char[]>(pieceSize);
     while (file) {
         if (cancel && *cancel) {
             reason = std::make_error_code(std::errc::operation_canceled);
             return false;
         }
-        const ssize_t count = read(file.get(), buffer.data(), buffer.size());
+        const ssize_t count = read(file.get(), buffer.get(), pieceSize);
         if (count == 0) return true;
-        if (count > 0) use(std::string_view(buffer.data(), count));
+        if (count > 0) use(std::string_view(buffer.get(), count));
         else if (errno != EINTR) break;
     }
     reason = {errno, std::generic_category()};
@@ -40,17 +40,20 @@ CCalcHash::CCalcHash() : context(EVP_MD_CTX_new()) { Init(); }
 CCalcHash::~CCalcHash() { EVP_MD_CTX_free(context); }
 
 void CCalcHash::Init() { failed = EVP_DigestInit_ex(context, EVP_sha256(), nullptr) != 1; }
-void CCalcHash::Update(std::string_view bytes) { EVP_DigestUpdate(context, bytes.data(), bytes.size()); }
+void CCalcHash::Update(std::string_view bytes) { failed |= EVP_DigestUpdate(context, bytes.data(), bytes.size()) != 1; }
 
 bool CCalcHash::HashFile(const std::filesystem::path& path, const std::atomic<bool>* cancel, std::error_code& reason) {
-    failed = !readWhole(path, cancel, reason, [this](std::string_view bytes) { Update(bytes); });
-    return !failed;
+    const bool read = readWhole(path, cancel, reason, [this](std::string_view bytes) { Update(bytes); });
+    failed |= !read;
+    return read;
 }
 
 std::string CCalcHash::FinalHex() {
     unsigned char digest[EVP_MAX_MD_SIZE];
     unsigned length = 0;
-    if (failed || EVP_DigestFinal_ex(context, digest, &length) != 1) return {};
+    const bool done = !failed && EVP_DigestFinal_ex(context, digest, &length) == 1;
+    Init();
+    if (!done) return {};
     std::string text;
     for (unsigned i = 0; i < length; ++i) {
         char digits[3];

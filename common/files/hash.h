@@ -21,7 +21,7 @@ public:
     void Init();
     void Update(std::string_view bytes);
     bool HashFile(const std::filesystem::path& path, const std::atomic<bool>* cancel, std::error_code& reason);
-    std::string FinalHex();  // 64 digits; empty when a file could not be read
+    std::string FinalHex();  // 64 digits, empty when a file could not be read; then a new digest begins
 
 private:
     evp_md_ctx_st* context;

@@ -58,6 +58,7 @@ Descriptor OpenFolderBelow(int folder, std::string_view relative, MissingFolders
         return {};
     }
     constexpr int asFolder = O_RDONLY | O_DIRECTORY;
+    while (relative.ends_with('/')) relative.remove_suffix(1);
     const std::string path = relative.empty() ? "." : std::string(relative);
     Descriptor opened(openInside(folder, path, asFolder, 0));
     if (opened || errno != ENOENT || missing == MissingFolders::Refuse) {

@@ -2,6 +2,7 @@
 
 #include <fcntl.h>
 
+#include <array>
 #include <cerrno>
 #include <cstdio>
 
@@ -17,6 +18,34 @@ tm localTime(FileTime time) {
     tm local{};
     localtime_r(&seconds, &local);
     return local;
+}
+
+int64_t seconds(tm local) {
+    local.tm_isdst = -1;
+    return mktime(&local);
+}
+
+// The same as mktime, which takes too long for the entries of a large archive: most days have one distance to UTC, so
+// it is asked only once for each day.
+int64_t fromLocalTime(const tm& local) {
+    struct Day {
+        int date = 0;
+        int64_t start = 0;
+        bool whole = false;  // no clock change in it
+    };
+    thread_local std::array<Day, 1024> days;
+    const int date = (local.tm_year * 16 + local.tm_mon + 1) * 32 + local.tm_mday;
+    Day& day = days[date % days.size()];
+    if (day.date != date) {
+        tm first = local, last = local;
+        first.tm_hour = first.tm_min = first.tm_sec = 0;
+        last.tm_hour = 23;
+        last.tm_min = last.tm_sec = 59;
+        const int64_t start = seconds(first);
+        day = {date, start, seconds(last) - start == 24 * 3600 - 1};
+    }
+    if (!day.whole || local.tm_hour > 23) return seconds(local);
+    return day.start + local.tm_hour * 3600 + local.tm_min * 60 + local.tm_sec;
 }
 
 const char* weekday(int day) {
@@ -59,7 +88,7 @@ uint64_t ToWindowsTime(FileTime time) {
 }
 
 FileTime FromDosTime(uint32_t value) {
-    if (value == 0) return NoTime;
+    if (value >> 16 == 0) return NoTime;
     tm local{};
     local.tm_year = static_cast<int>(value >> 25) + 80;
     local.tm_mon = static_cast<int>(value >> 21 & 15) - 1;
@@ -67,8 +96,7 @@ FileTime FromDosTime(uint32_t value) {
     local.tm_hour = static_cast<int>(value >> 11 & 31);
     local.tm_min = static_cast<int>(value >> 5 & 63);
     local.tm_sec = static_cast<int>(value & 31) * 2;
-    local.tm_isdst = -1;
-    return FromUnixTime(mktime(&local));
+    return FromUnixTime(fromLocalTime(local));
 }
 
 uint32_t ToDosTime(FileTime time) {

@@ -39,12 +39,18 @@ std::string charsetOf(int codePage) {
         case 1201: return "UTF-16BE";
         case 51932:
         case 20932: return "EUC-JP-MS";
-        case 708: return "ASMO-708";
+        case 708:
+        case 709:
+        case 710: return "ASMO-708";
         case 10000: return "MACINTOSH";
+        case 20866: return "KOI8-R";
+        case 54936: return "GB18030";
         case 20127: return "ASCII";
         case 28591: return "ISO-8859-1";
-        default: return "CP" + std::to_string(codePage);
+        default: break;
     }
+    const bool isIso = codePage > 28591 && codePage < 28606;
+    return isIso ? "ISO-8859-" + std::to_string(codePage - 28590) : "CP" + std::to_string(codePage);
 }
 
 // One converter per thread and pair of charsets; opening one takes longer than converting a name.
@@ -145,6 +151,7 @@ std::string decodeJis(std::string_view bytes, bool* lossy) {
             euc += static_cast<char>(bytes[i] | 0x80);
             euc += static_cast<char>(bytes[++i] | 0x80);
         } else {
+            if (bytes[i] == '\n') mode = Ascii;  // every line begins anew
             euc += bytes[i];
         }
     }
@@ -174,10 +181,14 @@ std::string encodeJis(std::string_view text, bool* lossy) {
             result += '_';
             if (lossy) *lossy = true;
             i += 2;
-        } else if (i + 1 < euc.size()) {
+        } else if (c >= 0xA1 && i + 1 < euc.size()) {
             enter("$B");
             result += static_cast<char>(c & 0x7F);
             result += static_cast<char>(euc[++i] & 0x7F);
+        } else {  // an old control character of one byte
+            enter("(B");
+            result += '_';
+            if (lossy) *lossy = true;
         }
     }
     enter("(B");
@@ -199,11 +210,16 @@ std::string markParts(std::string_view path) {
     return result;
 }
 
-std::string withoutMarks(std::string_view bytes) {
+// A mark elsewhere than before a part is a character of the text.
+std::string withoutMarks(std::string_view path) {
     std::string result;
-    for (size_t i = 0; i < bytes.size();) {
-        if (bytes.substr(i).starts_with(utf8Mark)) i += utf8Mark.size();
-        else result += bytes[i++];
+    for (size_t start = 0; start <= path.size();) {
+        const size_t end = std::min(path.find('/', start), path.size());
+        std::string_view part = path.substr(start, end - start);
+        if (part.starts_with(utf8Mark)) part.remove_prefix(utf8Mark.size());
+        result += part;
+        if (end < path.size()) result += '/';
+        start = end + 1;
     }
     return result;
 }

@@ -16,7 +16,8 @@ std::string EncodeText(std::string_view text, TextCoding coding, bool* lossy = n
 std::string DecodeText(std::string_view bytes, int codePage, bool* lossy = nullptr);
 std::string EncodeText(std::string_view text, int codePage, bool* lossy = nullptr);
 
-// The page of names that say nothing about theirs: Option/OldCodePage.
+// The page of names that say nothing about theirs: Option/OldCodePage. Whoever decodes a long list asks once and passes
+// the number, since every call reads the settings.
 int OldCodePage();
 
 bool IsValidUtf8(std::string_view bytes);

@@ -6,7 +6,6 @@
 #include <unicode/normalizer2.h>
 
 #include <memory>
-#include <vector>
 
 #include "common/settings/profile.h"
 #include "common/text/coding.h"
@@ -25,14 +24,22 @@ const icu::Collator* naturalOrder() {
     return collator.get();
 }
 
-// Calls `use(part)` for each part of the path between slashes.
-template <typename Use>
-void eachPart(std::string_view path, Use use) {
-    for (size_t start = 0; start <= path.size();) {
-        const size_t end = std::min(path.find('/', start), path.size());
-        use(path.substr(start, end - start));
-        start = end + 1;
+// Adds what orders one part: its natural order, then its bytes, each closed by a zero byte.
+void appendPartKey(std::string& key, std::string_view part) {
+    if (const icu::Collator* order = naturalOrder()) {
+        const auto text = icu::UnicodeString::fromUTF8({part.data(), static_cast<int32_t>(part.size())});
+        const size_t start = key.size();
+        key.resize(start + 4 * part.size() + 16);
+        const auto room = [&] { return static_cast<int32_t>(key.size() - start); };
+        int32_t length = order->getSortKey(text, reinterpret_cast<uint8_t*>(key.data() + start), room());
+        if (length > room()) {
+            key.resize(start + length);
+            length = order->getSortKey(text, reinterpret_cast<uint8_t*>(key.data() + start), room());
+        }
+        key.resize(start + length);
     }
+    key += part;
+    key += '\0';
 }
 
 size_t nextCharacter(std::string_view text, size_t at) {
@@ -43,6 +50,7 @@ size_t nextCharacter(std::string_view text, size_t at) {
 
 // Greedy matching with one point of return: the last "*" seen.
 bool matchFolded(std::string_view text, std::string_view pattern) {
+    if (pattern == "*.*") return true;
     size_t t = 0, p = 0, star = std::string_view::npos, retry = 0;
     while (t < text.size()) {
         if (p < pattern.size() && pattern[p] == '*') {
@@ -69,33 +77,36 @@ bool matchFolded(std::string_view text, std::string_view pattern) {
 
 std::string NfdToNfcName(std::string_view name, bool always) {
     if (IsAscii(name) || !IsValidUtf8(name)) return std::string(name);
-    if (!always && GetProfileInt("Option", "NfdToNfc") != 1) return std::string(name);
+    const icu::StringPiece text(name.data(), static_cast<int32_t>(name.size()));
     UErrorCode status = U_ZERO_ERROR;
     const icu::Normalizer2* composer = icu::Normalizer2::getNFCInstance(status);
+    // Nearly all names are composed already; asking for the setting takes longer than finding that out.
+    if (U_FAILURE(status) || composer->isNormalizedUTF8(text, status)) return std::string(name);
+    if (!always && GetProfileInt("Option", "NfdToNfc") != 1) return std::string(name);
     std::string result;
     icu::StringByteSink<std::string> sink(&result);
-    if (U_SUCCESS(status)) composer->normalizeUTF8(0, {name.data(), static_cast<int32_t>(name.size())}, sink, nullptr, status);
+    composer->normalizeUTF8(0, text, sink, nullptr, status);
     return U_SUCCESS(status) ? result : std::string(name);
 }
 
 std::string LogicalSortKey(std::string_view path) {
-    std::string key;
-    const icu::Collator* order = naturalOrder();
-    eachPart(path, [&](std::string_view part) {
-        if (!order) return;
-        uint8_t buffer[256];
-        const auto text = icu::UnicodeString::fromUTF8({part.data(), static_cast<int32_t>(part.size())});
-        const int32_t length = order->getSortKey(text, buffer, sizeof buffer);
-        if (length <= static_cast<int32_t>(sizeof buffer)) {
-            key.append(reinterpret_cast<char*>(buffer), length);  // ends with a zero byte, which parts the parts
-        } else {
-            std::vector<uint8_t> longer(length);
-            order->getSortKey(text, longer.data(), length);
-            key.append(reinterpret_cast<char*>(longer.data()), length);
+    // Lists name the entries of one folder one after the other, so the key of the last folder mostly serves again.
+    thread_local std::string lastFolder, lastKey;
+    const size_t nameStart = path.rfind('/') + 1;
+    const std::string_view folder = path.substr(0, nameStart);
+    if (folder != lastFolder) {
+        lastKey.clear();
+        for (size_t start = 0; start < folder.size();) {
+            const size_t end = folder.find('/', start);
+            appendPartKey(lastKey, folder.substr(start, end - start));
+            start = end + 1;
         }
-    });
-    key += '\0';
-    key += path;
+        lastFolder = folder;
+    }
+    std::string key;
+    key.reserve(lastKey.size() + 5 * (path.size() - nameStart) + 17);
+    key = lastKey;
+    appendPartKey(key, path.substr(nameStart));
     return key;
 }
 
@@ -103,13 +114,14 @@ int ComparePathsLogical(std::string_view a, std::string_view b) { return Logical
 
 std::string FoldCase(std::string_view text) {
     std::string result(text);
-    if (IsAscii(text)) {
-        for (char& c : result) {
-            if (c >= 'A' && c <= 'Z') c += 'a' - 'A';
-        }
-        return result;
+    bool cased = false;
+    for (char& c : result) {
+        if (c >= 'A' && c <= 'Z') c += 'a' - 'A';
+        // Characters from U+3000 to U+9FFF, nearly all of Japanese, begin with E3 to E9 and have no case.
+        const auto byte = static_cast<unsigned char>(c);
+        cased |= byte >= 0xC0 && (byte < 0xE3 || byte > 0xE9);
     }
-    if (!IsValidUtf8(text)) return result;
+    if (!cased || !IsValidUtf8(text)) return result;
     std::string folded;
     icu::StringByteSink<std::string> sink(&folded);
     UErrorCode status = U_ZERO_ERROR;
@@ -119,18 +131,18 @@ std::string FoldCase(std::string_view text) {
 
 bool EqualNoCase(std::string_view a, std::string_view b) { return FoldCase(a) == FoldCase(b); }
 
-bool WildcardMatch(std::string_view text, std::string_view pattern) {
-    return pattern == "*.*" || matchFolded(FoldCase(text), FoldCase(pattern));
-}
+bool WildcardMatch(std::string_view text, std::string_view pattern) { return matchFolded(FoldCase(text), FoldCase(pattern)); }
 
 bool MatchAnyPattern(std::string_view name, std::string_view patterns) {
-    while (!patterns.empty()) {
-        const size_t end = std::min(patterns.find(';'), patterns.size());
-        std::string_view pattern = patterns.substr(0, end);
+    const std::string foldedName = FoldCase(name), foldedPatterns = FoldCase(patterns);
+    std::string_view rest = foldedPatterns;
+    while (!rest.empty()) {
+        const size_t end = std::min(rest.find(';'), rest.size());
+        std::string_view pattern = rest.substr(0, end);
         while (pattern.starts_with(' ')) pattern.remove_prefix(1);
         while (pattern.ends_with(' ')) pattern.remove_suffix(1);
-        if (!pattern.empty() && WildcardMatch(name, pattern)) return true;
-        patterns.remove_prefix(std::min(end + 1, patterns.size()));
+        if (!pattern.empty() && matchFolded(foldedName, pattern)) return true;
+        rest.remove_prefix(std::min(end + 1, rest.size()));
     }
     return false;
 }

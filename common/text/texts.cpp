@@ -18,13 +18,16 @@ const ErrorText errorTexts[] = {
     {std::errc::not_a_directory, "フォルダではありません。", "It is not a folder."},
     {std::errc::directory_not_empty, "フォルダが空ではありません。", "The folder is not empty."},
     {std::errc::no_space_on_device, "ディスクの空き容量が足りません。", "No space left on the disk."},
+    {std::errc::file_too_large, "ファイルが大きすぎます。", "The file is too large."},
     {std::errc::read_only_file_system, "書き込みできないディスクです。", "The disk is read-only."},
     {std::errc::filename_too_long, "ファイル名が長すぎます。", "The file name is too long."},
+    {std::errc::text_file_busy, "実行中のファイルです。", "The file is being run."},
     {std::errc::device_or_resource_busy, "ほかの処理が使用中です。", "In use by another operation."},
     {std::errc::too_many_links, "リンクが多すぎます。", "Too many links."},
     {std::errc::too_many_symbolic_link_levels, "リンクをたどれません。", "The link cannot be followed."},
     {std::errc::io_error, "読み書き中にエラーが発生しました。", "Input/output error."},
     {std::errc::connection_refused, "接続できません。", "No connection."},
+    {std::errc::connection_reset, "接続が切れました。", "The connection was lost."},
     {std::errc::network_unreachable, "ネットワークに接続できません。", "The network cannot be reached."},
     {std::errc::host_unreachable, "サーバに接続できません。", "The server cannot be reached."},
     {std::errc::timed_out, "時間切れです。", "The time limit has passed."},
@@ -50,7 +53,9 @@ std::string formatNumber(const std::string& flags, char conversion, const TextVa
         return print("%" + flags + "f", number);
     }
     if (const int64_t* number = std::get_if<int64_t>(&value)) {
-        return print("%" + flags + "ll" + conversion, static_cast<long long>(*number));
+        // An error number like 0x80004005 arrives as a negative int.
+        const bool narrow = conversion != 'd' && *number < 0 && *number >= INT32_MIN;
+        return print("%" + flags + "ll" + conversion, narrow ? *number & 0xFFFFFFFF : static_cast<long long>(*number));
     }
     if (const uint64_t* number = std::get_if<uint64_t>(&value)) {
         return print("%" + flags + "ll" + (conversion == 'd' ? 'u' : conversion), static_cast<unsigned long long>(*number));
@@ -76,7 +81,7 @@ std::string FormatTextValues(std::string_view pattern, const std::vector<TextVal
             continue;
         }
         size_t end = at + 1;
-        while (end < pattern.size() && std::string_view("0123456789.-+ #").find(pattern[end]) != std::string_view::npos) ++end;
+        while (end < pattern.size() && std::string_view("0123456789.-+#").find(pattern[end]) != std::string_view::npos) ++end;
         const std::string flags(pattern.substr(at + 1, end - at - 1));
         while (end < pattern.size() && pattern[end] == 'l') ++end;
         if (end >= pattern.size() || !isConversion(pattern[end]) || next >= values.size()) {
