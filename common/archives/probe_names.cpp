@@ -114,3 +114,7 @@ Finding byExtension(std::string_view path) {
     return {};
 }
 
+bool IsOfficeDocumentExt(std::string_view name) {
+    const std::string_view extension = extensionOf(name);
+    return std::find(std::begin(OfficeExtensions), std::end(OfficeExtensions), extension) != std::end(OfficeExtensions);
+}
