@@ -41,7 +41,9 @@ bool CKAVOROApp::preparePlatform() {
 }
 
 CKAVOROApp::CKAVOROApp(bool hasDisplay)
-    : m_hasDisplay(hasDisplay), m_recent(static_cast<size_t>(GetProfileInt("Option", "Recent File Count"))) {}
+    : m_hasDisplay(hasDisplay), m_recent(static_cast<size_t>(GetProfileInt("Option", "Recent File Count"))) {
+    SetHasDisplay(hasDisplay);
+}
 
 CKAVOROApp::~CKAVOROApp() = default;
 

@@ -102,7 +102,7 @@ void CMainFrame::place(const std::optional<QRect>& wish) {
     QRect wanted(QPoint(value("Left"), value("Top")), QPoint(value("Right"), value("Bottom")));
     if (wish) wanted = *wish;
     else if (!HasProfileValue("WindowSize", "Right")) {
-        const QSize usual(fontMetrics().averageCharWidth() * 170, fontMetrics().height() * 38);
+        const QSize usual(fontMetrics().averageCharWidth() * 210, fontMetrics().height() * 42);
         wanted = QRect(QPoint(), usual.boundedTo(screen.size() * 0.9));
         wanted.moveCenter(screen.center());
     }

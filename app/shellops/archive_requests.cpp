@@ -6,6 +6,7 @@
 #include "app/archiver/arc.h"
 #include "app/shellops/requests.h"
 #include "common/files/folders.h"
+#include "common/look/look.h"
 #include "common/text/texts.h"
 
 namespace {
@@ -89,6 +90,10 @@ int ExtractToFolderFromShell(const std::vector<std::string>& arguments) {
     command.outputFolder = folder;
     command.names = names;
     const ArcResult result = GetArc().Command(command, operation);
+    // Nobody could be asked about files that exist already, and a script must learn of it.
+    if (result.code == ArcDone && result.skipped > 0 && !HasDisplay()) {
+        return fail(arguments[0], std::to_string(result.skipped) + " 個の項目を解凍しませんでした。");
+    }
     if (result.code == ArcDone) std::cout << result.files << " 個のファイルを " << folder << " に解凍しました。\n";
     return finish(arguments[0], result);
 }

@@ -120,7 +120,7 @@ QString ColumnText(const ArcEntryMap& entries, uint32_t entry, Column column) {
             const int64_t thousandths = ratio(facts);
             return thousandths < 0 ? QString() : QString::number(static_cast<double>(thousandths) / 10, 'f', 1) + "%";
         }
-        case Column::Method: return ToQString(entries.method(entry));
+        case Column::Method: return IsFolder(facts) ? QString() : ToQString(entries.method(entry));
         case Column::Attributes: return ToQString(attributeLetters(facts));
         case Column::Crc: return facts.crc ? QString("%1").arg(facts.crc, 8, 16, QChar('0')).toUpper() : QString();
         case Column::Created: return timeText(facts.createTime);

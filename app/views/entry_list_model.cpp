@@ -10,6 +10,9 @@ namespace {
 
 constexpr size_t sortedAtOnce = 20000;  // rows that are in order before anybody notices
 
+// Keeps numbers, which end at the right edge, apart from the next column's text.
+const QString numberMargin = QString(2, QChar(0x2002));
+
 struct SortedRows {
     std::vector<uint32_t> rows;
     std::shared_ptr<const std::vector<uint32_t>> byName;
@@ -36,8 +39,7 @@ bool isNumber(Column column) {
 EntryListModel::EntryListModel(QObject* parent)
     : QAbstractTableModel(parent),
       m_entries(std::make_shared<ArcEntryMap>()),
-      m_folderIcon(QIcon::fromTheme("folder")),
-      m_linkIcon(QIcon::fromTheme("emblem-symbolic-link")) {
+      m_folderIcon(ColourIcon("folder")) {
     m_pool.setMaxThreadCount(1);
 }
 
@@ -74,14 +76,17 @@ int EntryListModel::columnCount(const QModelIndex& parent) const { return parent
 QVariant EntryListModel::data(const QModelIndex& index, int role) const {
     const uint32_t row = entry(index.row());
     const auto column = static_cast<Column>(index.column());
-    if (role == Qt::DisplayRole) return ColumnText(*m_entries, row, column);
+    if (role == Qt::DisplayRole) {
+        const QString text = ColumnText(*m_entries, row, column);
+        return isNumber(column) ? text + numberMargin : text;
+    }
     if (role == Qt::TextAlignmentRole && isNumber(column)) return int(Qt::AlignRight | Qt::AlignVCenter);
     if (column != Column::Name) return {};
     if (role == Qt::SizeHintRole) return QSize(0, m_rowHeight);
     const ArcEntry& facts = (*m_entries)[row];
     if (role == Qt::DecorationRole) {
-        if (IsFolder(facts)) return m_folderIcon;
-        return IsLink(facts) ? m_linkIcon : FileTypeIcon(m_entries->name(row));
+        if (IsFolder(facts) || facts.kind & EntryFolderLink) return m_folderIcon;
+        return FileTypeIcon(IsLink(facts) ? m_entries->linkTarget(row) : m_entries->name(row));
     }
     // A name that turns its own direction can pretend to be another kind of file.
     if (role == Qt::ForegroundRole && ContainsRtlOverride(m_entries->name(row))) return QColor(Qt::red);
@@ -92,7 +97,7 @@ QVariant EntryListModel::data(const QModelIndex& index, int role) const {
 QVariant EntryListModel::headerData(int section, Qt::Orientation orientation, int role) const {
     if (orientation != Qt::Horizontal) return {};
     const auto column = static_cast<Column>(section);
-    if (role == Qt::DisplayRole) return ColumnTitle(column);
+    if (role == Qt::DisplayRole) return isNumber(column) ? ColumnTitle(column) + numberMargin : ColumnTitle(column);
     if (role == Qt::TextAlignmentRole) {
         return int((isNumber(column) ? Qt::AlignRight : Qt::AlignLeft) | Qt::AlignVCenter);
     }

@@ -48,6 +48,6 @@ private:
     bool m_ascending = true;
     bool m_sorting = false;
     uint64_t m_request = 0;  // answers to older requests are dropped
-    QIcon m_folderIcon, m_linkIcon;
+    QIcon m_folderIcon;
     QThreadPool m_pool;  // last: its end waits for the workers, which still speak to this object
 };

@@ -14,7 +14,7 @@ namespace {
 std::string widthName(int column) { return "Column(" + std::to_string(column + 1) + ")"; }
 
 // Adds air above and below the text.
-int heightOfRows(const QWidget& view) { return std::max(view.fontMetrics().height() + 8, 24); }
+int heightOfRows(const QWidget& view) { return std::max(view.fontMetrics().height() + 10, 26); }
 
 QFont listFont(QFont font) {
     const std::string family = GetProfileString("Fonts", "FontName");
@@ -44,6 +44,7 @@ CKAVOROView::CKAVOROView(QWidget* parent)
     setContextMenuPolicy(Qt::CustomContextMenu);
     setFrameShape(NoFrame);
     m_rows.setRowHeight(heightOfRows(*this));
+    setIconSize(QSize(20, 20));
 
     header()->setSectionsMovable(true);
     header()->setStretchLastSection(false);
@@ -129,7 +130,7 @@ QString CKAVOROView::selectionText() const {
 
 // The stored width, but never less than the column's title and a usual value need.
 int CKAVOROView::defaultWidth(Column column) const {
-    static constexpr const char* samples[columnCount] = {"",      "99,999 KB", "", "2026/12/28 23:59:59", "99,999 KB", "100.0%",
+    static constexpr const char* samples[columnCount] = {"", "999,999 KB", "MMMMMMMMMMMMMM", "2026/12/28 23:59:59", "99,999 KB", "100.0%",
                                                          "Deflate", "-SHRG",   "DDDDDDDD", "2026/12/28 23:59:59"};
     const auto number = static_cast<int>(column);
     const int title = fontMetrics().horizontalAdvance(ColumnTitle(column)) + fontMetrics().height() + 10;

@@ -57,8 +57,13 @@ QIcon FileTypeIcon(std::string_view name) {
     if (found != known.end()) return found->second;
     if (known.size() > 20000) known.clear();
     const QMimeType type = mimeType(key);
-    QIcon icon = QIcon::fromTheme(type.iconName());
-    if (icon.isNull()) icon = QIcon::fromTheme(type.genericIconName());
-    if (icon.isNull()) icon = QIcon::fromTheme("unknown");
+    QIcon icon = ColourIcon(type.iconName());
+    if (icon.isNull()) icon = ColourIcon(type.genericIconName());
+    if (icon.isNull()) icon = ColourIcon("unknown");
     return known.emplace(key, icon).first->second;
+}
+
+QIcon ColourIcon(const QString& name) {
+    const QIcon theme = QIcon::fromTheme(name);
+    return theme.isNull() ? theme : QIcon(theme.pixmap(QSize(64, 64), 1.0));
 }

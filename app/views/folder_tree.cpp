@@ -11,6 +11,8 @@ CKAVOROTree::CKAVOROTree(QWidget* parent) : QTreeView(parent) {
     setEditTriggers(NoEditTriggers);
     setContextMenuPolicy(Qt::CustomContextMenu);
     setFrameShape(NoFrame);
+    setIconSize(QSize(20, 20));
+    setIndentation(16);
     connect(selectionModel(), &QItemSelectionModel::currentChanged, this, [this](const QModelIndex& index) {
         if (!m_following && index.isValid()) emit folderOpened(m_folders.folder(index));
     });

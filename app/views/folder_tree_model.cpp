@@ -1,13 +1,14 @@
 #include "app/views/folder_tree_model.h"
 
 #include "app/views/columns.h"
+#include "app/views/file_types.h"
 #include "common/look/text.h"
 
 FolderTreeModel::FolderTreeModel(QObject* parent)
     : QAbstractItemModel(parent),
       m_entries(std::make_shared<ArcEntryMap>()),
-      m_archiveIcon(QIcon::fromTheme("package-x-generic")),
-      m_folderIcon(QIcon::fromTheme("folder")) {}
+      m_archiveIcon(ColourIcon("package-x-generic")),
+      m_folderIcon(ColourIcon("folder")) {}
 
 void FolderTreeModel::show(std::shared_ptr<const ArcEntryMap> entries, const QString& archiveName) {
     beginResetModel();
