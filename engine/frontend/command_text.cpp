@@ -98,8 +98,8 @@ private:
     bool takeLetter(const std::string& word) {
         const bool dash = word.starts_with('-');
         const char first = word.size() > dash ? word[dash] : 0;
-        if (command.type == ArchiveTypeCode::Tar || command.type == ArchiveTypeCode::SevenZip) {
-            if (word.find("-cvf") == 0 || word == "-c") {
+        if (isSevenZip()) {
+            if (word.starts_with("-cvf") || word == "-c") {
                 command.letter = 'a';
                 command.type = ArchiveTypeCode::Tar;
                 packer = word == "-c" ? "" : word.substr(4);
@@ -108,7 +108,7 @@ private:
                 }
                 return true;
             }
-            if (word.find("-tvf") == 0) {
+            if (word.starts_with("-tvf")) {
                 command.letter = 'l';
                 return true;
             }
@@ -124,8 +124,11 @@ private:
         return true;
     }
 
-    static bool namesFolder(const std::string& text) {
-        return (text.starts_with("-w/") || text.starts_with("-h/") || text.starts_with("-o/")) && isFolder(text.substr(2));
+    bool isSevenZip() const { return command.type == ArchiveTypeCode::SevenZip || command.type == ArchiveTypeCode::Tar; }
+
+    bool namesFolder(const std::string& text) const {
+        if (text.starts_with("-o/")) return isSevenZip();
+        return (text.starts_with("-w/") || text.starts_with("-h/")) && isFolder(text.substr(2));
     }
 
     void takeSwitch(const std::string& text) {
@@ -138,8 +141,7 @@ private:
             packer = "L";
             return command.switches.push_back("-mx=" + text.substr(7));
         }
-        const bool isSevenZip = command.type == ArchiveTypeCode::SevenZip || command.type == ArchiveTypeCode::Tar;
-        if (isSevenZip && text.starts_with("-o") && text.size() > 2) {
+        if (isSevenZip() && text.starts_with("-o") && text.size() > 2) {
             command.outputFolder = fullPath(text.substr(2));
             return;
         }

@@ -16,7 +16,7 @@ int refuse(ArcResult& result, int code, const std::string& archive, const std::s
 }
 
 // Letters that work on an archive which does not exist yet.
-bool makesArchive(char letter) { return letter == 'a' || letter == 'f'; }
+bool makesArchive(char letter) { return letter == 'a'; }
 
 int readNothing(EngineRun& run) {
     for (const std::string& name : Selection(run.command.names).notFound()) {

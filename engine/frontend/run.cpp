@@ -6,6 +6,7 @@
 #include <array>
 #include <charconv>
 #include <cstring>
+#include <thread>
 #include <utility>
 
 namespace {
@@ -102,13 +103,14 @@ void EngineRun::skipped() {
 EngineRun::Answer EngineRun::password(std::string_view item, const std::optional<std::string>& tried, std::string& password) {
     const std::lock_guard hold(askLock);
     if (cancelled()) return Answer::Cancel;
-    // Another worker may have got an answer while this one waited, so everything behind the tried one comes first.
+    // The known ones go round once, from the one that fitted last when this worker began with the item. What another worker
+    // was told while this one waited is among them.
+    size_t& begin = begun[std::this_thread::get_id()];
+    if (!tried) begin = fitting;
     const auto last = tried ? std::find(passwords.begin(), passwords.end(), *tried) : passwords.end();
-    const size_t next = last != passwords.end() ? static_cast<size_t>(last - passwords.begin()) + 1
-                        : tried                 ? passwords.size()
-                                                : fitting;
-    if (next < passwords.size()) {
-        password = passwords[next];
+    const size_t after = last == passwords.end() ? begin : static_cast<size_t>(last - passwords.begin() + 1) % passwords.size();
+    if (!passwords.empty() && (!tried || after != begin)) {
+        password = passwords[after];
         return Answer::Given;
     }
     const bool wanted = !command.password || !command.password->empty();

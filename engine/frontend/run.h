@@ -3,10 +3,12 @@
 #include <atomic>
 #include <chrono>
 #include <cstdint>
+#include <map>
 #include <mutex>
 #include <optional>
 #include <string>
 #include <string_view>
+#include <thread>
 #include <vector>
 
 #include "common/archives/command.h"
@@ -71,5 +73,6 @@ private:
     std::atomic<int64_t> nextPosition = 0, nextName = 0;        // milliseconds
     std::vector<std::string> passwords;                         // the command's, then the host's answers
     size_t fitting = 0;                                         // the one of them that opened an item last
+    std::map<std::thread::id, size_t> begun;                    // where each worker began to try them
     bool passwordTold = false;
 };
