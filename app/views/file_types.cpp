@@ -65,5 +65,9 @@ QIcon FileTypeIcon(std::string_view name) {
 
 QIcon ColourIcon(const QString& name) {
     const QIcon theme = QIcon::fromTheme(name);
-    return theme.isNull() ? theme : QIcon(theme.pixmap(QSize(64, 64), 1.0));
+    if (theme.isNull()) return theme;
+    const QPixmap picture = theme.pixmap(QSize(64, 64), 1.0);
+    QIcon icon(picture);
+    icon.addPixmap(picture, QIcon::Selected);  // else it is tinted and vanishes in the selection
+    return icon;
 }

@@ -1,0 +1,105 @@
+// Starts the program as a user without a display does.
+
+#include <gtest/gtest.h>
+
+#include <cstdlib>
+#include <filesystem>
+#include <fstream>
+
+#include "app/core/application.h"
+#include "app/frame/main_frame.h"
+#include "app/views/entry_view.h"
+#include "common/look/look.h"
+#include "common/modules/modules.h"
+#include "common/process/process.h"
+#include "common/settings/profile.h"
+
+namespace fs = std::filesystem;
+
+namespace {
+
+class ProgramStart : public testing::Test {
+protected:
+    void SetUp() override {
+        unsetenv("DISPLAY");
+        unsetenv("WAYLAND_DISPLAY");
+        fs::create_directories(folder / "in/資料");
+        std::ofstream(folder / "in/資料/読んで.txt") << "hello";
+        std::ofstream(folder / "in/top.txt") << std::string(50000, 'x');
+        const std::string make = "cd '" + (folder / "in").string() + "' && zip -qr ../sample.zip .";
+        ASSERT_EQ(std::system(make.c_str()), 0);
+        std::ofstream(folder / "broken.zip") << "no archive at all";
+        fs::current_path(folder);
+    }
+
+    const fs::path folder = fs::temp_directory_path() / "start";
+};
+
+}  // namespace
+
+TEST_F(ProgramStart, WorksWithoutADisplayAndTellsByItsExitCode) {
+    const struct {
+        std::vector<std::string> arguments;
+        int exitCode;
+        const char* said;  // a part of what it prints
+    } cases[] = {
+        {{"-x", "sample.zip", "out"}, 0, "2 "},
+        {{"-x", "sample.zip", "out"}, 1, "top.txt"},  // everything is there already
+        {{"-x", "sample.zip", "one", "資料"}, 0, "1 "},
+        {{"-x", "sample.zip", "none", "missing"}, 1, "missing"},
+        {{"-x", "sample.zip"}, 2, "-x"},
+        {{"-x", "nowhere.zip", "out"}, 1, "nowhere.zip"},
+        {{"-x", "broken.zip", "out"}, 1, "broken.zip"},
+        {{"-t", "sample.zip"}, 0, "sample.zip"},
+        {{"-clp", "sample.zip"}, 0, "top.txt"},
+        {{"-c", "sample.zip"}, 2, "-c"},
+        {{"--what"}, 2, "--what"},
+        {{"sample.zip"}, 1, "-x"},
+        {{}, 1, "-x"},
+    };
+    for (const auto& one : cases) {
+        std::vector<std::string> call = {GetProgramFolder() / "kavoro"};
+        call.insert(call.end(), one.arguments.begin(), one.arguments.end());
+        std::string said;
+        std::error_code trouble;
+        ConsoleOptions options{.folder = folder};
+        options.output = [&](std::string_view text) { said += text; };
+        const ConsoleResult result = RunConsoleTool(call, options, trouble);
+        EXPECT_EQ(result.exitCode, one.exitCode) << testing::PrintToString(one.arguments) << said;
+        EXPECT_NE(said.find(one.said), std::string::npos) << testing::PrintToString(one.arguments) << said;
+    }
+    EXPECT_EQ(fs::file_size(folder / "out/top.txt"), 50000u);
+    EXPECT_TRUE(fs::exists(folder / "one/資料/読んで.txt"));
+    EXPECT_FALSE(fs::exists(folder / "one/top.txt"));
+}
+
+TEST_F(ProgramStart, WindowOpensBrowsesAndExtracts) {
+    CKAVOROApp application(true);
+    CMainFrame window(application);
+    window.show();
+    QAction& extract = *window.commands().action(Cmd::Extract);
+    EXPECT_FALSE(extract.isEnabled());
+    EXPECT_FALSE(window.commands().action(Cmd::AddFiles)->isEnabled()) << "what cannot be done yet must not look as if";
+
+    window.openArchives({folder / "sample.zip"}, "資料/読んで.txt");
+    EXPECT_TRUE(extract.isEnabled());
+    EXPECT_EQ(window.document().current().currentFolder, "資料");
+    EXPECT_EQ(window.list().selectedEntries().size(), 1u);
+    EXPECT_TRUE(window.windowTitle().endsWith("sample.zip [ZIP]")) << window.windowTitle().toStdString();
+    EXPECT_EQ(application.recentFiles().archives().front(), folder / "sample.zip");
+
+    window.commands().action(Cmd::FolderUp)->trigger();
+    EXPECT_EQ(window.document().current().currentFolder, "");
+    EXPECT_EQ(window.list().rows().rowCount(), 2);
+    EXPECT_FALSE(window.commands().action(Cmd::FolderUp)->isEnabled());
+
+    EXPECT_TRUE(window.extractAll(folder / "window"));
+    EXPECT_EQ(fs::file_size(folder / "window/top.txt"), 50000u);
+
+    window.openArchives({folder / "sample.zip"});
+    EXPECT_EQ(window.document().tabs().size(), 2u);
+    window.commands().action(Cmd::CloseArchive)->trigger();
+    window.commands().action(Cmd::CloseArchive)->trigger();
+    EXPECT_FALSE(extract.isEnabled());
+    EXPECT_EQ(window.windowTitle(), "Kavoro");
+}

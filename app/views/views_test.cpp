@@ -1,0 +1,124 @@
+#include <gtest/gtest.h>
+
+#include <QEventLoop>
+#include <QTimer>
+
+#include "app/views/entry_list_model.h"
+#include "app/views/entry_view.h"
+#include "app/views/folder_tree.h"
+#include "common/look/text.h"
+
+namespace {
+
+ArcEntry facts(int64_t size, int64_t packed = -1, uint16_t kind = 0) {
+    ArcEntry entry{};
+    entry.size = size;
+    entry.packedSize = packed;
+    entry.kind = kind;
+    entry.writeTime = entry.createTime = NoTime;
+    return entry;
+}
+
+std::shared_ptr<ArcEntryMap> sampleTable() {
+    auto table = std::make_shared<ArcEntryMap>();
+    table->add("b10.txt", facts(300, 30), "Deflate");
+    table->add("docs/deep/x", facts(5, 5));
+    table->add("b9.txt", facts(300, 150), "Stored");
+    table->add("A.png", facts(2000, 1000), "Deflate");
+    table->add("Docs/y", facts(7, 7));
+    table->finish();
+    return table;
+}
+
+std::string names(const EntryListModel& model) {
+    std::string text;
+    for (int row = 0; row < model.rowCount(); ++row) text += std::string(model.entries().name(model.entry(row))) + " ";
+    return text;
+}
+
+}  // namespace
+
+TEST(EntryList, OrdersByEveryColumnWithFoldersApart) {
+    EntryListModel model;
+    model.show(sampleTable(), ArcEntryMap::None);
+    EXPECT_EQ(names(model), "docs Docs b10.txt b9.txt A.png ") << "the archive's own order, folders first";
+    const struct {
+        Column column;
+        Qt::SortOrder order;
+        const char* expected;
+    } cases[] = {
+        {Column::Name, Qt::AscendingOrder, "Docs docs A.png b9.txt b10.txt "},
+        {Column::Name, Qt::DescendingOrder, "b10.txt b9.txt A.png docs Docs "},
+        {Column::Size, Qt::AscendingOrder, "docs Docs b9.txt b10.txt A.png "},
+        {Column::Ratio, Qt::AscendingOrder, "Docs docs b10.txt A.png b9.txt "},
+        {Column::Method, Qt::AscendingOrder, "Docs docs A.png b10.txt b9.txt "},
+    };
+    for (const auto& one : cases) {
+        model.sort(static_cast<int>(one.column), one.order);
+        EXPECT_EQ(names(model), one.expected) << static_cast<int>(one.column);
+    }
+    model.sort(-1, Qt::AscendingOrder);
+    EXPECT_EQ(names(model), "docs Docs b10.txt b9.txt A.png ");
+}
+
+TEST(EntryList, SelectionStaysWithItsEntry) {
+    CKAVOROView view;
+    const auto table = sampleTable();
+    view.showFolder(table, ArcEntryMap::None);
+    view.selectEntry(table->find("b9.txt"));
+    view.sortBy(0, Qt::DescendingOrder);
+    EXPECT_EQ(view.selectedEntries(), std::vector{table->find("b9.txt")});
+    view.invertSelection();
+    EXPECT_EQ(view.selectedEntries().size(), 4u);
+}
+
+TEST(EntryList, SortsAMillionEntriesOnAWorker) {
+    auto table = std::make_shared<ArcEntryMap>();
+    constexpr uint32_t count = 1'000'000;
+    for (uint32_t i = 0; i < count; ++i) {
+        const uint32_t number = static_cast<uint32_t>(uint64_t(i) * 7919 % count);  // each once, mixed up
+        table->add("file " + std::to_string(number) + ".txt", facts(count - number));
+    }
+    table->finish();
+    CKAVOROView view;
+    view.resize(900, 600);
+    view.show();
+    view.showFolder(table, ArcEntryMap::None);
+    EntryListModel& rows = view.rows();
+    const auto expectOrder = [&](auto numberAt) {
+        EXPECT_TRUE(rows.isSorting()) << "the window must not wait";
+        QEventLoop loop;
+        QObject::connect(&rows, &EntryListModel::sorted, &loop, &QEventLoop::quit);
+        QTimer::singleShot(60000, &loop, &QEventLoop::quit);
+        loop.exec();
+        for (uint32_t row = 0; row < count; row += 997) {
+            ASSERT_EQ(table->name(rows.entry(static_cast<int>(row))), "file " + std::to_string(numberAt(row)) + ".txt");
+        }
+    };
+    view.sortBy(0, Qt::AscendingOrder);
+    expectOrder([](uint32_t row) { return row; });
+    view.sortBy(static_cast<int>(Column::Size), Qt::AscendingOrder);
+    expectOrder([](uint32_t row) { return count - 1 - row; });
+}
+
+TEST(FolderTree, ShowsFoldersAndFollowsTheList) {
+    CKAVOROTree tree;
+    const auto table = sampleTable();
+    tree.showArchive(table, "sample.zip");
+    const QAbstractItemModel& model = *tree.model();
+    const QModelIndex top = model.index(0, 0);
+    EXPECT_EQ(top.data().toString(), "sample.zip");
+    ASSERT_EQ(model.rowCount(top), 2) << "names that differ in case are two folders";
+    const QModelIndex docs = model.index(1, 0, top);
+    EXPECT_EQ(docs.data().toString(), "docs");
+    EXPECT_EQ(model.rowCount(docs), 1);
+    EXPECT_EQ(model.parent(model.index(0, 0, docs)), docs);
+
+    uint32_t opened = 0;
+    QObject::connect(&tree, &CKAVOROTree::folderOpened, [&](uint32_t folder) { opened = folder; });
+    tree.showFolder(table->find("docs/deep"));
+    EXPECT_EQ(tree.currentIndex().data().toString(), "deep");
+    EXPECT_EQ(opened, 0u) << "only the user's own choice is told";
+    tree.setCurrentIndex(docs);
+    EXPECT_EQ(opened, table->find("docs"));
+}
