@@ -38,5 +38,6 @@ private:
     int mostLines;
 };
 
-// The row of buttons at the foot of a dialog: pushed to the right, the first one is the default.
+// The row of buttons at the foot of a dialog: pushed to the right, the first one is the default. They must be children of
+// the dialog already, or it does not learn of its default.
 QHBoxLayout* ButtonRow(std::initializer_list<QPushButton*> buttons);

@@ -7,7 +7,8 @@
 #include <QDBusVariant>
 #include <QIcon>
 #include <QPalette>
-#include <QStyle>
+#include <QProxyStyle>
+#include <QStyleOption>
 #include <QThread>
 #include <atomic>
 #include <filesystem>
@@ -73,6 +74,42 @@ bool desktopPaletteIsDark() {
     static const bool dark = isDark(QGuiApplication::palette());  // asked before ApplyLook sets ours
     return dark;
 }
+
+// Fusion, whose outlines are a darker window colour, with lighter ones where those would vanish.
+class LookStyle : public QProxyStyle {
+    Q_OBJECT
+
+public:
+    LookStyle() : QProxyStyle("Fusion") {}
+
+    void drawPrimitive(PrimitiveElement element, const QStyleOption* option, QPainter* painter, const QWidget* widget) const override {
+        switch (element) {
+            case PE_IndicatorCheckBox:
+            case PE_IndicatorRadioButton: return draw<QStyleOptionButton>(element, option, painter, widget);
+            case PE_FrameLineEdit:
+            case PE_Frame: return draw<QStyleOptionFrame>(element, option, painter, widget);
+            default: return QProxyStyle::drawPrimitive(element, option, painter, widget);
+        }
+    }
+
+    // Texts with a letter for the keyboard would nearly touch the edges.
+    QSize sizeFromContents(ContentsType type, const QStyleOption* option, const QSize& size, const QWidget* widget) const override {
+        const QSize result = QProxyStyle::sizeFromContents(type, option, size, widget);
+        return type == CT_PushButton ? result + QSize(buttonRoom, 0) : result;
+    }
+
+private:
+    static constexpr int buttonRoom = 12;
+
+    template <typename Option>
+    void draw(PrimitiveElement element, const QStyleOption* option, QPainter* painter, const QWidget* widget) const {
+        const auto* known = qstyleoption_cast<const Option*>(option);
+        if (!known || !isDark(option->palette)) return QProxyStyle::drawPrimitive(element, option, painter, widget);
+        Option lighter = *known;
+        lighter.palette.setColor(QPalette::Window, QColor(130, 130, 130));
+        QProxyStyle::drawPrimitive(element, &lighter, painter, widget);
+    }
+};
 
 bool hasOwnColors() {
     const int64_t sysColor = GetProfileInt("Option", "SysColor");
@@ -142,7 +179,8 @@ bool IsDarkMode() {
 void ApplyLook() {
     const bool desktopIsDark = desktopPaletteIsDark();
     const bool dark = IsDarkMode();
-    if (QApplication::style()->name() != "fusion") QApplication::setStyle("Fusion");
+    if (!qobject_cast<LookStyle*>(QApplication::style())) QApplication::setStyle(new LookStyle);
+    QApplication::setPalette(lightPalette());  // only a change takes back the palettes of single classes
     QApplication::setPalette(dark ? darkPalette() : desktopIsDark ? lightPalette() : QPalette());
     if (hasOwnColors()) setOwnListColors();
 

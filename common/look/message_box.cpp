@@ -105,8 +105,8 @@ private:
         return row;
     }
 
-    static QPushButton* addButton(QHBoxLayout* row, int number, const BoxExtras& extras) {
-        auto* button = Numbered(new QPushButton(buttonText(number, extras)), number);
+    QPushButton* addButton(QHBoxLayout* row, int number, const BoxExtras& extras) {
+        auto* button = Numbered(new QPushButton(buttonText(number, extras), this), number);
         button->setMinimumWidth(button->fontMetrics().lineSpacing() * 5);
         row->addWidget(button);
         return button;

@@ -16,12 +16,12 @@ public:
         edit->setAccessibleName(title);
         column->addWidget(edit, 1);
 
-        auto* ok = Numbered(new QPushButton("&OK"), okButton);
+        auto* ok = Numbered(new QPushButton("&OK", this), okButton);
         connect(ok, &QPushButton::clicked, this, [this] { accept(); });
         column->addLayout(mayChange ? ButtonRow({ok, addAnswer(CancelText(), cancelButton)}) : ButtonRow({ok}));
         const int line = fontMetrics().lineSpacing();
         resize(line * 30, line * 18);
-        KeepDialogPlace(this, "CommentDlgSize");
+        KeepDialogPlace(this, "Zelbor\\CommentDlgSize");
         (mayChange ? static_cast<QWidget*>(edit) : ok)->setFocus();
     }
 

@@ -62,7 +62,7 @@ private:
         auto* grid = new QGridLayout;
         grid->setSpacing(8);
         const auto add = [&](const char* japanese, const char* english, int number, OverwriteAnswer answer, int row, int place) {
-            auto* button = Numbered(new QPushButton(Label(japanese, english)), number);
+            auto* button = Numbered(new QPushButton(Label(japanese, english), this), number);
             connect(button, &QPushButton::clicked, this, [this, answer] { choose(answer); });
             grid->addWidget(button, row, place);
             return button;
@@ -70,13 +70,13 @@ private:
         using enum OverwriteAnswer;
         add("はい(&Y)", "&Yes", 6, Overwrite, 0, 0);
         QPushButton* no = add("いいえ(&N)", "&No", 7, Skip, 0, 1);
-        add("キャンセル(&C)", "&Cancel", 1101, Cancel, 0, 2);
-        add("全て上書き(&A)", "Overwrite &all", 1002, All, 1, 0);
-        add("新しいもののみ(&U)", "Only newer ones (&U)", 1004, NewerOnly, 1, 1);
+        add("全て上書き(&A)", "Overwrite &all", 1002, All, 0, 2);
+        add("新しいもののみ(&U)", "Only newer ones (&U)", 1004, NewerOnly, 0, 3);
         if (newName) {
-            add("自動的にリネーム(&R)", "&Rename automatically", 1013, RenameAll, 1, 2);
-            grid->addWidget(add("名前を変更して展開(&H)...", "Extract under anot&her name...", 1011, Rename, 2, 0), 2, 0, 1, 3);
+            add("名前を変更して展開(&H)", "Extract under anot&her name", 1011, Rename, 1, 0);
+            add("自動的にリネーム(&R)", "&Rename automatically", 1013, RenameAll, 1, 1);
         }
+        add("キャンセル(&C)", "&Cancel", 1101, Cancel, newName ? 1 : 0, newName ? 3 : 4);
         no->setDefault(true);
         no->setFocus();
         column->addLayout(grid);

@@ -42,7 +42,7 @@ public:
         field->addWidget(show);
         column->addLayout(field);
 
-        auto* ok = Numbered(new QPushButton("&OK"), okButton);
+        auto* ok = Numbered(new QPushButton("&OK", this), okButton);
         connect(ok, &QPushButton::clicked, this, [this] { accept(); });
         column->addLayout(ButtonRow({ok, addAnswer(CancelText(), cancelButton), addAnswer(Label("スキップ(&S)", "&Skip"), skipButton)}));
         column->setSizeConstraint(QLayout::SetFixedSize);

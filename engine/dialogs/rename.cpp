@@ -30,7 +30,7 @@ public:
         field->addWidget(edit);
         column->addLayout(field);
 
-        auto* ok = Numbered(new QPushButton("&OK"), okButton);
+        auto* ok = Numbered(new QPushButton("&OK", this), okButton);
         connect(ok, &QPushButton::clicked, this, [this] { accept(); });
         column->addLayout(ButtonRow({ok, addAnswer(CancelText(), cancelButton)}));
         column->setSizeConstraint(QLayout::SetFixedSize);
