@@ -88,7 +88,7 @@ int run(EngineRun& run) {
 }
 
 // Compares each local header with the directory.
-int check(const ArcFile& file) {
+int check(const ArcFile& file, uint16_t&) {
     ZipDirectory directory;
     std::error_code reason;
     if (!directory.open(file.path, reason) || !directory.read([] { return false; })) return -1;

@@ -1,0 +1,219 @@
+#include "app/archiver/arc.h"
+
+#include <gtest/gtest.h>
+
+#include <QTimer>
+#include <cstdlib>
+#include <filesystem>
+#include <fstream>
+#include <thread>
+
+#include "app/archiver/host.h"
+#include "app/archiver/passwords.h"
+#include "app/core/scripted_user.h"
+#include "app/core/worker.h"
+#include "common/look/look.h"
+#include "common/look/message_box.h"
+#include "common/settings/profile.h"
+
+namespace fs = std::filesystem;
+
+namespace {
+void write(const fs::path& path, const std::string& text) {
+    fs::create_directories(path.parent_path());
+    std::ofstream(path, std::ios::binary) << text;
+}
+
+std::string read(const fs::path& path) {
+    std::ifstream file(path, std::ios::binary);
+    return {std::istreambuf_iterator<char>(file), {}};
+}
+
+class ArcTest : public testing::Test {
+protected:
+    void SetUp() override {
+        folder = fs::temp_directory_path() / testing::UnitTest::GetInstance()->current_test_info()->name();
+        write(folder / "in/docs/read me.txt", "hello");
+        write(folder / "in/docs/deep/numbers", std::string(100'000, '7'));
+        write(folder / "in/top.txt", "top");
+        archive = folder / "sample.zip";
+        const std::string make = "cd '" + (folder / "in").string() + "' && zip -qr ../sample.zip docs top.txt";
+        ASSERT_EQ(std::system(make.c_str()), 0);
+    }
+
+    ArcFile probed() {
+        std::error_code trouble;
+        const ArcFile file = GetArc().GetArcType(archive, trouble);
+        EXPECT_FALSE(trouble);
+        return file;
+    }
+
+    fs::path folder;
+    std::string archive;
+    ArcOperation operation;
+    std::shared_ptr<ArcEntryMap> entries;
+};
+}  // namespace
+
+TEST_F(ArcTest, ListsAndAnswersQuestions) {
+    ArcFile file{.path = archive};
+    EXPECT_EQ(GetArc().ReadArchiveList(file, operation, entries), ArcDone);
+    EXPECT_EQ(file.type, ArchiveTypeCode::Zip);
+    ASSERT_TRUE(entries);
+    EXPECT_EQ(entries->size(), 5u);
+    EXPECT_EQ((*entries)[entries->find("docs/deep/numbers")].size, 100'000);
+    EXPECT_EQ(entries->totals(ArcEntryMap::None).size, 100'008u);
+
+    EXPECT_EQ(GetArc().CheckArchive(file), 1);
+    EXPECT_EQ(GetArc().IsEncrypted(file), 0);
+    EXPECT_EQ(GetArc().GetFileCount(file), 5);
+    EXPECT_GE(GetArc().GetDllVersion(file.type), 486u);
+    EXPECT_EQ(GetArc().GetDllVersion(ArchiveTypeCode::Ftp), 0xFFFFu);
+    EXPECT_NE(GetArc().RunListCommand(file, operation).find("numbers"), std::string::npos);
+}
+
+TEST_F(ArcTest, KeepsTheOldTableWhenNothingCanBeRead) {
+    ScriptedUser user;
+    const auto old = entries = std::make_shared<ArcEntryMap>();
+    operation.cancel = true;
+    ArcFile file{.path = archive};
+    EXPECT_EQ(GetArc().ReadArchiveList(file, operation, entries), ArcCancelled);
+    EXPECT_EQ(entries, old);
+    EXPECT_TRUE(user.said.empty());
+
+    operation.cancel = false;
+    write(folder / "text.zip", "no archive at all");
+    file = {.path = folder / "text.zip"};
+    EXPECT_EQ(GetArc().ReadArchiveList(file, operation, entries), ArcFailed);
+    file = {.path = folder / "missing.zip"};
+    EXPECT_EQ(GetArc().ReadArchiveList(file, operation, entries), ArcFailed);
+    EXPECT_EQ(entries, old);
+    ASSERT_EQ(user.said.size(), 2u);
+    EXPECT_EQ(user.said[0], Tr(Str::UnsupportedOrBrokenArchive, (folder / "text.zip").string()));
+    EXPECT_TRUE(user.said[1].contains("missing.zip"));
+}
+
+TEST_F(ArcTest, ShowsWhatABrokenArchiveStillHas) {
+    ScriptedUser user;
+    fs::resize_file(archive, fs::file_size(archive) - 60);   // the directory breaks off
+    ArcFile file{.path = archive};
+    EXPECT_EQ(GetArc().ReadArchiveList(file, operation, entries), ArcDamaged);
+    ASSERT_TRUE(entries);
+    EXPECT_NE(entries->find("docs/read me.txt"), ArcEntryMap::None);
+    EXPECT_EQ(user.said.size(), 1u);
+}
+
+TEST_F(ArcTest, TestsAndExtractsWithQuestions) {
+    write(folder / "out/top.txt", "mine");
+    const ArcFile file = probed();
+    EXPECT_EQ(GetArc().Command(GetArc().MakeCommand(OperationKind::Test, file), operation).code, ArcDone);
+
+    operation.kind = OperationKind::ExtractAll;
+    int reports = 0;
+    operation.changed = [&] { ++reports; };
+    ArcCommand command = GetArc().MakeCommand(operation.kind, file);
+    command.outputFolder = folder / "out";
+    {
+        ScriptedUser closesTheQuestion;
+        EXPECT_EQ(GetArc().Command(command, operation).code, ArcCancelled);
+        EXPECT_EQ(closesTheQuestion.said.size(), 1u);
+    }
+    EXPECT_EQ(read(folder / "out/top.txt"), "mine");
+
+    operation.overwriteAnswer = ZelborAll;                   // from an earlier archive of the batch
+    EXPECT_EQ(GetArc().Command(command, operation).code, ArcDone);
+    EXPECT_EQ(read(folder / "out/top.txt"), "top");
+    EXPECT_EQ(read(folder / "out/docs/deep/numbers"), std::string(100'000, '7'));
+    EXPECT_GT(reports, 0);
+    EXPECT_EQ(operation.total.bytes, operation.done.bytes);
+
+    operation.cancel = true;
+    EXPECT_EQ(GetArc().Command(command, operation).code, ArcCancelled);
+}
+
+TEST_F(ArcTest, NamesWhatFailed) {
+    ScriptedUser user;
+    ArcCommand command = GetArc().MakeCommand(OperationKind::Extract, probed());
+    command.outputFolder = folder / "out";
+    command.names = {{.path = "docs/read me.txt"}, {.path = "not there"}};
+    EXPECT_EQ(GetArc().Command(command, operation).code, ArcSomeFailed);
+    EXPECT_EQ(read(folder / "out/docs/read me.txt"), "hello");
+    ASSERT_EQ(user.said.size(), 1u);
+    EXPECT_TRUE(user.said[0].contains("not there"));
+}
+
+TEST_F(ArcTest, MakesSwitchesFromSettingsAndChoices) {
+    const ArcFile file = probed();
+    const auto switches = [&](OperationKind kind, const ArcChoices& choices = {}) {
+        std::string all;
+        for (const std::string& word : GetArc().MakeCommand(kind, file, choices).switches) all += word + " ";
+        return all;
+    };
+    EXPECT_EQ(GetArc().MakeCommand(OperationKind::Test, file).letter, 't');
+    EXPECT_EQ(switches(OperationKind::Extract), "");
+    EXPECT_EQ(switches(OperationKind::ToWorkFolder), "-g ");
+    EXPECT_EQ(switches(OperationKind::Extract, {.withoutFolders = true, .nextVolumes = true, .attributes = false}), "-g -j -k ");
+    EXPECT_EQ(GetArc().MakeCommand(OperationKind::Extract, file).overwrite, Overwrite::Ask);
+    WriteProfileString("Option", "UserExtractOption", "-jc ");
+    EXPECT_EQ(switches(OperationKind::Extract), "-g ");
+    EXPECT_EQ(GetArc().MakeCommand(OperationKind::Extract, file).overwrite, Overwrite::All);
+    WriteProfileString("Option", "UserExtractOption", "-a1 -c ");
+}
+
+TEST_F(ArcTest, FindsTheFolderOfAWholeArchive) {
+    const auto resolve = [&](std::vector<const char*> paths, int answer, std::string& target) {
+        ArcEntryMap table;
+        for (const char* path : paths) table.add(path, ArcEntry{});
+        table.finish();
+        ScriptedUser user(std::deque<ScriptedUser::Answer>{{answer}});
+        target = folder / "out";
+        return GetArc().ResolveExtractFolder({.path = archive}, &table, target, operation);
+    };
+    std::string target;
+    EXPECT_TRUE(resolve({"a", "b"}, 0, target));
+    EXPECT_EQ(target, folder / "out");                       // no folder wanted
+    operation.choices.folderPerArchive = true;
+    EXPECT_TRUE(resolve({"a", "b"}, 0, target));
+    EXPECT_EQ(target, folder / "out/sample");
+    EXPECT_TRUE(resolve({"sample/a", "sample/b"}, Button::Yes, target));
+    EXPECT_EQ(target, folder / "out");                       // no folder of that name in itself
+    EXPECT_TRUE(resolve({"sample/a", "sample/b"}, Button::No, target));
+    EXPECT_EQ(target, folder / "out/sample");
+    EXPECT_FALSE(resolve({"sample/a"}, Button::Cancel, target));
+}
+
+TEST(OperationHost, AsksForAPasswordOnlyWhenNoneIsKnown) {
+    ArcOperation operation;
+    operation.password = "of the batch";
+    RememberedPasswords().remember("/a.zip", "remembered");
+    ScriptedUser user(std::deque<ScriptedUser::Answer>{{Button::Ok, "typed"}});
+    OperationHost host(operation, "of the command");
+    const ZelborHost& record = *host.record();
+    std::vector<std::string> given;
+    const int last = RunOnWorker([&] {
+        char answer[64];
+        int code = ZelborYes;
+        while (code == ZelborYes) {
+            code = record.password(record.owner, "/a.zip", "x", !given.empty(), answer, sizeof answer);
+            if (code == ZelborYes) given.push_back(answer);
+        }
+        record.passwordAccepted(record.owner, "/b.zip", "typed");
+        return code;
+    });
+    EXPECT_EQ(given, (std::vector<std::string>{"of the batch", "remembered", "typed"}));
+    EXPECT_EQ(last, ZelborCancel);
+    EXPECT_EQ(RememberedPasswords().recall("/b.zip"), "typed");
+}
+
+TEST(OperationHost, GivesHarmlessAnswersWithoutADisplay) {
+    SetHasDisplay(false);
+    ArcOperation operation;
+    OperationHost host(operation, {});
+    const ZelborHost& record = *host.record();
+    const ZelborItem item{"x", 1, 0};
+    char answer[64];
+    EXPECT_EQ(record.overwrite(record.owner, &item, &item, answer, sizeof answer), ZelborNo);
+    EXPECT_EQ(record.nextVolume(record.owner, "x.002", answer, sizeof answer), ZelborCancel);
+    EXPECT_EQ(record.codePage(record.owner, "\x83", 1), 0);
+    SetHasDisplay(true);
+}
