@@ -150,7 +150,9 @@ bool CMainFrame::extractAll(const std::string& folder) {
     command.outputFolder = target;
     const ArcResult result = GetArc().Command(command, running);
     running.finish();
-    m_outcome = result.code == ArcDone ? Tr(Str::ExtractedTo, target) : Tr(Str::CouldNotExtract);
+    m_outcome = result.code == ArcDone        ? Tr(Str::ExtractedTo, target)
+                : result.code == ArcCancelled ? "解凍を中止しました。"
+                                              : Tr(Str::CouldNotExtract);
     return result.code == ArcDone;
 }
 

@@ -63,6 +63,10 @@ CMainFrame::CMainFrame(CKAVOROApp& application)
         if (isIdle()) m_status->showText(text);
         m_commands.update();
     });
+    // The right button stops a running operation, as the status bar says.
+    for (QWidget* pane : {static_cast<QWidget*>(m_list), static_cast<QWidget*>(m_tree)}) {
+        connect(pane, &QWidget::customContextMenuRequested, this, [this] { m_document.cancelOperation(); });
+    }
     showTab();
 }
 
@@ -102,7 +106,7 @@ void CMainFrame::place(const std::optional<QRect>& wish) {
     QRect wanted(QPoint(value("Left"), value("Top")), QPoint(value("Right"), value("Bottom")));
     if (wish) wanted = *wish;
     else if (!HasProfileValue("WindowSize", "Right")) {
-        const QSize usual(fontMetrics().averageCharWidth() * 210, fontMetrics().height() * 42);
+        const QSize usual(fontMetrics().averageCharWidth() * 222, fontMetrics().height() * 42);
         wanted = QRect(QPoint(), usual.boundedTo(screen.size() * 0.9));
         wanted.moveCenter(screen.center());
     }

@@ -23,6 +23,15 @@ int64_t plainSize(const ArcEntryMap& entries, uint32_t entry) {
     return IsFolder(facts) ? static_cast<int64_t>(entries.totals(entry).size) : facts.size;
 }
 
+// Line ends and other control characters as their pictures, so that a name stays one line.
+QString nameText(std::string_view name) {
+    QString text = ToQString(name);
+    for (QChar& c : text) {
+        if (c.unicode() < 0x20) c = QChar(char16_t(0x2400 + c.unicode()));
+    }
+    return text;
+}
+
 // In thousandths; -1 where it means nothing.
 int64_t ratio(const ArcEntry& entry) {
     if (IsFolder(entry) || entry.size <= 0 || entry.packedSize < 0) return -1;
@@ -111,7 +120,7 @@ QString ColumnTitle(Column column) {
 QString ColumnText(const ArcEntryMap& entries, uint32_t entry, Column column) {
     const ArcEntry& facts = entries[entry];
     switch (column) {
-        case Column::Name: return ToQString(entries.name(entry));
+        case Column::Name: return nameText(entries.name(entry));
         case Column::Size: return sizeText(plainSize(entries, entry));
         case Column::Type: return typeText(entries, entry);
         case Column::Modified: return timeText(facts.writeTime);

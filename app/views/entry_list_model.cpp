@@ -89,7 +89,7 @@ QVariant EntryListModel::data(const QModelIndex& index, int role) const {
         return FileTypeIcon(IsLink(facts) ? m_entries->linkTarget(row) : m_entries->name(row));
     }
     // A name that turns its own direction can pretend to be another kind of file.
-    if (role == Qt::ForegroundRole && ContainsRtlOverride(m_entries->name(row))) return QColor(Qt::red);
+    if (role == Qt::ForegroundRole && ContainsRtlOverride(m_entries->name(row))) return QColor(225, 60, 60);
     if (role == Qt::ToolTipRole) return ColumnText(*m_entries, row, column);
     return {};
 }

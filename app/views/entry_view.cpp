@@ -104,8 +104,15 @@ void CKAVOROView::paintEvent(QPaintEvent* event) {
     QTreeView::paintEvent(event);
     if (m_rows.rowCount() > 0 || m_placeholder.isEmpty()) return;
     QPainter painter(viewport());
+    QRect picture(0, 0, 64, 64);
+    picture.moveCenter(viewport()->rect().center() - QPoint(0, 48));
+    painter.setOpacity(0.6);
+    QIcon::fromTheme("package-x-generic").paint(&painter, picture);
+    painter.setOpacity(1);
     painter.setPen(palette().color(QPalette::PlaceholderText));
-    painter.drawText(viewport()->rect().adjusted(20, 20, -20, -20), Qt::AlignCenter | Qt::TextWordWrap, m_placeholder);
+    const QRect below = viewport()->rect().adjusted(20, 0, -20, 0);
+    painter.drawText(QRect(QPoint(below.left(), picture.bottom() + 16), below.bottomRight()),
+                     Qt::AlignHCenter | Qt::AlignTop | Qt::TextWordWrap, m_placeholder);
 }
 
 QString CKAVOROView::selectionText() const {
@@ -134,7 +141,7 @@ int CKAVOROView::defaultWidth(Column column) const {
                                                          "Deflate", "-SHRG",   "DDDDDDDD", "2026/12/28 23:59:59"};
     const auto number = static_cast<int>(column);
     const int title = fontMetrics().horizontalAdvance(ColumnTitle(column)) + fontMetrics().height() + 10;
-    const int value = fontMetrics().horizontalAdvance(samples[number]) + 16;
+    const int value = fontMetrics().horizontalAdvance(samples[number]) + 2 * fontMetrics().averageCharWidth() + 12;
     return std::max({static_cast<int>(GetProfileInt("Column", widthName(number))), title, value});
 }
 
@@ -171,7 +178,7 @@ void CKAVOROView::fitNameColumn() {
     if (!m_nameFollowsWindow) return;
     const int others = header()->length() - header()->sectionSize(0);
     const int character = fontMetrics().horizontalAdvance("0");
-    header()->resizeSection(0, std::clamp(viewport()->width() - others, 32 * character, 70 * character));
+    header()->resizeSection(0, std::clamp(viewport()->width() - others, 28 * character, 70 * character));
 }
 
 void CKAVOROView::resizeEvent(QResizeEvent* event) {
