@@ -46,7 +46,7 @@ void keepNothingOpen() {
 }
 
 void defaultSignals() {
-    struct sigaction standard{};
+    struct sigaction standard {};
     standard.sa_handler = SIG_DFL;
     for (int number = 1; number < NSIG; ++number) sigaction(number, &standard, nullptr);
     sigset_t none;
@@ -99,8 +99,8 @@ pid_t StartProcess(const Launch& launch, std::error_code& reason) {
     pthread_sigmask(SIG_SETMASK, &all, &before);
     const pid_t child = fork();
     if (child == 0) {
-        becomeProgram(launch, const_cast<char**>(argumentPointers.data()), const_cast<char**>(environmentPointers.data()),
-                      writer.get());
+        becomeProgram(launch, const_cast<char**>(argumentPointers.data()),
+                      const_cast<char**>(environmentPointers.data()), writer.get());
     }
     const int forkError = errno;
     pthread_sigmask(SIG_SETMASK, &before, nullptr);
@@ -112,12 +112,16 @@ pid_t StartProcess(const Launch& launch, std::error_code& reason) {
     writer.reset();
     int error = 0;
     ssize_t told;
-    while ((told = read(reader.get(), &error, sizeof error)) < 0 && errno == EINTR) {}
+    while ((told = read(reader.get(), &error, sizeof error)) < 0 && errno == EINTR) {
+    }
     const bool failed = told == sizeof error;
     if (failed || launch.forget) {
-        while (waitpid(child, nullptr, 0) < 0 && errno == EINTR) {}
+        while (waitpid(child, nullptr, 0) < 0 && errno == EINTR) {
+        }
     }
-    if (failed) reason.assign(error, std::generic_category());
-    else reason.clear();
+    if (failed)
+        reason.assign(error, std::generic_category());
+    else
+        reason.clear();
     return failed ? -1 : launch.forget ? 0 : child;
 }

@@ -23,8 +23,10 @@ std::vector<std::string> SplitArguments(std::string_view typed) {
         }
         if (!inArgument) arguments.emplace_back();
         inArgument = true;
-        if (c == '"') inQuotes = !inQuotes;
-        else arguments.back() += c;
+        if (c == '"')
+            inQuotes = !inQuotes;
+        else
+            arguments.back() += c;
     }
     return arguments;
 }
