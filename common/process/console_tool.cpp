@@ -12,7 +12,6 @@
 #include <cerrno>
 
 #include "common/files/descriptor.h"
-#include "common/modules/modules.h"
 #include "common/process/launch.h"
 #include "common/process/process.h"
 
@@ -100,11 +99,6 @@ private:
 };
 
 bool ConsoleRun::start(const std::vector<std::string>& arguments, std::error_code& reason) {
-    const auto program = arguments.empty() ? std::nullopt : FindArcLibrary(arguments[0]);
-    if (!program) {
-        reason = std::make_error_code(std::errc::no_such_file_or_directory);
-        return false;
-    }
     Descriptor theirInput, theirOutput;
     const bool connected = (options.answers ? makeTerminal(output, theirOutput) : makePipe(output, theirOutput)) &&
                            (unsent.empty() || makePipe(theirInput, input));
@@ -115,7 +109,7 @@ bool ConsoleRun::start(const std::vector<std::string>& arguments, std::error_cod
     fcntl(output.get(), F_SETFL, O_NONBLOCK);
     if (input) fcntl(input.get(), F_SETFL, O_NONBLOCK);
 
-    Launch launch{*program, arguments, options.folder, options.environment};
+    Launch launch{arguments, options.folder, options.environment};
     launch.output = theirOutput.get();
     if (options.answers) launch.terminal = theirOutput.get();
     launch.input = theirInput ? theirInput.get() : launch.terminal;

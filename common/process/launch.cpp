@@ -11,6 +11,7 @@
 #include <cerrno>
 
 #include "common/files/descriptor.h"
+#include "common/modules/modules.h"
 
 namespace {
 
@@ -72,7 +73,7 @@ bool connect(const Launch& launch) {
     if (second > 0) _exit(0);
     if (second == 0 && connect(launch) && (launch.folder.empty() || chdir(launch.folder.c_str()) == 0)) {
         keepNothingOpen();
-        execve(launch.program.c_str(), arguments, environment);
+        execve(arguments[0], arguments, environment);
     }
     const int error = errno;
     const ssize_t told = write(report, &error, sizeof error);
@@ -82,7 +83,13 @@ bool connect(const Launch& launch) {
 }  // namespace
 
 pid_t StartProcess(const Launch& launch, std::error_code& reason) {
+    const auto program = launch.arguments.empty() ? std::nullopt : FindArcLibrary(launch.arguments[0]);
+    if (!program) {
+        reason = std::make_error_code(std::errc::no_such_file_or_directory);
+        return -1;
+    }
     std::vector<std::string> arguments = launch.arguments, environment = environmentWith(launch.environment);
+    arguments[0] = *program;  // with its folder: some look for their libraries there
     const std::vector<char*> argumentPointers = pointers(arguments), environmentPointers = pointers(environment);
 
     int ends[2];

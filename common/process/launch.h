@@ -10,9 +10,8 @@
 
 // How a program begins its life: in a session of its own, with nothing of ours but what is named here.
 struct Launch {
-    std::filesystem::path program;
-    std::vector<std::string> arguments;                            // the first is the program's name
-    std::filesystem::path folder;                                  // empty: the current one
+    std::vector<std::string> arguments;  // the first names the program, as FindArcLibrary knows it
+    std::filesystem::path folder;        // empty: the current one
     std::vector<std::pair<std::string, std::string>> environment;  // added to ours
     int input = -1;       // descriptors; -1: nothing to read, nobody who listens
     int output = -1;      // also for errors

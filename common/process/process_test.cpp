@@ -56,6 +56,12 @@ TEST(Process, ArgumentsArriveAsTheyAre) {
     EXPECT_EQ(result.output, odd + "||-x|");
 }
 
+// It looks for its library beside the path by which it was called.
+TEST(Process, ProgramsFindWhatLiesBesideThem) {
+    std::error_code reason;
+    EXPECT_EQ(RunConsoleTool({"7z.exe", "i"}, {}, reason).exitCode, 0);
+}
+
 TEST(Process, TellsHowAProgramEnded) {
     std::error_code reason;
     EXPECT_EQ(shell("echo out; echo err >&2; exit 7").exitCode, 7);
