@@ -30,7 +30,8 @@ std::optional<fs::path> alongPath(std::string_view name) {
     while (!folders.empty()) {
         const size_t end = std::min(folders.find(':'), folders.size());
         const fs::path folder = folders.substr(0, end);
-        if (folder.is_absolute() && access((folder / name).c_str(), X_OK) == 0 && existing(folder / name)) return folder / name;
+        if (folder.is_absolute() && access((folder / name).c_str(), X_OK) == 0 && existing(folder / name))
+            return folder / name;
         folders.remove_prefix(std::min(end + 1, folders.size()));
     }
     return std::nullopt;
@@ -49,8 +50,9 @@ std::optional<fs::path> sevenZipModule(std::string_view lowered, std::string_vie
 }
 
 std::optional<fs::path> unrarLibrary() {
-    for (const char* path : {"/usr/lib/x86_64-linux-gnu/libunrar.so.5", "/usr/lib/x86_64-linux-gnu/libunrar.so",
-                             "/usr/lib/aarch64-linux-gnu/libunrar.so.5", "/usr/lib/libunrar.so", "/usr/local/lib/libunrar.so"}) {
+    for (const char* path :
+         {"/usr/lib/x86_64-linux-gnu/libunrar.so.5", "/usr/lib/x86_64-linux-gnu/libunrar.so",
+          "/usr/lib/aarch64-linux-gnu/libunrar.so.5", "/usr/lib/libunrar.so", "/usr/local/lib/libunrar.so"}) {
         if (const auto found = existing(path)) return found;
     }
     return std::nullopt;
@@ -84,7 +86,8 @@ std::optional<fs::path> FindArcLibrary(std::string_view logicalName) {
 
     static constexpr std::array ownPrograms = {"symtie", "renewer", "install"};
     const bool isProgram = lowered.ends_with(".exe");
-    if ((isProgram || stem == lowered) && std::find(ownPrograms.begin(), ownPrograms.end(), stem) != ownPrograms.end()) {
+    if ((isProgram || stem == lowered) &&
+        std::find(ownPrograms.begin(), ownPrograms.end(), stem) != ownPrograms.end()) {
         return existing(GetProgramFolder() / stem);
     }
     if (lowered.starts_with("7z")) {
@@ -98,11 +101,14 @@ std::optional<fs::path> FindArcLibrary(std::string_view logicalName) {
     if (lowered == "dgcac.exe") {
         if (const auto found = chosenProgram("Ungca32", "DgcaPath", "dgcac")) return found;
     }
-    if (const auto found = alongPath(isProgram ? logicalName.substr(0, logicalName.size() - 4) : logicalName)) return found;
+    if (const auto found = alongPath(isProgram ? logicalName.substr(0, logicalName.size() - 4) : logicalName))
+        return found;
     return alongPath(isProgram ? stem : lowered);
 }
 
-void* Module::symbol(const char* name) const { return dlsym(handle, name); }
+void* Module::symbol(const char* name) const {
+    return dlsym(handle, name);
+}
 
 std::optional<Module> LoadArcLibrary(std::string_view logicalName, const char* versionFunction, uint32_t leastVersion,
                                      ModuleTrouble& trouble) {

@@ -33,7 +33,8 @@ std::string wide(std::string_view text) {
 }
 
 // One node of a version block; the length of a text counts characters.
-std::string node(std::string_view key, const std::string& value, bool isText, const std::vector<std::string>& children = {}) {
+std::string node(std::string_view key, const std::string& value, bool isText,
+                 const std::vector<std::string>& children = {}) {
     std::string bytes(6, '\0');
     bytes += wide(key) + std::string(2, '\0');
     const auto align = [&] { bytes.resize((bytes.size() + 3) & ~size_t{3}); };
@@ -49,7 +50,9 @@ std::string node(std::string_view key, const std::string& value, bool isText, co
     return bytes;
 }
 
-std::string text(std::string_view key, std::string_view value) { return node(key, wide(value) + std::string(2, '\0'), true); }
+std::string text(std::string_view key, std::string_view value) {
+    return node(key, wide(value) + std::string(2, '\0'), true);
+}
 
 // A program of one section that holds nothing but its version block.
 std::string windowsProgram(const std::string& block, bool is64) {
@@ -84,11 +87,12 @@ std::string versionBlock() {
     std::string languages;
     number(languages, 0, 0x04b00411);
     number(languages, 4, 0x04b00409);
-    return node("VS_VERSION_INFO", std::string(52, '\1'), false,
-                {node("StringFileInfo", "", true,
-                      {node("040904B0", "", true, {text("CompanyName", "Second"), text("FileVersion", "9.9")}),
-                       node("041104B0", "", true, {text("FileDescription", "Tool   "), text("FileVersion", "4, 8, 8 beta")})}),
-                 node("VarFileInfo", "", true, {node("Translation", languages, false)})});
+    return node(
+        "VS_VERSION_INFO", std::string(52, '\1'), false,
+        {node("StringFileInfo", "", true,
+              {node("040904B0", "", true, {text("CompanyName", "Second"), text("FileVersion", "9.9")}),
+               node("041104B0", "", true, {text("FileDescription", "Tool   "), text("FileVersion", "4, 8, 8 beta")})}),
+         node("VarFileInfo", "", true, {node("Translation", languages, false)})});
 }
 
 }  // namespace
@@ -96,7 +100,8 @@ std::string versionBlock() {
 TEST(Modules, FindsFilesByTheirLogicalNames) {
     const fs::path home = UserFolder(UserPlace::Home), tools = home / "tools";
     const std::string path = getenv("PATH");
-    const fs::path viewer = put(tools / "viewer"), data = put(tools / "plain", "x", 0644), rar = put(home / "my rar/rar");
+    const fs::path viewer = put(tools / "viewer"), data = put(tools / "plain", "x", 0644),
+                   rar = put(home / "my rar/rar");
     put(home / "here");
     setenv("PATH", (".::" + tools.string() + ":" + path).c_str(), 1);
     const fs::path before = fs::current_path();
@@ -109,8 +114,8 @@ TEST(Modules, FindsFilesByTheirLogicalNames) {
         {"7zcon.SFX", "/usr/lib/p7zip/7zCon.sfx"},
         {"Viewer.exe", viewer},
         {"viewer", viewer},
-        {"plain", std::nullopt},   // cannot be run
-        {"here", std::nullopt},    // lies in the current folder, which PATH names twice
+        {"plain", std::nullopt},  // cannot be run
+        {"here", std::nullopt},   // lies in the current folder, which PATH names twice
         {"./here", std::nullopt},
         {data.string(), data},
         {"/no/such/file", std::nullopt},
@@ -191,8 +196,13 @@ TEST(VersionInfo, OfOurOwnPrograms) {
 
 TEST(VersionInfo, ComparesNumberByNumber) {
     const std::tuple<const char*, const char*, int> cases[] = {
-        {"10.0", "9.0", 1}, {"9.2", "9.2.0.0", 0}, {"9.2", "9.2.0.1", -1}, {"4, 8, 8", "4.8.8", 0}, {"", "0", 0},
-        {"v1.010", "1.9", 1}, {"99999999999999999999999", "1", 1},
+        {"10.0", "9.0", 1},
+        {"9.2", "9.2.0.0", 0},
+        {"9.2", "9.2.0.1", -1},
+        {"4, 8, 8", "4.8.8", 0},
+        {"", "0", 0},
+        {"v1.010", "1.9", 1},
+        {"99999999999999999999999", "1", 1},
     };
     for (const auto& [a, b, wanted] : cases) {
         EXPECT_EQ(CompareVersions(a, b), wanted) << a << " " << b;

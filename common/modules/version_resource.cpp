@@ -45,7 +45,7 @@ private:
 
 // What the file has of the wanted bytes.
 std::string readAt(const Descriptor& file, uint64_t offset, uint64_t length) {
-    struct stat info{};
+    struct stat info {};
     if (fstat(file.get(), &info) != 0 || offset >= static_cast<uint64_t>(info.st_size)) return {};
     std::string bytes(std::min({length, info.st_size - offset, mostBytes}), '\0');
     const ssize_t count = pread(file.get(), bytes.data(), bytes.size(), static_cast<off_t>(offset));
@@ -103,7 +103,9 @@ struct Node {
     std::vector<Node> children;
 };
 
-size_t aligned(size_t offset) { return (offset + 3) & ~size_t{3}; }
+size_t aligned(size_t offset) {
+    return (offset + 3) & ~size_t{3};
+}
 
 Node readNode(std::string_view block, int depth = 0) {
     constexpr size_t headerSize = 6;

@@ -54,8 +54,10 @@ const SettingRow* findRow(std::string_view section, std::string_view name) {
         for (size_t i = 0; i < settingRowCount; ++i) {
             const SettingRow& row = settingRows[i];
             const std::string rowSection = lowered(row.section), rowName = lowered(row.name);
-            if ((rowSection + rowName).find('%') != std::string::npos) made.families.push_back({rowSection, rowName, &row});
-            else made.rows.emplace(rowSection + '\n' + rowName, &row);
+            if ((rowSection + rowName).find('%') != std::string::npos)
+                made.families.push_back({rowSection, rowName, &row});
+            else
+                made.rows.emplace(rowSection + '\n' + rowName, &row);
         }
         return made;
     }();
@@ -113,11 +115,11 @@ std::string defaultText(const SettingRow& row) {
 // Lists and names without which nothing would work: clearing the field brings the default back.
 bool emptyMeansDefault(const SettingRow& row) {
     static constexpr std::pair<std::string_view, std::string_view> settings[] = {
-        {"FindFileHist", "NotSearchExt"}, {"Freshkit", "ArcLibSite1"}, {"FtpSite", "Asccii"},
-        {"Zip32", "Method"},              {"Zip32", "ZelBorMethod"},
+        {"FindFileHist", "NotSearchExt"}, {"Freshkit", "ArcLibSite1"}, {"FtpSite", "Asccii"}, {"Zip32", "Method"},
+        {"Zip32", "ZelBorMethod"},
     };
-    return std::find(std::begin(settings), std::end(settings), std::pair<std::string_view, std::string_view>(row.section, row.name)) !=
-           std::end(settings);
+    return std::find(std::begin(settings), std::end(settings),
+                     std::pair<std::string_view, std::string_view>(row.section, row.name)) != std::end(settings);
 }
 
 std::string withEnvironment(std::string text) {
@@ -146,7 +148,9 @@ int64_t GetProfileInt64(std::string_view section, std::string_view name) {
     return row ? defaultNumber(*row) : 0;
 }
 
-int64_t GetProfileInt(std::string_view section, std::string_view name) { return GetProfileInt64(section, name); }
+int64_t GetProfileInt(std::string_view section, std::string_view name) {
+    return GetProfileInt64(section, name);
+}
 
 std::string GetProfileString(std::string_view section, std::string_view name) {
     const SettingRow* row = findRow(section, name);
@@ -181,13 +185,23 @@ bool WriteProfileBinary(std::string_view section, std::string_view name, std::st
     return findRow(section, name) && SettingsStore::get().write(section, name, StoredBytes{std::string(value)});
 }
 
-void DeleteProfileValue(std::string_view section, std::string_view name) { SettingsStore::get().removeValue(section, name); }
-void DeleteProfileSection(std::string_view section) { SettingsStore::get().removeSection(section); }
+void DeleteProfileValue(std::string_view section, std::string_view name) {
+    SettingsStore::get().removeValue(section, name);
+}
+void DeleteProfileSection(std::string_view section) {
+    SettingsStore::get().removeSection(section);
+}
 
-std::vector<std::string> ListProfileSections(std::string_view section) { return SettingsStore::get().sections(section); }
-std::vector<std::string> ListProfileValues(std::string_view section) { return SettingsStore::get().values(section); }
+std::vector<std::string> ListProfileSections(std::string_view section) {
+    return SettingsStore::get().sections(section);
+}
+std::vector<std::string> ListProfileValues(std::string_view section) {
+    return SettingsStore::get().values(section);
+}
 
-bool ProfileIsStored() { return !SettingsStore::get().inMemory(); }
+bool ProfileIsStored() {
+    return !SettingsStore::get().inMemory();
+}
 
 ProfileTransaction::ProfileTransaction() : open(SettingsStore::get().begin()) {}
 

@@ -54,7 +54,7 @@ TEST(Settings, ValuesOfEveryKind) {
     DeleteProfileValue("Option", "MAXTAB");
     EXPECT_FALSE(HasProfileValue("Option", "MaxTab"));
 
-    struct stat info{};
+    struct stat info {};
     ASSERT_EQ(stat((UserFolder(UserPlace::Config) / "settings.sqlite").c_str(), &info), 0);
     EXPECT_EQ(info.st_mode & 0777, 0600u);
 }
@@ -86,8 +86,11 @@ TEST(Settings, Defaults) {
 TEST(Settings, EnvironmentInTexts) {
     setenv("KAVORO_PLACE", "/place %HOME%", 1);
     const std::pair<const char*, const char*> cases[] = {
-        {"%KAVORO_PLACE%/x", "/place %HOME%/x"}, {"100% %KAVORO_PLACE%", "100% /place %HOME%"},
-        {"%NOT_SET_ANYWHERE%/x", "%NOT_SET_ANYWHERE%/x"}, {"50%", "50%"}, {"%%", "%%"},
+        {"%KAVORO_PLACE%/x", "/place %HOME%/x"},
+        {"100% %KAVORO_PLACE%", "100% /place %HOME%"},
+        {"%NOT_SET_ANYWHERE%/x", "%NOT_SET_ANYWHERE%/x"},
+        {"50%", "50%"},
+        {"%%", "%%"},
         {"%KAVORO_PLACE%%KAVORO_PLACE%", "/place %HOME%%KAVORO_PLACE%"},
     };
     for (const auto& [stored, wanted] : cases) {
@@ -97,7 +100,8 @@ TEST(Settings, EnvironmentInTexts) {
 }
 
 TEST(Settings, ListsInTheOrderOfWriting) {
-    for (const char* site : {"zeta", "Alpha", "日本"}) WriteProfileString(std::string("FtpSite\\") + site, "HostName", site);
+    for (const char* site : {"zeta", "Alpha", "日本"})
+        WriteProfileString(std::string("FtpSite\\") + site, "HostName", site);
     WriteProfileString("FtpSite\\SFTP\\PrivateKeyFiles", "me@host", "/key");
     WriteProfileInt("FtpSite", "TimeOut", 5);
     WriteProfileInt("FtpSite\\ALPHA", "nPort", 22);
@@ -156,7 +160,8 @@ TEST(Settings, SeveralProgramsWriteAtOnce) {
             for (int round = 0; round < rounds; ++round) {
                 good = good && store.write("own", std::to_string(program), int64_t{round}) && store.begin();
                 const auto count = store.read("shared", "count");
-                good = good && store.write("shared", "count", (count ? std::get<int64_t>(*count) : 0) + 1) && store.end(true);
+                good = good && store.write("shared", "count", (count ? std::get<int64_t>(*count) : 0) + 1) &&
+                       store.end(true);
             }
             return good;
         }));

@@ -20,12 +20,15 @@ const char* const schema =
     " UNIQUE (section, name))";
 
 void bindText(sqlite3_stmt* statement, int place, std::string_view text) {
-    sqlite3_bind_text(statement, place, text.data() ? text.data() : "", static_cast<int>(text.size()), SQLITE_TRANSIENT);
+    sqlite3_bind_text(statement, place, text.data() ? text.data() : "", static_cast<int>(text.size()),
+                      SQLITE_TRANSIENT);
 }
 
 void bindValue(sqlite3_stmt* statement, int place, const StoredValue& value) {
-    if (const int64_t* number = std::get_if<int64_t>(&value)) sqlite3_bind_int64(statement, place, *number);
-    else if (const std::string* text = std::get_if<std::string>(&value)) bindText(statement, place, *text);
+    if (const int64_t* number = std::get_if<int64_t>(&value))
+        sqlite3_bind_int64(statement, place, *number);
+    else if (const std::string* text = std::get_if<std::string>(&value))
+        bindText(statement, place, *text);
     else {
         const std::string& bytes = std::get<StoredBytes>(value).bytes;
         sqlite3_bind_blob(statement, place, bytes.data(), static_cast<int>(bytes.size()), SQLITE_TRANSIENT);
@@ -84,10 +87,17 @@ std::optional<StoredValue> SettingsStore::Connection::read(std::string_view sect
     std::optional<StoredValue> value;
     if (sqlite3_step(readStatement) == SQLITE_ROW) {
         switch (sqlite3_column_type(readStatement, 0)) {
-            case SQLITE_INTEGER: value = sqlite3_column_int64(readStatement, 0); break;
-            case SQLITE_TEXT: value = columnBytes(readStatement, 0); break;
-            case SQLITE_BLOB: value = StoredBytes{columnBytes(readStatement, 0)}; break;
-            default: break;
+            case SQLITE_INTEGER:
+                value = sqlite3_column_int64(readStatement, 0);
+                break;
+            case SQLITE_TEXT:
+                value = columnBytes(readStatement, 0);
+                break;
+            case SQLITE_BLOB:
+                value = StoredBytes{columnBytes(readStatement, 0)};
+                break;
+            default:
+                break;
         }
     }
     sqlite3_reset(readStatement);
@@ -130,12 +140,23 @@ SettingsStore::~SettingsStore() {
     writer.close();
 }
 
+SettingsStore::WriteLock SettingsStore::waitToWrite() {
+    WriteLock guard(writing, std::try_to_lock);
+    const auto last = std::chrono::steady_clock::now() + waitForOthers;
+    while (!guard && std::chrono::steady_clock::now() < last) {
+        std::this_thread::sleep_for(std::chrono::milliseconds(2));
+        guard.try_lock();
+    }
+    return guard;
+}
+
 void SettingsStore::watchChanges() {
     constexpr int indexPage = 32768;
     if (reader.texts("SELECT * FROM pragma_journal_mode WHERE ?1=''", "") != std::vector<std::string>{"wal"}) return;
     sqlite3_file* file = nullptr;
     volatile void* header = nullptr;
-    if (sqlite3_file_control(reader.handle, "main", SQLITE_FCNTL_FILE_POINTER, &file) != SQLITE_OK || !file->pMethods) return;
+    if (sqlite3_file_control(reader.handle, "main", SQLITE_FCNTL_FILE_POINTER, &file) != SQLITE_OK || !file->pMethods)
+        return;
     if (file->pMethods->iVersion < 2 || file->pMethods->xShmMap(file, 0, indexPage, 0, &header) != SQLITE_OK) return;
     sharedHeader = header;
 }
@@ -179,12 +200,13 @@ std::vector<std::string> SettingsStore::sections(std::string_view above) {
     return list(
         "SELECT part FROM (SELECT number, CASE WHEN instr(rest, '\\') THEN substr(rest, 1, instr(rest, '\\')-1)"
         " ELSE rest END AS part FROM (SELECT number, substr(section, length(?1)+2) AS rest FROM value"
-        " WHERE substr(section, 1, length(?1)+1)=?1||'\\' COLLATE NOCASE)) GROUP BY part COLLATE NOCASE ORDER BY min(number)",
+        " WHERE substr(section, 1, length(?1)+1)=?1||'\\' COLLATE NOCASE)) GROUP BY part COLLATE NOCASE ORDER BY "
+        "min(number)",
         above);
 }
 
 bool SettingsStore::change(const char* sql, std::string_view section, std::string_view name, const StoredValue* value) {
-    const WriteLock guard(writing, waitForOthers);
+    const WriteLock guard = waitToWrite();
     sqlite3_stmt* statement = nullptr;
     if (!guard || sqlite3_prepare_v2(writer.handle, sql, -1, &statement, nullptr) != SQLITE_OK) return false;
     bindText(statement, 1, section);
@@ -207,12 +229,12 @@ bool SettingsStore::removeValue(std::string_view section, std::string_view name)
 }
 
 bool SettingsStore::removeSection(std::string_view section) {
-    return change("DELETE FROM value WHERE section=?1 OR substr(section, 1, length(?1)+1)=?1||'\\' COLLATE NOCASE", section, {},
-                  nullptr);
+    return change("DELETE FROM value WHERE section=?1 OR substr(section, 1, length(?1)+1)=?1||'\\' COLLATE NOCASE",
+                  section, {}, nullptr);
 }
 
 bool SettingsStore::begin() {
-    WriteLock guard(writing, waitForOthers);
+    WriteLock guard = waitToWrite();
     if (!guard || !writer.run(depth == 0 ? "BEGIN IMMEDIATE" : "SAVEPOINT inner")) return false;
     ++depth;
     owner = std::this_thread::get_id();

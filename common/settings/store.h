@@ -57,8 +57,9 @@ private:
         std::optional<StoredValue> read(std::string_view section, std::string_view name);
         std::vector<std::string> texts(const char* sql, std::string_view section) const;
     };
-    using WriteLock = std::unique_lock<std::recursive_timed_mutex>;
+    using WriteLock = std::unique_lock<std::recursive_mutex>;
 
+    WriteLock waitToWrite();  // holds nothing when another thread's transaction took too long
     void watchChanges();
     void forgetWhenChanged();
     bool change(const char* sql, std::string_view section, std::string_view name, const StoredValue* value);
@@ -67,7 +68,7 @@ private:
 
     bool memory = false;
 
-    std::recursive_timed_mutex writing;
+    std::recursive_mutex writing;
     Connection writer;
     int depth = 0;
     std::atomic<std::thread::id> owner;  // the thread with an open transaction
