@@ -27,6 +27,10 @@ if(KAVORO_SANITIZE)
     add_compile_options(-fsanitize=${KAVORO_SANITIZE} -fno-sanitize-recover=all -fno-omit-frame-pointer -O1)
     add_link_options(-fsanitize=${KAVORO_SANITIZE})
 endif()
+if(KAVORO_FUZZ)  # the fuzzer steers by what it reaches in the libraries
+    add_compile_options(-fsanitize=fuzzer-no-link)
+    add_link_options(-fsanitize=fuzzer-no-link)
+endif()
 include_directories(${CMAKE_SOURCE_DIR} ${CMAKE_BINARY_DIR}/generated)
 
 find_package(PkgConfig REQUIRED)
