@@ -1,6 +1,6 @@
 #include "engine/frontend/handler.h"
 
-#include <array>
+#include "engine/zip/zip_handler.h"
 
 namespace {
 
@@ -33,6 +33,8 @@ bool EntryBatch::flush() {
 // Each family adds its line here.
 const ArcHandler* findHandler(ArchiveTypeCode type) {
     switch (type) {
+        case ArchiveTypeCode::Zip:
+        case ArchiveTypeCode::ZipWrite: return &zipHandler;
         default: return nullptr;
     }
 }
