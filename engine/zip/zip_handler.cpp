@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <unordered_map>
 
+#include "common/text/coding.h"
 #include "common/text/texts.h"
 #include "engine/codecs/bytes.h"
 #include "engine/codecs/file_part.h"
@@ -48,6 +49,7 @@ ArcEntry factsOf(const ZipEntry& entry, ZipTimes& times) {
     facts.osType = ZipSystemNumber(entry.host());
     facts.madeBy = static_cast<uint8_t>(entry.madeBy);
     facts.neededBy = static_cast<uint8_t>(entry.neededBy);
+    if (entry.flags & ZipFlagUtf8) facts.nameCode = static_cast<uint8_t>(TextCoding::Utf8);
     return facts;
 }
 
