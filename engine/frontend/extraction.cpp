@@ -9,6 +9,7 @@
 
 #include "common/files/folders.h"
 #include "common/files/safe_file.h"
+#include "common/text/names.h"
 #include "common/text/texts.h"
 #include "engine/frontend/link_target.h"
 
@@ -195,8 +196,15 @@ bool Extraction::open(OutputFile& output, const OutputItem& item, mode_t mode) {
     return true;
 }
 
+// A name can pretend to have another extension. The user hears of it once and may stop.
+bool Extraction::isTrusted(const std::string& entryPath) {
+    if (!ContainsRtlOverride(entryPath) || warned.exchange(true)) return true;
+    if (run.confirm(GetText(Str::DisguisedExtensionStopQuestion))) run.cancel();
+    return !run.cancelled();
+}
+
 std::optional<OutputFile> Extraction::create(const OutputItem& item) {
-    if (!root || run.cancelled()) return std::nullopt;
+    if (!root || run.cancelled() || !isTrusted(item.path)) return std::nullopt;
     const std::optional<std::string> path = diskPath(item.path);
     if (!path) {
         run.failed(item.path, SystemErrorText(std::make_error_code(std::errc::invalid_argument)));

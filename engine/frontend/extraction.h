@@ -85,6 +85,7 @@ private:
     enum class Existing { Replace, Skip, OtherName };
 
     std::optional<std::string> diskPath(std::string_view entryPath) const;
+    bool isTrusted(const std::string& entryPath);
     Folder openFolder(const std::string& path, std::error_code& reason);
     Existing judge(const OutputItem& item, const Folder& folder, std::string& path, std::string& name);
     bool open(OutputFile& output, const OutputItem& item, mode_t mode);
@@ -99,6 +100,7 @@ private:
     const bool withoutFolders, plainAttributes;
     std::atomic<Overwrite> overwrite;           // an answer for all changes it
     std::atomic<uint32_t> partNumber = 0;
+    std::atomic<bool> warned = false;
     std::mutex question;                        // held while one is asked, so that its answer serves the others
     std::mutex lock;                            // for all below
     std::unordered_map<std::string, Folder> folders;

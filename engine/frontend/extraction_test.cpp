@@ -239,6 +239,19 @@ TEST_F(ExtractionTest, ManyThreadsAndTheLastOfOnePath) {
     EXPECT_EQ(filesBelow(folder), 2301u);
 }
 
+TEST_F(ExtractionTest, WarnsOnceOfDisguisedExtensions) {
+    static int answer, asked;
+    host.message = [](void*, int, const char*, const char*, const char*, const char*) { return ++asked, answer; };
+    for (const auto& [button, code, files] : {std::tuple{7, ArcDone, 3u}, {6, ArcCancelled, 1u}}) {
+        answer = button;
+        asked = 0;
+        command.outputFolder = folder / std::to_string(button);
+        EXPECT_EQ(extract({"plain", "a\u202Egpj.exe", "b\u202Egpj.exe"}), code);
+        EXPECT_EQ(asked, 1);
+        EXPECT_EQ(result.files, files);
+    }
+}
+
 TEST_F(ExtractionTest, ADestinationThatCannotBeMadeIsToldOnce) {
     put("file", "");
     command.outputFolder = folder / "file/below";

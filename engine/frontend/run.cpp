@@ -175,9 +175,10 @@ std::optional<std::string> EngineRun::nextVolume(const std::string& wanted) {
     return std::string(room.data());
 }
 
-int EngineRun::message(int flags, const std::string& text) {
+bool EngineRun::confirm(const std::string& warning) {
+    constexpr int errorWithYesNo = 0x14, yes = 6;  // as every message box of the system numbers them
     const std::lock_guard hold(askLock);
-    return host.message ? host.message(host.owner, flags, text.c_str(), nullptr, nullptr, nullptr) : ZelborCancel;
+    return host.message && host.message(host.owner, errorWithYesNo, warning.c_str(), nullptr, nullptr, nullptr) == yes;
 }
 
 void EngineRun::comment(const std::string& text) {

@@ -54,7 +54,7 @@ public:
     int overwrite(const ZelborItem& there, const ZelborItem& coming, std::string* newName);  // a ZelborAnswer
     int codePage(std::string_view bytes);                       // 0: keep the bytes
     std::optional<std::string> nextVolume(const std::string& wanted);
-    int message(int flags, const std::string& text);
+    bool confirm(const std::string& warning);                   // an error box with Yes and No; true only for Yes
     void comment(const std::string& text);                      // shows it
 
     // The result's code from what happened: cancelled, some failed, or done.
