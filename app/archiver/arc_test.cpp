@@ -203,6 +203,8 @@ TEST(OperationHost, AsksForAPasswordOnlyWhenNoneIsKnown) {
     EXPECT_EQ(given, (std::vector<std::string>{"of the batch", "remembered", "typed"}));
     EXPECT_EQ(last, ZelborCancel);
     EXPECT_EQ(RememberedPasswords().recall("/b.zip"), "typed");
+    host.finish();
+    EXPECT_EQ(operation.password, "typed");                  // the next archive of a batch tries it first
 }
 
 TEST(OperationHost, GivesHarmlessAnswersWithoutADisplay) {

@@ -1,7 +1,6 @@
 #include "app/archiver/host.h"
 
 #include <QApplication>
-#include <QTimer>
 #include <cstdio>
 #include <cstring>
 
@@ -78,8 +77,10 @@ OperationHost::OperationHost(ArcOperation& operation, const std::optional<std::s
     callbacks.password = [](void* owner, const char* archive, const char* item, int wrong, char* answer, size_t room) {
         return from(owner).password(archive, item, wrong, answer, room);
     };
-    callbacks.passwordAccepted = [](void*, const char* archive, const char* password) {
-        if (archive && password) RememberedPasswords().remember(archive, password);
+    callbacks.passwordAccepted = [](void* owner, const char* archive, const char* password) {
+        if (!archive || !password) return;
+        RememberedPasswords().remember(archive, password);
+        if (from(owner).typedPassword == password) from(owner).accepted = true;
     };
     callbacks.overwrite = [](void* owner, const ZelborItem* there, const ZelborItem* coming, char* newName, size_t room) {
         return from(owner).overwrite(*there, *coming, newName, room);
@@ -129,9 +130,12 @@ void OperationHost::show() {
     operation.mayCancel = now.mayCancel;
     if (now.started && !dialog && !finished) openDialog();
     if (dialog) {
+        // Never over an open question: it would block it.
+        if (!dialog->isVisible() && running.elapsed() >= DialogDelay && !QApplication::activeModalWidget()) dialog->show();
         dialog->setPosition(now.done.bytes);
         dialog->setItem(now.name);
         dialog->setStatus(now.status, now.mayCancel);
+        if (operation.cancel) dialog->reject();              // it says that the work is being stopped
         if (dialog->cancelled()) operation.cancel = true;
     }
     if (operation.changed) operation.changed();
@@ -142,13 +146,14 @@ void OperationHost::openDialog() {
     if (!kind || !HasDisplay() || !GetProfileInt("Option", "ArcDlgBox")) return;
     dialog = new ProgressDialog(QApplication::activeWindow(), *kind);
     dialog->setTotal(operation.total.bytes);
-    QTimer::singleShot(DialogDelay, dialog.data(), &QWidget::show);
+    running.start();
 }
 
 void OperationHost::finish() {
     finished = true;
     show();
     delete dialog;
+    if (accepted) operation.password = typedPassword;
 }
 
 int OperationHost::password(const char* archive, const char* item, bool wrong, char* answer, size_t room) {

@@ -1,5 +1,6 @@
 #pragma once
 
+#include <QElapsedTimer>
 #include <QObject>
 #include <QPointer>
 #include <memory>
@@ -52,7 +53,9 @@ private:
     bool told = false;                           // show() is on its way
     std::unique_ptr<QObject> receiver;           // what is still on its way goes with it
     QPointer<ProgressDialog> dialog;
+    QElapsedTimer running;                       // since the dialog was made; short work never shows it
     bool finished = false;
     std::set<std::string> triedPasswords;
     std::string typedPassword;
+    bool accepted = false;                       // it opened something: the rest of a batch tries it first
 };
