@@ -295,12 +295,14 @@ TEST_F(Zip, ChecksHeadersAndWritesATable) {
     write(sound.all());
     ArcFile file;
     file.path = archive;
-    EXPECT_EQ(zipHandler.check(file), 1);
+    uint16_t kind = 0;
+    EXPECT_EQ(zipHandler.check(file, kind), 1);
     EXPECT_EQ(run('l'), ArcDone);
     EXPECT_NE(result.log.find("2024/05/06 13:00:00 ----  Deflate  "), std::string::npos) << result.log;
     EXPECT_NE(result.log.find("   2 files"), std::string::npos) << result.log;
     std::string odd = sound.all();
     odd[ZipLocalSize] = 'F';
     write(odd);
-    EXPECT_EQ(zipHandler.check(file), 0);
+    EXPECT_EQ(zipHandler.check(file, kind), 0);
+    EXPECT_EQ(kind, 4);
 }
