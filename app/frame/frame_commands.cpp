@@ -60,7 +60,8 @@ void CMainFrame::fillRecentMenu() {
     for (const std::string& archive : m_application.recentFiles().archives()) {
         const QString name = ToQString(CMyRecent::shortPath(archive)).replace("&", "&&");
         const QString label = ++number <= 10 ? QString("&%1 %2").arg(number % 10).arg(name) : name;
-        m_recentMenu->addAction(label, this, [this, archive] { openArchives({archive}); });
+        // Opening fills this menu anew, so it waits until the menu has done with its item.
+        m_recentMenu->addAction(label, this, [this, archive] { openArchives({archive}); }, Qt::QueuedConnection);
     }
 }
 

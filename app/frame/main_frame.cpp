@@ -26,9 +26,7 @@ namespace {
 // The path's own bytes, which a QString may not be able to hold.
 std::string localPath(const QUrl& url) {
     if (!url.isLocalFile()) return {};
-    QUrl path;
-    path.setPath(url.path(QUrl::FullyEncoded), QUrl::StrictMode);
-    return QByteArray::fromPercentEncoding(path.toEncoded()).toStdString();
+    return QByteArray::fromPercentEncoding(url.path(QUrl::FullyEncoded).toLatin1()).toStdString();
 }
 
 }  // namespace
@@ -51,6 +49,8 @@ CMainFrame::CMainFrame(CKAVOROApp& application)
     connect(&m_document, &CKAVORODoc::tabsChanged, m_tabs, &CMyTabCtrl::refill);
     connect(&m_document, &CKAVORODoc::currentChanged, this, &CMainFrame::showTab);
     connect(&m_document, &CKAVORODoc::listingChanged, this, [this](TabData* tab) {
+        if (!tab->isNew && tab->parentArchive.empty()) m_application.recentFiles().add(tab->path);
+        fillRecentMenu();
         if (tab == &m_document.current()) showTab();
         else m_tabs->refill();
     });
@@ -126,14 +126,11 @@ void CMainFrame::openArchives(const std::vector<std::string>& archives, const st
         TabData& tab = isFree ? shown : m_document.addTab();
         if (&archive == &archives.front()) tab.selectAfterLoad = inside;
         m_document.selectTab(tab);
-        if (m_document.openArchive(archive, tab)) {
-            m_application.recentFiles().add(archive);
-        } else {
-            m_application.recentFiles().remove(archive);
-            if (!isFree) m_document.closeTab(tab);
-        }
+        if (m_document.openArchive(archive, tab)) continue;
+        m_application.recentFiles().remove(archive);
+        fillRecentMenu();
+        if (!isFree) m_document.closeTab(tab);
     }
-    fillRecentMenu();
 }
 
 uint32_t CMainFrame::currentFolder() {

@@ -67,6 +67,7 @@ void CKAVOROView::showFolder(std::shared_ptr<const ArcEntryMap> entries, uint32_
     m_rows.show(std::move(entries), folder);
     if (m_rows.rowCount() > 0) selectionModel()->setCurrentIndex(m_rows.index(0, 0), QItemSelectionModel::NoUpdate);
     scrollToTop();
+    emit selectionTextChanged({});  // a new folder has no selection, and the views tell no change of it
 }
 
 void CKAVOROView::selectEntry(uint32_t entry) {
@@ -167,7 +168,8 @@ void CKAVOROView::saveSettings() const {
         if (header()->isSectionHidden(column)) continue;
         order += static_cast<char>('0' + column);
         if (column == 0 && m_nameFollowsWindow) continue;
-        if (header()->sectionSize(column) == defaultWidth(static_cast<Column>(column))) continue;
+        const bool isDefault = header()->sectionSize(column) == defaultWidth(static_cast<Column>(column));
+        if (isDefault && !HasProfileValue("Column", widthName(column))) continue;
         WriteProfileInt("Column", widthName(column), header()->sectionSize(column));
     }
     WriteProfileInt("Column", "Count", static_cast<int64_t>(order.size()));
