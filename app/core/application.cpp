@@ -66,9 +66,6 @@ int CKAVOROApp::run(const std::vector<std::string>& arguments) {
 void CKAVOROApp::startLook() {
     QApplication::setApplicationName(title());
     QApplication::setDesktopFileName("kavoro");
-    QStringList icons = QIcon::themeSearchPaths();
-    if (!icons.contains("/usr/share/icons")) icons << "/usr/share/icons";
-    QIcon::setThemeSearchPaths(icons);
     if (GetUiLanguage() == 1) {
         QLocale::setDefault(QLocale(QLocale::Japanese, QLocale::Japan));
         auto* texts = new QTranslator(this);
