@@ -115,8 +115,10 @@ private:
         }
         const auto known = std::find_if(language.letters.begin(), language.letters.end(), [&](const LetterWord& l) { return l.text == first; });
         if (known == language.letters.end()) {
+            // A change that the family does not know must not end as a successful list.
+            const bool changes = first && std::string_view("acdfmnu").find(first) != std::string_view::npos;
             command.letter = language.otherLetter;
-            return language.otherLetter != 0;
+            return language.otherLetter && !changes;
         }
         command.letter = known->letter;
         if (known->adds == "newer") command.overwrite = Overwrite::Newer;

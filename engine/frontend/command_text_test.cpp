@@ -67,7 +67,7 @@ TEST(CommandText, LanguagesOfAllFamilies) {
         EXPECT_EQ(parsed->quiet, c.quiet);
         EXPECT_TRUE(command.archive.starts_with("/a."));
     }
-    for (const auto& [type, text] : {std::pair{Zip, "x"}, {Zip, ""}, {Rar, R"(d "/a.rar")"}, {ZipWrite, R"(x "/a.zip")"}, {Ace, R"(x "/a.ace")"}}) {
+    for (const auto& [type, text] : {std::pair{Zip, "x"}, {Zip, ""}, {Rar, R"(l "/a.rar")"}, {Zip, R"(d "/a.zip" "*")"}, {Cab, R"(u "/a.cab" "x")"}, {ZipWrite, R"(x "/a.zip")"}, {Ace, R"(x "/a.ace")"}}) {
         EXPECT_FALSE(parseCommandText(text, type)) << text;
     }
 }

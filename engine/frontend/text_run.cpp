@@ -55,7 +55,9 @@ int runText(const std::string& text, int type, const TextRun& run) {
     if (!parsed->tellsPassword) host.passwordAccepted = nullptr;
     ArcResult result;
     const int code = runCommand(command, run.host && !parsed->quiet ? &host : nullptr, result);
-    for (const ArcFailure& failure : result.failures) result.log += failure.path + ": " + failure.reason + "\n";
+    for (const auto& [path, reason] : result.failures) {
+        result.log += (reason.find(path) == std::string::npos ? path + ": " + reason : reason) + "\n";
+    }
     writeLog(run, result.log);
     return code;
 }
