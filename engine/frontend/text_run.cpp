@@ -33,7 +33,8 @@ int runText(const std::string& text, int type, const TextRun& run) {
         writeLog(run, parsed->missingList + ": " + GetText(Str::CannotReadListFile) + "\n");
         return ArcFailed;
     }
-    if (command.letter != 'a') command.type = actualType(command.archive, static_cast<int>(command.type), command.tarKind);
+    if (command.letter != 'a')
+        command.type = actualType(command.archive, static_cast<int>(command.type), command.tarKind);
     if (!command.password) command.password = run.password;
     if (command.letter == 'A') {
         if (!run.change) return ArcFailed;
@@ -47,7 +48,8 @@ int runText(const std::string& text, int type, const TextRun& run) {
             command.targets.push_back(to);
         }
     }
-    if (command.letter == 'x' && command.overwrite == Overwrite::Ask && GetProfileInt("Zelbor\\Settings", "AutoRename") != 0) {
+    if (command.letter == 'x' && command.overwrite == Overwrite::Ask &&
+        GetProfileInt("Zelbor\\Settings", "AutoRename") != 0) {
         command.overwrite = Overwrite::Rename;
     }
     ZelborHost host{};
