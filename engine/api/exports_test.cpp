@@ -19,11 +19,14 @@ protected:
     ExportsTest() {
         fs::create_directories(world);
         // Entries: a folder, a file with a time of 2020-05-06 07:08:10 and one with a Japanese name.
-        const std::string script = "import zipfile as z\n"
-                                   "a = z.ZipFile('" + archive + "', 'w', z.ZIP_DEFLATED)\n"
-                                   "for n, t in (('d/', ''), ('d/a.txt', 'x' * 1000), ('\\u66f8.txt', 'y')):\n"
-                                   "    a.writestr(z.ZipInfo(n, (2020, 5, 6, 7, 8, 10)), t, z.ZIP_DEFLATED if t else 0)\n"
-                                   "a.close()\n";
+        const std::string script =
+            "import zipfile as z\n"
+            "a = z.ZipFile('" +
+            archive +
+            "', 'w', z.ZIP_DEFLATED)\n"
+            "for n, t in (('d/', ''), ('d/a.txt', 'x' * 1000), ('\\u66f8.txt', 'y')):\n"
+            "    a.writestr(z.ZipInfo(n, (2020, 5, 6, 7, 8, 10)), t, z.ZIP_DEFLATED if t else 0)\n"
+            "a.close()\n";
         std::ofstream(world / "make.py") << script;
         EXPECT_EQ(std::system(("python3 '" + (world / "make.py").string() + "'").c_str()), 0);
     }
@@ -95,9 +98,11 @@ TEST_F(ExportsTest, RunsTexts) {
     const std::string written = Utf16ToUtf8(reinterpret_cast<const char16_t*>(log));
     EXPECT_GT(written.size(), 20u);
     EXPECT_LE(Utf8ToUtf16(written).size() * 2, sizeof log - 128);
-    EXPECT_EQ(RetArc(nullptr, ("x \"" + archive + "\" \"" + out + "\" \"gone\"").c_str(), nullptr, 0, zip), ArcSomeFailed);
+    EXPECT_EQ(RetArc(nullptr, ("x \"" + archive + "\" \"" + out + "\" \"gone\"").c_str(), nullptr, 0, zip),
+              ArcSomeFailed);
     EXPECT_EQ(RetArc(nullptr, "x \"/not/there.zip\" \"/tmp\"", nullptr, 0, zip), ArcNoSuchFile);
-    for (const int type : {0, 3, 4, 6, 12, 18, 23, 99}) EXPECT_EQ(RetArc(nullptr, text.c_str(), nullptr, 0, type), -1) << type;
+    for (const int type : {0, 3, 4, 6, 12, 18, 23, 99})
+        EXPECT_EQ(RetArc(nullptr, text.c_str(), nullptr, 0, type), -1) << type;
 }
 
 TEST_F(ExportsTest, UnservedTypesAndMissingThings) {

@@ -18,7 +18,11 @@ std::string joined(const std::vector<std::string>& words) {
 
 std::string joined(const std::vector<ArcName>& names) {
     std::string all;
-    for (const ArcName& name : names) all += (all.empty() ? "" : "|") + name.path + "EN?"[name.kind == ArcName::Entry ? 0 : name.kind == ArcName::Tree ? 1 : 2];
+    for (const ArcName& name : names)
+        all += (all.empty() ? "" : "|") + name.path +
+               "EN?"[name.kind == ArcName::Entry  ? 0
+                     : name.kind == ArcName::Tree ? 1
+                                                  : 2];
     return all;
 }
 
@@ -44,12 +48,14 @@ TEST(CommandText, LanguagesOfAllFamilies) {
         {Zip, R"(x --ZoneID "/a.zip" "/out" "-photo.jpg")", 'x', "--ZoneID", Overwrite::Ask, "/out", "-photo.jpgN"},
         {Lzh, R"(e "/a.lzh" "/out/")", 'x', "-g -j", Overwrite::All, "/out"},
         {Lzh, R"(e -x1r2 -a1 -jyo -gm "/a.lzh" "/out/")", 'x', "", Overwrite::Ask, "/out", "", true},
-        {Lzh, R"(u -h1 -jm4 -z.cab -z.gz "/a.lzh" "/none" "x" --? )", 'a', "-g -h=1 -mm=lh7 -z=*.cab;*.gz;", Overwrite::Newer, "", "/noneE|xE"},
+        {Lzh, R"(u -h1 -jm4 -z.cab -z.gz "/a.lzh" "/none" "x" --? )", 'a', "-g -h=1 -mm=lh7 -z=*.cab;*.gz;",
+         Overwrite::Newer, "", "/noneE|xE"},
         {Lzh, R"(u -y2 "/a.lzh")", 'a', "-g", Overwrite::Ask},
         {Cab, R"(-a -ml:18 -v:1423 -zs "/a.cab")", 'a', "-mm=LZX -mx=18 -v=1423 -z=", Overwrite::Ask},
         {CabSfx, R"(q "/a.exe")", 'U', "", Overwrite::Ask},
         {Rar, R"(x -u "/a.rar" "/out")", 'x', "", Overwrite::All, "/out"},
-        {SevenZip, R"(x -hide -m0=LZMA -mx=9 -r- "/a.7z" "-o/out" "f")", 'x', "-mm=LZMA -mx=9 -j", Overwrite::Ask, "/out", "fN", true},
+        {SevenZip, R"(x -hide -m0=LZMA -mx=9 -r- "/a.7z" "-o/out" "f")", 'x', "-mm=LZMA -mx=9 -j", Overwrite::Ask,
+         "/out", "fN", true},
         {SevenZip, R"(-xvfG --confirm-overwrite=1 "/a.tgz" "/out")", 'x', "", Overwrite::All, "/out"},
         {Iso, R"(e -o "/a.iso" "/out")", 'x', "-j", Overwrite::All, "/out"},
         {Dgca, R"(k -v -x "/a.dgc")", 't', "-v -x", Overwrite::Ask},
@@ -67,14 +73,22 @@ TEST(CommandText, LanguagesOfAllFamilies) {
         EXPECT_EQ(parsed->quiet, c.quiet);
         EXPECT_TRUE(command.archive.starts_with("/a."));
     }
-    for (const auto& [type, text] : {std::pair{Zip, "x"}, {Zip, ""}, {Rar, R"(d "/a.rar")"}, {ZipWrite, R"(x "/a.zip")"}, {Ace, R"(x "/a.ace")"}}) {
+    for (const auto& [type, text] : {std::pair{Zip, "x"},
+                                     {Zip, ""},
+                                     {Rar, R"(l "/a.rar")"},
+                                     {Zip, R"(d "/a.zip" "*")"},
+                                     {Cab, R"(u "/a.cab" "x")"},
+                                     {ZipWrite, R"(x "/a.zip")"},
+                                     {Ace, R"(x "/a.ace")"}}) {
         EXPECT_FALSE(parseCommandText(text, type)) << text;
     }
 }
 
 TEST(CommandText, PasswordsAndWorkFolders) {
     const std::string folder = fs::temp_directory_path();
-    for (const auto& [type, text] : {std::pair{Zip, R"(x -P"my word" "/a" "/out")"}, {SevenZip, R"(x "-pmy word" "/a" "/out")"}, {Rar, R"(x "-pmy word" "/a" "/out")"}}) {
+    for (const auto& [type, text] : {std::pair{Zip, R"(x -P"my word" "/a" "/out")"},
+                                     {SevenZip, R"(x "-pmy word" "/a" "/out")"},
+                                     {Rar, R"(x "-pmy word" "/a" "/out")"}}) {
         const auto parsed = parseCommandText(text, type);
         ASSERT_TRUE(parsed);
         EXPECT_EQ(parsed->command.password, "my word");
@@ -87,9 +101,12 @@ TEST(CommandText, PasswordsAndWorkFolders) {
 
 TEST(CommandText, TarKinds) {
     const std::tuple<const char*, TarArchiveKind, const char*> cases[] = {
-        {R"(-cvf "/a.tar" "x")", TarArchiveKind::Tar, ""},          {R"(-cvfz9 "/a.tgz" "x")", TarArchiveKind::TarGz, "-mx=9"},
-        {R"(-cvfB5 "/a.tar.bz2" "x")", TarArchiveKind::TarBz2, "-mx=5"}, {R"(-cvfJ6 "/a.txt.xz" "x")", TarArchiveKind::Xz, "-mx=6"},
-        {R"(-cvfZs3 "/a.tzs" "x")", TarArchiveKind::TarZst, "-mx=3"}, {R"(-c --lzma=7 "/a.tlz" "x")", TarArchiveKind::TarLzma, "-mx=7"},
+        {R"(-cvf "/a.tar" "x")", TarArchiveKind::Tar, ""},
+        {R"(-cvfz9 "/a.tgz" "x")", TarArchiveKind::TarGz, "-mx=9"},
+        {R"(-cvfB5 "/a.tar.bz2" "x")", TarArchiveKind::TarBz2, "-mx=5"},
+        {R"(-cvfJ6 "/a.txt.xz" "x")", TarArchiveKind::Xz, "-mx=6"},
+        {R"(-cvfZs3 "/a.tzs" "x")", TarArchiveKind::TarZst, "-mx=3"},
+        {R"(-c --lzma=7 "/a.tlz" "x")", TarArchiveKind::TarLzma, "-mx=7"},
         {R"(-cvfGz6 "/a.gz" "x")", TarArchiveKind::Gz, "-mx=6"}};
     for (const auto& [text, kind, switches] : cases) {
         const auto parsed = parseCommandText(text, Tar);

@@ -15,10 +15,12 @@
 
 namespace {
 
-constexpr size_t openFolders = 200;      // kept open at a time
-constexpr int64_t largeFile = 1 << 20;   // from here on a sudden end is likely enough to write under a hidden name
+constexpr size_t openFolders = 200;     // kept open at a time
+constexpr int64_t largeFile = 1 << 20;  // from here on a sudden end is likely enough to write under a hidden name
 
-std::error_code lastError() { return {errno, std::generic_category()}; }
+std::error_code lastError() {
+    return {errno, std::generic_category()};
+}
 
 bool isFull(const std::error_code& reason) {
     return reason == std::errc::no_space_on_device || reason == std::error_code(EDQUOT, std::generic_category());
@@ -29,19 +31,26 @@ std::string folderOf(const std::string& path) {
     return slash == std::string::npos ? "" : path.substr(0, slash);
 }
 
-std::string nameOf(const std::string& path) { return path.substr(path.rfind('/') + 1); }
+std::string nameOf(const std::string& path) {
+    return path.substr(path.rfind('/') + 1);
+}
 
-std::string join(const std::string& folder, const std::string& name) { return folder.empty() ? name : folder + "/" + name; }
+std::string join(const std::string& folder, const std::string& name) {
+    return folder.empty() ? name : folder + "/" + name;
+}
 
 // A path by which functions that want one reach an open folder.
-std::string pathOf(const Descriptor& folder) { return "/proc/self/fd/" + std::to_string(folder.get()); }
+std::string pathOf(const Descriptor& folder) {
+    return "/proc/self/fd/" + std::to_string(folder.get());
+}
 
 // Times are compared as exactly as the coarser of the two is kept.
 bool isNewer(const OutputItem& coming, FileTime there) {
     constexpr FileTime second = 1'000'000'000;
     if (coming.writeTime == NoTime) return false;
     if (coming.timeKind == TimeDos) return coming.writeTime - there > 2 * second;
-    if (coming.timeKind == TimeUnix && coming.writeTime % second == 0) return coming.writeTime / second > there / second;
+    if (coming.timeKind == TimeUnix && coming.writeTime % second == 0)
+        return coming.writeTime / second > there / second;
     return coming.writeTime / 100 > there / 100;
 }
 
@@ -51,18 +60,23 @@ Extraction::Extraction(EngineRun& run)
     : run(run), withoutFolders(run.has("-j")), plainAttributes(run.has("-g")), overwrite(run.command.overwrite) {
     const std::string& destination = run.command.outputFolder;
     std::error_code reason;
-    if (destination.empty()) reason = std::make_error_code(std::errc::no_such_file_or_directory);
+    if (destination.empty())
+        reason = std::make_error_code(std::errc::no_such_file_or_directory);
     else if (MakeFolderTree(destination, reason)) {
         root.reset(::open(destination.c_str(), O_RDONLY | O_DIRECTORY | O_CLOEXEC));
         if (!root) reason = lastError();
     }
-    if (root) rules = DiskRulesOf(destination);
-    else run.abort(destination, SystemErrorText(reason));
+    if (root)
+        rules = DiskRulesOf(destination);
+    else
+        run.abort(destination, SystemErrorText(reason));
 }
 
 void Extraction::report(const std::string& path, const std::error_code& reason) {
-    if (isFull(reason)) run.abort(path, SystemErrorText(reason));
-    else run.failed(path, SystemErrorText(reason));
+    if (isFull(reason))
+        run.abort(path, SystemErrorText(reason));
+    else
+        run.failed(path, SystemErrorText(reason));
 }
 
 std::optional<std::string> Extraction::diskPath(std::string_view entryPath) const {
@@ -110,18 +124,21 @@ Extraction::Folder Extraction::openFolder(const std::string& path, std::error_co
 }
 
 // Something has the name already. Gives another path and name when it is to be used.
-Extraction::Existing Extraction::judge(const OutputItem& item, const Folder& folder, std::string& path, std::string& name) {
+Extraction::Existing Extraction::judge(const OutputItem& item, const Folder& folder, std::string& path,
+                                       std::string& name) {
     const std::lock_guard hold(question);
-    struct stat there{};
+    struct stat there {};
     if (run.cancelled()) return Existing::Skip;
-    if (fstatat(folder->get(), name.c_str(), &there, AT_SYMLINK_NOFOLLOW) != 0) return Existing::OtherName;  // gone: try again
+    if (fstatat(folder->get(), name.c_str(), &there, AT_SYMLINK_NOFOLLOW) != 0)
+        return Existing::OtherName;  // gone: try again
     if (S_ISDIR(there.st_mode)) {
         run.failed(item.path, SystemErrorText(std::make_error_code(std::errc::is_a_directory)));
         return Existing::Skip;
     }
     {
         const std::lock_guard holdWritten(lock);
-        if (written.contains(path)) return Existing::Replace;
+        const auto own = written.find(path);
+        if (own != written.end() && (!withoutFolders || own->second.entry == item.path)) return Existing::Replace;
     }
     const auto rename = [&](const std::string& wanted) {
         name = MakeUniqueName(pathOf(*folder), wanted);
@@ -136,13 +153,21 @@ Extraction::Existing Extraction::judge(const OutputItem& item, const Folder& fol
     if (rule == Overwrite::Ask) {
         const std::string place = (std::string(run.command.outputFolder) + "/").append(path);
         const ZelborItem old{place.c_str(), static_cast<uint64_t>(there.st_size), WriteTimeOf(there)};
-        const ZelborItem coming{item.path.c_str(), item.size < 0 ? 0 : static_cast<uint64_t>(item.size), item.writeTime};
+        const ZelborItem coming{item.path.c_str(), item.size < 0 ? 0 : static_cast<uint64_t>(item.size),
+                                item.writeTime};
         std::string newName;
         switch (run.overwrite(old, coming, &newName)) {
-            case ZelborYes: return Existing::Replace;
-            case ZelborAll: rule = Overwrite::All; break;
-            case ZelborNewer: rule = Overwrite::Newer; break;
-            case ZelborRenameAll: rule = Overwrite::Rename; break;
+            case ZelborYes:
+                return Existing::Replace;
+            case ZelborAll:
+                rule = Overwrite::All;
+                break;
+            case ZelborNewer:
+                rule = Overwrite::Newer;
+                break;
+            case ZelborRenameAll:
+                rule = Overwrite::Rename;
+                break;
             case ZelborRename: {
                 const auto usable = SanitizeExtractPath(newName.substr(newName.rfind('/') + 1), rules);
                 if (!usable) return rename(name);
@@ -150,8 +175,10 @@ Extraction::Existing Extraction::judge(const OutputItem& item, const Folder& fol
                 path = join(folderOf(path), name);
                 return Existing::OtherName;
             }
-            case ZelborCancel: return Existing::Skip;
-            default: return skip();
+            case ZelborCancel:
+                return Existing::Skip;
+            default:
+                return skip();
         }
         overwrite = rule;
     }
@@ -168,9 +195,11 @@ bool Extraction::open(OutputFile& output, const OutputItem& item, mode_t mode) {
     const bool isLarge = item.size < 0 || item.size >= largeFile;
     for (bool replace = false;;) {
         if (isLarge && !replace) {
-            struct stat there{};
-            if (fstatat(output.folder->get(), output.name.c_str(), &there, AT_SYMLINK_NOFOLLOW) == 0) errno = EEXIST;
-            else replace = true;
+            struct stat there {};
+            if (fstatat(output.folder->get(), output.name.c_str(), &there, AT_SYMLINK_NOFOLLOW) == 0)
+                errno = EEXIST;
+            else
+                replace = true;
         }
         if (replace) {
             do {
@@ -187,13 +216,29 @@ bool Extraction::open(OutputFile& output, const OutputItem& item, mode_t mode) {
         }
         const Existing existing = judge(item, output.folder, output.path, output.name);
         if (existing == Existing::Skip) return false;
-        replace = existing == Existing::Replace;
+        replace = output.replaces = existing == Existing::Replace;
     }
     const std::lock_guard hold(lock);
-    const auto [known, isNew] = written.try_emplace(output.path, Written{item.index, {}});
-    if (!isNew) known->second.index = std::max(known->second.index, item.index);
-    if (output.path != planned) written[planned] = {item.index, output.name};
+    Written& own = written.try_emplace(output.path, Written{item.index}).first->second;
+    own.index = std::max(own.index, item.index);
+    own.isThere |= output.partName.empty();
+    if (withoutFolders) own.entry = item.path;
+    if (output.path != planned) written[planned].otherName = output.name;
     return true;
+}
+
+// Of several entries with one path the last one stays. A file that somebody else made meanwhile stays, too.
+bool Extraction::moveIntoPlace(const OutputFile& output) {
+    const std::lock_guard hold(lock);
+    Written& own = written[output.path];
+    const int folder = output.folder->get();
+    const char *from = output.partName.c_str(), *to = output.name.c_str();
+    if (own.index > output.index) return unlinkat(folder, from, 0) == 0;
+    const bool mayReplace = output.replaces || own.isThere;
+    int moved = renameat2(folder, from, folder, to, mayReplace ? 0 : RENAME_NOREPLACE);
+    if (moved != 0 && errno == EINVAL) moved = renameat(folder, from, folder, to);  // not every disk knows the flag
+    own.isThere |= moved == 0;
+    return moved == 0;
 }
 
 // A name can pretend to have another extension. The user hears of it once and may stop.
@@ -223,8 +268,10 @@ std::optional<OutputFile> Extraction::create(const OutputItem& item) {
     output.index = item.index;
     output.writeTime = item.writeTime;
     mode_t mode = 0666;
-    if (!plainAttributes && item.mode & 0777) mode = item.mode & 0777;
-    else if (!plainAttributes && item.attributes & AttributeReadOnly) mode = 0444;
+    if (!plainAttributes && item.mode & 0777)
+        mode = item.mode & 0777;
+    else if (!plainAttributes && item.attributes & AttributeReadOnly)
+        mode = 0444;
     if (!open(output, item, mode)) return std::nullopt;
     return output;
 }
@@ -245,7 +292,8 @@ OutputFile::~OutputFile() {
         return;
     }
     // A later entry of the same path may have taken the name meanwhile.
-    struct stat own{}, there{};
+    struct stat own {};
+    struct stat there {};
     if (fstat(file.get(), &own) == 0 && fstatat(folder->get(), name.c_str(), &there, AT_SYMLINK_NOFOLLOW) == 0 &&
         own.st_ino == there.st_ino && own.st_dev == there.st_dev) {
         unlinkat(folder->get(), name.c_str(), 0);
@@ -266,22 +314,17 @@ bool OutputFile::keep(std::error_code& reason) {
         const timespec times[2] = {ToTimespec(NoTime), ToTimespec(writeTime)};
         futimens(file.get(), times);  // a time that the disk cannot keep is no reason to lose the file
     }
-    if (!partName.empty()) {
-        const std::lock_guard hold(extraction->lock);
-        const bool latest = extraction->written[path].index <= index;
-        if (latest && renameat(folder->get(), partName.c_str(), folder->get(), name.c_str()) != 0) {
-            reason = lastError();
-            return false;
-        }
-        if (!latest) unlinkat(folder->get(), partName.c_str(), 0);
-        partName.clear();
+    if (!partName.empty() && !extraction->moveIntoPlace(*this)) {
+        reason = lastError();
+        return false;
     }
-    extraction->run.count(false, written);
+    partName.clear();
     if (::close(file.release()) != 0 && errno != EINTR) {  // some disks tell only now that they are full
         reason = lastError();
         unlinkat(folder->get(), name.c_str(), 0);
         return false;
     }
+    extraction->run.count(false, written);
     return true;
 }
 
@@ -333,7 +376,8 @@ bool Extraction::place(const Deferred& wanted, const Folder& folder, const std::
 void Extraction::makeLink(const Deferred& wanted) {
     const std::optional<std::string> planned = diskPath(wanted.item.path);
     std::error_code reason;
-    if (!planned) return run.failed(wanted.item.path, SystemErrorText(std::make_error_code(std::errc::invalid_argument)));
+    if (!planned)
+        return run.failed(wanted.item.path, SystemErrorText(std::make_error_code(std::errc::invalid_argument)));
     if (wanted.kind == Kind::Link && !staysInside(*planned, wanted.target)) {
         return run.failed(wanted.item.path, "リンク先が展開先フォルダの外を指しています。");
     }
@@ -352,7 +396,7 @@ void Extraction::makeLink(const Deferred& wanted) {
         const timespec times[2] = {ToTimespec(NoTime), ToTimespec(wanted.item.writeTime)};
         utimensat(folder->get(), name.c_str(), times, AT_SYMLINK_NOFOLLOW);
     }
-    written[path] = {wanted.item.index, {}};
+    written[path] = {wanted.item.index, true};
     run.count(false, 0);
 }
 
@@ -361,8 +405,9 @@ void Extraction::finishFolder(const Deferred& wanted) {
     std::error_code reason;
     const Folder folder = openFolder(wanted.target, reason);
     if (!folder) return;
-    struct stat status{};
-    if (wanted.item.mode && !plainAttributes && ownFolders.contains(wanted.target) && fstat(folder->get(), &status) == 0) {
+    struct stat status {};
+    if (wanted.item.mode && !plainAttributes && ownFolders.contains(wanted.target) &&
+        fstat(folder->get(), &status) == 0) {
         fchmod(folder->get(), status.st_mode & wanted.item.mode & 0777);
     }
     const timespec times[2] = {ToTimespec(NoTime), ToTimespec(wanted.item.writeTime)};
@@ -376,7 +421,8 @@ void Extraction::finish() {
         if (wanted.kind != Kind::Folder && root && !run.cancelled()) makeLink(wanted);
     }
     // The inner ones first: afterwards the outer ones may be closed to us.
-    std::stable_sort(last.begin(), last.end(), [](const Deferred& a, const Deferred& b) { return a.target.size() > b.target.size(); });
+    std::stable_sort(last.begin(), last.end(),
+                     [](const Deferred& a, const Deferred& b) { return a.target.size() > b.target.size(); });
     for (const Deferred& wanted : last) {
         if (wanted.kind == Kind::Folder) finishFolder(wanted);
     }

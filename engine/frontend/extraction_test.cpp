@@ -52,7 +52,8 @@ protected:
     void put(const std::string& name, const std::string& text) const { std::ofstream(folder / name) << text; }
 
     size_t filesBelow(const fs::path& place) const {
-        return static_cast<size_t>(std::distance(fs::recursive_directory_iterator(place), fs::recursive_directory_iterator()));
+        return static_cast<size_t>(
+            std::distance(fs::recursive_directory_iterator(place), fs::recursive_directory_iterator()));
     }
 
     const fs::path world = fs::temp_directory_path() / "extraction", folder = world / "out";
@@ -65,10 +66,16 @@ protected:
 }  // namespace
 
 TEST_F(ExtractionTest, NamesArriveAsStoredAndNeverOutside) {
-    const std::pair<std::string, std::string> cases[] = {
-        {"../../evil", "evil"},       {"/abs/olute", "abs/olute"}, {"a/../../b", "a/b"},   {"line\nbreak", "line\nbreak"},
-        {"\"quo'te\"", "\"quo'te\""}, {"*?:<>|", "*?:<>|"},        {"-rf", "-rf"},         {"bytes\xFF\x83", "bytes\xFF\x83"},
-        {". /. //x", ". /. /x"},      {"back\\slash", "back\\slash"}};
+    const std::pair<std::string, std::string> cases[] = {{"../../evil", "evil"},
+                                                         {"/abs/olute", "abs/olute"},
+                                                         {"a/../../b", "a/b"},
+                                                         {"line\nbreak", "line\nbreak"},
+                                                         {"\"quo'te\"", "\"quo'te\""},
+                                                         {"*?:<>|", "*?:<>|"},
+                                                         {"-rf", "-rf"},
+                                                         {"bytes\xFF\x83", "bytes\xFF\x83"},
+                                                         {". /. //x", ". /. /x"},
+                                                         {"back\\slash", "back\\slash"}};
     std::vector<std::string> paths;
     for (const auto& [path, arrives] : cases) paths.push_back(path);
     EXPECT_EQ(extract(paths), ArcDone);
@@ -151,16 +158,17 @@ TEST_F(ExtractionTest, OverwriteRules) {
 TEST_F(ExtractionTest, NewerComparesAsExactlyAsTheCoarserTime) {
     constexpr FileTime second = 1'000'000'000, stored = 1'600'000'000 * second;
     command.overwrite = Overwrite::Newer;
-    const std::tuple<FileTime, uint8_t, bool> cases[] = {{0, TimeUnix, false},           {second, TimeUnix, true},
-                                                         {2 * second, TimeDos, false},   {4 * second, TimeDos, true},
-                                                         {-9 * second, TimeUnix, false}, {second / 2, TimeWindows, true}};
+    const std::tuple<FileTime, uint8_t, bool> cases[] = {
+        {0, TimeUnix, false},        {second, TimeUnix, true},       {2 * second, TimeDos, false},
+        {4 * second, TimeDos, true}, {-9 * second, TimeUnix, false}, {second / 2, TimeWindows, true}};
     for (const auto& [later, kind, replaces] : cases) {
         put("file", "old");
         std::error_code reason;
         SetFileTimes(folder / "file", stored, NoTime, reason);
         EngineRun run(command, &host, result);
         Extraction extraction(run);
-        EXPECT_EQ(extraction.store({.path = "file", .writeTime = stored + later, .timeKind = kind}, "new"), replaces) << later;
+        EXPECT_EQ(extraction.store({.path = "file", .writeTime = stored + later, .timeKind = kind}, "new"), replaces)
+            << later;
         EXPECT_EQ(contents("file"), replaces ? "new" : "old");
     }
 }
@@ -172,7 +180,8 @@ TEST_F(ExtractionTest, UnfinishedFilesLeaveNothing) {
     Extraction extraction(run);
     {
         std::error_code reason;
-        auto small = extraction.create({.path = "small", .size = 3}), fresh = extraction.create({.path = "fresh", .size = 9 << 20}),
+        auto small = extraction.create({.path = "small", .size = 3}),
+             fresh = extraction.create({.path = "fresh", .size = 9 << 20}),
              large = extraction.create({.path = "large"});
         ASSERT_TRUE(small && fresh && large);
         EXPECT_TRUE(small->write("new", reason) && fresh->write("new", reason) && large->write("new", reason));
@@ -192,10 +201,11 @@ TEST_F(ExtractionTest, ModesTimesAndFolders) {
     EngineRun run(command, &host, result);
     Extraction extraction(run);
     extraction.folder({.path = "top/mid/locked/", .writeTime = stored, .mode = S_IFDIR | 0500});
-    EXPECT_TRUE(extraction.store({.path = "top/mid/locked/run.sh", .writeTime = stored, .mode = S_IFREG | 04755}, "#!"));
+    EXPECT_TRUE(
+        extraction.store({.path = "top/mid/locked/run.sh", .writeTime = stored, .mode = S_IFREG | 04755}, "#!"));
     EXPECT_TRUE(extraction.store({.path = "top/middle", .attributes = AttributeReadOnly}, ""));
     extraction.finish();
-    struct stat status{};
+    struct stat status {};
     ASSERT_EQ(stat((folder / "locked/run.sh").c_str(), &status), 0);
     EXPECT_EQ(status.st_mode & 07777, 0755u);
     EXPECT_EQ(WriteTimeOf(status), stored);
@@ -237,6 +247,28 @@ TEST_F(ExtractionTest, ManyThreadsAndTheLastOfOnePath) {
     EXPECT_EQ(contents("same"), "later");
     EXPECT_EQ(contents("d7/1807"), "d7/1807");
     EXPECT_EQ(filesBelow(folder), 2301u);
+}
+
+TEST_F(ExtractionTest, SameNamesFromSeveralFoldersAreNotLostSilently) {
+    command.switches = {"-j"};
+    command.overwrite = Overwrite::Rename;
+    EXPECT_EQ(extract({"2019/photo.jpg", "2020/photo.jpg"}), ArcDone);
+    EXPECT_EQ(contents("photo.jpg"), "2019/photo.jpg");
+    EXPECT_EQ(contents("photo (1).jpg"), "2020/photo.jpg");
+}
+
+TEST_F(ExtractionTest, AFileThatAppearsMeanwhileStays) {
+    EngineRun run(command, &host, result);
+    Extraction extraction(run);
+    auto output = extraction.create({.path = "large"});
+    ASSERT_TRUE(output);
+    put("large", "of the user");
+    std::error_code reason;
+    EXPECT_FALSE(output->keep(reason));
+    EXPECT_EQ(reason, std::errc::file_exists);
+    output.reset();
+    EXPECT_EQ(contents("large"), "of the user");
+    EXPECT_EQ(filesBelow(folder), 1u);
 }
 
 TEST_F(ExtractionTest, WarnsOnceOfDisguisedExtensions) {

@@ -11,8 +11,10 @@ bool staysInside(std::string_view path, std::string_view target) {
         const std::string_view part = target.substr(start, end - start);
         start = end + 1;
         if (part.empty() || part == ".") continue;
-        if (part != "..") atBeginning = false;
-        else if (!atBeginning || --depth < 0) return false;
+        if (part != "..")
+            atBeginning = false;
+        else if (!atBeginning || --depth < 0)
+            return false;
     }
     return true;
 }

@@ -100,15 +100,17 @@ void EngineRun::skipped() {
     ++result.skipped;
 }
 
-EngineRun::Answer EngineRun::password(std::string_view item, const std::optional<std::string>& tried, std::string& password) {
+EngineRun::Answer EngineRun::password(std::string_view item, const std::optional<std::string>& tried,
+                                      std::string& password) {
     const std::lock_guard hold(askLock);
     if (cancelled()) return Answer::Cancel;
-    // The known ones go round once, from the one that fitted last when this worker began with the item. What another worker
-    // was told while this one waited is among them.
+    // The known ones go round once, from the one that fitted last when this worker began with the item. What another
+    // worker was told while this one waited is among them.
     size_t& begin = begun[std::this_thread::get_id()];
     if (!tried) begin = fitting;
     const auto last = tried ? std::find(passwords.begin(), passwords.end(), *tried) : passwords.end();
-    const size_t after = last == passwords.end() ? begin : static_cast<size_t>(last - passwords.begin() + 1) % passwords.size();
+    const size_t after =
+        last == passwords.end() ? begin : static_cast<size_t>(last - passwords.begin() + 1) % passwords.size();
     if (!passwords.empty() && (!tried || after != begin)) {
         password = passwords[after];
         return Answer::Given;
@@ -117,8 +119,8 @@ EngineRun::Answer EngineRun::password(std::string_view item, const std::optional
     std::array<char, 1024> room{};
     int answer = ZelborNo;
     if (wanted && host.password) {
-        answer = host.password(host.owner, command.archive.c_str(), std::string(item).c_str(), tried.has_value(), room.data(),
-                               room.size());
+        answer = host.password(host.owner, command.archive.c_str(), std::string(item).c_str(), tried.has_value(),
+                               room.data(), room.size());
     } else if (wanted) {
         withoutPassword = true;
     }
@@ -152,7 +154,8 @@ int EngineRun::overwrite(const ZelborItem& there, const ZelborItem& coming, std:
     if (cancelled()) return ZelborCancel;
     if (!host.overwrite) return ZelborNo;
     std::array<char, 4096> room{};
-    const int answer = host.overwrite(host.owner, &there, &coming, newName ? room.data() : nullptr, newName ? room.size() : 0);
+    const int answer =
+        host.overwrite(host.owner, &there, &coming, newName ? room.data() : nullptr, newName ? room.size() : 0);
     room.back() = 0;
     if (newName) *newName = room.data();
     if (answer == ZelborCancel) cancel();

@@ -17,7 +17,9 @@ struct Listener {
 
     Listener() {
         host.position = [](void* owner, uint64_t) { return ++static_cast<Listener*>(owner)->positions, 0; };
-        host.passwordAccepted = [](void* owner, const char*, const char*) { ++static_cast<Listener*>(owner)->accepted; };
+        host.passwordAccepted = [](void* owner, const char*, const char*) {
+            ++static_cast<Listener*>(owner)->accepted;
+        };
         host.password = [](void* owner, const char*, const char*, int wrong, char* answer, size_t room) -> int {
             auto& self = *static_cast<Listener*>(owner);
             self.wrong.push_back(wrong);
@@ -120,7 +122,8 @@ TEST(EntryBatch, HandsOverAllInOrderUntilTheSinkStops) {
     };
     const ArcListSink sink = [](void* owner, const ArcListItem* items, uint32_t count) {
         auto& seen = *static_cast<Seen*>(owner);
-        for (uint32_t i = 0; i < count; ++i) seen.paths.push_back(std::string(items[i].path) + items[i].method.data()[0]);
+        for (uint32_t i = 0; i < count; ++i)
+            seen.paths.push_back(std::string(items[i].path) + items[i].method.data()[0]);
         return seen.paths.size() >= seen.stopAt ? -1 : 0;
     };
     for (const auto& [stopAt, expected] : {std::pair<size_t, size_t>{9999, 2500}, {1500, 2000}}) {
@@ -129,7 +132,8 @@ TEST(EntryBatch, HandsOverAllInOrderUntilTheSinkStops) {
         EngineRun run(command, nullptr, result);
         Seen seen{{}, stopAt};
         EntryBatch batch(run, &seen, sink);
-        for (int i = 0; i < 2500 && batch.add(std::to_string(i), "m", "", {}); ++i) {}
+        for (int i = 0; i < 2500 && batch.add(std::to_string(i), "m", "", {}); ++i) {
+        }
         if (!run.cancelled()) batch.flush();
         ASSERT_EQ(seen.paths.size(), expected);
         EXPECT_EQ(seen.paths[1999], "1999m");
@@ -137,18 +141,24 @@ TEST(EntryBatch, HandsOverAllInOrderUntilTheSinkStops) {
 }
 
 TEST(Selection, NamesMeanExactlyTheirEntries) {
-    const std::vector<std::string_view> entries = {"README", "readme", "*", "a?.txt", "ab.txt", "d/", "d/x/y", "dd", "twice", "twice", "moved"};
+    const std::vector<std::string_view> entries = {"README", "readme", "*",     "a?.txt", "ab.txt", "d/",
+                                                   "d/x/y",  "dd",     "twice", "twice",  "moved"};
     struct Case {
         ArcName name;
         std::vector<uint32_t> wanted;
     };
-    const Case cases[] = {
-        {{"README"}, {0}},          {{"*"}, {2}},
-        {{"a?.txt"}, {3}},          {{"A?.TXT", ArcName::Pattern}, {3, 4}},
-        {{"d"}, {5}},               {{"d", ArcName::Tree}, {5, 6}},
-        {{"d/x/", ArcName::Tree}, {6}}, {{"twice"}, {8, 9}},
-        {{"twice", ArcName::Entry, 9}, {9}}, {{"twice", ArcName::Entry, 4}, {8}},
-        {{"moved", ArcName::Entry, 99}, {10}}, {{"gone"}, {}}};
+    const Case cases[] = {{{"README"}, {0}},
+                          {{"*"}, {2}},
+                          {{"a?.txt"}, {3}},
+                          {{"A?.TXT", ArcName::Pattern}, {3, 4}},
+                          {{"d"}, {5}},
+                          {{"d", ArcName::Tree}, {5, 6}},
+                          {{"d/x/", ArcName::Tree}, {6}},
+                          {{"twice"}, {8, 9}},
+                          {{"twice", ArcName::Entry, 9}, {9}},
+                          {{"twice", ArcName::Entry, 4}, {8}},
+                          {{"moved", ArcName::Entry, 99}, {10}},
+                          {{"gone"}, {}}};
     for (const Case& c : cases) {
         const std::vector<ArcName> names = {c.name};
         Selection selection(names);
