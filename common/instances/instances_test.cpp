@@ -28,7 +28,9 @@ void onWorker(const std::function<void()>& work) {
     loop.exec();
 }
 
-fs::path place(const std::string& name) { return UserFolder(UserPlace::Runtime) / name; }
+fs::path place(const std::string& name) {
+    return UserFolder(UserPlace::Runtime) / name;
+}
 
 // Another program, played by this one under further names.
 class Instances : public testing::Test {

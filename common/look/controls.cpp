@@ -1,7 +1,9 @@
 #include "common/look/controls.h"
 
+#include <QApplication>
 #include <QIcon>
 #include <QTextDocument>
+#include <QTimer>
 #include <cmath>
 #include <memory>
 
@@ -52,4 +54,14 @@ QHBoxLayout* ButtonRow(std::initializer_list<QPushButton*> buttons) {
     }
     (*buttons.begin())->setDefault(true);
     return row;
+}
+
+int RunDialog(QDialog* dialog) {
+    QWidget* owner = dialog->parentWidget() ? dialog->parentWidget()->window() : nullptr;
+    if (owner && owner->isMinimized()) owner->setWindowState(owner->windowState() & ~Qt::WindowMinimized);
+    QTimer::singleShot(0, dialog, [dialog] {
+        dialog->activateWindow();
+        QApplication::alert(dialog);
+    });
+    return dialog->exec();
 }

@@ -3,11 +3,18 @@
 #include <gtest/gtest.h>
 
 #include <QApplication>
+#include <QDBusConnection>
+#include <QDBusMessage>
+#include <QDBusVariant>
+#include <QDBusVirtualObject>
 #include <QDesktopServices>
 #include <QDialog>
+#include <QElapsedTimer>
 #include <QIcon>
+#include <QProcess>
 #include <QScreen>
 #include <QTextBrowser>
+#include <QThread>
 #include <QTreeView>
 
 #include "common/settings/profile.h"
@@ -28,6 +35,55 @@ TEST(Look, DarkOrLightFollowsTheSettings) {
         EXPECT_EQ(palette.color(QPalette::WindowText) == QColor(Qt::white), dark);
         EXPECT_FALSE(QIcon::fromTheme("dialog-error").isNull());
     }
+}
+
+namespace {
+
+// A desktop that wants it dark.
+class Portal : public QDBusVirtualObject {
+public:
+    QString introspect(const QString&) const override { return {}; }
+    bool handleMessage(const QDBusMessage& message, const QDBusConnection& bus) override {
+        const QVariant dark = QVariant::fromValue(QDBusVariant(1u));
+        return bus.send(message.createReply(QVariant::fromValue(QDBusVariant(dark))));
+    }
+};
+
+}  // namespace
+
+TEST(Look, FollowsTheDesktop) {
+    QProcess daemon;
+    daemon.start("dbus-daemon", {"--session", "--nofork", "--print-address"});
+    ASSERT_TRUE(daemon.waitForReadyRead()) << "dbus-daemon does not start";
+    const QByteArray address = daemon.readLine().trimmed();
+    qputenv("DBUS_SESSION_BUS_ADDRESS", address);
+
+    const QString path = "/org/freedesktop/portal/desktop";
+    QThread thread;
+    Portal portal;
+    portal.moveToThread(&thread);
+    thread.start();
+    QDBusConnection desktop = QDBusConnection::connectToBus(address, "desktop");
+    ASSERT_TRUE(desktop.registerVirtualObject(path, &portal) &&
+                desktop.registerService("org.freedesktop.portal.Desktop"));
+    ApplyLook();
+    EXPECT_TRUE(IsDarkMode());
+
+    QDBusMessage change = QDBusMessage::createSignal(path, "org.freedesktop.portal.Settings", "SettingChanged");
+    change << "org.freedesktop.appearance"
+           << "color-scheme" << QVariant::fromValue(QDBusVariant(2u));
+    desktop.send(change);
+    QElapsedTimer waited;
+    waited.start();
+    while (IsDarkMode() && waited.elapsed() < 5000) QApplication::processEvents(QEventLoop::AllEvents, 50);
+    EXPECT_FALSE(IsDarkMode());
+    EXPECT_NE(QApplication::palette().color(QPalette::Window), QColor(32, 32, 32));
+
+    QDBusConnection::disconnectFromBus("desktop");
+    thread.quit();
+    thread.wait();
+    daemon.kill();
+    daemon.waitForFinished();
 }
 
 TEST(Look, OwnColoursAreForListsOnly) {

@@ -49,7 +49,8 @@ TEST(MessageBox, HelpLeavesTheBoxOpen) {
         EXPECT_EQ(Control<QPushButton>(box, Button::No)->text(), "B");
         Press(box, Button::No);
     });
-    EXPECT_EQ(AppMessageBox("?", Box::YesNo | Box::Help, nullptr, {.helpTopic = "X.htm", .yes = "A", .no = "B"}), Button::No);
+    EXPECT_EQ(AppMessageBox("?", Box::YesNo | Box::Help, nullptr, {.helpTopic = "X.htm", .yes = "A", .no = "B"}),
+              Button::No);
     QDesktopServices::unsetUrlHandler("file");
 }
 
@@ -59,7 +60,8 @@ TEST(MessageBox, PressesItsDefaultWhenTheTimeIsOver) {
     WhenDialogOpens([&](QWidget* box) {
         QObject::connect(box, &QWidget::windowTitleChanged, [&](const QString& now) { title = now; });
     });
-    EXPECT_EQ(AppMessageBox("?", Box::YesNo | Box::SecondDefault, nullptr, {.caption = "Test", .timeOut = true}), Button::No);
+    EXPECT_EQ(AppMessageBox("?", Box::YesNo | Box::SecondDefault, nullptr, {.caption = "Test", .timeOut = true}),
+              Button::No);
     EXPECT_EQ(title, "Test    1sec.");
 }
 

@@ -6,7 +6,9 @@ namespace {
 
 constexpr char16_t byteMark = 0xDC00;  // a lone low surrogate, which no valid text contains
 
-bool isByteMark(QChar c) { return c.unicode() >= byteMark + 0x80 && c.unicode() <= byteMark + 0xFF; }
+bool isByteMark(QChar c) {
+    return c.unicode() >= byteMark + 0x80 && c.unicode() <= byteMark + 0xFF;
+}
 
 // Qt drops a mark of byte order at the start, which may be part of a name.
 QString fromValid(std::string_view text) {

@@ -15,6 +15,8 @@ Kind* Control(const QWidget* dialog, int number) {
     if (!found) qFatal("no control %d", number);
     return found;
 }
-inline void Press(const QWidget* dialog, int number) { Control<QAbstractButton>(dialog, number)->click(); }
+inline void Press(const QWidget* dialog, int number) {
+    Control<QAbstractButton>(dialog, number)->click();
+}
 
 void PressKey(QWidget* widget, int key);

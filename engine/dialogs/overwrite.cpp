@@ -27,10 +27,13 @@ QIcon fileIcon(const QString& name) {
 class OverwriteDialog : public EngineDialog {
 public:
     OverwriteDialog(QWidget* owner, const ZelborItem& there, const ZelborItem& coming, std::string* newName)
-        : EngineDialog(owner, Label("ファイル上書きの確認", "Overwrite the file?")), path(coming.path), newName(newName) {
+        : EngineDialog(owner, Label("ファイル上書きの確認", "Overwrite the file?")),
+          path(coming.path),
+          newName(newName) {
         const QString name = ToQString(there.path);
         const QString question = newName ? Label("展開先には既に '%1' のファイルが存在します。",
-                                                 "'%1' already exists at the place of extraction.").arg(name)
+                                                 "'%1' already exists at the place of extraction.")
+                                               .arg(name)
                                          : Tr(Str::CompressTargetExists, there.path);
         auto* top = new QHBoxLayout;
         top->setSpacing(16);
@@ -61,7 +64,8 @@ private:
     void addButtons() {
         auto* grid = new QGridLayout;
         grid->setSpacing(8);
-        const auto add = [&](const char* japanese, const char* english, int number, OverwriteAnswer answer, int row, int place) {
+        const auto add = [&](const char* japanese, const char* english, int number, OverwriteAnswer answer, int row,
+                             int place) {
             auto* button = Numbered(new QPushButton(Label(japanese, english), this), number);
             connect(button, &QPushButton::clicked, this, [this, answer] { choose(answer); });
             grid->addWidget(button, row, place);
@@ -101,12 +105,19 @@ ZelborAnswer AskOverwrite(QWidget* owner, const ZelborItem& there, const ZelborI
     if (newName) newName->clear();
     const Shown<OverwriteDialog> dialog(owner, there, coming, newName);
     switch (static_cast<OverwriteAnswer>(dialog.ask(static_cast<int>(OverwriteAnswer::Cancel)))) {
-        case OverwriteAnswer::Overwrite: return ZelborYes;
-        case OverwriteAnswer::Skip: return ZelborNo;
-        case OverwriteAnswer::All: return ZelborAll;
-        case OverwriteAnswer::NewerOnly: return ZelborNewer;
-        case OverwriteAnswer::Rename: return ZelborRename;
-        case OverwriteAnswer::RenameAll: return ZelborRenameAll;
-        default: return ZelborCancel;
+        case OverwriteAnswer::Overwrite:
+            return ZelborYes;
+        case OverwriteAnswer::Skip:
+            return ZelborNo;
+        case OverwriteAnswer::All:
+            return ZelborAll;
+        case OverwriteAnswer::NewerOnly:
+            return ZelborNewer;
+        case OverwriteAnswer::Rename:
+            return ZelborRename;
+        case OverwriteAnswer::RenameAll:
+            return ZelborRenameAll;
+        default:
+            return ZelborCancel;
     }
 }

@@ -16,7 +16,8 @@ public:
     PasswordDialog(QWidget* owner, const std::string& name, bool wrong, const std::string& old, size_t longest)
         : EngineDialog(owner, Label("パスワードの入力", "Enter the password")), longest(longest) {
         const QString question = Label("'%1'\n\nは暗号化されています。パスワードを入力してください。",
-                                       "'%1'\n\nis encrypted. Enter the password.").arg(ToQString(name));
+                                       "'%1'\n\nis encrypted. Enter the password.")
+                                     .arg(ToQString(name));
         auto* top = new QHBoxLayout;
         top->setSpacing(16);
         top->addWidget(IconLabel("dialog-password"), 0, Qt::AlignTop);
@@ -44,7 +45,8 @@ public:
 
         auto* ok = Numbered(new QPushButton("&OK", this), okButton);
         connect(ok, &QPushButton::clicked, this, [this] { accept(); });
-        column->addLayout(ButtonRow({ok, addAnswer(CancelText(), cancelButton), addAnswer(Label("スキップ(&S)", "&Skip"), skipButton)}));
+        column->addLayout(ButtonRow(
+            {ok, addAnswer(CancelText(), cancelButton), addAnswer(Label("スキップ(&S)", "&Skip"), skipButton)}));
         column->setSizeConstraint(QLayout::SetFixedSize);
 
         const auto mask = [this](bool clear) { edit->setEchoMode(clear ? QLineEdit::Normal : QLineEdit::Password); };
@@ -63,7 +65,9 @@ public:
     void accept() override {
         if (password().size() <= longest) return done(okButton);
         AppMessageBox(Label("パスワードが長すぎます。%1 バイト以内で入力してください。",
-                            "The password is too long. It may have %1 bytes.").arg(longest), Box::Warning, this);
+                            "The password is too long. It may have %1 bytes.")
+                          .arg(longest),
+                      Box::Warning, this);
         edit->setFocus();
         edit->selectAll();
     }
@@ -77,7 +81,7 @@ private:
 
 ZelborAnswer AskPassword(QWidget* owner, const std::string& name, bool wrong, std::string& password, size_t longest) {
     const Shown<PasswordDialog> dialog(owner, name, wrong, wrong ? std::string() : password, longest);
-    const int answer = dialog.ask();
+    const int answer = dialog.ask(cancelButton);
     password = answer == okButton ? dialog->password() : std::string();
     return answer == okButton ? ZelborYes : answer == skipButton ? ZelborNo : ZelborCancel;
 }

@@ -61,7 +61,7 @@ TEST(EngineDialogs, PasswordThatIsTooLongIsRefused) {
 
 TEST(EngineDialogs, OverwriteAnswers) {
     const ZelborItem there{"a/b.txt", 1234, FromUnixTime(0)}, coming{"a/b.txt", 5, NoTime};
-    const std::pair<int, ZelborAnswer> cases[] = {{6, ZelborYes}, {7, ZelborNo}, {1002, ZelborAll},
+    const std::pair<int, ZelborAnswer> cases[] = {{6, ZelborYes},      {7, ZelborNo},        {1002, ZelborAll},
                                                   {1004, ZelborNewer}, {1101, ZelborCancel}, {1013, ZelborRenameAll}};
     std::string name;
     for (const auto& [button, answer] : cases) {
@@ -99,9 +99,7 @@ TEST(EngineDialogs, ANewNameIsNoPathAndDiffers) {
 }
 
 TEST(EngineDialogs, CommentIsCutBetweenLettersAndBlankOnesAreEmpty) {
-    const struct {
-        const char *typed, *kept;
-    } cases[] = {{"あいう", "あい"}, {" \n \n", ""}, {"ab\ncd", "ab\ncd"}};
+    const struct { const char *typed, *kept; } cases[] = {{"あいう", "あい"}, {" \n \n", ""}, {"ab\ncd", "ab\ncd"}};
     for (const auto& [typed, kept] : cases) {
         WhenDialogOpens([typed = typed](QWidget* dialog) {
             Control<QPlainTextEdit>(dialog, 1004)->setPlainText(typed);

@@ -11,9 +11,10 @@ public:
     RenameDialog(QWidget* owner, const std::string& path, const std::string& why)
         : EngineDialog(owner, Label("ファイル名の入力", "Enter a file name")),
           old(ToQString(std::string_view(path).substr(path.rfind('/') + 1))) {
-        const QString text = !why.empty() ? ToQString(why)
-                                          : Label("名前を変更して展開します。\n下の名前と違う名前を指定してください。",
-                                                  "The file is extracted under another name.\nGive a name that differs from this one.");
+        const QString text =
+            !why.empty() ? ToQString(why)
+                         : Label("名前を変更して展開します。\n下の名前と違う名前を指定してください。",
+                                 "The file is extracted under another name.\nGive a name that differs from this one.");
         auto* top = new QHBoxLayout;
         top->setSpacing(16);
         top->addWidget(Numbered(IconLabel("edit-rename", 32), 1105), 0, Qt::AlignTop);
@@ -67,6 +68,6 @@ private:
 
 std::optional<std::string> AskRename(QWidget* owner, const std::string& path, const std::string& why) {
     const Shown<RenameDialog> dialog(owner, path, why);
-    if (dialog.ask() != okButton) return std::nullopt;
+    if (dialog.ask(cancelButton) != okButton) return std::nullopt;
     return dialog->name();
 }
