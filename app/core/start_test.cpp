@@ -2,6 +2,10 @@
 
 #include <gtest/gtest.h>
 
+#include <QCoreApplication>
+#include <QDropEvent>
+#include <QMimeData>
+#include <QUrl>
 #include <cstdlib>
 #include <filesystem>
 #include <fstream>
@@ -102,4 +106,29 @@ TEST_F(ProgramStart, WindowOpensBrowsesAndExtracts) {
     window.commands().action(Cmd::CloseArchive)->trigger();
     EXPECT_FALSE(extract.isEnabled());
     EXPECT_EQ(window.windowTitle(), "Kavoro");
+}
+
+TEST_F(ProgramStart, DropsAndOtherProgramsOpenArchivesOfAnyName) {
+    const std::string odd = folder / "a%41\xFF b.zip";  // no UTF-8, and looks like an encoded address
+    fs::copy_file(folder / "sample.zip", odd, fs::copy_options::overwrite_existing);
+    CKAVOROApp application(true);
+    CMainFrame window(application);
+    window.show();
+
+    QMimeData files;
+    files.setUrls({QUrl::fromEncoded("file://" + QByteArray::fromStdString(odd).toPercentEncoding("/"))});
+    QDragEnterEvent enter({10, 10}, Qt::CopyAction, &files, Qt::LeftButton, Qt::NoModifier);
+    QCoreApplication::sendEvent(&window, &enter);
+    QDropEvent drop({10, 10}, Qt::CopyAction, &files, Qt::LeftButton, Qt::NoModifier);
+    QCoreApplication::sendEvent(&window, &drop);
+    QCoreApplication::processEvents();
+    EXPECT_EQ(window.document().current().path, odd);
+
+    const QByteArray second = QByteArray::fromStdString(folder / "sample.zip");
+    EXPECT_EQ(window.answerInstance({{"request", "open"}, {"archive", second}})[QLatin1String("answer")].toString(), "opened");
+    QCoreApplication::processEvents();
+    EXPECT_EQ(window.document().tabs().size(), 2u);
+    EXPECT_EQ(window.document().current().path, second.toStdString());
+    EXPECT_EQ(window.answerInstance({{"request", "open"}, {"archive", QByteArray("sample.zip")}})[QLatin1String("answer")].toString(),
+              "failed");
 }
