@@ -137,8 +137,9 @@ Extraction::Existing Extraction::judge(const OutputItem& item, const Folder& fol
     }
     {
         const std::lock_guard holdWritten(lock);
-        const auto own = written.find(path);
-        if (own != written.end() && (!withoutFolders || own->second.entry == item.path)) return Existing::Replace;
+        const WrittenFiles::File* own = written.find(path);
+        const auto entry = static_cast<uint32_t>(written.digest(item.path));
+        if (own && (!withoutFolders || own->entry == entry)) return Existing::Replace;
     }
     const auto rename = [&](const std::string& wanted) {
         name = MakeUniqueName(pathOf(*folder), wanted);
@@ -219,18 +220,18 @@ bool Extraction::open(OutputFile& output, const OutputItem& item, mode_t mode) {
         replace = output.replaces = existing == Existing::Replace;
     }
     const std::lock_guard hold(lock);
-    Written& own = written.try_emplace(output.path, Written{item.index}).first->second;
+    WrittenFiles::File& own = written[output.path];
     own.index = std::max(own.index, item.index);
     own.isThere |= output.partName.empty();
-    if (withoutFolders) own.entry = item.path;
-    if (output.path != planned) written[planned].otherName = output.name;
+    own.entry = static_cast<uint32_t>(written.digest(item.path));
+    if (output.path != planned) otherNames[planned] = output.name;
     return true;
 }
 
 // Of several entries with one path the last one stays. A file that somebody else made meanwhile stays, too.
 bool Extraction::moveIntoPlace(const OutputFile& output) {
     const std::lock_guard hold(lock);
-    Written& own = written[output.path];
+    WrittenFiles::File& own = written[output.path];
     const int folder = output.folder->get();
     const char *from = output.partName.c_str(), *to = output.name.c_str();
     if (own.index > output.index) return unlinkat(folder, from, 0) == 0;
@@ -252,7 +253,7 @@ std::optional<OutputFile> Extraction::create(const OutputItem& item) {
     if (!root || run.cancelled() || !isTrusted(item.path)) return std::nullopt;
     const std::optional<std::string> path = diskPath(item.path);
     if (!path) {
-        run.failed(item.path, SystemErrorText(std::make_error_code(std::errc::invalid_argument)));
+        run.failed(item.path, GetText(Str::NameHasForbiddenCharacters));
         return std::nullopt;
     }
     OutputFile output;
@@ -356,14 +357,16 @@ bool Extraction::place(const Deferred& wanted, const Folder& folder, const std::
         made = symlinkat(wanted.target.c_str(), folder->get(), name.c_str());
     } else {
         const std::optional<std::string> other = diskPath(wanted.target);
-        const auto known = other ? written.find(*other) : written.end();
-        if (known == written.end()) {  // a file that was there before must not be changed through this name later
+        const auto renamed = other ? otherNames.find(*other) : otherNames.end();
+        if (!other ||
+            (renamed == otherNames.end() &&
+             !written.find(*other))) {  // a file that was there before must not be changed through this name later
             reason = std::make_error_code(std::errc::no_such_file_or_directory);
             return false;
         }
         const Folder otherFolder = openFolder(folderOf(*other), reason);
         if (!otherFolder) return false;
-        const std::string otherName = known->second.otherName.empty() ? nameOf(*other) : known->second.otherName;
+        const std::string otherName = renamed == otherNames.end() ? nameOf(*other) : renamed->second;
         made = linkat(otherFolder->get(), otherName.c_str(), folder->get(), name.c_str(), 0);
         if (made != 0 && (errno == EPERM || errno == EOPNOTSUPP || errno == EMLINK)) {
             return CopyFile(pathOf(*otherFolder) + "/" + otherName, pathOf(*folder) + "/" + name, false, reason);
@@ -376,8 +379,7 @@ bool Extraction::place(const Deferred& wanted, const Folder& folder, const std::
 void Extraction::makeLink(const Deferred& wanted) {
     const std::optional<std::string> planned = diskPath(wanted.item.path);
     std::error_code reason;
-    if (!planned)
-        return run.failed(wanted.item.path, SystemErrorText(std::make_error_code(std::errc::invalid_argument)));
+    if (!planned) return run.failed(wanted.item.path, GetText(Str::NameHasForbiddenCharacters));
     if (wanted.kind == Kind::Link && !staysInside(*planned, wanted.target)) {
         return run.failed(wanted.item.path, "リンク先が展開先フォルダの外を指しています。");
     }
@@ -396,7 +398,7 @@ void Extraction::makeLink(const Deferred& wanted) {
         const timespec times[2] = {ToTimespec(NoTime), ToTimespec(wanted.item.writeTime)};
         utimensat(folder->get(), name.c_str(), times, AT_SYMLINK_NOFOLLOW);
     }
-    written[path] = {wanted.item.index, true};
+    written[path] = {wanted.item.index, static_cast<uint32_t>(written.digest(wanted.item.path)), true};
     run.count(false, 0);
 }
 
