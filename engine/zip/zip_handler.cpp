@@ -44,7 +44,9 @@ ArcEntry factsOf(const ZipEntry& entry, ZipTimes& times) {
     facts.mode = entry.mode();
     facts.kind = entry.isFolder() ? EntryFolder | EntryOwnFolder : 0;
     facts.attributes = entry.external & (AttributeReadOnly | AttributeHidden | AttributeSystem | AttributeArchive);
-    facts.encryption = !entry.encrypted() ? EncryptState::None : entry.algorithm ? EncryptState::Strong : EncryptState::Encrypted;
+    facts.encryption = !entry.encrypted() ? EncryptState::None
+                       : entry.algorithm  ? EncryptState::Strong
+                                          : EncryptState::Encrypted;
     facts.osType = ZipSystemNumber(entry.host());
     facts.madeBy = static_cast<uint8_t>(entry.madeBy);
     facts.neededBy = static_cast<uint8_t>(entry.neededBy);
@@ -70,10 +72,12 @@ int list(EngineRun& run, EntryBatch& batch) {
         facts.archiveIndex = index;
         std::string target;
         std::string_view contents;
-        if (entry.isLink() && entry.size < longestTarget && reader.contents(entry, directory.dataEnd(), contents) == ZipState::Good) {
+        if (entry.isLink() && entry.size < longestTarget &&
+            reader.contents(entry, directory.dataEnd(), contents) == ZipState::Good) {
             target = names.text(contents);
         }
-        if (path.ends_with('/')) path.remove_suffix(1);
+        while (path.ends_with('/')) path.remove_suffix(1);
+        if (path.empty()) continue;
         if (!batch.add(path, methods.of(entry), target, facts)) return ArcCancelled;
     }
     return directory.complete(index) ? ArcDone : ArcDamaged;
@@ -81,10 +85,13 @@ int list(EngineRun& run, EntryBatch& batch) {
 
 int run(EngineRun& run) {
     switch (run.command.letter) {
-        case 'l': return ListZipText(run);
+        case 'l':
+            return ListZipText(run);
         case 't':
-        case 'x': return ReadZipEntries(run);
-        default: return ArcImpossible;
+        case 'x':
+            return ReadZipEntries(run);
+        default:
+            return ArcImpossible;
     }
 }
 
@@ -106,7 +113,8 @@ int check(const ArcFile& file) {
         const uint16_t flags = header.u16();
         header.skip(10);
         const uint32_t packedSize = header.u32(), size = header.u32();
-        const bool sizesFollow = flags & ZipFlagDescriptor, sizesAreLong = packedSize == UINT32_MAX || size == UINT32_MAX;
+        const bool sizesFollow = flags & ZipFlagDescriptor,
+                   sizesAreLong = packedSize == UINT32_MAX || size == UINT32_MAX;
         if (!sizesFollow && !sizesAreLong && (packedSize != entry.packedSize || size != entry.size)) return 0;
         if (header.u16() != entry.rawName.size() || !local.ends_with(entry.rawName)) return 0;
     }
