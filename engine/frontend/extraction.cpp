@@ -5,43 +5,24 @@
 
 #include <algorithm>
 #include <cerrno>
-#include <cstdio>
 
 #include "common/files/folders.h"
 #include "common/files/safe_file.h"
 #include "common/text/names.h"
 #include "common/text/texts.h"
-#include "engine/frontend/link_target.h"
+#include "engine/frontend/disk_places.h"
 
 namespace {
 
 constexpr size_t openFolders = 200;     // kept open at a time
 constexpr int64_t largeFile = 1 << 20;  // from here on a sudden end is likely enough to write under a hidden name
 
-std::error_code lastError() {
-    return {errno, std::generic_category()};
-}
-
 bool isFull(const std::error_code& reason) {
     return reason == std::errc::no_space_on_device || reason == std::error_code(EDQUOT, std::generic_category());
 }
 
-std::string folderOf(const std::string& path) {
-    const size_t slash = path.rfind('/');
-    return slash == std::string::npos ? "" : path.substr(0, slash);
-}
-
-std::string nameOf(const std::string& path) {
-    return path.substr(path.rfind('/') + 1);
-}
-
 std::string join(const std::string& folder, const std::string& name) {
     return folder.empty() ? name : folder + "/" + name;
-}
-
-// A path by which functions that want one reach an open folder.
-std::string pathOf(const Descriptor& folder) {
-    return "/proc/self/fd/" + std::to_string(folder.get());
 }
 
 // Times are compared as exactly as the coarser of the two is kept.
@@ -137,8 +118,9 @@ Extraction::Existing Extraction::judge(const OutputItem& item, const Folder& fol
     }
     {
         const std::lock_guard holdWritten(lock);
-        const auto own = written.find(path);
-        if (own != written.end() && (!withoutFolders || own->second.entry == item.path)) return Existing::Replace;
+        const WrittenFiles::File* own = written.find(path);
+        const auto entry = static_cast<uint32_t>(written.digest(item.path));
+        if (own && (!withoutFolders || own->entry == entry)) return Existing::Replace;
     }
     const auto rename = [&](const std::string& wanted) {
         name = MakeUniqueName(pathOf(*folder), wanted);
@@ -219,18 +201,18 @@ bool Extraction::open(OutputFile& output, const OutputItem& item, mode_t mode) {
         replace = output.replaces = existing == Existing::Replace;
     }
     const std::lock_guard hold(lock);
-    Written& own = written.try_emplace(output.path, Written{item.index}).first->second;
+    WrittenFiles::File& own = written[output.path];
     own.index = std::max(own.index, item.index);
     own.isThere |= output.partName.empty();
-    if (withoutFolders) own.entry = item.path;
-    if (output.path != planned) written[planned].otherName = output.name;
+    own.entry = static_cast<uint32_t>(written.digest(item.path));
+    if (output.path != planned) otherNames[planned] = output.name;
     return true;
 }
 
 // Of several entries with one path the last one stays. A file that somebody else made meanwhile stays, too.
 bool Extraction::moveIntoPlace(const OutputFile& output) {
     const std::lock_guard hold(lock);
-    Written& own = written[output.path];
+    WrittenFiles::File& own = written[output.path];
     const int folder = output.folder->get();
     const char *from = output.partName.c_str(), *to = output.name.c_str();
     if (own.index > output.index) return unlinkat(folder, from, 0) == 0;
@@ -252,7 +234,7 @@ std::optional<OutputFile> Extraction::create(const OutputItem& item) {
     if (!root || run.cancelled() || !isTrusted(item.path)) return std::nullopt;
     const std::optional<std::string> path = diskPath(item.path);
     if (!path) {
-        run.failed(item.path, SystemErrorText(std::make_error_code(std::errc::invalid_argument)));
+        run.failed(item.path, GetText(Str::NameHasForbiddenCharacters));
         return std::nullopt;
     }
     OutputFile output;
@@ -347,84 +329,4 @@ void Extraction::link(const OutputItem& item, std::string target) {
 void Extraction::hardLink(const OutputItem& item, std::string otherEntry) {
     const std::lock_guard hold(lock);
     deferred.push_back({Kind::HardLink, item, std::move(otherEntry)});
-}
-
-// One attempt to make the link under a name that is still free.
-bool Extraction::place(const Deferred& wanted, const Folder& folder, const std::string& name, std::error_code& reason) {
-    int made = -1;
-    if (wanted.kind == Kind::Link) {
-        made = symlinkat(wanted.target.c_str(), folder->get(), name.c_str());
-    } else {
-        const std::optional<std::string> other = diskPath(wanted.target);
-        const auto known = other ? written.find(*other) : written.end();
-        if (known == written.end()) {  // a file that was there before must not be changed through this name later
-            reason = std::make_error_code(std::errc::no_such_file_or_directory);
-            return false;
-        }
-        const Folder otherFolder = openFolder(folderOf(*other), reason);
-        if (!otherFolder) return false;
-        const std::string otherName = known->second.otherName.empty() ? nameOf(*other) : known->second.otherName;
-        made = linkat(otherFolder->get(), otherName.c_str(), folder->get(), name.c_str(), 0);
-        if (made != 0 && (errno == EPERM || errno == EOPNOTSUPP || errno == EMLINK)) {
-            return CopyFile(pathOf(*otherFolder) + "/" + otherName, pathOf(*folder) + "/" + name, false, reason);
-        }
-    }
-    if (made != 0) reason = lastError();
-    return made == 0;
-}
-
-void Extraction::makeLink(const Deferred& wanted) {
-    const std::optional<std::string> planned = diskPath(wanted.item.path);
-    std::error_code reason;
-    if (!planned)
-        return run.failed(wanted.item.path, SystemErrorText(std::make_error_code(std::errc::invalid_argument)));
-    if (wanted.kind == Kind::Link && !staysInside(*planned, wanted.target)) {
-        return run.failed(wanted.item.path, "リンク先が展開先フォルダの外を指しています。");
-    }
-    const Folder folder = openFolder(folderOf(*planned), reason);
-    if (!folder) return report(wanted.item.path, reason);
-    std::string path = *planned, name = nameOf(path);
-    while (!place(wanted, folder, name, reason)) {
-        if (reason != std::errc::file_exists) return report(wanted.item.path, reason);
-        const Existing existing = judge(wanted.item, folder, path, name);
-        if (existing == Existing::Skip) return;
-        if (existing == Existing::Replace && unlinkat(folder->get(), name.c_str(), 0) != 0 && errno != ENOENT) {
-            return report(wanted.item.path, lastError());
-        }
-    }
-    if (wanted.kind == Kind::Link && wanted.item.writeTime != NoTime) {
-        const timespec times[2] = {ToTimespec(NoTime), ToTimespec(wanted.item.writeTime)};
-        utimensat(folder->get(), name.c_str(), times, AT_SYMLINK_NOFOLLOW);
-    }
-    written[path] = {wanted.item.index, true};
-    run.count(false, 0);
-}
-
-// Folders that were there before keep their mode.
-void Extraction::finishFolder(const Deferred& wanted) {
-    std::error_code reason;
-    const Folder folder = openFolder(wanted.target, reason);
-    if (!folder) return;
-    struct stat status {};
-    if (wanted.item.mode && !plainAttributes && ownFolders.contains(wanted.target) &&
-        fstat(folder->get(), &status) == 0) {
-        fchmod(folder->get(), status.st_mode & wanted.item.mode & 0777);
-    }
-    const timespec times[2] = {ToTimespec(NoTime), ToTimespec(wanted.item.writeTime)};
-    if (wanted.item.writeTime != NoTime) futimens(folder->get(), times);
-}
-
-void Extraction::finish() {
-    std::vector<Deferred> last;
-    last.swap(deferred);
-    for (const Deferred& wanted : last) {
-        if (wanted.kind != Kind::Folder && root && !run.cancelled()) makeLink(wanted);
-    }
-    // The inner ones first: afterwards the outer ones may be closed to us.
-    std::stable_sort(last.begin(), last.end(),
-                     [](const Deferred& a, const Deferred& b) { return a.target.size() > b.target.size(); });
-    for (const Deferred& wanted : last) {
-        if (wanted.kind == Kind::Folder) finishFolder(wanted);
-    }
-    folders.clear();
 }

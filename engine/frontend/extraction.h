@@ -16,6 +16,7 @@
 #include "common/files/disk_names.h"
 #include "common/files/times.h"
 #include "engine/frontend/run.h"
+#include "engine/frontend/written_files.h"
 
 // What is known of an entry when it goes to disk.
 struct OutputItem {
@@ -79,12 +80,6 @@ private:
         OutputItem item;
         std::string target;
     };
-    struct Written {
-        uint32_t index;
-        bool isThere = false;   // under its final name
-        std::string otherName;  // when it could not have its own
-        std::string entry;      // only without folders, where several entries want one name
-    };
     enum class Existing { Replace, Skip, OtherName };
 
     std::optional<std::string> diskPath(std::string_view entryPath) const;
@@ -108,7 +103,8 @@ private:
     std::mutex question;  // held while one is asked, so that its answer serves the others
     std::mutex lock;      // for all below
     std::unordered_map<std::string, Folder> folders;
-    std::unordered_set<std::string> ownFolders;  // made by this run
-    std::unordered_map<std::string, Written> written;
+    std::unordered_set<std::string> ownFolders;               // made by this run
+    std::unordered_map<std::string, std::string> otherNames;  // of files that could not have their own
+    WrittenFiles written;
     std::vector<Deferred> deferred;
 };

@@ -9,6 +9,8 @@
 #include <thread>
 #include <utility>
 
+#include "common/text/texts.h"
+
 namespace {
 
 constexpr int64_t pause = 200;  // milliseconds between two reports of one kind
@@ -134,7 +136,7 @@ EngineRun::Answer EngineRun::password(std::string_view item, const std::optional
     }
     if (answer == ZelborNo || password.empty()) {
         skipped();
-        failed(item, tried ? "パスワードが違います。" : "パスワードが必要です。");
+        failed(item, tried ? GetText(Str::WrongPassword) : "パスワードが必要です。");
         return Answer::Skip;
     }
     if (std::find(passwords.begin(), passwords.end(), password) == passwords.end()) passwords.push_back(password);

@@ -45,7 +45,9 @@ ArcEntry factsOf(const ZipEntry& entry, ZipTimes& times) {
     facts.mode = entry.mode();
     facts.kind = entry.isFolder() ? EntryFolder | EntryOwnFolder : 0;
     facts.attributes = entry.external & (AttributeReadOnly | AttributeHidden | AttributeSystem | AttributeArchive);
-    facts.encryption = !entry.encrypted() ? EncryptState::None : entry.algorithm ? EncryptState::Strong : EncryptState::Encrypted;
+    facts.encryption = !entry.encrypted() ? EncryptState::None
+                       : entry.algorithm  ? EncryptState::Strong
+                                          : EncryptState::Encrypted;
     facts.osType = ZipSystemNumber(entry.host());
     facts.madeBy = static_cast<uint8_t>(entry.madeBy);
     facts.neededBy = static_cast<uint8_t>(entry.neededBy);
@@ -72,10 +74,12 @@ int list(EngineRun& run, EntryBatch& batch) {
         facts.archiveIndex = index;
         std::string target;
         std::string_view contents;
-        if (entry.isLink() && entry.size < longestTarget && reader.contents(entry, directory.dataEnd(), contents) == ZipState::Good) {
+        if (entry.isLink() && entry.size < longestTarget &&
+            reader.contents(entry, directory.dataEnd(), contents) == ZipState::Good) {
             target = names.text(contents);
         }
-        if (path.ends_with('/')) path.remove_suffix(1);
+        while (path.ends_with('/')) path.remove_suffix(1);
+        if (path.empty()) continue;
         if (!batch.add(path, methods.of(entry), target, facts)) return ArcCancelled;
     }
     return directory.complete(index) ? ArcDone : ArcDamaged;
@@ -83,14 +87,18 @@ int list(EngineRun& run, EntryBatch& batch) {
 
 int run(EngineRun& run) {
     switch (run.command.letter) {
-        case 'l': return ListZipText(run);
+        case 'l':
+            return ListZipText(run);
         case 't':
-        case 'x': return ReadZipEntries(run);
-        default: return ArcImpossible;
+        case 'x':
+            return ReadZipEntries(run);
+        default:
+            return ArcImpossible;
     }
 }
 
-// Compares each local header with the directory. The kinds are 1 size, 2 packed size, 3 length of the name, 4 name, 8 other.
+// Compares each local header with the directory. The kinds are 1 size, 2 packed size, 3 length of the name, 4 name, 8
+// other.
 int check(const ArcFile& file, uint16_t& kind) {
     ZipDirectory directory;
     std::error_code reason;
@@ -109,7 +117,8 @@ int check(const ArcFile& file, uint16_t& kind) {
         const uint16_t flags = header.u16();
         header.skip(10);
         const uint32_t packedSize = header.u32(), size = header.u32();
-        const bool sizesFollow = flags & ZipFlagDescriptor, sizesAreLong = packedSize == UINT32_MAX || size == UINT32_MAX;
+        const bool sizesFollow = flags & ZipFlagDescriptor,
+                   sizesAreLong = packedSize == UINT32_MAX || size == UINT32_MAX;
         const bool sizesStand = !sizesFollow && !sizesAreLong;
         kind = sizesStand && size != entry.size               ? 1
                : sizesStand && packedSize != entry.packedSize ? 2
