@@ -11,7 +11,6 @@ QLabel* IconLabel(const QString& name, int size) {
     auto* label = new QLabel;
     label->setPixmap(QIcon::fromTheme(name).pixmap(QSize(size, size), label->devicePixelRatio()));
     label->setFixedSize(size, size);
-    label->setAccessibleName(name);
     return label;
 }
 
