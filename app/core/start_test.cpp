@@ -13,6 +13,7 @@
 #include "app/core/application.h"
 #include "app/frame/main_frame.h"
 #include "app/views/entry_view.h"
+#include "app/views/folder_tree.h"
 #include "common/look/look.h"
 #include "common/modules/modules.h"
 #include "common/process/process.h"
@@ -91,6 +92,10 @@ TEST_F(ProgramStart, WindowOpensBrowsesAndExtracts) {
     EXPECT_EQ(window.list().selectedEntries().size(), 1u);
     EXPECT_TRUE(window.windowTitle().endsWith("sample.zip [ZIP]")) << window.windowTitle().toStdString();
     EXPECT_EQ(application.recentFiles().archives().front(), folder / "sample.zip");
+
+    window.tree().showFolder(window.document().current().entries->find("資料"));
+    window.commands().action(Cmd::Refresh)->trigger();
+    EXPECT_EQ(window.list().selectedEntries().size(), 1u) << "the selection outlives a new listing";
 
     window.commands().action(Cmd::FolderUp)->trigger();
     EXPECT_EQ(window.document().current().currentFolder, "");

@@ -164,7 +164,9 @@ void CMainFrame::showTab() {
         }
         tab.selectAfterLoad.clear();
     }
+    m_list->storeSelection();
     openFolder(currentFolder());
+    m_list->restoreSelection();
     if (select != ArcEntryMap::None) m_list->selectEntry(select);
     m_list->setPlaceholder(tab.path.empty() ? "書庫ファイルをここへドロップするか、[開く] で選んでください。"
                                             : "この書庫には何も入っていません。");
@@ -176,6 +178,7 @@ void CMainFrame::showTab() {
 }
 
 void CMainFrame::showBusy() {
+    if (!isIdle()) m_list->storeSelection();  // a new listing takes it over
     m_status->showProgress(m_document.operation());
     if (isIdle()) {
         m_status->showCounts(m_document.current());

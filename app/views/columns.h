@@ -10,6 +10,9 @@
 enum class Column { Name, Size, Type, Modified, PackedSize, Ratio, Method, Attributes, Crc, Created };
 constexpr int columnCount = 10;
 
+// ArcEntryMap::marks: what outlives a new listing and the switch to another tab.
+constexpr uint8_t MarkSelected = 0x02, MarkOpened = 0x20;
+
 bool IsFolder(const ArcEntry& entry);
 bool IsLink(const ArcEntry& entry);
 

@@ -63,11 +63,32 @@ CKAVOROView::CKAVOROView(QWidget* parent)
     });
 }
 
-void CKAVOROView::showFolder(std::shared_ptr<const ArcEntryMap> entries, uint32_t folder) {
-    m_rows.show(std::move(entries), folder);
+void CKAVOROView::showFolder(std::shared_ptr<ArcEntryMap> entries, uint32_t folder) {
+    m_entries = std::move(entries);
+    m_rows.show(m_entries, folder);
     if (m_rows.rowCount() > 0) selectionModel()->setCurrentIndex(m_rows.index(0, 0), QItemSelectionModel::NoUpdate);
     scrollToTop();
     emit selectionTextChanged({});  // a new folder has no selection, and the views tell no change of it
+}
+
+void CKAVOROView::storeSelection() {
+    if (!m_entries) return;
+    for (uint8_t& mark : m_entries->marks) mark &= static_cast<uint8_t>(~MarkSelected);
+    for (uint32_t entry : selectedEntries()) m_entries->marks[entry] |= MarkSelected;
+}
+
+void CKAVOROView::restoreSelection() {
+    QItemSelection selection;
+    const int rows = m_rows.rowCount();
+    const auto isMarked = [this](int row) { return (m_entries->marks[m_rows.entry(row)] & MarkSelected) != 0; };
+    for (int first = 0; first < rows; ++first) {
+        if (!isMarked(first)) continue;
+        int last = first;
+        while (last + 1 < rows && isMarked(last + 1)) ++last;
+        selection.select(m_rows.index(first, 0), m_rows.index(last, columnCount - 1));
+        first = last;
+    }
+    selectionModel()->select(selection, QItemSelectionModel::ClearAndSelect);
 }
 
 void CKAVOROView::selectEntry(uint32_t entry) {

@@ -12,7 +12,9 @@ public:
     explicit CKAVOROView(QWidget* parent = nullptr);
 
     EntryListModel& rows() { return m_rows; }
-    void showFolder(std::shared_ptr<const ArcEntryMap> entries, uint32_t folder);
+    void showFolder(std::shared_ptr<ArcEntryMap> entries, uint32_t folder);
+    void storeSelection();    // as marks of the entries
+    void restoreSelection();
     void selectEntry(uint32_t entry);
     std::vector<uint32_t> selectedEntries() const;
     void sortBy(int column, Qt::SortOrder order);  // -1: the archive's own order
@@ -37,6 +39,7 @@ private:
     int defaultWidth(Column column) const;
     QString selectionText() const;
 
+    std::shared_ptr<ArcEntryMap> m_entries;
     EntryListModel m_rows;
     QString m_placeholder;
     bool m_nameFollowsWindow;  // until the user gives the name column a width
