@@ -7,6 +7,7 @@
 
 #include "common/archives/probe_parts.h"
 #include "common/files/descriptor.h"
+#include "common/files/disk_names.h"
 #include "common/settings/profile.h"
 #include "common/text/names.h"
 

@@ -32,6 +32,3 @@ FileStamp fileStamp(const std::string& path);  // all zero when there is no such
 // Quick calls an ".exe" a SelfExtractor without knowing whether it is one.
 enum class ProbeDepth { Quick, Full };
 ArcFile probeArchive(const std::string& path, ProbeDepth depth, std::error_code& trouble);
-
-// Documents of office programs, "report.xlsx": ZIP archives that those programs expect in a certain form.
-bool IsOfficeDocumentExt(std::string_view name);

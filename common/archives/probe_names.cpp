@@ -88,11 +88,6 @@ constexpr NamedType Names[] = {
     other(".001", SevenZipFormatId::Split),
 };
 
-constexpr std::string_view OfficeExtensions[] = {".docx", ".docm", ".dotx", ".dotm", ".pptx", ".pptm", ".potx",
-                                                 ".potm", ".ppsx", ".ppsm", ".ppam", ".sldx", ".sldm", ".thmx",
-                                                 ".xlsb", ".xlsx", ".xlsm", ".xltx", ".xltm", ".xlam", ".slk",
-                                                 ".dif",  ".xps",  ".ods",  ".xml",  ".odt",  ".wps"};
-
 }  // namespace
 
 std::string_view extensionOf(std::string_view path) {
@@ -112,9 +107,4 @@ Finding byExtension(std::string_view path) {
         return {row.type, inside ? row.tarInside : row.tar, row.format};
     }
     return {};
-}
-
-bool IsOfficeDocumentExt(std::string_view name) {
-    const std::string_view extension = extensionOf(name);
-    return std::find(std::begin(OfficeExtensions), std::end(OfficeExtensions), extension) != std::end(OfficeExtensions);
 }
