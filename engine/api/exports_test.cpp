@@ -62,7 +62,7 @@ TEST_F(ExportsTest, WalksAnArchive) {
     EXPECT_STREQ(item.attributes, "D--W");
     ASSERT_EQ(ArcFindNext(opened, &item, zip), 0);
     EXPECT_EQ(item.originalSize, 1000u);
-    EXPECT_EQ(item.originalSize64, 1000u);
+    EXPECT_EQ(uint64_t{item.originalSize64}, 1000u);
     EXPECT_LT(item.packedSize, 100u);
     EXPECT_EQ(item.date, (2020 - 1980) << 9 | 5 << 5 | 6);
     EXPECT_EQ(item.time, 7 << 11 | 8 << 5 | 10 / 2);

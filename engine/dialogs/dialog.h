@@ -15,6 +15,25 @@ public:
     }
 
 protected:
+    // The icon with the question beside it.
+    void addQuestion(QLabel* icon, TextPane* text) {
+        auto* row = new QHBoxLayout;
+        row->setSpacing(16);
+        row->addWidget(icon, 0, Qt::AlignTop);
+        row->addWidget(text, 1, Qt::AlignVCenter);
+        column->addLayout(row);
+    }
+    // A field below its label; what belongs to it can be added.
+    QVBoxLayout* addField(const QString& text, QWidget* field) {
+        auto* label = new QLabel(text);
+        label->setBuddy(field);
+        auto* rows = new QVBoxLayout;
+        rows->setSpacing(6);
+        rows->addWidget(label);
+        rows->addWidget(field);
+        column->addLayout(rows);
+        return rows;
+    }
     QPushButton* addAnswer(const QString& text, int number) {
         auto* button = Numbered(new QPushButton(text, this), number);
         connect(button, &QPushButton::clicked, this, [this, number] { done(number); });

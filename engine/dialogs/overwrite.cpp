@@ -1,4 +1,3 @@
-#include <QFrame>
 #include <QGridLayout>
 #include <QMimeDatabase>
 
@@ -35,11 +34,7 @@ public:
                                                  "'%1' already exists at the place of extraction.")
                                                .arg(name)
                                          : Tr(Str::CompressTargetExists, there.path);
-        auto* top = new QHBoxLayout;
-        top->setSpacing(16);
-        top->addWidget(Numbered(IconLabel("dialog-question"), 1010), 0, Qt::AlignTop);
-        top->addWidget(Numbered(new TextPane(question, 8), 1009), 1, Qt::AlignVCenter);
-        column->addLayout(top);
+        addQuestion(Numbered(IconLabel("dialog-question"), 1010), Numbered(new TextPane(question, 8), 1009));
         addFile(Label("現在のファイル", "The file there"), name, there, 1105, 1007);
         addFile(Label("に新しい次のファイルを上書きしますか？", "Replace it with this one?"), name, coming, 1106, 1102);
         addButtons();

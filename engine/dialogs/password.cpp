@@ -18,19 +18,9 @@ public:
         const QString question = Label("'%1'\n\nは暗号化されています。パスワードを入力してください。",
                                        "'%1'\n\nis encrypted. Enter the password.")
                                      .arg(ToQString(name));
-        auto* top = new QHBoxLayout;
-        top->setSpacing(16);
-        top->addWidget(IconLabel("dialog-password"), 0, Qt::AlignTop);
-        top->addWidget(Numbered(new TextPane(question, 8), 1008), 1);
-        column->addLayout(top);
-
+        addQuestion(IconLabel("dialog-password"), Numbered(new TextPane(question, 8), 1008));
         edit = Numbered(new QLineEdit(ToQString(old)), 1005);
-        auto* label = new QLabel(Label("パスワード(&P):", "&Password:"));
-        label->setBuddy(edit);
-        auto* field = new QVBoxLayout;
-        field->setSpacing(6);
-        field->addWidget(label);
-        field->addWidget(edit);
+        QVBoxLayout* field = addField("&Password:", edit);
         if (wrong) {
             auto* message = new QHBoxLayout;
             message->addWidget(IconLabel("dialog-error", 16));
@@ -41,7 +31,6 @@ public:
         }
         auto* show = Numbered(new QCheckBox(Label("入力文字をマスクしない(&M)", "Do not &mask what is typed")), 1009);
         field->addWidget(show);
-        column->addLayout(field);
 
         auto* ok = Numbered(new QPushButton("&OK", this), okButton);
         connect(ok, &QPushButton::clicked, this, [this] { accept(); });

@@ -15,22 +15,10 @@ public:
             !why.empty() ? ToQString(why)
                          : Label("名前を変更して展開します。\n下の名前と違う名前を指定してください。",
                                  "The file is extracted under another name.\nGive a name that differs from this one.");
-        auto* top = new QHBoxLayout;
-        top->setSpacing(16);
-        top->addWidget(Numbered(IconLabel("edit-rename", 32), 1105), 0, Qt::AlignTop);
-        top->addWidget(new TextPane(text, 8), 1, Qt::AlignVCenter);
-        column->addLayout(top);
-
+        addQuestion(Numbered(IconLabel("edit-rename", 32), 1105), new TextPane(text, 8));
         edit = Numbered(new QLineEdit(old), 1005);
         edit->setMinimumWidth(edit->fontMetrics().lineSpacing() * 24);
-        auto* label = new QLabel(Label("ファイル名(&F):", "&File name:"));
-        label->setBuddy(edit);
-        auto* field = new QVBoxLayout;
-        field->setSpacing(6);
-        field->addWidget(label);
-        field->addWidget(edit);
-        column->addLayout(field);
-
+        addField(Label("ファイル名(&F):", "&File name:"), edit);
         auto* ok = Numbered(new QPushButton("&OK", this), okButton);
         connect(ok, &QPushButton::clicked, this, [this] { accept(); });
         column->addLayout(ButtonRow({ok, addAnswer(CancelText(), cancelButton)}));
