@@ -114,26 +114,25 @@ bool ZipDirectory::readEnd(uint64_t at, std::string_view bytes) {
                          record.disk == UINT16_MAX || record.directoryDisk == UINT16_MAX;
     if (maximum) readZip64(at, record);
 
-    // The directory ends where the end records begin, whatever stands in front of the archive; else it is where it
-    // says.
+    // An empty archive is told from four bytes by chance by its place.
+    if (record.size == 0 && (record.entries != 0 || at + ZipEndSize + commentLength != length)) return false;
+    // The directory ends where the end records begin, whatever stands in front of the archive; else it is where they
+    // say.
     uint64_t start = record.at - record.size;
-    if (record.size > record.at || (record.size && !hasMark(start, ZipCentralMark))) {
+    whole = record.size == 0 || (record.size <= record.at && hasMark(start, ZipCentralMark));
+    if (!whole) {
         start = record.offset;
         if (start >= record.at || !hasMark(start, ZipCentralMark)) return false;
-        whole = false;
     }
-    if (record.size == 0 && record.entries != 0) return false;
-    if (record.size == 0 && at + ZipEndSize + commentLength != length)
-        return false;  // four bytes by chance, no archive
-    if (!load(start, std::min(record.size, record.at - start))) return false;
+    if (!load(start, record.at - start)) return false;
 
     entries = record.entries;
     lastDisk = record.disk == UINT16_MAX ? 0 : std::max(record.disk, record.directoryDisk);
     end = start;
     shift = lastDisk || record.offset > start ? 0 : start - record.offset;
+    if (!placeEntries()) return false;
     remark.resize(std::min<uint64_t>(commentLength, length - at - ZipEndSize));
     if (!ReadAt(archive.get(), at + ZipEndSize, remark.data(), remark.size())) remark.clear();
-    checkHeaders();
     return true;
 }
 
@@ -145,12 +144,14 @@ bool ZipDirectory::load(uint64_t at, uint64_t size) {
     return false;
 }
 
-// Archives behind a program may count from the file's start or from their own: the first entry tells.
-void ZipDirectory::checkHeaders() {
+// Archives behind a program may count from the file's start or from their own: the first entry tells. False: this is
+// the directory of an archive that lies as an entry in a greater one, which is cut.
+bool ZipDirectory::placeEntries() {
     std::string_view rest = headers();
     ZipEntry first;
-    if (shift == 0 || !ParseCentralHeader(rest, first)) return;
+    if (shift == 0 || !ParseCentralHeader(rest, first)) return true;
     if (!hasMark(first.headerAt + shift, ZipLocalMark) && hasMark(first.headerAt, ZipLocalMark)) shift = 0;
+    return shift == 0 || !hasMark(0, ZipLocalMark);
 }
 
 bool ZipDirectory::next(std::string_view& rest, ZipEntry& entry) const {

@@ -39,7 +39,7 @@ private:
     bool readZip64(uint64_t at, EndRecord& record) const;
     bool hasMark(uint64_t at, uint32_t mark) const;
     bool load(uint64_t at, uint64_t size);
-    void checkHeaders();
+    bool placeEntries();
 
     Descriptor archive;
     uint64_t length = 0, entries = 0, end = 0, shift = 0;

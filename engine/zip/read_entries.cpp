@@ -107,7 +107,7 @@ private:
             const uint64_t recordAt = directory.headers().size() - rest.size();
             if (run.cancelled() || !directory.next(rest, entry)) break;
             const std::string_view path = names.path(entry);
-            const bool wanted = !names.isLeftOut(path) && selection.wants(path, index);
+            const bool wanted = (testing || !names.isLeftOut(path)) && selection.wants(path, index);
             const bool small = entry.size <= ZipReader::Small && entry.packedSize <= ZipReader::Small;
             plan.places.push_back({entry.headerAt, 0, recordAt, index, wanted, small});
             if (wanted) plan.bytes += entry.size;

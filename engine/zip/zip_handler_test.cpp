@@ -266,6 +266,8 @@ TEST_F(Zip, FindsTheDirectoryWhereverItStands) {
         EXPECT_EQ(run('x'), each.code) << each.what;
         EXPECT_EQ(read(out / "b"), std::string(5000, 'x')) << each.what;
     }
+    write(makeZip({{"outer", "x"}, {"inner.zip", plain.all()}, {"lost", "x"}}).local);
+    EXPECT_EQ(list(ArcDamaged).size(), 3u);
     write(makeZip({}).all());
     EXPECT_TRUE(list().empty());
     write("no archive at all");
