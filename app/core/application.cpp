@@ -56,6 +56,7 @@ QString CKAVOROApp::webBase() {
 int CKAVOROApp::run(const std::vector<std::string>& arguments) {
     startLook();
     QThreadPool::globalInstance()->start([] { CleanTempWorkFolders(); });
+    watchSignals();
     const RequestAnswer answer = RunRequests(arguments);
     int exitCode = answer.exitCode;
     if (!answer.ends) exitCode = handOver(answer.start) ? 0 : runWindow(answer.start);
@@ -98,7 +99,6 @@ int CKAVOROApp::runWindow(const StartWishes& wishes) {
                      "ディスプレイなしで解凍するには: kavoro -x 書庫 フォルダ\n";
         return 1;
     }
-    watchSignals();
     CMainFrame window(*this);
     m_window = &window;
     m_channel = std::make_unique<InstanceChannel>();
@@ -123,7 +123,11 @@ void CKAVOROApp::watchSignals() {
     struct sigaction action = {};
     action.sa_handler = tellSignal;
     action.sa_flags = SA_RESTART;
-    for (int number : {SIGTERM, SIGINT, SIGHUP}) sigaction(number, &action, nullptr);
+    for (int number : {SIGTERM, SIGINT, SIGHUP}) {
+        struct sigaction before = {};
+        sigaction(number, nullptr, &before);
+        if (before.sa_handler != SIG_IGN) sigaction(number, &action, nullptr);  // nohup keeps its word
+    }
 }
 
 void CKAVOROApp::end() {
