@@ -123,7 +123,7 @@ FileTime madeAt(const fs::path& folder) {
 }
 
 // Extraction gives a file the write time it had when it was packed, which lies before its work folder was made. Only
-// somebody's change makes it younger than that.
+// somebody's change makes it younger.
 std::vector<fs::path> worthRescuing(const fs::path& folder) {
     const std::string purpose = folder.filename().string();
     const bool isNew = purpose.starts_with("new-");
@@ -135,7 +135,7 @@ std::vector<fs::path> worthRescuing(const fs::path& folder) {
          !reason && at != end; at.increment(reason)) {
         struct stat status{};
         const bool isFile = lstat(at->path().c_str(), &status) == 0 && S_ISREG(status.st_mode) && status.st_size > 0;
-        if (isFile && (isNew || WriteTimeOf(status) > made)) files.push_back(at->path());
+        if (isFile && (isNew || WriteTimeOf(status) >= made)) files.push_back(at->path());
     }
     return files;
 }
