@@ -27,6 +27,10 @@ if(KAVORO_SANITIZE)
     add_compile_options(-fsanitize=${KAVORO_SANITIZE} -fno-sanitize-recover=all -fno-omit-frame-pointer -O1)
     add_link_options(-fsanitize=${KAVORO_SANITIZE})
 endif()
+if(KAVORO_FUZZ)  # the fuzzer sees which ways the libraries took
+    add_compile_options(-fsanitize=fuzzer-no-link)
+    add_link_options(-fsanitize=fuzzer-no-link)
+endif()
 include_directories(${CMAKE_SOURCE_DIR} ${CMAKE_BINARY_DIR}/generated)
 
 find_package(PkgConfig REQUIRED)
@@ -95,7 +99,10 @@ endfunction()
 # kavoro_module(<target> <file name> <description> [version]): a library that is loaded by name, "zelbor.so".
 function(kavoro_module target file description)
     set_target_properties(${target} PROPERTIES PREFIX "" OUTPUT_NAME ${file} SUFFIX ".so")
-    target_link_options(${target} PRIVATE -Wl,--exclude-libs,ALL -Wl,--no-undefined)
+    target_link_options(${target} PRIVATE -Wl,--exclude-libs,ALL)
+    if(NOT KAVORO_FUZZ)  # clang leaves the sanitizer's functions to the program
+        target_link_options(${target} PRIVATE -Wl,--no-undefined)
+    endif()
     kavoro_version(${target} "${description}" ${ARGV3})
 endfunction()
 

@@ -29,5 +29,6 @@ FileStamp fileStamp(const std::string& path);  // all zero when there is no such
 
 // Quick is for shell menus and downloaded packages: a known extension answers without opening the file, other names
 // are judged by their first 4 KiB. Full decides by the content; the name helps only where there is no signature.
+// Quick calls an ".exe" a SelfExtractor without knowing whether it is one.
 enum class ProbeDepth { Quick, Full };
 ArcFile probeArchive(const std::string& path, ProbeDepth depth, std::error_code& trouble);

@@ -11,7 +11,8 @@
 class QLocalServer;
 
 // The channel between the running programs of one user: each listens on a socket of its own in the user's runtime
-// folder and answers only the same user. A message is a length (at most 1 MB) and a CBOR map; paths travel as bytes.
+// folder and answers only the same user. A message is a length (four bytes, big end first, at most 1 MB) and a CBOR map;
+// paths travel as bytes.
 
 struct Instance {
     std::string socket;  // full path
@@ -40,8 +41,11 @@ void AskInstance(const Instance& instance, const QCborMap& request, std::functio
 
 // How an archive is handed over: into the current window or tab, into a tab behind it, or into one that is shown.
 enum class HandOverMode { Here, Tab, Plain };
+// The request "open": "archive" and "inside" as bytes, "mode" as "here", "tab" or "plain", and "token", with which the
+// desktop lets the other window come to the front.
 std::optional<QCborMap> HandOver(const Instance& instance, const std::string& archive, const std::string& inside, HandOverMode mode);
 
 std::vector<QCborMap> ExchangePasswordData(const QCborMap& payload);  // asks all others at once
 
+// While the installer works it holds a write lock (fcntl) on install.lock in the runtime folder.
 bool InstallerRunning();

@@ -1,13 +1,18 @@
 #pragma once
 
-#include <QObject>
+#include <QString>
 #include <QWidget>
+
+// Whether windows can be shown. The program says no when it starts without a display: messages then go to standard
+// error and questions get their harmless answer.
+bool HasDisplay();
+void SetHasDisplay(bool has);
 
 // Dark or light, by the settings Option/SysColor and AllWaysDarkMode and the desktop's wish.
 bool IsDarkMode();
 
-// Decides again and sets style, palette and icon theme for all windows. Called at start, after Apply in the options
-// and when the desktop reports a change.
+// Decides again and sets style, palette and icon theme for all windows. Called at start and after Apply in the options;
+// when the desktop reports a change it happens by itself.
 void ApplyLook();
 
 class QHeaderView;

@@ -1,6 +1,7 @@
 #pragma once
 
 #include <QString>
+#include <concepts>
 #include <filesystem>
 #include <string>
 #include <string_view>
@@ -10,7 +11,10 @@
 // The one border between Qt and the rest, without loss: a byte that is no UTF-8 becomes a code from U+DC80 to U+DCFF and
 // back. Qt's own conversion destroys such names, so user files are opened with std::filesystem and common/files.
 QString ToQString(std::string_view text);
-inline QString ToQString(const std::filesystem::path& path) { return ToQString(std::string_view(path.native())); }
+template <std::same_as<std::filesystem::path> Path>  // a text never turns into a path by itself
+QString ToQString(const Path& path) {
+    return ToQString(std::string_view(path.native()));
+}
 std::string FromQString(const QString& text);
 inline std::filesystem::path ToPath(const QString& text) { return FromQString(text); }
 

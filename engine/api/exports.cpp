@@ -1,3 +1,264 @@
 #include "engine/api/zelbor.h"
 
-uint16_t ZelborGetVersion() { return 488; }
+#include <algorithm>
+#include <cstring>
+#include <initializer_list>
+#include <memory>
+#include <optional>
+#include <string>
+
+#include "common/archives/probe.h"
+#include "common/text/coding.h"
+#include "engine/frontend/commands.h"
+#include "engine/frontend/handler.h"
+#include "engine/frontend/opened_archive.h"
+#include "engine/frontend/text_run.h"
+
+// The functions in the style of the common archiver libraries. They know one archive and one password at a time, and no
+// exception leaves them.
+
+namespace {
+
+struct Session {
+    std::unique_ptr<OpenedArchive> opened;
+    std::optional<std::string> password;
+    std::optional<EntryChange> change;
+    uint16_t headerError = 0;
+};
+
+Session& session() {
+    static Session one;
+    return one;
+}
+
+bool isOneOf(int type, std::initializer_list<int> types) {
+    return std::find(types.begin(), types.end(), type) != types.end();
+}
+
+template <typename Result, typename Work>
+Result guarded(Result otherwise, Work work) {
+    try {
+        return work();
+    } catch (...) {
+        return otherwise;
+    }
+}
+
+const OpenedArchive::Item* currentItem() {
+    return session().opened ? session().opened->current() : nullptr;
+}
+
+int timeOf(FileTime time, uint8_t kind, uint64_t* answer) {
+    if (time == NoTime || !answer) return 0;
+    *answer = ToWindowsTime(time);
+    return kind == TimeUnix ? 2 : 1;
+}
+
+// Reads a whole archive for one question about it.
+int readOnce(OpenedArchive& archive, const char* path, int type, const ZelborHost* host = nullptr) {
+    return path ? archive.read(path, type, host, session().password.value_or("")) : ArcFailed;
+}
+
+}  // namespace
+
+uint16_t ZelborGetVersion() {
+    return 488;
+}
+
+int RunArcCommand(const ArcCommand* command, const ZelborHost* host, ArcResult* result) {
+    if (!command || !result) return ArcFailed;
+    return guarded(ArcFailed, [&] { return runCommand(*command, host, *result); });
+}
+
+int ListArcEntries(const ArcCommand* command, const ZelborHost* host, void* owner, ArcListSink sink,
+                   ArcResult* result) {
+    if (!command || !sink || !result) return ArcFailed;
+    return guarded(ArcFailed, [&] { return listEntries(*command, host, owner, sink, *result); });
+}
+
+int RetArc(ZelborOwner owner, const char* command, char* log, uint32_t logSize, int type) {
+    return guarded(ArcFailed, [&] {
+        TextRun run{
+            .host = owner, .log = log, .logSize = log ? logSize : 0, .change = std::exchange(session().change, {})};
+        run.password = session().password;
+        return runText(command ? command : "", type, run);
+    });
+}
+
+int ArcMoveFile(ZelborOwner owner, const char* command, const char16_t* const* from, const char16_t* const* to,
+                int count, int type) {
+    if (!isOneOf(type, {1, 2, 10, 11}) || !command || !from || !to) return ArcFailed;
+    return guarded(ArcFailed, [&] {
+        TextRun run{.host = owner, .password = session().password};
+        for (int i = 0; i < count; ++i) run.moves.emplace_back(Utf16ToUtf8(from[i]), Utf16ToUtf8(to[i]));
+        return runText(command, type, run);
+    });
+}
+
+void* OpenArchive(ZelborOwner owner, const char* path, int, int type) {
+    return guarded<void*>(nullptr, [&]() -> void* {
+        session().opened.reset();
+        session().password.reset();
+        if (!path || !isOneOf(type, {1, 2, 5, 10, 11, 19, 20, 22, 60})) return nullptr;
+        auto archive = std::make_unique<OpenedArchive>();
+        if (archive->read(path, type, owner, {}) != ArcDone) return nullptr;
+        session().opened = std::move(archive);
+        return session().opened.get();
+    });
+}
+
+int CloseArchive(void* archive, int type) {
+    if (!isOneOf(type, {1, 2, 5, 10, 11, 19, 20, 22, 60})) return -1;
+    session().password.reset();
+    if (!archive || archive != session().opened.get()) return -1;
+    session().opened.reset();
+    return 0;
+}
+
+int ArcFindFirst(void*, const char* pattern, ArcItemInfo* item, int type) {
+    if (!isOneOf(type, {1, 2, 10, 11, 19, 20, 22, 60}) || !item || !session().opened) return -1;
+    return guarded(-1, [&] { return session().opened->findFirst(pattern ? pattern : "", *item); });
+}
+
+int ArcFindNext(void*, ArcItemInfo* item, int type) {
+    if (!isOneOf(type, {1, 2, 10, 11, 19, 20, 22, 60}) || !item || !session().opened) return -1;
+    return guarded(-1, [&] { return session().opened->findNext(*item); });
+}
+
+int ArcGetFileNameW(void*, char16_t* name, int room, int type) {
+    const auto* item = currentItem();
+    if (!isOneOf(type, {1, 2, 5, 10, 11, 19, 20, 22, 60}) || !item || !name || room <= 0) return -1;
+    return guarded(-1, [&] {
+        const std::u16string wide = Utf8ToUtf16(item->path);
+        name[wide.copy(name, static_cast<size_t>(room) - 1)] = 0;
+        return wide.size() < static_cast<size_t>(room) ? 0 : -1;
+    });
+}
+
+int ArcGetFileSizeEx(uint64_t* original, uint64_t* packed, int type) {
+    const auto* item = currentItem();
+    if (!isOneOf(type, {1, 2, 5, 19, 20, 22, 60}) || !item) return 0;
+    if (original) *original = static_cast<uint64_t>(std::max<int64_t>(item->facts.size, 0));
+    if (packed) *packed = static_cast<uint64_t>(std::max<int64_t>(item->facts.packedSize, 0));
+    return 1;
+}
+
+int ArcGetWriteTimeEx(void*, uint64_t* time, int type) {
+    const auto* item = currentItem();
+    if (!isOneOf(type, {1, 2, 5, 10, 11, 20, 22, 60}) || !item) return 0;
+    return timeOf(item->facts.writeTime, item->facts.timeKind, time);
+}
+
+int ArcGetCreateTimeEx(void*, uint64_t* time, int type) {
+    const auto* item = currentItem();
+    if (!isOneOf(type, {1, 2, 5, 20, 22}) || !item) return 0;
+    return timeOf(item->facts.createTime, item->facts.timeKind, time);
+}
+
+int ArcGetAttribute(void*, int type) {
+    const auto* item = currentItem();
+    return isOneOf(type, {1, 2, 22}) && item ? static_cast<int>(windowsAttributes(item->facts)) : -1;
+}
+
+int ArcGetOSType(void*, int type) {
+    const auto* item = currentItem();
+    return isOneOf(type, {1, 2, 20, 22}) && item && item->facts.osType != 0xFF ? item->facts.osType : -1;
+}
+
+int ArcGetArcOSType(void*, int type) {
+    const OpenedArchive* archive = session().opened.get();
+    if (!isOneOf(type, {1, 2, 20, 22}) || !archive || archive->items().empty()) return -1;
+    const uint8_t system = archive->items().front().facts.osType;
+    return system == 0xFF ? -1 : system;
+}
+
+int ArcGetFileCount(const char* path, int type) {
+    if (isOneOf(type, {18, 23})) return -1;
+    if (!isOneOf(type, {1, 2, 5, 10, 11, 19, 20, 22})) return 0;
+    return guarded(-1, [&] {
+        OpenedArchive archive;
+        return readOnce(archive, path, type) == ArcDone ? static_cast<int>(archive.items().size()) : -1;
+    });
+}
+
+int CheckArchive(const char* path, int type, int) {
+    if (!isOneOf(type, {1, 2, 10, 11, 19, 20, 22, 60}) || !path) return 0;
+    return guarded(0, [&] {
+        std::error_code trouble;
+        const ArcFile file = probeArchive(path, ProbeDepth::Full, trouble);
+        TarArchiveKind kind{};
+        const ArcHandler* handler = findHandler(actualType(path, type, kind));
+        if (trouble || !handler) return 0;
+        session().headerError = 0;
+        return std::max(handler->check(file, session().headerError), 0);
+    });
+}
+
+int GetErrType() {
+    return session().headerError;
+}
+
+int IsArcEncrypted(ZelborOwner owner, const char* path, char*, int type) {
+    if (!isOneOf(type, {2, 19, 20, 22})) return 0;
+    return guarded(0, [&] {
+        OpenedArchive archive;
+        const int code = readOnce(archive, path, type, owner);
+        if (code == ArcPasswordWrong) return 2;  // even the names are
+        const auto& items = archive.items();
+        return static_cast<int>(std::any_of(
+            items.begin(), items.end(), [](const auto& item) { return item.facts.encryption != EncryptState::None; }));
+    });
+}
+
+int IsArcUnicode(const char* path, int type) {
+    if (!isOneOf(type, {2, 10, 11, 20, 22, 60})) return 0;
+    return guarded(0, [&] {
+        OpenedArchive archive;
+        if (readOnce(archive, path, type) != ArcDone) return 0;
+        if (isOneOf(type, {20, 22, 60})) return 1;  // these know nothing else
+        const auto& items = archive.items();
+        return static_cast<int>(std::any_of(items.begin(), items.end(), [](const auto& item) {
+            return item.facts.nameCode == static_cast<uint8_t>(TextCoding::Utf8);
+        }));
+    });
+}
+
+const char* ArcGetPassWord(const char* password) {
+    return guarded<const char*>(nullptr, [&]() -> const char* {
+        std::optional<std::string>& kept = session().password;
+        if (password && *password && (!kept || *kept != password)) kept = password;
+        return kept ? kept->c_str() : nullptr;
+    });
+}
+
+int ArcSetData(const ArcEntryChange* record, int entries, int, uint64_t, const void*) {
+    if (!record) return entries != 0;
+    const auto time = [](uint32_t dos, int32_t seconds, const uint64_t* steps) -> std::optional<FileTime> {
+        if (steps && *steps) return FromWindowsTime(*steps);
+        if (seconds) return FromUnixTime(seconds);
+        if (dos) return FromDosTime(dos);
+        return std::nullopt;
+    };
+    EntryChange change;
+    if (record->attributes != -1) change.attributes = static_cast<uint32_t>(record->attributes);
+    change.writeTime = time(record->dosWriteTime, record->unixWriteTime, record->writeTime);
+    change.createTime = time(record->dosCreateTime, record->unixCreateTime, record->createTime);
+    session().change = change;
+    return 1;
+}
+
+const char* ArcGetData(const void*) {
+    return nullptr;
+}
+
+int TarGetArchiveType(const char* path) {
+    return guarded(static_cast<int>(TarArchiveKind::NotTar), [&] {
+        std::error_code trouble;
+        const ArcFile file = probeArchive(path ? path : "", ProbeDepth::Full, trouble);
+        return static_cast<int>(file.type == ArchiveTypeCode::Tar ? file.tarKind : TarArchiveKind::NotTar);
+    });
+}
+
+int SetLanguageCode(ZelborOwner owner) {
+    return owner && owner->codePage ? owner->codePage(owner->owner, "", 0) : 0;
+}

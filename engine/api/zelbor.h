@@ -29,7 +29,18 @@ struct ArcItemInfo {
 };
 #pragma pack(pop)
 
+/* New attributes and times for command A. 0 leaves a time as it is, -1 the attributes. */
+#pragma pack(push, 1)
+struct ArcEntryChange {
+    int32_t attributes;
+    uint32_t dosWriteTime, dosCreateTime;            /* local; date in the upper half */
+    int32_t unixWriteTime, unixCreateTime;
+    const uint64_t *writeTime, *createTime;          /* 100 ns since 1601, UTC */
+};
+#pragma pack(pop)
+
 #ifdef __cplusplus
+static_assert(sizeof(ArcEntryChange) == 36);
 static_assert(sizeof(ArcItemInfo) == 622);
 static_assert(offsetof(ArcItemInfo, wideName) == 590);
 extern "C" {
@@ -56,7 +67,13 @@ ZELBOR_EXPORT int IsArcEncrypted(ZelborOwner owner, const char* path, char* buff
 ZELBOR_EXPORT int IsArcUnicode(const char* path, int type);
 ZELBOR_EXPORT int ArcMoveFile(ZelborOwner owner, const char* command, const char16_t* const* from,
                               const char16_t* const* to, int count, int type);
+/* Keeps a password until the next archive is opened or closed, and gives the kept one; null when there is none. */
 ZELBOR_EXPORT const char* ArcGetPassWord(const char* password);
+/* With a record: what the next command A changes. Without one: a selection, which the names of the next command repeat,
+   so nothing is kept of it; 0 when it is empty. */
+ZELBOR_EXPORT int ArcSetData(const struct ArcEntryChange* change, int entries, int folders, uint64_t size, const void* selection);
+/* Always null: this engine shares no mapped archive and leaves no file behind for its host. */
+ZELBOR_EXPORT const char* ArcGetData(const void* mapping);
 ZELBOR_EXPORT int TarGetArchiveType(const char* path);
 ZELBOR_EXPORT int GetErrType(void);
 ZELBOR_EXPORT int SetLanguageCode(ZelborOwner owner);

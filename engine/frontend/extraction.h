@@ -1,49 +1,62 @@
 #pragma once
 
+#include <atomic>
 #include <cstdint>
-#include <map>
+#include <memory>
 #include <mutex>
 #include <optional>
 #include <string>
 #include <string_view>
+#include <unordered_map>
 #include <unordered_set>
 #include <vector>
 
+#include "common/archives/entry.h"
 #include "common/files/descriptor.h"
 #include "common/files/disk_names.h"
 #include "common/files/times.h"
 #include "engine/frontend/run.h"
+#include "engine/frontend/written_files.h"
 
 // What is known of an entry when it goes to disk.
 struct OutputItem {
-    std::string path;                 // as the archive lists it
-    uint32_t index = UINT32_MAX;
+    std::string path;             // as the archive lists it
+    uint32_t index = UINT32_MAX;  // place in the archive: of several entries with one path the last one stays
     int64_t size = -1;
     FileTime writeTime = NoTime;
-    uint32_t mode = 0;                // Unix mode with type bits, 0: none stored
+    uint32_t mode = 0;  // Unix mode with type bits, 0: none stored
     uint16_t attributes = 0;
+    uint8_t timeKind = TimeUnix;  // how exact writeTime is
 };
 
-// A file on its way to disk. It appears under its name only when keep() is called; otherwise nothing stays.
+class Extraction;
+
+// A file on its way to disk. Only keep() makes it stay; otherwise nothing is left of it.
 class OutputFile {
 public:
     OutputFile(OutputFile&&) = default;
     ~OutputFile();
+    // False: the reason is for the caller to report. A full disk ends the run by itself.
     bool write(std::string_view bytes, std::error_code& reason);
-    int descriptor() const { return file.get(); }
-    bool keep(std::error_code& reason);  // complete and its check is right
+    int descriptor() const { return file.get(); }  // open for reading, too
+    bool keep(std::error_code& reason);            // complete and its check is right; counts it
 
 private:
     friend class Extraction;
     OutputFile() = default;
-    Descriptor folder, file;
-    std::string name, partName;
-    OutputItem item;
-    bool restoreMode = true, replace = false;
+    Extraction* extraction = nullptr;
+    std::shared_ptr<const Descriptor> folder;
+    Descriptor file;
+    std::string path, name, partName;  // place below the destination; last part; hidden name until it is complete
+    uint32_t index = 0;
+    bool replaces = false;  // an older file, with the user's consent
+    uint64_t written = 0;
+    FileTime writeTime = NoTime;
 };
 
-// Where the entries of one command arrive: below the output folder whatever they are called, by the command's overwrite
-// rule. Every family extracts through this. Calls may come from several threads.
+// Where the entries of one command arrive: below the output folder whatever they are called, through no link, by the
+// command's overwrite rule. Every family extracts through this and reports only its own troubles: what arrives is
+// counted here, what is refused is in the failures. Calls may come from several threads, but finish() comes last.
 class Extraction {
 public:
     explicit Extraction(EngineRun& run);
@@ -51,26 +64,47 @@ public:
 
     // Nothing when the entry is left out: skipped, refused or cancelled; the result says so already.
     std::optional<OutputFile> create(const OutputItem& item);
-    // For contents that are in memory and checked: one write, no intermediate name where none was before.
+    // For contents that are in memory and checked.
     bool store(const OutputItem& item, std::string_view contents);
     void folder(const OutputItem& item);
     void link(const OutputItem& item, std::string target);          // made last
     void hardLink(const OutputItem& item, std::string otherEntry);  // made last
-    void finish();                                                  // links, then the times of folders
+    void finish();                                                  // links, then modes and times of folders
 
 private:
+    friend class OutputFile;
+    using Folder = std::shared_ptr<const Descriptor>;
+    enum class Kind { Folder, Link, HardLink };
     struct Deferred {
+        Kind kind;
         OutputItem item;
         std::string target;
-        enum { Folder, Link, HardLink } kind;
     };
-    struct Place;
-    std::optional<Place> place(const OutputItem& item);
+    enum class Existing { Replace, Skip, OtherName };
+
+    std::optional<std::string> diskPath(std::string_view entryPath) const;
+    bool isTrusted(const std::string& entryPath);
+    Folder openFolder(const std::string& path, std::error_code& reason);
+    Existing judge(const OutputItem& item, const Folder& folder, std::string& path, std::string& name);
+    bool open(OutputFile& output, const OutputItem& item, mode_t mode);
+    bool moveIntoPlace(const OutputFile& output);
+    bool place(const Deferred& wanted, const Folder& folder, const std::string& name, std::error_code& reason);
+    void makeLink(const Deferred& wanted);
+    void finishFolder(const Deferred& wanted);
+    void report(const std::string& path, const std::error_code& reason);
 
     EngineRun& run;
     Descriptor root;
     DiskRules rules = DiskRules::Unix;
-    std::mutex lock;
-    std::unordered_set<std::string> written;
+    const bool withoutFolders, plainAttributes;
+    std::atomic<Overwrite> overwrite;  // an answer for all changes it
+    std::atomic<uint32_t> partNumber = 0;
+    std::atomic<bool> warned = false;
+    std::mutex question;  // held while one is asked, so that its answer serves the others
+    std::mutex lock;      // for all below
+    std::unordered_map<std::string, Folder> folders;
+    std::unordered_set<std::string> ownFolders;               // made by this run
+    std::unordered_map<std::string, std::string> otherNames;  // of files that could not have their own
+    WrittenFiles written;
     std::vector<Deferred> deferred;
 };

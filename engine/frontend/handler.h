@@ -1,11 +1,13 @@
 #pragma once
 
+#include <string>
+#include <string_view>
 #include <vector>
 
 #include "common/archives/command.h"
 #include "engine/frontend/run.h"
 
-// Collects listed entries and hands them to the caller in batches.
+// Collects listed entries and hands them to the caller in batches. The last one is flushed when the handler is done.
 class EntryBatch {
 public:
     EntryBatch(EngineRun& run, void* owner, ArcListSink sink) : run(run), owner(owner), sink(sink) {}
@@ -15,7 +17,7 @@ public:
 
 private:
     struct Place {
-        size_t path, pathLength, method, methodLength, link, linkLength;
+        size_t at, path, method, link;  // the texts stand one after another
     };
     EngineRun& run;
     void* owner;
@@ -23,14 +25,17 @@ private:
     std::string texts;
     std::vector<Place> places;
     std::vector<ArcEntry> facts;
+    std::vector<ArcListItem> items;
 };
 
-// What serves one family of archives. The functions answer with an ArcResult code.
+// What serves one family of archives. The functions answer with an ArcResult code; after ArcDone the run's own
+// outcome() counts. The archive exists unless the letter can make it, and a list is never asked of an empty one.
 struct ArcHandler {
     int (*list)(EngineRun&, EntryBatch&);  // entries in archive order
     int (*run)(EngineRun&);                // every letter; ArcImpossible for those the family does not know
-    int (*check)(const ArcFile&);          // 1 sound, 0 header errors, 0x8000 cannot be checked, -1 not of this type
+    // 1 sound, 0 header errors (`kind` is what GetErrType answers), 0x8000 cannot be checked, -1 not of this type
+    int (*check)(const ArcFile&, uint16_t& kind);
 };
 
-// Null for types that nothing here serves.
+// The table of families. Null for types that nothing here serves.
 const ArcHandler* findHandler(ArchiveTypeCode type);

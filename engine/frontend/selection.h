@@ -7,19 +7,29 @@
 
 #include "common/archives/command.h"
 
-// Which entries a command's names mean. No names mean everything.
+// Which entries a command's names mean. No names mean everything. Made for 100,000 names and a million entries; used
+// from one thread.
 class Selection {
 public:
     explicit Selection(const std::vector<ArcName>& names);
 
+    // Families that know all paths before they begin call this first: an index at which another path stands now is
+    // forgotten, and the first entry of the name's path is meant. Without it such a name is simply not found.
+    void settle(const std::vector<std::string_view>& paths);
+
     bool everything() const { return names.empty(); }
-    // A name with an index means just that entry when its path stands there, else the first of that path.
-    bool wants(std::string_view path, uint32_t index, bool folder);
-    std::vector<std::string> notFound() const;
+    // In archive order. `path` is as listed, with or without a "/" at its end.
+    bool wants(std::string_view path, uint32_t index);
+    std::vector<std::string> notFound() const;  // names that meant no entry: failures
 
 private:
+    bool match(size_t name, uint32_t index);
+    bool below(std::string_view path);
+
+    enum : uint8_t { Found = 1, First = 2 };  // First: only the first entry with that path
     const std::vector<ArcName>& names;
     std::unordered_multimap<std::string_view, size_t> byPath;
     std::vector<size_t> patterns;
-    std::vector<bool> found;
+    std::vector<uint8_t> marks;
+    bool hasTrees = false;
 };

@@ -1,0 +1,128 @@
+"""Makes the corpus and times the jobs; started by ./bench/run."""
+
+import itertools
+import os
+import random
+import shutil
+import statistics
+import subprocess
+import sys
+import time
+from pathlib import Path
+
+CORPUS = Path(os.environ["CORPUS"])
+KAVORO = os.environ["KAVORO"]
+RUNS = int(os.environ.get("KAVORO_BENCH_RUNS", "3"))
+WORDS = [bytes(random.Random(n).choices(b"abcdefghijklmnopqrstuvwxyz", k=2 + n % 9)) for n in range(20_000)]
+SPREAD = list(itertools.accumulate(1 / (n + 3) for n in range(len(WORDS))))
+
+
+def text(size, seed):
+    """Made-up words, as unevenly spread as in real prose: packs to about a third."""
+    return b" ".join(random.Random(seed).choices(WORDS, cum_weights=SPREAD, k=size // 5 + 1))[:size]
+
+
+def make(name, build):
+    """A part of the corpus, made once."""
+    place = CORPUS / name
+    if not place.exists():
+        print(f"making {name}", file=sys.stderr)
+        part = CORPUS / (name + ".part")
+        shutil.rmtree(part, ignore_errors=True)
+        part.mkdir(parents=True)
+        build(part)
+        part.rename(place)
+    return place
+
+
+def small_files(folder):
+    for number in range(50_000):
+        place = folder / f"{number // 500:03}"
+        if number % 500 == 0:
+            place.mkdir()
+        (place / f"ファイル{number:05}.txt").write_bytes(text(200 + number % 1500, number % 97))
+
+
+def text_files(folder):
+    for number in range(4_000):
+        place = folder / f"{number // 100:02}"
+        if number % 100 == 0:
+            place.mkdir()
+        (place / f"{number:04}.txt").write_bytes(text(50_000, number))
+
+
+def big_file(folder):
+    with open(folder / "big.txt", "wb") as file:
+        for number in range(40):
+            file.write(text(10_000_000, number))
+
+
+def noise(folder):
+    with open(folder / "noise.bin", "wb") as file:
+        for _ in range(20):
+            file.write(os.urandom(10_000_000))
+
+
+def zipped(name, source):
+    return make(name + "-zip", lambda part: subprocess.run(["zip", "-qr", part / "a.zip", "."], cwd=source, check=True)) / "a.zip"
+
+
+OUT = CORPUS / "out"
+
+
+def jobs():
+    """Each job: its name and for each tool a command; OUT is emptied before every run."""
+    sets = {
+        "small": make("small", small_files),
+        "text": make("text", text_files),
+        "big": make("big", big_file),
+        "noise": make("noise", noise),
+    }
+    for name, source in sets.items():
+        made = zipped(name, source)
+        yield f"zip-extract-{name}", {
+            "kavoro": [KAVORO, "-x", made, OUT],
+            "unzip": ["unzip", "-qq", made, "-d", OUT],
+            "7z": ["7z", "x", "-bso0", f"-o{OUT}", made],
+            "bsdtar": ["bsdtar", "-xf", made, "-C", OUT],
+        }
+    made = zipped("small", sets["small"])
+    yield "zip-list", {
+        "kavoro": [KAVORO, "-l", made],
+        "unzip": ["unzip", "-l", made],
+        "7z": ["7z", "l", made],
+        "bsdtar": ["bsdtar", "-tvf", made],
+    }
+
+
+def seconds(command):
+    shutil.rmtree(OUT, ignore_errors=True)
+    OUT.mkdir(parents=True)
+    start = time.monotonic()
+    done = subprocess.run(command, stdout=subprocess.DEVNULL, stderr=subprocess.PIPE, check=False)
+    spent = time.monotonic() - start
+    if done.returncode != 0:
+        raise RuntimeError(f"{command[0]} ended with {done.returncode}: {done.stderr.decode(errors='replace')[-500:]}")
+    return spent
+
+
+def main():
+    wanted = sys.argv[1:]
+    print(f"{'job':24}{'tool':10}{'seconds':>9}{'ratio':>8}   (ratio: this tool's time / kavoro's)")
+    for name, tools in jobs():
+        if wanted and not any(name.startswith(word) for word in wanted):
+            continue
+        times = {tool: [] for tool in tools}
+        for run in range(RUNS + 1):
+            for tool, command in tools.items():
+                spent = seconds(command)
+                if run:  # the first run warms the caches
+                    times[tool].append(spent)
+        own = statistics.median(times["kavoro"])
+        for tool in tools:
+            middle = statistics.median(times[tool])
+            print(f"{name:24}{tool:10}{middle:9.3f}{middle / own:8.2f}")
+    shutil.rmtree(OUT, ignore_errors=True)
+
+
+main()

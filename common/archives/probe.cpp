@@ -1,0 +1,154 @@
+#include "common/archives/probe.h"
+
+#include <fcntl.h>
+#include <sys/stat.h>
+
+#include <cerrno>
+
+#include "common/archives/probe_parts.h"
+#include "common/files/descriptor.h"
+#include "common/files/disk_names.h"
+#include "common/settings/profile.h"
+#include "common/text/names.h"
+
+namespace {
+
+FileStamp stampOf(const struct stat& status) {
+    return {status.st_dev, status.st_ino, static_cast<uint64_t>(status.st_size), WriteTimeOf(status)};
+}
+
+void take(ArcFile& file, const Finding& finding) {
+    file.type = finding.type;
+    file.tarKind = finding.tarKind;
+    file.headerKind = finding.format;
+    file.dataOffset = finding.offset;
+}
+
+void probeProgram(const ProbedFile& file, const Finding& itself, ArcFile& answer) {
+    if (auto carried = archiveInProgram(file)) {
+        take(answer, *carried);
+        answer.container = ArcFile::SelfExtractor;
+    } else if (GetProfileInt("Option", "OpenPE")) {
+        take(answer, itself);
+    }
+}
+
+// Kinds that are made by adding to an empty file.
+bool mayBeginEmpty(const Finding& named) {
+    switch (named.type) {
+        case ArchiveTypeCode::Lzh:
+        case ArchiveTypeCode::Zip:
+        case ArchiveTypeCode::Cab:
+        case ArchiveTypeCode::Rar:
+            return true;
+        case ArchiveTypeCode::SevenZip:
+            return named.format == SevenZipFormatId::SevenZip;
+        case ArchiveTypeCode::Tar:
+            return named.tarKind == TarArchiveKind::Tar;
+        default:
+            return false;
+    }
+}
+
+// No entries, only what every archive of the kind ends or begins with.
+bool holdsNothing(const ProbedFile& file, const Finding& finding) {
+    switch (finding.type) {
+        case ArchiveTypeCode::Lzh:
+            return file.size() == 1 && file.head().at(0) == 0;
+        case ArchiveTypeCode::Tar:
+            return finding.tarKind == TarArchiveKind::Tar && file.size() >= 1024 &&
+                   file.head().text().find_first_not_of('\0') == std::string_view::npos;
+        case ArchiveTypeCode::Zip:
+            return file.size() == 22 && file.head().starts("PK\5\6");
+        case ArchiveTypeCode::SevenZip:
+            return file.head().starts("7z\xBC\xAF\x27\x1C") && (file.size() == 32 || file.size() == 34);
+        default:
+            return false;
+    }
+}
+
+// All steps that look into the file; the name decides when they find nothing.
+void probeContent(const ProbedFile& file, ProbeDepth depth, ArcFile& answer) {
+    const bool full = depth == ProbeDepth::Full;
+    if (auto own = ownFamily(file)) {
+        take(answer, *own);
+        if (own->type == ArchiveTypeCode::Zip && IsOfficeDocumentExt(answer.path)) answer.container = ArcFile::Office;
+        answer.isEmpty = holdsNothing(file, *own);
+        return;
+    }
+    if (full) {
+        if (auto disc = discImage(file)) return take(answer, *disc);
+    }
+    if (auto program = programItself(file.head())) {
+        if (full) return probeProgram(file, *program, answer);
+        answer.container = ArcFile::SelfExtractor;
+        return take(answer, *program);
+    }
+    if (auto other = sevenZipFamily(file)) return take(answer, *other);
+    if (full) {
+        if (auto behind = archiveBehindSomething(file)) {
+            if (file.head().starts("MZ")) answer.container = ArcFile::SelfExtractor;
+            return take(answer, *behind);
+        }
+    }
+    const Finding named = byExtension(answer.path);
+    take(answer, named);
+    answer.isEmpty = holdsNothing(file, named);
+}
+
+}  // namespace
+
+FileStamp fileStamp(const std::string& path) {
+    struct stat status {};
+    return ::stat(path.c_str(), &status) == 0 ? stampOf(status) : FileStamp{};
+}
+
+ArcFile probeArchive(const std::string& path, ProbeDepth depth, std::error_code& trouble) {
+    trouble.clear();
+    ArcFile answer;
+    answer.path = path;
+    if (path.empty()) return answer;
+    if (IsFtpUrl(path)) {
+        answer.type = ArchiveTypeCode::Ftp;
+        return answer;
+    }
+    struct stat status {};
+    if (::stat(path.c_str(), &status) != 0) {
+        trouble.assign(errno, std::generic_category());
+        return answer;
+    }
+    if (!S_ISREG(status.st_mode)) return answer;
+    answer.stamp = stampOf(status);
+    answer.size = answer.stamp.size;
+
+    const Finding named = byExtension(path);
+    if (answer.size == 0) {
+        take(answer, named);
+        answer.isEmpty = mayBeginEmpty(named);
+        return answer;
+    }
+    if (depth == ProbeDepth::Quick) {
+        if (EqualNoCase(extensionOf(path), ".exe")) {
+            answer.container = ArcFile::SelfExtractor;
+            take(answer, {ArchiveTypeCode::SevenZip, TarArchiveKind::Unknown, SevenZipFormatId::Pe});
+            return answer;
+        }
+        if (named.type != ArchiveTypeCode::Unknown) {
+            take(answer, named);
+            return answer;
+        }
+    }
+    // Another program may have put a pipe there since; never wait for one.
+    Descriptor descriptor(::open(path.c_str(), O_RDONLY | O_CLOEXEC | O_NONBLOCK | O_NOCTTY));
+    if (!descriptor) {
+        trouble.assign(errno, std::generic_category());
+        return answer;
+    }
+    const ProbedFile file(descriptor.get(), path, depth);
+    if (file.trouble()) {
+        trouble = file.trouble();
+        return answer;
+    }
+    probeContent(file, depth, answer);
+    return answer;
+}

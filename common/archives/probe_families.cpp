@@ -1,0 +1,91 @@
+#include "common/archives/probe_parts.h"
+
+namespace {
+
+constexpr size_t TarBlock = 512;
+
+bool isDigit(uint8_t byte) {
+    return byte >= '0' && byte <= '9';
+}
+
+// The header's bytes with the checksum's own place counted as blanks. Old writers summed signed bytes.
+bool tarChecksumIsRight(Bytes block) {
+    if (block.size() < TarBlock) return false;
+    uint32_t wanted = 0;
+    bool digits = false;
+    for (size_t i = 148; i < 156; ++i) {
+        const uint8_t byte = block.at(i);
+        if (byte >= '0' && byte <= '7') {
+            wanted = wanted * 8 + (byte - '0');
+            digits = true;
+        } else if (byte != ' ' || digits) {
+            break;
+        }
+    }
+    if (!digits) return false;
+    uint32_t sum = 0;
+    int32_t signedSum = 0;
+    for (size_t i = 0; i < TarBlock; ++i) {
+        const uint8_t byte = i >= 148 && i < 156 ? ' ' : block.at(i);
+        sum += byte;
+        signedSum += static_cast<int8_t>(byte);
+    }
+    return wanted == sum || static_cast<int32_t>(wanted) == signedSum;
+}
+
+bool isLzhMethod(Bytes head) {
+    if (head.at(2) != '-' || head.at(6) != '-' || head.at(20) > 3 || head.size() < 21) return false;
+    return head.has(3, "lh") || head.has(3, "lz") || head.has(3, "pm");
+}
+
+std::optional<ArchiveTypeCode> typeBySignature(Bytes head) {
+    if (head.starts("PK\3\4") || head.starts("PK\5\6") || head.starts("PK\7\10") || head.starts("PK00PK"))
+        return ArchiveTypeCode::Zip;
+    if (head.starts("MSCF")) return ArchiveTypeCode::Cab;
+    if (head.starts("ISc(") && (head.at(7) & 1)) return ArchiveTypeCode::InstallShield;
+    if (isLzhMethod(head)) return ArchiveTypeCode::Lzh;
+    if (head.starts("\x60\xEA") && ((head.at(6) == 1 && head.at(8) == 0x10) || head.at(10) == 2))
+        return ArchiveTypeCode::Arj;
+    if (head.starts("DGCA ")) return ArchiveTypeCode::Dgca;
+    if (head.starts("GCA") && isDigit(head.at(3)) && head.has(6, "\0\0")) return ArchiveTypeCode::Gca;
+    if (head.has(2, "\0\0BZ2") || head.has(2, "\0\0GZI")) return ArchiveTypeCode::Bga;
+    if (head.at(5) == 0 && head.has(7, "**ACE")) return ArchiveTypeCode::Ace;
+    if (head.starts("yz") && isDigit(head.at(2)) && isDigit(head.at(3)) && head.has(8, "\0"))
+        return ArchiveTypeCode::Unassigned;
+    return {};
+}
+
+}  // namespace
+
+bool isTarHeader(Bytes block) {
+    return (block.has(256, "\0ustar")) || tarChecksumIsRight(block);
+}
+
+std::optional<Finding> ownFamily(const ProbedFile& file) {
+    const Bytes head = file.head();
+    if (isTarHeader(head)) return Finding{ArchiveTypeCode::Tar, TarArchiveKind::Tar};
+    if (head.starts("Rar!\x1A\7\0"))
+        return Finding{ArchiveTypeCode::Rar, TarArchiveKind::Unknown, SevenZipFormatId::Rar};
+    if (head.starts("Rar!\x1A\7\1\0"))
+        return Finding{ArchiveTypeCode::Rar, TarArchiveKind::Unknown, SevenZipFormatId::Rar5};
+    if (head.starts("7z\xBC\xAF\x27\x1C"))
+        return Finding{ArchiveTypeCode::SevenZip, TarArchiveKind::Unknown, SevenZipFormatId::SevenZip};
+    if (auto type = typeBySignature(head)) return Finding{*type};
+    return compressedStream(file);
+}
+
+// The descriptors follow one another from sector 16 on, those of ISO 9660 before those of UDF.
+std::optional<Finding> discImage(const ProbedFile& file) {
+    constexpr uint64_t Sector = 2048, FirstSector = 16, LastSector = 80;
+    std::optional<Finding> found;
+    for (uint64_t sector = FirstSector; sector < LastSector; ++sector) {
+        const std::string mark = file.read(sector * Sector + 1, 5);
+        if (mark == "NSR02" || mark == "NSR03")
+            return Finding{ArchiveTypeCode::Iso, TarArchiveKind::Unknown, SevenZipFormatId::Udf};
+        if (mark == "CD001" || mark == "BEA01")
+            found = Finding{ArchiveTypeCode::Iso, TarArchiveKind::Unknown, SevenZipFormatId::Iso};
+        else if (mark != "BOOT2" && mark != "CDW02" && mark != "TEA01")
+            break;
+    }
+    return found;
+}

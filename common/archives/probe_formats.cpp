@@ -1,0 +1,104 @@
+#include "common/archives/probe_parts.h"
+#include "common/text/names.h"
+
+namespace {
+
+using Format = SevenZipFormatId;
+
+constexpr size_t TrailerSize = 512;
+
+bool isDiskImageMark(Bytes bytes) {
+    return bytes.starts("koly\0\0\0\4\0\0\2\0");
+}
+
+Format archiveOrPackage(Bytes head) {
+    if (head.has(4, "\xEF\xBE\xAD\xDENullsoftInst")) return Format::Nsis;
+    if (head.starts("\xD0\xCF\x11\xE0\xA1\xB1\x1A\xE1")) return Format::Compound;
+    if (isDiskImageMark(head) || head.starts("\x78\xDA\x63\x60\x18\x05\x43\x18")) return Format::Dmg;
+    if (head.starts("\x8F\xAF\xAC\x84")) return Format::Ppmd;
+    if (head.starts("\xED\xAB\xEE\xDB")) return Format::Rpm;
+    if (head.starts("!<arch>\n")) return Format::Ar;
+    if (head.starts("07070") || head.starts("\xC7\x71") || head.starts("\x71\xC7")) return Format::Cpio;
+    if (head.starts("MSWIM\0\0\0")) return Format::Wim;
+    if (head.starts("ITSF\3\0\0\0\x60\0\0\0")) return Format::Chm;
+    if (head.starts("ITOLITLS\1\0\0\0\x28\0\0\0")) return Format::Hxs;
+    if (head.starts("xar!\0\x1C")) return Format::Xar;
+    return Format::None;
+}
+
+Format fileSystemOrDisk(Bytes head) {
+    if (head.starts("hsqs") || head.starts("sqsh") || head.starts("qshs") || head.starts("shsq"))
+        return Format::SquashFs;
+    if (head.has(16, "Compressed ROMFS")) return Format::CramFs;
+    if (head.starts("KDMV")) return Format::Vmdk;
+    if (head.has(64, "\x7F\x10\xDA\xBE")) return Format::Vdi;
+    if (head.starts("QFI\xFB\0\0\0")) return Format::Qcow;
+    if (head.starts("vhdxfile")) return Format::Vhdx;
+    if (head.starts("conectix")) return Format::Vhd;
+    if (head.has(512, "EFI PART\0\0\1\0")) return Format::Gpt;
+    if (head.has(3, "NTFS    \0")) return Format::Ntfs;
+    if (head.has(1080, "\x53\xEF")) return Format::Ext;
+    if ((head.has(1024, "BD") || head.has(1024, "H+") || head.has(1024, "HX")) &&
+        (head.has(1026, "\0\4") || head.has(1026, "\0\5")))
+        return Format::Hfs;
+    if (head.has(510, "\x55\xAA")) return head.has(54, "FAT") || head.has(82, "FAT") ? Format::Fat : Format::Mbr;
+    return Format::None;
+}
+
+// Ids of capsules at the start and of firmware volumes behind 16 zero bytes, in their order on disk.
+bool isUefiCapsule(Bytes head) {
+    return head.starts("\xBD\x86\x66\x3B\x76\x0D\x30\x40\xB7\x0E\xB5\x51\x9E\x2F\xC5\xA0") ||
+           head.starts("\x8B\xA6\x3C\x4A\x23\x77\xFB\x48\x80\x3D\x57\x8C\xC1\xFE\xC4\x4D") ||
+           head.starts("\xB9\x82\x91\x53\xB5\xAB\x91\x43\xB6\x9A\xE3\xA9\x43\xF7\x2F\xCC");
+}
+
+bool isUefiVolume(Bytes head) {
+    return head.has(16, "\xD9\x54\x93\x7A\x68\x04\x4A\x44\x81\xCE\x0B\xF6\x17\xD8\x90\xDF") ||
+           head.has(16, "\x78\xE5\x8C\x8C\x3D\x8A\x1C\x4F\x99\x35\x89\x61\x85\xC3\x2D\xD3");
+}
+
+Format programOrMedia(Bytes head) {
+    if (head.starts("\xCE\xFA\xED\xFE") || head.starts("\xCF\xFA\xED\xFE") || head.starts("\xFE\xED\xFA\xCE") ||
+        head.starts("\xFE\xED\xFA\xCF"))
+        return Format::MachO;
+    if (head.starts("\xCA\xFE\xBA\xBE\0\0\0") || head.starts("\xB9\xFA\xF1\x0E")) return Format::Mub;
+    if (isUefiCapsule(head)) return Format::UefiCapsule;
+    if (isUefiVolume(head)) return Format::UefiVolume;
+    if (head.starts("SZDD\x88\xF0\x27\x33\x41")) return Format::MsLz;
+    if (head.starts("FLV\1")) return Format::Flv;
+    return Format::None;
+}
+
+// Two or three bytes say too little; the name must agree.
+Format withExtension(Bytes head, std::string_view path) {
+    const std::string_view extension = extensionOf(path);
+    const auto named = [extension](std::string_view wanted) { return EqualNoCase(extension, wanted); };
+    if (head.starts("FWS") && named(".swf")) return Format::Swf;
+    if ((head.starts("CWS") || head.starts("ZWS")) && named(".swf")) return Format::SwfCompressed;
+    if (head.starts("VZ") && named(".te")) return Format::Te;
+    if (head.starts("ER") && named(".apm")) return Format::Apm;
+    if ((head.starts("\x64\x86") || head.starts("\x4C\x01")) && (named(".obj") || named(".o"))) return Format::Coff;
+    return Format::None;
+}
+
+Format byTrailer(const ProbedFile& file) {
+    if (file.depth() == ProbeDepth::Quick || file.size() < TrailerSize) return Format::None;
+    const std::string trailer = file.read(file.size() - TrailerSize, TrailerSize);
+    if (isDiskImageMark(Bytes(trailer))) return Format::Dmg;
+    if (Bytes(trailer).starts("conectix")) return Format::Vhd;
+    return Format::None;
+}
+
+}  // namespace
+
+std::optional<Finding> sevenZipFamily(const ProbedFile& file) {
+    const Bytes head = file.head();
+    Format format = archiveOrPackage(head);
+    // Images of whole disks hold file systems: what stands at their end is asked before what stands inside.
+    if (format == Format::None) format = byTrailer(file);
+    if (format == Format::None) format = fileSystemOrDisk(head);
+    if (format == Format::None) format = programOrMedia(head);
+    if (format == Format::None) format = withExtension(head, file.path());
+    if (format == Format::None) return {};
+    return Finding{ArchiveTypeCode::SevenZip, TarArchiveKind::Unknown, format};
+}

@@ -1,0 +1,100 @@
+#pragma once
+
+#include <algorithm>
+#include <cstdint>
+#include <cstring>
+#include <optional>
+#include <string>
+#include <string_view>
+#include <system_error>
+#include <vector>
+
+#include "common/archives/probe.h"
+#include "common/archives/program_file.h"
+
+// What the parts of the probe share; nobody else includes this.
+
+// Some bytes of a file. Reading beyond them gives 0, so a short file needs no checks of its own.
+class Bytes {
+public:
+    Bytes() = default;
+    explicit Bytes(std::string_view bytes) : bytes(bytes) {}
+
+    size_t size() const { return bytes.size(); }
+    std::string_view text() const { return bytes; }
+    Bytes from(size_t offset) const { return Bytes(bytes.substr(std::min(offset, bytes.size()))); }
+
+    uint8_t at(size_t offset) const { return offset < bytes.size() ? static_cast<uint8_t>(bytes[offset]) : 0; }
+    uint16_t word(size_t offset) const { return static_cast<uint16_t>(at(offset) | at(offset + 1) << 8); }
+    uint32_t number(size_t offset) const { return word(offset) | static_cast<uint32_t>(word(offset + 2)) << 16; }
+    uint64_t wide(size_t offset) const { return number(offset) | static_cast<uint64_t>(number(offset + 4)) << 32; }
+
+    // A literal may hold zero bytes; its own end mark does not count.
+    template <size_t N>
+    bool has(size_t offset, const char (&literal)[N]) const {
+        return bytes.size() >= N - 1 && offset <= bytes.size() - (N - 1) &&
+               std::memcmp(bytes.data() + offset, literal, N - 1) == 0;
+    }
+    template <size_t N>
+    bool starts(const char (&literal)[N]) const {
+        return has(0, literal);
+    }
+
+private:
+    std::string_view bytes;
+};
+
+// The file under examination: its first 4 KiB are there, the rest is read where a test needs it.
+class ProbedFile {
+public:
+    explicit ProbedFile(int descriptor, std::string_view path = {}, ProbeDepth depth = ProbeDepth::Full);
+
+    uint64_t size() const { return length; }
+    std::string_view path() const { return name; }
+    ProbeDepth depth() const { return reach; }
+    Bytes head() const { return Bytes(first); }
+    std::error_code trouble() const { return reason; }
+
+    // At most `count` bytes; fewer at the end of the file and nothing beyond it.
+    std::string read(uint64_t offset, size_t count) const;
+
+private:
+    int descriptor;
+    uint64_t length = 0;
+    std::string_view name;
+    ProbeDepth reach;
+    std::string first;
+    std::error_code reason;
+};
+
+struct Finding {
+    ArchiveTypeCode type = ArchiveTypeCode::Unknown;
+    TarArchiveKind tarKind = TarArchiveKind::Unknown;
+    SevenZipFormatId format = SevenZipFormatId::None;
+    uint64_t offset = 0;  // where the archive begins
+};
+
+// probe_families.cpp
+std::optional<Finding> ownFamily(const ProbedFile& file);
+std::optional<Finding> discImage(const ProbedFile& file);
+bool isTarHeader(Bytes block);  // "ustar" or a right checksum
+
+// probe_streams.cpp: a compressed stream, and whether a tar archive is in it.
+std::optional<Finding> compressedStream(const ProbedFile& file);
+
+// probe_formats.cpp: what the 7-Zip engine opens.
+std::optional<Finding> sevenZipFamily(const ProbedFile& file);
+
+// probe_programs.cpp
+std::optional<Finding> programItself(Bytes head);
+std::optional<Finding> archiveInProgram(const ProbedFile& file);
+std::optional<Finding> archiveBehindSomething(const ProbedFile& file);
+
+// program_file.cpp
+std::optional<PeInfo> peInfo(Bytes head);
+constexpr size_t SfxBlockSize = 512, WideSfxBlockSize = 996;
+std::optional<SfxBlock> sfxBlock(Bytes block);
+
+// probe_names.cpp
+std::string_view extensionOf(std::string_view path);  // with the dot; empty when there is none
+Finding byExtension(std::string_view path);

@@ -1,0 +1,107 @@
+#include <algorithm>
+
+#include "common/archives/carried_archives.h"
+#include "common/archives/probe_parts.h"
+
+namespace {
+
+struct Program {
+    bool isLibrary = false;
+    uint64_t end = 0;
+};
+
+bool isElf(Bytes head) {
+    return head.at(0) == 0x7F && head.has(1, "ELF");
+}
+
+// A reader for both byte orders and both widths of ELF.
+class ElfHeader {
+public:
+    explicit ElfHeader(Bytes head) : head(head), wide(head.at(4) == 2), swapped(head.at(5) == 2) {}
+
+    Program program() const {
+        constexpr uint32_t SharedObject = 3, Interpreter = 3;
+        Program found;
+        bool interpreted = false;
+        const uint64_t segments = address(wide ? 32 : 28), sections = address(wide ? 40 : 32);
+        const size_t counts = wide ? 54 : 42;
+        found.end = sections + value(counts + 4, 2) * value(counts + 6, 2);
+        for (uint64_t i = 0; i < value(counts + 2, 2); ++i) {
+            const uint64_t segment = segments + i * value(counts, 2);
+            if (segments > head.size() || segment > head.size()) break;
+            interpreted |= value(segment, 4) == Interpreter;
+            const uint64_t end = address(segment + (wide ? 8 : 4)) + address(segment + (wide ? 32 : 16));
+            found.end = std::max(found.end, end);
+        }
+        found.isLibrary = value(16, 2) == SharedObject && !interpreted;
+        return found;
+    }
+
+private:
+    uint64_t address(uint64_t offset) const { return value(offset, wide ? 8 : 4); }
+    uint64_t value(uint64_t offset, size_t width) const {
+        uint64_t number = 0;
+        for (size_t i = 0; i < width; ++i) number = number << 8 | head.at(offset + (swapped ? i : width - 1 - i));
+        return number;
+    }
+
+    Bytes head;
+    bool wide, swapped;
+};
+
+std::optional<Program> programOf(Bytes head) {
+    if (const auto info = peInfo(head)) return Program{info->isLibrary, info->end};
+    if (isElf(head)) return ElfHeader(head).program();
+    return {};
+}
+
+// Programs that Kavoro has built say what they carry.
+std::optional<Finding> behindOwnStub(const ProbedFile& file, uint64_t end) {
+    const std::string bytes = file.read(end, WideSfxBlockSize);
+    const Bytes block(bytes);
+    const auto settings = sfxBlock(block);
+    if (!settings) return {};
+    Finding found;
+    found.offset = end + (settings->wide ? WideSfxBlockSize : SfxBlockSize);
+    if (found.offset >= file.size()) return {};
+    found.type = block.has(3, "LHA")   ? ArchiveTypeCode::Lzh
+                 : block.has(3, "ZIP") ? ArchiveTypeCode::Zip
+                                       : ArchiveTypeCode::CabSfx;
+    return found;
+}
+
+std::optional<Finding> carriedFrom(const ProbedFile& file, uint64_t begin) {
+    const std::optional<ZipPlace> zip = findZipFromEnd(file);
+    const auto asFinding = [&zip] {
+        return Finding{ArchiveTypeCode::Zip, TarArchiveKind::Unknown, SevenZipFormatId::None, zip->begin};
+    };
+    if (zip && zip->endsFile) return asFinding();
+    // A ZIP somewhere before the end may be a file that another archive holds.
+    std::optional<Finding> other = findArchiveMark(file, begin);
+    if (zip && (!other || zip->begin < other->offset)) return asFinding();
+    return other;
+}
+
+}  // namespace
+
+std::optional<Finding> programItself(Bytes head) {
+    const auto found = [](SevenZipFormatId format) {
+        return Finding{ArchiveTypeCode::SevenZip, TarArchiveKind::Unknown, format};
+    };
+    if (peInfo(head)) return found(SevenZipFormatId::Pe);
+    if (isElf(head)) return found(SevenZipFormatId::Elf);
+    return {};
+}
+
+std::optional<Finding> archiveInProgram(const ProbedFile& file) {
+    const std::optional<Program> program = programOf(file.head());
+    if (!program || program->isLibrary) return {};
+    if (auto own = behindOwnStub(file, program->end)) return own;
+    std::optional<Finding> found = carriedFrom(file, program->end);
+    if (found && found->type == ArchiveTypeCode::Cab) found->type = ArchiveTypeCode::CabSfx;
+    return found;
+}
+
+std::optional<Finding> archiveBehindSomething(const ProbedFile& file) {
+    return carriedFrom(file, 0);
+}

@@ -1,0 +1,210 @@
+#include <bzlib.h>
+#include <lzma.h>
+#include <zlib.h>
+#include <zstd.h>
+#include <zstd_errors.h>
+
+#include <array>
+#include <bit>
+
+#include "common/archives/probe_parts.h"
+#include "common/archives/small_decoders.h"
+#include "common/text/names.h"
+
+namespace {
+
+constexpr size_t TarBlock = 512;
+constexpr size_t ChunkSize = 64 * 1024;
+// A bzip2 block gives nothing before its last byte: 900 KB and a little more when they cannot be packed.
+constexpr uint64_t LongestWait = 2 * 1024 * 1024;
+constexpr uint64_t MostMemory = 512 * 1024 * 1024;
+
+// CannotTell: an old version of the format, or it wants more memory than a look is worth.
+enum class Step { More, End, Broken, CannotTell };
+
+struct Room {
+    std::array<char, TarBlock> bytes{};
+    size_t filled = 0;
+};
+
+class GzipSource {
+public:
+    GzipSource() : ready(inflateInit2(&stream, 16 + MAX_WBITS) == Z_OK) {}
+    ~GzipSource() { inflateEnd(&stream); }
+    GzipSource(const GzipSource&) = delete;
+    GzipSource& operator=(const GzipSource&) = delete;
+
+    Step feed(std::string& input, Room& room) {
+        if (!ready) return Step::Broken;
+        stream.next_in = reinterpret_cast<Bytef*>(input.data());
+        stream.avail_in = static_cast<uInt>(input.size());
+        stream.next_out = reinterpret_cast<Bytef*>(room.bytes.data() + room.filled);
+        stream.avail_out = static_cast<uInt>(TarBlock - room.filled);
+        const int answer = inflate(&stream, Z_NO_FLUSH);
+        room.filled = TarBlock - stream.avail_out;
+        if (answer == Z_STREAM_END) return Step::End;
+        return answer == Z_OK || answer == Z_BUF_ERROR ? Step::More : Step::Broken;
+    }
+
+private:
+    z_stream stream{};
+    bool ready;
+};
+
+class BzipSource {
+public:
+    BzipSource() : ready(BZ2_bzDecompressInit(&stream, 0, 0) == BZ_OK) {}
+    ~BzipSource() { BZ2_bzDecompressEnd(&stream); }
+    BzipSource(const BzipSource&) = delete;
+    BzipSource& operator=(const BzipSource&) = delete;
+
+    Step feed(std::string& input, Room& room) {
+        if (!ready) return Step::Broken;
+        stream.next_in = input.data();
+        stream.avail_in = static_cast<unsigned>(input.size());
+        stream.next_out = room.bytes.data() + room.filled;
+        stream.avail_out = static_cast<unsigned>(TarBlock - room.filled);
+        const int answer = BZ2_bzDecompress(&stream);
+        room.filled = TarBlock - stream.avail_out;
+        if (answer == BZ_STREAM_END) return Step::End;
+        return answer == BZ_OK ? Step::More : Step::Broken;
+    }
+
+private:
+    bz_stream stream{};
+    bool ready;
+};
+
+class LzmaSource {
+public:
+    explicit LzmaSource(bool xz)
+        : ready((xz ? lzma_stream_decoder(&stream, MostMemory, 0) : lzma_alone_decoder(&stream, MostMemory)) ==
+                LZMA_OK) {}
+    ~LzmaSource() { lzma_end(&stream); }
+    LzmaSource(const LzmaSource&) = delete;
+    LzmaSource& operator=(const LzmaSource&) = delete;
+
+    Step feed(std::string& input, Room& room) {
+        if (!ready) return Step::Broken;
+        stream.next_in = reinterpret_cast<uint8_t*>(input.data());
+        stream.avail_in = input.size();
+        stream.next_out = reinterpret_cast<uint8_t*>(room.bytes.data() + room.filled);
+        stream.avail_out = TarBlock - room.filled;
+        const lzma_ret answer = lzma_code(&stream, LZMA_RUN);
+        room.filled = TarBlock - stream.avail_out;
+        if (answer == LZMA_STREAM_END) return Step::End;
+        if (answer == LZMA_MEMLIMIT_ERROR || answer == LZMA_MEM_ERROR) return Step::CannotTell;
+        return answer == LZMA_OK || answer == LZMA_BUF_ERROR ? Step::More : Step::Broken;
+    }
+
+private:
+    lzma_stream stream = LZMA_STREAM_INIT;
+    bool ready;
+};
+
+class ZstdSource {
+public:
+    ZstdSource() : stream(ZSTD_createDStream()) {}
+    ~ZstdSource() { ZSTD_freeDStream(stream); }
+    ZstdSource(const ZstdSource&) = delete;
+    ZstdSource& operator=(const ZstdSource&) = delete;
+
+    Step feed(std::string& input, Room& room) {
+        if (!stream) return Step::Broken;
+        ZSTD_inBuffer in{input.data(), input.size(), 0};
+        ZSTD_outBuffer out{room.bytes.data(), TarBlock, room.filled};
+        while (in.pos < in.size && out.pos < out.size) {
+            const size_t answer = ZSTD_decompressStream(stream, &out, &in);
+            if (ZSTD_isError(answer)) {
+                const ZSTD_ErrorCode code = ZSTD_getErrorCode(answer);
+                const bool beyondUs = code == ZSTD_error_frameParameter_windowTooLarge ||
+                                      code == ZSTD_error_memory_allocation || code == ZSTD_error_prefix_unknown;
+                return beyondUs ? Step::CannotTell : Step::Broken;
+            }
+        }
+        room.filled = out.pos;
+        return Step::More;
+    }
+
+private:
+    ZSTD_DStream* stream;
+};
+
+// Feeds the file to a decoder until the first block is there or the stream ends.
+template <typename Source>
+Step firstBlock(const ProbedFile& file, Source& source, Room& room) {
+    const bool quick = file.depth() == ProbeDepth::Quick;
+    uint64_t offset = 0;
+    while (room.filled < TarBlock && offset < LongestWait) {
+        std::string input = offset == 0 ? std::string(file.head().text()) : file.read(offset, ChunkSize);
+        if (input.empty()) break;
+        offset += input.size();
+        if (file.head().starts("\x1F\x9E") && offset == input.size()) input[1] = '\x8B';  // early gzip, same format
+        const Step step = source.feed(input, room);
+        if (step != Step::More) return step;
+        if (quick) break;
+    }
+    return Step::More;
+}
+
+struct Stream {
+    TarArchiveKind alone, withTar;
+};
+
+std::optional<Finding> judge(const ProbedFile& file, const Stream& stream, Step step, const Room& room) {
+    const auto answer = [](TarArchiveKind kind) { return Finding{ArchiveTypeCode::Tar, kind}; };
+    const Bytes block(std::string_view(room.bytes.data(), room.filled));
+    if (room.filled == TarBlock && isTarHeader(block)) return answer(stream.withTar);
+    if (step == Step::Broken && room.filled == 0) return answer(TarArchiveKind::NotTar);
+    // Nothing seen, because too little was read or the stream is beyond us: the name is all there is.
+    const bool unseen = room.filled == 0 && step != Step::End;
+    // A tar archive without entries is nothing but zeros.
+    const bool zeros = room.filled == TarBlock && block.text().find_first_not_of('\0') == std::string_view::npos;
+    return answer((unseen || zeros) && byExtension(file.path()).tarKind == stream.withTar ? stream.withTar
+                                                                                          : stream.alone);
+}
+
+template <typename Source>
+std::optional<Finding> look(const ProbedFile& file, const Stream& stream, Source&& source) {
+    Room room;
+    const Step step = firstBlock(file, source, room);
+    return judge(file, stream, step, room);
+}
+
+std::optional<Finding> lookSmall(const ProbedFile& file, const Stream& stream,
+                                 std::optional<std::string> (*decode)(std::string_view, size_t)) {
+    Room room;
+    const std::optional<std::string> bytes = decode(file.head().text(), TarBlock);
+    if (bytes) room.filled = bytes->copy(room.bytes.data(), TarBlock);
+    return judge(file, stream, bytes ? Step::End : Step::Broken, room);
+}
+
+// There is no signature: only sizes that an encoder writes count.
+bool isLzma(Bytes head) {
+    if (!head.starts("\x5D\0\0") || head.size() < 13) return false;
+    const uint32_t dictionary = head.number(1);
+    const uint32_t lowest = dictionary & (~dictionary + 1);
+    const uint32_t rest = dictionary / (lowest ? lowest : 1);
+    if (rest != 1 && rest != 3) return false;
+    const uint64_t length = head.wide(5);
+    return length == UINT64_MAX || length < (uint64_t{1} << 40);
+}
+
+}  // namespace
+
+std::optional<Finding> compressedStream(const ProbedFile& file) {
+    const Bytes head = file.head();
+    using Kind = TarArchiveKind;
+    if (head.starts("\x1F\x8B") || head.starts("\x1F\x9E")) return look(file, {Kind::Gz, Kind::TarGz}, GzipSource());
+    if (head.starts("\x1F\x9D")) return lookSmall(file, {Kind::Z, Kind::TarZ}, DecodeCompressStart);
+    if (head.starts("\x1F\x1E")) return lookSmall(file, {Kind::NotTar, Kind::TarZ}, DecodePackStart);
+    if (head.starts("BZh") && head.at(3) >= '1' && head.at(3) <= '9')
+        return look(file, {Kind::Bz2, Kind::TarBz2}, BzipSource());
+    if (head.starts("\xFD"
+                    "7zXZ\0"))
+        return look(file, {Kind::Xz, Kind::TarXz}, LzmaSource(true));
+    if (head.starts("\x28\xB5\x2F\xFD") || head.starts("\x25\xB5\x2F\xFD"))
+        return look(file, {Kind::Zst, Kind::TarZst}, ZstdSource());
+    if (isLzma(head)) return look(file, {Kind::Lzma, Kind::TarLzma}, LzmaSource(false));
+    return {};
+}

@@ -1,0 +1,400 @@
+#include "common/archives/probe.h"
+
+#include <gtest/gtest.h>
+#include <sys/stat.h>
+#include <zlib.h>
+
+#include <filesystem>
+#include <fstream>
+
+#include "common/archives/program_file.h"
+#include "common/settings/profile.h"
+
+using namespace std::string_literals;
+
+namespace {
+
+using Type = ArchiveTypeCode;
+using Tar = TarArchiveKind;
+using Format = SevenZipFormatId;
+
+// `what` behind so many zero bytes, and some more of them, so that no test runs into the file's end.
+std::string at(size_t offset, const std::string& what, size_t rest = 64) {
+    return std::string(offset, '\0') + what + std::string(rest, '\0');
+}
+
+std::string little(uint64_t number, int width) {
+    std::string bytes;
+    for (int i = 0; i < width; ++i) bytes += static_cast<char>(number >> (8 * i));
+    return bytes;
+}
+
+void put(std::string& bytes, size_t offset, const std::string& what) {
+    if (bytes.size() < offset + what.size()) bytes.resize(offset + what.size());
+    bytes.replace(offset, what.size(), what);
+}
+
+uint32_t crcOf(const std::string& bytes) {
+    return static_cast<uint32_t>(
+        ::crc32(0, reinterpret_cast<const Bytef*>(bytes.data()), static_cast<uInt>(bytes.size())));
+}
+
+class Probe : public testing::Test {
+protected:
+    Probe() {
+        std::string pattern = testing::TempDir() + "probeXXXXXX";
+        folder = mkdtemp(pattern.data());
+    }
+    ~Probe() override { std::filesystem::remove_all(folder); }
+
+    ArcFile probe(const std::string& name, const std::string& bytes, ProbeDepth depth = ProbeDepth::Full) {
+        const std::string path = folder + "/" + name;
+        std::ofstream(path, std::ios::binary) << bytes;
+        std::error_code trouble;
+        ArcFile found = probeArchive(path, depth, trouble);
+        EXPECT_FALSE(trouble) << name;
+        EXPECT_EQ(found.size, bytes.size());
+        EXPECT_EQ(found.stamp, fileStamp(path));
+        return found;
+    }
+
+    std::string folder;
+};
+
+std::string tarHeader() {
+    std::string block(512, '\0');
+    put(block, 0, "readme.txt");
+    put(block, 100, "0000644");
+    put(block, 124, "00000000000");
+    put(block, 148, "        ");
+    uint32_t sum = 0;
+    for (const char byte : block) sum += static_cast<uint8_t>(byte);
+    char text[8];
+    std::snprintf(text, sizeof text, "%06o", sum);
+    put(block, 148, text);
+    return block;
+}
+
+// The oldest two compressors in their plainest form: every byte has a code of its own.
+std::string compressed(const std::string& bytes) {
+    std::string out = "\x1F\x9D\x90";
+    unsigned held = 0, bits = 0, inGroup = 0;
+    const auto code = [&](unsigned number) {
+        held |= number << bits;
+        for (bits += 9; bits >= 8; bits -= 8, held >>= 8) out += static_cast<char>(held);
+    };
+    for (const char byte : bytes) {
+        code(static_cast<uint8_t>(byte));
+        if (++inGroup % 7 == 0) code(256);  // forget the table: codes stay nine bits wide
+    }
+    out += static_cast<char>(held);
+    return out;
+}
+
+std::string packed(const std::string& bytes) {
+    std::string out = "\x1F\x1E" + std::string(4, '\0') + "\x08" + std::string(7, '\0') + "\xFE";
+    for (int i = 0; i < 255; ++i) out += static_cast<char>(i);
+    return out + bytes + "\xFF";
+}
+
+std::string gzipped(const std::string& bytes) {
+    std::string out(bytes.size() + 100, '\0');
+    z_stream stream{};
+    deflateInit2(&stream, 6, Z_DEFLATED, 16 + MAX_WBITS, 8, Z_DEFAULT_STRATEGY);
+    stream.next_in = reinterpret_cast<Bytef*>(const_cast<char*>(bytes.data()));
+    stream.avail_in = static_cast<uInt>(bytes.size());
+    stream.next_out = reinterpret_cast<Bytef*>(out.data());
+    stream.avail_out = static_cast<uInt>(out.size());
+    deflate(&stream, Z_FINISH);
+    out.resize(stream.total_out);
+    deflateEnd(&stream);
+    return out;
+}
+
+std::string zipArchive() {
+    const std::string local = "PK\3\4" + std::string(22, '\0') + little(1, 2) + std::string(2, '\0') + "a";
+    const std::string central = "PK\1\2" + std::string(24, '\0') + little(1, 2) + std::string(16, '\0') + "a";
+    return local + central + "PK\5\6" + std::string(4, '\0') + little(1, 2) + little(1, 2) + little(central.size(), 4) +
+           little(local.size(), 4) + std::string(2, '\0');
+}
+
+std::string sevenZipArchive() {
+    const std::string start = little(100, 8) + little(20, 8) + little(0, 4);
+    return "7z\xBC\xAF\x27\x1C" + "\0\4"s + little(crcOf(start), 4) + start + std::string(120, 'x');
+}
+
+std::string lzhArchive() {
+    std::string header =
+        "-lh0-" + little(3, 4) + little(3, 4) + std::string(4, '\0') + "\x20" + "\0"s + "\1a" + "\0\0"s;
+    uint8_t sum = 0;
+    for (const char byte : header) sum = static_cast<uint8_t>(sum + static_cast<uint8_t>(byte));
+    return std::string{static_cast<char>(header.size()), static_cast<char>(sum)} + header + "abc" + "\0"s;
+}
+
+std::string cabArchive() {
+    return "MSCF" + little(0, 4) + little(200, 4) + little(0, 4) + little(44, 4) + little(0, 4) + "\3\1" +
+           little(1, 2) + little(1, 2) + std::string(170, '\0');
+}
+
+// A program of 1,024 bytes with one section.
+std::string peProgram(uint16_t flags = 0x0102) {
+    std::string program(1024, '\0');
+    put(program, 0, "MZ");
+    put(program, 0x3C, little(0x80, 4));
+    put(program, 0x80, "PE\0\0"s + little(0x8664, 2) + little(1, 2));
+    put(program, 0x80 + 20, little(240, 2) + little(flags, 2));
+    put(program, 0x80 + 60, little(512, 4));
+    put(program, 0x80 + 88, little(0x1234, 4));
+    put(program, 0x80 + 24 + 240 + 16, little(512, 4) + little(512, 4));
+    return program;
+}
+
+std::string elfProgram(uint16_t type) {
+    std::string program(256, '\0');
+    put(program, 0, "\x7F" + "ELF\2\1\1"s);
+    put(program, 16, little(type, 2));
+    put(program, 40, little(64, 8));
+    put(program, 58, little(64, 2) + little(3, 2));
+    return program;
+}
+
+}  // namespace
+
+TEST_F(Probe, OwnFamilies) {
+    const std::string lzma = "\x5D\0\0\x80\0"s + std::string(8, '\xFF') + std::string(20, '\0');
+    const struct {
+        const char* name;
+        std::string bytes;
+        Type type;
+        Tar tar = Tar::Unknown;
+        Format format = Format::None;
+    } cases[] = {
+        {"ustar", at(257, "ustar", 300), Type::Tar, Tar::Tar},
+        {"tar by its checksum", tarHeader(), Type::Tar, Tar::Tar},
+        {"zip", "PK\3\4" + std::string(60, '\0'), Type::Zip},
+        {"zip volume", "PK\7\10PK\3\4" + std::string(60, '\0'), Type::Zip},
+        {"zip from a split one", "PK00PK\3\4" + std::string(60, '\0'), Type::Zip},
+        {"rar", "Rar!\x1A\7\0 "s, Type::Rar, Tar::Unknown, Format::Rar},
+        {"rar5", "Rar!\x1A\7\1\0 "s, Type::Rar, Tar::Unknown, Format::Rar5},
+        {"7z", sevenZipArchive(), Type::SevenZip, Tar::Unknown, Format::SevenZip},
+        {"cab", cabArchive(), Type::Cab},
+        {"installshield", "ISc(\0\0\0\1"s, Type::InstallShield},
+        {"lzh", lzhArchive(), Type::Lzh},
+        {"lzh of PMarc", "xx-pm2-" + std::string(20, '\0'), Type::Lzh},
+        {"arj", "\x60\xEA\x2B\0\x22\x0B\1\x0B\x10\0\2"s, Type::Arj},
+        {"dgca", "DGCA 1"s, Type::Dgca},
+        {"gca", "GCA1xx\0\0"s, Type::Gca},
+        {"bga", "xx\0\0BZ2"s, Type::Bga},
+        {"bga with gzip", "xx\0\0GZI"s, Type::Bga},
+        {"ace", "xxxxx\0x**ACE**"s, Type::Ace},
+        {"yz1", "yz01xxxx\0"s, Type::Unassigned},
+        {"gzip", gzipped("text"), Type::Tar, Tar::Gz},
+        {"gzip with tar", gzipped(tarHeader()), Type::Tar, Tar::TarGz},
+        {"compress", compressed("text, a little longer"), Type::Tar, Tar::Z},
+        {"compress with tar", compressed(tarHeader()), Type::Tar, Tar::TarZ},
+        {"pack with tar", packed(tarHeader()), Type::Tar, Tar::TarZ},
+        {"pack", packed("text"), Type::Tar, Tar::NotTar},
+        {"broken gzip", "\x1F\x8B" + std::string(40, 'x'), Type::Tar, Tar::NotTar},
+        {"broken bzip2", "BZh9" + std::string(40, 'x'), Type::Tar, Tar::NotTar},
+        {"broken xz", "\xFD" + "7zXZ\0"s + std::string(40, 'x'), Type::Tar, Tar::NotTar},
+        {"broken zstd", "\x28\xB5\x2F\xFD" + std::string(40, '\xFF'), Type::Tar, Tar::NotTar},
+        {"lzma", lzma, Type::Tar, Tar::Lzma},
+        {"text", "Some text about PK and -lh5- and 7z.", Type::Unknown},
+    };
+    for (const auto& c : cases) {
+        const ArcFile found = probe(c.name, c.bytes);
+        EXPECT_EQ(found.type, c.type) << c.name;
+        EXPECT_EQ(found.tarKind, c.tar) << c.name;
+        EXPECT_EQ(found.headerKind, c.format) << c.name;
+        EXPECT_EQ(found.dataOffset, 0u) << c.name;
+    }
+}
+
+TEST_F(Probe, FormatsOfTheSevenZipEngine) {
+    const struct {
+        Format format;
+        std::string bytes;
+        const char* name = "file";
+    } cases[] = {
+        {Format::Nsis, at(4, "\xEF\xBE\xAD\xDENullsoftInst")},
+        {Format::Compound, "\xD0\xCF\x11\xE0\xA1\xB1\x1A\xE1"},
+        {Format::Dmg, std::string(1000, 'x') + at(0, "koly\0\0\0\4\0\0\2\0"s, 500)},
+        {Format::Dmg, "\x78\xDA\x63\x60\x18\x05\x43\x18"},
+        {Format::Ppmd, "\x8F\xAF\xAC\x84"},
+        {Format::Rpm, "\xED\xAB\xEE\xDB"},
+        {Format::Ar, "!<arch>\n"},
+        {Format::Cpio, "070701"},
+        {Format::Cpio, "\xC7\x71"},
+        {Format::Wim, "MSWIM\0\0\0"s},
+        {Format::Chm, "ITSF\3\0\0\0\x60\0\0\0"s},
+        {Format::Hxs, "ITOLITLS\1\0\0\0\x28\0\0\0"s},
+        {Format::Xar, "xar!\0\x1C"s},
+        {Format::SquashFs, "hsqs"},
+        {Format::CramFs, at(16, "Compressed ROMFS")},
+        {Format::Vmdk, "KDMV"},
+        {Format::Vdi, at(64, "\x7F\x10\xDA\xBE")},
+        {Format::Qcow, "QFI\xFB\0\0\0"s},
+        {Format::Vhdx, "vhdxfile"},
+        {Format::Vhd, std::string(1000, 'x') + at(0, "conectix", 504)},
+        {Format::Gpt, at(510,
+                         "\x55\xAA"
+                         "EFI PART\0\0\1\0"s)},
+        {Format::Ntfs, at(3, "NTFS    ", 499) + "\x55\xAA"},
+        {Format::Ext, at(1080, "\x53\xEF")},
+        {Format::Hfs, at(1024, "H+\0\4"s)},
+        {Format::Fat, at(54, "FAT16", 451) + "\x55\xAA"},
+        {Format::Mbr, at(510, "\x55\xAA")},
+        {Format::MachO, "\xCF\xFA\xED\xFE"},
+        {Format::Mub, "\xCA\xFE\xBA\xBE\0\0\0\2"s},
+        {Format::UefiCapsule, "\xBD\x86\x66\x3B\x76\x0D\x30\x40\xB7\x0E\xB5\x51\x9E\x2F\xC5\xA0"},
+        {Format::UefiVolume, at(16, "\xD9\x54\x93\x7A\x68\x04\x4A\x44\x81\xCE\x0B\xF6\x17\xD8\x90\xDF")},
+        {Format::MsLz, "SZDD\x88\xF0\x27\x33\x41"},
+        {Format::Flv, "FLV\1"},
+        {Format::Swf, "FWS\x09", "film.swf"},
+        {Format::None, "FWS\x09", "film.txt"},
+        {Format::SwfCompressed, "CWS\x09", "film.SWF"},
+        {Format::Te, "VZ", "a.te"},
+        {Format::Apm, "ER", "a.apm"},
+        {Format::Coff, "\x64\x86", "a.obj"},
+    };
+    for (const auto& c : cases) {
+        const ArcFile found = probe(c.name, c.bytes);
+        EXPECT_EQ(found.headerKind, c.format);
+        EXPECT_EQ(found.type, c.format == Format::None ? Type::Unknown : Type::SevenZip) << static_cast<int>(c.format);
+    }
+}
+
+TEST_F(Probe, DiscImagesComeBeforeDisks) {
+    std::string image = at(510, "\x55\xAA", 32768 - 512) + "\1CD001" + std::string(4096, '\0');
+    EXPECT_EQ(probe("boot.iso", image).headerKind, Format::Iso);
+    put(image, 32768 + 2048, "\0BEA01"s);
+    put(image, 32768 + 4096, "\0NSR02"s);
+    const ArcFile found = probe("film", image);
+    EXPECT_EQ(found.type, Type::Iso);
+    EXPECT_EQ(found.headerKind, Format::Udf);
+}
+
+TEST_F(Probe, NamesHelpWithoutSignature) {
+    const struct {
+        const char* name;
+        Type type;
+        Tar tar = Tar::Unknown;
+        Format format = Format::None;
+    } cases[] = {
+        {"a.LZH", Type::Lzh},
+        {"a.zip", Type::Zip},
+        {"a.7z", Type::SevenZip, Tar::Unknown, Format::SevenZip},
+        {"a.tgz", Type::Tar, Tar::TarGz},
+        {"a.tar.gz", Type::Tar, Tar::TarGz},
+        {"a.log.gz", Type::Tar, Tar::Gz},
+        {"a.img", Type::Iso},
+        {"a.gza", Type::Bga},
+        {"a.deb", Type::SevenZip, Tar::Unknown, Format::Ar},
+        {"a.001", Type::SevenZip, Tar::Unknown, Format::Split},
+        {"a.ex_", Type::SevenZip, Tar::Unknown, Format::MsLz},
+        {"notes_", Type::Unknown},
+        {"folder.zip/notes", Type::Unknown},
+        {"notes.txt", Type::Unknown},
+    };
+    std::filesystem::create_directory(folder + "/folder.zip");
+    for (const auto& c : cases)
+        for (const ProbeDepth depth : {ProbeDepth::Full, ProbeDepth::Quick}) {
+            const ArcFile found = probe(c.name, "nothing known", depth);
+            EXPECT_EQ(found.type, c.type) << c.name;
+            EXPECT_EQ(found.tarKind, c.tar) << c.name;
+            EXPECT_EQ(found.headerKind, c.format) << c.name;
+        }
+    EXPECT_EQ(probe("renamed.lzh", zipArchive()).type, Type::Zip);
+    EXPECT_EQ(probe("renamed.lzh", zipArchive(), ProbeDepth::Quick).type, Type::Lzh);
+}
+
+TEST_F(Probe, ArchivesInPrograms) {
+    const std::string config = ";!@Install@!UTF-8!\n;!@InstallEnd@!\r\n";
+    const std::string stub = peProgram(), elf = elfProgram(2);
+    const struct {
+        const char* name;
+        std::string program, carried;
+        Type type;
+        size_t skipped = 0;
+        bool own = false;
+    } cases[] = {
+        {"zip", stub, zipArchive(), Type::Zip},
+        {"zip behind ELF", elf, zipArchive(), Type::Zip},
+        {"7z", stub, sevenZipArchive(), Type::SevenZip},
+        {"7z with configuration", stub, config + sevenZipArchive(), Type::SevenZip},
+        {"lzh", stub, lzhArchive(), Type::Lzh},
+        {"cab", elf, std::string(100, 'x') + cabArchive(), Type::CabSfx, 100},
+        {"own lzh", stub, "BUDLHA3" + std::string(505, '\0') + lzhArchive(), Type::Lzh, 512, true},
+        {"own zip", stub, "BUDZIP3U" + std::string(988, '\0') + zipArchive(), Type::Zip, 996, true},
+        {"own cab", stub, "BUDCAB3U" + std::string(988, '\0') + cabArchive(), Type::CabSfx, 996, true},
+    };
+    for (const auto& c : cases) {
+        const ArcFile found = probe(c.name, c.program + c.carried);
+        EXPECT_EQ(found.type, c.type) << c.name;
+        EXPECT_EQ(found.container, ArcFile::SelfExtractor) << c.name;
+        EXPECT_EQ(found.dataOffset, c.program.size() + c.skipped) << c.name;
+        EXPECT_EQ(ReadSfxBlock(found).has_value(), c.own) << c.name;
+    }
+    EXPECT_EQ(probe("library.so", elfProgram(3) + zipArchive()).headerKind, Format::Elf);
+    EXPECT_EQ(probe("library.dll", peProgram(0x2000) + zipArchive()).headerKind, Format::Pe);
+    EXPECT_EQ(probe("plain.exe", stub).headerKind, Format::Pe);
+    ASSERT_TRUE(WriteProfileInt("Option", "OpenPE", 0));
+    EXPECT_EQ(probe("plain.exe", stub).type, Type::Unknown);
+    DeleteProfileValue("Option", "OpenPE");
+}
+
+TEST_F(Probe, ArchivesBehindOtherThings) {
+    EXPECT_EQ(probe("picture.jpg", std::string(5000, 'x') + zipArchive()).dataOffset, 5000u);
+    const ArcFile found = probe("letter", std::string(300000, 'x') + sevenZipArchive());
+    EXPECT_EQ(found.type, Type::SevenZip);
+    EXPECT_EQ(found.dataOffset, 300000u);
+    // Marks alone are no archive.
+    EXPECT_EQ(
+        probe("text", std::string(100, ' ') + "MSCF and 7z\xBC\xAF\x27\x1C and -lh5-" + std::string(100, ' ')).type,
+        Type::Unknown);
+}
+
+TEST_F(Probe, EmptyArchives) {
+    EXPECT_TRUE(probe("new.lzh", "").isEmpty);
+    EXPECT_TRUE(probe("one.lzh", "\0"s).isEmpty);
+    EXPECT_TRUE(probe("end.zip", "PK\5\6" + std::string(18, '\0')).isEmpty);
+    EXPECT_TRUE(probe("end.7z", "7z\xBC\xAF\x27\x1C" + std::string(26, '\0')).isEmpty);
+    EXPECT_TRUE(probe("end.tar", std::string(10240, '\0')).isEmpty);
+    EXPECT_FALSE(probe("full.zip", zipArchive()).isEmpty);
+    EXPECT_EQ(probe("new.txt", "").type, Type::Unknown);
+}
+
+TEST_F(Probe, OtherPlaces) {
+    std::error_code trouble;
+    EXPECT_EQ(probeArchive("ftp://host/folder", ProbeDepth::Full, trouble).type, Type::Ftp);
+    EXPECT_EQ(probeArchive("", ProbeDepth::Full, trouble).type, Type::Unknown);
+    EXPECT_EQ(probeArchive(folder, ProbeDepth::Full, trouble).type, Type::Unknown);
+    const std::string pipe = folder + "/pipe.zip";
+    ASSERT_EQ(mkfifo(pipe.c_str(), 0600), 0);
+    EXPECT_EQ(probeArchive(pipe, ProbeDepth::Full, trouble).type, Type::Unknown);
+    EXPECT_FALSE(trouble);
+    probeArchive(folder + "/missing.zip", ProbeDepth::Full, trouble);
+    EXPECT_EQ(trouble, std::errc::no_such_file_or_directory);
+}
+
+TEST_F(Probe, OfficeDocuments) {
+    EXPECT_EQ(probe("report.xlsx", zipArchive()).container, ArcFile::Office);
+    EXPECT_EQ(probe("report.zip", zipArchive()).container, ArcFile::Plain);
+}
+
+TEST_F(Probe, HostileHeaders) {
+    std::string program = peProgram();
+    put(program, 0x80 + 6, "\xFF\xFF\xFF\xFF");
+    put(program, 0x80 + 24 + 240 + 16, std::string(8, '\xFF'));
+    EXPECT_EQ(probe("sections beyond the end", program).headerKind, Format::Pe);
+    std::string elf = elfProgram(2);
+    put(elf, 32, std::string(16, '\xFF'));
+    put(elf, 54, std::string(8, '\xFF'));
+    EXPECT_EQ(probe("tables beyond the end", elf).headerKind, Format::Elf);
+    std::string zip = "xx" + zipArchive();
+    put(zip, zip.size() - 10, std::string(8, '\xFF'));
+    EXPECT_EQ(probe("directory beyond the end", zip).type, Type::Unknown);
+    std::string marks = "x";
+    while (marks.size() < 200000) marks += "\x05\x05-lh5-MSCF7z\xBC\xAF\x27\x1C";
+    EXPECT_EQ(probe("nothing but marks", marks).type, Type::Unknown);
+}

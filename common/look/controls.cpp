@@ -1,0 +1,66 @@
+#include "common/look/controls.h"
+
+#include <QApplication>
+#include <QIcon>
+#include <QTextDocument>
+#include <QTimer>
+#include <cmath>
+#include <memory>
+
+QLabel* IconLabel(const QString& name, int size) {
+    auto* label = new QLabel;
+    label->setPixmap(QIcon::fromTheme(name).pixmap(QSize(size, size), label->devicePixelRatio()));
+    label->setFixedSize(size, size);
+    return label;
+}
+
+TextPane::TextPane(const QString& text, int mostLines) : mostLines(mostLines) {
+    setReadOnly(true);
+    setTextInteractionFlags(Qt::TextSelectableByMouse);
+    setFocusPolicy(Qt::ClickFocus);
+    setFrameShape(NoFrame);
+    setWordWrapMode(QTextOption::WrapAtWordBoundaryOrAnywhere);
+    setHorizontalScrollBarPolicy(Qt::ScrollBarAlwaysOff);
+    setSizePolicy(QSizePolicy::Preferred, QSizePolicy::Fixed);
+    viewport()->setAutoFillBackground(false);
+    document()->setDocumentMargin(0);
+    setMessage(text);
+}
+
+void TextPane::setMessage(const QString& text) {
+    setPlainText(text);
+    updateGeometry();
+}
+
+QSize TextPane::sizeHint() const {
+    const int line = fontMetrics().lineSpacing();
+    const std::unique_ptr<QTextDocument> copy(document()->clone());
+    copy->setDefaultFont(font());
+    copy->setTextWidth(-1);
+    const int width = qBound(line * 14, static_cast<int>(std::ceil(copy->idealWidth())) + 1, line * 26);
+    copy->setTextWidth(width);
+    const int height = static_cast<int>(std::ceil(copy->size().height())), most = line * mostLines;
+    return height <= most ? QSize(width, height) : QSize(width + 20, most);  // room for the scroll bar
+}
+
+QHBoxLayout* ButtonRow(std::initializer_list<QPushButton*> buttons) {
+    auto* row = new QHBoxLayout;
+    row->setSpacing(8);
+    row->addStretch();
+    for (QPushButton* button : buttons) {
+        button->setMinimumWidth(button->fontMetrics().lineSpacing() * 5);
+        row->addWidget(button);
+    }
+    (*buttons.begin())->setDefault(true);
+    return row;
+}
+
+int RunDialog(QDialog* dialog) {
+    QWidget* owner = dialog->parentWidget() ? dialog->parentWidget()->window() : nullptr;
+    if (owner && owner->isMinimized()) owner->setWindowState(owner->windowState() & ~Qt::WindowMinimized);
+    QTimer::singleShot(0, dialog, [dialog] {
+        dialog->activateWindow();
+        QApplication::alert(dialog);
+    });
+    return dialog->exec();
+}

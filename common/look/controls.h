@@ -1,0 +1,71 @@
+#pragma once
+
+#include <QDialog>
+#include <QHBoxLayout>
+#include <QLabel>
+#include <QPointer>
+#include <QPushButton>
+#include <QTextEdit>
+#include <initializer_list>
+#include <utility>
+
+#include "common/look/look.h"
+#include "common/text/texts.h"
+
+// Small parts that all dialogs are made of. A control's number is its objectName, so that tests find it.
+
+// A label's text in the user's language; dialogs carry their own labels.
+inline QString Label(const char* japanese, const char* english) {
+    return QString::fromUtf8(GetUiLanguage() ? japanese : english);
+}
+
+template <typename Control>
+Control* Numbered(Control* control, int number) {
+    control->setObjectName(QString::number(number));
+    return control;
+}
+
+// The freedesktop icon of that name as a label of 48 pixels, sharp on every screen.
+QLabel* IconLabel(const QString& name, int size = 48);
+
+// Text that is read, not changed: breaks long names where it must, can be selected and copied, takes the colours of the
+// dialog around it and scrolls when it is taller than `mostLines`.
+class TextPane : public QTextEdit {
+public:
+    explicit TextPane(const QString& text, int mostLines = 24);
+    void setMessage(const QString& text);
+    QSize sizeHint() const override;
+    QSize minimumSizeHint() const override { return sizeHint(); }
+
+private:
+    int mostLines;
+};
+
+// The row of buttons at the foot of a dialog: pushed to the right, the first one is the default. They must be children
+// of the dialog already, or it does not learn of its default.
+QHBoxLayout* ButtonRow(std::initializer_list<QPushButton*> buttons);
+
+// Shows the dialog in front of everything, also when its owner was minimised, and waits for its answer.
+int RunDialog(QDialog* dialog);
+
+// A dialog that may lose its owner, and with it its life, while it is open.
+template <typename Dialog>
+class Shown {
+public:
+    template <typename... Values>
+    explicit Shown(Values&&... values) : dialog(new Dialog(std::forward<Values>(values)...)) {}
+    ~Shown() { delete dialog; }
+    Shown(const Shown&) = delete;
+    Shown& operator=(const Shown&) = delete;
+
+    // The number of the button; `closed` when there was none, and without a display.
+    int ask(int closed) const {
+        if (!HasDisplay()) return closed;
+        const int answer = RunDialog(dialog);
+        return dialog && answer != QDialog::Rejected ? answer : closed;
+    }
+    Dialog* operator->() const { return dialog; }
+
+private:
+    QPointer<Dialog> dialog;
+};

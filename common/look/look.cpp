@@ -1,0 +1,207 @@
+#include "common/look/look.h"
+
+#include <QApplication>
+#include <QDBusConnection>
+#include <QDBusMessage>
+#include <QDBusReply>
+#include <QDBusVariant>
+#include <QIcon>
+#include <QPalette>
+#include <QProxyStyle>
+#include <QStyleOption>
+#include <QThread>
+#include <atomic>
+#include <filesystem>
+
+#include "common/settings/profile.h"
+
+namespace {
+
+std::atomic<bool> hasDisplay = true;
+
+constexpr char portal[] = "org.freedesktop.portal.Desktop";
+constexpr char portalPath[] = "/org/freedesktop/portal/desktop";
+constexpr char portalSettings[] = "org.freedesktop.portal.Settings";
+constexpr char appearance[] = "org.freedesktop.appearance";
+constexpr char colorScheme[] = "color-scheme";
+constexpr int portalTimeLimit = 1000;  // milliseconds; the first question may have to start the portal
+
+// What the desktop wants, kept up to date while the program runs.
+class DesktopWish : public QObject {
+    Q_OBJECT
+
+public:
+    enum Scheme : uint { NoWish = 0, Dark = 1, Light = 2 };
+
+    static DesktopWish& instance() {
+        static DesktopWish* wish = new DesktopWish(qApp);  // ends with the application
+        return *wish;
+    }
+    uint scheme = NoWish;
+
+private slots:
+    void changed(const QDBusMessage& signal) {  // group, key and value
+        const QVariantList values = signal.arguments();
+        if (values.size() != 3 || values[0] != appearance || values[1] != colorScheme) return;
+        scheme = unwrapped(values[2]).toUInt();
+        ApplyLook();
+    }
+
+private:
+    static QVariant unwrapped(QVariant value) {  // the portal may wrap a value twice
+        while (value.canConvert<QDBusVariant>()) value = value.value<QDBusVariant>().variant();
+        return value;
+    }
+
+    explicit DesktopWish(QObject* parent) : QObject(parent) {
+        // Without a bus Qt would try to start one.
+        std::error_code ignored;
+        const std::string runtime = qgetenv("XDG_RUNTIME_DIR").toStdString();
+        if (qEnvironmentVariableIsEmpty("DBUS_SESSION_BUS_ADDRESS") &&
+            !std::filesystem::exists(runtime + "/bus", ignored))
+            return;
+        QDBusConnection bus = QDBusConnection::sessionBus();
+        if (!bus.isConnected()) return;
+        bus.connect(portal, portalPath, portalSettings, "SettingChanged", this, SLOT(changed(QDBusMessage)));
+        QDBusMessage question = QDBusMessage::createMethodCall(portal, portalPath, portalSettings, "Read");
+        question << appearance << colorScheme;
+        const QDBusReply<QDBusVariant> answer = bus.call(question, QDBus::Block, portalTimeLimit);
+        if (!answer.isValid()) return;
+        scheme = unwrapped(answer.value().variant()).toUInt();
+    }
+};
+
+bool isDark(const QPalette& palette) {
+    return palette.color(QPalette::Window).lightness() < palette.color(QPalette::WindowText).lightness();
+}
+
+bool desktopPaletteIsDark() {
+    static const bool dark = isDark(QGuiApplication::palette());  // asked before ApplyLook sets ours
+    return dark;
+}
+
+// Fusion, whose outlines are a darker window colour, with lighter ones where those would vanish.
+class LookStyle : public QProxyStyle {
+    Q_OBJECT
+
+public:
+    LookStyle() : QProxyStyle("Fusion") {}
+
+    void drawPrimitive(PrimitiveElement element, const QStyleOption* option, QPainter* painter,
+                       const QWidget* widget) const override {
+        switch (element) {
+            case PE_IndicatorCheckBox:
+            case PE_IndicatorRadioButton:
+                return draw<QStyleOptionButton>(element, option, painter, widget);
+            case PE_FrameLineEdit:
+            case PE_Frame:
+                return draw<QStyleOptionFrame>(element, option, painter, widget);
+            default:
+                return QProxyStyle::drawPrimitive(element, option, painter, widget);
+        }
+    }
+
+    // Texts with a letter for the keyboard would nearly touch the edges.
+    QSize sizeFromContents(ContentsType type, const QStyleOption* option, const QSize& size,
+                           const QWidget* widget) const override {
+        const QSize result = QProxyStyle::sizeFromContents(type, option, size, widget);
+        return type == CT_PushButton ? result + QSize(buttonRoom, 0) : result;
+    }
+
+private:
+    static constexpr int buttonRoom = 12;
+
+    template <typename Option>
+    void draw(PrimitiveElement element, const QStyleOption* option, QPainter* painter, const QWidget* widget) const {
+        const auto* known = qstyleoption_cast<const Option*>(option);
+        if (!known || !isDark(option->palette)) return QProxyStyle::drawPrimitive(element, option, painter, widget);
+        Option lighter = *known;
+        lighter.palette.setColor(QPalette::Window, QColor(130, 130, 130));
+        QProxyStyle::drawPrimitive(element, &lighter, painter, widget);
+    }
+};
+
+bool hasOwnColors() {
+    const int64_t sysColor = GetProfileInt("Option", "SysColor");
+    return sysColor == 0 || sysColor == -1;
+}
+
+QPalette darkPalette() {
+    const QColor window(32, 32, 32), base(25, 25, 25), grey(128, 128, 128), accent(42, 110, 187);
+    QPalette palette(window);
+    palette.setColor(QPalette::Window, window);
+    palette.setColor(QPalette::Button, window);
+    palette.setColor(QPalette::Base, base);
+    palette.setColor(QPalette::AlternateBase, QColor(38, 38, 38));
+    palette.setColor(QPalette::ToolTipBase, QColor(48, 48, 48));
+    for (auto role : {QPalette::WindowText, QPalette::Text, QPalette::ButtonText, QPalette::BrightText,
+                      QPalette::ToolTipText, QPalette::HighlightedText}) {
+        palette.setColor(role, Qt::white);
+    }
+    palette.setColor(QPalette::PlaceholderText, grey);
+    palette.setColor(QPalette::Highlight, accent);
+    palette.setColor(QPalette::Link, QColor(110, 175, 255));
+    palette.setColor(QPalette::LinkVisited, QColor(190, 150, 255));
+    for (auto role : {QPalette::WindowText, QPalette::Text, QPalette::ButtonText}) {
+        palette.setColor(QPalette::Disabled, role, grey);
+    }
+    palette.setColor(QPalette::Disabled, QPalette::Highlight, QColor(70, 70, 70));
+    return palette;
+}
+
+// For a light look on a dark desktop.
+QPalette lightPalette() {
+    QPalette palette(QColor(239, 239, 239));
+    palette.setColor(QPalette::Base, Qt::white);
+    palette.setColor(QPalette::AlternateBase, QColor(247, 247, 247));
+    palette.setColor(QPalette::Highlight, QColor(48, 140, 198));
+    palette.setColor(QPalette::HighlightedText, Qt::white);
+    return palette;
+}
+
+// Lists, trees and logs in the colours that the user chose (red in the low byte).
+void setOwnListColors() {
+    QPalette palette = QApplication::palette();
+    const auto use = [&](const char* name, QPalette::ColorRole role) {
+        if (!HasProfileValue("Settings", name)) return;
+        const auto value = static_cast<uint32_t>(GetProfileInt("Settings", name));
+        palette.setColor(role, QColor(value & 0xFF, value >> 8 & 0xFF, value >> 16 & 0xFF));
+    };
+    use("ForeColor", QPalette::Text);
+    use("BackColor", QPalette::Base);
+    for (const char* kind : {"QAbstractItemView", "QPlainTextEdit"}) QApplication::setPalette(palette, kind);
+}
+
+}  // namespace
+
+bool HasDisplay() {
+    return hasDisplay && qobject_cast<QApplication*>(QCoreApplication::instance());
+}
+
+void SetHasDisplay(bool has) {
+    hasDisplay = has;
+}
+
+bool IsDarkMode() {
+    if (hasOwnColors()) return false;
+    const int64_t always = GetProfileInt("Option", "AllWaysDarkMode");
+    if (always == 0 || always == 1) return always == 1;
+    const uint wish = DesktopWish::instance().scheme;
+    return wish == DesktopWish::NoWish ? desktopPaletteIsDark() : wish == DesktopWish::Dark;
+}
+
+void ApplyLook() {
+    const bool desktopIsDark = desktopPaletteIsDark();
+    const bool dark = IsDarkMode();
+    if (!qobject_cast<LookStyle*>(QApplication::style())) QApplication::setStyle(new LookStyle);
+    QApplication::setPalette(lightPalette());  // only a change takes back the palettes of single classes
+    QApplication::setPalette(dark ? darkPalette() : desktopIsDark ? lightPalette() : QPalette());
+    if (hasOwnColors()) setOwnListColors();
+
+    QStringList places = QIcon::themeSearchPaths();  // without a desktop session Qt does not know the system's folder
+    if (!places.contains("/usr/share/icons")) QIcon::setThemeSearchPaths(places << "/usr/share/icons");
+    QIcon::setFallbackThemeName("breeze");
+    QIcon::setThemeName(dark ? "breeze-dark" : "breeze");
+}
+
+#include "look.moc"

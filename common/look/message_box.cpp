@@ -1,0 +1,192 @@
+#include "common/look/message_box.h"
+
+#include <QApplication>
+#include <QCloseEvent>
+#include <QDialog>
+#include <QKeyEvent>
+#include <QThread>
+#include <QTimer>
+#include <QVBoxLayout>
+#include <algorithm>
+#include <cstdio>
+#include <vector>
+
+#include "common/look/controls.h"
+#include "common/settings/profile.h"
+
+namespace {
+
+constexpr int helpButton = 9;
+constexpr int buttonMask = 0xF, iconMask = 0xF0;
+constexpr int shownSeconds = 9;  // the last ones are counted down in the caption
+
+std::vector<int> buttonsOf(int flags) {
+    switch (flags & buttonMask) {
+        case Box::OkCancel:
+            return {Button::Ok, Button::Cancel};
+        case Box::AbortRetryIgnore:
+            return {Button::Abort, Button::Retry, Button::Ignore};
+        case Box::YesNoCancel:
+            return {Button::Yes, Button::No, Button::Cancel};
+        case Box::YesNo:
+            return {Button::Yes, Button::No};
+        case Box::RetryCancel:
+            return {Button::Retry, Button::Cancel};
+        default:
+            return {Button::Ok};
+    }
+}
+
+QString buttonText(int number, const BoxExtras& extras) {
+    if (number == Button::Yes && !extras.yes.isEmpty()) return extras.yes;
+    if (number == Button::No && !extras.no.isEmpty()) return extras.no;
+    switch (number) {
+        case Button::Cancel:
+            return Label("キャンセル", "Cancel");
+        case Button::Abort:
+            return Label("中止(&A)", "&Abort");
+        case Button::Retry:
+            return Label("再試行(&R)", "&Retry");
+        case Button::Ignore:
+            return Label("無視(&I)", "&Ignore");
+        case Button::Yes:
+            return Label("はい(&Y)", "&Yes");
+        case Button::No:
+            return Label("いいえ(&N)", "&No");
+        case helpButton:
+            return Label("ヘルプ(&H)", "&Help");
+        default:
+            return "OK";
+    }
+}
+
+QString iconName(int flags) {
+    switch (flags & iconMask) {
+        case Box::Error:
+            return "dialog-error";
+        case Box::Question:
+            return "dialog-question";
+        case Box::Warning:
+            return "dialog-warning";
+        case Box::Information:
+            return "dialog-information";
+        default:
+            return {};
+    }
+}
+
+class MessageBox : public QDialog {
+public:
+    MessageBox(const QString& text, int flags, QWidget* owner, const BoxExtras& extras) : QDialog(owner) {
+        caption = extras.caption.isEmpty() ? QCoreApplication::applicationName() : extras.caption;
+        setWindowTitle(caption);
+        setAccessibleDescription(text);
+
+        auto* message = new QHBoxLayout;
+        message->setSpacing(16);
+        if (const QString icon = iconName(flags); !icon.isEmpty()) message->addWidget(IconLabel(icon), 0, Qt::AlignTop);
+        auto* pane = new TextPane(text);
+        pane->setObjectName("text");
+        message->addWidget(pane, 1, Qt::AlignVCenter);
+
+        auto* column = new QVBoxLayout(this);
+        column->setContentsMargins(20, 20, 20, 16);
+        column->setSpacing(20);
+        column->addLayout(message);
+        column->addLayout(addButtons(flags, extras));
+        column->setSizeConstraint(QLayout::SetFixedSize);
+        if (extras.timeOut) startCountdown();
+    }
+
+private:
+    QHBoxLayout* addButtons(int flags, const BoxExtras& extras) {
+        const std::vector<int> numbers = buttonsOf(flags);
+        auto* row = new QHBoxLayout;
+        row->setSpacing(8);
+        row->addStretch();
+        for (int number : numbers) {
+            QPushButton* button = addButton(row, number, extras);
+            connect(button, &QPushButton::clicked, this, [this, number] { done(number); });
+            answers.push_back(button);
+            if (number == Button::Cancel || numbers.size() == 1) escape = number;
+        }
+        const size_t standard = flags & Box::ThirdDefault ? 2 : flags & Box::SecondDefault ? 1 : 0;
+        QPushButton* first = answers[std::min(standard, answers.size() - 1)];
+        first->setDefault(true);
+        first->setFocus();
+        if (flags & Box::Help) {
+            QPushButton* help = addButton(row, helpButton, extras);
+            help->setAutoDefault(false);
+            connect(help, &QPushButton::clicked, this, [topic = extras.helpTopic] { ShowOnlineHelp(topic); });
+        }
+        return row;
+    }
+
+    QPushButton* addButton(QHBoxLayout* row, int number, const BoxExtras& extras) {
+        auto* button = Numbered(new QPushButton(buttonText(number, extras), this), number);
+        button->setMinimumWidth(button->fontMetrics().lineSpacing() * 5);
+        row->addWidget(button);
+        return button;
+    }
+
+    void startCountdown() {
+        secondsLeft = static_cast<int>(std::clamp<int64_t>(GetProfileInt("Settings", "ErrorMsgTimeOut"), 2, 30));
+        auto* timer = new QTimer(this);
+        connect(timer, &QTimer::timeout, this, [this] {
+            if (secondsLeft == 0) {
+                const auto chosen = std::ranges::find_if(answers, &QPushButton::isDefault);
+                (chosen == answers.end() ? answers.front() : *chosen)->click();
+                return;
+            }
+            if (secondsLeft <= shownSeconds) setWindowTitle(QString("%1    %2sec.").arg(caption).arg(secondsLeft));
+            --secondsLeft;
+        });
+        timer->start(1000);
+    }
+
+    void closeEvent(QCloseEvent* event) override {
+        event->accept();
+        done(Button::Closed);
+    }
+
+    void keyPressEvent(QKeyEvent* event) override {
+        if (event->key() != Qt::Key_Escape) return QDialog::keyPressEvent(event);
+        if (escape) done(escape);
+    }
+
+    QString caption;
+    std::vector<QPushButton*> answers;
+    int escape = 0;  // what Esc presses
+    int secondsLeft = 0;
+};
+
+int showBox(const QString& text, int flags, QWidget* owner, const BoxExtras& extras) {
+    if (!owner) owner = QApplication::activeModalWidget();
+    if (!owner) owner = QApplication::activeWindow();
+    const int icon = flags & iconMask;
+    if (icon == Box::Error || icon == Box::Warning) QApplication::beep();
+    return Shown<MessageBox>(text, flags, owner, extras).ask(Button::Closed);
+}
+
+}  // namespace
+
+int AppMessageBox(const QString& text, int flags, QWidget* owner, const BoxExtras& extras) {
+    if (!HasDisplay()) {
+        fprintf(stderr, "%s\n", FromQString(text).c_str());
+        return (flags & buttonMask) == Box::OkOnly ? Button::Ok : Button::Closed;
+    }
+    if (QThread::currentThread() == qApp->thread()) return showBox(text, flags, owner, extras);
+    int answer = Button::Closed;
+    QMetaObject::invokeMethod(
+        qApp, [&] { answer = showBox(text, flags, owner, extras); }, Qt::BlockingQueuedConnection);
+    return answer;
+}
+
+void ShowSystemErrorBox(const std::error_code& reason, const QString& text, QWidget* owner) {
+    if (!reason) return;
+    QString message = text;
+    if (!text.isEmpty() && reason == std::errc::filename_too_long)
+        message += QString(" %1 characters.").arg(text.size());
+    if (!message.isEmpty()) message += "\n\n";
+    AppMessageBox(message + ToQString(SystemErrorText(reason)), Box::Error, owner);
+}

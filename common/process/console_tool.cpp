@@ -1,0 +1,225 @@
+#include <fcntl.h>
+#include <poll.h>
+#include <signal.h>
+#include <stdlib.h>
+#include <sys/syscall.h>
+#include <sys/wait.h>
+#include <termios.h>
+#include <unistd.h>
+
+#include <algorithm>
+#include <array>
+#include <cerrno>
+
+#include "common/files/descriptor.h"
+#include "common/process/launch.h"
+#include "common/process/process.h"
+
+namespace {
+
+using Clock = std::chrono::steady_clock;
+
+constexpr std::chrono::seconds timeToEnd{3};
+constexpr std::chrono::milliseconds lookAround{50};  // how often the cancel flag is looked at
+// What a program wrote before it ended waits in a pipe or terminal, which holds less than this.
+constexpr size_t mostLastWords = 128 * 1024;
+
+bool makePipe(Descriptor& reader, Descriptor& writer) {
+    int ends[2];
+    if (pipe2(ends, O_CLOEXEC) != 0) return false;
+    reader.reset(ends[0]);
+    writer.reset(ends[1]);
+    return true;
+}
+
+// Bytes pass unchanged, and what is typed does not come back.
+bool makeTerminal(Descriptor& ours, Descriptor& theirs) {
+    ours.reset(posix_openpt(O_RDWR | O_NOCTTY | O_CLOEXEC));
+    std::array<char, 64> name{};
+    if (!ours || grantpt(ours.get()) != 0 || unlockpt(ours.get()) != 0) return false;
+    if (const int error = ptsname_r(ours.get(), name.data(), name.size())) {
+        errno = error;
+        return false;
+    }
+    theirs.reset(open(name.data(), O_RDWR | O_NOCTTY | O_CLOEXEC));
+    termios mode{};
+    if (!theirs || tcgetattr(theirs.get(), &mode) != 0) return false;
+    mode.c_lflag &= ~static_cast<tcflag_t>(ECHO | ECHOE | ECHOK | ECHONL);
+    mode.c_oflag &= ~static_cast<tcflag_t>(OPOST);
+    return tcsetattr(theirs.get(), TCSANOW, &mode) == 0;
+}
+
+// A reader that has gone is an error here, never a signal that ends us.
+ssize_t writeQuietly(int descriptor, std::string_view bytes) {
+    sigset_t brokenPipe, before;
+    sigemptyset(&brokenPipe);
+    sigaddset(&brokenPipe, SIGPIPE);
+    pthread_sigmask(SIG_BLOCK, &brokenPipe, &before);
+    const ssize_t written = write(descriptor, bytes.data(), bytes.size());
+    const int error = errno;
+    if (written < 0 && error == EPIPE && !sigismember(&before, SIGPIPE)) {
+        const timespec now{};
+        while (sigtimedwait(&brokenPipe, nullptr, &now) < 0 && errno == EINTR) {
+        }
+    }
+    pthread_sigmask(SIG_SETMASK, &before, nullptr);
+    errno = error;
+    return written;
+}
+
+class ConsoleRun {
+public:
+    explicit ConsoleRun(const ConsoleOptions& options) : options(options), unsent(options.input) {}
+
+    bool start(const std::vector<std::string>& arguments, std::error_code& reason);
+    ConsoleResult finish(std::error_code& reason);
+
+private:
+    void wait();
+    void sendInput();
+    void receiveOutput();
+    void answer();
+    void endWhenAsked();
+    bool programEnded() const;
+    bool allSaid() const;
+    void ask(std::errc why);
+
+    const ConsoleOptions& options;
+    std::string_view unsent;
+    Descriptor input, output, process;
+    pid_t child = -1;
+    Clock::time_point started = Clock::now();
+    std::errc ending{};            // why the program was asked to end
+    Clock::time_point lastMoment;  // when it no longer is asked
+    bool ended = false;
+    Clock::time_point endedAt;
+    size_t lastWords = 0;
+    std::string unanswered;
+    ConsoleResult result;
+};
+
+bool ConsoleRun::start(const std::vector<std::string>& arguments, std::error_code& reason) {
+    Descriptor theirInput, theirOutput;
+    const bool connected = (options.answers ? makeTerminal(output, theirOutput) : makePipe(output, theirOutput)) &&
+                           (unsent.empty() || makePipe(theirInput, input));
+    if (!connected) {
+        reason.assign(errno, std::generic_category());
+        return false;
+    }
+    fcntl(output.get(), F_SETFL, O_NONBLOCK);
+    if (input) fcntl(input.get(), F_SETFL, O_NONBLOCK);
+
+    Launch launch{arguments, options.folder, options.environment};
+    launch.output = theirOutput.get();
+    if (options.answers) launch.terminal = theirOutput.get();
+    launch.input = theirInput ? theirInput.get() : launch.terminal;
+    child = StartProcess(launch, reason);
+    if (child > 0) process.reset(static_cast<int>(syscall(SYS_pidfd_open, child, 0)));
+    return child > 0;
+}
+
+void ConsoleRun::ask(std::errc why) {
+    ending = why;
+    lastMoment = Clock::now() + timeToEnd;
+    kill(-child, SIGTERM);
+    kill(-child, SIGCONT);
+}
+
+void ConsoleRun::endWhenAsked() {
+    const Clock::time_point now = Clock::now();
+    if (ending == std::errc{}) {
+        if (options.cancel && *options.cancel)
+            ask(std::errc::operation_canceled);
+        else if (options.timeLimit.count() > 0 && now >= started + options.timeLimit)
+            ask(std::errc::timed_out);
+    } else if (now >= lastMoment) {
+        kill(-child, SIGKILL);
+    }
+}
+
+// The process is only looked at, not taken away: its number must stay ours as long as we may send signals to it.
+bool ConsoleRun::programEnded() const {
+    siginfo_t info{};
+    return waitid(P_PID, static_cast<id_t>(child), &info, WEXITED | WNOHANG | WNOWAIT) != 0 || info.si_pid == child;
+}
+
+// Something that the program left running may keep its output open for ever.
+bool ConsoleRun::allSaid() const {
+    if (!output) return true;
+    if (ending != std::errc{}) return Clock::now() >= lastMoment;
+    return lastWords >= mostLastWords || Clock::now() >= endedAt + lookAround;
+}
+
+void ConsoleRun::wait() {
+    std::array<pollfd, 3> watched{
+        {{output.get(), POLLIN, 0}, {input.get(), POLLOUT, 0}, {ended ? -1 : process.get(), POLLIN, 0}}};
+    const bool mustLook = options.cancel || options.timeLimit.count() > 0 || ended || ending != std::errc{} || !process;
+    poll(watched.data(), watched.size(), mustLook ? static_cast<int>(lookAround.count()) : -1);
+}
+
+void ConsoleRun::sendInput() {
+    if (!input) return;
+    const ssize_t written = writeQuietly(input.get(), unsent);
+    if (written > 0) unsent.remove_prefix(static_cast<size_t>(written));
+    const bool readerGone = written < 0 && errno != EAGAIN && errno != EINTR;
+    if (unsent.empty() || readerGone) input.reset();
+}
+
+void ConsoleRun::receiveOutput() {
+    if (!output) return;
+    std::array<char, 65536> buffer;
+    const ssize_t count = read(output.get(), buffer.data(), buffer.size());
+    if (count > 0) {
+        const std::string_view piece(buffer.data(), static_cast<size_t>(count));
+        result.output += piece;
+        if (ended) lastWords += piece.size();
+        if (options.answers) unanswered += piece;
+        if (options.output) options.output(piece);
+        if (options.answers && !ended) answer();
+    } else if (count == 0 || (errno != EAGAIN && errno != EINTR)) {
+        output.reset();
+    }
+}
+
+void ConsoleRun::answer() {
+    const std::string line = options.answers(unanswered);
+    if (line.empty()) return;
+    unanswered.clear();
+    writeQuietly(output.get(), line + "\n");
+}
+
+ConsoleResult ConsoleRun::finish(std::error_code& reason) {
+    while (!ended || !allSaid()) {
+        wait();
+        endWhenAsked();
+        sendInput();
+        // Looked at before reading: what is read afterwards holds all that was written until then.
+        if (!ended && programEnded()) {
+            ended = true;
+            endedAt = Clock::now();
+        }
+        receiveOutput();
+    }
+    if (ending != std::errc{}) kill(-child, SIGKILL);
+
+    int status = 0;
+    pid_t waited;
+    while ((waited = waitpid(child, &status, 0)) < 0 && errno == EINTR) {
+    }
+    if (ending != std::errc{})
+        reason = std::make_error_code(ending);
+    else if (waited == child && WIFEXITED(status))
+        result.exitCode = WEXITSTATUS(status);
+    else
+        reason = std::make_error_code(std::errc::interrupted);
+    return std::move(result);
+}
+
+}  // namespace
+
+ConsoleResult RunConsoleTool(const std::vector<std::string>& arguments, const ConsoleOptions& options,
+                             std::error_code& reason) {
+    reason.clear();
+    ConsoleRun run(options);
+    return run.start(arguments, reason) ? run.finish(reason) : ConsoleResult{};
+}

@@ -1,0 +1,176 @@
+#include "common/process/process.h"
+
+#include <fcntl.h>
+#include <gtest/gtest.h>
+#include <signal.h>
+
+#include <fstream>
+#include <thread>
+
+#include "common/files/folders.h"
+
+namespace fs = std::filesystem;
+using namespace std::chrono_literals;
+
+namespace {
+
+ConsoleResult shell(const std::string& script, const ConsoleOptions& options = {}) {
+    std::error_code reason;
+    return RunConsoleTool({"sh", "-c", script}, options, reason);
+}
+
+std::string fileText(const fs::path& path) {
+    std::ifstream file(path);
+    return {std::istreambuf_iterator<char>(file), {}};
+}
+
+template <typename Condition>
+bool comesTrue(Condition condition) {
+    for (int i = 0; i < 500 && !condition(); ++i) std::this_thread::sleep_for(10ms);
+    return condition();
+}
+
+}  // namespace
+
+TEST(Process, SplitsTypedArguments) {
+    const fs::path program = UserFolder(UserPlace::Home) / "my editor";
+    std::ofstream(program) << "x";
+    const std::vector<std::pair<std::string, std::vector<std::string>>> cases = {
+        {"", {}},
+        {"  ", {}},
+        {"gedit", {"gedit"}},
+        {" gedit  -w\t--new ", {"gedit", "-w", "--new"}},
+        {"\"/opt/my tool\" \"\" a\"b c\"d", {"/opt/my tool", "", "ab cd"}},
+        {"x \"open end", {"x", "open end"}},
+        {program.string(), {program.string()}},
+        {program.string() + " -w", {UserFolder(UserPlace::Home) / "my", "editor", "-w"}},
+    };
+    for (const auto& [typed, arguments] : cases) EXPECT_EQ(SplitArguments(typed), arguments) << typed;
+}
+
+TEST(Process, ArgumentsArriveAsTheyAre) {
+    std::error_code reason;
+    const std::string odd = "a b'\"$HOME\n*\xff;";
+    const ConsoleResult result = RunConsoleTool({"printf", "%s|", odd, "", "-x"}, {}, reason);
+    EXPECT_EQ(result.exitCode, 0);
+    EXPECT_EQ(result.output, odd + "||-x|");
+}
+
+// It looks for its library beside the path by which it was called.
+TEST(Process, ProgramsFindWhatLiesBesideThem) {
+    std::error_code reason;
+    EXPECT_EQ(RunConsoleTool({"7z.exe", "i"}, {}, reason).exitCode, 0);
+}
+
+TEST(Process, TellsHowAProgramEnded) {
+    std::error_code reason;
+    EXPECT_EQ(shell("echo out; echo err >&2; exit 7").exitCode, 7);
+    EXPECT_EQ(shell("echo out; echo err >&2").output, "out\nerr\n");
+    EXPECT_EQ(RunConsoleTool({"sh", "-c", "kill -9 $$"}, {}, reason).exitCode, -1);
+    EXPECT_TRUE(reason);
+    EXPECT_EQ(RunConsoleTool({"no-such-program-anywhere"}, {}, reason).exitCode, -1);
+    EXPECT_EQ(reason, std::errc::no_such_file_or_directory);
+    ConsoleOptions nowhere;
+    nowhere.folder = "/no/such/folder";
+    EXPECT_EQ(RunConsoleTool({"true"}, nowhere, reason).exitCode, -1);
+    EXPECT_EQ(reason, std::errc::no_such_file_or_directory);
+}
+
+TEST(Process, FolderAndEnvironment) {
+    setenv("KAVORO_TEST_OLD", "old", 1);
+    ConsoleOptions options;
+    options.folder = "/usr";
+    options.environment = {{"KAVORO_TEST_OLD", "new"}, {"KAVORO_TEST_MORE", "a=b"}};
+    EXPECT_EQ(shell("pwd; echo $KAVORO_TEST_OLD $KAVORO_TEST_MORE; env | grep -c KAVORO_TEST", options).output,
+              "/usr\nnew a=b\n2\n");
+}
+
+TEST(Process, InputAndOutputLargerThanAnyPipe) {
+    ConsoleOptions options;
+    options.input.assign(3'000'000, 'x');
+    size_t heard = 0;
+    options.output = [&](std::string_view piece) { heard += piece.size(); };
+    EXPECT_EQ(shell("cat", options).output, options.input);
+    EXPECT_EQ(heard, options.input.size());
+    // One that does not read it must neither hang nor end us by a signal.
+    EXPECT_EQ(shell("exec <&-; echo done", options).output, "done\n");
+    EXPECT_EQ(shell("cat").output, "");
+}
+
+TEST(Process, OpenFilesAndSignalsStayHere) {
+    const int leaking = open("/dev/null", O_RDONLY);  // without O_CLOEXEC, as other libraries do it
+    signal(SIGPIPE, SIG_IGN);
+    const std::string output = shell("ls /proc/self/fd | wc -l; yes | head -1; grep SigBlk /proc/self/status").output;
+    signal(SIGPIPE, SIG_DFL);
+    close(leaking);
+    EXPECT_EQ(output, "4\ny\nSigBlk:\t0000000000000000\n");  // the fourth is the folder that ls reads
+}
+
+TEST(Process, WhatIsLeftRunningDoesNotHoldUsUp) {
+    const auto start = std::chrono::steady_clock::now();
+    EXPECT_EQ(shell("echo said; sleep 30 &").output, "said\n");
+    EXPECT_LT(std::chrono::steady_clock::now() - start, 10s);
+}
+
+TEST(Process, CancelEndsAWholeFamilyThatRefuses) {
+    const fs::path pids = UserFolder(UserPlace::Home) / "pids";
+    std::atomic<bool> cancel = false;
+    ConsoleOptions options;
+    options.cancel = &cancel;
+    options.output = [&](std::string_view) { cancel = true; };
+    std::error_code reason;
+    const std::string script = "trap '' TERM; sh -c 'echo $$; while :; do sleep 0.1; done' > " + pids.string() +
+                               " & while [ ! -s " + pids.string() +
+                               " ]; do sleep 0.01; done; echo ready; while :; do sleep 0.1; done";
+    const auto start = std::chrono::steady_clock::now();
+    EXPECT_EQ(RunConsoleTool({"sh", "-c", script}, options, reason).exitCode, -1);
+    EXPECT_EQ(reason, std::errc::operation_canceled);
+    EXPECT_GE(std::chrono::steady_clock::now() - start, 2900ms);  // it had the time to end by itself
+    const pid_t grandchild = std::stoi(fileText(pids));
+    EXPECT_TRUE(comesTrue([&] {
+        const std::string status = fileText("/proc/" + std::to_string(grandchild) + "/stat");
+        return status.empty() || status.find(") Z") != std::string::npos;
+    }));
+}
+
+TEST(Process, TimeLimitAsksFirst) {
+    ConsoleOptions options;
+    options.timeLimit = 200ms;
+    std::error_code reason;
+    const ConsoleResult result =
+        RunConsoleTool({"sh", "-c", "trap 'echo tidy; exit' TERM; while :; do sleep 0.05; done"}, options, reason);
+    EXPECT_EQ(result.exitCode, -1);
+    EXPECT_TRUE(result.output.ends_with("tidy\n")) << result.output;
+    EXPECT_EQ(reason, std::errc::timed_out);
+}
+
+TEST(Process, AnswersOnATerminalOfItsOwn) {
+    ConsoleOptions options;
+    std::vector<std::string> questions;
+    options.answers = [&](std::string_view asked) -> std::string {
+        if (!asked.ends_with("? ")) return {};
+        questions.emplace_back(asked);
+        return "secret " + std::to_string(questions.size());
+    };
+    const ConsoleResult result =
+        shell("printf 'Password? ' > /dev/tty; read a < /dev/tty; printf 'Again? '; read b; echo \"[$a|$b]\"; exit 3",
+              options);
+    EXPECT_EQ(result.exitCode, 3);
+    EXPECT_EQ(questions, (std::vector<std::string>{"Password? ", "Again? "}));
+    EXPECT_EQ(result.output, "Password? Again? [secret 1|secret 2]\n");  // what is typed does not come back
+}
+
+TEST(Process, StartedProgramsLiveOnTheirOwn) {
+    const fs::path report = UserFolder(UserPlace::Home) / "report";
+    std::error_code reason;
+    ASSERT_TRUE(StartProgram(
+        {"sh", "-c", "pwd > report.new; ps -o sid= -p $$ >> report.new; cat >> report.new; mv report.new report"}, {},
+        reason));
+    ASSERT_TRUE(comesTrue([&] { return fs::exists(report); }));
+    const std::string text = fileText(report);
+    EXPECT_TRUE(text.starts_with(UserFolder(UserPlace::Home).string() + "\n"));
+    EXPECT_NE(std::stoi(text.substr(text.find('\n'))), getsid(0));
+    EXPECT_FALSE(StartProgram({"no-such-program-anywhere"}, {}, reason));
+    EXPECT_EQ(reason, std::errc::no_such_file_or_directory);
+    EXPECT_FALSE(StartProgram({}, {}, reason));
+}

@@ -1,0 +1,20 @@
+#pragma once
+
+#include <cstdint>
+
+#include "engine/codecs/stream.h"
+
+// Reads all of [at, at + length) of a file; false when the file ends before or cannot be read. Several threads may read
+// through one descriptor.
+bool ReadAt(int file, uint64_t at, char* buffer, size_t length);
+
+// A stretch of a file as a source.
+class FilePart : public ByteSource {
+public:
+    FilePart(int file, uint64_t at, uint64_t length) : file(file), at(at), left(length) {}
+    ptrdiff_t read(char* buffer, size_t room) override;  // negative also when the file ends before the part does
+
+private:
+    int file;
+    uint64_t at, left;
+};

@@ -1,0 +1,57 @@
+#include "engine/codecs/inflate.h"
+
+#include <isa-l/igzip_lib.h>
+#include <libdeflate.h>
+
+#include <algorithm>
+#include <new>
+
+uint32_t Crc32(uint32_t crc, std::string_view bytes) {
+    return libdeflate_crc32(crc, bytes.data(), bytes.size());
+}
+
+MemoryInflater::MemoryInflater() : decoder(libdeflate_alloc_decompressor()) {
+    if (!decoder) throw std::bad_alloc();
+}
+
+MemoryInflater::~MemoryInflater() {
+    libdeflate_free_decompressor(decoder);
+}
+
+bool MemoryInflater::run(std::string_view packed, char* result, size_t size) {
+    return libdeflate_deflate_decompress(decoder, packed.data(), packed.size(), result, size, nullptr) ==
+           LIBDEFLATE_SUCCESS;
+}
+
+struct InflateSource::State {
+    inflate_state decoder;
+    uint8_t input[128 * 1024];
+};
+
+InflateSource::InflateSource(ByteSource& packed) : packed(packed), state(std::make_unique_for_overwrite<State>()) {
+    isal_inflate_init(&state->decoder);
+    state->decoder.crc_flag = ISAL_DEFLATE;
+}
+
+InflateSource::~InflateSource() = default;
+
+ptrdiff_t InflateSource::read(char* buffer, size_t room) {
+    inflate_state& decoder = state->decoder;
+    const auto size = static_cast<uint32_t>(std::min<size_t>(room, 1 << 30));
+    decoder.next_out = reinterpret_cast<uint8_t*>(buffer);
+    decoder.avail_out = size;
+    while (decoder.avail_out == size && decoder.block_state != ISAL_BLOCK_FINISH) {
+        bool ended = false;
+        if (decoder.avail_in == 0) {
+            const ptrdiff_t got = packed.read(reinterpret_cast<char*>(state->input), sizeof state->input);
+            if (got < 0) return -1;
+            decoder.next_in = state->input;
+            decoder.avail_in = static_cast<uint32_t>(got);
+            ended = got == 0;
+        }
+        if (isal_inflate(&decoder) != ISAL_DECOMP_OK) return -1;
+        // Bits that were taken earlier may still give bytes after the last input; nothing at all means a cut stream.
+        if (ended && decoder.avail_out == size && decoder.block_state != ISAL_BLOCK_FINISH) return -1;
+    }
+    return size - decoder.avail_out;
+}

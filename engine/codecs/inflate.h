@@ -1,0 +1,34 @@
+#pragma once
+
+#include <cstdint>
+#include <memory>
+#include <string_view>
+
+#include "engine/codecs/stream.h"
+
+uint32_t Crc32(uint32_t crc, std::string_view bytes);  // begins with 0
+
+// Raw Deflate data that is in memory as a whole. One object serves any number of pieces.
+class MemoryInflater {
+public:
+    MemoryInflater();
+    ~MemoryInflater();
+    // True when the data is sound and gives exactly `size` bytes.
+    bool run(std::string_view packed, char* result, size_t size);
+
+private:
+    struct libdeflate_decompressor* decoder;
+};
+
+// Raw Deflate data of any length, read as a stream.
+class InflateSource : public ByteSource {
+public:
+    explicit InflateSource(ByteSource& packed);
+    ~InflateSource() override;
+    ptrdiff_t read(char* buffer, size_t room) override;
+
+private:
+    struct State;
+    ByteSource& packed;
+    std::unique_ptr<State> state;
+};

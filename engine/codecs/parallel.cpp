@@ -1,0 +1,45 @@
+#include "engine/codecs/parallel.h"
+
+#include <algorithm>
+#include <atomic>
+#include <exception>
+#include <mutex>
+#include <system_error>
+#include <thread>
+#include <vector>
+
+unsigned WorkerCount(int64_t most) {
+    const unsigned processors = std::max(1u, std::thread::hardware_concurrency());
+    return most > 0 && most < processors ? static_cast<unsigned>(most) : processors;
+}
+
+void RunParallel(size_t count, unsigned workers, const std::function<bool(size_t item, unsigned worker)>& work) {
+    std::atomic<size_t> next = 0;
+    std::atomic<bool> stop = false;
+    std::exception_ptr trouble;
+    std::mutex lock;
+    const auto loop = [&](unsigned worker) {
+        try {
+            while (!stop) {
+                const size_t item = next++;
+                if (item >= count) return;
+                if (!work(item, worker)) stop = true;
+            }
+        } catch (...) {
+            stop = true;
+            const std::lock_guard hold(lock);
+            if (!trouble) trouble = std::current_exception();
+        }
+    };
+    std::vector<std::jthread> threads;
+    for (unsigned worker = 1; worker < std::min<size_t>(workers, count); ++worker) {
+        try {
+            threads.emplace_back(loop, worker);
+        } catch (const std::system_error&) {
+            break;  // fewer threads do the same work
+        }
+    }
+    loop(0);
+    threads.clear();
+    if (trouble) std::rethrow_exception(trouble);
+}

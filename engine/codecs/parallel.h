@@ -1,0 +1,11 @@
+#pragma once
+
+#include <cstddef>
+#include <functional>
+
+// How many threads an operation may use: all processors, or `most` when that is less and not 0.
+unsigned WorkerCount(int64_t most = 0);
+
+// Calls work(item, worker) once for each item below `count`, on up to `workers` threads that take the items in order.
+// Returns when all threads are done; a false answer stops the rest. An exception in the work is thrown on here.
+void RunParallel(size_t count, unsigned workers, const std::function<bool(size_t item, unsigned worker)>& work);

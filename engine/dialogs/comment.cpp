@@ -1,0 +1,65 @@
+#include <QPlainTextEdit>
+
+#include "common/look/message_box.h"
+#include "engine/dialogs/dialog.h"
+#include "engine/dialogs/questions.h"
+
+namespace {
+
+class CommentDialog : public EngineDialog {
+public:
+    CommentDialog(QWidget* owner, const QString& title, const std::string& text, size_t longest, bool mayChange)
+        : EngineDialog(owner, title), longest(longest) {
+        edit = Numbered(new QPlainTextEdit(ToQString(text)), 1004);
+        edit->setReadOnly(!mayChange);
+        edit->setTabChangesFocus(true);
+        edit->setAccessibleName(title);
+        column->addWidget(edit, 1);
+
+        auto* ok = Numbered(new QPushButton("&OK", this), okButton);
+        connect(ok, &QPushButton::clicked, this, [this] { accept(); });
+        column->addLayout(mayChange ? ButtonRow({ok, addAnswer(CancelText(), cancelButton)}) : ButtonRow({ok}));
+        const int line = fontMetrics().lineSpacing();
+        resize(line * 30, line * 18);
+        KeepDialogPlace(this, "Zelbor\\CommentDlgSize");
+        (mayChange ? static_cast<QWidget*>(edit) : ok)->setFocus();
+    }
+
+    std::string comment() const { return FromQString(edit->toPlainText()); }
+
+    void accept() override {
+        const std::string text = comment();
+        if (text.find_first_not_of("\r\n ") == std::string::npos) {
+            edit->clear();
+        } else if (!edit->isReadOnly() && text.size() > longest) {
+            const QString question = Tr(Str::CommentTooLongCutIt, longest, longest);
+            if (AppMessageBox(question, Box::YesNo | Box::Warning | Box::SecondDefault, this) != Button::Yes)
+                return edit->setFocus();
+            size_t end = longest;  // never within a character
+            while (end > 0 && (text[end] & 0xC0) == 0x80) --end;
+            edit->setPlainText(ToQString(std::string_view(text).substr(0, end)));
+        }
+        done(okButton);
+    }
+
+private:
+    size_t longest;
+    QPlainTextEdit* edit;
+};
+
+}  // namespace
+
+std::optional<std::string> AskComment(QWidget* owner, const std::string& archive, const std::string& old,
+                                      size_t longest) {
+    const QString title = archive.empty() ? Tr(Str::AddOrEditComment) : Tr(Str::AddEditCommentOf, archive);
+    const Shown<CommentDialog> dialog(owner, title, old, longest, true);
+    if (dialog.ask(cancelButton) != okButton) return std::nullopt;
+    return dialog->comment();
+}
+
+void ShowComment(QWidget* owner, const std::string& archive, const std::string& comment) {
+    const QString title = Label("書庫にコメントがあります", "The archive has a comment");
+    Shown<CommentDialog>(owner, archive.empty() ? title : title + " - " + ToQString(archive), comment, comment.size(),
+                         false)
+        .ask(cancelButton);
+}

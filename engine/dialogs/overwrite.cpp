@@ -1,0 +1,118 @@
+#include <QGridLayout>
+#include <QMimeDatabase>
+
+#include "common/files/times.h"
+#include "common/look/message_box.h"
+#include "common/text/sizes.h"
+#include "engine/dialogs/dialog.h"
+#include "engine/dialogs/questions.h"
+
+namespace {
+
+// The answers have the numbers that callers of this question have always got.
+enum class OverwriteAnswer { Overwrite = 1, Skip = 2, All = 5, Cancel = 7, RenameAll = 9, NewerOnly = 10, Rename = 11 };
+
+std::string describe(const ZelborItem& item) {
+    const std::string size = FormatThousands(item.size) + " " + GetText(Str::BytesUnit);
+    if (item.writeTime == NoTime) return size;
+    return size + "\n" + FormatDateTimeText(item.writeTime, "%Y/%m/%d (%a) %H:%M:%S");
+}
+
+QIcon fileIcon(const QString& name) {
+    const QMimeType type = QMimeDatabase().mimeTypeForFile(name, QMimeDatabase::MatchExtension);
+    return QIcon::fromTheme(type.iconName(), QIcon::fromTheme(type.genericIconName(), QIcon::fromTheme("unknown")));
+}
+
+class OverwriteDialog : public EngineDialog {
+public:
+    OverwriteDialog(QWidget* owner, const ZelborItem& there, const ZelborItem& coming, std::string* newName)
+        : EngineDialog(owner, Label("ファイル上書きの確認", "Overwrite the file?")),
+          path(coming.path),
+          newName(newName) {
+        const QString name = ToQString(there.path);
+        const QString question = newName ? Label("展開先には既に '%1' のファイルが存在します。",
+                                                 "'%1' already exists at the place of extraction.")
+                                               .arg(name)
+                                         : Tr(Str::CompressTargetExists, there.path);
+        addQuestion(Numbered(IconLabel("dialog-question"), 1010), Numbered(new TextPane(question, 8), 1009));
+        addFile(Label("現在のファイル", "The file there"), name, there, 1105, 1007);
+        addFile(Label("に新しい次のファイルを上書きしますか？", "Replace it with this one?"), name, coming, 1106, 1102);
+        addButtons();
+        column->setSizeConstraint(QLayout::SetFixedSize);
+    }
+
+private:
+    void addFile(const QString& heading, const QString& name, const ZelborItem& item, int iconNumber, int textNumber) {
+        auto* file = new QGridLayout;
+        file->setHorizontalSpacing(12);
+        file->setVerticalSpacing(8);
+        auto* icon = Numbered(new QLabel, iconNumber);
+        icon->setPixmap(fileIcon(name).pixmap(QSize(32, 32), icon->devicePixelRatio()));
+        icon->setFixedSize(32, 32);
+        file->addWidget(new QLabel(heading), 0, 0, 1, 2);
+        file->addWidget(icon, 1, 0, Qt::AlignTop);
+        file->addWidget(Numbered(new QLabel(ToQString(describe(item))), textNumber), 1, 1);
+        file->setColumnStretch(1, 1);
+        column->addLayout(file);
+    }
+
+    void addButtons() {
+        auto* grid = new QGridLayout;
+        grid->setSpacing(8);
+        const auto add = [&](const char* japanese, const char* english, int number, OverwriteAnswer answer, int row,
+                             int place) {
+            auto* button = Numbered(new QPushButton(Label(japanese, english), this), number);
+            connect(button, &QPushButton::clicked, this, [this, answer] { choose(answer); });
+            grid->addWidget(button, row, place);
+            return button;
+        };
+        using enum OverwriteAnswer;
+        add("はい(&Y)", "&Yes", 6, Overwrite, 0, 0);
+        QPushButton* no = add("いいえ(&N)", "&No", 7, Skip, 0, 1);
+        add("全て上書き(&A)", "Overwrite &all", 1002, All, 0, 2);
+        add("新しいもののみ(&U)", "Only newer ones (&U)", 1004, NewerOnly, 0, 3);
+        if (newName) {
+            add("名前を変更して展開(&H)", "Extract under anot&her name", 1011, Rename, 1, 0);
+            add("自動的にリネーム(&R)", "&Rename automatically", 1013, RenameAll, 1, 1);
+        }
+        add("キャンセル(&C)", "&Cancel", 1101, Cancel, newName ? 1 : 0, newName ? 3 : 4);
+        no->setDefault(true);
+        no->setFocus();
+        column->addLayout(grid);
+    }
+
+    void choose(OverwriteAnswer answer) {
+        if (answer == OverwriteAnswer::Rename) {
+            const std::optional<std::string> other = AskRename(this, path);
+            if (!other) return;  // the question stays open
+            *newName = *other;
+        }
+        done(static_cast<int>(answer));
+    }
+
+    std::string path;
+    std::string* newName;
+};
+
+}  // namespace
+
+ZelborAnswer AskOverwrite(QWidget* owner, const ZelborItem& there, const ZelborItem& coming, std::string* newName) {
+    if (newName) newName->clear();
+    const Shown<OverwriteDialog> dialog(owner, there, coming, newName);
+    switch (static_cast<OverwriteAnswer>(dialog.ask(static_cast<int>(OverwriteAnswer::Cancel)))) {
+        case OverwriteAnswer::Overwrite:
+            return ZelborYes;
+        case OverwriteAnswer::Skip:
+            return ZelborNo;
+        case OverwriteAnswer::All:
+            return ZelborAll;
+        case OverwriteAnswer::NewerOnly:
+            return ZelborNewer;
+        case OverwriteAnswer::Rename:
+            return ZelborRename;
+        case OverwriteAnswer::RenameAll:
+            return ZelborRenameAll;
+        default:
+            return ZelborCancel;
+    }
+}

@@ -1,0 +1,76 @@
+#include <QCheckBox>
+#include <QLineEdit>
+
+#include "common/look/message_box.h"
+#include "common/settings/profile.h"
+#include "engine/dialogs/dialog.h"
+#include "engine/dialogs/questions.h"
+
+namespace {
+
+constexpr int skipButton = 1003;
+constexpr char section[] = "Zelbor\\Settings", notMasked[] = "NotPasswordMask";
+
+class PasswordDialog : public EngineDialog {
+public:
+    PasswordDialog(QWidget* owner, const std::string& name, bool wrong, const std::string& old, size_t longest)
+        : EngineDialog(owner, Label("パスワードの入力", "Enter the password")), longest(longest) {
+        const QString question = Label("'%1'\n\nは暗号化されています。パスワードを入力してください。",
+                                       "'%1'\n\nis encrypted. Enter the password.")
+                                     .arg(ToQString(name));
+        addQuestion(IconLabel("dialog-password"), Numbered(new TextPane(question, 8), 1008));
+        edit = Numbered(new QLineEdit(ToQString(old)), 1005);
+        QVBoxLayout* field = addField("&Password:", edit);
+        if (wrong) {
+            auto* message = new QHBoxLayout;
+            message->addWidget(IconLabel("dialog-error", 16));
+            auto* text = new QLabel(Tr(Str::WrongPassword));
+            text->setObjectName("wrong");
+            message->addWidget(text, 1);
+            field->addLayout(message);
+        }
+        auto* show = Numbered(new QCheckBox(Label("入力文字をマスクしない(&M)", "Do not &mask what is typed")), 1009);
+        field->addWidget(show);
+
+        auto* ok = Numbered(new QPushButton("&OK", this), okButton);
+        connect(ok, &QPushButton::clicked, this, [this] { accept(); });
+        column->addLayout(ButtonRow(
+            {ok, addAnswer(CancelText(), cancelButton), addAnswer(Label("スキップ(&S)", "&Skip"), skipButton)}));
+        column->setSizeConstraint(QLayout::SetFixedSize);
+
+        const auto mask = [this](bool clear) { edit->setEchoMode(clear ? QLineEdit::Normal : QLineEdit::Password); };
+        show->setChecked(GetProfileInt(section, notMasked) != 0);
+        mask(show->isChecked());
+        connect(show, &QCheckBox::toggled, this, [mask](bool clear) {
+            mask(clear);
+            WriteProfileInt(section, notMasked, clear);
+        });
+        edit->setFocus();
+        edit->selectAll();
+    }
+
+    std::string password() const { return FromQString(edit->text()); }
+
+    void accept() override {
+        if (password().size() <= longest) return done(okButton);
+        AppMessageBox(Label("パスワードが長すぎます。%1 バイト以内で入力してください。",
+                            "The password is too long. It may have %1 bytes.")
+                          .arg(longest),
+                      Box::Warning, this);
+        edit->setFocus();
+        edit->selectAll();
+    }
+
+private:
+    size_t longest;
+    QLineEdit* edit;
+};
+
+}  // namespace
+
+ZelborAnswer AskPassword(QWidget* owner, const std::string& name, bool wrong, std::string& password, size_t longest) {
+    const Shown<PasswordDialog> dialog(owner, name, wrong, wrong ? std::string() : password, longest);
+    const int answer = dialog.ask(cancelButton);
+    password = answer == okButton ? dialog->password() : std::string();
+    return answer == okButton ? ZelborYes : answer == skipButton ? ZelborNo : ZelborCancel;
+}

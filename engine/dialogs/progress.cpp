@@ -1,0 +1,168 @@
+#include "engine/dialogs/progress.h"
+
+#include <QGridLayout>
+#include <QProgressBar>
+#include <QTimer>
+#include <algorithm>
+#include <limits>
+
+#include "common/look/message_box.h"
+#include "engine/dialogs/dialog.h"
+
+namespace {
+
+constexpr uint64_t unit = 10240;   // bytes a step of the bar
+constexpr int itemInterval = 200;  // milliseconds between two names
+
+struct KindTexts {
+    QString title, phase;
+};
+
+KindTexts textsOf(ProgressKind kind) {
+    const QString title = Label("進捗状況", "Progress"), copying = Tr(Str::Copying), preparing = Tr(Str::Preparing);
+    switch (kind) {
+        case ProgressKind::Copy:
+            return {copying, Label("チェック...", "Checking...")};
+        case ProgressKind::Extract:
+            return {Label("書庫を展開しています...", "Extracting the archive..."), Label("展開中...", "Extracting...")};
+        case ProgressKind::Test:
+            return {Label("書庫を検査しています...", "Testing the archive..."), Label("チェック...", "Checking...")};
+        case ProgressKind::Compress:
+            return {title, Tr(Str::Compressing)};
+        case ProgressKind::Comment:
+            return {Label("コメントの編集", "Edit the comment"), Label("更新中...", "Updating...")};
+        case ProgressKind::Convert:
+            return {title, Label("変換中...", "Converting...")};
+        case ProgressKind::Decrypt:
+            return {title, Label("復号化...", "Decrypting...")};
+        case ProgressKind::Offsets:
+            return {copying, Label("オフセット調整...", "Adjusting offsets...")};
+        case ProgressKind::PrepareTar:
+            return {Label("tar ワークファイル準備中...", "Preparing the tar work file..."), preparing};
+    }
+    return {title, preparing};
+}
+
+int barStep(uint64_t bytes) {
+    return static_cast<int>(std::min<uint64_t>(bytes / unit, std::numeric_limits<int>::max()));
+}
+
+// "残り時間 1時間 5分 3秒"
+QString timeText(uint64_t seconds) {
+    QString text = Label("残り時間 ", "Time left ");
+    const uint64_t hours = seconds / 3600, minutes = seconds / 60 % 60;
+    if (hours >= 48) return {};
+    if (hours) text += Label("%1時間 ", "%1 h ").arg(hours);
+    if (hours || minutes) text += Label("%1分 ", "%1 min ").arg(minutes);
+    return text + Label("%1秒", "%1 s").arg(seconds % 60);
+}
+
+}  // namespace
+
+ProgressDialog::ProgressDialog(QWidget* owner, ProgressKind kind)
+    : QDialog(owner),
+      phase(Numbered(new QLabel, 1002)),
+      bar(Numbered(new QProgressBar, 1006)),
+      item(Numbered(new QLabel, 1100)),
+      counts(Numbered(new QLabel, 1000)),
+      timeLeft(Numbered(new QLabel, 1001)),
+      cancel(Numbered(new QPushButton(CancelText()), cancelButton)),
+      everySecond(new QTimer(this)) {
+    const KindTexts texts = textsOf(kind);
+    setWindowTitle(texts.title);
+    setWindowModality(Qt::WindowModal);
+    phase->setText(texts.phase);
+    bar->setAccessibleName(texts.title);
+    bar->setTextVisible(false);
+    item->setTextFormat(Qt::PlainText);
+    item->setSizePolicy(QSizePolicy::Ignored, QSizePolicy::Fixed);
+    item->setMinimumHeight(fontMetrics().lineSpacing());
+    timeLeft->setAlignment(Qt::AlignRight);
+
+    auto* grid = new QGridLayout(this);
+    grid->setContentsMargins(20, 16, 20, 16);
+    grid->setVerticalSpacing(10);
+    grid->addWidget(phase, 0, 0, 1, 2);
+    grid->addWidget(bar, 1, 0);
+    grid->addWidget(cancel, 1, 1);
+    grid->addWidget(item, 2, 0, 1, 2);
+    auto* foot = new QHBoxLayout;
+    foot->addWidget(counts);
+    foot->addStretch();
+    foot->addWidget(timeLeft);
+    grid->addLayout(foot, 3, 0, 1, 2);
+    grid->setColumnStretch(0, 1);
+    grid->setRowStretch(4, 1);
+    resize(fontMetrics().lineSpacing() * 28, sizeHint().height());
+
+    connect(cancel, &QPushButton::clicked, this, &ProgressDialog::reject);
+    connect(everySecond, &QTimer::timeout, this, &ProgressDialog::showTimeLeft);
+    everySecond->start(1000);
+    setTotal(0);
+}
+
+void ProgressDialog::setTotal(uint64_t bytes) {
+    total = bytes;
+    done = 0;
+    running.start();
+    bar->setRange(0, barStep(bytes));  // without a range the bar only shows that something goes on
+    bar->setValue(0);
+    if (!cancelWanted) timeLeft->clear();
+}
+
+void ProgressDialog::setPosition(uint64_t bytes) {
+    done = bytes;
+    bar->setValue(barStep(bytes));
+}
+
+void ProgressDialog::setItem(const std::string& path) {
+    if (cancelWanted || path.ends_with('/') || (itemShown.isValid() && itemShown.elapsed() < itemInterval)) return;
+    itemShown.start();
+    itemPath = ToQString(path);
+    showItem();
+}
+
+// A long path keeps its first folder and its name; a name that is too long itself loses its middle.
+void ProgressDialog::showItem() {
+    QString text = itemPath;
+    const QFontMetrics metrics = item->fontMetrics();
+    const qsizetype first = text.indexOf('/'), last = text.lastIndexOf('/');
+    if (metrics.horizontalAdvance(text) > item->width() && first != last)
+        text = text.left(first + 1) + "..." + text.mid(last);
+    item->setText(metrics.elidedText(text, Qt::ElideMiddle, item->width()));
+}
+
+void ProgressDialog::setCounts(int64_t itemsDone, int64_t itemsTotal) {
+    if (!cancelWanted) counts->setText(QString("[ %1 / %2 ]").arg(std::max<int64_t>(itemsDone, 0)).arg(itemsTotal));
+}
+
+void ProgressDialog::setStatus(const std::string& text, bool may) {
+    if (!text.empty() && !cancelWanted) phase->setText(ToQString(text));
+    mayCancel = may;
+    updateCancel();
+}
+
+void ProgressDialog::updateCancel() {
+    cancel->setEnabled(mayCancel && !cancelWanted);
+}
+
+void ProgressDialog::reject() {
+    if (!mayCancel || cancelWanted) return;
+    cancelWanted = true;
+    updateCancel();
+    const QString stopping = Label("処理を中断しています...", "Stopping...");
+    setWindowTitle(stopping);
+    timeLeft->setText(stopping + Label("しばらく待ちください...", " Please wait..."));
+}
+
+void ProgressDialog::showTimeLeft() {
+    const auto seconds = static_cast<uint64_t>(running.elapsed() / 1000);
+    const uint64_t rate = seconds ? done / seconds : 0;
+    if (cancelWanted || rate == 0) return;
+    timeLeft->setText(timeText(total > done ? (total - done) / rate : 0));
+}
+
+void ProgressDialog::resizeEvent(QResizeEvent* event) {
+    QDialog::resizeEvent(event);
+    showItem();
+}

@@ -1,0 +1,36 @@
+#pragma once
+
+#include <cstdint>
+#include <optional>
+#include <string>
+#include <string_view>
+
+#include "common/archives/host.h"
+
+class QWidget;
+
+// The questions an archive operation may have. All belong to the window thread; names are UTF-8 or whatever bytes a
+// file has, as everywhere below the windows. A question closed by its title bar counts as cancelled.
+
+// ZelborYes with the password typed, ZelborNo to skip the item, ZelborCancel. `wrong` says that the last one did not
+// fit. A password of more than `longest` bytes is refused.
+ZelborAnswer AskPassword(QWidget* owner, const std::string& name, bool wrong, std::string& password,
+                         size_t longest = 255);
+
+// Any ZelborAnswer; ZelborRename comes with a new name in `newName`. Without `newName` (the target is an archive that
+// holds the name already) no renaming is offered.
+ZelborAnswer AskOverwrite(QWidget* owner, const ZelborItem& there, const ZelborItem& coming, std::string* newName);
+
+// Another name for the last part of the path, which differs from it and is no path. `why` stands above the field.
+std::optional<std::string> AskRename(QWidget* owner, const std::string& path, const std::string& why = {});
+
+// The changed comment of at most `longest` bytes; one of blanks and line ends only is empty. `archive` may be empty.
+std::optional<std::string> AskComment(QWidget* owner, const std::string& archive, const std::string& old,
+                                      size_t longest);
+void ShowComment(QWidget* owner, const std::string& archive, const std::string& comment);
+
+// The code page in which these bytes are text, 0 when cancelled.
+int AskCodePage(QWidget* owner, std::string_view bytes);
+
+// The file that goes on where the last volume ends; `wanted` is the name that was looked for.
+std::optional<std::string> AskNextVolume(QWidget* owner, const std::string& wanted);

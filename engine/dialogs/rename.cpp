@@ -1,0 +1,61 @@
+#include <QLineEdit>
+
+#include "common/look/message_box.h"
+#include "engine/dialogs/dialog.h"
+#include "engine/dialogs/questions.h"
+
+namespace {
+
+class RenameDialog : public EngineDialog {
+public:
+    RenameDialog(QWidget* owner, const std::string& path, const std::string& why)
+        : EngineDialog(owner, Label("ファイル名の入力", "Enter a file name")),
+          old(ToQString(std::string_view(path).substr(path.rfind('/') + 1))) {
+        const QString text =
+            !why.empty() ? ToQString(why)
+                         : Label("名前を変更して展開します。\n下の名前と違う名前を指定してください。",
+                                 "The file is extracted under another name.\nGive a name that differs from this one.");
+        addQuestion(Numbered(IconLabel("edit-rename", 32), 1105), new TextPane(text, 8));
+        edit = Numbered(new QLineEdit(old), 1005);
+        edit->setMinimumWidth(edit->fontMetrics().lineSpacing() * 24);
+        addField(Label("ファイル名(&F):", "&File name:"), edit);
+        auto* ok = Numbered(new QPushButton("&OK", this), okButton);
+        connect(ok, &QPushButton::clicked, this, [this] { accept(); });
+        column->addLayout(ButtonRow({ok, addAnswer(CancelText(), cancelButton)}));
+        column->setSizeConstraint(QLayout::SetFixedSize);
+        edit->setFocus();
+        const qsizetype extension = old.lastIndexOf('.');
+        edit->setSelection(0, static_cast<int>(extension > 0 ? extension : old.size()));
+    }
+
+    std::string name() const { return FromQString(edit->text()); }
+
+    void accept() override {
+        const QString typed = edit->text();
+        if (typed.isEmpty() || typed == old) {
+            edit->setText(old);
+        } else if (isName(typed)) {
+            return done(okButton);
+        } else {
+            AppMessageBox(Str::NameHasForbiddenCharacters, Box::Error, this);
+        }
+        edit->setFocus();
+        edit->selectAll();
+    }
+
+private:
+    static bool isName(const QString& text) {
+        return text != "." && text != ".." && !text.contains('/') && !text.contains(QChar(0));
+    }
+
+    QString old;
+    QLineEdit* edit;
+};
+
+}  // namespace
+
+std::optional<std::string> AskRename(QWidget* owner, const std::string& path, const std::string& why) {
+    const Shown<RenameDialog> dialog(owner, path, why);
+    if (dialog.ask(cancelButton) != okButton) return std::nullopt;
+    return dialog->name();
+}

@@ -1,0 +1,23 @@
+#pragma once
+
+#include <optional>
+#include <string>
+#include <string_view>
+
+#include "common/archives/command.h"
+
+// A command as other hosts write it: a letter with switches, then archive, folder and names in double quotes, or a list
+// file behind "@". Each family has its own language.
+struct TextCommand {
+    ArcCommand command;
+    bool quiet = false;          // no questions, no progress
+    bool tellsPassword = false;  // the host wants to hear of the accepted one
+    std::string missingList;     // a list file that cannot be read
+};
+
+// Nothing when no archive is named, or when the family knows no such text.
+std::optional<TextCommand> parseCommandText(std::string_view text, ArchiveTypeCode type);
+
+// The names in a list file, one a line, UTF-8 or UTF-16 with a mark. They mean exactly these entries, and one with "/"
+// at its end means a folder with everything below it.
+bool readNameList(const std::string& path, std::vector<ArcName>& names);

@@ -1,0 +1,332 @@
+#include "engine/frontend/extraction.h"
+
+#include <fcntl.h>
+#include <sys/stat.h>
+
+#include <algorithm>
+#include <cerrno>
+
+#include "common/files/folders.h"
+#include "common/files/safe_file.h"
+#include "common/text/names.h"
+#include "common/text/texts.h"
+#include "engine/frontend/disk_places.h"
+
+namespace {
+
+constexpr size_t openFolders = 200;     // kept open at a time
+constexpr int64_t largeFile = 1 << 20;  // from here on a sudden end is likely enough to write under a hidden name
+
+bool isFull(const std::error_code& reason) {
+    return reason == std::errc::no_space_on_device || reason == std::error_code(EDQUOT, std::generic_category());
+}
+
+std::string join(const std::string& folder, const std::string& name) {
+    return folder.empty() ? name : folder + "/" + name;
+}
+
+// Times are compared as exactly as the coarser of the two is kept.
+bool isNewer(const OutputItem& coming, FileTime there) {
+    constexpr FileTime second = 1'000'000'000;
+    if (coming.writeTime == NoTime) return false;
+    if (coming.timeKind == TimeDos) return coming.writeTime - there > 2 * second;
+    if (coming.timeKind == TimeUnix && coming.writeTime % second == 0)
+        return coming.writeTime / second > there / second;
+    return coming.writeTime / 100 > there / 100;
+}
+
+}  // namespace
+
+Extraction::Extraction(EngineRun& run)
+    : run(run), withoutFolders(run.has("-j")), plainAttributes(run.has("-g")), overwrite(run.command.overwrite) {
+    const std::string& destination = run.command.outputFolder;
+    std::error_code reason;
+    if (destination.empty())
+        reason = std::make_error_code(std::errc::no_such_file_or_directory);
+    else if (MakeFolderTree(destination, reason)) {
+        root.reset(::open(destination.c_str(), O_RDONLY | O_DIRECTORY | O_CLOEXEC));
+        if (!root) reason = lastError();
+    }
+    if (root)
+        rules = DiskRulesOf(destination);
+    else
+        run.abort(destination, SystemErrorText(reason));
+}
+
+void Extraction::report(const std::string& path, const std::error_code& reason) {
+    if (isFull(reason))
+        run.abort(path, SystemErrorText(reason));
+    else
+        run.failed(path, SystemErrorText(reason));
+}
+
+std::optional<std::string> Extraction::diskPath(std::string_view entryPath) const {
+    while (entryPath.ends_with('/')) entryPath.remove_suffix(1);
+    const std::string& base = run.command.baseFolder;
+    if (withoutFolders) {
+        entryPath.remove_prefix(entryPath.rfind('/') + 1);
+    } else if (!base.empty() && entryPath.starts_with(base)) {
+        if (entryPath.size() == base.size()) return std::nullopt;
+        if (base.ends_with('/') || entryPath[base.size()] == '/') entryPath.remove_prefix(base.size());
+    }
+    return SanitizeExtractPath(entryPath, rules);
+}
+
+// Part by part and through no link. Folders stay open for the files that follow.
+Extraction::Folder Extraction::openFolder(const std::string& path, std::error_code& reason) {
+    {
+        const std::lock_guard hold(lock);
+        const auto known = folders.find(path);
+        if (known != folders.end()) return known->second;
+    }
+    Descriptor opened;
+    bool isNew = false;
+    if (path.empty()) {
+        opened.reset(openat(root.get(), ".", O_RDONLY | O_DIRECTORY | O_CLOEXEC));
+    } else {
+        const Folder above = openFolder(folderOf(path), reason);
+        if (!above) return nullptr;
+        const std::string name = nameOf(path);
+        isNew = mkdirat(above->get(), name.c_str(), 0777) == 0;
+        if (!isNew && errno != EEXIST) {
+            reason = lastError();
+            return nullptr;
+        }
+        opened.reset(openat(above->get(), name.c_str(), O_RDONLY | O_DIRECTORY | O_NOFOLLOW | O_CLOEXEC));
+    }
+    if (!opened) {
+        reason = lastError();
+        return nullptr;
+    }
+    const std::lock_guard hold(lock);
+    if (isNew) ownFolders.insert(path);
+    if (folders.size() >= openFolders) folders.clear();
+    return folders[path] = std::make_shared<const Descriptor>(std::move(opened));
+}
+
+// Something has the name already. Gives another path and name when it is to be used.
+Extraction::Existing Extraction::judge(const OutputItem& item, const Folder& folder, std::string& path,
+                                       std::string& name) {
+    const std::lock_guard hold(question);
+    struct stat there {};
+    if (run.cancelled()) return Existing::Skip;
+    if (fstatat(folder->get(), name.c_str(), &there, AT_SYMLINK_NOFOLLOW) != 0)
+        return Existing::OtherName;  // gone: try again
+    if (S_ISDIR(there.st_mode)) {
+        run.failed(item.path, SystemErrorText(std::make_error_code(std::errc::is_a_directory)));
+        return Existing::Skip;
+    }
+    {
+        const std::lock_guard holdWritten(lock);
+        const WrittenFiles::File* own = written.find(path);
+        const auto entry = static_cast<uint32_t>(written.digest(item.path));
+        if (own && (!withoutFolders || own->entry == entry)) return Existing::Replace;
+    }
+    const auto rename = [&](const std::string& wanted) {
+        name = MakeUniqueName(pathOf(*folder), wanted);
+        path = join(folderOf(path), name);
+        return Existing::OtherName;
+    };
+    const auto skip = [&] {
+        run.skipped();
+        return Existing::Skip;
+    };
+    Overwrite rule = overwrite;
+    if (rule == Overwrite::Ask) {
+        const std::string place = (std::string(run.command.outputFolder) + "/").append(path);
+        const ZelborItem old{place.c_str(), static_cast<uint64_t>(there.st_size), WriteTimeOf(there)};
+        const ZelborItem coming{item.path.c_str(), item.size < 0 ? 0 : static_cast<uint64_t>(item.size),
+                                item.writeTime};
+        std::string newName;
+        switch (run.overwrite(old, coming, &newName)) {
+            case ZelborYes:
+                return Existing::Replace;
+            case ZelborAll:
+                rule = Overwrite::All;
+                break;
+            case ZelborNewer:
+                rule = Overwrite::Newer;
+                break;
+            case ZelborRenameAll:
+                rule = Overwrite::Rename;
+                break;
+            case ZelborRename: {
+                const auto usable = SanitizeExtractPath(newName.substr(newName.rfind('/') + 1), rules);
+                if (!usable) return rename(name);
+                name = *usable;  // when this is taken, too, the question comes again
+                path = join(folderOf(path), name);
+                return Existing::OtherName;
+            }
+            case ZelborCancel:
+                return Existing::Skip;
+            default:
+                return skip();
+        }
+        overwrite = rule;
+    }
+    if (rule == Overwrite::All) return Existing::Replace;
+    if (rule == Overwrite::Newer) return isNewer(item, WriteTimeOf(there)) ? Existing::Replace : skip();
+    if (rule == Overwrite::Rename) return rename(name);
+    return skip();
+}
+
+// Small new files get their name at once and lose it when they fail; all others are renamed when they are complete.
+bool Extraction::open(OutputFile& output, const OutputItem& item, mode_t mode) {
+    constexpr int flags = O_RDWR | O_CREAT | O_EXCL | O_NOFOLLOW | O_CLOEXEC;
+    const std::string planned = output.path;
+    const bool isLarge = item.size < 0 || item.size >= largeFile;
+    for (bool replace = false;;) {
+        if (isLarge && !replace) {
+            struct stat there {};
+            if (fstatat(output.folder->get(), output.name.c_str(), &there, AT_SYMLINK_NOFOLLOW) == 0)
+                errno = EEXIST;
+            else
+                replace = true;
+        }
+        if (replace) {
+            do {
+                output.partName = ".kavoro-" + std::to_string(getpid()) + "-" + std::to_string(++partNumber) + ".part";
+                output.file.reset(openat(output.folder->get(), output.partName.c_str(), flags, mode));
+            } while (!output.file && errno == EEXIST);
+        } else if (!isLarge) {
+            output.file.reset(openat(output.folder->get(), output.name.c_str(), flags, mode));
+        }
+        if (output.file) break;
+        if (replace || errno != EEXIST) {
+            report(item.path, lastError());
+            return false;
+        }
+        const Existing existing = judge(item, output.folder, output.path, output.name);
+        if (existing == Existing::Skip) return false;
+        replace = output.replaces = existing == Existing::Replace;
+    }
+    const std::lock_guard hold(lock);
+    WrittenFiles::File& own = written[output.path];
+    own.index = std::max(own.index, item.index);
+    own.isThere |= output.partName.empty();
+    own.entry = static_cast<uint32_t>(written.digest(item.path));
+    if (output.path != planned) otherNames[planned] = output.name;
+    return true;
+}
+
+// Of several entries with one path the last one stays. A file that somebody else made meanwhile stays, too.
+bool Extraction::moveIntoPlace(const OutputFile& output) {
+    const std::lock_guard hold(lock);
+    WrittenFiles::File& own = written[output.path];
+    const int folder = output.folder->get();
+    const char *from = output.partName.c_str(), *to = output.name.c_str();
+    if (own.index > output.index) return unlinkat(folder, from, 0) == 0;
+    const bool mayReplace = output.replaces || own.isThere;
+    int moved = renameat2(folder, from, folder, to, mayReplace ? 0 : RENAME_NOREPLACE);
+    if (moved != 0 && errno == EINVAL) moved = renameat(folder, from, folder, to);  // not every disk knows the flag
+    own.isThere |= moved == 0;
+    return moved == 0;
+}
+
+// A name can pretend to have another extension. The user hears of it once and may stop.
+bool Extraction::isTrusted(const std::string& entryPath) {
+    if (!ContainsRtlOverride(entryPath) || warned.exchange(true)) return true;
+    if (run.confirm(GetText(Str::DisguisedExtensionStopQuestion))) run.cancel();
+    return !run.cancelled();
+}
+
+std::optional<OutputFile> Extraction::create(const OutputItem& item) {
+    if (!root || run.cancelled() || !isTrusted(item.path)) return std::nullopt;
+    const std::optional<std::string> path = diskPath(item.path);
+    if (!path) {
+        run.failed(item.path, GetText(Str::NameHasForbiddenCharacters));
+        return std::nullopt;
+    }
+    OutputFile output;
+    std::error_code reason;
+    output.folder = openFolder(folderOf(*path), reason);
+    if (!output.folder) {
+        report(item.path, reason);
+        return std::nullopt;
+    }
+    output.extraction = this;
+    output.path = *path;
+    output.name = nameOf(*path);
+    output.index = item.index;
+    output.writeTime = item.writeTime;
+    mode_t mode = 0666;
+    if (!plainAttributes && item.mode & 0777)
+        mode = item.mode & 0777;
+    else if (!plainAttributes && item.attributes & AttributeReadOnly)
+        mode = 0444;
+    if (!open(output, item, mode)) return std::nullopt;
+    return output;
+}
+
+bool Extraction::store(const OutputItem& item, std::string_view contents) {
+    std::optional<OutputFile> output = create(item);
+    if (!output) return false;
+    std::error_code reason;
+    if (output->write(contents, reason) && output->keep(reason)) return true;
+    report(item.path, reason);
+    return false;
+}
+
+OutputFile::~OutputFile() {
+    if (!file) return;
+    if (!partName.empty()) {
+        unlinkat(folder->get(), partName.c_str(), 0);
+        return;
+    }
+    // A later entry of the same path may have taken the name meanwhile.
+    struct stat own {};
+    struct stat there {};
+    if (fstat(file.get(), &own) == 0 && fstatat(folder->get(), name.c_str(), &there, AT_SYMLINK_NOFOLLOW) == 0 &&
+        own.st_ino == there.st_ino && own.st_dev == there.st_dev) {
+        unlinkat(folder->get(), name.c_str(), 0);
+    }
+}
+
+bool OutputFile::write(std::string_view bytes, std::error_code& reason) {
+    if (!WriteAll(file.get(), bytes, reason)) {
+        if (isFull(reason)) extraction->report(path, reason);
+        return false;
+    }
+    written += bytes.size();
+    return true;
+}
+
+bool OutputFile::keep(std::error_code& reason) {
+    if (writeTime != NoTime) {
+        const timespec times[2] = {ToTimespec(NoTime), ToTimespec(writeTime)};
+        futimens(file.get(), times);  // a time that the disk cannot keep is no reason to lose the file
+    }
+    if (!partName.empty() && !extraction->moveIntoPlace(*this)) {
+        reason = lastError();
+        return false;
+    }
+    partName.clear();
+    if (::close(file.release()) != 0 && errno != EINTR) {  // some disks tell only now that they are full
+        reason = lastError();
+        unlinkat(folder->get(), name.c_str(), 0);
+        return false;
+    }
+    extraction->run.count(false, written);
+    return true;
+}
+
+void Extraction::folder(const OutputItem& item) {
+    if (!root || withoutFolders || run.cancelled()) return;
+    const std::optional<std::string> path = diskPath(item.path);
+    if (!path) return;  // the destination itself
+    std::error_code reason;
+    if (!openFolder(*path, reason)) return report(item.path, reason);
+    run.count(true, 0);
+    const std::lock_guard hold(lock);
+    deferred.push_back({Kind::Folder, item, *path});
+}
+
+void Extraction::link(const OutputItem& item, std::string target) {
+    const std::lock_guard hold(lock);
+    deferred.push_back({Kind::Link, item, std::move(target)});
+}
+
+void Extraction::hardLink(const OutputItem& item, std::string otherEntry) {
+    const std::lock_guard hold(lock);
+    deferred.push_back({Kind::HardLink, item, std::move(otherEntry)});
+}

@@ -1,0 +1,205 @@
+#include "engine/frontend/run.h"
+
+#include <strings.h>
+
+#include <algorithm>
+#include <array>
+#include <charconv>
+#include <cstring>
+#include <thread>
+#include <utility>
+
+#include "common/text/texts.h"
+
+namespace {
+
+constexpr int64_t pause = 200;  // milliseconds between two reports of one kind
+
+int64_t now() {
+    using namespace std::chrono;
+    return duration_cast<milliseconds>(steady_clock::now().time_since_epoch()).count();
+}
+
+// True for one caller in each pause, whichever thread it runs on.
+bool isDue(std::atomic<int64_t>& next) {
+    const int64_t time = now();
+    int64_t due = next.load(std::memory_order_relaxed);
+    return time >= due && next.compare_exchange_strong(due, time + pause, std::memory_order_relaxed);
+}
+
+}  // namespace
+
+EngineRun::EngineRun(const ArcCommand& command, const ZelborHost* host, ArcResult& result, ArcFile file)
+    : command(command), result(result), archive(std::move(file)) {
+    if (host) memcpy(&this->host, host, std::min<size_t>(host->size, sizeof *host));
+    if (command.password && !command.password->empty()) passwords.push_back(*command.password);
+}
+
+bool EngineRun::has(std::string_view word) const {
+    return std::find(command.switches.begin(), command.switches.end(), word) != command.switches.end();
+}
+
+std::optional<std::string> EngineRun::value(std::string_view word) const {
+    for (const std::string& text : command.switches) {
+        if (text.starts_with(word)) return text.substr(word.size());
+    }
+    return std::nullopt;
+}
+
+int64_t EngineRun::number(std::string_view word, int64_t otherwise) const {
+    const std::string text = value(word).value_or("");
+    int64_t number = otherwise;
+    std::from_chars(text.data(), text.data() + text.size(), number);
+    return number;
+}
+
+void EngineRun::start(uint64_t bytes, uint32_t items) {
+    if (host.started && host.started(host.owner, command.letter, bytes, items) == -1) cancel();
+}
+
+void EngineRun::tellPosition() {
+    if (host.position && host.position(host.owner, done.load(std::memory_order_relaxed)) == -1) cancel();
+}
+
+void EngineRun::advance(uint64_t bytes) {
+    done.fetch_add(bytes, std::memory_order_relaxed);
+    if (host.position && isDue(nextPosition)) tellPosition();
+}
+
+void EngineRun::item(std::string_view path, uint32_t index) {
+    if (host.name && isDue(nextName)) host.name(host.owner, std::string(path).c_str(), index);
+}
+
+void EngineRun::status(const std::string& text, bool mayCancel) {
+    if (host.status) host.status(host.owner, text.c_str(), mayCancel);
+}
+
+void EngineRun::log(std::string_view line) {
+    const std::lock_guard hold(resultLock);
+    result.log.append(line).push_back('\n');
+}
+
+void EngineRun::failed(std::string_view path, std::string_view reason) {
+    const std::lock_guard hold(resultLock);
+    if (!broken) result.failures.push_back({std::string(path), std::string(reason)});
+}
+
+void EngineRun::abort(std::string_view path, std::string_view reason) {
+    const std::lock_guard hold(resultLock);
+    if (!broken) result.failures.push_back({std::string(path), std::string(reason)});
+    broken = true;
+    stop = true;
+}
+
+void EngineRun::count(bool folder, uint64_t bytes) {
+    const std::lock_guard hold(resultLock);
+    ++(folder ? result.folders : result.files);
+    result.bytes += bytes;
+}
+
+void EngineRun::skipped() {
+    const std::lock_guard hold(resultLock);
+    ++result.skipped;
+}
+
+EngineRun::Answer EngineRun::password(std::string_view item, const std::optional<std::string>& tried,
+                                      std::string& password) {
+    const std::lock_guard hold(askLock);
+    if (cancelled()) return Answer::Cancel;
+    // The known ones go round once, from the one that fitted last when this worker began with the item. What another
+    // worker was told while this one waited is among them.
+    size_t& begin = begun[std::this_thread::get_id()];
+    if (!tried) begin = fitting;
+    const auto last = tried ? std::find(passwords.begin(), passwords.end(), *tried) : passwords.end();
+    const size_t after =
+        last == passwords.end() ? begin : static_cast<size_t>(last - passwords.begin() + 1) % passwords.size();
+    if (!passwords.empty() && (!tried || after != begin)) {
+        password = passwords[after];
+        return Answer::Given;
+    }
+    const bool wanted = !command.password || !command.password->empty();
+    std::array<char, 1024> room{};
+    int answer = ZelborNo;
+    if (wanted && host.password) {
+        answer = host.password(host.owner, command.archive.c_str(), std::string(item).c_str(), tried.has_value(),
+                               room.data(), room.size());
+    } else if (wanted) {
+        withoutPassword = true;
+    }
+    room.back() = 0;
+    password = room.data();
+    explicit_bzero(room.data(), room.size());
+    if (answer == ZelborCancel) {
+        withoutPassword = true;
+        cancel();
+        return Answer::Cancel;
+    }
+    if (answer == ZelborNo || password.empty()) {
+        skipped();
+        failed(item, tried ? GetText(Str::WrongPassword) : "パスワードが必要です。");
+        return Answer::Skip;
+    }
+    if (std::find(passwords.begin(), passwords.end(), password) == passwords.end()) passwords.push_back(password);
+    return Answer::Given;
+}
+
+void EngineRun::passwordAccepted(const std::string& password) {
+    const std::lock_guard hold(askLock);
+    const auto known = std::find(passwords.begin(), passwords.end(), password);
+    if (known != passwords.end()) fitting = static_cast<size_t>(known - passwords.begin());
+    if (std::exchange(passwordTold, true) || !host.passwordAccepted) return;
+    host.passwordAccepted(host.owner, command.archive.c_str(), password.c_str());
+}
+
+int EngineRun::overwrite(const ZelborItem& there, const ZelborItem& coming, std::string* newName) {
+    const std::lock_guard hold(askLock);
+    if (cancelled()) return ZelborCancel;
+    if (!host.overwrite) return ZelborNo;
+    std::array<char, 4096> room{};
+    const int answer =
+        host.overwrite(host.owner, &there, &coming, newName ? room.data() : nullptr, newName ? room.size() : 0);
+    room.back() = 0;
+    if (newName) *newName = room.data();
+    if (answer == ZelborCancel) cancel();
+    return answer;
+}
+
+int EngineRun::codePage(std::string_view bytes) {
+    const std::lock_guard hold(askLock);
+    return host.codePage && !cancelled() ? host.codePage(host.owner, bytes.data(), bytes.size()) : 0;
+}
+
+std::optional<std::string> EngineRun::nextVolume(const std::string& wanted) {
+    const std::lock_guard hold(askLock);
+    if (cancelled()) return std::nullopt;
+    std::array<char, 4097> room{};
+    if (!host.nextVolume || host.nextVolume(host.owner, wanted.c_str(), room.data(), room.size() - 1) != ZelborYes) {
+        cancel();
+        return std::nullopt;
+    }
+    return std::string(room.data());
+}
+
+bool EngineRun::confirm(const std::string& warning) {
+    constexpr int errorWithYesNo = 0x14, yes = 6;  // as every message box of the system numbers them
+    const std::lock_guard hold(askLock);
+    return host.message && host.message(host.owner, errorWithYesNo, warning.c_str(), nullptr, nullptr, nullptr) == yes;
+}
+
+void EngineRun::comment(const std::string& text) {
+    const std::lock_guard hold(askLock);
+    if (host.comment) host.comment(host.owner, text.c_str(), nullptr, 0);
+}
+
+int EngineRun::outcome() const {
+    const std::lock_guard hold(resultLock);
+    if (broken) return ArcFailed;
+    if (withoutPassword) return ArcPasswordWrong;
+    if (stop) return ArcCancelled;
+    return result.failures.empty() ? ArcDone : ArcSomeFailed;
+}
+
+void EngineRun::end(int code) {
+    if (host.position && !cancelled()) tellPosition();
+    if (host.ended) host.ended(host.owner, code);
+}

@@ -1,0 +1,65 @@
+#include "engine/frontend/text_run.h"
+
+#include <algorithm>
+#include <cstring>
+
+#include "common/settings/profile.h"
+#include "common/text/coding.h"
+#include "common/text/texts.h"
+#include "engine/frontend/command_text.h"
+#include "engine/frontend/commands.h"
+#include "engine/frontend/opened_archive.h"
+
+namespace {
+
+constexpr uint32_t freeBytes = 128;
+
+void writeLog(const TextRun& run, const std::string& text) {
+    if (!run.log || run.logSize < sizeof(char16_t)) return;
+    const std::u16string wide = Utf8ToUtf16(text);
+    const size_t room = run.logSize > freeBytes ? (run.logSize - freeBytes) / sizeof(char16_t) : 0;
+    const size_t length = std::min(wide.size(), room);
+    memcpy(run.log, wide.data(), length * sizeof(char16_t));
+    memset(run.log + length * sizeof(char16_t), 0, sizeof(char16_t));
+}
+
+}  // namespace
+
+int runText(const std::string& text, int type, const TextRun& run) {
+    std::optional<TextCommand> parsed = parseCommandText(text, static_cast<ArchiveTypeCode>(type));
+    if (!parsed) return ArcFailed;
+    ArcCommand& command = parsed->command;
+    if (!parsed->missingList.empty()) {
+        writeLog(run, parsed->missingList + ": " + GetText(Str::CannotReadListFile) + "\n");
+        return ArcFailed;
+    }
+    if (command.letter != 'a')
+        command.type = actualType(command.archive, static_cast<int>(command.type), command.tarKind);
+    if (!command.password) command.password = run.password;
+    if (command.letter == 'A') {
+        if (!run.change) return ArcFailed;
+        command.change = run.change;
+    }
+    if (!run.moves.empty()) {
+        command.names.clear();
+        command.targets.clear();
+        for (const auto& [from, to] : run.moves) {
+            command.names.push_back({from, ArcName::Tree});
+            command.targets.push_back(to);
+        }
+    }
+    if (command.letter == 'x' && command.overwrite == Overwrite::Ask &&
+        GetProfileInt("Zelbor\\Settings", "AutoRename") != 0) {
+        command.overwrite = Overwrite::Rename;
+    }
+    ZelborHost host{};
+    if (run.host) memcpy(&host, run.host, std::min<size_t>(run.host->size, sizeof host));
+    if (!parsed->tellsPassword) host.passwordAccepted = nullptr;
+    ArcResult result;
+    const int code = runCommand(command, run.host && !parsed->quiet ? &host : nullptr, result);
+    for (const auto& [path, reason] : result.failures) {
+        result.log += (reason.find(path) == std::string::npos ? path + ": " + reason : reason) + "\n";
+    }
+    writeLog(run, result.log);
+    return code;
+}

@@ -1,0 +1,160 @@
+#include "engine/zip/directory.h"
+
+#include <fcntl.h>
+#include <sys/stat.h>
+
+#include <algorithm>
+#include <cerrno>
+
+#include "engine/codecs/bytes.h"
+#include "engine/codecs/file_part.h"
+
+namespace {
+
+constexpr uint64_t searchLimit = 10 * 1024 * 1024;  // how far before the file's end the end record may stand
+constexpr uint64_t largest = uint64_t{4} << 30;     // of a directory
+constexpr size_t locatorSize = 20, end64Size = 56;
+
+}  // namespace
+
+struct ZipDirectory::EndRecord {
+    uint64_t entries, size, offset;
+    uint32_t disk, directoryDisk;
+    uint64_t at;  // where the records behind the directory begin
+};
+
+bool ZipDirectory::open(const std::string& path, std::error_code& reason) {
+    struct stat status {};
+    archive.reset(::open(path.c_str(), O_RDONLY | O_CLOEXEC | O_NONBLOCK));
+    if (!archive || fstat(archive.get(), &status) != 0) {
+        reason = {errno, std::generic_category()};
+        return false;
+    }
+    if (!S_ISREG(status.st_mode)) {
+        reason = std::make_error_code(std::errc::invalid_argument);
+        return false;
+    }
+    length = static_cast<uint64_t>(status.st_size);
+    return true;
+}
+
+bool ZipDirectory::read(const Cancelled& cancelled) {
+    if (findEnd(cancelled)) return true;
+    if (cancelled()) return false;
+    memory = ScanLocalHeaders(archive.get(), length, cancelled);
+    if (memory.empty() || cancelled()) return false;
+    whole = false;
+    shift = entries = lastDisk = 0;
+    end = length;
+    return true;
+}
+
+// The last record that leads to a directory counts: a comment, or what follows the archive, may hold the mark too.
+bool ZipDirectory::findEnd(const Cancelled& cancelled) {
+    const uint64_t lowest = length - std::min(length, searchLimit);
+    std::string block;
+    uint64_t blockAt = length;
+    while (blockAt > lowest && !cancelled()) {
+        const uint64_t below = std::min<uint64_t>(blockAt - lowest, 128 * 1024);
+        const uint64_t from = blockAt - below;
+        // Each block reaches over the next one far enough for a record that stands across the border.
+        block.resize(std::min<uint64_t>(below + ZipEndSize - 1, length - from));
+        if (!ReadAt(archive.get(), from, block.data(), block.size())) return false;
+        for (size_t at = block.rfind("PK\5\6"); at != block.npos;
+             at = at ? block.rfind("PK\5\6", at - 1) : block.npos) {
+            if (block.size() - at >= ZipEndSize && readEnd(from + at, std::string_view(block).substr(at, ZipEndSize)))
+                return true;
+        }
+        blockAt = from;
+    }
+    return false;
+}
+
+bool ZipDirectory::hasMark(uint64_t at, uint32_t mark) const {
+    char bytes[4];
+    return at <= length && ReadAt(archive.get(), at, bytes, sizeof bytes) &&
+           ByteReader({bytes, sizeof bytes}).u32() == mark;
+}
+
+bool ZipDirectory::readZip64(uint64_t at, EndRecord& record) const {
+    char bytes[end64Size];
+    if (at < locatorSize || !ReadAt(archive.get(), at - locatorSize, bytes, locatorSize)) return false;
+    ByteReader locator({bytes, locatorSize});
+    if (locator.u32() != Zip64LocatorMark) return false;
+    locator.skip(4);
+    uint64_t recordAt = locator.u64();
+    // With something in front of the archive the record stands later than it says, usually right before the locator.
+    if (!hasMark(recordAt, Zip64EndMark)) recordAt = at - std::min<uint64_t>(at, locatorSize + end64Size);
+    if (!hasMark(recordAt, Zip64EndMark) || !ReadAt(archive.get(), recordAt, bytes, end64Size)) return false;
+    ByteReader found({bytes, end64Size});
+    found.skip(16);
+    record.disk = found.u32();
+    record.directoryDisk = found.u32();
+    found.skip(8);
+    record.entries = found.u64();
+    record.size = found.u64();
+    record.offset = found.u64();
+    record.at = recordAt;
+    return true;
+}
+
+bool ZipDirectory::readEnd(uint64_t at, std::string_view bytes) {
+    ByteReader reader(bytes);
+    reader.skip(4);
+    EndRecord record{};
+    record.disk = reader.u16();
+    record.directoryDisk = reader.u16();
+    reader.skip(2);
+    record.entries = reader.u16();
+    record.size = reader.u32();
+    record.offset = reader.u32();
+    record.at = at;
+    const uint16_t commentLength = reader.u16();
+    const bool maximum = record.entries == UINT16_MAX || record.size == UINT32_MAX || record.offset == UINT32_MAX ||
+                         record.disk == UINT16_MAX || record.directoryDisk == UINT16_MAX;
+    if (maximum) readZip64(at, record);
+
+    // The directory ends where the end records begin, whatever stands in front of the archive; else it is where it
+    // says.
+    uint64_t start = record.at - record.size;
+    if (record.size > record.at || (record.size && !hasMark(start, ZipCentralMark))) {
+        start = record.offset;
+        if (start >= record.at || !hasMark(start, ZipCentralMark)) return false;
+        whole = false;
+    }
+    if (record.size == 0 && record.entries != 0) return false;
+    if (record.size == 0 && at + ZipEndSize + commentLength != length)
+        return false;  // four bytes by chance, no archive
+    if (!load(start, std::min(record.size, record.at - start))) return false;
+
+    entries = record.entries;
+    lastDisk = record.disk == UINT16_MAX ? 0 : std::max(record.disk, record.directoryDisk);
+    end = start;
+    shift = lastDisk || record.offset > start ? 0 : start - record.offset;
+    remark.resize(std::min<uint64_t>(commentLength, length - at - ZipEndSize));
+    if (!ReadAt(archive.get(), at + ZipEndSize, remark.data(), remark.size())) remark.clear();
+    checkHeaders();
+    return true;
+}
+
+bool ZipDirectory::load(uint64_t at, uint64_t size) {
+    if (size > largest) return false;
+    memory.resize(size);
+    if (ReadAt(archive.get(), at, memory.data(), size)) return true;
+    memory.clear();
+    return false;
+}
+
+// Archives behind a program may count from the file's start or from their own: the first entry tells.
+void ZipDirectory::checkHeaders() {
+    std::string_view rest = headers();
+    ZipEntry first;
+    if (shift == 0 || !ParseCentralHeader(rest, first)) return;
+    if (!hasMark(first.headerAt + shift, ZipLocalMark) && hasMark(first.headerAt, ZipLocalMark)) shift = 0;
+}
+
+bool ZipDirectory::next(std::string_view& rest, ZipEntry& entry) const {
+    if (!ParseCentralHeader(rest, entry)) return false;
+    entry.headerAt += shift;
+    return true;
+}

@@ -1,0 +1,52 @@
+#pragma once
+
+#include <cstdint>
+#include <functional>
+#include <string>
+#include <string_view>
+#include <system_error>
+
+#include "common/files/descriptor.h"
+#include "engine/zip/entry.h"
+
+// An open ZIP archive and its table of entries. The central directory is read in one piece and stays as it is in
+// memory; entries are parsed from it when they are needed. An archive without a usable one gets a directory made from
+// its local headers, so nobody else has to care.
+class ZipDirectory {
+public:
+    using Cancelled = std::function<bool()>;
+
+    bool open(const std::string& path, std::error_code& reason);
+    // False when nothing of a ZIP archive was found, or the search was cancelled.
+    bool read(const Cancelled& cancelled);
+
+    int file() const { return archive.get(); }
+    uint64_t fileSize() const { return length; }
+    std::string_view headers() const { return memory; }
+    // The next entry of `rest`, which begins as headers(). False at the end.
+    bool next(std::string_view& rest, ZipEntry& entry) const;
+
+    uint64_t dataEnd() const { return end; }  // no entry's data goes beyond this
+    uint32_t volumes() const { return lastDisk + 1; }
+    const std::string& comment() const { return remark; }
+    // Whether so many entries are all there are and no damage was seen. Some writers keep only 16 bits of the number.
+    bool complete(uint64_t found) const { return whole && (found == entries || found % 65536 == entries); }
+
+private:
+    struct EndRecord;
+    bool findEnd(const Cancelled& cancelled);
+    bool readEnd(uint64_t at, std::string_view record);
+    bool readZip64(uint64_t at, EndRecord& record) const;
+    bool hasMark(uint64_t at, uint32_t mark) const;
+    bool load(uint64_t at, uint64_t size);
+    void checkHeaders();
+
+    Descriptor archive;
+    uint64_t length = 0, entries = 0, end = 0, shift = 0;
+    uint32_t lastDisk = 0;
+    bool whole = true;
+    std::string remark, memory;
+};
+
+// A central directory made from the local headers of a file; empty when there are none.
+std::string ScanLocalHeaders(int file, uint64_t fileSize, const std::function<bool()>& cancelled);

@@ -1,0 +1,201 @@
+#include "engine/zip/entry.h"
+
+#include <sys/stat.h>
+
+#include <algorithm>
+#include <cstdlib>
+
+#include "common/settings/profile.h"
+#include "common/text/coding.h"
+#include "common/text/names.h"
+#include "engine/codecs/bytes.h"
+#include "engine/codecs/inflate.h"
+
+namespace {
+
+constexpr uint16_t algorithms[] = {0x6601, 0x6602, 0x6603, 0x6609, 0x660E, 0x660F, 0x6610, 0x6702, 0x6801};
+
+bool isUnix(uint8_t host) {
+    return host == 3 || host == 16 || host == 19;
+}
+
+void readZip64(ByteReader field, ZipEntry& entry) {
+    if (entry.size == UINT32_MAX && field.left() >= 8) entry.size = field.u64();
+    if (entry.packedSize == UINT32_MAX && field.left() >= 8) entry.packedSize = field.u64();
+    if (entry.headerAt == UINT32_MAX && field.left() >= 8) entry.headerAt = field.u64();
+    if (entry.disk == UINT16_MAX && field.left() >= 4) entry.disk = field.u32();
+}
+
+void readWindowsTimes(ByteReader field, ZipEntry& entry) {
+    field.skip(4);
+    while (field.left() >= 4) {
+        const uint16_t tag = field.u16(), size = field.u16();
+        ByteReader value(field.text(size));
+        if (tag != 1 || size != 24) continue;
+        const FileTime written = FromWindowsTime(value.u64());
+        value.skip(8);
+        if (written == NoTime) continue;
+        entry.written = written;
+        entry.created = FromWindowsTime(value.u64());
+        entry.timeKind = TimeWindows;
+    }
+}
+
+// The central directory's field has all flags but only the write time.
+void readUnixTimes(ByteReader field, ZipEntry& entry) {
+    const uint8_t flags = field.u8();
+    if (entry.timeKind == TimeWindows || !(flags & 1) || field.left() < 4) return;
+    entry.written = FromUnixTime(static_cast<int32_t>(field.u32()));
+    entry.timeKind = TimeUnix;
+    if (flags & 2) field.skip(4);
+    if (flags & 4 && field.left() >= 4) entry.created = FromUnixTime(static_cast<int32_t>(field.u32()));
+}
+
+void readUnicodeName(ByteReader field, ZipEntry& entry) {
+    const uint8_t version = field.u8();
+    const uint32_t crc = field.u32();
+    const std::string_view name = field.text(field.left());
+    if (version <= 1 && !name.empty() && crc == Crc32(0, entry.rawName) && IsValidUtf8(name)) entry.unicodeName = name;
+}
+
+void readExtra(ZipEntry& entry) {
+    ByteReader extra(entry.extra);
+    while (extra.left() >= 4) {
+        const uint16_t id = extra.u16(), size = extra.u16();
+        if (size > extra.left()) return;
+        ByteReader field(extra.text(size));
+        switch (id) {
+            case 0x0001:
+                readZip64(field, entry);
+                break;
+            case 0x000A:
+                readWindowsTimes(field, entry);
+                break;
+            case 0x5455:
+                readUnixTimes(field, entry);
+                break;
+            case 0x7075:
+                readUnicodeName(field, entry);
+                break;
+            case 0x0017: {
+                field.skip(2);
+                const uint16_t algorithm = field.u16();
+                if (std::ranges::count(algorithms, algorithm)) entry.algorithm = algorithm;
+                break;
+            }
+            case 0x9901:
+                entry.aesVersion = field.u16();
+                field.skip(2);
+                entry.algorithm = field.u8();
+                entry.method = field.u16();
+                break;
+        }
+    }
+}
+
+}  // namespace
+
+uint32_t ZipEntry::mode() const {
+    const uint32_t stored = isUnix(host()) ? external >> 16 : 0;
+    if (stored == 0) return 0;
+    if ((stored & S_IFMT) == S_IFLNK) return stored;
+    // Some writers store only the permissions; devices and pipes are never made from an archive.
+    return (stored & 07777) | (isFolder() ? S_IFDIR : S_IFREG);
+}
+
+bool ZipEntry::isLink() const {
+    return isUnix(host()) && (external >> 16 & S_IFMT) == S_IFLNK;
+}
+
+bool ZipEntry::isFolder() const {
+    if (rawName.ends_with('/') || unicodeName.ends_with('/')) return true;
+    if (size != 0 || isLink()) return false;
+    if (external & 0x10 || (isUnix(host()) && (external >> 16 & S_IFMT) == S_IFDIR)) return true;
+    return !isUnix(host()) && rawName.ends_with('\\') &&
+           IsAscii(rawName);  // in old code pages a letter can end like that
+}
+
+bool ParseCentralHeader(std::string_view& bytes, ZipEntry& entry) {
+    ByteReader header(bytes);
+    if (header.u32() != ZipCentralMark || bytes.size() < ZipCentralSize) return false;
+    entry = {};
+    entry.madeBy = header.u16();
+    entry.neededBy = header.u16();
+    entry.flags = header.u16();
+    entry.method = header.u16();
+    entry.dosTime = header.u32();
+    entry.crc = header.u32();
+    entry.packedSize = header.u32();
+    entry.size = header.u32();
+    const uint16_t nameLength = header.u16(), extraLength = header.u16(), commentLength = header.u16();
+    entry.disk = header.u16();
+    header.skip(2);
+    entry.external = header.u32();
+    entry.headerAt = header.u32();
+    entry.rawName = header.text(nameLength);
+    entry.extra = header.text(extraLength);
+    header.skip(commentLength);
+    if (!header.ok()) return false;
+    if (!entry.extra.empty()) readExtra(entry);
+    bytes.remove_prefix(header.position());
+    return true;
+}
+
+FileTime ZipTimes::fromDos(uint32_t value) {
+    if (value == 0) return NoTime;
+    const uint32_t key = value >> 11;
+    Hour& hour = hours[key % hours.size()];
+    if (hour.key != key || hour.start == NoTime) hour = {key, FromDosTime(key << 11)};
+    if (hour.start == NoTime) return FromDosTime(value);
+    return hour.start + ((value >> 5 & 63) * 60 + (value & 31) * 2) * 1'000'000'000LL;
+}
+
+FileTime ZipTimes::written(const ZipEntry& entry, uint8_t& kind) {
+    kind = entry.timeKind;
+    if (kind == TimeWindows || (kind == TimeUnix && isUnix(entry.host()))) return entry.written;
+    const FileTime local = fromDos(entry.dosTime);
+    // Tools that change only the old time leave the exact one behind; then the old one holds.
+    if (kind == TimeUnix &&
+        (local == NoTime || std::llabs(entry.written / 1'000'000'000 - local / 1'000'000'000) <= 2)) {
+        return entry.written;
+    }
+    kind = TimeDos;
+    return local;
+}
+
+ZipNames::ZipNames()
+    : codePage(OldCodePage()),
+      compose(GetProfileInt("Option", "NfdToNfc")),
+      skipMac(GetProfileInt("Option", "SkipMacRes")) {}
+
+std::string ZipNames::text(std::string_view bytes) const {
+    if (IsValidUtf8(bytes)) return std::string(bytes);
+    bool lossy = false;
+    std::string decoded = DecodeText(bytes, codePage, &lossy);
+    return lossy ? std::string(bytes) : decoded;  // what no page explains keeps its bytes
+}
+
+std::string_view ZipNames::path(const ZipEntry& entry) {
+    std::string_view name = entry.unicodeName.empty() ? entry.rawName : entry.unicodeName;
+    const bool ascii = IsAscii(name);
+    if (!ascii) {
+        room = text(name);
+        if (compose) room = NfdToNfcName(room, true);
+        name = room;
+    }
+    if (!isUnix(entry.host()) && name.find('\\') != name.npos && name.find('/') == name.npos) {
+        if (ascii) room = name;
+        std::ranges::replace(room, '\\', '/');
+        name = room;
+    }
+    if (entry.isFolder() && !name.ends_with('/')) {
+        if (name.data() != room.data()) room = name;
+        room += '/';
+        name = room;
+    }
+    return name;
+}
+
+bool ZipNames::isLeftOut(std::string_view path) const {
+    return skipMac && (path.starts_with("__MACOSX/") || path.ends_with(".DS_Store"));
+}

@@ -1,0 +1,72 @@
+#pragma once
+
+#include <array>
+#include <cstdint>
+#include <optional>
+#include <string>
+#include <string_view>
+#include <vector>
+
+#include "common/archives/entry.h"
+
+constexpr uint32_t ZipLocalMark = 0x04034B50, ZipCentralMark = 0x02014B50, ZipEndMark = 0x06054B50;
+constexpr uint32_t Zip64EndMark = 0x06064B50, Zip64LocatorMark = 0x07064B50, ZipDescriptorMark = 0x08074B50;
+constexpr size_t ZipLocalSize = 30, ZipCentralSize = 46, ZipEndSize = 22;
+
+constexpr uint16_t ZipFlagEncrypted = 0x0001, ZipFlagDescriptor = 0x0008, ZipFlagStrong = 0x0040, ZipFlagUtf8 = 0x0800;
+
+// One entry as the central directory has it; the texts lie in the directory's memory.
+struct ZipEntry {
+    std::string_view rawName, extra;
+    std::string_view unicodeName;  // from its own field, when that belongs to this name
+    uint64_t size = 0, packedSize = 0, headerAt = 0;
+    uint32_t crc = 0, dosTime = 0, external = 0, disk = 0;
+    uint16_t madeBy = 0, neededBy = 0, flags = 0, method = 0;
+    uint16_t algorithm = 0;   // AES strength 1 to 3, or the number of a strong encryption; 0: none recorded
+    uint16_t aesVersion = 0;  // 2: the CRC is not stored
+    FileTime written = NoTime, created = NoTime;
+    uint8_t timeKind = TimeDos;
+
+    uint8_t host() const { return static_cast<uint8_t>(madeBy >> 8); }
+    bool encrypted() const { return flags & ZipFlagEncrypted; }
+    uint32_t mode() const;  // Unix mode with type bits; 0 when none is stored
+    bool isFolder() const;
+    bool isLink() const;
+};
+
+// Takes the header at the start of `bytes` and moves behind it. False: no header there, or it is cut.
+bool ParseCentralHeader(std::string_view& bytes, ZipEntry& entry);
+
+// Times of entries. A million conversions of local times cost seconds, so each hour is worked out once.
+class ZipTimes {
+public:
+    FileTime written(const ZipEntry& entry, uint8_t& kind);
+
+private:
+    FileTime fromDos(uint32_t value);
+    struct Hour {
+        uint32_t key = 0;
+        FileTime start = NoTime;
+    };
+    std::array<Hour, 1024> hours;
+};
+
+// Names of entries as UTF-8. The settings are read once for each archive.
+class ZipNames {
+public:
+    ZipNames();
+    // Parts joined by "/", folders with a "/" at the end. Valid until the next call.
+    std::string_view path(const ZipEntry& entry);
+    std::string text(std::string_view bytes) const;  // comments and link targets
+    bool isLeftOut(std::string_view path) const;     // what macOS adds for itself
+
+private:
+    int codePage;
+    bool compose, skipMac;
+    std::string room;
+};
+
+// "Deflate:Maximum", "AES:256+Stored" ...
+std::string ZipMethodText(const ZipEntry& entry);
+// The number that archiver libraries give the system an entry was made on; 255 when unknown.
+uint8_t ZipSystemNumber(uint8_t host);

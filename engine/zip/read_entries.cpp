@@ -1,0 +1,249 @@
+#include <algorithm>
+#include <memory>
+#include <optional>
+
+#include "common/settings/profile.h"
+#include "common/text/texts.h"
+#include "engine/codecs/parallel.h"
+#include "engine/frontend/extraction.h"
+#include "engine/frontend/selection.h"
+#include "engine/zip/reader.h"
+#include "engine/zip/zip_handler.h"
+
+namespace {
+
+// Where one entry stands: enough to parse it again when its turn comes.
+struct Place {
+    uint64_t headerAt, end;  // end: where the next entry's header stands
+    uint64_t recordAt;       // in the directory
+    uint32_t index;
+    bool wanted, small;
+};
+
+struct Plan {
+    std::vector<Place> places;  // the wanted ones, in order of the data
+    uint64_t bytes = 0;
+    std::vector<size_t> stretches;  // where each piece of work begins in `places`; closed by places.size()
+};
+
+// Entries that are read together need one read; more pieces than threads keep all of them busy to the end.
+void cutIntoStretches(Plan& plan, unsigned workers) {
+    uint64_t small = 0;
+    for (const Place& place : plan.places) small += place.small ? place.end - place.headerAt : 0;
+    const uint64_t most = std::clamp<uint64_t>(small / (workers * 8), 64 * 1024, 1024 * 1024);
+    const size_t mostEntries = std::clamp<size_t>(plan.places.size() / (workers * 8), 1, 256);
+    for (size_t i = 0; i < plan.places.size(); ++i) {
+        const Place& place = plan.places[i];
+        const size_t begin = plan.stretches.empty() ? 0 : plan.stretches.back();
+        const bool joins = i && place.small && plan.places[i - 1].small && i - begin < mostEntries &&
+                           place.end - plan.places[begin].headerAt <= most;
+        if (!joins) plan.stretches.push_back(i);
+    }
+    plan.stretches.push_back(plan.places.size());
+}
+
+// The paths of all entries one after another.
+class Paths {
+public:
+    void add(std::string_view path) {
+        text += path;
+        ends.push_back(text.size());
+    }
+    std::vector<std::string_view> all() const {
+        std::vector<std::string_view> paths;
+        size_t from = 0;
+        for (const size_t end : ends) {
+            paths.push_back(std::string_view(text).substr(from, end - from));
+            from = end;
+        }
+        return paths;
+    }
+
+private:
+    std::string text;
+    std::vector<size_t> ends;
+};
+
+class Job {
+public:
+    Job(EngineRun& run, const ZipDirectory& directory)
+        : run(run), directory(directory), testing(run.command.letter == 't') {}
+
+    int all() {
+        run.log((testing ? "Processing archive : " : "Extracting from archive : ") + run.command.archive + "\n");
+        const unsigned threads = WorkerCount(GetProfileInt("Zip32", "DecCpuThread"));
+        makePlan();
+        cutIntoStretches(plan, threads);
+        run.start(plan.bytes, static_cast<uint32_t>(plan.places.size()));
+        if (!testing) {
+            output.emplace(run);
+            if (!output->ready()) return ArcFailed;
+        }
+        std::vector<std::unique_ptr<Worker>> workers;
+        for (unsigned i = 0; i < threads; ++i) workers.push_back(std::make_unique<Worker>(directory));
+        RunParallel(plan.stretches.size() - 1, threads, [&](size_t stretch, unsigned worker) {
+            readStretch(*workers[worker], plan.stretches[stretch], plan.stretches[stretch + 1]);
+            return !run.cancelled();
+        });
+        if (output) output->finish();
+        return finish();
+    }
+
+private:
+    struct Worker {
+        explicit Worker(const ZipDirectory& directory) : reader(directory) {}
+        ZipReader reader;
+        ZipNames names;
+        ZipTimes times;
+    };
+
+    void makePlan() {
+        ZipNames names;
+        Selection selection(run.command.names);
+        if (!selection.everything()) settle(selection, names);
+        std::string_view rest = directory.headers();
+        ZipEntry entry;
+        for (uint32_t index = 0;; ++index) {
+            const uint64_t recordAt = directory.headers().size() - rest.size();
+            if (run.cancelled() || !directory.next(rest, entry)) break;
+            const std::string_view path = names.path(entry);
+            const bool wanted = !names.isLeftOut(path) && selection.wants(path, index);
+            const bool small = entry.size <= ZipReader::Small && entry.packedSize <= ZipReader::Small;
+            plan.places.push_back({entry.headerAt, 0, recordAt, index, wanted, small});
+            if (wanted) plan.bytes += entry.size;
+            ++found;
+        }
+        for (const std::string& name : selection.notFound()) run.failed(name, FormatText(Str::NamedItemNotFound, name));
+
+        const auto byPlace = [](const Place& a, const Place& b) { return a.headerAt < b.headerAt; };
+        if (!std::ranges::is_sorted(plan.places, byPlace)) std::ranges::stable_sort(plan.places, byPlace);
+        uint64_t end = directory.dataEnd();
+        for (size_t i = plan.places.size(); i-- > 0;) {
+            Place& place = plan.places[i];
+            place.end = std::max(end, place.headerAt);
+            end = place.headerAt;
+            if (place.end - place.headerAt > 2 * ZipReader::Small)
+                place.small = false;  // a gap is no reason to read it all
+        }
+        std::erase_if(plan.places, [](const Place& place) { return !place.wanted; });
+    }
+
+    void settle(Selection& selection, ZipNames& names) const {
+        Paths paths;
+        std::string_view rest = directory.headers();
+        ZipEntry entry;
+        while (directory.next(rest, entry)) paths.add(names.path(entry));
+        selection.settle(paths.all());
+    }
+
+    void readStretch(Worker& worker, size_t from, size_t to) {
+        if (plan.places[from].small) worker.reader.prepare(plan.places[from].headerAt, plan.places[to - 1].end);
+        for (size_t i = from; i < to && !run.cancelled(); ++i) readEntry(worker, plan.places[i]);
+    }
+
+    void readEntry(Worker& worker, const Place& place) {
+        std::string_view record = directory.headers().substr(place.recordAt);
+        ZipEntry entry;
+        directory.next(record, entry);
+        OutputItem item;
+        item.path = worker.names.path(entry);
+        item.index = place.index;
+        item.size = static_cast<int64_t>(entry.size);
+        item.writeTime = worker.times.written(entry, item.timeKind);
+        item.mode = entry.mode();
+        item.attributes = static_cast<uint16_t>(entry.external & 0x27);
+        run.item(item.path, place.index);
+
+        if (entry.isFolder()) {
+            if (output)
+                output->folder(item);
+            else
+                run.count(true, 0);
+            run.log((testing ? "Tested   " : "Extracted   ") + item.path);
+            return;
+        }
+        const ZipState state =
+            place.small ? readSmall(worker, place, entry, item) : readLarge(worker, place, entry, item);
+        if (place.small) run.advance(entry.size);
+        if (state != ZipState::Good && state != ZipState::Stopped) refuse(state, entry, item.path);
+    }
+
+    ZipState readSmall(Worker& worker, const Place& place, const ZipEntry& entry, const OutputItem& item) {
+        std::string_view contents;
+        const ZipState state = worker.reader.contents(entry, place.end, contents);
+        if (state != ZipState::Good) return state;
+        if (testing) {
+            passed(item.path, entry.size);
+        } else if (entry.isLink()) {
+            output->link(item, worker.names.text(contents));
+            run.log("Extracted   " + item.path);
+        } else {
+            run.log((output->store(item, contents) ? "Extracted   " : "Skipped  ") + item.path);
+        }
+        return state;
+    }
+
+    ZipState readLarge(Worker& worker, const Place& place, const ZipEntry& entry, const OutputItem& item) {
+        if (entry.isLink()) return ZipState::BadData;  // no target is that long
+        std::optional<OutputFile> file;
+        std::error_code reason;
+        // Nothing appears on disk, and nobody is asked, before the data shows itself readable.
+        const auto hasFile = [&] {
+            if (!file) {
+                if (auto made = output->create(item)) file.emplace(std::move(*made));
+            }
+            return file.has_value();
+        };
+        const ZipState state = worker.reader.stream(entry, place.end, [&](std::string_view bytes) {
+            run.advance(bytes.size());
+            return !run.cancelled() && (testing || (hasFile() && file->write(bytes, reason)));
+        });
+        if (state == ZipState::Good && testing) passed(item.path, entry.size);
+        if (state == ZipState::Good && !testing && hasFile() && file->keep(reason)) run.log("Extracted   " + item.path);
+        if (state == ZipState::Stopped && !testing && !file) run.log("Skipped  " + item.path);
+        if (reason && !run.cancelled()) run.failed(item.path, SystemErrorText(reason));
+        return state;
+    }
+
+    void passed(const std::string& path, uint64_t size) {
+        run.count(false, size);
+        run.log("Tested   " + path);
+    }
+
+    void refuse(ZipState state, const ZipEntry& entry, const std::string& path) {
+        const std::string reason = ZipStateText(state, entry);
+        run.failed(path, reason);
+        if (state != ZipState::BadData)
+            run.log(reason + " " + path);
+        else
+            run.log(testing ? "Tested  *" + path + "    " + reason : "*CRC err!   " + path);
+    }
+
+    int finish() {
+        const int outcome = run.outcome();
+        if (outcome == ArcCancelled) run.log("\naborted.");
+        if (outcome != ArcDone || directory.complete(found)) {
+            if (outcome == ArcDone && testing) run.log("\n" + GetText(Str::NoErrors));
+            return outcome;
+        }
+        const std::string reason = GetText(Str::ArchiveIsBroken);
+        run.failed(run.command.archive, reason);
+        run.log("\n" + reason);
+        return ArcDamaged;
+    }
+
+    EngineRun& run;
+    const ZipDirectory& directory;
+    const bool testing;
+    Plan plan;
+    uint64_t found = 0;
+    std::optional<Extraction> output;
+};
+
+}  // namespace
+
+int ReadZipEntries(EngineRun& run) {
+    ZipDirectory directory;
+    if (!OpenZip(run, directory)) return run.cancelled() ? ArcCancelled : ArcFailed;
+    return Job(run, directory).all();
+}

@@ -1,0 +1,147 @@
+#include "engine/zip/zip_handler.h"
+
+#include <algorithm>
+#include <unordered_map>
+
+#include "common/text/coding.h"
+#include "common/text/texts.h"
+#include "engine/codecs/bytes.h"
+#include "engine/codecs/file_part.h"
+#include "engine/zip/reader.h"
+
+namespace {
+
+constexpr uint64_t longestTarget = 65535;
+
+// Few different ones occur in an archive, so each is made once.
+class MethodTexts {
+public:
+    std::string_view of(const ZipEntry& entry) {
+        const uint64_t key = uint64_t{entry.method} << 32 | uint64_t{entry.algorithm} << 16 | (entry.flags & 7) << 8 |
+                             (entry.neededBy == 45) << 1 | ((entry.madeBy & 0xFF) == 40);
+        if (key != lastKey || last.empty()) {
+            std::string& text = texts[key];
+            if (text.empty()) text = ZipMethodText(entry);
+            last = text;
+            lastKey = key;
+        }
+        return last;
+    }
+
+private:
+    std::unordered_map<uint64_t, std::string> texts;
+    uint64_t lastKey = 0;
+    std::string_view last;
+};
+
+ArcEntry factsOf(const ZipEntry& entry, ZipTimes& times) {
+    ArcEntry facts{};
+    facts.size = static_cast<int64_t>(std::min<uint64_t>(entry.size, INT64_MAX));
+    facts.packedSize = static_cast<int64_t>(std::min<uint64_t>(entry.packedSize, INT64_MAX));
+    facts.writeTime = times.written(entry, facts.timeKind);
+    facts.createTime = facts.timeKind == TimeDos ? NoTime : entry.created;
+    facts.parent = UINT32_MAX;
+    facts.crc = entry.crc;
+    facts.mode = entry.mode();
+    facts.kind = entry.isFolder() ? EntryFolder | EntryOwnFolder : 0;
+    facts.attributes = entry.external & (AttributeReadOnly | AttributeHidden | AttributeSystem | AttributeArchive);
+    facts.encryption = !entry.encrypted() ? EncryptState::None
+                       : entry.algorithm  ? EncryptState::Strong
+                                          : EncryptState::Encrypted;
+    facts.osType = ZipSystemNumber(entry.host());
+    facts.madeBy = static_cast<uint8_t>(entry.madeBy);
+    facts.neededBy = static_cast<uint8_t>(entry.neededBy);
+    if (entry.flags & ZipFlagUtf8) facts.nameCode = static_cast<uint8_t>(TextCoding::Utf8);
+    return facts;
+}
+
+int list(EngineRun& run, EntryBatch& batch) {
+    ZipDirectory directory;
+    if (!OpenZip(run, directory)) return run.cancelled() ? ArcCancelled : ArcFailed;
+    if (!directory.comment().empty()) run.comment(ZipNames().text(directory.comment()));
+
+    ZipNames names;
+    ZipTimes times;
+    MethodTexts methods;
+    ZipReader reader(directory);
+    std::string_view rest = directory.headers();
+    ZipEntry entry;
+    uint32_t index = 0;
+    for (; directory.next(rest, entry); ++index) {
+        std::string_view path = names.path(entry);
+        if (names.isLeftOut(path)) continue;
+        ArcEntry facts = factsOf(entry, times);
+        facts.archiveIndex = index;
+        std::string target;
+        std::string_view contents;
+        if (entry.isLink() && entry.size < longestTarget &&
+            reader.contents(entry, directory.dataEnd(), contents) == ZipState::Good) {
+            target = names.text(contents);
+        }
+        while (path.ends_with('/')) path.remove_suffix(1);
+        if (path.empty()) continue;
+        if (!batch.add(path, methods.of(entry), target, facts)) return ArcCancelled;
+    }
+    return directory.complete(index) ? ArcDone : ArcDamaged;
+}
+
+int run(EngineRun& run) {
+    switch (run.command.letter) {
+        case 'l':
+            return ListZipText(run);
+        case 't':
+        case 'x':
+            return ReadZipEntries(run);
+        default:
+            return ArcImpossible;
+    }
+}
+
+// Compares each local header with the directory. The kinds are 1 size, 2 packed size, 3 length of the name, 4 name, 8
+// other.
+int check(const ArcFile& file, uint16_t& kind) {
+    ZipDirectory directory;
+    std::error_code reason;
+    if (!directory.open(file.path, reason) || !directory.read([] { return false; })) return -1;
+    std::string_view rest = directory.headers();
+    ZipEntry entry;
+    std::string local;
+    uint64_t count = 0;
+    for (; directory.next(rest, entry); ++count) {
+        local.resize(ZipLocalSize + entry.rawName.size());
+        kind = 8;
+        if (!ReadAt(directory.file(), entry.headerAt, local.data(), local.size())) return 0;
+        ByteReader header(local);
+        if (header.u32() != ZipLocalMark) return 0;
+        header.skip(2);
+        const uint16_t flags = header.u16();
+        header.skip(10);
+        const uint32_t packedSize = header.u32(), size = header.u32();
+        const bool sizesFollow = flags & ZipFlagDescriptor,
+                   sizesAreLong = packedSize == UINT32_MAX || size == UINT32_MAX;
+        const bool sizesStand = !sizesFollow && !sizesAreLong;
+        kind = sizesStand && size != entry.size               ? 1
+               : sizesStand && packedSize != entry.packedSize ? 2
+               : header.u16() != entry.rawName.size()         ? 3
+               : !local.ends_with(entry.rawName)              ? 4
+                                                              : 0;
+        if (kind) return 0;
+    }
+    return directory.complete(count) ? 1 : 0;
+}
+
+}  // namespace
+
+const ArcHandler zipHandler = {list, run, check};
+
+bool OpenZip(EngineRun& run, ZipDirectory& directory) {
+    std::error_code reason;
+    const std::string& path = run.command.archive;
+    if (!directory.open(path, reason)) {
+        run.failed(path, SystemErrorText(reason));
+        return false;
+    }
+    if (directory.read([&] { return run.cancelled(); })) return true;
+    if (!run.cancelled()) run.failed(path, GetText(Str::NotRecognisedAsArchive));
+    return false;
+}

@@ -1,0 +1,332 @@
+#include "engine/zip/zip_handler.h"
+
+#include <gtest/gtest.h>
+#include <sys/stat.h>
+
+#include <cstdlib>
+#include <filesystem>
+#include <fstream>
+#include <map>
+#include <sstream>
+
+#include "common/files/folders.h"
+#include "common/files/work_folders.h"
+#include "common/settings/profile.h"
+#include "common/text/coding.h"
+#include "engine/zip/zip_maker.h"
+
+namespace fs = std::filesystem;
+
+namespace {
+
+struct Listed {
+    std::string path, method, link;
+    ArcEntry facts;
+};
+
+class Zip : public testing::Test {
+protected:
+    void SetUp() override {
+        std::error_code reason;
+        folder = CreateTempWorkFolder("ziptest", reason);
+        ASSERT_FALSE(reason) << reason.message();
+        archive = folder / "a.zip";
+        out = folder / "out";
+        fs::create_directory(out);
+    }
+    void TearDown() override {
+        std::error_code reason;
+        RemoveFolderTree(folder, reason);
+    }
+
+    void write(const std::string& bytes) { std::ofstream(archive, std::ios::binary) << bytes; }
+    static std::string read(const fs::path& path) {
+        std::ostringstream text;
+        text << std::ifstream(path, std::ios::binary).rdbuf();
+        return text.str();
+    }
+    // Runs a Python script with the archive's path as its argument.
+    void python(const std::string& script) const {
+        std::ofstream(folder / "make.py") << "import sys, zipfile\n" << script;
+        ASSERT_EQ(std::system(("python3 " + (folder / "make.py").string() + " " + archive.string()).c_str()), 0);
+    }
+
+    std::vector<Listed> list(int expected = ArcDone) {
+        std::vector<Listed> entries;
+        ArcCommand command;
+        command.archive = archive;
+        result = {};
+        EngineRun run(command, &host, result);
+        EntryBatch batch(run, &entries, [](void* owner, const ArcListItem* items, uint32_t count) {
+            for (uint32_t i = 0; i < count; ++i) {
+                const ArcListItem& item = items[i];
+                static_cast<std::vector<Listed>*>(owner)->push_back(
+                    {std::string(item.path), std::string(item.method), std::string(item.linkTarget), item.facts});
+            }
+            return 0;
+        });
+        EXPECT_EQ(zipHandler.list(run, batch), expected);
+        batch.flush();
+        return entries;
+    }
+
+    int run(char letter, std::vector<ArcName> names = {}) {
+        ArcCommand command;
+        command.letter = letter;
+        command.archive = archive;
+        command.outputFolder = out;
+        command.names = std::move(names);
+        command.overwrite = Overwrite::All;
+        result = {};
+        EngineRun run(command, &host, result);
+        return zipHandler.run(run);
+    }
+
+    size_t filesOut() const {
+        return std::distance(fs::recursive_directory_iterator(out), fs::recursive_directory_iterator());
+    }
+
+    fs::path folder, archive, out;
+    ZelborHost host{sizeof(ZelborHost)};
+    ArcResult result;
+};
+
+std::string field(uint16_t id, const std::string& value) {
+    ByteWriter out;
+    return out.u16(id).u16(static_cast<uint16_t>(value.size())).text(value).bytes;
+}
+
+std::string unicodeName(const std::string& raw, const std::string& name) {
+    ByteWriter out;
+    return field(0x7075, out.u8(1).u32(Crc32(0, raw)).text(name).bytes);
+}
+
+}  // namespace
+
+TEST_F(Zip, ReadsNamesOfManyOrigins) {
+    const std::string old = EncodeText("ソ表/能.txt", 932), broken = "\xFF\xFE\x81.txt";
+    const struct {
+        MadeEntry entry;
+        std::string path;
+        bool folder;
+    } cases[] = {
+        {{"plain.txt", "x"}, "plain.txt", false},
+        {{"日本/語.txt", "x", 0, ZipFlagUtf8}, "日本/語.txt", false},
+        {{"é.txt", "x", 0, 0, 20}, "é.txt", false},
+        {{old, "x", 0, 0, 20}, "ソ表/能.txt", false},
+        {{EncodeText("表", 932), "", 0, 0, 20, 0}, "表", false},  // ends with the byte of a backslash
+        {{broken, "x"}, broken, false},
+        {{"a_.txt", "x", 0, 0, 20, 0, 0, unicodeName("a_.txt", "añ.txt")}, "añ.txt", false},
+        {{"b_.txt", "x", 0, 0, 20, 0, 0, unicodeName("other", "bñ.txt")}, "b_.txt", false},
+        {{"dir\\file.txt", "x", 0, 0, 20, 0x20}, "dir/file.txt", false},
+        {{"odd\\name", "x"}, "odd\\name", false},
+        {{"folder/", "", 0, 0, 3 << 8 | 20, 040755u << 16}, "folder", true},
+        {{"dos folder", "", 0, 0, 20, 0x10}, "dos folder", true},
+        {{"__MACOSX/._plain.txt", "x"}, "", false},
+    };
+    std::vector<MadeEntry> entries;
+    for (const auto& each : cases) entries.push_back(each.entry);
+    write(makeZip(entries).all());
+    const std::vector<Listed> listed = list();
+    ASSERT_EQ(listed.size(), std::size(cases) - 1);
+    for (size_t i = 0; i < listed.size(); ++i) {
+        EXPECT_EQ(listed[i].path, cases[i].path);
+        EXPECT_EQ((listed[i].facts.kind & EntryFolder) != 0, cases[i].folder) << cases[i].path;
+        EXPECT_EQ(listed[i].facts.archiveIndex, i);
+    }
+}
+
+TEST_F(Zip, ReadsTimesAndKinds) {
+    ByteWriter unixTime, windowsTimes;
+    unixTime.u8(1).u32(1'700'000'001);
+    windowsTimes.u32(0)
+        .u16(1)
+        .u16(24)
+        .u64(ToWindowsTime(FromUnixTime(5, 100)))
+        .u64(1)
+        .u64(ToWindowsTime(FromUnixTime(3)));
+    const FileTime dos = FromDosTime(0x58A66800);
+    write(makeZip({{"dos", "x", 8},
+                   {"unix", "x", 0, 0, 3 << 8 | 20, 0100755u << 16, 0x58A66800, field(0x5455, unixTime.bytes)},
+                   {"stale", "x", 0, 0, 20, 0, 0x58A66800, field(0x5455, unixTime.bytes)},
+                   {"windows", "x", 0, 0, 11 << 8 | 20, 0x21, 0x58A66800, field(0x000A, windowsTimes.bytes)},
+                   {"link", "dos", 0, 0, 3 << 8 | 20, 0120777u << 16},
+                   {"secret", "x", 99, 1, 20, 0, 0x58A66800, field(0x9901, std::string("\2\0AE\3\10\0", 7))}},
+                  "a comment")
+              .all());
+    static std::string shown;
+    host.comment = [](void*, const char* text, char*, size_t) { return shown = text, 0; };
+    const std::vector<Listed> listed = list();
+    ASSERT_EQ(listed.size(), 6u);
+    EXPECT_EQ(shown, "a comment");
+    EXPECT_EQ(listed[0].facts.writeTime, dos);
+    EXPECT_EQ(listed[0].method, "Deflate");
+    EXPECT_EQ(listed[1].facts.writeTime, FromUnixTime(1'700'000'001));
+    EXPECT_EQ(listed[1].facts.mode, 0100755u);
+    EXPECT_EQ(listed[2].facts.writeTime, dos);
+    EXPECT_EQ(listed[3].facts.writeTime, FromUnixTime(5, 100));
+    EXPECT_EQ(listed[3].facts.createTime, FromUnixTime(3));
+    EXPECT_EQ(listed[3].facts.attributes, AttributeReadOnly | AttributeArchive);
+    EXPECT_EQ(listed[4].link, "dos");
+    EXPECT_EQ(listed[5].method, "AES:256+Deflate");
+    EXPECT_EQ(listed[5].facts.encryption, EncryptState::Strong);
+}
+
+TEST_F(Zip, ExtractsNamesAsStoredWithModesAndLinks) {
+    const std::map<std::string, std::string> files = {
+        {"\"quoted\" 'name'", "1"},         {"line\nbreak", "22"}, {"*?", ""},
+        {"-rf", std::string(100'000, 'x')}, {"\xFF\x01", "5"},     {"d/e/f", "6"}};
+    std::vector<MadeEntry> entries = {{"d/link", "e/f", 0, 0, 3 << 8 | 20, 0120777u << 16}};
+    for (const auto& [name, contents] : files) entries.push_back({name, contents, 8});
+    entries.push_back({"run.sh", "#!/bin/sh", 0, 0, 3 << 8 | 20, 0100755u << 16});
+    entries.push_back({"../out/../../up", "x"});
+    write(makeZip(entries).all());
+    run('x');
+    for (const auto& [name, contents] : files) EXPECT_EQ(read(out / name), contents) << name;
+    EXPECT_EQ(fs::read_symlink(out / "d/link"), "e/f");
+    struct stat status {};
+    ASSERT_EQ(stat((out / "run.sh").c_str(), &status), 0);
+    EXPECT_TRUE(status.st_mode & S_IXUSR);
+    EXPECT_EQ(FromUnixTime(status.st_mtim.tv_sec), FromDosTime(0x58A66800));
+    EXPECT_FALSE(fs::exists(folder / "up") || fs::exists(folder.parent_path() / "up"));
+}
+
+TEST_F(Zip, ReadsSmallAndLargeEntriesInTurn) {
+    ASSERT_TRUE(WriteProfileInt("Zip32", "DecCpuThread", 1));
+    std::vector<MadeEntry> entries;
+    for (const size_t size : {900'000, 10, 5'000'000, 20, 700'000, 6'000'000, 30}) {
+        const char letter = static_cast<char>('a' + entries.size());
+        entries.push_back(
+            {std::string(1, letter), std::string(size, letter), static_cast<uint16_t>(entries.size() % 2 * 8)});
+    }
+    write(makeZip(entries).all());
+    EXPECT_EQ(run('x'), ArcDone);
+    for (const MadeEntry& entry : entries) EXPECT_TRUE(read(out / entry.name) == entry.contents) << entry.name;
+}
+
+TEST_F(Zip, RefusesWhatIsNotRightAndLeavesNothingOfIt) {
+    const std::string text(300'000, 'a'), big(6'000'000, 'b');
+    const struct {
+        const char* what;
+        MadeEntry entry;
+    } cases[] = {
+        {"says less", {"f", text, 8, 0, 0, 0, 0, {}, 10}},
+        {"says more", {"f", text, 8, 0, 0, 0, 0, {}, 400'000}},
+        {"stored, says more", {"f", text, 0, 0, 0, 0, 0, {}, 400'000}},
+        {"wrong check", {"f", text, 8, 0, 0, 0, 0, {}, {}, 1}},
+        {"large, says less", {"f", big, 8, 0, 0, 0, 0, {}, 5'000'000}},
+        {"large, says more", {"f", big, 8, 0, 0, 0, 0, {}, 4'000'000'000}},
+        {"large, wrong check", {"f", big, 0, 0, 0, 0, 0, {}, {}, 1}},
+        {"points nowhere", {"f", text, 0, 0, 0, 0, 0, {}, {}, {}, 0xFFFFFF0}},
+        {"encrypted", {"f", text, 0, ZipFlagEncrypted}},
+        {"unknown method", {"f", text, 77}},
+    };
+    for (const auto& each : cases) {
+        write(makeZip({{"good", "good"}, each.entry}).all());
+        EXPECT_EQ(run('t'), ArcSomeFailed) << each.what;
+        EXPECT_EQ(run('x'), ArcSomeFailed) << each.what;
+        ASSERT_EQ(result.failures.size(), 1u) << each.what;
+        EXPECT_EQ(result.failures[0].path, "f") << each.what;
+        EXPECT_FALSE(result.failures[0].reason.empty()) << each.what;
+        EXPECT_EQ(filesOut(), 1u) << each.what;
+    }
+}
+
+TEST_F(Zip, RefusesEntriesThatShareTheirData) {
+    const MadeEntry whole{"whole", std::string(100'000, 'x')};
+    write(makeZip({whole, {"again", whole.contents, 0, 0, 0, 0, 0, {}, {}, {}, 0}, {"own", "x"}}).all());
+    EXPECT_EQ(run('x'), ArcSomeFailed);
+    EXPECT_EQ(result.failures.size(), 1u);
+}
+
+TEST_F(Zip, FindsTheDirectoryWhereverItStands) {
+    const std::vector<MadeEntry> entries = {
+        {"a", "1"}, {"b", std::string(5000, 'x'), 8, 0, 20, 0, 0x58A66800, {}, {}, {}, {}, true}, {"c/", ""}};
+    const MadeZip plain = makeZip(entries);
+    const std::string stub = "MZ" + std::string(200'000, 's');
+    const struct {
+        const char* what;
+        std::string bytes;
+        int code;
+    } cases[] = {
+        {"plain", plain.all(), ArcDone},
+        {"comment with a mark", makeZip(entries, "see PK\5\6 there, and something behind it").all(), ArcDone},
+        {"behind a program", stub + plain.all(), ArcDone},
+        {"behind a program it counts", makeZip(entries, {}, stub).all(), ArcDone},
+        {"something behind", plain.all() + std::string(300'000, 0), ArcDone},
+        {"no end record", plain.local + plain.central, ArcDamaged},
+        {"no directory", plain.local, ArcDamaged},
+        {"directory cut out", plain.local + plain.end, ArcDamaged},
+    };
+    for (const auto& each : cases) {
+        write(each.bytes);
+        const std::vector<Listed> listed = list(each.code);
+        ASSERT_EQ(listed.size(), 3u) << each.what;
+        EXPECT_EQ(listed[1].facts.size, 5000) << each.what;
+        EXPECT_EQ(run('x'), each.code) << each.what;
+        EXPECT_EQ(read(out / "b"), std::string(5000, 'x')) << each.what;
+    }
+    write(makeZip({}).all());
+    EXPECT_TRUE(list().empty());
+    write("no archive at all");
+    EXPECT_TRUE(list(ArcFailed).empty());
+    EXPECT_EQ(result.failures.size(), 1u);
+}
+
+TEST_F(Zip, CutFilesGiveWhatIsThere) {
+    const std::string text = "some text that takes its room in the archive";
+    const std::string whole = makeZip({{"a", text}, {"b", text, 8}, {"c", text}}).local;
+    for (size_t length = 0; length < whole.size(); length += 7) {
+        write(whole.substr(0, length));
+        const int code = run('x');
+        EXPECT_NE(code, ArcDone) << length;
+        for (const auto& file : fs::recursive_directory_iterator(out)) EXPECT_EQ(read(file), text);
+    }
+}
+
+TEST_F(Zip, ReadsLongArchives) {
+    python(
+        "with zipfile.ZipFile(sys.argv[1], 'w') as z:\n"
+        "    for i in range(70000): z.writestr('%d/%d' % (i % 100, i), str(i))\n"
+        "    with z.open('long', 'w', force_zip64=True) as f: f.write(b'long')\n");
+    EXPECT_EQ(list().size(), 70'001u);
+    EXPECT_EQ(run('t'), ArcDone);
+    EXPECT_EQ(result.files, 70'001u);
+    EXPECT_EQ(run('x', {{"long"}, {"42", ArcName::Tree}}), ArcDone);
+    EXPECT_EQ(result.files, 701u);
+    EXPECT_EQ(read(out / "42/69942"), "69942");
+    EXPECT_EQ(read(out / "long"), "long");
+}
+
+TEST_F(Zip, TakesTheEntryThatIsMeant) {
+    write(makeZip({{"same", "first"}, {"same", "second"}, {"other", "x"}}).all());
+    EXPECT_EQ(run('x', {{"same", ArcName::Entry, 0}}), ArcDone);
+    EXPECT_EQ(read(out / "same"), "first");
+    EXPECT_EQ(run('x'), ArcDone);
+    EXPECT_EQ(read(out / "same"), "second");
+    EXPECT_EQ(run('x', {{"missing"}}), ArcSomeFailed);
+}
+
+TEST_F(Zip, CancelLeavesNoHalfFile) {
+    write(makeZip({{"large", std::string(50'000'000, 'x'), 8}}).all());
+    host.position = [](void*, uint64_t) { return -1; };
+    EXPECT_EQ(run('x'), ArcCancelled);
+    EXPECT_EQ(filesOut(), 0u);
+}
+
+TEST_F(Zip, ChecksHeadersAndWritesATable) {
+    const MadeZip sound = makeZip({{"file.txt", std::string(1000, 'x'), 8}, {"folder/", ""}});
+    write(sound.all());
+    ArcFile file;
+    file.path = archive;
+    uint16_t kind = 0;
+    EXPECT_EQ(zipHandler.check(file, kind), 1);
+    EXPECT_EQ(run('l'), ArcDone);
+    EXPECT_NE(result.log.find("2024/05/06 13:00:00 ----  Deflate  "), std::string::npos) << result.log;
+    EXPECT_NE(result.log.find("   2 files"), std::string::npos) << result.log;
+    std::string odd = sound.all();
+    odd[ZipLocalSize] = 'F';
+    write(odd);
+    EXPECT_EQ(zipHandler.check(file, kind), 0);
+    EXPECT_EQ(kind, 4);
+}
