@@ -9,6 +9,7 @@
 #include <cerrno>
 #include <mutex>
 #include <set>
+#include <utility>
 
 #include "common/files/descriptor.h"
 #include "common/files/disk_names.h"
@@ -32,7 +33,7 @@ struct Run {
 struct OwnRuns {
     std::mutex guard;
     std::vector<Run> all;
-    const pid_t process = getpid();
+    pid_t process = getpid();
 
     // A folder that is empty at the end goes; one with something in it waits for CleanTempWorkFolders. What a forked
     // process does at its end is no concern of its parent's folders.
@@ -101,6 +102,7 @@ std::vector<fs::path> foldersIn(const fs::path& folder) {
 fs::path runFolder(const fs::path& place, std::error_code& reason) {
     OwnRuns& runs = ownRuns();
     const std::lock_guard guard(runs.guard);
+    if (std::exchange(runs.process, getpid()) != getpid()) runs.all.clear();  // a forked process has runs of its own
     std::erase_if(runs.all, [](const Run& run) { return !IsThere(run.folder); });  // somebody tidied the cache
     for (const Run& run : runs.all) {
         if (run.place == place) return run.folder;
@@ -121,7 +123,7 @@ FileTime madeAt(const fs::path& folder) {
 }
 
 // Extraction gives a file the write time it had when it was packed, which lies before its work folder was made. Only
-// somebody's change makes it younger than that.
+// somebody's change makes it younger.
 std::vector<fs::path> worthRescuing(const fs::path& folder) {
     const std::string purpose = folder.filename().string();
     const bool isNew = purpose.starts_with("new-");
@@ -133,7 +135,7 @@ std::vector<fs::path> worthRescuing(const fs::path& folder) {
          !reason && at != end; at.increment(reason)) {
         struct stat status{};
         const bool isFile = lstat(at->path().c_str(), &status) == 0 && S_ISREG(status.st_mode) && status.st_size > 0;
-        if (isFile && (isNew || WriteTimeOf(status) > made)) files.push_back(at->path());
+        if (isFile && (isNew || WriteTimeOf(status) >= made)) files.push_back(at->path());
     }
     return files;
 }
