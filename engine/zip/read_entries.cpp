@@ -1,4 +1,5 @@
 #include <algorithm>
+#include <atomic>
 #include <memory>
 #include <optional>
 
@@ -11,6 +12,8 @@
 #include "engine/zip/zip_handler.h"
 
 namespace {
+
+constexpr int crcErrorsCode = 0x8016;  // hosts know a ZIP archive's damaged data by this number
 
 // Where one entry stands: enough to parse it again when its turn comes.
 struct Place {
@@ -122,8 +125,7 @@ private:
             Place& place = plan.places[i];
             place.end = std::max(end, place.headerAt);
             end = place.headerAt;
-            if (place.end - place.headerAt > 2 * ZipReader::Small)
-                place.small = false;  // a gap is no reason to read it all
+            place.small &= place.end - place.headerAt <= 2 * ZipReader::Small;  // a gap is no reason to read it all
         }
         std::erase_if(plan.places, [](const Place& place) { return !place.wanted; });
     }
@@ -213,6 +215,7 @@ private:
     void refuse(ZipState state, const ZipEntry& entry, const std::string& path) {
         const std::string reason = ZipStateText(state, entry);
         run.failed(path, reason);
+        crcErrors += state == ZipState::BadData;
         if (state != ZipState::BadData)
             run.log(reason + " " + path);
         else
@@ -222,14 +225,20 @@ private:
     int finish() {
         const int outcome = run.outcome();
         if (outcome == ArcCancelled) run.log("\naborted.");
-        if (outcome != ArcDone || directory.complete(found)) {
-            if (outcome == ArcDone && testing) run.log("\n" + GetText(Str::NoErrors));
-            return outcome;
+        if (outcome == ArcSomeFailed && crcErrors) {
+            const std::string text = FormatText(Str::CrcErrorsFoundCount, "", crcErrors.load());
+            if (testing) run.log(text.substr(text.find_first_not_of("\r\n")));
+            return crcErrorsCode;
         }
-        const std::string reason = GetText(Str::ArchiveIsBroken);
-        run.failed(run.command.archive, reason);
-        run.log("\n" + reason);
-        return ArcDamaged;
+        if (outcome != ArcDone) return outcome;
+        if (!directory.complete(found)) {
+            const std::string reason = GetText(Str::ArchiveIsBroken);
+            run.failed(run.command.archive, reason);
+            run.log("\n" + reason);
+            return ArcDamaged;
+        }
+        if (testing) run.log("\n" + GetText(Str::NoErrors));
+        return ArcDone;
     }
 
     EngineRun& run;
@@ -237,6 +246,7 @@ private:
     const bool testing;
     Plan plan;
     uint64_t found = 0;
+    std::atomic<int> crcErrors = 0;
     std::optional<Extraction> output;
 };
 

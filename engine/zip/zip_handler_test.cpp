@@ -209,6 +209,7 @@ TEST_F(Zip, RefusesWhatIsNotRightAndLeavesNothingOfIt) {
     const struct {
         const char* what;
         MadeEntry entry;
+        int code = 0x8016;
     } cases[] = {
         {"says less", {"f", text, 8, 0, 0, 0, 0, {}, 10}},
         {"says more", {"f", text, 8, 0, 0, 0, 0, {}, 400'000}},
@@ -217,14 +218,14 @@ TEST_F(Zip, RefusesWhatIsNotRightAndLeavesNothingOfIt) {
         {"large, says less", {"f", big, 8, 0, 0, 0, 0, {}, 5'000'000}},
         {"large, says more", {"f", big, 8, 0, 0, 0, 0, {}, 4'000'000'000}},
         {"large, wrong check", {"f", big, 0, 0, 0, 0, 0, {}, {}, 1}},
-        {"points nowhere", {"f", text, 0, 0, 0, 0, 0, {}, {}, {}, 0xFFFFFF0}},
-        {"encrypted", {"f", text, 0, ZipFlagEncrypted}},
-        {"unknown method", {"f", text, 77}},
+        {"points nowhere", {"f", text, 0, 0, 0, 0, 0, {}, {}, {}, 0xFFFFFF0}, ArcSomeFailed},
+        {"encrypted", {"f", text, 0, ZipFlagEncrypted}, ArcSomeFailed},
+        {"unknown method", {"f", text, 77}, ArcSomeFailed},
     };
     for (const auto& each : cases) {
         write(makeZip({{"good", "good"}, each.entry}).all());
-        EXPECT_EQ(run('t'), ArcSomeFailed) << each.what;
-        EXPECT_EQ(run('x'), ArcSomeFailed) << each.what;
+        EXPECT_EQ(run('t'), each.code) << each.what;
+        EXPECT_EQ(run('x'), each.code) << each.what;
         ASSERT_EQ(result.failures.size(), 1u) << each.what;
         EXPECT_EQ(result.failures[0].path, "f") << each.what;
         EXPECT_FALSE(result.failures[0].reason.empty()) << each.what;
