@@ -1,3 +1,4 @@
+#include <algorithm>
 #include <cstdio>
 
 #include "engine/zip/zip_handler.h"
@@ -7,7 +8,8 @@ namespace {
 constexpr const char* rule = "---------- ---------- ------ ---------- -------- ----- -------- -------- --------------  ";
 
 std::string sizeColumns(uint64_t size, uint64_t packed) {
-    const unsigned ratio = size ? static_cast<unsigned>(static_cast<double>(packed) * 1000 / static_cast<double>(size)) : 0;
+    const double share = size ? static_cast<double>(packed) * 1000 / static_cast<double>(size) : 0;
+    const auto ratio = static_cast<unsigned>(std::min(share, 1e9));  // a damaged archive may say anything
     char text[80];
     snprintf(text, sizeof text, "%10llu %10llu %3u.%u%% ", static_cast<unsigned long long>(size),
              static_cast<unsigned long long>(packed), ratio / 10, ratio % 10);

@@ -1,5 +1,6 @@
 #include "engine/zip/zip_handler.h"
 
+#include <algorithm>
 #include <unordered_map>
 
 #include "common/text/texts.h"
@@ -34,8 +35,8 @@ private:
 
 ArcEntry factsOf(const ZipEntry& entry, ZipTimes& times) {
     ArcEntry facts{};
-    facts.size = static_cast<int64_t>(entry.size);
-    facts.packedSize = static_cast<int64_t>(entry.packedSize);
+    facts.size = static_cast<int64_t>(std::min<uint64_t>(entry.size, INT64_MAX));
+    facts.packedSize = static_cast<int64_t>(std::min<uint64_t>(entry.packedSize, INT64_MAX));
     facts.writeTime = times.written(entry, facts.timeKind);
     facts.createTime = facts.timeKind == TimeDos ? NoTime : entry.created;
     facts.parent = UINT32_MAX;
