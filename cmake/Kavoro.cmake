@@ -99,7 +99,10 @@ endfunction()
 # kavoro_module(<target> <file name> <description> [version]): a library that is loaded by name, "zelbor.so".
 function(kavoro_module target file description)
     set_target_properties(${target} PROPERTIES PREFIX "" OUTPUT_NAME ${file} SUFFIX ".so")
-    target_link_options(${target} PRIVATE -Wl,--exclude-libs,ALL -Wl,--no-undefined)
+    target_link_options(${target} PRIVATE -Wl,--exclude-libs,ALL)
+    if(NOT KAVORO_FUZZ)  # clang leaves the sanitizer's functions to the program
+        target_link_options(${target} PRIVATE -Wl,--no-undefined)
+    endif()
     kavoro_version(${target} "${description}" ${ARGV3})
 endfunction()
 

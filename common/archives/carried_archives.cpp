@@ -3,6 +3,7 @@
 #include <zlib.h>
 
 #include <algorithm>
+#include <bitset>
 
 namespace {
 
@@ -81,17 +82,33 @@ uint64_t withConfiguration(const ProbedFile& file, uint64_t begin, uint64_t arch
     return first == std::string::npos ? archive : from + first;
 }
 
+size_t pairOf(char first, char second) {
+    return static_cast<uint8_t>(first) << 8 | static_cast<uint8_t>(second);
+}
+
+// The first two bytes of all marks; they keep nearly everything away from the slower tests.
+const std::bitset<65536>& markBegins() {
+    static const auto begins = [] {
+        std::bitset<65536> pairs;
+        for (const std::string_view pair : {"7z", "Ra", "MS", "DG", "-l", "-p", "\x60\xEA", "\xEF\xBE", "\xD0\xCF"})
+            pairs.set(pairOf(pair[0], pair[1]));
+        return pairs;
+    }();
+    return begins;
+}
+
 class MarkSearch {
 public:
     MarkSearch(const ProbedFile& file, uint64_t begin) : file(file), begin(begin) {}
 
     std::optional<Finding> run() {
+        const auto& begins = markBegins();
         const uint64_t end = std::min(file.size(), begin + SearchLength);
         for (uint64_t at = begin; at < end; at += ChunkSize) {
             const std::string chunk = file.read(at, ChunkSize + LongestMark);
             const size_t count = std::min<uint64_t>({ChunkSize, chunk.size(), end - at});
             for (size_t i = 0; i < count; ++i)
-                if (mayBegin(chunk[i]))
+                if (begins[pairOf(chunk[i], chunk[i + 1])])  // behind the last one stands a zero byte
                     if (auto found = markAt(at + i, Bytes(chunk).from(i))) return found;
             if (tries >= MostTries) break;
         }
@@ -99,22 +116,6 @@ public:
     }
 
 private:
-    static bool mayBegin(char byte) {
-        switch (static_cast<uint8_t>(byte)) {
-            case '7':
-            case 'R':
-            case 'M':
-            case 'D':
-            case '-':
-            case 0x60:
-            case 0xEF:
-            case 0xD0:
-                return true;
-            default:
-                return false;
-        }
-    }
-
     bool headerIs(bool (*right)(Bytes), uint64_t at) {
         if (++tries > MostTries) return false;
         const std::string header = file.read(at, LongestHeader);
@@ -165,16 +166,28 @@ Directory directoryOf(Bytes tail, size_t record, uint64_t tailAt) {
     return {tailAt + record, tail.number(record + 12), tail.number(record + 16)};
 }
 
+// The lowest place that the directory names; its order need not be that of the file.
+std::optional<uint64_t> firstEntry(Bytes directory) {
+    constexpr size_t EntrySize = 46;
+    std::optional<uint64_t> first;
+    for (size_t at = 0; directory.has(at, "PK\1\2");) {
+        const uint64_t place = directory.number(at + 42);
+        first = std::min(first.value_or(place), place);
+        at += EntrySize + directory.word(at + 28) + directory.word(at + 30) + directory.word(at + 32);
+    }
+    return first;
+}
+
 std::optional<uint64_t> beginOfZip(const ProbedFile& file, const Directory& directory) {
+    constexpr size_t LongestLook = 1024 * 1024;
     if (directory.size > directory.end || directory.offset > directory.end - directory.size) return {};
     const uint64_t at = directory.end - directory.size;
     const uint64_t before = at - directory.offset;  // offsets may count from the archive's own begin
-    const std::string entry = file.read(at, 46);
-    if (!Bytes(entry).starts("PK\1\2")) return {};
-    const uint64_t first = before + Bytes(entry).number(42);
-    const std::string header = file.read(first, 4);
-    if (!Bytes(header).starts("PK\3\4")) return {};
-    return before ? before : first;
+    const std::string entries = file.read(at, std::min<uint64_t>(directory.size, LongestLook));
+    const std::optional<uint64_t> first = firstEntry(Bytes(entries));
+    if (!first) return {};
+    const std::string header = file.read(before + *first, 4);
+    return Bytes(header).starts("PK\3\4") ? std::optional(before + *first) : std::nullopt;
 }
 
 }  // namespace

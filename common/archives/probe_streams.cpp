@@ -19,7 +19,8 @@ constexpr size_t ChunkSize = 64 * 1024;
 constexpr uint64_t LongestWait = 2 * 1024 * 1024;
 constexpr uint64_t MostMemory = 512 * 1024 * 1024;
 
-enum class Step { More, End, Broken, TooLarge };  // TooLarge: wants more memory than a look is worth
+// CannotTell: an old version of the format, or it wants more memory than a look is worth.
+enum class Step { More, End, Broken, CannotTell };
 
 struct Room {
     std::array<char, TarBlock> bytes{};
@@ -92,7 +93,7 @@ public:
         const lzma_ret answer = lzma_code(&stream, LZMA_RUN);
         room.filled = TarBlock - stream.avail_out;
         if (answer == LZMA_STREAM_END) return Step::End;
-        if (answer == LZMA_MEMLIMIT_ERROR || answer == LZMA_MEM_ERROR) return Step::TooLarge;
+        if (answer == LZMA_MEMLIMIT_ERROR || answer == LZMA_MEM_ERROR) return Step::CannotTell;
         return answer == LZMA_OK || answer == LZMA_BUF_ERROR ? Step::More : Step::Broken;
     }
 
@@ -116,9 +117,9 @@ public:
             const size_t answer = ZSTD_decompressStream(stream, &out, &in);
             if (ZSTD_isError(answer)) {
                 const ZSTD_ErrorCode code = ZSTD_getErrorCode(answer);
-                const bool large = code == ZSTD_error_frameParameter_windowTooLarge ||
-                                   code == ZSTD_error_memory_allocation || code == ZSTD_error_prefix_unknown;
-                return large ? Step::TooLarge : Step::Broken;
+                const bool beyondUs = code == ZSTD_error_frameParameter_windowTooLarge ||
+                                      code == ZSTD_error_memory_allocation || code == ZSTD_error_prefix_unknown;
+                return beyondUs ? Step::CannotTell : Step::Broken;
             }
         }
         room.filled = out.pos;
@@ -154,8 +155,8 @@ std::optional<Finding> judge(const ProbedFile& file, const Stream& stream, Step 
     const auto answer = [](TarArchiveKind kind) { return Finding{ArchiveTypeCode::Tar, kind}; };
     const Bytes block(std::string_view(room.bytes.data(), room.filled));
     if (room.filled == TarBlock && isTarHeader(block)) return answer(stream.withTar);
-    if (step == Step::Broken) return answer(TarArchiveKind::NotTar);
-    // Nothing seen, because too little was read or too much memory wanted: the name is all there is.
+    if (step == Step::Broken && room.filled == 0) return answer(TarArchiveKind::NotTar);
+    // Nothing seen, because too little was read or the stream is beyond us: the name is all there is.
     const bool unseen = room.filled == 0 && step != Step::End;
     // A tar archive without entries is nothing but zeros.
     const bool zeros = room.filled == TarBlock && block.text().find_first_not_of('\0') == std::string_view::npos;

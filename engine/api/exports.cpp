@@ -31,7 +31,9 @@ Session& session() {
     return one;
 }
 
-bool isOneOf(int type, std::initializer_list<int> types) { return std::find(types.begin(), types.end(), type) != types.end(); }
+bool isOneOf(int type, std::initializer_list<int> types) {
+    return std::find(types.begin(), types.end(), type) != types.end();
+}
 
 template <typename Result, typename Work>
 Result guarded(Result otherwise, Work work) {
@@ -42,7 +44,9 @@ Result guarded(Result otherwise, Work work) {
     }
 }
 
-const OpenedArchive::Item* currentItem() { return session().opened ? session().opened->current() : nullptr; }
+const OpenedArchive::Item* currentItem() {
+    return session().opened ? session().opened->current() : nullptr;
+}
 
 int timeOf(FileTime time, uint8_t kind, uint64_t* answer) {
     if (time == NoTime || !answer) return 0;
@@ -57,27 +61,32 @@ int readOnce(OpenedArchive& archive, const char* path, int type, const ZelborHos
 
 }  // namespace
 
-uint16_t ZelborGetVersion() { return 488; }
+uint16_t ZelborGetVersion() {
+    return 488;
+}
 
 int RunArcCommand(const ArcCommand* command, const ZelborHost* host, ArcResult* result) {
     if (!command || !result) return ArcFailed;
     return guarded(ArcFailed, [&] { return runCommand(*command, host, *result); });
 }
 
-int ListArcEntries(const ArcCommand* command, const ZelborHost* host, void* owner, ArcListSink sink, ArcResult* result) {
+int ListArcEntries(const ArcCommand* command, const ZelborHost* host, void* owner, ArcListSink sink,
+                   ArcResult* result) {
     if (!command || !sink || !result) return ArcFailed;
     return guarded(ArcFailed, [&] { return listEntries(*command, host, owner, sink, *result); });
 }
 
 int RetArc(ZelborOwner owner, const char* command, char* log, uint32_t logSize, int type) {
     return guarded(ArcFailed, [&] {
-        TextRun run{.host = owner, .log = log, .logSize = log ? logSize : 0, .change = std::exchange(session().change, {})};
+        TextRun run{
+            .host = owner, .log = log, .logSize = log ? logSize : 0, .change = std::exchange(session().change, {})};
         run.password = session().password;
         return runText(command ? command : "", type, run);
     });
 }
 
-int ArcMoveFile(ZelborOwner owner, const char* command, const char16_t* const* from, const char16_t* const* to, int count, int type) {
+int ArcMoveFile(ZelborOwner owner, const char* command, const char16_t* const* from, const char16_t* const* to,
+                int count, int type) {
     if (!isOneOf(type, {1, 2, 10, 11}) || !command || !from || !to) return ArcFailed;
     return guarded(ArcFailed, [&] {
         TextRun run{.host = owner, .password = session().password};
@@ -185,7 +194,9 @@ int CheckArchive(const char* path, int type, int) {
     });
 }
 
-int GetErrType() { return session().headerError; }
+int GetErrType() {
+    return session().headerError;
+}
 
 int IsArcEncrypted(ZelborOwner owner, const char* path, char*, int type) {
     if (!isOneOf(type, {2, 19, 20, 22})) return 0;
@@ -194,7 +205,8 @@ int IsArcEncrypted(ZelborOwner owner, const char* path, char*, int type) {
         const int code = readOnce(archive, path, type, owner);
         if (code == ArcPasswordWrong) return 2;  // even the names are
         const auto& items = archive.items();
-        return static_cast<int>(std::any_of(items.begin(), items.end(), [](const auto& item) { return item.facts.encryption != EncryptState::None; }));
+        return static_cast<int>(std::any_of(
+            items.begin(), items.end(), [](const auto& item) { return item.facts.encryption != EncryptState::None; }));
     });
 }
 
@@ -235,7 +247,9 @@ int ArcSetData(const ArcEntryChange* record, int entries, int, uint64_t, const v
     return 1;
 }
 
-const char* ArcGetData(const void*) { return nullptr; }
+const char* ArcGetData(const void*) {
+    return nullptr;
+}
 
 int TarGetArchiveType(const char* path) {
     return guarded(static_cast<int>(TarArchiveKind::NotTar), [&] {
@@ -245,4 +259,6 @@ int TarGetArchiveType(const char* path) {
     });
 }
 
-int SetLanguageCode(ZelborOwner owner) { return owner && owner->codePage ? owner->codePage(owner->owner, "", 0) : 0; }
+int SetLanguageCode(ZelborOwner owner) {
+    return owner && owner->codePage ? owner->codePage(owner->owner, "", 0) : 0;
+}

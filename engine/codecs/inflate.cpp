@@ -6,16 +6,21 @@
 #include <algorithm>
 #include <new>
 
-uint32_t Crc32(uint32_t crc, std::string_view bytes) { return libdeflate_crc32(crc, bytes.data(), bytes.size()); }
+uint32_t Crc32(uint32_t crc, std::string_view bytes) {
+    return libdeflate_crc32(crc, bytes.data(), bytes.size());
+}
 
 MemoryInflater::MemoryInflater() : decoder(libdeflate_alloc_decompressor()) {
     if (!decoder) throw std::bad_alloc();
 }
 
-MemoryInflater::~MemoryInflater() { libdeflate_free_decompressor(decoder); }
+MemoryInflater::~MemoryInflater() {
+    libdeflate_free_decompressor(decoder);
+}
 
 bool MemoryInflater::run(std::string_view packed, char* result, size_t size) {
-    return libdeflate_deflate_decompress(decoder, packed.data(), packed.size(), result, size, nullptr) == LIBDEFLATE_SUCCESS;
+    return libdeflate_deflate_decompress(decoder, packed.data(), packed.size(), result, size, nullptr) ==
+           LIBDEFLATE_SUCCESS;
 }
 
 struct InflateSource::State {

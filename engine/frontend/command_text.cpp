@@ -19,7 +19,8 @@ struct Word {
     bool quoted;
 };
 
-// Blanks and double quotes separate. A switch that waits for its value, like -p or -sfx=, takes the quoted text behind it.
+// Blanks and double quotes separate. A switch that waits for its value, like -p or -sfx=, takes the quoted text behind
+// it.
 std::vector<Word> splitWords(std::string_view text) {
     std::vector<Word> words;
     for (size_t at = text.find_first_not_of(" \t\r\n"); at < text.size(); at = text.find_first_not_of(" \t\r\n", at)) {
@@ -29,8 +30,8 @@ std::vector<Word> splitWords(std::string_view text) {
             const size_t end = std::min(text.find_first_of(" \t\r\n\"", at), text.size());
             word = text.substr(at, end - at);
             at = end;
-            const bool waits = word == "-p" || word == "-P" || word == "-w" || word == "-h" || word == "-o" || word == "-sfx" ||
-                               word == "@" || word == "?" || word.ends_with('=');
+            const bool waits = word == "-p" || word == "-P" || word == "-w" || word == "-h" || word == "-o" ||
+                               word == "-sfx" || word == "@" || word == "?" || word.ends_with('=');
             if (at == text.size() || text[at] != '"' || !waits) {
                 words.push_back({word, false});
                 continue;
@@ -59,8 +60,9 @@ std::string fullPath(std::string path) {
 TarArchiveKind kindToMake(std::string_view packer, std::string_view archive) {
     const std::string name = FoldCase(archive);
     const std::string_view inner = std::string_view(name).substr(0, name.rfind('.'));
-    const bool single = !inner.ends_with(".tar") && (name.ends_with(".gz") || name.ends_with(".bz2") || name.ends_with(".xz") ||
-                                                     name.ends_with(".lzma") || name.ends_with(".zst"));
+    const bool single =
+        !inner.ends_with(".tar") && (name.ends_with(".gz") || name.ends_with(".bz2") || name.ends_with(".xz") ||
+                                     name.ends_with(".lzma") || name.ends_with(".zst"));
     if (packer.starts_with("Zs")) return single ? TarArchiveKind::Zst : TarArchiveKind::TarZst;
     if (packer.starts_with("Gz")) return TarArchiveKind::Gz;
     if (packer.starts_with('z')) return single ? TarArchiveKind::Gz : TarArchiveKind::TarGz;
@@ -81,13 +83,17 @@ public:
 
     std::optional<TextCommand> parse(const std::vector<Word>& words) {
         if (words.empty() || !takeLetter(words[0].text)) return std::nullopt;
-        const bool anyName = command.letter == 'n' && (command.type == ArchiveTypeCode::Lzh || command.type == ArchiveTypeCode::Zip);
+        const bool anyName =
+            command.letter == 'n' && (command.type == ArchiveTypeCode::Lzh || command.type == ArchiveTypeCode::Zip);
         for (size_t i = 1; i < words.size(); ++i) {
             const auto& [text, quoted] = words[i];
             // Behind the archive a quoted text is a name, whatever it begins with, unless it names a folder to use.
-            const bool isSwitch = text.size() > 1 && text[0] == '-' && (!quoted || (!anyName && (places.empty() || namesFolder(text))));
-            if (isSwitch) takeSwitch(text);
-            else if (!text.empty()) places.push_back(text);
+            const bool isSwitch =
+                text.size() > 1 && text[0] == '-' && (!quoted || (!anyName && (places.empty() || namesFolder(text))));
+            if (isSwitch)
+                takeSwitch(text);
+            else if (!text.empty())
+                places.push_back(text);
         }
         if (places.empty()) return std::nullopt;
         takePlaces();
@@ -98,8 +104,8 @@ private:
     bool takeLetter(const std::string& word) {
         const bool dash = word.starts_with('-');
         const char first = word.size() > dash ? word[dash] : 0;
-        if (command.type == ArchiveTypeCode::Tar || command.type == ArchiveTypeCode::SevenZip) {
-            if (word.find("-cvf") == 0 || word == "-c") {
+        if (isSevenZip()) {
+            if (word.starts_with("-cvf") || word == "-c") {
                 command.letter = 'a';
                 command.type = ArchiveTypeCode::Tar;
                 packer = word == "-c" ? "" : word.substr(4);
@@ -108,24 +114,34 @@ private:
                 }
                 return true;
             }
-            if (word.find("-tvf") == 0) {
+            if (word.starts_with("-tvf")) {
                 command.letter = 'l';
                 return true;
             }
         }
-        const auto known = std::find_if(language.letters.begin(), language.letters.end(), [&](const LetterWord& l) { return l.text == first; });
+        const auto known = std::find_if(language.letters.begin(), language.letters.end(),
+                                        [&](const LetterWord& l) { return l.text == first; });
         if (known == language.letters.end()) {
+            // A change that the family does not know must not end as a successful list.
+            const bool changes = first && std::string_view("acdfmnu").find(first) != std::string_view::npos;
             command.letter = language.otherLetter;
-            return language.otherLetter != 0;
+            return language.otherLetter && !changes;
         }
         command.letter = known->letter;
-        if (known->adds == "newer") command.overwrite = Overwrite::Newer;
-        else if (!known->adds.empty()) command.switches.emplace_back(known->adds);
+        if (known->adds == "newer")
+            command.overwrite = Overwrite::Newer;
+        else if (!known->adds.empty())
+            command.switches.emplace_back(known->adds);
         return true;
     }
 
-    static bool namesFolder(const std::string& text) {
-        return (text.starts_with("-w/") || text.starts_with("-h/") || text.starts_with("-o/")) && isFolder(text.substr(2));
+    bool isSevenZip() const {
+        return command.type == ArchiveTypeCode::SevenZip || command.type == ArchiveTypeCode::Tar;
+    }
+
+    bool namesFolder(const std::string& text) const {
+        if (text.starts_with("-o/")) return isSevenZip();
+        return (text.starts_with("-w/") || text.starts_with("-h/")) && isFolder(text.substr(2));
     }
 
     void takeSwitch(const std::string& text) {
@@ -138,8 +154,7 @@ private:
             packer = "L";
             return command.switches.push_back("-mx=" + text.substr(7));
         }
-        const bool isSevenZip = command.type == ArchiveTypeCode::SevenZip || command.type == ArchiveTypeCode::Tar;
-        if (isSevenZip && text.starts_with("-o") && text.size() > 2) {
+        if (isSevenZip() && text.starts_with("-o") && text.size() > 2) {
             command.outputFolder = fullPath(text.substr(2));
             return;
         }
@@ -152,32 +167,58 @@ private:
     void apply(const SwitchWord& word, const std::string& rest) {
         std::vector<std::string>& switches = command.switches;
         switch (word.effect) {
-            case Effect::Nothing: break;
-            case Effect::Switch: switches.emplace_back(word.gives); break;
-            case Effect::SwitchWithRest: switches.push_back(std::string(word.gives) + rest); break;
-            case Effect::Without: std::erase(switches, word.gives); break;
-            case Effect::All: command.overwrite = Overwrite::All; break;
-            case Effect::Ask: command.overwrite = Overwrite::Ask; break;
+            case Effect::Nothing:
+                break;
+            case Effect::Switch:
+                switches.emplace_back(word.gives);
+                break;
+            case Effect::SwitchWithRest:
+                switches.push_back(std::string(word.gives) + rest);
+                break;
+            case Effect::Without:
+                std::erase(switches, word.gives);
+                break;
+            case Effect::All:
+                command.overwrite = Overwrite::All;
+                break;
+            case Effect::Ask:
+                command.overwrite = Overwrite::Ask;
+                break;
             case Effect::AskUpdate:
                 if (command.overwrite == Overwrite::Newer) command.overwrite = Overwrite::Ask;
                 break;
-            case Effect::Trees: trees = true; break;
-            case Effect::Password: if (!rest.empty()) command.password = rest; break;
-            case Effect::TellPassword: result.tellsPassword = true; break;
-            case Effect::Quiet: result.quiet = true; break;
+            case Effect::Trees:
+                trees = true;
+                break;
+            case Effect::Password:
+                if (!rest.empty()) command.password = rest;
+                break;
+            case Effect::TellPassword:
+                result.tellsPassword = true;
+                break;
+            case Effect::Quiet:
+                result.quiet = true;
+                break;
             case Effect::Lzx:
                 switches.insert(switches.end(), {"-mm=LZX", "-mx=" + rest});
                 break;
             case Effect::Method: {
                 const char digit = rest.empty() ? '2' : rest[0];
-                const char* method = digit == '0' ? "lh0" : digit == '2' ? "lh5" : digit == '3' ? "lh6" : digit == '4' ? "lh7" : nullptr;
+                const char* method = digit == '0'   ? "lh0"
+                                     : digit == '2' ? "lh5"
+                                     : digit == '3' ? "lh6"
+                                     : digit == '4' ? "lh7"
+                                                    : nullptr;
                 if (method) switches.push_back(std::string("-mm=") + method);
                 break;
             }
             case Effect::Store: {  // one word for each extension
-                const auto list = std::find_if(switches.begin(), switches.end(), [](const std::string& s) { return s.starts_with("-z="); });
-                if (list == switches.end()) switches.push_back("-z=*" + rest + ";");
-                else *list += "*" + rest + ";";
+                const auto list = std::find_if(switches.begin(), switches.end(),
+                                               [](const std::string& s) { return s.starts_with("-z="); });
+                if (list == switches.end())
+                    switches.push_back("-z=*" + rest + ";");
+                else
+                    *list += "*" + rest + ";";
                 break;
             }
         }
@@ -202,18 +243,19 @@ private:
             ++next;
         }
         if (command.letter == 'n') return takeRenaming();
-        const bool endsWithList = places.size() > next && (places.back().starts_with('@') || places.back().starts_with('?'));
+        const bool endsWithList =
+            places.size() > next && (places.back().starts_with('@') || places.back().starts_with('?'));
         for (; next + endsWithList < places.size(); ++next) command.names.push_back(typed(places[next]));
-        if (command.letter == 'a') {
-            if (command.baseFolder.empty()) command.baseFolder = fullPath(".");
-            command.names = findSources(command.baseFolder, command.names);
+        if (endsWithList) {
+            const std::string list = fullPath(places.back().substr(1));
+            if (!readNameList(list, command.names)) result.missingList = list;
         }
-        if (!endsWithList) return;
-        const std::string list = fullPath(places.back().substr(1));
-        if (!readNameList(list, command.names)) result.missingList = list;
         for (ArcName& name : command.names) {
-            if (trees && name.kind == ArcName::Entry && command.letter != 'a') name.kind = ArcName::Tree;
+            if (trees && name.kind == ArcName::Entry) name.kind = ArcName::Tree;
         }
+        if (command.letter != 'a') return;
+        if (command.baseFolder.empty()) command.baseFolder = fullPath(".");
+        command.names = findSources(command.baseFolder, command.names);
     }
 
     void takeRenaming() {
@@ -262,7 +304,8 @@ bool readNameList(const std::string& path, std::vector<ArcName>& names) {
         std::string line = text.substr(start, end - start);
         start = end + 1;
         if (line.ends_with('\r')) line.pop_back();
-        if (line.starts_with('"')) line = line.substr(1, line.rfind('"') == 0 ? std::string::npos : line.rfind('"') - 1);
+        if (line.starts_with('"'))
+            line = line.substr(1, line.rfind('"') == 0 ? std::string::npos : line.rfind('"') - 1);
         if (!line.empty()) names.push_back({line, line.ends_with('/') ? ArcName::Tree : ArcName::Entry});
     }
     return true;

@@ -6,7 +6,22 @@
 #include "common/archives/kinds.h"
 
 // The languages of command texts: what letters and switches of each family mean in the engine's own words.
-enum class Effect { Nothing, Switch, SwitchWithRest, Without, All, Ask, AskUpdate, Trees, Password, TellPassword, Quiet, Method, Lzx, Store };
+enum class Effect {
+    Nothing,
+    Switch,
+    SwitchWithRest,
+    Without,
+    All,
+    Ask,
+    AskUpdate,
+    Trees,
+    Password,
+    TellPassword,
+    Quiet,
+    Method,
+    Lzx,
+    Store
+};
 
 struct LetterWord {
     char text, letter;
@@ -19,11 +34,11 @@ struct SwitchWord {
 };
 struct CommandLanguage {
     std::span<const LetterWord> letters;
-    char otherLetter;                     // 0: the text is refused
+    char otherLetter;  // 0: the text is refused
     std::span<const SwitchWord> switches;
-    std::string_view standing;            // a switch that holds unless a word takes it away
-    bool overwrites = false;              // without a word about it
-    bool passesSwitches = false;          // to another program
+    std::string_view standing;    // a switch that holds unless a word takes it away
+    bool overwrites = false;      // without a word about it
+    bool passesSwitches = false;  // to another program
 };
 
 const CommandLanguage* commandLanguage(ArchiveTypeCode type);

@@ -16,7 +16,9 @@ int refuse(ArcResult& result, int code, const std::string& archive, const std::s
 }
 
 // Letters that work on an archive which does not exist yet.
-bool makesArchive(char letter) { return letter == 'a' || letter == 'f'; }
+bool makesArchive(char letter) {
+    return letter == 'a';
+}
 
 int readNothing(EngineRun& run) {
     for (const std::string& name : Selection(run.command.names).notFound()) {
@@ -31,7 +33,9 @@ int runHandler(const ArcCommand& command, const ZelborHost* host, ArcResult& res
     if (command.layout != ArcCommandLayout) return result.code = ArcFailed;
     try {
         const ArcHandler* handler = findHandler(command.type);
-        if (!handler) return refuse(result, ArcFailed, command.archive, FormatText(Str::UnsupportedOrBrokenArchive, command.archive));
+        if (!handler)
+            return refuse(result, ArcFailed, command.archive,
+                          FormatText(Str::UnsupportedOrBrokenArchive, command.archive));
         ArcFile file{.path = command.archive, .type = command.type};
         if (IsThere(command.archive)) {
             std::error_code trouble;

@@ -5,42 +5,33 @@
 
 #include <algorithm>
 #include <cerrno>
-#include <cstdio>
 
 #include "common/files/folders.h"
 #include "common/files/safe_file.h"
+#include "common/text/names.h"
 #include "common/text/texts.h"
-#include "engine/frontend/link_target.h"
+#include "engine/frontend/disk_places.h"
 
 namespace {
 
-constexpr size_t openFolders = 200;      // kept open at a time
-constexpr int64_t largeFile = 1 << 20;   // from here on a sudden end is likely enough to write under a hidden name
-
-std::error_code lastError() { return {errno, std::generic_category()}; }
+constexpr size_t openFolders = 200;     // kept open at a time
+constexpr int64_t largeFile = 1 << 20;  // from here on a sudden end is likely enough to write under a hidden name
 
 bool isFull(const std::error_code& reason) {
     return reason == std::errc::no_space_on_device || reason == std::error_code(EDQUOT, std::generic_category());
 }
 
-std::string folderOf(const std::string& path) {
-    const size_t slash = path.rfind('/');
-    return slash == std::string::npos ? "" : path.substr(0, slash);
+std::string join(const std::string& folder, const std::string& name) {
+    return folder.empty() ? name : folder + "/" + name;
 }
-
-std::string nameOf(const std::string& path) { return path.substr(path.rfind('/') + 1); }
-
-std::string join(const std::string& folder, const std::string& name) { return folder.empty() ? name : folder + "/" + name; }
-
-// A path by which functions that want one reach an open folder.
-std::string pathOf(const Descriptor& folder) { return "/proc/self/fd/" + std::to_string(folder.get()); }
 
 // Times are compared as exactly as the coarser of the two is kept.
 bool isNewer(const OutputItem& coming, FileTime there) {
     constexpr FileTime second = 1'000'000'000;
     if (coming.writeTime == NoTime) return false;
     if (coming.timeKind == TimeDos) return coming.writeTime - there > 2 * second;
-    if (coming.timeKind == TimeUnix && coming.writeTime % second == 0) return coming.writeTime / second > there / second;
+    if (coming.timeKind == TimeUnix && coming.writeTime % second == 0)
+        return coming.writeTime / second > there / second;
     return coming.writeTime / 100 > there / 100;
 }
 
@@ -50,18 +41,23 @@ Extraction::Extraction(EngineRun& run)
     : run(run), withoutFolders(run.has("-j")), plainAttributes(run.has("-g")), overwrite(run.command.overwrite) {
     const std::string& destination = run.command.outputFolder;
     std::error_code reason;
-    if (destination.empty()) reason = std::make_error_code(std::errc::no_such_file_or_directory);
+    if (destination.empty())
+        reason = std::make_error_code(std::errc::no_such_file_or_directory);
     else if (MakeFolderTree(destination, reason)) {
         root.reset(::open(destination.c_str(), O_RDONLY | O_DIRECTORY | O_CLOEXEC));
         if (!root) reason = lastError();
     }
-    if (root) rules = DiskRulesOf(destination);
-    else run.abort(destination, SystemErrorText(reason));
+    if (root)
+        rules = DiskRulesOf(destination);
+    else
+        run.abort(destination, SystemErrorText(reason));
 }
 
 void Extraction::report(const std::string& path, const std::error_code& reason) {
-    if (isFull(reason)) run.abort(path, SystemErrorText(reason));
-    else run.failed(path, SystemErrorText(reason));
+    if (isFull(reason))
+        run.abort(path, SystemErrorText(reason));
+    else
+        run.failed(path, SystemErrorText(reason));
 }
 
 std::optional<std::string> Extraction::diskPath(std::string_view entryPath) const {
@@ -109,18 +105,22 @@ Extraction::Folder Extraction::openFolder(const std::string& path, std::error_co
 }
 
 // Something has the name already. Gives another path and name when it is to be used.
-Extraction::Existing Extraction::judge(const OutputItem& item, const Folder& folder, std::string& path, std::string& name) {
+Extraction::Existing Extraction::judge(const OutputItem& item, const Folder& folder, std::string& path,
+                                       std::string& name) {
     const std::lock_guard hold(question);
-    struct stat there{};
+    struct stat there {};
     if (run.cancelled()) return Existing::Skip;
-    if (fstatat(folder->get(), name.c_str(), &there, AT_SYMLINK_NOFOLLOW) != 0) return Existing::OtherName;  // gone: try again
+    if (fstatat(folder->get(), name.c_str(), &there, AT_SYMLINK_NOFOLLOW) != 0)
+        return Existing::OtherName;  // gone: try again
     if (S_ISDIR(there.st_mode)) {
         run.failed(item.path, SystemErrorText(std::make_error_code(std::errc::is_a_directory)));
         return Existing::Skip;
     }
     {
         const std::lock_guard holdWritten(lock);
-        if (written.contains(path)) return Existing::Replace;
+        const WrittenFiles::File* own = written.find(path);
+        const auto entry = static_cast<uint32_t>(written.digest(item.path));
+        if (own && (!withoutFolders || own->entry == entry)) return Existing::Replace;
     }
     const auto rename = [&](const std::string& wanted) {
         name = MakeUniqueName(pathOf(*folder), wanted);
@@ -135,13 +135,21 @@ Extraction::Existing Extraction::judge(const OutputItem& item, const Folder& fol
     if (rule == Overwrite::Ask) {
         const std::string place = (std::string(run.command.outputFolder) + "/").append(path);
         const ZelborItem old{place.c_str(), static_cast<uint64_t>(there.st_size), WriteTimeOf(there)};
-        const ZelborItem coming{item.path.c_str(), item.size < 0 ? 0 : static_cast<uint64_t>(item.size), item.writeTime};
+        const ZelborItem coming{item.path.c_str(), item.size < 0 ? 0 : static_cast<uint64_t>(item.size),
+                                item.writeTime};
         std::string newName;
         switch (run.overwrite(old, coming, &newName)) {
-            case ZelborYes: return Existing::Replace;
-            case ZelborAll: rule = Overwrite::All; break;
-            case ZelborNewer: rule = Overwrite::Newer; break;
-            case ZelborRenameAll: rule = Overwrite::Rename; break;
+            case ZelborYes:
+                return Existing::Replace;
+            case ZelborAll:
+                rule = Overwrite::All;
+                break;
+            case ZelborNewer:
+                rule = Overwrite::Newer;
+                break;
+            case ZelborRenameAll:
+                rule = Overwrite::Rename;
+                break;
             case ZelborRename: {
                 const auto usable = SanitizeExtractPath(newName.substr(newName.rfind('/') + 1), rules);
                 if (!usable) return rename(name);
@@ -149,8 +157,10 @@ Extraction::Existing Extraction::judge(const OutputItem& item, const Folder& fol
                 path = join(folderOf(path), name);
                 return Existing::OtherName;
             }
-            case ZelborCancel: return Existing::Skip;
-            default: return skip();
+            case ZelborCancel:
+                return Existing::Skip;
+            default:
+                return skip();
         }
         overwrite = rule;
     }
@@ -167,9 +177,11 @@ bool Extraction::open(OutputFile& output, const OutputItem& item, mode_t mode) {
     const bool isLarge = item.size < 0 || item.size >= largeFile;
     for (bool replace = false;;) {
         if (isLarge && !replace) {
-            struct stat there{};
-            if (fstatat(output.folder->get(), output.name.c_str(), &there, AT_SYMLINK_NOFOLLOW) == 0) errno = EEXIST;
-            else replace = true;
+            struct stat there {};
+            if (fstatat(output.folder->get(), output.name.c_str(), &there, AT_SYMLINK_NOFOLLOW) == 0)
+                errno = EEXIST;
+            else
+                replace = true;
         }
         if (replace) {
             do {
@@ -186,20 +198,43 @@ bool Extraction::open(OutputFile& output, const OutputItem& item, mode_t mode) {
         }
         const Existing existing = judge(item, output.folder, output.path, output.name);
         if (existing == Existing::Skip) return false;
-        replace = existing == Existing::Replace;
+        replace = output.replaces = existing == Existing::Replace;
     }
     const std::lock_guard hold(lock);
-    const auto [known, isNew] = written.try_emplace(output.path, Written{item.index, {}});
-    if (!isNew) known->second.index = std::max(known->second.index, item.index);
-    if (output.path != planned) written[planned] = {item.index, output.name};
+    WrittenFiles::File& own = written[output.path];
+    own.index = std::max(own.index, item.index);
+    own.isThere |= output.partName.empty();
+    own.entry = static_cast<uint32_t>(written.digest(item.path));
+    if (output.path != planned) otherNames[planned] = output.name;
     return true;
 }
 
+// Of several entries with one path the last one stays. A file that somebody else made meanwhile stays, too.
+bool Extraction::moveIntoPlace(const OutputFile& output) {
+    const std::lock_guard hold(lock);
+    WrittenFiles::File& own = written[output.path];
+    const int folder = output.folder->get();
+    const char *from = output.partName.c_str(), *to = output.name.c_str();
+    if (own.index > output.index) return unlinkat(folder, from, 0) == 0;
+    const bool mayReplace = output.replaces || own.isThere;
+    int moved = renameat2(folder, from, folder, to, mayReplace ? 0 : RENAME_NOREPLACE);
+    if (moved != 0 && errno == EINVAL) moved = renameat(folder, from, folder, to);  // not every disk knows the flag
+    own.isThere |= moved == 0;
+    return moved == 0;
+}
+
+// A name can pretend to have another extension. The user hears of it once and may stop.
+bool Extraction::isTrusted(const std::string& entryPath) {
+    if (!ContainsRtlOverride(entryPath) || warned.exchange(true)) return true;
+    if (run.confirm(GetText(Str::DisguisedExtensionStopQuestion))) run.cancel();
+    return !run.cancelled();
+}
+
 std::optional<OutputFile> Extraction::create(const OutputItem& item) {
-    if (!root || run.cancelled()) return std::nullopt;
+    if (!root || run.cancelled() || !isTrusted(item.path)) return std::nullopt;
     const std::optional<std::string> path = diskPath(item.path);
     if (!path) {
-        run.failed(item.path, SystemErrorText(std::make_error_code(std::errc::invalid_argument)));
+        run.failed(item.path, GetText(Str::NameHasForbiddenCharacters));
         return std::nullopt;
     }
     OutputFile output;
@@ -215,8 +250,10 @@ std::optional<OutputFile> Extraction::create(const OutputItem& item) {
     output.index = item.index;
     output.writeTime = item.writeTime;
     mode_t mode = 0666;
-    if (!plainAttributes && item.mode & 0777) mode = item.mode & 0777;
-    else if (!plainAttributes && item.attributes & AttributeReadOnly) mode = 0444;
+    if (!plainAttributes && item.mode & 0777)
+        mode = item.mode & 0777;
+    else if (!plainAttributes && item.attributes & AttributeReadOnly)
+        mode = 0444;
     if (!open(output, item, mode)) return std::nullopt;
     return output;
 }
@@ -237,7 +274,8 @@ OutputFile::~OutputFile() {
         return;
     }
     // A later entry of the same path may have taken the name meanwhile.
-    struct stat own{}, there{};
+    struct stat own {};
+    struct stat there {};
     if (fstat(file.get(), &own) == 0 && fstatat(folder->get(), name.c_str(), &there, AT_SYMLINK_NOFOLLOW) == 0 &&
         own.st_ino == there.st_ino && own.st_dev == there.st_dev) {
         unlinkat(folder->get(), name.c_str(), 0);
@@ -258,22 +296,17 @@ bool OutputFile::keep(std::error_code& reason) {
         const timespec times[2] = {ToTimespec(NoTime), ToTimespec(writeTime)};
         futimens(file.get(), times);  // a time that the disk cannot keep is no reason to lose the file
     }
-    if (!partName.empty()) {
-        const std::lock_guard hold(extraction->lock);
-        const bool latest = extraction->written[path].index <= index;
-        if (latest && renameat(folder->get(), partName.c_str(), folder->get(), name.c_str()) != 0) {
-            reason = lastError();
-            return false;
-        }
-        if (!latest) unlinkat(folder->get(), partName.c_str(), 0);
-        partName.clear();
+    if (!partName.empty() && !extraction->moveIntoPlace(*this)) {
+        reason = lastError();
+        return false;
     }
-    extraction->run.count(false, written);
+    partName.clear();
     if (::close(file.release()) != 0 && errno != EINTR) {  // some disks tell only now that they are full
         reason = lastError();
         unlinkat(folder->get(), name.c_str(), 0);
         return false;
     }
+    extraction->run.count(false, written);
     return true;
 }
 
@@ -296,81 +329,4 @@ void Extraction::link(const OutputItem& item, std::string target) {
 void Extraction::hardLink(const OutputItem& item, std::string otherEntry) {
     const std::lock_guard hold(lock);
     deferred.push_back({Kind::HardLink, item, std::move(otherEntry)});
-}
-
-// One attempt to make the link under a name that is still free.
-bool Extraction::place(const Deferred& wanted, const Folder& folder, const std::string& name, std::error_code& reason) {
-    int made = -1;
-    if (wanted.kind == Kind::Link) {
-        made = symlinkat(wanted.target.c_str(), folder->get(), name.c_str());
-    } else {
-        const std::optional<std::string> other = diskPath(wanted.target);
-        const auto known = other ? written.find(*other) : written.end();
-        if (known == written.end()) {  // a file that was there before must not be changed through this name later
-            reason = std::make_error_code(std::errc::no_such_file_or_directory);
-            return false;
-        }
-        const Folder otherFolder = openFolder(folderOf(*other), reason);
-        if (!otherFolder) return false;
-        const std::string otherName = known->second.otherName.empty() ? nameOf(*other) : known->second.otherName;
-        made = linkat(otherFolder->get(), otherName.c_str(), folder->get(), name.c_str(), 0);
-        if (made != 0 && (errno == EPERM || errno == EOPNOTSUPP || errno == EMLINK)) {
-            return CopyFile(pathOf(*otherFolder) + "/" + otherName, pathOf(*folder) + "/" + name, false, reason);
-        }
-    }
-    if (made != 0) reason = lastError();
-    return made == 0;
-}
-
-void Extraction::makeLink(const Deferred& wanted) {
-    const std::optional<std::string> planned = diskPath(wanted.item.path);
-    std::error_code reason;
-    if (!planned) return run.failed(wanted.item.path, SystemErrorText(std::make_error_code(std::errc::invalid_argument)));
-    if (wanted.kind == Kind::Link && !staysInside(*planned, wanted.target)) {
-        return run.failed(wanted.item.path, "リンク先が展開先フォルダの外を指しています。");
-    }
-    const Folder folder = openFolder(folderOf(*planned), reason);
-    if (!folder) return report(wanted.item.path, reason);
-    std::string path = *planned, name = nameOf(path);
-    while (!place(wanted, folder, name, reason)) {
-        if (reason != std::errc::file_exists) return report(wanted.item.path, reason);
-        const Existing existing = judge(wanted.item, folder, path, name);
-        if (existing == Existing::Skip) return;
-        if (existing == Existing::Replace && unlinkat(folder->get(), name.c_str(), 0) != 0 && errno != ENOENT) {
-            return report(wanted.item.path, lastError());
-        }
-    }
-    if (wanted.kind == Kind::Link && wanted.item.writeTime != NoTime) {
-        const timespec times[2] = {ToTimespec(NoTime), ToTimespec(wanted.item.writeTime)};
-        utimensat(folder->get(), name.c_str(), times, AT_SYMLINK_NOFOLLOW);
-    }
-    written[path] = {wanted.item.index, {}};
-    run.count(false, 0);
-}
-
-// Folders that were there before keep their mode.
-void Extraction::finishFolder(const Deferred& wanted) {
-    std::error_code reason;
-    const Folder folder = openFolder(wanted.target, reason);
-    if (!folder) return;
-    struct stat status{};
-    if (wanted.item.mode && !plainAttributes && ownFolders.contains(wanted.target) && fstat(folder->get(), &status) == 0) {
-        fchmod(folder->get(), status.st_mode & wanted.item.mode & 0777);
-    }
-    const timespec times[2] = {ToTimespec(NoTime), ToTimespec(wanted.item.writeTime)};
-    if (wanted.item.writeTime != NoTime) futimens(folder->get(), times);
-}
-
-void Extraction::finish() {
-    std::vector<Deferred> last;
-    last.swap(deferred);
-    for (const Deferred& wanted : last) {
-        if (wanted.kind != Kind::Folder && root && !run.cancelled()) makeLink(wanted);
-    }
-    // The inner ones first: afterwards the outer ones may be closed to us.
-    std::stable_sort(last.begin(), last.end(), [](const Deferred& a, const Deferred& b) { return a.target.size() > b.target.size(); });
-    for (const Deferred& wanted : last) {
-        if (wanted.kind == Kind::Folder) finishFolder(wanted);
-    }
-    folders.clear();
 }

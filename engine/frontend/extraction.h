@@ -16,16 +16,17 @@
 #include "common/files/disk_names.h"
 #include "common/files/times.h"
 #include "engine/frontend/run.h"
+#include "engine/frontend/written_files.h"
 
 // What is known of an entry when it goes to disk.
 struct OutputItem {
-    std::string path;                 // as the archive lists it
-    uint32_t index = UINT32_MAX;      // place in the archive: of several entries with one path the last one stays
+    std::string path;             // as the archive lists it
+    uint32_t index = UINT32_MAX;  // place in the archive: of several entries with one path the last one stays
     int64_t size = -1;
     FileTime writeTime = NoTime;
-    uint32_t mode = 0;                // Unix mode with type bits, 0: none stored
+    uint32_t mode = 0;  // Unix mode with type bits, 0: none stored
     uint16_t attributes = 0;
-    uint8_t timeKind = TimeUnix;      // how exact writeTime is
+    uint8_t timeKind = TimeUnix;  // how exact writeTime is
 };
 
 class Extraction;
@@ -48,13 +49,14 @@ private:
     Descriptor file;
     std::string path, name, partName;  // place below the destination; last part; hidden name until it is complete
     uint32_t index = 0;
+    bool replaces = false;  // an older file, with the user's consent
     uint64_t written = 0;
     FileTime writeTime = NoTime;
 };
 
 // Where the entries of one command arrive: below the output folder whatever they are called, through no link, by the
-// command's overwrite rule. Every family extracts through this and reports only its own troubles: what arrives is counted
-// here, what is refused is in the failures. Calls may come from several threads, but finish() comes last.
+// command's overwrite rule. Every family extracts through this and reports only its own troubles: what arrives is
+// counted here, what is refused is in the failures. Calls may come from several threads, but finish() comes last.
 class Extraction {
 public:
     explicit Extraction(EngineRun& run);
@@ -78,16 +80,14 @@ private:
         OutputItem item;
         std::string target;
     };
-    struct Written {
-        uint32_t index;
-        std::string otherName;  // when it could not have its own
-    };
     enum class Existing { Replace, Skip, OtherName };
 
     std::optional<std::string> diskPath(std::string_view entryPath) const;
+    bool isTrusted(const std::string& entryPath);
     Folder openFolder(const std::string& path, std::error_code& reason);
     Existing judge(const OutputItem& item, const Folder& folder, std::string& path, std::string& name);
     bool open(OutputFile& output, const OutputItem& item, mode_t mode);
+    bool moveIntoPlace(const OutputFile& output);
     bool place(const Deferred& wanted, const Folder& folder, const std::string& name, std::error_code& reason);
     void makeLink(const Deferred& wanted);
     void finishFolder(const Deferred& wanted);
@@ -97,12 +97,14 @@ private:
     Descriptor root;
     DiskRules rules = DiskRules::Unix;
     const bool withoutFolders, plainAttributes;
-    std::atomic<Overwrite> overwrite;           // an answer for all changes it
+    std::atomic<Overwrite> overwrite;  // an answer for all changes it
     std::atomic<uint32_t> partNumber = 0;
-    std::mutex question;                        // held while one is asked, so that its answer serves the others
-    std::mutex lock;                            // for all below
+    std::atomic<bool> warned = false;
+    std::mutex question;  // held while one is asked, so that its answer serves the others
+    std::mutex lock;      // for all below
     std::unordered_map<std::string, Folder> folders;
-    std::unordered_set<std::string> ownFolders; // made by this run
-    std::unordered_map<std::string, Written> written;
+    std::unordered_set<std::string> ownFolders;               // made by this run
+    std::unordered_map<std::string, std::string> otherNames;  // of files that could not have their own
+    WrittenFiles written;
     std::vector<Deferred> deferred;
 };

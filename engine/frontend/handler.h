@@ -28,8 +28,8 @@ private:
     std::vector<ArcListItem> items;
 };
 
-// What serves one family of archives. The functions answer with an ArcResult code; after ArcDone the run's own outcome()
-// counts. The archive exists unless the letter can make it, and a list is never asked of an empty one.
+// What serves one family of archives. The functions answer with an ArcResult code; after ArcDone the run's own
+// outcome() counts. The archive exists unless the letter can make it, and a list is never asked of an empty one.
 struct ArcHandler {
     int (*list)(EngineRun&, EntryBatch&);  // entries in archive order
     int (*run)(EngineRun&);                // every letter; ArcImpossible for those the family does not know

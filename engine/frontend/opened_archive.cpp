@@ -14,7 +14,9 @@ namespace {
 
 constexpr uint32_t folderAttribute = 0x10, linkAttribute = 0x400;
 
-bool isLink(const ArcEntry& entry) { return S_ISLNK(entry.mode) || entry.kind & (EntryFolderLink | EntrySiteLink); }
+bool isLink(const ArcEntry& entry) {
+    return S_ISLNK(entry.mode) || entry.kind & (EntryFolderLink | EntrySiteLink);
+}
 
 template <size_t Size>
 void copyText(char (&target)[Size], std::string_view text) {
@@ -26,11 +28,14 @@ void copyText(char (&target)[Size], std::string_view text) {
 
 uint16_t ratio(const ArcEntry& entry) {
     if (entry.size <= 0) return 1000;
-    const double part = 1000.0 * static_cast<double>(std::max<int64_t>(entry.packedSize, 0)) / static_cast<double>(entry.size);
+    const double part =
+        1000.0 * static_cast<double>(std::max<int64_t>(entry.packedSize, 0)) / static_cast<double>(entry.size);
     return static_cast<uint16_t>(std::min(part <= 1000 ? 1000 - part : part, 65535.0));
 }
 
-uint64_t known(int64_t size) { return size < 0 ? 0 : static_cast<uint64_t>(size); }
+uint64_t known(int64_t size) {
+    return size < 0 ? 0 : static_cast<uint64_t>(size);
+}
 
 }  // namespace
 
@@ -40,8 +45,12 @@ uint32_t windowsAttributes(const ArcEntry& entry) {
 
 std::string attributeText(const ArcEntry& entry) {
     const uint32_t bits = windowsAttributes(entry);
-    return {bits & linkAttribute ? 'L' : bits & folderAttribute ? 'D' : bits & AttributeArchive ? 'A' : '-',
-            bits & AttributeSystem ? 'S' : '-', bits & AttributeHidden ? 'H' : '-', bits & AttributeReadOnly ? 'R' : 'W'};
+    return {bits & linkAttribute      ? 'L'
+            : bits & folderAttribute  ? 'D'
+            : bits & AttributeArchive ? 'A'
+                                      : '-',
+            bits & AttributeSystem ? 'S' : '-', bits & AttributeHidden ? 'H' : '-',
+            bits & AttributeReadOnly ? 'R' : 'W'};
 }
 
 ArchiveTypeCode actualType(const std::string& archive, int type, TarArchiveKind& kind) {
@@ -106,8 +115,10 @@ void OpenedArchive::fill(ArcItemInfo& info) {
     info.versionNeeded = facts.neededBy;
     info.versionMadeBy = facts.madeBy;
     copyText(info.attributes, attributeText(facts) + (facts.encryption == EncryptState::None ? "" : "G"));
-    if (isZip || type == static_cast<int>(ArchiveTypeCode::SevenZip)) info.methodText = item.method.c_str();
-    else copyText(info.method, item.method);
+    if (isZip || type == static_cast<int>(ArchiveTypeCode::SevenZip))
+        info.methodText = item.method.c_str();
+    else
+        copyText(info.method, item.method);
     wideName = Utf8ToUtf16(item.path);
     info.wideName = wideName.c_str();
     if (facts.writeTime != NoTime) info.writeTime = ToWindowsTime(facts.writeTime);

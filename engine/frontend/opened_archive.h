@@ -7,8 +7,8 @@
 #include "common/archives/command.h"
 #include "engine/api/zelbor.h"
 
-// The archive types behind the numbers that other hosts pass: what they call 7z or tar is whatever the file turns out to
-// be. `kind` is the member of the tar family.
+// The archive types behind the numbers that other hosts pass: what they call 7z or tar is whatever the file turns out
+// to be. `kind` is the member of the tar family.
 ArchiveTypeCode actualType(const std::string& archive, int type, TarArchiveKind& kind);
 
 // One archive's entries, kept for hosts that walk them one by one.

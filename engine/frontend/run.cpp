@@ -6,7 +6,10 @@
 #include <array>
 #include <charconv>
 #include <cstring>
+#include <thread>
 #include <utility>
+
+#include "common/text/texts.h"
 
 namespace {
 
@@ -99,24 +102,27 @@ void EngineRun::skipped() {
     ++result.skipped;
 }
 
-EngineRun::Answer EngineRun::password(std::string_view item, const std::optional<std::string>& tried, std::string& password) {
+EngineRun::Answer EngineRun::password(std::string_view item, const std::optional<std::string>& tried,
+                                      std::string& password) {
     const std::lock_guard hold(askLock);
     if (cancelled()) return Answer::Cancel;
-    // Another worker may have got an answer while this one waited, so everything behind the tried one comes first.
+    // The known ones go round once, from the one that fitted last when this worker began with the item. What another
+    // worker was told while this one waited is among them.
+    size_t& begin = begun[std::this_thread::get_id()];
+    if (!tried) begin = fitting;
     const auto last = tried ? std::find(passwords.begin(), passwords.end(), *tried) : passwords.end();
-    const size_t next = last != passwords.end() ? static_cast<size_t>(last - passwords.begin()) + 1
-                        : tried                 ? passwords.size()
-                                                : fitting;
-    if (next < passwords.size()) {
-        password = passwords[next];
+    const size_t after =
+        last == passwords.end() ? begin : static_cast<size_t>(last - passwords.begin() + 1) % passwords.size();
+    if (!passwords.empty() && (!tried || after != begin)) {
+        password = passwords[after];
         return Answer::Given;
     }
     const bool wanted = !command.password || !command.password->empty();
     std::array<char, 1024> room{};
     int answer = ZelborNo;
     if (wanted && host.password) {
-        answer = host.password(host.owner, command.archive.c_str(), std::string(item).c_str(), tried.has_value(), room.data(),
-                               room.size());
+        answer = host.password(host.owner, command.archive.c_str(), std::string(item).c_str(), tried.has_value(),
+                               room.data(), room.size());
     } else if (wanted) {
         withoutPassword = true;
     }
@@ -130,7 +136,7 @@ EngineRun::Answer EngineRun::password(std::string_view item, const std::optional
     }
     if (answer == ZelborNo || password.empty()) {
         skipped();
-        failed(item, tried ? "パスワードが違います。" : "パスワードが必要です。");
+        failed(item, tried ? GetText(Str::WrongPassword) : "パスワードが必要です。");
         return Answer::Skip;
     }
     if (std::find(passwords.begin(), passwords.end(), password) == passwords.end()) passwords.push_back(password);
@@ -150,7 +156,8 @@ int EngineRun::overwrite(const ZelborItem& there, const ZelborItem& coming, std:
     if (cancelled()) return ZelborCancel;
     if (!host.overwrite) return ZelborNo;
     std::array<char, 4096> room{};
-    const int answer = host.overwrite(host.owner, &there, &coming, newName ? room.data() : nullptr, newName ? room.size() : 0);
+    const int answer =
+        host.overwrite(host.owner, &there, &coming, newName ? room.data() : nullptr, newName ? room.size() : 0);
     room.back() = 0;
     if (newName) *newName = room.data();
     if (answer == ZelborCancel) cancel();
@@ -173,9 +180,10 @@ std::optional<std::string> EngineRun::nextVolume(const std::string& wanted) {
     return std::string(room.data());
 }
 
-int EngineRun::message(int flags, const std::string& text) {
+bool EngineRun::confirm(const std::string& warning) {
+    constexpr int errorWithYesNo = 0x14, yes = 6;  // as every message box of the system numbers them
     const std::lock_guard hold(askLock);
-    return host.message ? host.message(host.owner, flags, text.c_str(), nullptr, nullptr, nullptr) : ZelborCancel;
+    return host.message && host.message(host.owner, errorWithYesNo, warning.c_str(), nullptr, nullptr, nullptr) == yes;
 }
 
 void EngineRun::comment(const std::string& text) {

@@ -3,10 +3,12 @@
 #include <atomic>
 #include <chrono>
 #include <cstdint>
+#include <map>
 #include <mutex>
 #include <optional>
 #include <string>
 #include <string_view>
+#include <thread>
 #include <vector>
 
 #include "common/archives/command.h"
@@ -25,19 +27,19 @@ public:
     const ArcCommand& command;
     const ArcFile& file() const { return archive; }
 
-    bool has(std::string_view word) const;                      // "-j"
+    bool has(std::string_view word) const;                          // "-j"
     std::optional<std::string> value(std::string_view word) const;  // "-mm=" gives what stands behind it
     int64_t number(std::string_view word, int64_t otherwise) const;
 
     void start(uint64_t bytes, uint32_t items);
-    void advance(uint64_t bytes);                               // so many more are done
+    void advance(uint64_t bytes);  // so many more are done
     void item(std::string_view path, uint32_t index);
     void status(const std::string& text, bool mayCancel);
 
     bool cancelled() const { return stop.load(std::memory_order_relaxed); }
     void cancel() { stop = true; }
 
-    void log(std::string_view line);                            // without line end
+    void log(std::string_view line);                              // without line end
     void failed(std::string_view path, std::string_view reason);  // this item; the others go on
     void abort(std::string_view path, std::string_view reason);   // nothing more can work, as on a full disk; told once
     void count(bool folder, uint64_t bytes);
@@ -45,19 +47,19 @@ public:
 
     // Questions to the host, one at a time. Nobody listening gives the harmless answer.
     enum class Answer { Given, Skip, Cancel };
-    // The command's password first, then what the host knows or asks for. `tried` is what just did not fit. An item that
-    // is skipped is in the failures already.
+    // The command's password first, then what the host knows or asks for. `tried` is what just did not fit. An item
+    // that is skipped is in the failures already.
     Answer password(std::string_view item, const std::optional<std::string>& tried, std::string& password);
-    void passwordAccepted(const std::string& password);         // the first one that opens an item is told to the host
+    void passwordAccepted(const std::string& password);  // the first one that opens an item is told to the host
     int overwrite(const ZelborItem& there, const ZelborItem& coming, std::string* newName);  // a ZelborAnswer
-    int codePage(std::string_view bytes);                       // 0: keep the bytes
+    int codePage(std::string_view bytes);                                                    // 0: keep the bytes
     std::optional<std::string> nextVolume(const std::string& wanted);
-    int message(int flags, const std::string& text);
-    void comment(const std::string& text);                      // shows it
+    bool confirm(const std::string& warning);  // an error box with Yes and No; true only for Yes
+    void comment(const std::string& text);     // shows it
 
     // The result's code from what happened: cancelled, some failed, or done.
     int outcome() const;
-    void end(int code);                                         // the last word to the host
+    void end(int code);  // the last word to the host
 
 private:
     void tellPosition();
@@ -67,9 +69,10 @@ private:
     ArcFile archive;
     std::atomic<bool> stop = false, broken = false, withoutPassword = false;
     std::atomic<uint64_t> done = 0;
-    mutable std::mutex askLock, resultLock;                     // never both
-    std::atomic<int64_t> nextPosition = 0, nextName = 0;        // milliseconds
-    std::vector<std::string> passwords;                         // the command's, then the host's answers
-    size_t fitting = 0;                                         // the one of them that opened an item last
+    mutable std::mutex askLock, resultLock;               // never both
+    std::atomic<int64_t> nextPosition = 0, nextName = 0;  // milliseconds
+    std::vector<std::string> passwords;                   // the command's, then the host's answers
+    size_t fitting = 0;                                   // the one of them that opened an item last
+    std::map<std::thread::id, size_t> begun;              // where each worker began to try them
     bool passwordTold = false;
 };

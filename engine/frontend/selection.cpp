@@ -47,7 +47,8 @@ bool Selection::match(size_t name, uint32_t index) {
 // Whether a folder above is wanted with its contents.
 bool Selection::below(std::string_view path) {
     bool wanted = false;
-    for (size_t slash = path.rfind('/'); slash != std::string_view::npos && slash > 0; slash = path.rfind('/', slash - 1)) {
+    for (size_t slash = path.rfind('/'); slash != std::string_view::npos && slash > 0;
+         slash = path.rfind('/', slash - 1)) {
         const auto [first, last] = byPath.equal_range(path.substr(0, slash));
         for (auto at = first; at != last; ++at) {
             if (names[at->second].kind != ArcName::Tree) continue;

@@ -7,8 +7,8 @@
 
 #include "common/archives/command.h"
 
-// Which entries a command's names mean. No names mean everything. Made for 100,000 names and a million entries; used from
-// one thread.
+// Which entries a command's names mean. No names mean everything. Made for 100,000 names and a million entries; used
+// from one thread.
 class Selection {
 public:
     explicit Selection(const std::vector<ArcName>& names);

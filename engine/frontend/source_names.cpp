@@ -30,13 +30,18 @@ std::vector<ArcName> findSources(const std::string& baseFolder, const std::vecto
         fs::path path(name.path);
         if (!path.has_filename()) path = path.parent_path();
         if (name.kind != ArcName::Pattern) {
-            addTree(base, path, found);
+            if (name.kind == ArcName::Tree)
+                addTree(base, path, found);
+            else
+                found.push_back(name);
             continue;
         }
         std::vector<fs::path> matching;
         std::error_code reason;
-        for (fs::directory_iterator at(base / path.parent_path(), reason), end; !reason && at != end; at.increment(reason)) {
-            if (WildcardMatch(at->path().filename().string(), path.filename().string())) matching.push_back(at->path().filename());
+        for (fs::directory_iterator at(base / path.parent_path(), reason), end; !reason && at != end;
+             at.increment(reason)) {
+            if (WildcardMatch(at->path().filename().string(), path.filename().string()))
+                matching.push_back(at->path().filename());
         }
         std::sort(matching.begin(), matching.end());
         for (const fs::path& match : matching) addTree(base, path.parent_path() / match, found);

@@ -33,7 +33,8 @@ int runText(const std::string& text, int type, const TextRun& run) {
         writeLog(run, parsed->missingList + ": " + GetText(Str::CannotReadListFile) + "\n");
         return ArcFailed;
     }
-    if (command.letter != 'a') command.type = actualType(command.archive, static_cast<int>(command.type), command.tarKind);
+    if (command.letter != 'a')
+        command.type = actualType(command.archive, static_cast<int>(command.type), command.tarKind);
     if (!command.password) command.password = run.password;
     if (command.letter == 'A') {
         if (!run.change) return ArcFailed;
@@ -47,7 +48,8 @@ int runText(const std::string& text, int type, const TextRun& run) {
             command.targets.push_back(to);
         }
     }
-    if (command.letter == 'x' && command.overwrite == Overwrite::Ask && GetProfileInt("Zelbor\\Settings", "AutoRename") != 0) {
+    if (command.letter == 'x' && command.overwrite == Overwrite::Ask &&
+        GetProfileInt("Zelbor\\Settings", "AutoRename") != 0) {
         command.overwrite = Overwrite::Rename;
     }
     ZelborHost host{};
@@ -55,7 +57,9 @@ int runText(const std::string& text, int type, const TextRun& run) {
     if (!parsed->tellsPassword) host.passwordAccepted = nullptr;
     ArcResult result;
     const int code = runCommand(command, run.host && !parsed->quiet ? &host : nullptr, result);
-    for (const ArcFailure& failure : result.failures) result.log += failure.path + ": " + failure.reason + "\n";
+    for (const auto& [path, reason] : result.failures) {
+        result.log += (reason.find(path) == std::string::npos ? path + ": " + reason : reason) + "\n";
+    }
     writeLog(run, result.log);
     return code;
 }

@@ -12,7 +12,7 @@
 namespace {
 
 constexpr uint64_t searchLimit = 10 * 1024 * 1024;  // how far before the file's end the end record may stand
-constexpr uint64_t largest = uint64_t{4} << 30;         // of a directory
+constexpr uint64_t largest = uint64_t{4} << 30;     // of a directory
 constexpr size_t locatorSize = 20, end64Size = 56;
 
 }  // namespace
@@ -60,8 +60,10 @@ bool ZipDirectory::findEnd(const Cancelled& cancelled) {
         // Each block reaches over the next one far enough for a record that stands across the border.
         block.resize(std::min<uint64_t>(below + ZipEndSize - 1, length - from));
         if (!ReadAt(archive.get(), from, block.data(), block.size())) return false;
-        for (size_t at = block.rfind("PK\5\6"); at != block.npos; at = at ? block.rfind("PK\5\6", at - 1) : block.npos) {
-            if (block.size() - at >= ZipEndSize && readEnd(from + at, std::string_view(block).substr(at, ZipEndSize))) return true;
+        for (size_t at = block.rfind("PK\5\6"); at != block.npos;
+             at = at ? block.rfind("PK\5\6", at - 1) : block.npos) {
+            if (block.size() - at >= ZipEndSize && readEnd(from + at, std::string_view(block).substr(at, ZipEndSize)))
+                return true;
         }
         blockAt = from;
     }
@@ -70,7 +72,8 @@ bool ZipDirectory::findEnd(const Cancelled& cancelled) {
 
 bool ZipDirectory::hasMark(uint64_t at, uint32_t mark) const {
     char bytes[4];
-    return at <= length && ReadAt(archive.get(), at, bytes, sizeof bytes) && ByteReader({bytes, sizeof bytes}).u32() == mark;
+    return at <= length && ReadAt(archive.get(), at, bytes, sizeof bytes) &&
+           ByteReader({bytes, sizeof bytes}).u32() == mark;
 }
 
 bool ZipDirectory::readZip64(uint64_t at, EndRecord& record) const {
@@ -111,7 +114,8 @@ bool ZipDirectory::readEnd(uint64_t at, std::string_view bytes) {
                          record.disk == UINT16_MAX || record.directoryDisk == UINT16_MAX;
     if (maximum) readZip64(at, record);
 
-    // The directory ends where the end records begin, whatever stands in front of the archive; else it is where it says.
+    // The directory ends where the end records begin, whatever stands in front of the archive; else it is where it
+    // says.
     uint64_t start = record.at - record.size;
     if (record.size > record.at || (record.size && !hasMark(start, ZipCentralMark))) {
         start = record.offset;
@@ -119,7 +123,8 @@ bool ZipDirectory::readEnd(uint64_t at, std::string_view bytes) {
         whole = false;
     }
     if (record.size == 0 && record.entries != 0) return false;
-    if (record.size == 0 && at + ZipEndSize + commentLength != length) return false;  // four bytes by chance, no archive
+    if (record.size == 0 && at + ZipEndSize + commentLength != length)
+        return false;  // four bytes by chance, no archive
     if (!load(start, std::min(record.size, record.at - start))) return false;
 
     entries = record.entries;

@@ -9,9 +9,9 @@
 #include "common/files/descriptor.h"
 #include "engine/zip/entry.h"
 
-// An open ZIP archive and its table of entries. The central directory is read in one piece and stays as it is in memory;
-// entries are parsed from it when they are needed. An archive without a usable one gets a directory made from its local
-// headers, so nobody else has to care.
+// An open ZIP archive and its table of entries. The central directory is read in one piece and stays as it is in
+// memory; entries are parsed from it when they are needed. An archive without a usable one gets a directory made from
+// its local headers, so nobody else has to care.
 class ZipDirectory {
 public:
     using Cancelled = std::function<bool()>;
@@ -26,7 +26,7 @@ public:
     // The next entry of `rest`, which begins as headers(). False at the end.
     bool next(std::string_view& rest, ZipEntry& entry) const;
 
-    uint64_t dataEnd() const { return end; }         // no entry's data goes beyond this
+    uint64_t dataEnd() const { return end; }  // no entry's data goes beyond this
     uint32_t volumes() const { return lastDisk + 1; }
     const std::string& comment() const { return remark; }
     // Whether so many entries are all there are and no damage was seen. Some writers keep only 16 bits of the number.

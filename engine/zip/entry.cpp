@@ -15,7 +15,9 @@ namespace {
 
 constexpr uint16_t algorithms[] = {0x6601, 0x6602, 0x6603, 0x6609, 0x660E, 0x660F, 0x6610, 0x6702, 0x6801};
 
-bool isUnix(uint8_t host) { return host == 3 || host == 16 || host == 19; }
+bool isUnix(uint8_t host) {
+    return host == 3 || host == 16 || host == 19;
+}
 
 void readZip64(ByteReader field, ZipEntry& entry) {
     if (entry.size == UINT32_MAX && field.left() >= 8) entry.size = field.u64();
@@ -63,10 +65,18 @@ void readExtra(ZipEntry& entry) {
         if (size > extra.left()) return;
         ByteReader field(extra.text(size));
         switch (id) {
-            case 0x0001: readZip64(field, entry); break;
-            case 0x000A: readWindowsTimes(field, entry); break;
-            case 0x5455: readUnixTimes(field, entry); break;
-            case 0x7075: readUnicodeName(field, entry); break;
+            case 0x0001:
+                readZip64(field, entry);
+                break;
+            case 0x000A:
+                readWindowsTimes(field, entry);
+                break;
+            case 0x5455:
+                readUnixTimes(field, entry);
+                break;
+            case 0x7075:
+                readUnicodeName(field, entry);
+                break;
             case 0x0017: {
                 field.skip(2);
                 const uint16_t algorithm = field.u16();
@@ -93,13 +103,16 @@ uint32_t ZipEntry::mode() const {
     return (stored & 07777) | (isFolder() ? S_IFDIR : S_IFREG);
 }
 
-bool ZipEntry::isLink() const { return isUnix(host()) && (external >> 16 & S_IFMT) == S_IFLNK; }
+bool ZipEntry::isLink() const {
+    return isUnix(host()) && (external >> 16 & S_IFMT) == S_IFLNK;
+}
 
 bool ZipEntry::isFolder() const {
     if (rawName.ends_with('/') || unicodeName.ends_with('/')) return true;
     if (size != 0 || isLink()) return false;
     if (external & 0x10 || (isUnix(host()) && (external >> 16 & S_IFMT) == S_IFDIR)) return true;
-    return !isUnix(host()) && rawName.ends_with('\\') && IsAscii(rawName);  // in old code pages a letter can end like that
+    return !isUnix(host()) && rawName.ends_with('\\') &&
+           IsAscii(rawName);  // in old code pages a letter can end like that
 }
 
 bool ParseCentralHeader(std::string_view& bytes, ZipEntry& entry) {
@@ -142,7 +155,8 @@ FileTime ZipTimes::written(const ZipEntry& entry, uint8_t& kind) {
     if (kind == TimeWindows || (kind == TimeUnix && isUnix(entry.host()))) return entry.written;
     const FileTime local = fromDos(entry.dosTime);
     // Tools that change only the old time leave the exact one behind; then the old one holds.
-    if (kind == TimeUnix && (local == NoTime || std::llabs(entry.written / 1'000'000'000 - local / 1'000'000'000) <= 2)) {
+    if (kind == TimeUnix &&
+        (local == NoTime || std::llabs(entry.written / 1'000'000'000 - local / 1'000'000'000) <= 2)) {
         return entry.written;
     }
     kind = TimeDos;
@@ -150,7 +164,9 @@ FileTime ZipTimes::written(const ZipEntry& entry, uint8_t& kind) {
 }
 
 ZipNames::ZipNames()
-    : codePage(OldCodePage()), compose(GetProfileInt("Option", "NfdToNfc")), skipMac(GetProfileInt("Option", "SkipMacRes")) {}
+    : codePage(OldCodePage()),
+      compose(GetProfileInt("Option", "NfdToNfc")),
+      skipMac(GetProfileInt("Option", "SkipMacRes")) {}
 
 std::string ZipNames::text(std::string_view bytes) const {
     if (IsValidUtf8(bytes)) return std::string(bytes);

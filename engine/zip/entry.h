@@ -18,18 +18,18 @@ constexpr uint16_t ZipFlagEncrypted = 0x0001, ZipFlagDescriptor = 0x0008, ZipFla
 // One entry as the central directory has it; the texts lie in the directory's memory.
 struct ZipEntry {
     std::string_view rawName, extra;
-    std::string_view unicodeName;      // from its own field, when that belongs to this name
+    std::string_view unicodeName;  // from its own field, when that belongs to this name
     uint64_t size = 0, packedSize = 0, headerAt = 0;
     uint32_t crc = 0, dosTime = 0, external = 0, disk = 0;
     uint16_t madeBy = 0, neededBy = 0, flags = 0, method = 0;
-    uint16_t algorithm = 0;            // AES strength 1 to 3, or the number of a strong encryption; 0: none recorded
-    uint16_t aesVersion = 0;           // 2: the CRC is not stored
+    uint16_t algorithm = 0;   // AES strength 1 to 3, or the number of a strong encryption; 0: none recorded
+    uint16_t aesVersion = 0;  // 2: the CRC is not stored
     FileTime written = NoTime, created = NoTime;
     uint8_t timeKind = TimeDos;
 
     uint8_t host() const { return static_cast<uint8_t>(madeBy >> 8); }
     bool encrypted() const { return flags & ZipFlagEncrypted; }
-    uint32_t mode() const;             // Unix mode with type bits; 0 when none is stored
+    uint32_t mode() const;  // Unix mode with type bits; 0 when none is stored
     bool isFolder() const;
     bool isLink() const;
 };

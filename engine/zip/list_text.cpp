@@ -5,7 +5,8 @@
 
 namespace {
 
-constexpr const char* rule = "---------- ---------- ------ ---------- -------- ----- -------- -------- --------------  ";
+constexpr const char* rule =
+    "---------- ---------- ------ ---------- -------- ----- -------- -------- --------------  ";
 
 std::string sizeColumns(uint64_t size, uint64_t packed) {
     const double share = size ? static_cast<double>(packed) * 1000 / static_cast<double>(size) : 0;
@@ -21,8 +22,10 @@ std::string attributeLetters(const ZipEntry& entry) {
     if (entry.external & AttributeReadOnly) letters[0] = 'R';
     if (entry.external & AttributeHidden) letters[1] = 'H';
     if (entry.external & AttributeSystem) letters[2] = 'S';
-    if (entry.isFolder()) letters[3] = 'D';
-    else if (entry.external & AttributeArchive) letters[3] = 'A';
+    if (entry.isFolder())
+        letters[3] = 'D';
+    else if (entry.external & AttributeArchive)
+        letters[3] = 'A';
     if (entry.encrypted()) letters += 'G';
     if (entry.encrypted() && entry.algorithm) letters += '*';
     if (entry.encrypted() && entry.algorithm >= 0x660E && entry.algorithm <= 0x6610) letters += 'p';
@@ -55,7 +58,8 @@ int ListZipText(EngineRun& run) {
         }
         uint8_t kind = 0;
         const FileTime written = times.written(entry, kind);
-        const std::string time = written == NoTime ? std::string(19, ' ') : FormatDateTimeText(written, "%Y/%m/%d %H:%M:%S");
+        const std::string time =
+            written == NoTime ? std::string(19, ' ') : FormatDateTimeText(written, "%Y/%m/%d %H:%M:%S");
         char facts[120];
         snprintf(facts, sizeof facts, "%s %s %8s  %08x ", time.c_str(), attributeLetters(entry).c_str(),
                  methodColumn(entry).c_str(), entry.crc);

@@ -1,55 +1,43 @@
+#include <algorithm>
 #include <iterator>
 
 #include "engine/zip/entry.h"
 
 namespace {
 
-std::string methodName(const ZipEntry& entry) {
-    static constexpr const char* speeds[] = {"", ":Maximum", ":Fast", ":Super Fast"};
-    switch (entry.method) {
-        case 0: return "Stored";
-        case 1: return "Shrink";
-        case 2:
-        case 3:
-        case 4:
-        case 5: return "Reduce";
-        case 6: return "Implode";
-        case 7: return "Tokeniz";
-        case 8:
-        case 9: {
-            const unsigned speed = entry.flags >> 1 & 3;
-            const bool tellsNormal = speed == 0 && (entry.madeBy & 0xFF) == 40;
-            return std::string(entry.method == 8 ? "Deflate" : "Deflate64") + (tellsNormal ? ":Normal" : speeds[speed]);
-        }
-        case 10: return "DCLImpl";
-        case 12: return "BZip2";
-        case 14: return "LZMA";
-        case 93: return "ZSTD";
-        case 95: return "XZ";
-        case 96: return "JPG";
-        case 97: return "WavPack";
-        case 98: return "PPMd";
-        default: return "Unkown";
-    }
+struct Text {
+    uint16_t number;
+    const char* text;
+};
+
+constexpr Text methods[] = {
+    {0, "Stored"},  {1, "Shrink"},  {2, "Reduce"},  {3, "Reduce"},    {4, "Reduce"},   {5, "Reduce"},
+    {6, "Implode"}, {7, "Tokeniz"}, {8, "Deflate"}, {9, "Deflate64"}, {10, "DCLImpl"}, {12, "BZip2"},
+    {14, "LZMA"},   {93, "ZSTD"},   {95, "XZ"},     {96, "JPG"},      {97, "WavPack"}, {98, "PPMd"},
+};
+constexpr Text encryptions[] = {
+    {0, "Legacy encryption+"}, {1, "AES:128+"},      {2, "AES:192+"},      {3, "AES:256+"},
+    {0x660E, "AES:128+"},      {0x660F, "AES:192+"}, {0x6610, "AES:256+"},
+};
+
+template <size_t Count>
+std::string find(const Text (&texts)[Count], uint16_t number, const char* otherwise) {
+    const Text* found = std::ranges::find(texts, number, &Text::number);
+    return found != std::end(texts) ? found->text : otherwise;
 }
 
-std::string encryptionName(const ZipEntry& entry) {
-    switch (entry.algorithm) {
-        case 0: return "Legacy encryption+";
-        case 1:
-        case 0x660E: return "AES:128+";
-        case 2:
-        case 0x660F: return "AES:192+";
-        case 3:
-        case 0x6610: return "AES:256+";
-        default: return "";
-    }
+std::string speed(const ZipEntry& entry) {
+    static constexpr const char* speeds[] = {"", ":Maximum", ":Fast", ":Super Fast"};
+    if (entry.method != 8 && entry.method != 9) return {};
+    const unsigned number = entry.flags >> 1 & 3;
+    return number == 0 && (entry.madeBy & 0xFF) == 40 ? ":Normal" : speeds[number];  // only some writers mean it
 }
 
 }  // namespace
 
 std::string ZipMethodText(const ZipEntry& entry) {
-    return (entry.encrypted() ? encryptionName(entry) : "") + methodName(entry) + (entry.neededBy == 45 ? ":Zip64" : "");
+    return (entry.encrypted() ? find(encryptions, entry.algorithm, "") : "") + find(methods, entry.method, "Unkown") +
+           speed(entry) + (entry.neededBy == 45 ? ":Zip64" : "");
 }
 
 uint8_t ZipSystemNumber(uint8_t host) {

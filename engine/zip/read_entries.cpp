@@ -66,7 +66,8 @@ private:
 
 class Job {
 public:
-    Job(EngineRun& run, const ZipDirectory& directory) : run(run), directory(directory), testing(run.command.letter == 't') {}
+    Job(EngineRun& run, const ZipDirectory& directory)
+        : run(run), directory(directory), testing(run.command.letter == 't') {}
 
     int all() {
         run.log((testing ? "Processing archive : " : "Extracting from archive : ") + run.command.archive + "\n");
@@ -121,7 +122,8 @@ private:
             Place& place = plan.places[i];
             place.end = std::max(end, place.headerAt);
             end = place.headerAt;
-            if (place.end - place.headerAt > 2 * ZipReader::Small) place.small = false;  // a gap is no reason to read it all
+            if (place.end - place.headerAt > 2 * ZipReader::Small)
+                place.small = false;  // a gap is no reason to read it all
         }
         std::erase_if(plan.places, [](const Place& place) { return !place.wanted; });
     }
@@ -153,12 +155,15 @@ private:
         run.item(item.path, place.index);
 
         if (entry.isFolder()) {
-            if (output) output->folder(item);
-            else run.count(true, 0);
+            if (output)
+                output->folder(item);
+            else
+                run.count(true, 0);
             run.log((testing ? "Tested   " : "Extracted   ") + item.path);
             return;
         }
-        const ZipState state = place.small ? readSmall(worker, place, entry, item) : readLarge(worker, place, entry, item);
+        const ZipState state =
+            place.small ? readSmall(worker, place, entry, item) : readLarge(worker, place, entry, item);
         if (place.small) run.advance(entry.size);
         if (state != ZipState::Good && state != ZipState::Stopped) refuse(state, entry, item.path);
     }
@@ -208,8 +213,10 @@ private:
     void refuse(ZipState state, const ZipEntry& entry, const std::string& path) {
         const std::string reason = ZipStateText(state, entry);
         run.failed(path, reason);
-        if (state != ZipState::BadData) run.log(reason + " " + path);
-        else run.log(testing ? "Tested  *" + path + "    " + reason : "*CRC err!   " + path);
+        if (state != ZipState::BadData)
+            run.log(reason + " " + path);
+        else
+            run.log(testing ? "Tested  *" + path + "    " + reason : "*CRC err!   " + path);
     }
 
     int finish() {

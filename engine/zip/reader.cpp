@@ -6,31 +6,39 @@
 #include "common/text/texts.h"
 #include "engine/codecs/bytes.h"
 #include "engine/codecs/file_part.h"
+#include "engine/codecs/write_behind.h"
 
 std::string ZipStateText(ZipState state, const ZipEntry& entry) {
     switch (state) {
         case ZipState::Encrypted:
-        case ZipState::UnknownMethod: return GetText(Str::FormatNotSupported) + " (" + ZipMethodText(entry) + ")";
-        case ZipState::OnOtherVolume: return GetText(Str::FormatNotSupported) + " (multivolume)";
+        case ZipState::UnknownMethod:
+            return GetText(Str::FormatNotSupported) + " (" + ZipMethodText(entry) + ")";
+        case ZipState::OnOtherVolume:
+            return GetText(Str::FormatNotSupported) + " (multivolume)";
         case ZipState::BadHeader:
-        case ZipState::Overlapping: return GetText(Str::HeaderOffsetsInvalidOrUnsupported);
-        case ZipState::Cut: return GetText(Str::ArchiveIsBroken);
-        case ZipState::BadData: return "CRC error!!";
+        case ZipState::Overlapping:
+            return GetText(Str::HeaderOffsetsInvalidOrUnsupported);
+        case ZipState::Cut:
+            return GetText(Str::ArchiveIsBroken);
+        case ZipState::BadData:
+            return "CRC error!!";
         case ZipState::Good:
-        case ZipState::Stopped: break;
+        case ZipState::Stopped:
+            break;
     }
     return {};
 }
 
 void ZipReader::prepare(uint64_t from, uint64_t to) {
+    if (room.size() < to - from) room.resize(to - from);
     blockAt = from;
-    if (block.size() < to - from) block.resize(to - from);
-    if (!ReadAt(directory.file(), from, block.data(), to - from)) block.clear();
+    block = ReadAt(directory.file(), from, room.data(), to - from) ? std::string_view(room).substr(0, to - from)
+                                                                   : std::string_view();
 }
 
 bool ZipReader::bytesAt(uint64_t at, size_t length, std::string_view& bytes) {
     if (at >= blockAt && at - blockAt <= block.size() && length <= block.size() - (at - blockAt)) {
-        bytes = std::string_view(block).substr(at - blockAt, length);
+        bytes = block.substr(at - blockAt, length);
         return true;
     }
     if (single.size() < length) single.resize(length);
@@ -43,7 +51,8 @@ ZipState ZipReader::locate(const ZipEntry& entry, uint64_t limit, uint64_t& data
     if (entry.method != 0 && entry.method != 8) return ZipState::UnknownMethod;
     if (directory.volumes() > 1) return ZipState::OnOtherVolume;
     std::string_view bytes;
-    if (entry.headerAt > directory.fileSize() || directory.fileSize() - entry.headerAt < ZipLocalSize) return ZipState::Cut;
+    if (entry.headerAt > directory.fileSize() || directory.fileSize() - entry.headerAt < ZipLocalSize)
+        return ZipState::Cut;
     if (!bytesAt(entry.headerAt, ZipLocalSize, bytes)) return ZipState::Cut;
     ByteReader header(bytes);
     if (header.u32() != ZipLocalMark) return ZipState::BadHeader;
@@ -59,6 +68,7 @@ ZipState ZipReader::locate(const ZipEntry& entry, uint64_t limit, uint64_t& data
 }
 
 ZipState ZipReader::contents(const ZipEntry& entry, uint64_t limit, std::string_view& contents) {
+    if (entry.size > Small || entry.packedSize > Small) return ZipState::BadData;
     uint64_t dataAt = 0;
     const ZipState state = locate(entry, limit, dataAt);
     if (state != ZipState::Good) return state;
@@ -81,18 +91,19 @@ ZipState ZipReader::stream(const ZipEntry& entry, uint64_t limit, const Sink& si
     if (entry.method == 8) inflated = std::make_unique<InflateSource>(packed);
     ByteSource& source = inflated ? static_cast<ByteSource&>(*inflated) : packed;
 
-    constexpr size_t room = 512 * 1024;
-    if (unpacked.size() < room) unpacked.resize(room);
     uint64_t left = entry.size;
     uint32_t crc = 0;
-    while (true) {
-        const ptrdiff_t got = source.read(unpacked.data(), unpacked.size());
+    WriteBehind output([&](std::string_view bytes) {
+        crc = Crc32(crc, bytes);
+        return sink(bytes);
+    });
+    while (char* room = output.room()) {
+        const ptrdiff_t got = source.read(room, WriteBehind::PieceSize);
         if (got < 0 || static_cast<uint64_t>(got) > left) return ZipState::BadData;
         if (got == 0) break;
-        const std::string_view bytes(unpacked.data(), static_cast<size_t>(got));
-        left -= bytes.size();
-        crc = Crc32(crc, bytes);
-        if (!sink(bytes)) return ZipState::Stopped;
+        left -= static_cast<uint64_t>(got);
+        output.put(static_cast<size_t>(got));
     }
+    if (!output.finish()) return ZipState::Stopped;
     return left == 0 && crc == entry.crc ? ZipState::Good : ZipState::BadData;
 }

@@ -20,14 +20,15 @@ public:
     // The entries of this stretch are read next: one read for all of them.
     void prepare(uint64_t from, uint64_t to);
 
-    // `limit` is where the next entry begins: data that goes beyond it is refused. The contents are valid until the next call.
+    // For entries up to this size, packed and unpacked. `limit` is where the next entry begins: data that goes beyond
+    // it is refused. The contents are valid until the next call.
+    static constexpr uint64_t Small = 4 * 1024 * 1024;
     ZipState contents(const ZipEntry& entry, uint64_t limit, std::string_view& contents);
 
-    // For entries of any size. The sink answers false to stop; what it got counts only when the result is Good.
+    // For entries of any size. The sink is called on another thread and answers false to stop; what it got counts only
+    // when the result is Good.
     using Sink = std::function<bool(std::string_view)>;
     ZipState stream(const ZipEntry& entry, uint64_t limit, const Sink& sink);
-
-    static constexpr uint64_t Small = 4 * 1024 * 1024;  // up to this size both ways contents() is the way to read
 
 private:
     ZipState locate(const ZipEntry& entry, uint64_t limit, uint64_t& dataAt);
@@ -35,6 +36,7 @@ private:
 
     const ZipDirectory& directory;
     MemoryInflater inflater;
-    std::string block, single, unpacked;
+    std::string room, single, unpacked;  // they only grow
+    std::string_view block;              // what prepare() read
     uint64_t blockAt = 0;
 };

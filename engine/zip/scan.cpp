@@ -108,7 +108,8 @@ uint64_t findMark(Window& window, uint64_t from, uint64_t size, const std::funct
 }
 
 // Finds the end of data whose length stands behind it; gives where the next header begins.
-uint64_t findDataEnd(int file, Window& window, uint64_t size, const std::function<bool()>& cancelled, LocalHeader& header) {
+uint64_t findDataEnd(int file, Window& window, uint64_t size, const std::function<bool()>& cancelled,
+                     LocalHeader& header) {
     const auto ends = [&](uint64_t at) {
         char bytes[24];
         const size_t length = std::min<uint64_t>(sizeof bytes, at - header.dataAt);

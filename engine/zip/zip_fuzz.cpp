@@ -25,8 +25,10 @@ extern "C" int LLVMFuzzerTestOneInput(const uint8_t* data, size_t size) {
         ArcResult result;
         EngineRun run(command, nullptr, result);
         EntryBatch batch(run, nullptr, [](void*, const ArcListItem*, uint32_t) { return 0; });
-        if (letter == 'L') zipHandler.list(run, batch);
-        else zipHandler.run(run);
+        if (letter == 'L')
+            zipHandler.list(run, batch);
+        else
+            zipHandler.run(run);
     }
     return 0;
 }

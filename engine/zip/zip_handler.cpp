@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <unordered_map>
 
+#include "common/text/coding.h"
 #include "common/text/texts.h"
 #include "engine/codecs/bytes.h"
 #include "engine/codecs/file_part.h"
@@ -44,10 +45,13 @@ ArcEntry factsOf(const ZipEntry& entry, ZipTimes& times) {
     facts.mode = entry.mode();
     facts.kind = entry.isFolder() ? EntryFolder | EntryOwnFolder : 0;
     facts.attributes = entry.external & (AttributeReadOnly | AttributeHidden | AttributeSystem | AttributeArchive);
-    facts.encryption = !entry.encrypted() ? EncryptState::None : entry.algorithm ? EncryptState::Strong : EncryptState::Encrypted;
+    facts.encryption = !entry.encrypted() ? EncryptState::None
+                       : entry.algorithm  ? EncryptState::Strong
+                                          : EncryptState::Encrypted;
     facts.osType = ZipSystemNumber(entry.host());
     facts.madeBy = static_cast<uint8_t>(entry.madeBy);
     facts.neededBy = static_cast<uint8_t>(entry.neededBy);
+    if (entry.flags & ZipFlagUtf8) facts.nameCode = static_cast<uint8_t>(TextCoding::Utf8);
     return facts;
 }
 
@@ -70,10 +74,12 @@ int list(EngineRun& run, EntryBatch& batch) {
         facts.archiveIndex = index;
         std::string target;
         std::string_view contents;
-        if (entry.isLink() && entry.size < longestTarget && reader.contents(entry, directory.dataEnd(), contents) == ZipState::Good) {
+        if (entry.isLink() && entry.size < longestTarget &&
+            reader.contents(entry, directory.dataEnd(), contents) == ZipState::Good) {
             target = names.text(contents);
         }
-        if (path.ends_with('/')) path.remove_suffix(1);
+        while (path.ends_with('/')) path.remove_suffix(1);
+        if (path.empty()) continue;
         if (!batch.add(path, methods.of(entry), target, facts)) return ArcCancelled;
     }
     return directory.complete(index) ? ArcDone : ArcDamaged;
@@ -81,15 +87,19 @@ int list(EngineRun& run, EntryBatch& batch) {
 
 int run(EngineRun& run) {
     switch (run.command.letter) {
-        case 'l': return ListZipText(run);
+        case 'l':
+            return ListZipText(run);
         case 't':
-        case 'x': return ReadZipEntries(run);
-        default: return ArcImpossible;
+        case 'x':
+            return ReadZipEntries(run);
+        default:
+            return ArcImpossible;
     }
 }
 
-// Compares each local header with the directory.
-int check(const ArcFile& file) {
+// Compares each local header with the directory. The kinds are 1 size, 2 packed size, 3 length of the name, 4 name, 8
+// other.
+int check(const ArcFile& file, uint16_t& kind) {
     ZipDirectory directory;
     std::error_code reason;
     if (!directory.open(file.path, reason) || !directory.read([] { return false; })) return -1;
@@ -99,6 +109,7 @@ int check(const ArcFile& file) {
     uint64_t count = 0;
     for (; directory.next(rest, entry); ++count) {
         local.resize(ZipLocalSize + entry.rawName.size());
+        kind = 8;
         if (!ReadAt(directory.file(), entry.headerAt, local.data(), local.size())) return 0;
         ByteReader header(local);
         if (header.u32() != ZipLocalMark) return 0;
@@ -106,9 +117,15 @@ int check(const ArcFile& file) {
         const uint16_t flags = header.u16();
         header.skip(10);
         const uint32_t packedSize = header.u32(), size = header.u32();
-        const bool sizesFollow = flags & ZipFlagDescriptor, sizesAreLong = packedSize == UINT32_MAX || size == UINT32_MAX;
-        if (!sizesFollow && !sizesAreLong && (packedSize != entry.packedSize || size != entry.size)) return 0;
-        if (header.u16() != entry.rawName.size() || !local.ends_with(entry.rawName)) return 0;
+        const bool sizesFollow = flags & ZipFlagDescriptor,
+                   sizesAreLong = packedSize == UINT32_MAX || size == UINT32_MAX;
+        const bool sizesStand = !sizesFollow && !sizesAreLong;
+        kind = sizesStand && size != entry.size               ? 1
+               : sizesStand && packedSize != entry.packedSize ? 2
+               : header.u16() != entry.rawName.size()         ? 3
+               : !local.ends_with(entry.rawName)              ? 4
+                                                              : 0;
+        if (kind) return 0;
     }
     return directory.complete(count) ? 1 : 0;
 }

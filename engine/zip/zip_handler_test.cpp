@@ -11,6 +11,7 @@
 
 #include "common/files/folders.h"
 #include "common/files/work_folders.h"
+#include "common/settings/profile.h"
 #include "common/text/coding.h"
 #include "engine/zip/zip_maker.h"
 
@@ -81,7 +82,9 @@ protected:
         return zipHandler.run(run);
     }
 
-    size_t filesOut() const { return std::distance(fs::recursive_directory_iterator(out), fs::recursive_directory_iterator()); }
+    size_t filesOut() const {
+        return std::distance(fs::recursive_directory_iterator(out), fs::recursive_directory_iterator());
+    }
 
     fs::path folder, archive, out;
     ZelborHost host{sizeof(ZelborHost)};
@@ -136,7 +139,12 @@ TEST_F(Zip, ReadsNamesOfManyOrigins) {
 TEST_F(Zip, ReadsTimesAndKinds) {
     ByteWriter unixTime, windowsTimes;
     unixTime.u8(1).u32(1'700'000'001);
-    windowsTimes.u32(0).u16(1).u16(24).u64(ToWindowsTime(FromUnixTime(5, 100))).u64(1).u64(ToWindowsTime(FromUnixTime(3)));
+    windowsTimes.u32(0)
+        .u16(1)
+        .u16(24)
+        .u64(ToWindowsTime(FromUnixTime(5, 100)))
+        .u64(1)
+        .u64(ToWindowsTime(FromUnixTime(3)));
     const FileTime dos = FromDosTime(0x58A66800);
     write(makeZip({{"dos", "x", 8},
                    {"unix", "x", 0, 0, 3 << 8 | 20, 0100755u << 16, 0x58A66800, field(0x5455, unixTime.bytes)},
@@ -166,7 +174,8 @@ TEST_F(Zip, ReadsTimesAndKinds) {
 
 TEST_F(Zip, ExtractsNamesAsStoredWithModesAndLinks) {
     const std::map<std::string, std::string> files = {
-        {"\"quoted\" 'name'", "1"}, {"line\nbreak", "22"}, {"*?", ""}, {"-rf", std::string(100'000, 'x')}, {"\xFF\x01", "5"}, {"d/e/f", "6"}};
+        {"\"quoted\" 'name'", "1"},         {"line\nbreak", "22"}, {"*?", ""},
+        {"-rf", std::string(100'000, 'x')}, {"\xFF\x01", "5"},     {"d/e/f", "6"}};
     std::vector<MadeEntry> entries = {{"d/link", "e/f", 0, 0, 3 << 8 | 20, 0120777u << 16}};
     for (const auto& [name, contents] : files) entries.push_back({name, contents, 8});
     entries.push_back({"run.sh", "#!/bin/sh", 0, 0, 3 << 8 | 20, 0100755u << 16});
@@ -175,11 +184,24 @@ TEST_F(Zip, ExtractsNamesAsStoredWithModesAndLinks) {
     run('x');
     for (const auto& [name, contents] : files) EXPECT_EQ(read(out / name), contents) << name;
     EXPECT_EQ(fs::read_symlink(out / "d/link"), "e/f");
-    struct stat status{};
+    struct stat status {};
     ASSERT_EQ(stat((out / "run.sh").c_str(), &status), 0);
     EXPECT_TRUE(status.st_mode & S_IXUSR);
     EXPECT_EQ(FromUnixTime(status.st_mtim.tv_sec), FromDosTime(0x58A66800));
     EXPECT_FALSE(fs::exists(folder / "up") || fs::exists(folder.parent_path() / "up"));
+}
+
+TEST_F(Zip, ReadsSmallAndLargeEntriesInTurn) {
+    ASSERT_TRUE(WriteProfileInt("Zip32", "DecCpuThread", 1));
+    std::vector<MadeEntry> entries;
+    for (const size_t size : {900'000, 10, 5'000'000, 20, 700'000, 6'000'000, 30}) {
+        const char letter = static_cast<char>('a' + entries.size());
+        entries.push_back(
+            {std::string(1, letter), std::string(size, letter), static_cast<uint16_t>(entries.size() % 2 * 8)});
+    }
+    write(makeZip(entries).all());
+    EXPECT_EQ(run('x'), ArcDone);
+    for (const MadeEntry& entry : entries) EXPECT_TRUE(read(out / entry.name) == entry.contents) << entry.name;
 }
 
 TEST_F(Zip, RefusesWhatIsNotRightAndLeavesNothingOfIt) {
@@ -218,7 +240,8 @@ TEST_F(Zip, RefusesEntriesThatShareTheirData) {
 }
 
 TEST_F(Zip, FindsTheDirectoryWhereverItStands) {
-    const std::vector<MadeEntry> entries = {{"a", "1"}, {"b", std::string(5000, 'x'), 8, 0, 20, 0, 0x58A66800, {}, {}, {}, {}, true}, {"c/", ""}};
+    const std::vector<MadeEntry> entries = {
+        {"a", "1"}, {"b", std::string(5000, 'x'), 8, 0, 20, 0, 0x58A66800, {}, {}, {}, {}, true}, {"c/", ""}};
     const MadeZip plain = makeZip(entries);
     const std::string stub = "MZ" + std::string(200'000, 's');
     const struct {
@@ -262,9 +285,10 @@ TEST_F(Zip, CutFilesGiveWhatIsThere) {
 }
 
 TEST_F(Zip, ReadsLongArchives) {
-    python("with zipfile.ZipFile(sys.argv[1], 'w') as z:\n"
-           "    for i in range(70000): z.writestr('%d/%d' % (i % 100, i), str(i))\n"
-           "    with z.open('long', 'w', force_zip64=True) as f: f.write(b'long')\n");
+    python(
+        "with zipfile.ZipFile(sys.argv[1], 'w') as z:\n"
+        "    for i in range(70000): z.writestr('%d/%d' % (i % 100, i), str(i))\n"
+        "    with z.open('long', 'w', force_zip64=True) as f: f.write(b'long')\n");
     EXPECT_EQ(list().size(), 70'001u);
     EXPECT_EQ(run('t'), ArcDone);
     EXPECT_EQ(result.files, 70'001u);
@@ -295,12 +319,14 @@ TEST_F(Zip, ChecksHeadersAndWritesATable) {
     write(sound.all());
     ArcFile file;
     file.path = archive;
-    EXPECT_EQ(zipHandler.check(file), 1);
+    uint16_t kind = 0;
+    EXPECT_EQ(zipHandler.check(file, kind), 1);
     EXPECT_EQ(run('l'), ArcDone);
     EXPECT_NE(result.log.find("2024/05/06 13:00:00 ----  Deflate  "), std::string::npos) << result.log;
     EXPECT_NE(result.log.find("   2 files"), std::string::npos) << result.log;
     std::string odd = sound.all();
     odd[ZipLocalSize] = 'F';
     write(odd);
-    EXPECT_EQ(zipHandler.check(file), 0);
+    EXPECT_EQ(zipHandler.check(file, kind), 0);
+    EXPECT_EQ(kind, 4);
 }

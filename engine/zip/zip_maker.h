@@ -34,7 +34,8 @@ struct MadeZip {
 };
 
 // `before` counts into the offsets: what stands in front of an archive that knows of it.
-inline MadeZip makeZip(const std::vector<MadeEntry>& entries, const std::string& comment = {}, const std::string& before = {}) {
+inline MadeZip makeZip(const std::vector<MadeEntry>& entries, const std::string& comment = {},
+                       const std::string& before = {}) {
     ByteWriter local, central, end;
     local.text(before);
     for (const MadeEntry& entry : entries) {
@@ -44,7 +45,8 @@ inline MadeZip makeZip(const std::vector<MadeEntry>& entries, const std::string&
         const uint32_t size = entry.size.value_or(static_cast<uint32_t>(entry.contents.size()));
         const uint32_t crc = entry.crc.value_or(Crc32(0, entry.contents));
         const uint16_t flags = entry.flags | (entry.sizesFollow ? ZipFlagDescriptor : 0);
-        const auto nameLength = static_cast<uint16_t>(entry.name.size()), extraLength = static_cast<uint16_t>(entry.extra.size());
+        const auto nameLength = static_cast<uint16_t>(entry.name.size()),
+                   extraLength = static_cast<uint16_t>(entry.extra.size());
         const auto facts = [&](ByteWriter& out, bool known) {
             out.u16(20).u16(flags).u16(entry.method).u32(entry.dosTime);
             out.u32(known ? crc : 0).u32(known ? packedSize : 0).u32(known ? size : 0).u16(nameLength).u16(extraLength);
@@ -53,7 +55,13 @@ inline MadeZip makeZip(const std::vector<MadeEntry>& entries, const std::string&
         local.text(entry.name).text(entry.extra).text(packed);
         if (entry.sizesFollow) local.u32(ZipDescriptorMark).u32(crc).u32(packedSize).u32(size);
         facts(central.u32(ZipCentralMark).u16(entry.madeBy), true);
-        central.u16(0).u16(0).u16(0).u32(entry.external).u32(entry.headerAt.value_or(at)).text(entry.name).text(entry.extra);
+        central.u16(0)
+            .u16(0)
+            .u16(0)
+            .u32(entry.external)
+            .u32(entry.headerAt.value_or(at))
+            .text(entry.name)
+            .text(entry.extra);
     }
     const auto count = static_cast<uint16_t>(entries.size());
     end.u32(ZipEndMark).u16(0).u16(0).u16(count).u16(count);

@@ -1,0 +1,152 @@
+#include <gtest/gtest.h>
+
+#include <cstdlib>
+#include <filesystem>
+#include <fstream>
+#include <iterator>
+
+#include "common/text/coding.h"
+#include "engine/api/zelbor.h"
+
+namespace fs = std::filesystem;
+
+namespace {
+
+constexpr int zip = 2;
+
+class ExportsTest : public testing::Test {
+protected:
+    ExportsTest() {
+        fs::create_directories(world);
+        // Entries: a folder, a file with a time of 2020-05-06 07:08:10 and one with a Japanese name.
+        const std::string script =
+            "import zipfile as z\n"
+            "a = z.ZipFile('" +
+            archive +
+            "', 'w', z.ZIP_DEFLATED)\n"
+            "for n, t in (('d/', ''), ('d/a.txt', 'x' * 1000), ('\\u66f8.txt', 'y')):\n"
+            "    a.writestr(z.ZipInfo(n, (2020, 5, 6, 7, 8, 10)), t, z.ZIP_DEFLATED if t else 0)\n"
+            "a.close()\n";
+        std::ofstream(world / "make.py") << script;
+        EXPECT_EQ(std::system(("python3 '" + (world / "make.py").string() + "'").c_str()), 0);
+    }
+    const fs::path world = fs::temp_directory_path() / "exports";
+    const std::string archive = world / "a b.zip";
+};
+
+std::string contents(const fs::path& path) {
+    std::ifstream file(path, std::ios::binary);
+    return {std::istreambuf_iterator<char>(file), {}};
+}
+
+}  // namespace
+
+TEST(ItemRecord, Offsets) {
+    EXPECT_EQ(offsetof(ArcItemInfo, crc), 8u);
+    EXPECT_EQ(offsetof(ArcItemInfo, ratio), 20u);
+    EXPECT_EQ(offsetof(ArcItemInfo, name), 26u);
+    EXPECT_EQ(offsetof(ArcItemInfo, timeKind), 539u);
+    EXPECT_EQ(offsetof(ArcItemInfo, attributes), 542u);
+    EXPECT_EQ(offsetof(ArcItemInfo, methodText), 550u);
+    EXPECT_EQ(offsetof(ArcItemInfo, headerOffset), 558u);
+    EXPECT_EQ(offsetof(ArcItemInfo, originalSize64), 574u);
+    EXPECT_EQ(offsetof(ArcItemInfo, writeTime), 598u);
+}
+
+TEST_F(ExportsTest, WalksAnArchive) {
+    EXPECT_GE(ZelborGetVersion(), 486);
+    void* opened = OpenArchive(nullptr, archive.c_str(), 0, zip);
+    ASSERT_TRUE(opened);
+    ArcItemInfo item{};
+    ASSERT_EQ(ArcFindFirst(opened, "*", &item, zip), 0);
+    EXPECT_STREQ(item.attributes, "D--W");
+    ASSERT_EQ(ArcFindNext(opened, &item, zip), 0);
+    EXPECT_EQ(item.originalSize, 1000u);
+    EXPECT_EQ(uint64_t{item.originalSize64}, 1000u);
+    EXPECT_LT(item.packedSize, 100u);
+    EXPECT_EQ(item.date, (2020 - 1980) << 9 | 5 << 5 | 6);
+    EXPECT_EQ(item.time, 7 << 11 | 8 << 5 | 10 / 2);
+    EXPECT_STREQ(item.methodText, "Deflate");
+    EXPECT_EQ(Utf16ToUtf8(item.wideName), "d/a.txt");
+    EXPECT_STREQ(item.name, "");
+    ASSERT_EQ(ArcFindNext(opened, &item, zip), 0);
+    char16_t name[16];
+    EXPECT_EQ(ArcGetFileNameW(opened, name, 16, zip), 0);
+    EXPECT_EQ(Utf16ToUtf8(name), "書.txt");
+    EXPECT_EQ(ArcGetFileNameW(opened, name, 3, zip), -1);
+    uint64_t size = 0, packed = 0;
+    EXPECT_EQ(ArcGetFileSizeEx(&size, &packed, zip), 1);
+    EXPECT_EQ(size, 1u);
+    EXPECT_EQ(ArcFindNext(opened, &item, zip), -1);
+    EXPECT_EQ(ArcFindNext(opened, &item, zip), -1);
+    EXPECT_EQ(ArcGetFileSizeEx(&size, &packed, zip), 0);
+    EXPECT_EQ(ArcFindFirst(opened, "*.TXT", &item, zip), 0);
+    EXPECT_EQ(CloseArchive(opened, zip), 0);
+    EXPECT_EQ(CloseArchive(opened, zip), -1);
+    EXPECT_EQ(ArcGetFileCount(archive.c_str(), zip), 3);
+    EXPECT_EQ(CheckArchive(archive.c_str(), zip, 0), 1);
+    EXPECT_EQ(IsArcEncrypted(nullptr, archive.c_str(), nullptr, zip), 0);
+}
+
+TEST_F(ExportsTest, RunsTexts) {
+    const std::string out = world / "out";
+    char log[400] = {};
+    const std::string text = "x \"" + archive + "\" \"" + out + "/\" \"d/a.txt\"";
+    EXPECT_EQ(RetArc(nullptr, text.c_str(), log, sizeof log, zip), 0);
+    EXPECT_EQ(contents(out + "/d/a.txt"), std::string(1000, 'x'));
+    EXPECT_FALSE(fs::exists(out + "/書.txt"));
+    const std::string written = Utf16ToUtf8(reinterpret_cast<const char16_t*>(log));
+    EXPECT_GT(written.size(), 20u);
+    EXPECT_LE(Utf8ToUtf16(written).size() * 2, sizeof log - 128);
+    EXPECT_EQ(RetArc(nullptr, ("x \"" + archive + "\" \"" + out + "\" \"gone\"").c_str(), nullptr, 0, zip),
+              ArcSomeFailed);
+    EXPECT_EQ(RetArc(nullptr, "x \"/not/there.zip\" \"/tmp\"", nullptr, 0, zip), ArcNoSuchFile);
+    for (const int type : {0, 3, 4, 6, 12, 18, 23, 99})
+        EXPECT_EQ(RetArc(nullptr, text.c_str(), nullptr, 0, type), -1) << type;
+}
+
+TEST_F(ExportsTest, UnservedTypesAndMissingThings) {
+    const char* path = archive.c_str();
+    for (const int type : {0, 3, 18, 23}) {
+        ArcItemInfo item{};
+        EXPECT_EQ(OpenArchive(nullptr, path, 0, type), nullptr);
+        EXPECT_EQ(CloseArchive(nullptr, type), -1);
+        EXPECT_EQ(ArcFindFirst(nullptr, "*", &item, type), -1);
+        EXPECT_EQ(ArcGetFileCount(path, type), type >= 18 ? -1 : 0);
+        EXPECT_EQ(CheckArchive(path, type, 0), 0);
+        EXPECT_EQ(IsArcUnicode(path, type), 0);
+        EXPECT_EQ(ArcGetAttribute(nullptr, type), -1);
+    }
+    EXPECT_EQ(OpenArchive(nullptr, "/not/there.zip", 0, zip), nullptr);
+    ArcResult result;
+    ArcCommand command;
+    command.type = ArchiveTypeCode::Zip;
+    command.archive = archive;
+    command.letter = 't';
+    EXPECT_EQ(RunArcCommand(&command, nullptr, &result), ArcDone);
+    ++command.layout;
+    EXPECT_EQ(RunArcCommand(&command, nullptr, &result), ArcFailed);
+}
+
+TEST(Exports, PasswordsAndData) {
+    EXPECT_EQ(ArcGetPassWord(nullptr), nullptr);
+    const char* kept = ArcGetPassWord("secret");
+    EXPECT_STREQ(kept, "secret");
+    EXPECT_EQ(ArcGetPassWord("secret"), kept);
+    EXPECT_EQ(ArcGetPassWord(""), kept);
+    EXPECT_EQ(OpenArchive(nullptr, "/not/there.zip", 0, zip), nullptr);
+    EXPECT_EQ(ArcGetPassWord(nullptr), nullptr);
+    const ArcEntryChange change{.attributes = 1};
+    EXPECT_EQ(ArcSetData(&change, 0, 0, 0, nullptr), 1);
+    EXPECT_EQ(ArcSetData(nullptr, 0, 0, 0, nullptr), 0);
+    EXPECT_EQ(ArcSetData(nullptr, 3, 0, 0, nullptr), 1);
+}
+
+TEST_F(ExportsTest, AnEmptyArchiveListsEmpty) {
+    std::ofstream(world / "empty.zip") << "";
+    void* opened = OpenArchive(nullptr, (world / "empty.zip").c_str(), 0, zip);
+    ArcItemInfo item{};
+    ASSERT_TRUE(opened);
+    EXPECT_EQ(ArcFindFirst(opened, "", &item, zip), -1);
+    EXPECT_EQ(CloseArchive(opened, zip), 0);
+}

@@ -1,0 +1,37 @@
+#pragma once
+
+#include <condition_variable>
+#include <exception>
+#include <functional>
+#include <mutex>
+#include <string_view>
+#include <thread>
+#include <vector>
+
+// Takes pieces in order and hands them to `write` on a thread of its own, so that making the next one goes on
+// meanwhile.
+class WriteBehind {
+public:
+    using Write = std::function<bool(std::string_view)>;  // false: nothing more is wanted
+    explicit WriteBehind(Write write);
+    ~WriteBehind();
+
+    static constexpr size_t PieceSize = 512 * 1024;
+    char* room();             // for the next piece; waits until one is free. Null when nothing more is wanted
+    void put(size_t length);  // so much of the room is filled
+    bool finish();            // true when everything was taken. What `write` throws is thrown here
+
+private:
+    void run();
+
+    static constexpr size_t pieces = 3;
+    Write write;
+    std::vector<char> buffers;
+    size_t lengths[pieces] = {};
+    size_t filled = 0, done = 0;  // pieces since the beginning
+    bool ended = false, refused = false;
+    std::exception_ptr trouble;
+    std::mutex lock;
+    std::condition_variable changed;
+    std::thread thread;  // last: it uses all of the above
+};

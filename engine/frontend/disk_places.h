@@ -1,0 +1,27 @@
+#pragma once
+
+#include <cerrno>
+#include <string>
+#include <system_error>
+
+#include "common/files/descriptor.h"
+
+// Small helpers of the files that write below an open folder.
+
+inline std::error_code lastError() {
+    return {errno, std::generic_category()};
+}
+
+inline std::string folderOf(const std::string& path) {
+    const size_t slash = path.rfind('/');
+    return slash == std::string::npos ? "" : path.substr(0, slash);
+}
+
+inline std::string nameOf(const std::string& path) {
+    return path.substr(path.rfind('/') + 1);
+}
+
+// A path by which functions that want one reach an open folder.
+inline std::string pathOf(const Descriptor& folder) {
+    return "/proc/self/fd/" + std::to_string(folder.get());
+}

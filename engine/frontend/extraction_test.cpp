@@ -1,0 +1,292 @@
+#include "engine/frontend/extraction.h"
+
+#include <gtest/gtest.h>
+#include <sys/stat.h>
+
+#include <filesystem>
+#include <fstream>
+#include <iterator>
+#include <thread>
+
+namespace fs = std::filesystem;
+
+namespace {
+
+struct Answers {
+    int answer = ZelborNo;
+    std::string newName;
+    int asked = 0;
+};
+
+int answerOverwrite(void* owner, const ZelborItem*, const ZelborItem*, char* newName, size_t room) {
+    auto& answers = *static_cast<Answers*>(owner);
+    ++answers.asked;
+    answers.newName.copy(newName, room - 1);
+    return answers.answer;
+}
+
+class ExtractionTest : public testing::Test {
+protected:
+    ExtractionTest() {
+        fs::create_directories(folder);
+        command.letter = 'x';
+        command.outputFolder = folder;
+    }
+
+    // Extracts entries with their paths as contents.
+    int extract(const std::vector<std::string>& paths) {
+        result = {};
+        EngineRun run(command, &host, result);
+        Extraction extraction(run);
+        uint32_t index = 0;
+        for (const std::string& path : paths) extraction.store({.path = path, .index = index++}, path);
+        extraction.finish();
+        return run.outcome();
+    }
+
+    std::string contents(const std::string& name) const {
+        std::ifstream file(folder / name, std::ios::binary);
+        return {std::istreambuf_iterator<char>(file), {}};
+    }
+
+    void put(const std::string& name, const std::string& text) const { std::ofstream(folder / name) << text; }
+
+    size_t filesBelow(const fs::path& place) const {
+        return static_cast<size_t>(
+            std::distance(fs::recursive_directory_iterator(place), fs::recursive_directory_iterator()));
+    }
+
+    const fs::path world = fs::temp_directory_path() / "extraction", folder = world / "out";
+    ArcCommand command;
+    Answers answers;
+    ZelborHost host{.size = sizeof(ZelborHost), .owner = &answers, .overwrite = answerOverwrite};
+    ArcResult result;
+};
+
+}  // namespace
+
+TEST_F(ExtractionTest, NamesArriveAsStoredAndNeverOutside) {
+    const std::pair<std::string, std::string> cases[] = {{"../../evil", "evil"},
+                                                         {"/abs/olute", "abs/olute"},
+                                                         {"a/../../b", "a/b"},
+                                                         {"line\nbreak", "line\nbreak"},
+                                                         {"\"quo'te\"", "\"quo'te\""},
+                                                         {"*?:<>|", "*?:<>|"},
+                                                         {"-rf", "-rf"},
+                                                         {"bytes\xFF\x83", "bytes\xFF\x83"},
+                                                         {". /. //x", ". /. /x"},
+                                                         {"back\\slash", "back\\slash"}};
+    std::vector<std::string> paths;
+    for (const auto& [path, arrives] : cases) paths.push_back(path);
+    EXPECT_EQ(extract(paths), ArcDone);
+    for (const auto& [path, arrives] : cases) EXPECT_EQ(contents(arrives), path) << arrives;
+    EXPECT_EQ(result.files, std::size(cases));
+    EXPECT_EQ(std::distance(fs::directory_iterator(world), fs::directory_iterator()), 1);
+    EXPECT_EQ(extract({"..", "fine"}), ArcSomeFailed);
+    EXPECT_EQ(result.failures.at(0).path, "..");
+}
+
+TEST_F(ExtractionTest, NothingIsWrittenThroughLinks) {
+    fs::create_directories(world / "victim");
+    put("../victim/file", "old");
+    fs::create_symlink(world / "victim", folder / "way");
+    fs::create_symlink(world / "victim/file", folder / "file");
+    command.overwrite = Overwrite::All;
+    EXPECT_EQ(extract({"way/new", "file"}), ArcSomeFailed);
+    EXPECT_EQ(contents("../victim/file"), "old");
+    EXPECT_EQ(filesBelow(world / "victim"), 1u);
+    EXPECT_EQ(contents("file"), "file");
+    EXPECT_FALSE(fs::is_symlink(folder / "file"));
+}
+
+TEST_F(ExtractionTest, LinksAreMadeLastAndStayInside) {
+    EngineRun run(command, &host, result);
+    Extraction extraction(run);
+    extraction.link({.path = "sub/good"}, "../data/file");
+    extraction.link({.path = "data"}, "/etc");
+    extraction.link({.path = "up"}, "..");
+    extraction.link({.path = "sub/around"}, "good/../../x");
+    extraction.hardLink({.path = "twin"}, "data/file");
+    extraction.hardLink({.path = "stranger"}, "not/extracted");
+    EXPECT_TRUE(extraction.store({.path = "data/file"}, "text"));
+    extraction.finish();
+    EXPECT_EQ(contents("sub/good"), "text");
+    EXPECT_EQ(fs::hard_link_count(folder / "data/file"), 2u);
+    EXPECT_EQ(run.outcome(), ArcSomeFailed);
+    std::vector<std::string> refused;
+    for (const ArcFailure& failure : result.failures) refused.push_back(failure.path);
+    EXPECT_EQ(refused, (std::vector<std::string>{"data", "up", "sub/around", "stranger"}));
+}
+
+TEST_F(ExtractionTest, OverwriteRules) {
+    struct Case {
+        Overwrite rule;
+        int answer;
+        const char *first, *second;  // what stands in the two files afterwards
+        int asked;
+        const char* extra = nullptr;
+    };
+    const Case cases[] = {
+        {Overwrite::All, 0, "1", "2", 0},
+        {Overwrite::Skip, 0, "old", "old", 0},
+        {Overwrite::Rename, 0, "old", "old", 0, "1 (1)"},
+        {Overwrite::Newer, 0, "old", "old", 0},
+        {Overwrite::Ask, ZelborYes, "1", "2", 2},
+        {Overwrite::Ask, ZelborNo, "old", "old", 2},
+        {Overwrite::Ask, ZelborAll, "1", "2", 1},
+        {Overwrite::Ask, ZelborNewer, "old", "old", 1},
+        {Overwrite::Ask, ZelborRename, "old", "old", 2, "other"},
+        {Overwrite::Ask, ZelborRenameAll, "old", "old", 1, "2 (1)"},
+        {Overwrite::Ask, ZelborCancel, "old", "old", 1},
+    };
+    for (const Case& c : cases) {
+        SCOPED_TRACE(testing::Message() << "rule " << static_cast<int>(c.rule) << ", answer " << c.answer);
+        fs::remove_all(folder);
+        fs::create_directories(folder);
+        put("1", "old");
+        put("2", "old");
+        command.overwrite = c.rule;
+        answers = {c.answer, "../other"};
+        EXPECT_EQ(extract({"1", "2", "new", "new"}), c.answer == ZelborCancel ? ArcCancelled : ArcDone);
+        EXPECT_EQ(contents("1"), c.first);
+        EXPECT_EQ(contents("2"), c.second);
+        EXPECT_EQ(answers.asked, c.asked);
+        EXPECT_TRUE(!c.extra || fs::exists(folder / c.extra));
+    }
+}
+
+TEST_F(ExtractionTest, NewerComparesAsExactlyAsTheCoarserTime) {
+    constexpr FileTime second = 1'000'000'000, stored = 1'600'000'000 * second;
+    command.overwrite = Overwrite::Newer;
+    const std::tuple<FileTime, uint8_t, bool> cases[] = {
+        {0, TimeUnix, false},        {second, TimeUnix, true},       {2 * second, TimeDos, false},
+        {4 * second, TimeDos, true}, {-9 * second, TimeUnix, false}, {second / 2, TimeWindows, true}};
+    for (const auto& [later, kind, replaces] : cases) {
+        put("file", "old");
+        std::error_code reason;
+        SetFileTimes(folder / "file", stored, NoTime, reason);
+        EngineRun run(command, &host, result);
+        Extraction extraction(run);
+        EXPECT_EQ(extraction.store({.path = "file", .writeTime = stored + later, .timeKind = kind}, "new"), replaces)
+            << later;
+        EXPECT_EQ(contents("file"), replaces ? "new" : "old");
+    }
+}
+
+TEST_F(ExtractionTest, UnfinishedFilesLeaveNothing) {
+    put("large", "old");
+    command.overwrite = Overwrite::All;
+    EngineRun run(command, &host, result);
+    Extraction extraction(run);
+    {
+        std::error_code reason;
+        auto small = extraction.create({.path = "small", .size = 3}),
+             fresh = extraction.create({.path = "fresh", .size = 9 << 20}),
+             large = extraction.create({.path = "large"});
+        ASSERT_TRUE(small && fresh && large);
+        EXPECT_TRUE(small->write("new", reason) && fresh->write("new", reason) && large->write("new", reason));
+        EXPECT_FALSE(fs::exists(folder / "fresh"));
+        run.cancel();
+        EXPECT_FALSE(extraction.create({.path = "after"}));
+    }
+    extraction.finish();
+    EXPECT_EQ(contents("large"), "old");
+    EXPECT_EQ(filesBelow(folder), 1u);
+    EXPECT_EQ(run.outcome(), ArcCancelled);
+}
+
+TEST_F(ExtractionTest, ModesTimesAndFolders) {
+    constexpr FileTime stored = 1'500'000'000'000'000'000;
+    command.baseFolder = "top/mid";
+    EngineRun run(command, &host, result);
+    Extraction extraction(run);
+    extraction.folder({.path = "top/mid/locked/", .writeTime = stored, .mode = S_IFDIR | 0500});
+    EXPECT_TRUE(
+        extraction.store({.path = "top/mid/locked/run.sh", .writeTime = stored, .mode = S_IFREG | 04755}, "#!"));
+    EXPECT_TRUE(extraction.store({.path = "top/middle", .attributes = AttributeReadOnly}, ""));
+    extraction.finish();
+    struct stat status {};
+    ASSERT_EQ(stat((folder / "locked/run.sh").c_str(), &status), 0);
+    EXPECT_EQ(status.st_mode & 07777, 0755u);
+    EXPECT_EQ(WriteTimeOf(status), stored);
+    ASSERT_EQ(stat((folder / "locked").c_str(), &status), 0);
+    EXPECT_EQ(status.st_mode & 0777, 0500u);
+    EXPECT_EQ(WriteTimeOf(status), stored);
+    ASSERT_EQ(stat((folder / "top/middle").c_str(), &status), 0);
+    EXPECT_EQ(status.st_mode & 0777, 0444u);
+    fs::permissions(folder / "locked", fs::perms::owner_all);
+
+    command.switches = {"-j", "-g"};
+    EngineRun flat(command, &host, result);
+    Extraction side(flat);
+    side.folder({.path = "deep"});
+    EXPECT_TRUE(side.store({.path = "deep/er/script", .mode = 0755}, ""));
+    ASSERT_EQ(stat((folder / "script").c_str(), &status), 0);
+    EXPECT_EQ(status.st_mode & 0111, 0u);
+    EXPECT_FALSE(fs::exists(folder / "deep"));
+}
+
+TEST_F(ExtractionTest, ManyThreadsAndTheLastOfOnePath) {
+    EngineRun run(command, &host, result);
+    Extraction extraction(run);
+    std::vector<std::thread> workers;
+    for (uint32_t worker = 0; worker < 8; ++worker) {
+        workers.emplace_back([&, worker] {
+            for (uint32_t i = worker; i < 2000; i += 8) {
+                const std::string path = "d" + std::to_string(i % 300) + "/" + std::to_string(i);
+                extraction.store({.path = path, .index = i}, path);
+            }
+        });
+    }
+    for (std::thread& worker : workers) worker.join();
+    EXPECT_TRUE(extraction.store({.path = "same", .index = 3001}, "later"));
+    EXPECT_TRUE(extraction.store({.path = "same", .index = 3000}, "earlier"));
+    extraction.finish();
+    EXPECT_EQ(run.outcome(), ArcDone);
+    EXPECT_EQ(result.files, 2002u);
+    EXPECT_EQ(contents("same"), "later");
+    EXPECT_EQ(contents("d7/1807"), "d7/1807");
+    EXPECT_EQ(filesBelow(folder), 2301u);
+}
+
+TEST_F(ExtractionTest, SameNamesFromSeveralFoldersAreNotLostSilently) {
+    command.switches = {"-j"};
+    command.overwrite = Overwrite::Rename;
+    EXPECT_EQ(extract({"2019/photo.jpg", "2020/photo.jpg"}), ArcDone);
+    EXPECT_EQ(contents("photo.jpg"), "2019/photo.jpg");
+    EXPECT_EQ(contents("photo (1).jpg"), "2020/photo.jpg");
+}
+
+TEST_F(ExtractionTest, AFileThatAppearsMeanwhileStays) {
+    EngineRun run(command, &host, result);
+    Extraction extraction(run);
+    auto output = extraction.create({.path = "large"});
+    ASSERT_TRUE(output);
+    put("large", "of the user");
+    std::error_code reason;
+    EXPECT_FALSE(output->keep(reason));
+    EXPECT_EQ(reason, std::errc::file_exists);
+    output.reset();
+    EXPECT_EQ(contents("large"), "of the user");
+    EXPECT_EQ(filesBelow(folder), 1u);
+}
+
+TEST_F(ExtractionTest, WarnsOnceOfDisguisedExtensions) {
+    static int answer, asked;
+    host.message = [](void*, int, const char*, const char*, const char*, const char*) { return ++asked, answer; };
+    for (const auto& [button, code, files] : {std::tuple{7, ArcDone, 3u}, {6, ArcCancelled, 1u}}) {
+        answer = button;
+        asked = 0;
+        command.outputFolder = folder / std::to_string(button);
+        EXPECT_EQ(extract({"plain", "a\u202Egpj.exe", "b\u202Egpj.exe"}), code);
+        EXPECT_EQ(asked, 1);
+        EXPECT_EQ(result.files, files);
+    }
+}
+
+TEST_F(ExtractionTest, ADestinationThatCannotBeMadeIsToldOnce) {
+    put("file", "");
+    command.outputFolder = folder / "file/below";
+    EXPECT_EQ(extract({"a", "b"}), ArcFailed);
+    EXPECT_EQ(result.failures.size(), 1u);
+}
