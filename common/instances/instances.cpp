@@ -94,17 +94,21 @@ bool isDead(const fs::path& path) {
     address.sun_family = AF_UNIX;
     if (!socket || path.native().size() >= sizeof address.sun_path) return false;
     memcpy(address.sun_path, path.c_str(), path.native().size());
-    return connect(socket.get(), reinterpret_cast<const sockaddr*>(&address), sizeof address) != 0 && errno == ECONNREFUSED;
+    return connect(socket.get(), reinterpret_cast<const sockaddr*>(&address), sizeof address) != 0 &&
+           errno == ECONNREFUSED;
 }
 
-fs::path socketPath(int64_t process) { return UserFolder(UserPlace::Runtime) / std::to_string(process); }
+fs::path socketPath(int64_t process) {
+    return UserFolder(UserPlace::Runtime) / std::to_string(process);
+}
 
 // The two halves of a blocking question, so that several can be under way.
 std::unique_ptr<QLocalSocket> ask(const Instance& instance, const QCborMap& request, const QDeadlineTimer& end) {
     auto socket = std::make_unique<QLocalSocket>();
     socket->connectToServer(ToQString(instance.socket));
     const QByteArray message = pack(request);
-    if (message.isEmpty() || !socket->waitForConnected(static_cast<int>(end.remainingTime())) || !isSameUser(*socket)) return {};
+    if (message.isEmpty() || !socket->waitForConnected(static_cast<int>(end.remainingTime())) || !isSameUser(*socket))
+        return {};
     socket->write(message);
     socket->flush();
     return socket;
@@ -118,7 +122,8 @@ std::optional<QCborMap> answerOf(QLocalSocket& socket, const QDeadlineTimer& end
         const Received state = unpack(received, answer);
         if (state == Received::Whole) return answer;
         if (state == Received::Invalid || end.hasExpired()) return std::nullopt;
-        if (!socket.waitForReadyRead(static_cast<int>(end.remainingTime())) && !socket.bytesAvailable()) return std::nullopt;
+        if (!socket.waitForReadyRead(static_cast<int>(end.remainingTime())) && !socket.bytesAvailable())
+            return std::nullopt;
     }
 }
 
@@ -141,9 +146,11 @@ bool InstanceChannel::listen(Handler handler) {
 
     // The time of the socket tells the others which window was used last.
     if (auto* application = qobject_cast<QGuiApplication*>(QCoreApplication::instance())) {
-        QObject::connect(application, &QGuiApplication::applicationStateChanged, channel, [path](Qt::ApplicationState state) {
-            if (state == Qt::ApplicationActive) utimensat(AT_FDCWD, path.c_str(), nullptr, AT_SYMLINK_NOFOLLOW);
-        });
+        QObject::connect(application, &QGuiApplication::applicationStateChanged, channel,
+                         [path](Qt::ApplicationState state) {
+                             if (state == Qt::ApplicationActive)
+                                 utimensat(AT_FDCWD, path.c_str(), nullptr, AT_SYMLINK_NOFOLLOW);
+                         });
     }
     return true;
 }
@@ -155,7 +162,9 @@ std::vector<Instance> OtherInstances() {
         const std::string name = entry.path().filename();
         int64_t process = 0;
         const auto [end, error] = std::from_chars(name.data(), name.data() + name.size(), process);
-        if (error != std::errc() || end != name.data() + name.size() || process == getpid() || !entry.is_socket(ignored)) continue;
+        if (error != std::errc() || end != name.data() + name.size() || process == getpid() ||
+            !entry.is_socket(ignored))
+            continue;
         if (isDead(entry.path())) {
             fs::remove(entry.path(), ignored);
             continue;
@@ -195,13 +204,16 @@ void AskInstance(const Instance& instance, const QCborMap& request, std::functio
         const Received state = unpack(received, result);
         if (state != Received::Part) finish(state == Received::Whole ? std::optional(result) : std::nullopt);
     });
-    QObject::connect(socket, &QLocalSocket::errorOccurred, socket, [finish] { finish(std::nullopt); }, Qt::QueuedConnection);
+    QObject::connect(
+        socket, &QLocalSocket::errorOccurred, socket, [finish] { finish(std::nullopt); }, Qt::QueuedConnection);
     QTimer::singleShot(timeLimit, socket, [finish] { finish(std::nullopt); });
-    QMetaObject::invokeMethod(socket, [socket, path = ToQString(instance.socket)] { socket->connectToServer(path); },
-                              Qt::QueuedConnection);  // the answer never comes before this function returns
+    QMetaObject::invokeMethod(
+        socket, [socket, path = ToQString(instance.socket)] { socket->connectToServer(path); },
+        Qt::QueuedConnection);  // the answer never comes before this function returns
 }
 
-std::optional<QCborMap> HandOver(const Instance& instance, const std::string& archive, const std::string& inside, HandOverMode mode) {
+std::optional<QCborMap> HandOver(const Instance& instance, const std::string& archive, const std::string& inside,
+                                 HandOverMode mode) {
     const char* const modes[] = {"here", "tab", "plain"};
     QByteArray token = qgetenv("XDG_ACTIVATION_TOKEN");
     if (token.isEmpty()) token = qgetenv("DESKTOP_STARTUP_ID");

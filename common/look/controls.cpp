@@ -1,7 +1,9 @@
 #include "common/look/controls.h"
 
+#include <QApplication>
 #include <QIcon>
 #include <QTextDocument>
+#include <QTimer>
 #include <cmath>
 #include <memory>
 
@@ -9,7 +11,6 @@ QLabel* IconLabel(const QString& name, int size) {
     auto* label = new QLabel;
     label->setPixmap(QIcon::fromTheme(name).pixmap(QSize(size, size), label->devicePixelRatio()));
     label->setFixedSize(size, size);
-    label->setAccessibleName(name);
     return label;
 }
 
@@ -52,4 +53,14 @@ QHBoxLayout* ButtonRow(std::initializer_list<QPushButton*> buttons) {
     }
     (*buttons.begin())->setDefault(true);
     return row;
+}
+
+int RunDialog(QDialog* dialog) {
+    QWidget* owner = dialog->parentWidget() ? dialog->parentWidget()->window() : nullptr;
+    if (owner && owner->isMinimized()) owner->setWindowState(owner->windowState() & ~Qt::WindowMinimized);
+    QTimer::singleShot(0, dialog, [dialog] {
+        dialog->activateWindow();
+        QApplication::alert(dialog);
+    });
+    return dialog->exec();
 }

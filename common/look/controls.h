@@ -3,10 +3,13 @@
 #include <QDialog>
 #include <QHBoxLayout>
 #include <QLabel>
+#include <QPointer>
 #include <QPushButton>
 #include <QTextEdit>
 #include <initializer_list>
+#include <utility>
 
+#include "common/look/look.h"
 #include "common/text/texts.h"
 
 // Small parts that all dialogs are made of. A control's number is its objectName, so that tests find it.
@@ -38,5 +41,31 @@ private:
     int mostLines;
 };
 
-// The row of buttons at the foot of a dialog: pushed to the right, the first one is the default.
+// The row of buttons at the foot of a dialog: pushed to the right, the first one is the default. They must be children
+// of the dialog already, or it does not learn of its default.
 QHBoxLayout* ButtonRow(std::initializer_list<QPushButton*> buttons);
+
+// Shows the dialog in front of everything, also when its owner was minimised, and waits for its answer.
+int RunDialog(QDialog* dialog);
+
+// A dialog that may lose its owner, and with it its life, while it is open.
+template <typename Dialog>
+class Shown {
+public:
+    template <typename... Values>
+    explicit Shown(Values&&... values) : dialog(new Dialog(std::forward<Values>(values)...)) {}
+    ~Shown() { delete dialog; }
+    Shown(const Shown&) = delete;
+    Shown& operator=(const Shown&) = delete;
+
+    // The number of the button; `closed` when there was none, and without a display.
+    int ask(int closed) const {
+        if (!HasDisplay()) return closed;
+        const int answer = RunDialog(dialog);
+        return dialog && answer != QDialog::Rejected ? answer : closed;
+    }
+    Dialog* operator->() const { return dialog; }
+
+private:
+    QPointer<Dialog> dialog;
+};

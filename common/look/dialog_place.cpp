@@ -11,7 +11,9 @@
 
 namespace {
 
-std::string columnName(int column) { return "Column(" + std::to_string(column + 1) + ")"; }
+std::string columnName(int column) {
+    return "Column(" + std::to_string(column + 1) + ")";
+}
 
 // Lives as long as the window that it watches.
 class PlaceKeeper : public QObject {

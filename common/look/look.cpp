@@ -2,12 +2,13 @@
 
 #include <QApplication>
 #include <QDBusConnection>
-#include <QDBusInterface>
+#include <QDBusMessage>
 #include <QDBusReply>
 #include <QDBusVariant>
 #include <QIcon>
 #include <QPalette>
-#include <QStyle>
+#include <QProxyStyle>
+#include <QStyleOption>
 #include <QThread>
 #include <atomic>
 #include <filesystem>
@@ -39,29 +40,34 @@ public:
     uint scheme = NoWish;
 
 private slots:
-    void changed(const QString& group, const QString& key, const QDBusVariant& value) {
-        if (group != appearance || key != colorScheme) return;
-        scheme = value.variant().toUInt();
+    void changed(const QDBusMessage& signal) {  // group, key and value
+        const QVariantList values = signal.arguments();
+        if (values.size() != 3 || values[0] != appearance || values[1] != colorScheme) return;
+        scheme = unwrapped(values[2]).toUInt();
         ApplyLook();
     }
 
 private:
+    static QVariant unwrapped(QVariant value) {  // the portal may wrap a value twice
+        while (value.canConvert<QDBusVariant>()) value = value.value<QDBusVariant>().variant();
+        return value;
+    }
+
     explicit DesktopWish(QObject* parent) : QObject(parent) {
         // Without a bus Qt would try to start one.
         std::error_code ignored;
         const std::string runtime = qgetenv("XDG_RUNTIME_DIR").toStdString();
-        if (qEnvironmentVariableIsEmpty("DBUS_SESSION_BUS_ADDRESS") && !std::filesystem::exists(runtime + "/bus", ignored)) return;
+        if (qEnvironmentVariableIsEmpty("DBUS_SESSION_BUS_ADDRESS") &&
+            !std::filesystem::exists(runtime + "/bus", ignored))
+            return;
         QDBusConnection bus = QDBusConnection::sessionBus();
         if (!bus.isConnected()) return;
-        bus.connect(portal, portalPath, portalSettings, "SettingChanged", this,
-                    SLOT(changed(QString, QString, QDBusVariant)));
+        bus.connect(portal, portalPath, portalSettings, "SettingChanged", this, SLOT(changed(QDBusMessage)));
         QDBusMessage question = QDBusMessage::createMethodCall(portal, portalPath, portalSettings, "Read");
         question << appearance << colorScheme;
         const QDBusReply<QDBusVariant> answer = bus.call(question, QDBus::Block, portalTimeLimit);
         if (!answer.isValid()) return;
-        QVariant value = answer.value().variant();  // the portal wraps the value twice
-        if (value.canConvert<QDBusVariant>()) value = value.value<QDBusVariant>().variant();
-        scheme = value.toUInt();
+        scheme = unwrapped(answer.value().variant()).toUInt();
     }
 };
 
@@ -73,6 +79,47 @@ bool desktopPaletteIsDark() {
     static const bool dark = isDark(QGuiApplication::palette());  // asked before ApplyLook sets ours
     return dark;
 }
+
+// Fusion, whose outlines are a darker window colour, with lighter ones where those would vanish.
+class LookStyle : public QProxyStyle {
+    Q_OBJECT
+
+public:
+    LookStyle() : QProxyStyle("Fusion") {}
+
+    void drawPrimitive(PrimitiveElement element, const QStyleOption* option, QPainter* painter,
+                       const QWidget* widget) const override {
+        switch (element) {
+            case PE_IndicatorCheckBox:
+            case PE_IndicatorRadioButton:
+                return draw<QStyleOptionButton>(element, option, painter, widget);
+            case PE_FrameLineEdit:
+            case PE_Frame:
+                return draw<QStyleOptionFrame>(element, option, painter, widget);
+            default:
+                return QProxyStyle::drawPrimitive(element, option, painter, widget);
+        }
+    }
+
+    // Texts with a letter for the keyboard would nearly touch the edges.
+    QSize sizeFromContents(ContentsType type, const QStyleOption* option, const QSize& size,
+                           const QWidget* widget) const override {
+        const QSize result = QProxyStyle::sizeFromContents(type, option, size, widget);
+        return type == CT_PushButton ? result + QSize(buttonRoom, 0) : result;
+    }
+
+private:
+    static constexpr int buttonRoom = 12;
+
+    template <typename Option>
+    void draw(PrimitiveElement element, const QStyleOption* option, QPainter* painter, const QWidget* widget) const {
+        const auto* known = qstyleoption_cast<const Option*>(option);
+        if (!known || !isDark(option->palette)) return QProxyStyle::drawPrimitive(element, option, painter, widget);
+        Option lighter = *known;
+        lighter.palette.setColor(QPalette::Window, QColor(130, 130, 130));
+        QProxyStyle::drawPrimitive(element, &lighter, painter, widget);
+    }
+};
 
 bool hasOwnColors() {
     const int64_t sysColor = GetProfileInt("Option", "SysColor");
@@ -127,9 +174,13 @@ void setOwnListColors() {
 
 }  // namespace
 
-bool HasDisplay() { return hasDisplay && qobject_cast<QApplication*>(QCoreApplication::instance()); }
+bool HasDisplay() {
+    return hasDisplay && qobject_cast<QApplication*>(QCoreApplication::instance());
+}
 
-void SetHasDisplay(bool has) { hasDisplay = has; }
+void SetHasDisplay(bool has) {
+    hasDisplay = has;
+}
 
 bool IsDarkMode() {
     if (hasOwnColors()) return false;
@@ -142,7 +193,8 @@ bool IsDarkMode() {
 void ApplyLook() {
     const bool desktopIsDark = desktopPaletteIsDark();
     const bool dark = IsDarkMode();
-    if (QApplication::style()->name() != "fusion") QApplication::setStyle("Fusion");
+    if (!qobject_cast<LookStyle*>(QApplication::style())) QApplication::setStyle(new LookStyle);
+    QApplication::setPalette(lightPalette());  // only a change takes back the palettes of single classes
     QApplication::setPalette(dark ? darkPalette() : desktopIsDark ? lightPalette() : QPalette());
     if (hasOwnColors()) setOwnListColors();
 

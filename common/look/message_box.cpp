@@ -4,7 +4,6 @@
 #include <QCloseEvent>
 #include <QDialog>
 #include <QKeyEvent>
-#include <QPointer>
 #include <QThread>
 #include <QTimer>
 #include <QVBoxLayout>
@@ -13,7 +12,6 @@
 #include <vector>
 
 #include "common/look/controls.h"
-#include "common/look/look.h"
 #include "common/settings/profile.h"
 
 namespace {
@@ -24,12 +22,18 @@ constexpr int shownSeconds = 9;  // the last ones are counted down in the captio
 
 std::vector<int> buttonsOf(int flags) {
     switch (flags & buttonMask) {
-        case Box::OkCancel: return {Button::Ok, Button::Cancel};
-        case Box::AbortRetryIgnore: return {Button::Abort, Button::Retry, Button::Ignore};
-        case Box::YesNoCancel: return {Button::Yes, Button::No, Button::Cancel};
-        case Box::YesNo: return {Button::Yes, Button::No};
-        case Box::RetryCancel: return {Button::Retry, Button::Cancel};
-        default: return {Button::Ok};
+        case Box::OkCancel:
+            return {Button::Ok, Button::Cancel};
+        case Box::AbortRetryIgnore:
+            return {Button::Abort, Button::Retry, Button::Ignore};
+        case Box::YesNoCancel:
+            return {Button::Yes, Button::No, Button::Cancel};
+        case Box::YesNo:
+            return {Button::Yes, Button::No};
+        case Box::RetryCancel:
+            return {Button::Retry, Button::Cancel};
+        default:
+            return {Button::Ok};
     }
 }
 
@@ -37,24 +41,37 @@ QString buttonText(int number, const BoxExtras& extras) {
     if (number == Button::Yes && !extras.yes.isEmpty()) return extras.yes;
     if (number == Button::No && !extras.no.isEmpty()) return extras.no;
     switch (number) {
-        case Button::Cancel: return Label("キャンセル", "Cancel");
-        case Button::Abort: return Label("中止(&A)", "&Abort");
-        case Button::Retry: return Label("再試行(&R)", "&Retry");
-        case Button::Ignore: return Label("無視(&I)", "&Ignore");
-        case Button::Yes: return Label("はい(&Y)", "&Yes");
-        case Button::No: return Label("いいえ(&N)", "&No");
-        case helpButton: return Label("ヘルプ(&H)", "&Help");
-        default: return "OK";
+        case Button::Cancel:
+            return Label("キャンセル", "Cancel");
+        case Button::Abort:
+            return Label("中止(&A)", "&Abort");
+        case Button::Retry:
+            return Label("再試行(&R)", "&Retry");
+        case Button::Ignore:
+            return Label("無視(&I)", "&Ignore");
+        case Button::Yes:
+            return Label("はい(&Y)", "&Yes");
+        case Button::No:
+            return Label("いいえ(&N)", "&No");
+        case helpButton:
+            return Label("ヘルプ(&H)", "&Help");
+        default:
+            return "OK";
     }
 }
 
 QString iconName(int flags) {
     switch (flags & iconMask) {
-        case Box::Error: return "dialog-error";
-        case Box::Question: return "dialog-question";
-        case Box::Warning: return "dialog-warning";
-        case Box::Information: return "dialog-information";
-        default: return {};
+        case Box::Error:
+            return "dialog-error";
+        case Box::Question:
+            return "dialog-question";
+        case Box::Warning:
+            return "dialog-warning";
+        case Box::Information:
+            return "dialog-information";
+        default:
+            return {};
     }
 }
 
@@ -105,8 +122,8 @@ private:
         return row;
     }
 
-    static QPushButton* addButton(QHBoxLayout* row, int number, const BoxExtras& extras) {
-        auto* button = Numbered(new QPushButton(buttonText(number, extras)), number);
+    QPushButton* addButton(QHBoxLayout* row, int number, const BoxExtras& extras) {
+        auto* button = Numbered(new QPushButton(buttonText(number, extras), this), number);
         button->setMinimumWidth(button->fontMetrics().lineSpacing() * 5);
         row->addWidget(button);
         return button;
@@ -148,11 +165,7 @@ int showBox(const QString& text, int flags, QWidget* owner, const BoxExtras& ext
     if (!owner) owner = QApplication::activeWindow();
     const int icon = flags & iconMask;
     if (icon == Box::Error || icon == Box::Warning) QApplication::beep();
-    const QPointer<MessageBox> box = new MessageBox(text, flags, owner, extras);
-    const int answer = box->exec();
-    if (!box) return Button::Closed;  // its owner went away
-    delete box;
-    return answer;
+    return Shown<MessageBox>(text, flags, owner, extras).ask(Button::Closed);
 }
 
 }  // namespace
@@ -164,14 +177,16 @@ int AppMessageBox(const QString& text, int flags, QWidget* owner, const BoxExtra
     }
     if (QThread::currentThread() == qApp->thread()) return showBox(text, flags, owner, extras);
     int answer = Button::Closed;
-    QMetaObject::invokeMethod(qApp, [&] { answer = showBox(text, flags, owner, extras); }, Qt::BlockingQueuedConnection);
+    QMetaObject::invokeMethod(
+        qApp, [&] { answer = showBox(text, flags, owner, extras); }, Qt::BlockingQueuedConnection);
     return answer;
 }
 
 void ShowSystemErrorBox(const std::error_code& reason, const QString& text, QWidget* owner) {
     if (!reason) return;
     QString message = text;
-    if (!text.isEmpty() && reason == std::errc::filename_too_long) message += QString(" %1 characters.").arg(text.size());
+    if (!text.isEmpty() && reason == std::errc::filename_too_long)
+        message += QString(" %1 characters.").arg(text.size());
     if (!message.isEmpty()) message += "\n\n";
     AppMessageBox(message + ToQString(SystemErrorText(reason)), Box::Error, owner);
 }

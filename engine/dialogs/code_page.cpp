@@ -28,7 +28,8 @@ constexpr CodePage codePages[] = {
 
 class CodePageDialog : public EngineDialog {
 public:
-    CodePageDialog(QWidget* owner, std::string_view bytes) : EngineDialog(owner, Label("文字コードの指定", "Choose the encoding")) {
+    CodePageDialog(QWidget* owner, std::string_view bytes)
+        : EngineDialog(owner, Label("文字コードの指定", "Choose the encoding")) {
         auto* list = Numbered(new QComboBox, 1015);
         auto* label = Numbered(new QLabel(Label("文字コードを指定してください。", "Choose the encoding.")), 1017);
         label->setBuddy(list);
@@ -50,7 +51,7 @@ public:
         list->setCurrentIndex(qMax(0, list->findData(OldCodePage())));
         choose();
 
-        column->addLayout(ButtonRow({addAnswer("&OK", okButton), addAnswer(CancelText(), cancelButton)}));
+        column->addLayout(ButtonRow({addAnswer("&OK", okButton), addAnswer("&Cancel", cancelButton)}));
         column->setSizeConstraint(QLayout::SetFixedSize);
     }
 
@@ -61,5 +62,5 @@ public:
 
 int AskCodePage(QWidget* owner, std::string_view bytes) {
     const Shown<CodePageDialog> dialog(owner, bytes);
-    return dialog.ask() == okButton ? dialog->chosen : 0;
+    return dialog.ask(cancelButton) == okButton ? dialog->chosen : 0;
 }

@@ -16,12 +16,12 @@ public:
         edit->setAccessibleName(title);
         column->addWidget(edit, 1);
 
-        auto* ok = Numbered(new QPushButton("&OK"), okButton);
+        auto* ok = Numbered(new QPushButton("&OK", this), okButton);
         connect(ok, &QPushButton::clicked, this, [this] { accept(); });
         column->addLayout(mayChange ? ButtonRow({ok, addAnswer(CancelText(), cancelButton)}) : ButtonRow({ok}));
         const int line = fontMetrics().lineSpacing();
         resize(line * 30, line * 18);
-        KeepDialogPlace(this, "CommentDlgSize");
+        KeepDialogPlace(this, "Zelbor\\CommentDlgSize");
         (mayChange ? static_cast<QWidget*>(edit) : ok)->setFocus();
     }
 
@@ -33,7 +33,8 @@ public:
             edit->clear();
         } else if (!edit->isReadOnly() && text.size() > longest) {
             const QString question = Tr(Str::CommentTooLongCutIt, longest, longest);
-            if (AppMessageBox(question, Box::YesNo | Box::Warning | Box::SecondDefault, this) != Button::Yes) return edit->setFocus();
+            if (AppMessageBox(question, Box::YesNo | Box::Warning | Box::SecondDefault, this) != Button::Yes)
+                return edit->setFocus();
             size_t end = longest;  // never within a character
             while (end > 0 && (text[end] & 0xC0) == 0x80) --end;
             edit->setPlainText(ToQString(std::string_view(text).substr(0, end)));
@@ -48,14 +49,17 @@ private:
 
 }  // namespace
 
-std::optional<std::string> AskComment(QWidget* owner, const std::string& archive, const std::string& old, size_t longest) {
+std::optional<std::string> AskComment(QWidget* owner, const std::string& archive, const std::string& old,
+                                      size_t longest) {
     const QString title = archive.empty() ? Tr(Str::AddOrEditComment) : Tr(Str::AddEditCommentOf, archive);
     const Shown<CommentDialog> dialog(owner, title, old, longest, true);
-    if (dialog.ask() != okButton) return std::nullopt;
+    if (dialog.ask(cancelButton) != okButton) return std::nullopt;
     return dialog->comment();
 }
 
 void ShowComment(QWidget* owner, const std::string& archive, const std::string& comment) {
     const QString title = Label("書庫にコメントがあります", "The archive has a comment");
-    Shown<CommentDialog>(owner, archive.empty() ? title : title + " - " + ToQString(archive), comment, comment.size(), false).ask();
+    Shown<CommentDialog>(owner, archive.empty() ? title : title + " - " + ToQString(archive), comment, comment.size(),
+                         false)
+        .ask(cancelButton);
 }

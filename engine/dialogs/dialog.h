@@ -1,11 +1,9 @@
 #pragma once
 
 #include <QDialog>
-#include <QPointer>
 #include <QVBoxLayout>
 
 #include "common/look/controls.h"
-#include "common/look/look.h"
 
 // What the engine's dialogs have in common: a title, a column of rows and the same room around them.
 class EngineDialog : public QDialog {
@@ -17,6 +15,25 @@ public:
     }
 
 protected:
+    // The icon with the question beside it.
+    void addQuestion(QLabel* icon, TextPane* text) {
+        auto* row = new QHBoxLayout;
+        row->setSpacing(16);
+        row->addWidget(icon, 0, Qt::AlignTop);
+        row->addWidget(text, 1, Qt::AlignVCenter);
+        column->addLayout(row);
+    }
+    // A field below its label; what belongs to it can be added.
+    QVBoxLayout* addField(const QString& text, QWidget* field) {
+        auto* label = new QLabel(text);
+        label->setBuddy(field);
+        auto* rows = new QVBoxLayout;
+        rows->setSpacing(6);
+        rows->addWidget(label);
+        rows->addWidget(field);
+        column->addLayout(rows);
+        return rows;
+    }
     QPushButton* addAnswer(const QString& text, int number) {
         auto* button = Numbered(new QPushButton(text, this), number);
         connect(button, &QPushButton::clicked, this, [this, number] { done(number); });
@@ -28,26 +45,6 @@ protected:
 // The buttons that most dialogs have.
 constexpr int okButton = 1, cancelButton = 2;
 
-inline QString CancelText() { return Label("キャンセル(&C)", "&Cancel"); }
-
-// A dialog that may lose its owner, and with it its life, while it is open.
-template <typename Dialog>
-class Shown {
-public:
-    template <typename... Values>
-    explicit Shown(Values&&... values) : dialog(new Dialog(std::forward<Values>(values)...)) {}
-    ~Shown() { delete dialog; }
-    Shown(const Shown&) = delete;
-    Shown& operator=(const Shown&) = delete;
-
-    // The number of the button; `closed` when there was none, and without a display.
-    int ask(int closed = cancelButton) const {
-        if (!HasDisplay()) return closed;
-        const int answer = dialog->exec();
-        return dialog && answer != QDialog::Rejected ? answer : closed;
-    }
-    Dialog* operator->() const { return dialog; }
-
-private:
-    QPointer<Dialog> dialog;
-};
+inline QString CancelText() {
+    return Label("キャンセル(&C)", "&Cancel");
+}

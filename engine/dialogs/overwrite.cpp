@@ -1,4 +1,3 @@
-#include <QFrame>
 #include <QGridLayout>
 #include <QMimeDatabase>
 
@@ -27,16 +26,15 @@ QIcon fileIcon(const QString& name) {
 class OverwriteDialog : public EngineDialog {
 public:
     OverwriteDialog(QWidget* owner, const ZelborItem& there, const ZelborItem& coming, std::string* newName)
-        : EngineDialog(owner, Label("ファイル上書きの確認", "Overwrite the file?")), path(coming.path), newName(newName) {
+        : EngineDialog(owner, Label("ファイル上書きの確認", "Overwrite the file?")),
+          path(coming.path),
+          newName(newName) {
         const QString name = ToQString(there.path);
         const QString question = newName ? Label("展開先には既に '%1' のファイルが存在します。",
-                                                 "'%1' already exists at the place of extraction.").arg(name)
+                                                 "'%1' already exists at the place of extraction.")
+                                               .arg(name)
                                          : Tr(Str::CompressTargetExists, there.path);
-        auto* top = new QHBoxLayout;
-        top->setSpacing(16);
-        top->addWidget(Numbered(IconLabel("dialog-question"), 1010), 0, Qt::AlignTop);
-        top->addWidget(Numbered(new TextPane(question, 8), 1009), 1, Qt::AlignVCenter);
-        column->addLayout(top);
+        addQuestion(Numbered(IconLabel("dialog-question"), 1010), Numbered(new TextPane(question, 8), 1009));
         addFile(Label("現在のファイル", "The file there"), name, there, 1105, 1007);
         addFile(Label("に新しい次のファイルを上書きしますか？", "Replace it with this one?"), name, coming, 1106, 1102);
         addButtons();
@@ -61,8 +59,9 @@ private:
     void addButtons() {
         auto* grid = new QGridLayout;
         grid->setSpacing(8);
-        const auto add = [&](const char* japanese, const char* english, int number, OverwriteAnswer answer, int row, int place) {
-            auto* button = Numbered(new QPushButton(Label(japanese, english)), number);
+        const auto add = [&](const char* japanese, const char* english, int number, OverwriteAnswer answer, int row,
+                             int place) {
+            auto* button = Numbered(new QPushButton(Label(japanese, english), this), number);
             connect(button, &QPushButton::clicked, this, [this, answer] { choose(answer); });
             grid->addWidget(button, row, place);
             return button;
@@ -70,13 +69,13 @@ private:
         using enum OverwriteAnswer;
         add("はい(&Y)", "&Yes", 6, Overwrite, 0, 0);
         QPushButton* no = add("いいえ(&N)", "&No", 7, Skip, 0, 1);
-        add("キャンセル(&C)", "&Cancel", 1101, Cancel, 0, 2);
-        add("全て上書き(&A)", "Overwrite &all", 1002, All, 1, 0);
-        add("新しいもののみ(&U)", "Only newer ones (&U)", 1004, NewerOnly, 1, 1);
+        add("全て上書き(&A)", "Overwrite &all", 1002, All, 0, 2);
+        add("新しいもののみ(&U)", "Only newer ones (&U)", 1004, NewerOnly, 0, 3);
         if (newName) {
-            add("自動的にリネーム(&R)", "&Rename automatically", 1013, RenameAll, 1, 2);
-            grid->addWidget(add("名前を変更して展開(&H)...", "Extract under anot&her name...", 1011, Rename, 2, 0), 2, 0, 1, 3);
+            add("名前を変更して展開(&H)", "Extract under anot&her name", 1011, Rename, 1, 0);
+            add("自動的にリネーム(&R)", "&Rename automatically", 1013, RenameAll, 1, 1);
         }
+        add("キャンセル(&C)", "&Cancel", 1101, Cancel, newName ? 1 : 0, newName ? 3 : 4);
         no->setDefault(true);
         no->setFocus();
         column->addLayout(grid);
@@ -101,12 +100,19 @@ ZelborAnswer AskOverwrite(QWidget* owner, const ZelborItem& there, const ZelborI
     if (newName) newName->clear();
     const Shown<OverwriteDialog> dialog(owner, there, coming, newName);
     switch (static_cast<OverwriteAnswer>(dialog.ask(static_cast<int>(OverwriteAnswer::Cancel)))) {
-        case OverwriteAnswer::Overwrite: return ZelborYes;
-        case OverwriteAnswer::Skip: return ZelborNo;
-        case OverwriteAnswer::All: return ZelborAll;
-        case OverwriteAnswer::NewerOnly: return ZelborNewer;
-        case OverwriteAnswer::Rename: return ZelborRename;
-        case OverwriteAnswer::RenameAll: return ZelborRenameAll;
-        default: return ZelborCancel;
+        case OverwriteAnswer::Overwrite:
+            return ZelborYes;
+        case OverwriteAnswer::Skip:
+            return ZelborNo;
+        case OverwriteAnswer::All:
+            return ZelborAll;
+        case OverwriteAnswer::NewerOnly:
+            return ZelborNewer;
+        case OverwriteAnswer::Rename:
+            return ZelborRename;
+        case OverwriteAnswer::RenameAll:
+            return ZelborRenameAll;
+        default:
+            return ZelborCancel;
     }
 }

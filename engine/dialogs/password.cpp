@@ -16,20 +16,11 @@ public:
     PasswordDialog(QWidget* owner, const std::string& name, bool wrong, const std::string& old, size_t longest)
         : EngineDialog(owner, Label("パスワードの入力", "Enter the password")), longest(longest) {
         const QString question = Label("'%1'\n\nは暗号化されています。パスワードを入力してください。",
-                                       "'%1'\n\nis encrypted. Enter the password.").arg(ToQString(name));
-        auto* top = new QHBoxLayout;
-        top->setSpacing(16);
-        top->addWidget(IconLabel("dialog-password"), 0, Qt::AlignTop);
-        top->addWidget(Numbered(new TextPane(question, 8), 1008), 1);
-        column->addLayout(top);
-
+                                       "'%1'\n\nis encrypted. Enter the password.")
+                                     .arg(ToQString(name));
+        addQuestion(IconLabel("dialog-password"), Numbered(new TextPane(question, 8), 1008));
         edit = Numbered(new QLineEdit(ToQString(old)), 1005);
-        auto* label = new QLabel(Label("パスワード(&P):", "&Password:"));
-        label->setBuddy(edit);
-        auto* field = new QVBoxLayout;
-        field->setSpacing(6);
-        field->addWidget(label);
-        field->addWidget(edit);
+        QVBoxLayout* field = addField("&Password:", edit);
         if (wrong) {
             auto* message = new QHBoxLayout;
             message->addWidget(IconLabel("dialog-error", 16));
@@ -40,11 +31,11 @@ public:
         }
         auto* show = Numbered(new QCheckBox(Label("入力文字をマスクしない(&M)", "Do not &mask what is typed")), 1009);
         field->addWidget(show);
-        column->addLayout(field);
 
-        auto* ok = Numbered(new QPushButton("&OK"), okButton);
+        auto* ok = Numbered(new QPushButton("&OK", this), okButton);
         connect(ok, &QPushButton::clicked, this, [this] { accept(); });
-        column->addLayout(ButtonRow({ok, addAnswer(CancelText(), cancelButton), addAnswer(Label("スキップ(&S)", "&Skip"), skipButton)}));
+        column->addLayout(ButtonRow(
+            {ok, addAnswer(CancelText(), cancelButton), addAnswer(Label("スキップ(&S)", "&Skip"), skipButton)}));
         column->setSizeConstraint(QLayout::SetFixedSize);
 
         const auto mask = [this](bool clear) { edit->setEchoMode(clear ? QLineEdit::Normal : QLineEdit::Password); };
@@ -63,7 +54,9 @@ public:
     void accept() override {
         if (password().size() <= longest) return done(okButton);
         AppMessageBox(Label("パスワードが長すぎます。%1 バイト以内で入力してください。",
-                            "The password is too long. It may have %1 bytes.").arg(longest), Box::Warning, this);
+                            "The password is too long. It may have %1 bytes.")
+                          .arg(longest),
+                      Box::Warning, this);
         edit->setFocus();
         edit->selectAll();
     }
@@ -77,7 +70,7 @@ private:
 
 ZelborAnswer AskPassword(QWidget* owner, const std::string& name, bool wrong, std::string& password, size_t longest) {
     const Shown<PasswordDialog> dialog(owner, name, wrong, wrong ? std::string() : password, longest);
-    const int answer = dialog.ask();
+    const int answer = dialog.ask(cancelButton);
     password = answer == okButton ? dialog->password() : std::string();
     return answer == okButton ? ZelborYes : answer == skipButton ? ZelborNo : ZelborCancel;
 }

@@ -11,8 +11,8 @@
 
 namespace {
 
-constexpr uint64_t unit = 10240;     // bytes a step of the bar
-constexpr int itemInterval = 200;    // milliseconds between two names
+constexpr uint64_t unit = 10240;   // bytes a step of the bar
+constexpr int itemInterval = 200;  // milliseconds between two names
 
 struct KindTexts {
     QString title, phase;
@@ -21,15 +21,24 @@ struct KindTexts {
 KindTexts textsOf(ProgressKind kind) {
     const QString title = Label("進捗状況", "Progress"), copying = Tr(Str::Copying), preparing = Tr(Str::Preparing);
     switch (kind) {
-        case ProgressKind::Copy: return {copying, Label("チェック...", "Checking...")};
-        case ProgressKind::Extract: return {Label("書庫を展開しています...", "Extracting the archive..."), Label("展開中...", "Extracting...")};
-        case ProgressKind::Test: return {Label("書庫を検査しています...", "Testing the archive..."), Label("チェック...", "Checking...")};
-        case ProgressKind::Compress: return {title, Tr(Str::Compressing)};
-        case ProgressKind::Comment: return {Label("コメントの編集", "Edit the comment"), Label("更新中...", "Updating...")};
-        case ProgressKind::Convert: return {title, Label("変換中...", "Converting...")};
-        case ProgressKind::Decrypt: return {title, Label("復号化...", "Decrypting...")};
-        case ProgressKind::Offsets: return {copying, Label("オフセット調整...", "Adjusting offsets...")};
-        case ProgressKind::PrepareTar: return {Label("tar ワークファイル準備中...", "Preparing the tar work file..."), preparing};
+        case ProgressKind::Copy:
+            return {copying, Label("チェック...", "Checking...")};
+        case ProgressKind::Extract:
+            return {Label("書庫を展開しています...", "Extracting the archive..."), Label("展開中...", "Extracting...")};
+        case ProgressKind::Test:
+            return {Label("書庫を検査しています...", "Testing the archive..."), Label("チェック...", "Checking...")};
+        case ProgressKind::Compress:
+            return {title, Tr(Str::Compressing)};
+        case ProgressKind::Comment:
+            return {Label("コメントの編集", "Edit the comment"), Label("更新中...", "Updating...")};
+        case ProgressKind::Convert:
+            return {title, Label("変換中...", "Converting...")};
+        case ProgressKind::Decrypt:
+            return {title, Label("復号化...", "Decrypting...")};
+        case ProgressKind::Offsets:
+            return {copying, Label("オフセット調整...", "Adjusting offsets...")};
+        case ProgressKind::PrepareTar:
+            return {Label("tar ワークファイル準備中...", "Preparing the tar work file..."), preparing};
     }
     return {title, preparing};
 }
@@ -51,9 +60,14 @@ QString timeText(uint64_t seconds) {
 }  // namespace
 
 ProgressDialog::ProgressDialog(QWidget* owner, ProgressKind kind)
-    : QDialog(owner), phase(Numbered(new QLabel, 1002)), bar(Numbered(new QProgressBar, 1006)), item(Numbered(new QLabel, 1100)),
-      counts(Numbered(new QLabel, 1000)), timeLeft(Numbered(new QLabel, 1001)),
-      cancel(Numbered(new QPushButton(CancelText()), cancelButton)), everySecond(new QTimer(this)) {
+    : QDialog(owner),
+      phase(Numbered(new QLabel, 1002)),
+      bar(Numbered(new QProgressBar, 1006)),
+      item(Numbered(new QLabel, 1100)),
+      counts(Numbered(new QLabel, 1000)),
+      timeLeft(Numbered(new QLabel, 1001)),
+      cancel(Numbered(new QPushButton(CancelText()), cancelButton)),
+      everySecond(new QTimer(this)) {
     const KindTexts texts = textsOf(kind);
     setWindowTitle(texts.title);
     setWindowModality(Qt::WindowModal);
@@ -113,7 +127,8 @@ void ProgressDialog::showItem() {
     QString text = itemPath;
     const QFontMetrics metrics = item->fontMetrics();
     const qsizetype first = text.indexOf('/'), last = text.lastIndexOf('/');
-    if (metrics.horizontalAdvance(text) > item->width() && first != last) text = text.left(first + 1) + "..." + text.mid(last);
+    if (metrics.horizontalAdvance(text) > item->width() && first != last)
+        text = text.left(first + 1) + "..." + text.mid(last);
     item->setText(metrics.elidedText(text, Qt::ElideMiddle, item->width()));
 }
 
@@ -127,7 +142,9 @@ void ProgressDialog::setStatus(const std::string& text, bool may) {
     updateCancel();
 }
 
-void ProgressDialog::updateCancel() { cancel->setEnabled(mayCancel && !cancelWanted); }
+void ProgressDialog::updateCancel() {
+    cancel->setEnabled(mayCancel && !cancelWanted);
+}
 
 void ProgressDialog::reject() {
     if (!mayCancel || cancelWanted) return;

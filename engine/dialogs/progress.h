@@ -12,8 +12,17 @@ class QPushButton;
 class QTimer;
 
 // What the dialog says it is doing. The numbers are those that operations have always used.
-enum class ProgressKind { Copy = 0, Extract = 1, Compress = 2, Comment = 10, Convert = 13, Decrypt = 14, Offsets = 15,
-                          PrepareTar = 20, Test = 0xFFFF };
+enum class ProgressKind {
+    Copy = 0,
+    Extract = 1,
+    Compress = 2,
+    Comment = 10,
+    Convert = 13,
+    Decrypt = 14,
+    Offsets = 15,
+    PrepareTar = 20,
+    Test = 0xFFFF
+};
 
 // Shows how far an operation is: item, bar, counts and time left. Its owner window is blocked while it is shown. It
 // belongs to the window thread; only cancelled() may be asked from anywhere. It goes away when it is destroyed.
@@ -23,14 +32,14 @@ class ProgressDialog : public QDialog {
 public:
     ProgressDialog(QWidget* owner, ProgressKind kind);
 
-    void setTotal(uint64_t bytes);       // starts the bar and the time again; 0: not known
+    void setTotal(uint64_t bytes);  // starts the bar and the time again; 0: not known
     void setPosition(uint64_t bytes);
     void setItem(const std::string& path);
     void setCounts(int64_t done, int64_t total);
     void setStatus(const std::string& text, bool mayCancel);  // an empty text leaves the last one
     bool cancelled() const { return cancelWanted; }
 
-    void reject() override;              // Esc, the title bar and the button: asks to cancel, the dialog stays
+    void reject() override;  // Esc, the title bar and the button: asks to cancel, the dialog stays
 
 protected:
     void resizeEvent(QResizeEvent* event) override;

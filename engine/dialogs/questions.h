@@ -9,12 +9,13 @@
 
 class QWidget;
 
-// The questions an archive operation may have. All belong to the window thread; names are UTF-8 or whatever bytes a file
-// has, as everywhere below the windows. A question closed by its title bar counts as cancelled.
+// The questions an archive operation may have. All belong to the window thread; names are UTF-8 or whatever bytes a
+// file has, as everywhere below the windows. A question closed by its title bar counts as cancelled.
 
-// ZelborYes with the password typed, ZelborNo to skip the item, ZelborCancel. `wrong` says that the last one did not fit.
-// A password of more than `longest` bytes is refused.
-ZelborAnswer AskPassword(QWidget* owner, const std::string& name, bool wrong, std::string& password, size_t longest = 255);
+// ZelborYes with the password typed, ZelborNo to skip the item, ZelborCancel. `wrong` says that the last one did not
+// fit. A password of more than `longest` bytes is refused.
+ZelborAnswer AskPassword(QWidget* owner, const std::string& name, bool wrong, std::string& password,
+                         size_t longest = 255);
 
 // Any ZelborAnswer; ZelborRename comes with a new name in `newName`. Without `newName` (the target is an archive that
 // holds the name already) no renaming is offered.
@@ -24,7 +25,8 @@ ZelborAnswer AskOverwrite(QWidget* owner, const ZelborItem& there, const ZelborI
 std::optional<std::string> AskRename(QWidget* owner, const std::string& path, const std::string& why = {});
 
 // The changed comment of at most `longest` bytes; one of blanks and line ends only is empty. `archive` may be empty.
-std::optional<std::string> AskComment(QWidget* owner, const std::string& archive, const std::string& old, size_t longest);
+std::optional<std::string> AskComment(QWidget* owner, const std::string& archive, const std::string& old,
+                                      size_t longest);
 void ShowComment(QWidget* owner, const std::string& archive, const std::string& comment);
 
 // The code page in which these bytes are text, 0 when cancelled.

@@ -1,0 +1,135 @@
+#include "common/look/look.h"
+
+#include <gtest/gtest.h>
+
+#include <QApplication>
+#include <QDBusConnection>
+#include <QDBusMessage>
+#include <QDBusVariant>
+#include <QDBusVirtualObject>
+#include <QDesktopServices>
+#include <QDialog>
+#include <QElapsedTimer>
+#include <QIcon>
+#include <QProcess>
+#include <QScreen>
+#include <QTextBrowser>
+#include <QThread>
+#include <QTreeView>
+
+#include "common/settings/profile.h"
+
+TEST(Look, DarkOrLightFollowsTheSettings) {
+    const struct {
+        int sysColor, always;
+        bool dark;
+    } cases[] = {{1, 1, true}, {1, 0, false}, {1, -1, false}, {0, 1, false}, {-1, 1, false}, {2, 1, true}};
+    for (const auto& [sysColor, always, dark] : cases) {
+        WriteProfileInt("Option", "SysColor", sysColor);
+        WriteProfileInt("Option", "AllWaysDarkMode", always);
+        ApplyLook();
+        EXPECT_EQ(IsDarkMode(), dark) << sysColor << " " << always;
+        const QPalette palette = QApplication::palette();
+        EXPECT_EQ(palette.color(QPalette::Window) == QColor(32, 32, 32), dark);
+        EXPECT_EQ(palette.color(QPalette::Base) == QColor(25, 25, 25), dark);
+        EXPECT_EQ(palette.color(QPalette::WindowText) == QColor(Qt::white), dark);
+        EXPECT_FALSE(QIcon::fromTheme("dialog-error").isNull());
+    }
+}
+
+namespace {
+
+// A desktop that wants it dark.
+class Portal : public QDBusVirtualObject {
+public:
+    QString introspect(const QString&) const override { return {}; }
+    bool handleMessage(const QDBusMessage& message, const QDBusConnection& bus) override {
+        const QVariant dark = QVariant::fromValue(QDBusVariant(1u));
+        return bus.send(message.createReply(QVariant::fromValue(QDBusVariant(dark))));
+    }
+};
+
+}  // namespace
+
+TEST(Look, FollowsTheDesktop) {
+    QProcess daemon;
+    daemon.start("dbus-daemon", {"--session", "--nofork", "--print-address"});
+    ASSERT_TRUE(daemon.waitForReadyRead()) << "dbus-daemon does not start";
+    const QByteArray address = daemon.readLine().trimmed();
+    qputenv("DBUS_SESSION_BUS_ADDRESS", address);
+
+    const QString path = "/org/freedesktop/portal/desktop";
+    QThread thread;
+    Portal portal;
+    portal.moveToThread(&thread);
+    thread.start();
+    QDBusConnection desktop = QDBusConnection::connectToBus(address, "desktop");
+    ASSERT_TRUE(desktop.registerVirtualObject(path, &portal) &&
+                desktop.registerService("org.freedesktop.portal.Desktop"));
+    ApplyLook();
+    EXPECT_TRUE(IsDarkMode());
+
+    QDBusMessage change = QDBusMessage::createSignal(path, "org.freedesktop.portal.Settings", "SettingChanged");
+    change << "org.freedesktop.appearance"
+           << "color-scheme" << QVariant::fromValue(QDBusVariant(2u));
+    desktop.send(change);
+    QElapsedTimer waited;
+    waited.start();
+    while (IsDarkMode() && waited.elapsed() < 5000) QApplication::processEvents(QEventLoop::AllEvents, 50);
+    EXPECT_FALSE(IsDarkMode());
+    EXPECT_NE(QApplication::palette().color(QPalette::Window), QColor(32, 32, 32));
+
+    QDBusConnection::disconnectFromBus("desktop");
+    thread.quit();
+    thread.wait();
+    daemon.kill();
+    daemon.waitForFinished();
+}
+
+TEST(Look, OwnColoursAreForListsOnly) {
+    const auto listColor = [](QPalette::ColorRole role) {
+        QTreeView tree;
+        tree.ensurePolished();
+        return tree.palette().color(role);
+    };
+    WriteProfileInt("Option", "SysColor", 0);
+    WriteProfileInt("Settings", "ForeColor", 0x0000FF);  // red
+    WriteProfileInt("Settings", "BackColor", 0xFF0000);  // blue
+    ApplyLook();
+    EXPECT_EQ(listColor(QPalette::Text), QColor(Qt::red));
+    EXPECT_EQ(listColor(QPalette::Base), QColor(Qt::blue));
+    EXPECT_NE(QApplication::palette().color(QPalette::Base), QColor(Qt::blue));
+    WriteProfileInt("Option", "SysColor", 1);
+    for (int dark : {0, 1}) {
+        WriteProfileInt("Option", "AllWaysDarkMode", dark);
+        ApplyLook();
+        EXPECT_EQ(listColor(QPalette::Base), QApplication::palette().color(QPalette::Base));
+    }
+}
+
+TEST(DialogPlace, ComesBackAndStaysOnTheScreen) {
+    const auto show = [](auto act) {
+        QDialog dialog;
+        dialog.setMinimumSize(100, 80);
+        KeepDialogPlace(&dialog, "LogDlgSize");
+        dialog.show();
+        act(dialog);
+        dialog.close();
+    };
+    show([](QDialog& dialog) { dialog.setGeometry(40, 50, 300, 200); });
+    show([](QDialog& dialog) { EXPECT_EQ(dialog.geometry(), QRect(40, 50, 300, 200)); });
+    for (const char* name : {"Left", "Top"}) WriteProfileInt("LogDlgSize", name, 90000);
+    for (const char* name : {"Right", "Bottom"}) WriteProfileInt("LogDlgSize", name, 90010);
+    show([](QDialog& dialog) {
+        EXPECT_TRUE(dialog.screen()->availableGeometry().contains(dialog.geometry().center()));
+        EXPECT_EQ(dialog.size(), QSize(100, 80));
+    });
+}
+
+TEST(Help, OpensALocalPage) {
+    QTextBrowser browser;
+    QDesktopServices::setUrlHandler("file", &browser, "setSource");
+    ShowOnlineHelp("NO_SUCH_PAGE.htm#part");
+    EXPECT_TRUE(browser.source().path().endsWith("/help/index.html"));
+    QDesktopServices::unsetUrlHandler("file");
+}

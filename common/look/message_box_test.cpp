@@ -1,0 +1,90 @@
+#include "common/look/message_box.h"
+
+#include <gtest/gtest.h>
+
+#include <QApplication>
+#include <QDesktopServices>
+#include <QPushButton>
+#include <QTextBrowser>
+#include <QThread>
+
+#include "common/look/look.h"
+#include "common/settings/profile.h"
+#include "common/testing/window_tests.h"
+
+TEST(MessageBox, EveryWayOutHasItsNumber) {
+    const struct {
+        int flags, standard, escape;  // what Enter and Esc press
+    } cases[] = {
+        {Box::OkOnly, Button::Ok, Button::Ok},
+        {Box::OkCancel, Button::Ok, Button::Cancel},
+        {Box::OkCancel | Box::SecondDefault, Button::Cancel, Button::Cancel},
+        {Box::YesNoCancel | Box::ThirdDefault, Button::Cancel, Button::Cancel},
+        {Box::RetryCancel | Box::Error, Button::Retry, Button::Cancel},
+        {Box::YesNo | Box::SecondDefault | Box::Question, Button::No, 0},
+        {Box::AbortRetryIgnore, Button::Abort, 0},
+    };
+    for (const auto& [flags, standard, escape] : cases) {
+        WhenDialogOpens([](QWidget* box) { box->close(); });
+        EXPECT_EQ(AppMessageBox("?", flags), Button::Closed) << flags;
+        WhenDialogOpens([](QWidget* box) { PressKey(box, Qt::Key_Return); });
+        EXPECT_EQ(AppMessageBox("?", flags), standard) << flags;
+        WhenDialogOpens([&](QWidget* box) {
+            PressKey(box, Qt::Key_Escape);
+            if (!escape) {
+                EXPECT_TRUE(box->isVisible());
+                box->close();
+            }
+        });
+        EXPECT_EQ(AppMessageBox("?", flags), escape ? escape : Button::Closed) << flags;
+    }
+}
+
+TEST(MessageBox, HelpLeavesTheBoxOpen) {
+    QTextBrowser browser;
+    QDesktopServices::setUrlHandler("file", &browser, "setSource");
+    WhenDialogOpens([&](QWidget* box) {
+        Press(box, 9);
+        EXPECT_FALSE(browser.source().isEmpty());
+        EXPECT_EQ(Control<QPushButton>(box, Button::No)->text(), "B");
+        Press(box, Button::No);
+    });
+    EXPECT_EQ(AppMessageBox("?", Box::YesNo | Box::Help, nullptr, {.helpTopic = "X.htm", .yes = "A", .no = "B"}),
+              Button::No);
+    QDesktopServices::unsetUrlHandler("file");
+}
+
+TEST(MessageBox, PressesItsDefaultWhenTheTimeIsOver) {
+    WriteProfileInt("Settings", "ErrorMsgTimeOut", 0);  // counts as two seconds
+    QString title;
+    WhenDialogOpens([&](QWidget* box) {
+        QObject::connect(box, &QWidget::windowTitleChanged, [&](const QString& now) { title = now; });
+    });
+    EXPECT_EQ(AppMessageBox("?", Box::YesNo | Box::SecondDefault, nullptr, {.caption = "Test", .timeOut = true}),
+              Button::No);
+    EXPECT_EQ(title, "Test    1sec.");
+}
+
+TEST(MessageBox, WorkersAskInTheWindowThread) {
+    int answer = 0;
+    QEventLoop loop;
+    const std::unique_ptr<QThread> worker(QThread::create([&] { answer = AppMessageBox("?", Box::YesNo); }));
+    QObject::connect(worker.get(), &QThread::finished, &loop, &QEventLoop::quit);
+    WhenDialogOpens([](QWidget* box) {
+        EXPECT_EQ(box->thread(), qApp->thread());
+        Press(box, Button::Yes);
+    });
+    worker->start();
+    loop.exec();
+    EXPECT_EQ(answer, Button::Yes);
+}
+
+TEST(MessageBox, SpeaksWithoutADisplay) {
+    SetHasDisplay(false);
+    testing::internal::CaptureStderr();
+    EXPECT_EQ(AppMessageBox("一行目"), Button::Ok);
+    EXPECT_EQ(AppMessageBox("消しますか？", Box::YesNo), Button::Closed);
+    ShowSystemErrorBox({});
+    EXPECT_EQ(testing::internal::GetCapturedStderr(), "一行目\n消しますか？\n");
+    SetHasDisplay(true);
+}

@@ -1,0 +1,22 @@
+#pragma once
+
+#include <QAbstractButton>
+#include <QString>
+#include <QWidget>
+#include <functional>
+
+// Does something with the next dialog that opens. Set up before the call that opens it.
+void WhenDialogOpens(std::function<void(QWidget* dialog)> act);
+
+// The control with that number; a test that asks for a missing one ends there.
+template <typename Kind = QWidget>
+Kind* Control(const QWidget* dialog, int number) {
+    Kind* found = dialog->findChild<Kind*>(QString::number(number));
+    if (!found) qFatal("no control %d", number);
+    return found;
+}
+inline void Press(const QWidget* dialog, int number) {
+    Control<QAbstractButton>(dialog, number)->click();
+}
+
+void PressKey(QWidget* widget, int key);

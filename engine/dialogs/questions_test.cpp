@@ -1,0 +1,138 @@
+#include "engine/dialogs/questions.h"
+
+#include <gtest/gtest.h>
+
+#include <QComboBox>
+#include <QLineEdit>
+#include <QPlainTextEdit>
+#include <cstring>
+
+#include "common/files/times.h"
+#include "common/settings/profile.h"
+#include "common/testing/window_tests.h"
+#include "engine/dialogs/progress.h"
+
+TEST(EngineDialogs, PasswordAnswers) {
+    const struct {
+        int button;
+        ZelborAnswer answer;
+        const char* password;
+    } cases[] = {{1, ZelborYes, "秘密"}, {2, ZelborCancel, ""}, {1003, ZelborNo, ""}};
+    for (const auto& [button, answer, wanted] : cases) {
+        std::string password = "old";
+        WhenDialogOpens([&](QWidget* dialog) {
+            EXPECT_EQ(dialog->findChild<QWidget*>("wrong") != nullptr, button == 1003);
+            Control<QLineEdit>(dialog, 1005)->setText("秘密");
+            Press(dialog, button);
+        });
+        EXPECT_EQ(AskPassword(nullptr, "a.zip", button == 1003, password), answer);
+        EXPECT_EQ(password, wanted);
+    }
+}
+
+TEST(EngineDialogs, PasswordIsMaskedUntilTheUserWantsToSeeIt) {
+    std::string password;
+    for (bool before : {false, true}) {
+        WhenDialogOpens([&](QWidget* dialog) {
+            const auto* edit = Control<QLineEdit>(dialog, 1005);
+            EXPECT_EQ(edit->echoMode() == QLineEdit::Normal, before);
+            Press(dialog, 1009);
+            EXPECT_EQ(edit->echoMode() == QLineEdit::Normal, !before);
+            dialog->close();
+        });
+        EXPECT_EQ(AskPassword(nullptr, "a.zip", false, password), ZelborCancel);
+        EXPECT_EQ(GetProfileInt("Zelbor\\Settings", "NotPasswordMask"), !before);
+    }
+}
+
+TEST(EngineDialogs, PasswordThatIsTooLongIsRefused) {
+    std::string password;
+    WhenDialogOpens([](QWidget* dialog) {
+        Control<QLineEdit>(dialog, 1005)->setText("日本語");  // nine bytes
+        WhenDialogOpens([](QWidget* box) { Press(box, 1); });
+        Press(dialog, 1);
+        EXPECT_TRUE(dialog->isVisible());
+        Control<QLineEdit>(dialog, 1005)->setText("日本");
+        Press(dialog, 1);
+    });
+    EXPECT_EQ(AskPassword(nullptr, "a.zip", false, password, 8), ZelborYes);
+    EXPECT_EQ(password, "日本");
+}
+
+TEST(EngineDialogs, OverwriteAnswers) {
+    const ZelborItem there{"a/b.txt", 1234, FromUnixTime(0)}, coming{"a/b.txt", 5, NoTime};
+    const std::pair<int, ZelborAnswer> cases[] = {{6, ZelborYes},      {7, ZelborNo},        {1002, ZelborAll},
+                                                  {1004, ZelborNewer}, {1101, ZelborCancel}, {1013, ZelborRenameAll}};
+    std::string name;
+    for (const auto& [button, answer] : cases) {
+        WhenDialogOpens([button = button](QWidget* dialog) { Press(dialog, button); });
+        EXPECT_EQ(AskOverwrite(nullptr, there, coming, &name), answer) << button;
+    }
+    WhenDialogOpens([](QWidget* dialog) {
+        EXPECT_FALSE(dialog->findChild<QWidget*>("1011") || dialog->findChild<QWidget*>("1013"));
+        dialog->close();
+    });
+    EXPECT_EQ(AskOverwrite(nullptr, there, coming, nullptr), ZelborCancel);
+}
+
+TEST(EngineDialogs, ANewNameIsNoPathAndDiffers) {
+    const ZelborItem item{"a/b.txt", 1, NoTime};
+    std::string name;
+    WhenDialogOpens([](QWidget* question) {
+        WhenDialogOpens([](QWidget* dialog) {
+            auto* edit = Control<QLineEdit>(dialog, 1005);
+            EXPECT_EQ(edit->text(), "b.txt");
+            Press(dialog, 1);  // unchanged
+            for (const char* bad : {"../c.txt", "..", "/etc/x"}) {
+                edit->setText(bad);
+                WhenDialogOpens([](QWidget* box) { Press(box, 1); });
+                Press(dialog, 1);
+                EXPECT_TRUE(dialog->isVisible()) << bad;
+            }
+            edit->setText("c:d.txt");
+            Press(dialog, 1);
+        });
+        Press(question, 1011);
+    });
+    EXPECT_EQ(AskOverwrite(nullptr, item, item, &name), ZelborRename);
+    EXPECT_EQ(name, "c:d.txt");
+}
+
+TEST(EngineDialogs, CommentIsCutBetweenLettersAndBlankOnesAreEmpty) {
+    const struct { const char *typed, *kept; } cases[] = {{"あいう", "あい"}, {" \n \n", ""}, {"ab\ncd", "ab\ncd"}};
+    for (const auto& [typed, kept] : cases) {
+        WhenDialogOpens([typed = typed](QWidget* dialog) {
+            Control<QPlainTextEdit>(dialog, 1004)->setPlainText(typed);
+            if (strlen(typed) > 8) WhenDialogOpens([](QWidget* box) { Press(box, 6); });  // cuts it
+            Press(dialog, 1);
+        });
+        EXPECT_EQ(AskComment(nullptr, "a.zip", "old", 8), kept);
+    }
+}
+
+TEST(EngineDialogs, CodePageShowsHowTheNameReads) {
+    WhenDialogOpens([](QWidget* dialog) {
+        auto* list = Control<QComboBox>(dialog, 1015);
+        EXPECT_EQ(list->currentData(), 932);
+        EXPECT_EQ(dialog->findChild<QTextEdit*>("sample")->toPlainText(), "日本");
+        list->setCurrentIndex(list->findData(65001));
+        Press(dialog, 1);
+    });
+    EXPECT_EQ(AskCodePage(nullptr, "\x93\xFA\x96\x7B"), 65001);
+}
+
+TEST(EngineDialogs, ProgressCancelsOnlyWhileItMay) {
+    ProgressDialog dialog(nullptr, ProgressKind::Extract);
+    dialog.setTotal(uint64_t{1} << 50);
+    dialog.setPosition(uint64_t{1} << 49);
+    dialog.show();
+    dialog.setStatus("ワークファイルの書き戻し中...", false);
+    dialog.close();
+    EXPECT_FALSE(Control(&dialog, 2)->isEnabled());
+    EXPECT_FALSE(dialog.cancelled());
+    dialog.setStatus({}, true);
+    Press(&dialog, 2);
+    EXPECT_TRUE(dialog.cancelled());
+    EXPECT_TRUE(dialog.isVisible());
+    EXPECT_FALSE(Control(&dialog, 2)->isEnabled());
+}
