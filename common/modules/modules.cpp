@@ -30,27 +30,29 @@ std::optional<fs::path> alongPath(std::string_view name) {
     while (!folders.empty()) {
         const size_t end = std::min(folders.find(':'), folders.size());
         const fs::path folder = folders.substr(0, end);
-        if (folder.is_absolute() && access((folder / name).c_str(), X_OK) == 0 && existing(folder / name)) return folder / name;
+        if (folder.is_absolute() && access((folder / name).c_str(), X_OK) == 0 && existing(folder / name))
+            return folder / name;
         folders.remove_prefix(std::min(end + 1, folders.size()));
     }
     return std::nullopt;
 }
 
-// The modules of p7zip-full keep their names but for the endings.
-std::optional<fs::path> sevenZipModule(const std::string& lowered, std::string_view asGiven) {
-    if (!lowered.starts_with("7z")) return std::nullopt;
-    std::string name(asGiven);
-    if (lowered.ends_with(".dll")) name = lowered.substr(0, lowered.size() - 4) + ".so";
-    if (lowered.ends_with(".exe")) name = lowered.substr(0, lowered.size() - 4);
-    for (const char* folder : {"/usr/lib/p7zip", "/usr/libexec/p7zip", "/usr/lib/7zip"}) {
-        if (const auto found = existing(fs::path(folder) / name)) return found;
+// The modules of p7zip-full keep their names but for the endings: "7z.dll", "7z.exe", "7zCon.sfx".
+std::optional<fs::path> sevenZipModule(std::string_view lowered, std::string_view stem) {
+    std::string wanted(lowered);
+    if (lowered.ends_with(".dll")) wanted = std::string(stem) + ".so";
+    if (lowered.ends_with(".exe")) wanted = stem;
+    std::error_code ignored;
+    for (const fs::directory_entry& entry : fs::directory_iterator("/usr/lib/p7zip", ignored)) {
+        if (FoldCase(entry.path().filename().string()) == wanted) return existing(entry.path());
     }
     return std::nullopt;
 }
 
 std::optional<fs::path> unrarLibrary() {
-    for (const char* path : {"/usr/lib/x86_64-linux-gnu/libunrar.so.5", "/usr/lib/x86_64-linux-gnu/libunrar.so",
-                             "/usr/lib/aarch64-linux-gnu/libunrar.so.5", "/usr/lib/libunrar.so", "/usr/local/lib/libunrar.so"}) {
+    for (const char* path :
+         {"/usr/lib/x86_64-linux-gnu/libunrar.so.5", "/usr/lib/x86_64-linux-gnu/libunrar.so",
+          "/usr/lib/aarch64-linux-gnu/libunrar.so.5", "/usr/lib/libunrar.so", "/usr/local/lib/libunrar.so"}) {
         if (const auto found = existing(path)) return found;
     }
     return std::nullopt;
@@ -82,9 +84,15 @@ std::optional<fs::path> FindArcLibrary(std::string_view logicalName) {
     const std::string lowered = FoldCase(logicalName);
     const std::string stem = lowered.substr(0, lowered.rfind('.'));
 
-    static constexpr std::array ownPrograms = {"symtie.exe", "renewer.exe", "install.exe"};
-    if (std::find(ownPrograms.begin(), ownPrograms.end(), lowered) != ownPrograms.end()) return existing(GetProgramFolder() / stem);
-    if (const auto found = sevenZipModule(lowered, logicalName)) return found;
+    static constexpr std::array ownPrograms = {"symtie", "renewer", "install"};
+    const bool isProgram = lowered.ends_with(".exe");
+    if ((isProgram || stem == lowered) &&
+        std::find(ownPrograms.begin(), ownPrograms.end(), stem) != ownPrograms.end()) {
+        return existing(GetProgramFolder() / stem);
+    }
+    if (lowered.starts_with("7z")) {
+        if (const auto found = sevenZipModule(lowered, stem)) return found;
+    }
     if (lowered == "unrar64.dll") return unrarLibrary();
     if (lowered.ends_with(".dll") || lowered.ends_with(".so")) return existing(GetProgramFolder() / (stem + ".so"));
     if (lowered == "rar.exe") {
@@ -93,12 +101,14 @@ std::optional<fs::path> FindArcLibrary(std::string_view logicalName) {
     if (lowered == "dgcac.exe") {
         if (const auto found = chosenProgram("Ungca32", "DgcaPath", "dgcac")) return found;
     }
-    const bool isProgram = lowered.ends_with(".exe");
-    if (const auto found = alongPath(isProgram ? logicalName.substr(0, logicalName.size() - 4) : logicalName)) return found;
+    if (const auto found = alongPath(isProgram ? logicalName.substr(0, logicalName.size() - 4) : logicalName))
+        return found;
     return alongPath(isProgram ? stem : lowered);
 }
 
-void* Module::symbol(const char* name) const { return dlsym(handle, name); }
+void* Module::symbol(const char* name) const {
+    return dlsym(handle, name);
+}
 
 std::optional<Module> LoadArcLibrary(std::string_view logicalName, const char* versionFunction, uint32_t leastVersion,
                                      ModuleTrouble& trouble) {

@@ -18,7 +18,9 @@ class Module {
 public:
     explicit Module(void* handle) : handle(handle) {}
     template <typename Function>
-    Function* function(const char* name) const { return reinterpret_cast<Function*>(symbol(name)); }
+    Function* function(const char* name) const {
+        return reinterpret_cast<Function*>(symbol(name));
+    }
 
 private:
     void* symbol(const char* name) const;

@@ -12,7 +12,9 @@ namespace {
 
 constexpr size_t mostListedApps = 1024;
 
-bool isDigit(char c) { return c >= '0' && c <= '9'; }
+bool isDigit(char c) {
+    return c >= '0' && c <= '9';
+}
 
 // The next number of the text, 0 behind its end; one that is too large counts as the largest.
 uint64_t takeNumber(std::string_view& text) {
@@ -68,5 +70,6 @@ std::vector<std::string> ListedWindowsApps() {
 
 bool IsListedWindowsApp(std::string_view fileName) {
     const std::vector<std::string> names = ListedWindowsApps();
-    return std::any_of(names.begin(), names.end(), [&](const std::string& name) { return EqualNoCase(name, fileName); });
+    return std::any_of(names.begin(), names.end(),
+                       [&](const std::string& name) { return EqualNoCase(name, fileName); });
 }

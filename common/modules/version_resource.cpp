@@ -2,6 +2,7 @@
 
 #include <elf.h>
 #include <fcntl.h>
+#include <sys/stat.h>
 
 #include <algorithm>
 #include <cstdint>
@@ -17,7 +18,7 @@ namespace {
 
 using Texts = std::map<std::string, std::string>;
 
-constexpr size_t mostBytes = 1 << 20;  // of a table or block; a version block has at most 64 KB
+constexpr uint64_t mostBytes = 1 << 20;  // of a table or block; a version block has at most 64 KB
 
 // Numbers in a file may say anything: every access is checked, and what lies outside reads as nothing or 0.
 class Bytes {
@@ -44,8 +45,10 @@ private:
 
 // What the file has of the wanted bytes.
 std::string readAt(const Descriptor& file, uint64_t offset, uint64_t length) {
-    std::string bytes(std::min<uint64_t>(length, mostBytes), '\0');
-    const ssize_t count = offset <= INT64_MAX ? pread(file.get(), bytes.data(), bytes.size(), static_cast<off_t>(offset)) : 0;
+    struct stat info {};
+    if (fstat(file.get(), &info) != 0 || offset >= static_cast<uint64_t>(info.st_size)) return {};
+    std::string bytes(std::min({length, info.st_size - offset, mostBytes}), '\0');
+    const ssize_t count = pread(file.get(), bytes.data(), bytes.size(), static_cast<off_t>(offset));
     bytes.resize(count > 0 ? static_cast<size_t>(count) : 0);
     return bytes;
 }
@@ -100,7 +103,9 @@ struct Node {
     std::vector<Node> children;
 };
 
-size_t aligned(size_t offset) { return (offset + 3) & ~size_t{3}; }
+size_t aligned(size_t offset) {
+    return (offset + 3) & ~size_t{3};
+}
 
 Node readNode(std::string_view block, int depth = 0) {
     constexpr size_t headerSize = 6;

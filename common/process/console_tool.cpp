@@ -12,7 +12,6 @@
 #include <cerrno>
 
 #include "common/files/descriptor.h"
-#include "common/modules/modules.h"
 #include "common/process/launch.h"
 #include "common/process/process.h"
 
@@ -60,7 +59,8 @@ ssize_t writeQuietly(int descriptor, std::string_view bytes) {
     const int error = errno;
     if (written < 0 && error == EPIPE && !sigismember(&before, SIGPIPE)) {
         const timespec now{};
-        while (sigtimedwait(&brokenPipe, nullptr, &now) < 0 && errno == EINTR) {}
+        while (sigtimedwait(&brokenPipe, nullptr, &now) < 0 && errno == EINTR) {
+        }
     }
     pthread_sigmask(SIG_SETMASK, &before, nullptr);
     errno = error;
@@ -89,8 +89,8 @@ private:
     Descriptor input, output, process;
     pid_t child = -1;
     Clock::time_point started = Clock::now();
-    std::errc ending{};               // why the program was asked to end
-    Clock::time_point lastMoment;     // when it no longer is asked
+    std::errc ending{};            // why the program was asked to end
+    Clock::time_point lastMoment;  // when it no longer is asked
     bool ended = false;
     Clock::time_point endedAt;
     size_t lastWords = 0;
@@ -99,11 +99,6 @@ private:
 };
 
 bool ConsoleRun::start(const std::vector<std::string>& arguments, std::error_code& reason) {
-    const auto program = arguments.empty() ? std::nullopt : FindArcLibrary(arguments[0]);
-    if (!program) {
-        reason = std::make_error_code(std::errc::no_such_file_or_directory);
-        return false;
-    }
     Descriptor theirInput, theirOutput;
     const bool connected = (options.answers ? makeTerminal(output, theirOutput) : makePipe(output, theirOutput)) &&
                            (unsent.empty() || makePipe(theirInput, input));
@@ -114,7 +109,7 @@ bool ConsoleRun::start(const std::vector<std::string>& arguments, std::error_cod
     fcntl(output.get(), F_SETFL, O_NONBLOCK);
     if (input) fcntl(input.get(), F_SETFL, O_NONBLOCK);
 
-    Launch launch{*program, arguments, options.folder, options.environment};
+    Launch launch{arguments, options.folder, options.environment};
     launch.output = theirOutput.get();
     if (options.answers) launch.terminal = theirOutput.get();
     launch.input = theirInput ? theirInput.get() : launch.terminal;
@@ -133,8 +128,10 @@ void ConsoleRun::ask(std::errc why) {
 void ConsoleRun::endWhenAsked() {
     const Clock::time_point now = Clock::now();
     if (ending == std::errc{}) {
-        if (options.cancel && *options.cancel) ask(std::errc::operation_canceled);
-        else if (options.timeLimit.count() > 0 && now >= started + options.timeLimit) ask(std::errc::timed_out);
+        if (options.cancel && *options.cancel)
+            ask(std::errc::operation_canceled);
+        else if (options.timeLimit.count() > 0 && now >= started + options.timeLimit)
+            ask(std::errc::timed_out);
     } else if (now >= lastMoment) {
         kill(-child, SIGKILL);
     }
@@ -154,7 +151,8 @@ bool ConsoleRun::allSaid() const {
 }
 
 void ConsoleRun::wait() {
-    std::array<pollfd, 3> watched{{{output.get(), POLLIN, 0}, {input.get(), POLLOUT, 0}, {ended ? -1 : process.get(), POLLIN, 0}}};
+    std::array<pollfd, 3> watched{
+        {{output.get(), POLLIN, 0}, {input.get(), POLLOUT, 0}, {ended ? -1 : process.get(), POLLIN, 0}}};
     const bool mustLook = options.cancel || options.timeLimit.count() > 0 || ended || ending != std::errc{} || !process;
     poll(watched.data(), watched.size(), mustLook ? static_cast<int>(lookAround.count()) : -1);
 }
@@ -206,16 +204,21 @@ ConsoleResult ConsoleRun::finish(std::error_code& reason) {
 
     int status = 0;
     pid_t waited;
-    while ((waited = waitpid(child, &status, 0)) < 0 && errno == EINTR) {}
-    if (ending != std::errc{}) reason = std::make_error_code(ending);
-    else if (waited == child && WIFEXITED(status)) result.exitCode = WEXITSTATUS(status);
-    else reason = std::make_error_code(std::errc::interrupted);
+    while ((waited = waitpid(child, &status, 0)) < 0 && errno == EINTR) {
+    }
+    if (ending != std::errc{})
+        reason = std::make_error_code(ending);
+    else if (waited == child && WIFEXITED(status))
+        result.exitCode = WEXITSTATUS(status);
+    else
+        reason = std::make_error_code(std::errc::interrupted);
     return std::move(result);
 }
 
 }  // namespace
 
-ConsoleResult RunConsoleTool(const std::vector<std::string>& arguments, const ConsoleOptions& options, std::error_code& reason) {
+ConsoleResult RunConsoleTool(const std::vector<std::string>& arguments, const ConsoleOptions& options,
+                             std::error_code& reason) {
     reason.clear();
     ConsoleRun run(options);
     return run.start(arguments, reason) ? run.finish(reason) : ConsoleResult{};

@@ -11,6 +11,7 @@
 #include <cerrno>
 
 #include "common/files/descriptor.h"
+#include "common/modules/modules.h"
 
 namespace {
 
@@ -46,7 +47,7 @@ void keepNothingOpen() {
 }
 
 void defaultSignals() {
-    struct sigaction standard{};
+    struct sigaction standard {};
     standard.sa_handler = SIG_DFL;
     for (int number = 1; number < NSIG; ++number) sigaction(number, &standard, nullptr);
     sigset_t none;
@@ -72,7 +73,7 @@ bool connect(const Launch& launch) {
     if (second > 0) _exit(0);
     if (second == 0 && connect(launch) && (launch.folder.empty() || chdir(launch.folder.c_str()) == 0)) {
         keepNothingOpen();
-        execve(launch.program.c_str(), arguments, environment);
+        execve(arguments[0], arguments, environment);
     }
     const int error = errno;
     const ssize_t told = write(report, &error, sizeof error);
@@ -82,7 +83,13 @@ bool connect(const Launch& launch) {
 }  // namespace
 
 pid_t StartProcess(const Launch& launch, std::error_code& reason) {
+    const auto program = launch.arguments.empty() ? std::nullopt : FindArcLibrary(launch.arguments[0]);
+    if (!program) {
+        reason = std::make_error_code(std::errc::no_such_file_or_directory);
+        return -1;
+    }
     std::vector<std::string> arguments = launch.arguments, environment = environmentWith(launch.environment);
+    arguments[0] = *program;  // with its folder: some look for their libraries there
     const std::vector<char*> argumentPointers = pointers(arguments), environmentPointers = pointers(environment);
 
     int ends[2];
@@ -99,8 +106,8 @@ pid_t StartProcess(const Launch& launch, std::error_code& reason) {
     pthread_sigmask(SIG_SETMASK, &all, &before);
     const pid_t child = fork();
     if (child == 0) {
-        becomeProgram(launch, const_cast<char**>(argumentPointers.data()), const_cast<char**>(environmentPointers.data()),
-                      writer.get());
+        becomeProgram(launch, const_cast<char**>(argumentPointers.data()),
+                      const_cast<char**>(environmentPointers.data()), writer.get());
     }
     const int forkError = errno;
     pthread_sigmask(SIG_SETMASK, &before, nullptr);
@@ -112,12 +119,16 @@ pid_t StartProcess(const Launch& launch, std::error_code& reason) {
     writer.reset();
     int error = 0;
     ssize_t told;
-    while ((told = read(reader.get(), &error, sizeof error)) < 0 && errno == EINTR) {}
+    while ((told = read(reader.get(), &error, sizeof error)) < 0 && errno == EINTR) {
+    }
     const bool failed = told == sizeof error;
     if (failed || launch.forget) {
-        while (waitpid(child, nullptr, 0) < 0 && errno == EINTR) {}
+        while (waitpid(child, nullptr, 0) < 0 && errno == EINTR) {
+        }
     }
-    if (failed) reason.assign(error, std::generic_category());
-    else reason.clear();
+    if (failed)
+        reason.assign(error, std::generic_category());
+    else
+        reason.clear();
     return failed ? -1 : launch.forget ? 0 : child;
 }

@@ -10,14 +10,13 @@
 
 // How a program begins its life: in a session of its own, with nothing of ours but what is named here.
 struct Launch {
-    std::filesystem::path program;
-    std::vector<std::string> arguments;  // the first is the program's name
+    std::vector<std::string> arguments;  // the first names the program, as FindArcLibrary knows it
     std::filesystem::path folder;        // empty: the current one
     std::vector<std::pair<std::string, std::string>> environment;  // added to ours
-    int input = -1;                      // descriptors; -1: nothing to read, nobody who listens
-    int output = -1;                     // also for errors
-    int terminal = -1;                   // becomes the terminal of the session
-    bool forget = false;                 // it needs nobody who waits for it
+    int input = -1;       // descriptors; -1: nothing to read, nobody who listens
+    int output = -1;      // also for errors
+    int terminal = -1;    // becomes the terminal of the session
+    bool forget = false;  // it needs nobody who waits for it
 };
 
 // The process number, which is also that of its group; 0 for a forgotten one, -1 and the reason when it did not start.

@@ -1,7 +1,6 @@
 #include "common/process/process.h"
 
 #include "common/files/folders.h"
-#include "common/modules/modules.h"
 #include "common/process/launch.h"
 
 namespace fs = std::filesystem;
@@ -23,19 +22,16 @@ std::vector<std::string> SplitArguments(std::string_view typed) {
         }
         if (!inArgument) arguments.emplace_back();
         inArgument = true;
-        if (c == '"') inQuotes = !inQuotes;
-        else arguments.back() += c;
+        if (c == '"')
+            inQuotes = !inQuotes;
+        else
+            arguments.back() += c;
     }
     return arguments;
 }
 
 bool StartProgram(const std::vector<std::string>& arguments, const fs::path& folder, std::error_code& reason) {
-    const auto program = arguments.empty() ? std::nullopt : FindArcLibrary(arguments[0]);
-    if (!program) {
-        reason = std::make_error_code(std::errc::no_such_file_or_directory);
-        return false;
-    }
-    Launch launch{*program, arguments, folder.empty() ? UserFolder(UserPlace::Home) : folder};
+    Launch launch{arguments, folder.empty() ? UserFolder(UserPlace::Home) : folder};
     launch.forget = true;
     return StartProcess(launch, reason) >= 0;
 }

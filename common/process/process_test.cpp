@@ -56,6 +56,12 @@ TEST(Process, ArgumentsArriveAsTheyAre) {
     EXPECT_EQ(result.output, odd + "||-x|");
 }
 
+// It looks for its library beside the path by which it was called.
+TEST(Process, ProgramsFindWhatLiesBesideThem) {
+    std::error_code reason;
+    EXPECT_EQ(RunConsoleTool({"7z.exe", "i"}, {}, reason).exitCode, 0);
+}
+
 TEST(Process, TellsHowAProgramEnded) {
     std::error_code reason;
     EXPECT_EQ(shell("echo out; echo err >&2; exit 7").exitCode, 7);
@@ -75,7 +81,8 @@ TEST(Process, FolderAndEnvironment) {
     ConsoleOptions options;
     options.folder = "/usr";
     options.environment = {{"KAVORO_TEST_OLD", "new"}, {"KAVORO_TEST_MORE", "a=b"}};
-    EXPECT_EQ(shell("pwd; echo $KAVORO_TEST_OLD $KAVORO_TEST_MORE; env | grep -c KAVORO_TEST", options).output, "/usr\nnew a=b\n2\n");
+    EXPECT_EQ(shell("pwd; echo $KAVORO_TEST_OLD $KAVORO_TEST_MORE; env | grep -c KAVORO_TEST", options).output,
+              "/usr\nnew a=b\n2\n");
 }
 
 TEST(Process, InputAndOutputLargerThanAnyPipe) {
@@ -113,7 +120,8 @@ TEST(Process, CancelEndsAWholeFamilyThatRefuses) {
     options.output = [&](std::string_view) { cancel = true; };
     std::error_code reason;
     const std::string script = "trap '' TERM; sh -c 'echo $$; while :; do sleep 0.1; done' > " + pids.string() +
-                               " & while [ ! -s " + pids.string() + " ]; do sleep 0.01; done; echo ready; while :; do sleep 0.1; done";
+                               " & while [ ! -s " + pids.string() +
+                               " ]; do sleep 0.01; done; echo ready; while :; do sleep 0.1; done";
     const auto start = std::chrono::steady_clock::now();
     EXPECT_EQ(RunConsoleTool({"sh", "-c", script}, options, reason).exitCode, -1);
     EXPECT_EQ(reason, std::errc::operation_canceled);
@@ -129,7 +137,8 @@ TEST(Process, TimeLimitAsksFirst) {
     ConsoleOptions options;
     options.timeLimit = 200ms;
     std::error_code reason;
-    const ConsoleResult result = RunConsoleTool({"sh", "-c", "trap 'echo tidy; exit' TERM; while :; do sleep 0.05; done"}, options, reason);
+    const ConsoleResult result =
+        RunConsoleTool({"sh", "-c", "trap 'echo tidy; exit' TERM; while :; do sleep 0.05; done"}, options, reason);
     EXPECT_EQ(result.exitCode, -1);
     EXPECT_TRUE(result.output.ends_with("tidy\n")) << result.output;
     EXPECT_EQ(reason, std::errc::timed_out);
@@ -143,8 +152,9 @@ TEST(Process, AnswersOnATerminalOfItsOwn) {
         questions.emplace_back(asked);
         return "secret " + std::to_string(questions.size());
     };
-    const ConsoleResult result = shell(
-        "printf 'Password? ' > /dev/tty; read a < /dev/tty; printf 'Again? '; read b; echo \"[$a|$b]\"; exit 3", options);
+    const ConsoleResult result =
+        shell("printf 'Password? ' > /dev/tty; read a < /dev/tty; printf 'Again? '; read b; echo \"[$a|$b]\"; exit 3",
+              options);
     EXPECT_EQ(result.exitCode, 3);
     EXPECT_EQ(questions, (std::vector<std::string>{"Password? ", "Again? "}));
     EXPECT_EQ(result.output, "Password? Again? [secret 1|secret 2]\n");  // what is typed does not come back
@@ -153,7 +163,9 @@ TEST(Process, AnswersOnATerminalOfItsOwn) {
 TEST(Process, StartedProgramsLiveOnTheirOwn) {
     const fs::path report = UserFolder(UserPlace::Home) / "report";
     std::error_code reason;
-    ASSERT_TRUE(StartProgram({"sh", "-c", "pwd > report.new; ps -o sid= -p $$ >> report.new; cat >> report.new; mv report.new report"}, {}, reason));
+    ASSERT_TRUE(StartProgram(
+        {"sh", "-c", "pwd > report.new; ps -o sid= -p $$ >> report.new; cat >> report.new; mv report.new report"}, {},
+        reason));
     ASSERT_TRUE(comesTrue([&] { return fs::exists(report); }));
     const std::string text = fileText(report);
     EXPECT_TRUE(text.starts_with(UserFolder(UserPlace::Home).string() + "\n"));

@@ -22,12 +22,14 @@ std::vector<std::string> ReadHistory(std::string_view section, std::string_view 
     for (size_t number = 1; number <= mostValues; ++number) {
         if (!HasProfileValue(section, numbered(pattern, number))) continue;
         std::string text = GetProfileString(section, numbered(pattern, number));
-        if (!text.empty() && std::find(texts.begin(), texts.end(), text) == texts.end()) texts.push_back(std::move(text));
+        if (!text.empty() && std::find(texts.begin(), texts.end(), text) == texts.end())
+            texts.push_back(std::move(text));
     }
     return texts;
 }
 
-bool WriteHistory(std::string_view section, std::string_view pattern, const std::vector<std::string>& texts, size_t most) {
+bool WriteHistory(std::string_view section, std::string_view pattern, const std::vector<std::string>& texts,
+                  size_t most) {
     ProfileTransaction transaction;
     std::vector<std::string> written;
     for (const std::string& text : texts) {
@@ -36,6 +38,7 @@ bool WriteHistory(std::string_view section, std::string_view pattern, const std:
         written.push_back(text);
         if (!WriteProfileString(section, numbered(pattern, written.size()), text)) return false;
     }
-    for (size_t number = written.size() + 1; number <= mostValues; ++number) DeleteProfileValue(section, numbered(pattern, number));
+    for (size_t number = written.size() + 1; number <= mostValues; ++number)
+        DeleteProfileValue(section, numbered(pattern, number));
     return transaction.commit();
 }

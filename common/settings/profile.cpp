@@ -10,6 +10,7 @@
 #include "common/files/folders.h"
 #include "common/modules/modules.h"
 #include "common/settings/store.h"
+#include "common/text/texts.h"
 #include "settings_table.h"
 
 namespace {
@@ -53,8 +54,10 @@ const SettingRow* findRow(std::string_view section, std::string_view name) {
         for (size_t i = 0; i < settingRowCount; ++i) {
             const SettingRow& row = settingRows[i];
             const std::string rowSection = lowered(row.section), rowName = lowered(row.name);
-            if ((rowSection + rowName).find('%') != std::string::npos) made.families.push_back({rowSection, rowName, &row});
-            else made.rows.emplace(rowSection + '\n' + rowName, &row);
+            if ((rowSection + rowName).find('%') != std::string::npos)
+                made.families.push_back({rowSection, rowName, &row});
+            else
+                made.rows.emplace(rowSection + '\n' + rowName, &row);
         }
         return made;
     }();
@@ -75,21 +78,48 @@ int64_t localHourOffset() {
     return local.tm_gmtoff / 3600;
 }
 
+// "(ShellExt in Option)" is another setting's value, "(not SaveArcName in Option)" its opposite.
+std::optional<int64_t> otherSetting(std::string_view rule) {
+    constexpr std::string_view negation = "not ", between = " in ";
+    const size_t middle = rule.find(between);
+    if (!rule.ends_with(')') || middle == std::string_view::npos) return std::nullopt;
+    const std::string_view section = rule.substr(middle + between.size(), rule.size() - middle - between.size() - 1);
+    std::string_view name = rule.substr(1, middle - 1);
+    const bool opposite = name.starts_with(negation);
+    if (opposite) name.remove_prefix(negation.size());
+    const int64_t value = GetProfileInt(section, name);
+    return opposite ? value == 0 : value;
+}
+
 int64_t defaultNumber(const SettingRow& row) {
     const std::string_view rule = row.text;
+    if (rule.empty()) return row.number;
     if (rule == "(half the processors)") return std::max(1u, std::thread::hardware_concurrency() / 2);
     if (rule == "(local offset in hours)") return localHourOffset();
-    if (rule == "(ZipCompressLevel in Zip32)") return GetProfileInt("Zip32", "ZipCompressLevel");
-    return row.number;
+    if (rule == "(interface language)") return GetUiLanguage();
+    return otherSetting(rule).value_or(row.number);
 }
 
 std::string defaultText(const SettingRow& row) {
     const std::string_view rule = row.text;
+    std::error_code ignored;
     if (rule == "(desktop folder)") return UserFolder(UserPlace::Desktop).string();
     if (rule == "(program's folder)") return GetProgramFolder().string();
-    if (rule == "(current folder)") return std::filesystem::current_path().string();
-    if (rule.starts_with("(library download site")) return KAVORO_WEB_HOST;
+    if (rule == "(current folder)") return std::filesystem::current_path(ignored).string();
+    if (rule == "(short date pattern)") return GetUiLanguage() ? "yyyyMMdd" : "mmddyyyy";
+    if (rule == "(long date pattern)") return GetUiLanguage() ? "yyyy-MM-dd" : "mm-dd-yyyy";
+    if (rule == "(library download site of the build)") return KAVORO_WEB_HOST;
     return rule.starts_with('(') ? std::string() : std::string(rule);
+}
+
+// Lists and names without which nothing would work: clearing the field brings the default back.
+bool emptyMeansDefault(const SettingRow& row) {
+    static constexpr std::pair<std::string_view, std::string_view> settings[] = {
+        {"FindFileHist", "NotSearchExt"}, {"Freshkit", "ArcLibSite1"}, {"FtpSite", "Asccii"}, {"Zip32", "Method"},
+        {"Zip32", "ZelBorMethod"},
+    };
+    return std::find(std::begin(settings), std::end(settings),
+                     std::pair<std::string_view, std::string_view>(row.section, row.name)) != std::end(settings);
 }
 
 std::string withEnvironment(std::string text) {
@@ -118,11 +148,14 @@ int64_t GetProfileInt64(std::string_view section, std::string_view name) {
     return row ? defaultNumber(*row) : 0;
 }
 
-int64_t GetProfileInt(std::string_view section, std::string_view name) { return GetProfileInt64(section, name); }
+int64_t GetProfileInt(std::string_view section, std::string_view name) {
+    return GetProfileInt64(section, name);
+}
 
 std::string GetProfileString(std::string_view section, std::string_view name) {
     const SettingRow* row = findRow(section, name);
-    if (const auto value = stored<std::string>(section, name)) return withEnvironment(*value);
+    const auto value = stored<std::string>(section, name);
+    if (value && !(value->empty() && row && emptyMeansDefault(*row))) return withEnvironment(*value);
     return row ? withEnvironment(defaultText(*row)) : std::string();
 }
 
@@ -152,13 +185,23 @@ bool WriteProfileBinary(std::string_view section, std::string_view name, std::st
     return findRow(section, name) && SettingsStore::get().write(section, name, StoredBytes{std::string(value)});
 }
 
-void DeleteProfileValue(std::string_view section, std::string_view name) { SettingsStore::get().removeValue(section, name); }
-void DeleteProfileSection(std::string_view section) { SettingsStore::get().removeSection(section); }
+void DeleteProfileValue(std::string_view section, std::string_view name) {
+    SettingsStore::get().removeValue(section, name);
+}
+void DeleteProfileSection(std::string_view section) {
+    SettingsStore::get().removeSection(section);
+}
 
-std::vector<std::string> ListProfileSections(std::string_view section) { return SettingsStore::get().sections(section); }
-std::vector<std::string> ListProfileValues(std::string_view section) { return SettingsStore::get().values(section); }
+std::vector<std::string> ListProfileSections(std::string_view section) {
+    return SettingsStore::get().sections(section);
+}
+std::vector<std::string> ListProfileValues(std::string_view section) {
+    return SettingsStore::get().values(section);
+}
 
-bool ProfileIsStored() { return !SettingsStore::get().inMemory(); }
+bool ProfileIsStored() {
+    return !SettingsStore::get().inMemory();
+}
 
 ProfileTransaction::ProfileTransaction() : open(SettingsStore::get().begin()) {}
 

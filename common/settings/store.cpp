@@ -1,13 +1,17 @@
 #include "common/settings/store.h"
 
+#include <fcntl.h>
 #include <sqlite3.h>
-#include <sys/stat.h>
 
+#include <chrono>
+#include <cstring>
+
+#include "common/files/descriptor.h"
 #include "common/files/folders.h"
 
 namespace {
 
-constexpr int waitForOthers = 5000;  // milliseconds
+constexpr std::chrono::milliseconds waitForOthers{5000};
 
 const char* const schema =
     "CREATE TABLE IF NOT EXISTS value ("
@@ -16,7 +20,19 @@ const char* const schema =
     " UNIQUE (section, name))";
 
 void bindText(sqlite3_stmt* statement, int place, std::string_view text) {
-    sqlite3_bind_text(statement, place, text.data() ? text.data() : "", static_cast<int>(text.size()), SQLITE_TRANSIENT);
+    sqlite3_bind_text(statement, place, text.data() ? text.data() : "", static_cast<int>(text.size()),
+                      SQLITE_TRANSIENT);
+}
+
+void bindValue(sqlite3_stmt* statement, int place, const StoredValue& value) {
+    if (const int64_t* number = std::get_if<int64_t>(&value))
+        sqlite3_bind_int64(statement, place, *number);
+    else if (const std::string* text = std::get_if<std::string>(&value))
+        bindText(statement, place, *text);
+    else {
+        const std::string& bytes = std::get<StoredBytes>(value).bytes;
+        sqlite3_bind_blob(statement, place, bytes.data(), static_cast<int>(bytes.size()), SQLITE_TRANSIENT);
+    }
 }
 
 std::string columnBytes(sqlite3_stmt* statement, int column) {
@@ -24,14 +40,82 @@ std::string columnBytes(sqlite3_stmt* statement, int column) {
     return std::string(static_cast<const char*>(bytes), bytes ? sqlite3_column_bytes(statement, column) : 0);
 }
 
-std::vector<std::string> texts(sqlite3_stmt* statement) {
+std::string keyOf(std::string_view section, std::string_view name) {
+    std::string key;
+    key.reserve(section.size() + name.size() + 1);
+    key.append(section).append(1, '\n').append(name);
+    for (char& c : key) {
+        if (c >= 'A' && c <= 'Z') c += 'a' - 'A';
+    }
+    return key;
+}
+
+}  // namespace
+
+// --- one connection
+
+bool SettingsStore::Connection::open(const char* path) {
+    if (sqlite3_open(path, &handle) != SQLITE_OK) return false;
+    sqlite3_busy_timeout(handle, static_cast<int>(waitForOthers.count()));
+    // While another program makes the file, SQLite refuses some steps at once instead of waiting.
+    const auto last = std::chrono::steady_clock::now() + waitForOthers;
+    while (!run("PRAGMA journal_mode=WAL; PRAGMA synchronous=NORMAL") || !run(schema)) {
+        const int error = sqlite3_errcode(handle);
+        if ((error != SQLITE_BUSY && error != SQLITE_LOCKED) || std::chrono::steady_clock::now() > last) return false;
+        std::this_thread::sleep_for(std::chrono::milliseconds(5));
+    }
+    return true;
+}
+
+void SettingsStore::Connection::close() {
+    sqlite3_finalize(readStatement);
+    sqlite3_close(handle);
+    *this = {};
+}
+
+bool SettingsStore::Connection::run(const char* sql) const {
+    return sqlite3_exec(handle, sql, nullptr, nullptr, nullptr) == SQLITE_OK;
+}
+
+std::optional<StoredValue> SettingsStore::Connection::read(std::string_view section, std::string_view name) {
+    if (!readStatement) {
+        sqlite3_prepare_v2(handle, "SELECT data FROM value WHERE section=?1 AND name=?2", -1, &readStatement, nullptr);
+    }
+    if (!readStatement) return std::nullopt;
+    bindText(readStatement, 1, section);
+    bindText(readStatement, 2, name);
+    std::optional<StoredValue> value;
+    if (sqlite3_step(readStatement) == SQLITE_ROW) {
+        switch (sqlite3_column_type(readStatement, 0)) {
+            case SQLITE_INTEGER:
+                value = sqlite3_column_int64(readStatement, 0);
+                break;
+            case SQLITE_TEXT:
+                value = columnBytes(readStatement, 0);
+                break;
+            case SQLITE_BLOB:
+                value = StoredBytes{columnBytes(readStatement, 0)};
+                break;
+            default:
+                break;
+        }
+    }
+    sqlite3_reset(readStatement);
+    return value;
+}
+
+std::vector<std::string> SettingsStore::Connection::texts(const char* sql, std::string_view section) const {
+    sqlite3_stmt* statement = nullptr;
     std::vector<std::string> found;
-    while (statement && sqlite3_step(statement) == SQLITE_ROW) found.push_back(columnBytes(statement, 0));
+    if (sqlite3_prepare_v2(handle, sql, -1, &statement, nullptr) == SQLITE_OK) {
+        bindText(statement, 1, section);
+        while (sqlite3_step(statement) == SQLITE_ROW) found.push_back(columnBytes(statement, 0));
+    }
     sqlite3_finalize(statement);
     return found;
 }
 
-}  // namespace
+// --- the store
 
 SettingsStore& SettingsStore::get() {
     static SettingsStore store((UserFolder(UserPlace::Config) / "settings.sqlite").string());
@@ -39,116 +123,122 @@ SettingsStore& SettingsStore::get() {
 }
 
 SettingsStore::SettingsStore(const std::string& path) {
-    const mode_t mask = umask(077);
-    const bool opened = open(path.c_str());
-    umask(mask);
-    if (!opened) {
-        sqlite3_close(connection);
-        memory = true;
-        open(":memory:");
+    // For the user alone; SQLite gives the files beside it the same mode.
+    Descriptor(::open(path.c_str(), O_WRONLY | O_CREAT | O_EXCL | O_CLOEXEC, 0600)).reset();
+    if (writer.open(path.c_str()) && reader.open(path.c_str())) {
+        watchChanges();
+        return;
     }
+    reader.close();
+    writer.close();
+    memory = true;
+    writer.open(":memory:");
 }
 
 SettingsStore::~SettingsStore() {
-    sqlite3_finalize(readStatement);
-    sqlite3_close(connection);
+    reader.close();
+    writer.close();
 }
 
-bool SettingsStore::open(const char* path) {
-    if (sqlite3_open(path, &connection) != SQLITE_OK) return false;
-    sqlite3_busy_timeout(connection, waitForOthers);
-    run("PRAGMA journal_mode=WAL");
-    run("PRAGMA synchronous=NORMAL");
-    return run(schema);
+SettingsStore::WriteLock SettingsStore::waitToWrite() {
+    WriteLock guard(writing, std::try_to_lock);
+    const auto last = std::chrono::steady_clock::now() + waitForOthers;
+    while (!guard && std::chrono::steady_clock::now() < last) {
+        std::this_thread::sleep_for(std::chrono::milliseconds(2));
+        guard.try_lock();
+    }
+    return guard;
 }
 
-bool SettingsStore::run(const char* sql) { return sqlite3_exec(connection, sql, nullptr, nullptr, nullptr) == SQLITE_OK; }
+void SettingsStore::watchChanges() {
+    constexpr int indexPage = 32768;
+    if (reader.texts("SELECT * FROM pragma_journal_mode WHERE ?1=''", "") != std::vector<std::string>{"wal"}) return;
+    sqlite3_file* file = nullptr;
+    volatile void* header = nullptr;
+    if (sqlite3_file_control(reader.handle, "main", SQLITE_FCNTL_FILE_POINTER, &file) != SQLITE_OK || !file->pMethods)
+        return;
+    if (file->pMethods->iVersion < 2 || file->pMethods->xShmMap(file, 0, indexPage, 0, &header) != SQLITE_OK) return;
+    sharedHeader = header;
+}
 
-sqlite3_stmt* SettingsStore::prepare(const char* sql, std::string_view section, std::string_view name) {
-    sqlite3_stmt* statement = nullptr;
-    if (sqlite3_prepare_v2(connection, sql, -1, &statement, nullptr) != SQLITE_OK) return nullptr;
-    bindText(statement, 1, section);
-    if (sqlite3_bind_parameter_count(statement) > 1) bindText(statement, 2, name);
-    return statement;
+void SettingsStore::forgetWhenChanged() {
+    std::array<char, 48> header;
+    std::memcpy(header.data(), const_cast<const void*>(sharedHeader), header.size());
+    if (header == knownHeader) return;
+    knownHeader = header;
+    known.clear();
 }
 
 std::optional<StoredValue> SettingsStore::read(std::string_view section, std::string_view name) {
-    const std::lock_guard guard(lock);
-    if (!readStatement) readStatement = prepare("SELECT data FROM value WHERE section=?1 AND name=?2", {}, {});
-    if (!readStatement) return std::nullopt;
-    bindText(readStatement, 1, section);
-    bindText(readStatement, 2, name);
-    std::optional<StoredValue> value;
-    if (sqlite3_step(readStatement) == SQLITE_ROW) {
-        switch (sqlite3_column_type(readStatement, 0)) {
-            case SQLITE_INTEGER: value = sqlite3_column_int64(readStatement, 0); break;
-            case SQLITE_TEXT: value = columnBytes(readStatement, 0); break;
-            case SQLITE_BLOB: value = StoredBytes{columnBytes(readStatement, 0)}; break;
-            default: break;
-        }
+    if (readsOwnChanges()) {
+        const WriteLock guard(writing);
+        return writer.read(section, name);
     }
-    sqlite3_reset(readStatement);
-    return value;
+    const std::lock_guard guard(reading);
+    if (!sharedHeader) return reader.read(section, name);
+    forgetWhenChanged();
+    const auto [place, isNew] = known.try_emplace(keyOf(section, name));
+    if (isNew) place->second = reader.read(section, name);
+    return place->second;
 }
 
-bool SettingsStore::write(std::string_view section, std::string_view name, const StoredValue& value) {
-    const std::lock_guard guard(lock);
-    sqlite3_stmt* statement = prepare(
-        "INSERT INTO value (section, name, data) VALUES (?1, ?2, ?3)"
-        " ON CONFLICT (section, name) DO UPDATE SET data=excluded.data",
-        section, name);
-    if (!statement) return false;
-    if (const int64_t* number = std::get_if<int64_t>(&value)) sqlite3_bind_int64(statement, 3, *number);
-    else if (const std::string* text = std::get_if<std::string>(&value)) bindText(statement, 3, *text);
-    else {
-        const std::string& bytes = std::get<StoredBytes>(value).bytes;
-        sqlite3_bind_blob(statement, 3, bytes.data(), static_cast<int>(bytes.size()), SQLITE_TRANSIENT);
+std::vector<std::string> SettingsStore::list(const char* sql, std::string_view section) {
+    if (readsOwnChanges()) {
+        const WriteLock guard(writing);
+        return writer.texts(sql, section);
     }
+    const std::lock_guard guard(reading);
+    return reader.texts(sql, section);
+}
+
+std::vector<std::string> SettingsStore::values(std::string_view section) {
+    return list("SELECT name FROM value WHERE section=?1 ORDER BY number", section);
+}
+
+std::vector<std::string> SettingsStore::sections(std::string_view above) {
+    // The part behind "above\", up to the next separator.
+    return list(
+        "SELECT part FROM (SELECT number, CASE WHEN instr(rest, '\\') THEN substr(rest, 1, instr(rest, '\\')-1)"
+        " ELSE rest END AS part FROM (SELECT number, substr(section, length(?1)+2) AS rest FROM value"
+        " WHERE substr(section, 1, length(?1)+1)=?1||'\\' COLLATE NOCASE)) GROUP BY part COLLATE NOCASE ORDER BY "
+        "min(number)",
+        above);
+}
+
+bool SettingsStore::change(const char* sql, std::string_view section, std::string_view name, const StoredValue* value) {
+    const WriteLock guard = waitToWrite();
+    sqlite3_stmt* statement = nullptr;
+    if (!guard || sqlite3_prepare_v2(writer.handle, sql, -1, &statement, nullptr) != SQLITE_OK) return false;
+    bindText(statement, 1, section);
+    if (sqlite3_bind_parameter_count(statement) > 1) bindText(statement, 2, name);
+    if (value) bindValue(statement, 3, *value);
     const int result = sqlite3_step(statement);
     sqlite3_finalize(statement);
     return result == SQLITE_DONE;
 }
 
+bool SettingsStore::write(std::string_view section, std::string_view name, const StoredValue& value) {
+    return change(
+        "INSERT INTO value (section, name, data) VALUES (?1, ?2, ?3)"
+        " ON CONFLICT (section, name) DO UPDATE SET data=excluded.data",
+        section, name, &value);
+}
+
 bool SettingsStore::removeValue(std::string_view section, std::string_view name) {
-    const std::lock_guard guard(lock);
-    sqlite3_stmt* statement = prepare("DELETE FROM value WHERE section=?1 AND name=?2", section, name);
-    const int result = statement ? sqlite3_step(statement) : SQLITE_ERROR;
-    sqlite3_finalize(statement);
-    return result == SQLITE_DONE;
+    return change("DELETE FROM value WHERE section=?1 AND name=?2", section, name, nullptr);
 }
 
 bool SettingsStore::removeSection(std::string_view section) {
-    const std::lock_guard guard(lock);
-    sqlite3_stmt* statement = prepare(
-        "DELETE FROM value WHERE section=?1 OR substr(section, 1, length(?1)+1)=?1||'\\' COLLATE NOCASE", section);
-    const int result = statement ? sqlite3_step(statement) : SQLITE_ERROR;
-    sqlite3_finalize(statement);
-    return result == SQLITE_DONE;
-}
-
-std::vector<std::string> SettingsStore::sections(std::string_view above) {
-    const std::lock_guard guard(lock);
-    // The part behind "above\", up to the next separator.
-    return texts(prepare(
-        "SELECT part FROM (SELECT number, CASE WHEN instr(rest, '\\') THEN substr(rest, 1, instr(rest, '\\')-1)"
-        " ELSE rest END AS part FROM (SELECT number, substr(section, length(?1)+2) AS rest FROM value"
-        " WHERE substr(section, 1, length(?1)+1)=?1||'\\' COLLATE NOCASE)) GROUP BY part COLLATE NOCASE ORDER BY min(number)",
-        above));
-}
-
-std::vector<std::string> SettingsStore::values(std::string_view section) {
-    const std::lock_guard guard(lock);
-    return texts(prepare("SELECT name FROM value WHERE section=?1 ORDER BY number", section));
+    return change("DELETE FROM value WHERE section=?1 OR substr(section, 1, length(?1)+1)=?1||'\\' COLLATE NOCASE",
+                  section, {}, nullptr);
 }
 
 bool SettingsStore::begin() {
-    lock.lock();
-    if (depth == 0 && !run("BEGIN IMMEDIATE")) {
-        lock.unlock();
-        return false;
-    }
-    if (depth > 0) run("SAVEPOINT inner");
+    WriteLock guard = waitToWrite();
+    if (!guard || !writer.run(depth == 0 ? "BEGIN IMMEDIATE" : "SAVEPOINT inner")) return false;
     ++depth;
+    owner = std::this_thread::get_id();
+    guard.release();  // until end()
     return true;
 }
 
@@ -156,12 +246,13 @@ bool SettingsStore::end(bool keep) {
     --depth;
     bool stored = true;
     if (depth > 0) {
-        if (!keep) run("ROLLBACK TO inner");
-        run("RELEASE inner");
+        if (!keep) writer.run("ROLLBACK TO inner");
+        stored = writer.run("RELEASE inner");
     } else {
-        stored = run(keep ? "COMMIT" : "ROLLBACK");
-        if (!stored) run("ROLLBACK");
+        stored = writer.run(keep ? "COMMIT" : "ROLLBACK");
+        if (!stored) writer.run("ROLLBACK");
+        owner = std::thread::id();
     }
-    lock.unlock();
+    writing.unlock();
     return stored;
 }

@@ -1,10 +1,14 @@
 #pragma once
 
+#include <array>
+#include <atomic>
 #include <cstdint>
 #include <mutex>
 #include <optional>
 #include <string>
 #include <string_view>
+#include <thread>
+#include <unordered_map>
 #include <variant>
 #include <vector>
 
@@ -14,10 +18,12 @@ struct sqlite3_stmt;
 // A stored value: a number, a text or bytes.
 struct StoredBytes {
     std::string bytes;
+    bool operator==(const StoredBytes&) const = default;
 };
 using StoredValue = std::variant<int64_t, std::string, StoredBytes>;
 
-// The file behind common/settings/profile.h. One connection for each copy of this library, used by one thread at a time.
+// The file behind common/settings/profile.h, for all threads of one copy of this library. Reading never waits for
+// another thread's transaction and does not see it before its end.
 class SettingsStore {
 public:
     static SettingsStore& get();
@@ -41,13 +47,37 @@ public:
     bool end(bool keep);
 
 private:
-    bool open(const char* path);
-    bool run(const char* sql);
-    sqlite3_stmt* prepare(const char* sql, std::string_view section, std::string_view name = {});
+    struct Connection {
+        sqlite3* handle = nullptr;
+        sqlite3_stmt* readStatement = nullptr;
 
-    std::recursive_mutex lock;
-    sqlite3* connection = nullptr;
-    sqlite3_stmt* readStatement = nullptr;
-    int depth = 0;
+        bool open(const char* path);
+        void close();
+        bool run(const char* sql) const;
+        std::optional<StoredValue> read(std::string_view section, std::string_view name);
+        std::vector<std::string> texts(const char* sql, std::string_view section) const;
+    };
+    using WriteLock = std::unique_lock<std::recursive_mutex>;
+
+    WriteLock waitToWrite();  // holds nothing when another thread's transaction took too long
+    void watchChanges();
+    void forgetWhenChanged();
+    bool change(const char* sql, std::string_view section, std::string_view name, const StoredValue* value);
+    std::vector<std::string> list(const char* sql, std::string_view section);
+    bool readsOwnChanges() const { return memory || owner == std::this_thread::get_id(); }
+
     bool memory = false;
+
+    std::recursive_mutex writing;
+    Connection writer;
+    int depth = 0;
+    std::atomic<std::thread::id> owner;  // the thread with an open transaction
+
+    std::mutex reading;
+    Connection reader;
+    // Values read since the file last changed. SQLite keeps a header in memory that all programs share, and every
+    // stored change alters it; comparing it costs nothing next to a query.
+    std::unordered_map<std::string, std::optional<StoredValue>> known;
+    const volatile void* sharedHeader = nullptr;
+    std::array<char, 48> knownHeader{};
 };

@@ -1,0 +1,214 @@
+#include <gtest/gtest.h>
+#include <sys/stat.h>
+#include <sys/wait.h>
+#include <unistd.h>
+
+#include <ctime>
+#include <filesystem>
+#include <fstream>
+#include <future>
+
+#include "common/files/folders.h"
+#include "common/settings/history.h"
+#include "common/settings/profile.h"
+#include "common/settings/store.h"
+
+namespace fs = std::filesystem;
+
+namespace {
+
+std::string freshFile(const char* name) {
+    const fs::path folder = UserFolder(UserPlace::Config) / name;
+    fs::remove_all(folder);
+    fs::create_directories(folder);
+    return folder / "settings.sqlite";
+}
+
+// The work of another program: false when it failed or crashed.
+template <typename Work>
+pid_t otherProgram(Work work) {
+    const pid_t child = fork();
+    if (child == 0) _exit(work() ? 0 : 1);
+    return child;
+}
+
+bool succeeded(pid_t program) {
+    int status = -1;
+    return waitpid(program, &status, 0) == program && status == 0;
+}
+
+}  // namespace
+
+TEST(Settings, ValuesOfEveryKind) {
+    const std::string odd("a\0'\"\n\xff", 6);
+    EXPECT_TRUE(WriteProfileString("Editor", "ScanProgram", odd));
+    EXPECT_EQ(GetProfileString("editor", "SCANPROGRAM"), odd);
+    EXPECT_TRUE(WriteProfileInt64("Option", "NewerTime", INT64_MIN));
+    EXPECT_EQ(GetProfileInt64("Option", "NewerTime"), INT64_MIN);
+    EXPECT_TRUE(WriteProfileBinary("BarState", "Default", odd));
+    EXPECT_EQ(GetProfileBinary("BarState", "Default"), odd);
+
+    WriteProfileString("Option", "MaxTab", "text in place of a number");
+    EXPECT_TRUE(HasProfileValue("Option", "MaxTab"));
+    EXPECT_EQ(GetProfileInt("Option", "MaxTab"), 32);
+    DeleteProfileValue("Option", "MAXTAB");
+    EXPECT_FALSE(HasProfileValue("Option", "MaxTab"));
+
+    struct stat info {};
+    ASSERT_EQ(stat((UserFolder(UserPlace::Config) / "settings.sqlite").c_str(), &info), 0);
+    EXPECT_EQ(info.st_mode & 0777, 0600u);
+}
+
+TEST(Settings, Defaults) {
+    EXPECT_EQ(GetProfileInt("Option", "OldCodePage"), 932);
+    EXPECT_EQ(GetProfileInt("Settings", "AscendingColor"), 0xF0F4F0);
+    EXPECT_EQ(GetProfileString("Option", "ExceptFile3"), "-jx*.gid -jx__MACOSX\\* -jx.DS_Store");
+    EXPECT_EQ(GetProfileInt("Zelbor\\Settings", "NTFSZoneId"), 1);
+    EXPECT_EQ(GetProfileString("FtpSite\\日本 site", "UploadDir"), "/");
+    EXPECT_EQ(GetProfileString("CompressDirHistory", ""), "");
+
+    EXPECT_EQ(GetProfileString("Folders", "ExtractDir"), UserFolder(UserPlace::Desktop).string());
+    EXPECT_EQ(GetProfileString("Option", "DayForm"), "yyyyMMdd");
+    EXPECT_GE(GetProfileInt("7z", "CpuThread"), 1);
+    EXPECT_EQ(GetProfileInt("FtpSite\\x", "TimeZone"), 9);
+    EXPECT_EQ(GetProfileInt("Old", "AfterOpenArc"), 0);
+    WriteProfileInt("Option", "SaveArcName", 0);
+    EXPECT_EQ(GetProfileInt("Old", "AfterOpenArc"), 1);
+    WriteProfileInt("Option", "ShellExt", 2);
+    EXPECT_EQ(GetProfileInt("Option", "UseShellMenuDefault"), 2);
+
+    WriteProfileString("Zip32", "Method", "");
+    EXPECT_EQ(GetProfileString("Zip32", "Method"), "Deflate");
+    WriteProfileString("Folders", "BackupFilter", "");
+    EXPECT_EQ(GetProfileString("Folders", "BackupFilter"), "");
+}
+
+TEST(Settings, EnvironmentInTexts) {
+    setenv("KAVORO_PLACE", "/place %HOME%", 1);
+    const std::pair<const char*, const char*> cases[] = {
+        {"%KAVORO_PLACE%/x", "/place %HOME%/x"},
+        {"100% %KAVORO_PLACE%", "100% /place %HOME%"},
+        {"%NOT_SET_ANYWHERE%/x", "%NOT_SET_ANYWHERE%/x"},
+        {"50%", "50%"},
+        {"%%", "%%"},
+        {"%KAVORO_PLACE%%KAVORO_PLACE%", "/place %HOME%%KAVORO_PLACE%"},
+    };
+    for (const auto& [stored, wanted] : cases) {
+        WriteProfileString("Folders", "Backup", stored);
+        EXPECT_EQ(GetProfileString("Folders", "Backup"), wanted);
+    }
+}
+
+TEST(Settings, ListsInTheOrderOfWriting) {
+    for (const char* site : {"zeta", "Alpha", "日本"})
+        WriteProfileString(std::string("FtpSite\\") + site, "HostName", site);
+    WriteProfileString("FtpSite\\SFTP\\PrivateKeyFiles", "me@host", "/key");
+    WriteProfileInt("FtpSite", "TimeOut", 5);
+    WriteProfileInt("FtpSite\\ALPHA", "nPort", 22);
+    WriteProfileString("FtpSite\\zeta", "HostName", "again");
+    EXPECT_EQ(ListProfileSections("ftpsite"), (std::vector<std::string>{"zeta", "Alpha", "日本", "SFTP"}));
+    EXPECT_EQ(ListProfileValues("FtpSite\\alpha"), (std::vector<std::string>{"HostName", "nPort"}));
+
+    DeleteProfileSection("FTPSITE\\sftp");
+    DeleteProfileSection("FtpSite\\zet");  // no section, though one begins so
+    EXPECT_EQ(ListProfileSections("FtpSite"), (std::vector<std::string>{"zeta", "Alpha", "日本"}));
+    DeleteProfileSection("FtpSite");
+    EXPECT_TRUE(ListProfileSections("FtpSite").empty());
+    EXPECT_FALSE(HasProfileValue("FtpSite", "TimeOut"));
+}
+
+TEST(Settings, Histories) {
+    EXPECT_TRUE(WriteHistory("DirHistory", "File%d", {"/c", "", "/b", "/c", "/a", "/Docs", "/docs"}));
+    EXPECT_EQ(ReadHistory("DirHistory", "File%d"), (std::vector<std::string>{"/c", "/b", "/a", "/Docs", "/docs"}));
+    EXPECT_TRUE(WriteHistory("DirHistory", "File%d", {"/x", "/y", "/z"}, 2));
+    EXPECT_EQ(ReadHistory("DirHistory", "File%d"), (std::vector<std::string>{"/x", "/y"}));
+    EXPECT_EQ(ListProfileValues("DirHistory").size(), 2u);
+}
+
+TEST(Settings, TransactionsStoreAllOrNothing) {
+    WriteProfileInt("Option", "Thumbs", 32);
+    {
+        ProfileTransaction dropped;
+        WriteProfileInt("Option", "Thumbs", 48);
+        WriteHistory("FindDirHist", "Str%d", {"nested"});
+        EXPECT_EQ(GetProfileInt("Option", "Thumbs"), 48);
+        // Another thread reads on at once, and does not see what may never be stored.
+        EXPECT_EQ(std::async(std::launch::async, [] { return GetProfileInt("Option", "Thumbs"); }).get(), 32);
+    }
+    EXPECT_EQ(GetProfileInt("Option", "Thumbs"), 32);
+    EXPECT_TRUE(ReadHistory("FindDirHist", "Str%d").empty());
+
+    ProfileTransaction kept;
+    WriteProfileInt("Option", "Thumbs", 64);
+    {
+        ProfileTransaction inner;
+        WriteProfileInt("Option", "MaxTab", 8);
+    }
+    EXPECT_TRUE(kept.commit());
+    EXPECT_EQ(GetProfileInt("Option", "Thumbs"), 64);
+    EXPECT_EQ(GetProfileInt("Option", "MaxTab"), 32);
+}
+
+TEST(Settings, SeveralProgramsWriteAtOnce) {
+    const std::string file = freshFile("shared");
+    constexpr int programs = 6, rounds = 50;
+    std::vector<pid_t> running;
+    for (int program = 0; program < programs; ++program) {
+        running.push_back(otherProgram([&] {
+            SettingsStore store(file);  // all of them find no file and make it
+            bool good = !store.inMemory();
+            for (int round = 0; round < rounds; ++round) {
+                good = good && store.write("own", std::to_string(program), int64_t{round}) && store.begin();
+                const auto count = store.read("shared", "count");
+                good = good && store.write("shared", "count", (count ? std::get<int64_t>(*count) : 0) + 1) &&
+                       store.end(true);
+            }
+            return good;
+        }));
+    }
+    for (const pid_t program : running) EXPECT_TRUE(succeeded(program));
+    SettingsStore store(file);
+    EXPECT_EQ(store.read("shared", "count"), StoredValue(int64_t{programs * rounds}));
+    EXPECT_EQ(store.values("own").size(), size_t{programs});
+}
+
+TEST(Settings, ChangesOfOthersCountAtOnce) {
+    const std::string file = freshFile("watched");
+    int question[2], answer[2];
+    ASSERT_EQ(pipe(question) | pipe(answer), 0);
+    const pid_t other = otherProgram([&] {
+        SettingsStore store(file);
+        for (int64_t number; read(question[0], &number, sizeof number) == sizeof number && number >= 0;) {
+            const bool written = store.write("a", "b", number);
+            if (write(answer[1], &written, sizeof written) != sizeof written) return false;
+        }
+        return true;
+    });
+    SettingsStore store(file);
+    for (int64_t number = 0; number < 2000; ++number) {
+        bool written = false;
+        ASSERT_EQ(write(question[1], &number, sizeof number), ssize_t{sizeof number});
+        ASSERT_EQ(read(answer[0], &written, sizeof written), ssize_t{sizeof written});
+        ASSERT_TRUE(written);
+        ASSERT_EQ(store.read("a", "b"), StoredValue(number));
+        ASSERT_EQ(store.read("A", "B"), StoredValue(number));
+    }
+    const int64_t end = -1;
+    ASSERT_EQ(write(question[1], &end, sizeof end), ssize_t{sizeof end});
+    EXPECT_TRUE(succeeded(other));
+    for (const int descriptor : {question[0], question[1], answer[0], answer[1]}) close(descriptor);
+}
+
+TEST(Settings, AFileThatCannotBeOpened) {
+    const std::string damaged = freshFile("damaged");
+    std::ofstream(damaged) << std::string(5000, 'x');
+    const std::string folder = freshFile("folder");
+    fs::create_directory(folder);
+    for (const std::string& file : {damaged, folder, std::string("/no/such/folder/settings.sqlite")}) {
+        SettingsStore store(file);
+        EXPECT_TRUE(store.inMemory()) << file;
+        EXPECT_TRUE(store.write("a", "b", std::string("kept")));
+        EXPECT_EQ(store.read("A", "b"), StoredValue(std::string("kept")));
+    }
+    EXPECT_EQ(fs::file_size(damaged), 5000u);  // its owner may want to save what is in it
+}
