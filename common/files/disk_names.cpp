@@ -2,10 +2,12 @@
 
 #include <linux/magic.h>
 #include <sys/stat.h>
+#include <sys/sysmacros.h>
 #include <sys/vfs.h>
 
 #include <algorithm>
 #include <array>
+#include <fstream>
 
 #include "common/files/folders.h"
 #include "common/files/hash.h"
@@ -28,9 +30,9 @@ size_t extensionStart(std::string_view name) {
 
 bool isDeviceName(std::string_view part) {
     static constexpr std::array devices = {"con", "prn", "aux", "nul"};
-    const std::string stem = FoldCase(part.substr(0, part.find('.')));
-    if (std::find(devices.begin(), devices.end(), stem) != devices.end()) return true;
-    return stem.size() == 4 && (stem.starts_with("com") || stem.starts_with("lpt")) && stem[3] >= '1' && stem[3] <= '9';
+    const std::string name = FoldCase(part);
+    if (std::find(devices.begin(), devices.end(), name) != devices.end()) return true;
+    return name.size() == 4 && (name.starts_with("com") || name.starts_with("lpt")) && name[3] >= '1' && name[3] <= '9';
 }
 
 std::string forWindows(std::string_view part) {
@@ -43,14 +45,34 @@ std::string forWindows(std::string_view part) {
     return result;
 }
 
+// Not more than so many bytes, and never a half character.
+std::string cutTo(const std::string& text, size_t length) {
+    if (text.size() <= length) return text;
+    while (length > 0 && (text[length] & 0xC0) == 0x80) --length;
+    return text.substr(0, length);
+}
+
 // Two long names that begin alike must stay two, so the cut one gets digits made from the whole.
 std::string shortened(const std::string& part) {
     const size_t dot = extensionStart(part);
     const std::string extension = part.size() - dot <= 32 ? part.substr(dot) : "";
     const std::string digits = "~" + Xxh64Text(part).substr(0, 8);
-    size_t room = longestName - extension.size() - digits.size();
-    while (room > 0 && (part[room] & 0xC0) == 0x80) --room;
-    return part.substr(0, room) + digits + extension;
+    return cutTo(part, longestName - extension.size() - digits.size()) + digits + extension;
+}
+
+// The usual driver for NTFS and the desktop's Windows shares run outside the kernel. A disk has the type "fuseblk"; a
+// share lies in a folder of the desktop's own, "/run/user/1000/gvfs/smb-share:server=...".
+bool isWindowsByFuse(const fs::path& folder) {
+    std::error_code ignored;
+    if (fs::weakly_canonical(folder, ignored).string().find("/smb-share:") != std::string::npos) return true;
+    struct stat status{};
+    if (stat(folder.c_str(), &status) != 0) return false;
+    const std::string device = " " + std::to_string(major(status.st_dev)) + ":" + std::to_string(minor(status.st_dev)) + " ";
+    std::ifstream mounts("/proc/self/mountinfo");
+    for (std::string line; std::getline(mounts, line);) {
+        if (line.find(device) != std::string::npos) return line.find(" - fuseblk ") != std::string::npos;
+    }
+    return false;
 }
 
 }  // namespace
@@ -66,7 +88,9 @@ DiskRules DiskRulesOf(const fs::path& destination) {
         MSDOS_SUPER_MAGIC, 0x2011BAB0 /* exFAT */, 0x5346544E /* NTFS */, 0x7366746E /* ntfs3 */,
         0xFF534D42 /* CIFS */, 0xFE534D42 /* SMB2 */, 0x517B /* SMB */};
     const auto type = static_cast<unsigned long>(status.f_type) & 0xFFFFFFFF;
-    return std::find(windows.begin(), windows.end(), type) != windows.end() ? DiskRules::Windows : DiskRules::Unix;
+    const bool isWindows = type == FUSE_SUPER_MAGIC ? isWindowsByFuse(folder.empty() ? "." : folder)
+                                                    : std::find(windows.begin(), windows.end(), type) != windows.end();
+    return isWindows ? DiskRules::Windows : DiskRules::Unix;
 }
 
 std::optional<std::string> SanitizeExtractPath(std::string_view entryPath, DiskRules rules, bool backslashSeparates) {
@@ -102,7 +126,9 @@ std::string MakeUniqueName(const fs::path& folder, const std::string& name) {
         base.resize(open);
     }
     for (int number = 1;; ++number) {
-        const std::string candidate = base + " (" + std::to_string(number) + ")" + extension;
+        const std::string digits = " (" + std::to_string(number) + ")";
+        const size_t rest = digits.size() + extension.size();
+        const std::string candidate = cutTo(base, longestName - std::min(rest, longestName - 1)) + digits + extension;
         if (!IsThere(folder / candidate)) return candidate;
     }
 }
@@ -118,9 +144,9 @@ std::string MakeArchiveFolderPath(const std::string& archive, const std::string&
     std::string name = TrimTrailingDotsAndSpaces(whole.substr(0, extensionStart(whole)));
     if (name.empty()) name = whole;
     const fs::path path = fs::path(folder) / name;
-    struct stat status{};
-    if (stat(path.c_str(), &status) == 0 && !S_ISDIR(status.st_mode)) return (fs::path(folder) / MakeUniqueName(folder, name)).string();
-    return path.string();
+    std::error_code ignored;
+    const bool inTheWay = IsThere(path) && !fs::is_directory(path, ignored);
+    return inTheWay ? (fs::path(folder) / MakeUniqueName(folder, name)).string() : path.string();
 }
 
 std::string StripNameSuffix(const std::string& fileName) {

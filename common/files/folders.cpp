@@ -58,41 +58,72 @@ fs::path ownFolder(const fs::path& path) {
     return path;
 }
 
-// Empties the folder behind the descriptor, which is used up.
-void emptyFolder(int folder, std::error_code& reason) {
-    DIR* entries = fdopendir(folder);
-    if (!entries) {
-        if (!reason) reason = lastError();
-        close(folder);
-        return;
-    }
+std::vector<std::string> namesIn(DIR* folder) {
     std::vector<std::string> names;
-    while (const dirent* entry = readdir(entries)) {
-        const std::string name = entry->d_name;
-        if (name != "." && name != "..") names.push_back(name);
+    rewinddir(folder);
+    while (const dirent* entry = readdir(folder)) {
+        const std::string_view name = entry->d_name;
+        if (name != "." && name != "..") names.emplace_back(name);
     }
-    for (const std::string& name : names) {
-        if (unlinkat(dirfd(entries), name.c_str(), 0) == 0 || errno == ENOENT) continue;
-        if (errno != EISDIR && errno != EPERM) {
-            if (!reason) reason = lastError();
-            continue;
-        }
-        int below = openat(dirfd(entries), name.c_str(), O_RDONLY | O_DIRECTORY | O_NOFOLLOW | O_CLOEXEC);
-        if (below < 0 && errno == EACCES) {
-            fchmodat(dirfd(entries), name.c_str(), 0700, 0);
-            below = openat(dirfd(entries), name.c_str(), O_RDONLY | O_DIRECTORY | O_NOFOLLOW | O_CLOEXEC);
-        }
-        if (below < 0) {
-            if (!reason) reason = lastError();
-            continue;
-        }
-        struct stat status{};
-        if (fstat(below, &status) == 0 && (status.st_mode & 0700) != 0700) fchmod(below, 0700);
-        emptyFolder(below, reason);
-        if (unlinkat(dirfd(entries), name.c_str(), AT_REMOVEDIR) != 0 && !reason) reason = lastError();
-    }
-    closedir(entries);
+    return names;
 }
+
+// Removes everything below a folder. Links are removed, never followed.
+class Emptying {
+public:
+    explicit Emptying(std::error_code& reason) : reason(reason) {}
+
+    // Uses up the descriptor.
+    void run(int folder) {
+        top = folder;
+        empty(folder, 0);
+    }
+
+private:
+    // Each level holds a descriptor open, and a process has about a thousand.
+    static constexpr int deepest = 200;
+
+    void note(int error) {
+        if (!reason) reason = {error, std::generic_category()};
+    }
+
+    void empty(int folder, int depth) {
+        DIR* entries = fdopendir(folder);
+        if (!entries) {
+            note(errno);
+            close(folder);
+            return;
+        }
+        do {
+            if (depth == 0) lifted = false;
+            for (const std::string& name : namesIn(entries)) remove(folder, name, depth);
+        } while (depth == 0 && lifted);
+        closedir(entries);
+    }
+
+    void remove(int folder, const std::string& name, int depth) {
+        if (unlinkat(folder, name.c_str(), 0) == 0 || errno == ENOENT) return;
+        const int error = errno;
+        struct stat status{};
+        if (fstatat(folder, name.c_str(), &status, AT_SYMLINK_NOFOLLOW) != 0 || !S_ISDIR(status.st_mode)) return note(error);
+        if ((status.st_mode & 0700) != 0700) fchmodat(folder, name.c_str(), 0700, 0);
+        if (depth == deepest) {  // goes on at the top, in its next round
+            const std::string place = ".deep-" + std::to_string(++lifts);
+            if (renameat(folder, name.c_str(), top, place.c_str()) != 0) return note(errno);
+            lifted = true;
+            return;
+        }
+        const int below = openat(folder, name.c_str(), O_RDONLY | O_DIRECTORY | O_NOFOLLOW | O_CLOEXEC);
+        if (below < 0) return note(errno);
+        empty(below, depth + 1);
+        if (unlinkat(folder, name.c_str(), AT_REMOVEDIR) != 0) note(errno);
+    }
+
+    std::error_code& reason;
+    int top = -1;
+    int lifts = 0;
+    bool lifted = false;
+};
 
 }  // namespace
 
@@ -160,7 +191,7 @@ bool RemoveFolderTree(const fs::path& path, bool keepFolder, std::error_code& re
         reason = lastError();
         return false;
     }
-    emptyFolder(opened, reason);
+    Emptying(reason).run(opened);
     if (!keepFolder && rmdir(folder.c_str()) != 0 && !reason) reason = lastError();
     return !reason;
 }

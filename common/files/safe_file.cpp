@@ -4,12 +4,12 @@
 #include <linux/fs.h>
 #include <sys/file.h>
 #include <sys/ioctl.h>
-#include <sys/sendfile.h>
 #include <sys/stat.h>
 #include <sys/xattr.h>
 
 #include <cerrno>
 #include <cstdio>
+#include <memory>
 #include <string>
 #include <vector>
 
@@ -43,23 +43,33 @@ fs::path partPath(const fs::path& target) {
     return target.parent_path() / (".kavoro-" + Xxh64Text(target.filename().string()) + ".part");
 }
 
-// Opens the part file and locks it for as long as this writer lives.
-Descriptor openPart(const fs::path& path, std::error_code& reason) {
-    for (int tries = 0; tries < 10; ++tries) {
-        Descriptor file(open(path.c_str(), O_RDWR | O_CREAT | O_NOFOLLOW | O_CLOEXEC, 0666));
-        if (!file) {
+// Whether the descriptor still is the file of that name.
+bool isNamed(int file, const fs::path& path) {
+    struct stat opened{}, named{};
+    return fstat(file, &opened) == 0 && lstat(path.c_str(), &named) == 0 && opened.st_dev == named.st_dev &&
+           opened.st_ino == named.st_ino;
+}
+
+bool isLockedElsewhere(int file) { return flock(file, LOCK_EX | LOCK_NB) != 0 && errno == EWOULDBLOCK; }
+
+// Makes the part file and locks it for as long as this writer lives. What lies there unlocked was left by a killed
+// writer or planted by a stranger: it goes, and nothing is ever written into it.
+Descriptor makePart(const fs::path& path, mode_t mode, std::error_code& reason) {
+    for (int tries = 0; tries < 100; ++tries) {
+        Descriptor file(open(path.c_str(), O_RDWR | O_CREAT | O_EXCL | O_CLOEXEC, mode));
+        if (file) {
+            // Another writer may have taken it for a leftover before it was locked.
+            if (!isLockedElsewhere(file.get()) && isNamed(file.get(), path)) return file;
+            continue;
+        }
+        if (errno != EEXIST) {
             reason = lastError();
             return {};
         }
-        if (flock(file.get(), LOCK_EX | LOCK_NB) != 0 && errno == EWOULDBLOCK) {
-            reason = std::make_error_code(std::errc::device_or_resource_busy);
-            return {};
-        }
-        struct stat opened{}, named{};
-        fstat(file.get(), &opened);
-        // Its former owner may have removed or renamed it between our two calls.
-        if (lstat(path.c_str(), &named) == 0 && opened.st_ino == named.st_ino) {
-            if (ftruncate(file.get(), 0) == 0) return file;
+        const Descriptor left(open(path.c_str(), O_RDONLY | O_NOFOLLOW | O_NONBLOCK | O_CLOEXEC));
+        if (left && isLockedElsewhere(left.get())) break;
+        if (left && !isNamed(left.get(), path)) continue;
+        if (unlink(path.c_str()) != 0 && errno != ENOENT) {
             reason = lastError();
             return {};
         }
@@ -82,35 +92,58 @@ void copyAttributes(int from, int to) {
 void takeOver(int from, int to) {
     struct stat status{};
     if (fstat(from, &status) != 0) return;
-    if (fchown(to, status.st_uid, status.st_gid) != 0 && fchown(to, -1, status.st_gid) != 0) errno = 0;
-    fchmod(to, status.st_mode & 07777);
+    const bool sameOwner = fchown(to, status.st_uid, status.st_gid) == 0;
+    if (!sameOwner && fchown(to, -1, status.st_gid) != 0) errno = 0;  // only root and members of the group may
+    fchmod(to, status.st_mode & (sameOwner ? 07777 : 0777));
     copyAttributes(from, to);
 }
 
 bool copyContents(int from, int to, std::error_code& reason) {
     if (ioctl(to, FICLONE, from) == 0) return true;
+    // It gives 0 at the end, but also for files that the kernel makes up, and fails between some file systems: reading
+    // goes on where it stopped.
+    while (copy_file_range(from, nullptr, to, nullptr, 1 << 30, 0) > 0) continue;
+    constexpr size_t pieceSize = 1 << 18;
+    const auto buffer = std::make_unique_for_overwrite<char[]>(pieceSize);
     while (true) {
-        const ssize_t copied = copy_file_range(from, nullptr, to, nullptr, 1 << 30, 0);
-        if (copied == 0) return true;
-        if (copied < 0) break;
-    }
-    std::vector<char> buffer(1 << 20);
-    while (true) {
-        const ssize_t count = read(from, buffer.data(), buffer.size());
+        const ssize_t count = read(from, buffer.get(), pieceSize);
         if (count == 0) return true;
         if (count < 0 && errno == EINTR) continue;
         if (count < 0) return fail(reason);
-        if (!WriteAll(to, {buffer.data(), static_cast<size_t>(count)}, reason)) return false;
+        if (!WriteAll(to, {buffer.get(), static_cast<size_t>(count)}, reason)) return false;
     }
 }
 
-// Some file systems know no rename that keeps an existing target; there a link does the same.
+// Some file systems know no rename that keeps an existing target. There an empty file or folder, made only when nothing
+// of that name exists, holds the place.
 bool renameWithoutReplacing(const fs::path& from, const fs::path& to, std::error_code& reason) {
     if (renameat2(AT_FDCWD, from.c_str(), AT_FDCWD, to.c_str(), RENAME_NOREPLACE) == 0) return true;
     if (errno != EINVAL && errno != ENOSYS) return fail(reason);
-    if (link(from.c_str(), to.c_str()) != 0) return fail(reason);
-    unlink(from.c_str());
-    return true;
+    struct stat status{};
+    if (lstat(from.c_str(), &status) != 0) return fail(reason);
+    const bool isFolder = S_ISDIR(status.st_mode);
+    const Descriptor place(isFolder ? -1 : open(to.c_str(), O_WRONLY | O_CREAT | O_EXCL | O_CLOEXEC, 0600));
+    if (isFolder ? mkdir(to.c_str(), 0700) != 0 : !place) return fail(reason);
+    if (rename(from.c_str(), to.c_str()) == 0) return true;
+    fail(reason);
+    isFolder ? rmdir(to.c_str()) : unlink(to.c_str());
+    return false;
+}
+
+bool renameTo(const fs::path& from, const fs::path& to, bool replace, std::error_code& reason) {
+    if (!replace) return renameWithoutReplacing(from, to, reason);
+    return rename(from.c_str(), to.c_str()) == 0 || fail(reason);
+}
+
+// The new link stands before the old target goes: not every file system takes links.
+bool copyLink(const fs::path& source, const fs::path& target, bool replace, std::error_code& reason) {
+    const fs::path leadsTo = fs::read_symlink(source, reason), part = partPath(target);
+    if (reason) return false;
+    unlink(part.c_str());
+    if (symlink(leadsTo.c_str(), part.c_str()) != 0) return fail(reason);
+    if (renameTo(part, target, replace, reason)) return true;
+    unlink(part.c_str());
+    return false;
 }
 
 }  // namespace
@@ -128,15 +161,17 @@ bool WriteAll(int descriptor, std::string_view bytes, std::error_code& reason) {
 SafeFile::SafeFile(const fs::path& wanted, std::error_code& reason) : target(behindLinks(wanted)), part(partPath(target)) {
     reason.clear();
     struct stat status{};
-    if (stat(target.c_str(), &status) == 0 && S_ISDIR(status.st_mode)) {
-        reason = std::make_error_code(std::errc::is_a_directory);
+    const bool exists = stat(target.c_str(), &status) == 0;
+    if (exists && !S_ISREG(status.st_mode)) {
+        reason = std::make_error_code(S_ISDIR(status.st_mode) ? std::errc::is_a_directory : std::errc::invalid_argument);
         return;
     }
-    file = openPart(part, reason);
+    // Nobody may read the new contents who may not read the old ones.
+    file = makePart(part, exists ? (status.st_mode & 0777) | 0600 : 0666, reason);
 }
 
 SafeFile::~SafeFile() {
-    if (file) unlink(part.c_str());
+    if (file && isNamed(file.get(), part)) unlink(part.c_str());
 }
 
 bool SafeFile::write(std::string_view bytes, std::error_code& reason) { return WriteAll(file.get(), bytes, reason); }
@@ -151,20 +186,26 @@ bool SafeFile::commit(std::error_code& reason, Target existing, Flush flush) {
         if (old) takeOver(old.get(), file.get());
     }
     if (flush == ToDisk && fsync(file.get()) != 0) return fail(reason);
-    if (existing == Keep) {
-        if (!renameWithoutReplacing(part, target, reason)) return false;
-    } else if (rename(part.c_str(), target.c_str()) != 0) {
-        return fail(reason);
+    if (!isNamed(file.get(), part)) {  // somebody took it away; what has its name now is not ours
+        reason = std::make_error_code(std::errc::device_or_resource_busy);
+        return false;
     }
+    if (!renameTo(part, target, existing == Replace, reason)) return false;
     file.reset();
     return true;
 }
 
-bool CopyFile(const fs::path& source, const fs::path& target, bool replace, std::error_code& reason) {
+// A copy goes to the disk at once when something else was there before, or when `toDisk` is set.
+static bool copyRegular(const fs::path& source, const fs::path& target, bool replace, bool toDisk,
+                        std::error_code& reason) {
     reason.clear();
-    const Descriptor from(open(source.c_str(), O_RDONLY | O_CLOEXEC));
+    const Descriptor from(open(source.c_str(), O_RDONLY | O_NONBLOCK | O_CLOEXEC));
     struct stat status{}, there{};
     if (!from || fstat(from.get(), &status) != 0) return fail(reason);
+    if (!S_ISREG(status.st_mode)) {
+        reason = std::make_error_code(S_ISDIR(status.st_mode) ? std::errc::is_a_directory : std::errc::invalid_argument);
+        return false;
+    }
     const bool replaces = stat(target.c_str(), &there) == 0;
     if (replaces && there.st_dev == status.st_dev && there.st_ino == status.st_ino) {
         reason = std::make_error_code(std::errc::file_exists);
@@ -181,30 +222,24 @@ bool CopyFile(const fs::path& source, const fs::path& target, bool replace, std:
     copyAttributes(from.get(), file.descriptor());
     const timespec times[2] = {status.st_atim, status.st_mtim};
     futimens(file.descriptor(), times);
-    return file.commit(reason, replace ? SafeFile::Replace : SafeFile::Keep, replaces ? SafeFile::ToDisk : SafeFile::Later);
+    return file.commit(reason, replace ? SafeFile::Replace : SafeFile::Keep,
+                       toDisk || replaces ? SafeFile::ToDisk : SafeFile::Later);
+}
+
+bool CopyFile(const fs::path& source, const fs::path& target, bool replace, std::error_code& reason) {
+    return copyRegular(source, target, replace, false, reason);
 }
 
 bool MoveFile(const fs::path& source, const fs::path& target, bool replace, std::error_code& reason) {
     reason.clear();
-    if (!replace) {
-        if (renameWithoutReplacing(source, target, reason)) return true;
-    } else if (rename(source.c_str(), target.c_str()) == 0) {
-        return true;
-    } else {
-        reason = lastError();
-    }
+    if (renameTo(source, target, replace, reason)) return true;
     if (reason != std::errc::cross_device_link) return false;
     struct stat status{};
     if (lstat(source.c_str(), &status) != 0) return fail(reason);
     if (S_ISLNK(status.st_mode)) {
-        const fs::path leadsTo = fs::read_symlink(source, reason);
-        if (reason) return false;
-        if (replace) unlink(target.c_str());
-        if (symlink(leadsTo.c_str(), target.c_str()) != 0) return fail(reason);
-    } else {
-        if (!CopyFile(source, target, replace, reason)) return false;
-        const Descriptor copied(open(target.c_str(), O_RDONLY | O_CLOEXEC));
-        if (!copied || fsync(copied.get()) != 0) return fail(reason);
+        if (!copyLink(source, target, replace, reason)) return false;
+    } else if (!copyRegular(source, target, replace, true, reason)) {
+        return false;
     }
     return unlink(source.c_str()) == 0 || fail(reason);
 }

@@ -8,12 +8,14 @@
 #include <atomic>
 #include <cerrno>
 #include <mutex>
-#include <optional>
+#include <set>
+#include <utility>
 
 #include "common/files/descriptor.h"
 #include "common/files/disk_names.h"
 #include "common/files/folders.h"
 #include "common/files/safe_file.h"
+#include "common/files/times.h"
 #include "common/settings/profile.h"
 
 namespace fs = std::filesystem;
@@ -24,9 +26,30 @@ constexpr const char* lockName = ".lock";
 
 // One run of one copy of this library: a folder with a locked file in it for as long as the process lives.
 struct Run {
-    fs::path folder;
+    fs::path place, folder;
     Descriptor lock;
 };
+
+struct OwnRuns {
+    std::mutex guard;
+    std::vector<Run> all;
+    pid_t process = getpid();
+
+    // A folder that is empty at the end goes; one with something in it waits for CleanTempWorkFolders. What a forked
+    // process does at its end is no concern of its parent's folders.
+    ~OwnRuns() {
+        if (getpid() != process) return;
+        for (const Run& run : all) {
+            unlink((run.folder / lockName).c_str());
+            rmdir(run.folder.c_str());
+        }
+    }
+};
+
+OwnRuns& ownRuns() {
+    static OwnRuns runs;
+    return runs;
+}
 
 std::string randomName() {
     unsigned char bytes[12];
@@ -44,7 +67,7 @@ Descriptor lockFolder(const fs::path& folder) {
 }
 
 Run makeRun(const fs::path& work, std::error_code& reason) {
-    Run run;
+    Run run{work};
     if (!MakeFolderTree(work, reason)) return run;
     chmod(work.c_str(), 0700);
     const Descriptor guard = lockFolder(work);
@@ -63,51 +86,79 @@ fs::path placeFor(std::string_view purpose) {
     const bool packs = purpose == "stage" || purpose == "convert" || purpose == "sfx";
     if (!packs || GetProfileInt("Unlha32", "UseTemp") != 1) return defaultPlace();
     const std::string chosen = GetProfileString("Unlha32", "LhaTempDir");
-    return chosen.empty() ? defaultPlace() : fs::path(chosen) / "kavoro-work";
+    return chosen.empty() ? defaultPlace() : fs::path(chosen) / ("kavoro-work-" + std::to_string(getuid()));
 }
 
-std::mutex runsLock;
-std::vector<std::pair<fs::path, Run>>& runs() {
-    static std::vector<std::pair<fs::path, Run>> all;
-    return all;
+std::vector<fs::path> foldersIn(const fs::path& folder) {
+    std::vector<fs::path> found;
+    std::error_code reason;
+    for (fs::directory_iterator at(folder, reason), end; !reason && at != end; at.increment(reason)) {
+        std::error_code ignored;
+        if (at->symlink_status(ignored).type() == fs::file_type::directory) found.push_back(at->path());
+    }
+    return found;
 }
 
 fs::path runFolder(const fs::path& place, std::error_code& reason) {
-    const std::lock_guard guard(runsLock);
-    for (const auto& [where, run] : runs()) {
-        if (where == place) return run.folder;
+    OwnRuns& runs = ownRuns();
+    const std::lock_guard guard(runs.guard);
+    if (std::exchange(runs.process, getpid()) != getpid()) runs.all.clear();  // a forked process has runs of its own
+    std::erase_if(runs.all, [](const Run& run) { return !IsThere(run.folder); });  // somebody tidied the cache
+    for (const Run& run : runs.all) {
+        if (run.place == place) return run.folder;
     }
     Run run = makeRun(place, reason);
     if (reason) return {};
-    runs().emplace_back(place, std::move(run));
-    return runs().back().second.folder;
+    return runs.all.emplace_back(std::move(run)).folder;
 }
 
-bool worthRescuing(const fs::path& purposeFolder, const fs::path& file) {
-    const std::string purpose = purposeFolder.filename().string();
-    if (purpose.starts_with("new-")) return true;
-    if (!purpose.starts_with("opened-")) return false;
-    struct stat status{};
-    // Extraction sets old write times; only a later change of the contents makes the two equal again.
-    return stat(file.c_str(), &status) == 0 && status.st_mtim.tv_sec >= status.st_ctim.tv_sec - 1 && status.st_size > 0 &&
-           [&] {
-               struct stat folder{};
-               return stat(purposeFolder.c_str(), &folder) == 0 && status.st_mtim.tv_sec > folder.st_ctim.tv_sec;
-           }();
+// When the folder was made, or at the latest its run's beginning where the file system does not know.
+FileTime madeAt(const fs::path& folder) {
+    struct statx status{};
+    if (statx(AT_FDCWD, folder.c_str(), AT_SYMLINK_NOFOLLOW, STATX_BTIME, &status) == 0 && status.stx_mask & STATX_BTIME) {
+        return FromUnixTime(status.stx_btime.tv_sec, status.stx_btime.tv_nsec);
+    }
+    struct stat lock{};
+    return stat((folder.parent_path() / lockName).c_str(), &lock) == 0 ? WriteTimeOf(lock) : NoTime;
 }
 
-void rescue(const fs::path& run, std::vector<fs::path>& rescued) {
-    std::error_code ignored;
-    for (const fs::directory_entry& purpose : fs::directory_iterator(run, ignored)) {
-        if (!purpose.is_directory(ignored) || purpose.is_symlink(ignored)) continue;
-        for (const fs::directory_entry& file : fs::recursive_directory_iterator(purpose.path(), ignored)) {
-            if (!file.is_regular_file(ignored) || file.is_symlink(ignored) || !worthRescuing(purpose.path(), file.path())) continue;
+// Extraction gives a file the write time it had when it was packed, which lies before its work folder was made. Only
+// somebody's change makes it younger.
+std::vector<fs::path> worthRescuing(const fs::path& folder) {
+    const std::string purpose = folder.filename().string();
+    const bool isNew = purpose.starts_with("new-");
+    if (!isNew && !purpose.starts_with("opened-")) return {};
+    const FileTime made = madeAt(folder);
+    std::vector<fs::path> files;
+    std::error_code reason;
+    for (fs::recursive_directory_iterator at(folder, fs::directory_options::skip_permission_denied, reason), end;
+         !reason && at != end; at.increment(reason)) {
+        struct stat status{};
+        const bool isFile = lstat(at->path().c_str(), &status) == 0 && S_ISREG(status.st_mode) && status.st_size > 0;
+        if (isFile && (isNew || WriteTimeOf(status) >= made)) files.push_back(at->path());
+    }
+    return files;
+}
+
+// False when something could not be brought to safety; the run's folder must stay then.
+bool rescue(const fs::path& run, std::vector<fs::path>& rescued) {
+    std::error_code reason;
+    for (const fs::path& purpose : foldersIn(run)) {
+        for (const fs::path& file : worthRescuing(purpose)) {
             const fs::path folder = UserFolder(UserPlace::Data) / "rescued";
-            if (!MakeFolderTree(folder, ignored)) return;
-            const fs::path target = folder / MakeUniqueName(folder, file.path().filename().string());
-            if (MoveFile(file.path(), target, false, ignored)) rescued.push_back(target);
+            if (!MakeFolderTree(folder, reason)) return false;
+            const fs::path target = folder / MakeUniqueName(folder, file.filename().string());
+            if (!MoveFile(file, target, false, reason)) return false;
+            rescued.push_back(target);
         }
     }
+    return true;
+}
+
+// Whether the run's program is gone. Its lock file may be missing when it ended in the middle of making or removing it.
+bool isOver(const fs::path& run, Descriptor& lock) {
+    lock.reset(open((run / lockName).c_str(), O_RDWR | O_CLOEXEC));
+    return lock ? flock(lock.get(), LOCK_EX | LOCK_NB) == 0 : errno == ENOENT;
 }
 
 }  // namespace
@@ -129,26 +180,24 @@ fs::path GetUniqueTempPath(std::string_view purpose, const std::string& name, st
 
 std::vector<fs::path> CleanTempWorkFolders() {
     std::vector<fs::path> rescued;
-    for (const fs::path& place : {defaultPlace(), placeFor("stage")}) {
-        std::error_code ignored;
-        if (!fs::is_directory(place, ignored)) continue;
+    for (const fs::path& place : std::set{defaultPlace(), placeFor("stage")}) {
+        if (!IsThere(place)) continue;
         const Descriptor guard = lockFolder(place);
-        for (const fs::directory_entry& run : fs::directory_iterator(place, ignored)) {
-            if (!run.is_directory(ignored) || run.is_symlink(ignored)) continue;
-            const Descriptor lock(open((run.path() / lockName).c_str(), O_RDWR | O_CLOEXEC));
-            if (lock && flock(lock.get(), LOCK_EX | LOCK_NB) != 0) continue;  // its program still runs
-            rescue(run.path(), rescued);
-            RemoveFolderTree(run.path(), ignored);
+        for (const fs::path& run : foldersIn(place)) {
+            Descriptor lock;
+            std::error_code ignored;
+            if (isOver(run, lock) && rescue(run, rescued)) RemoveFolderTree(run, ignored);
         }
     }
     return rescued;
 }
 
 void RemoveOwnWorkFolders() {
-    const std::lock_guard guard(runsLock);
-    for (const auto& [place, run] : runs()) {
+    OwnRuns& runs = ownRuns();
+    const std::lock_guard guard(runs.guard);
+    for (const Run& run : runs.all) {
         std::error_code ignored;
         RemoveFolderTree(run.folder, ignored);
     }
-    runs().clear();
+    runs.all.clear();
 }

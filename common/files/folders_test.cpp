@@ -1,0 +1,73 @@
+#include "common/files/folders.h"
+
+#include <fcntl.h>
+#include <gtest/gtest.h>
+#include <sys/stat.h>
+#include <sys/wait.h>
+
+#include <fstream>
+
+#include "common/files/descriptor.h"
+#include "common/files/work_folders.h"
+
+namespace fs = std::filesystem;
+
+namespace {
+
+TEST(Folders, RemovalNeverFollowsLinks) {
+    std::error_code reason;
+    const fs::path top = CreateTempWorkFolder("stage", reason), tree = top / "tree", precious = top / "precious";
+    fs::create_directories(tree / "locked/below");
+    fs::create_directory(precious);
+    std::ofstream(precious / "file") << "x";
+    fs::create_symlink(precious, tree / "link");
+    fs::create_symlink(precious, top / "link");
+    chmod((tree / "locked").c_str(), 0500);
+    EXPECT_TRUE(RemoveFolderTree(tree, true, reason)) << reason.message();
+    EXPECT_TRUE(fs::is_empty(tree));
+    EXPECT_TRUE(RemoveFolderTree(top / "link/", reason)) << reason.message();
+    EXPECT_FALSE(IsThere(top / "link"));
+    EXPECT_TRUE(fs::exists(precious / "file"));
+    EXPECT_TRUE(RemoveFolderTree(top / "missing", reason));
+}
+
+TEST(Folders, RemovesTreesDeeperThanDescriptorsReach) {
+    std::error_code reason;
+    const fs::path top = CreateTempWorkFolder("stage", reason);
+    Descriptor at(open(top.c_str(), O_PATH | O_DIRECTORY));
+    for (int depth = 0; depth < 1500; ++depth) {
+        ASSERT_EQ(mkdirat(at.get(), "d", 0700), 0);
+        at.reset(openat(at.get(), "d", O_PATH | O_DIRECTORY));
+    }
+    EXPECT_TRUE(RemoveFolderTree(top, reason)) << reason.message();
+    EXPECT_FALSE(IsThere(top));
+}
+
+TEST(Folders, DesktopFoldersFollowTheUsersFile) {
+    const fs::path home = UserFolder(UserPlace::Home);
+    fs::create_directories(home / "デスクトップ");
+    std::ofstream(UserFolder(UserPlace::Config).parent_path() / "user-dirs.dirs")
+        << "# comment\nXDG_DESKTOP_DIR=\"$HOME/デスクトップ\"\nXDG_PICTURES_DIR=\"$HOME/missing\"\nXDG_DOCUMENTS_DIR=\"/\"\n";
+    EXPECT_EQ(UserFolder(UserPlace::Desktop), home / "デスクトップ");
+    EXPECT_EQ(UserFolder(UserPlace::Pictures), home);
+    EXPECT_EQ(UserFolder(UserPlace::Documents), "/");
+}
+
+TEST(Folders, WhatMayBeChanged) {
+    std::error_code reason;
+    const fs::path folder = CreateTempWorkFolder("stage", reason);
+    std::ofstream(folder / "a.zip") << "x";
+    EXPECT_EQ(CheckFileWritable(folder / "a.zip", reason), Access::Changeable);
+    EXPECT_EQ(CheckFileWritable(folder / "new.zip", reason), Access::Changeable);
+    EXPECT_EQ(CheckFileWritable("ftp://host/a.zip", reason), Access::Changeable);
+    const pid_t stranger = fork();  // root may write everywhere
+    if (stranger == 0) {
+        if (getuid() == 0 && setuid(65534) != 0) _exit(2);
+        _exit(CheckFileWritable("/etc/passwd", reason) != Access::ReadOnly || !reason);
+    }
+    int status = 0;
+    waitpid(stranger, &status, 0);
+    EXPECT_EQ(status, 0);
+}
+
+}  // namespace

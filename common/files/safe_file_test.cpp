@@ -1,0 +1,176 @@
+#include "common/files/safe_file.h"
+
+#include <fcntl.h>
+#include <gtest/gtest.h>
+#include <sys/resource.h>
+#include <sys/stat.h>
+#include <sys/wait.h>
+#include <sys/xattr.h>
+
+#include <csignal>
+#include <fstream>
+#include <iterator>
+
+#include "common/files/folders.h"
+#include "common/files/work_folders.h"
+
+namespace fs = std::filesystem;
+
+namespace {
+
+class SafeFiles : public testing::Test {
+protected:
+    std::error_code reason;
+    fs::path folder = CreateTempWorkFolder("stage", reason), target = folder / "archive.zip";
+
+    void SetUp() override { put(target, "old"); }
+
+    static void put(const fs::path& path, const std::string& text) { std::ofstream(path) << text; }
+    static std::string get(const fs::path& path) {
+        std::ifstream file(path);
+        return {std::istreambuf_iterator<char>(file), {}};
+    }
+    static mode_t modeOf(const fs::path& path) {
+        struct stat status{};
+        return stat(path.c_str(), &status) == 0 ? status.st_mode & 07777 : 0;
+    }
+    size_t count() const { return std::distance(fs::directory_iterator(folder), {}); }
+};
+
+TEST_F(SafeFiles, ReplacesBehindLinksAndKeepsAttributes) {
+    const fs::path link = folder / "link";
+    fs::create_symlink("archive.zip", link);
+    chmod(target.c_str(), 0640);
+    const bool attributes = setxattr(target.c_str(), "user.note", "x", 1, 0) == 0;
+    {
+        SafeFile file(link, reason);
+        ASSERT_TRUE(file) << reason.message();
+        EXPECT_EQ(modeOf(file.path()) & 07, 0u);
+        ASSERT_TRUE(file.write("new", reason));
+        EXPECT_EQ(get(target), "old");
+        ASSERT_TRUE(file.commit(reason)) << reason.message();
+    }
+    EXPECT_TRUE(fs::is_symlink(link));
+    EXPECT_EQ(get(target), "new");
+    EXPECT_EQ(modeOf(target), 0640u);
+    char note = 0;
+    EXPECT_TRUE(!attributes || getxattr(target.c_str(), "user.note", &note, 1) == 1);
+    EXPECT_EQ(count(), 2u);
+}
+
+TEST_F(SafeFiles, WithoutCommitNothingHappened) {
+    { EXPECT_TRUE(SafeFile(target, reason).write("new", reason)); }
+    EXPECT_EQ(get(target), "old");
+    EXPECT_EQ(count(), 1u);
+}
+
+TEST_F(SafeFiles, OneWriterAtATimeAndNoneForever) {
+    const pid_t writer = fork();
+    if (writer == 0) {
+        SafeFile file(target, reason);
+        file.write("half", reason);
+        raise(SIGKILL);
+    }
+    waitpid(writer, nullptr, 0);
+    ASSERT_EQ(count(), 2u) << "the killed writer should have left something";
+
+    SafeFile file(target, reason);
+    ASSERT_TRUE(file) << reason.message();
+    std::error_code busy;
+    EXPECT_FALSE(SafeFile(target, busy));
+    EXPECT_EQ(busy, std::errc::device_or_resource_busy);
+    ASSERT_TRUE(file.write("new", reason) && file.commit(reason));
+    EXPECT_EQ(get(target), "new");
+    EXPECT_EQ(count(), 1u);
+}
+
+TEST_F(SafeFiles, NeverWritesIntoWhatLiesInTheWay) {
+    const fs::path part = SafeFile(target, reason).path(), precious = folder / "precious";
+    put(precious, "precious");
+    fs::create_hard_link(precious, part);
+    EXPECT_TRUE(SafeFile(target, reason).write("x", reason));
+    fs::create_symlink(precious, part);
+    EXPECT_TRUE(SafeFile(target, reason).write("x", reason));
+    EXPECT_EQ(get(precious), "precious");
+}
+
+TEST_F(SafeFiles, FullDiskKeepsTheOldFile) {
+    signal(SIGXFSZ, SIG_IGN);
+    rlimit old{};
+    getrlimit(RLIMIT_FSIZE, &old);
+    const rlimit small{1000, old.rlim_max};
+    setrlimit(RLIMIT_FSIZE, &small);
+    EXPECT_FALSE(SafeFile(target, reason).write(std::string(5000, 'x'), reason));
+    setrlimit(RLIMIT_FSIZE, &old);
+    EXPECT_TRUE(reason);
+    EXPECT_EQ(get(target), "old");
+    EXPECT_EQ(count(), 1u);
+}
+
+TEST_F(SafeFiles, RefusesWhatIsNoFile) {
+    for (const char* path : {"/dev/null", "/proc", "/proc/new.zip"}) {
+        EXPECT_FALSE(SafeFile(path, reason)) << path;
+        EXPECT_TRUE(reason) << path;
+    }
+}
+
+TEST_F(SafeFiles, CopiesWithTimesButNotOntoItself) {
+    const fs::path copy = folder / "copy", twin = folder / "twin";
+    chmod(target.c_str(), 0750);
+    const timespec times[2] = {{1000, 5}, {2000, 7}};
+    utimensat(AT_FDCWD, target.c_str(), times, 0);
+    ASSERT_TRUE(CopyFile(target, copy, reason)) << reason.message();
+    struct stat status{};
+    stat(copy.c_str(), &status);
+    EXPECT_EQ(status.st_mtim.tv_sec, 2000);
+    EXPECT_EQ(status.st_mtim.tv_nsec, 7);
+    EXPECT_EQ(modeOf(copy), 0750u);
+    EXPECT_EQ(get(copy), "old");
+
+    put(target, "new");
+    EXPECT_FALSE(CopyFile(target, copy, false, reason));
+    EXPECT_EQ(reason, std::errc::file_exists);
+    EXPECT_EQ(get(copy), "old");
+    fs::create_hard_link(target, twin);
+    EXPECT_FALSE(CopyFile(target, twin, reason));
+    EXPECT_EQ(get(target), "new");
+    EXPECT_TRUE(CopyFile("/proc/version", copy, reason));  // a file that says it has no size
+    EXPECT_EQ(get(copy), get("/proc/version"));
+}
+
+TEST_F(SafeFiles, MovesAlsoToAnotherDisk) {
+    std::string other = "/dev/shm/kavoro-test-XXXXXX";
+    for (const fs::path& there : {folder, fs::path(mkdtemp(other.data()) ? other : folder.string())}) {
+        const fs::path moved = there / "moved", link = folder / "link", movedLink = there / "moved link";
+        put(moved, "in the way");
+        fs::create_symlink("nowhere", link);
+        EXPECT_FALSE(MoveFile(target, moved, false, reason));
+        EXPECT_EQ(reason, std::errc::file_exists);
+        EXPECT_EQ(get(moved), "in the way");
+        EXPECT_TRUE(MoveFile(target, moved, reason)) << reason.message();
+        EXPECT_EQ(get(moved), "old");
+        EXPECT_FALSE(IsThere(target));
+        EXPECT_TRUE(MoveFile(link, movedLink, false, reason)) << reason.message();
+        EXPECT_EQ(fs::read_symlink(movedLink), "nowhere");
+        EXPECT_FALSE(IsThere(link));
+        put(target, "old");
+    }
+    RemoveFolderTree(other, reason);
+}
+
+TEST_F(SafeFiles, WriteFileOrFolder) {
+    const fs::path list = folder / "list";
+    EXPECT_TRUE(WriteFileOrFolder(list, std::nullopt, reason));
+    EXPECT_EQ(fs::file_size(list), 0u);
+    EXPECT_TRUE(WriteFileOrFolder(list, "a long list", reason));
+    EXPECT_TRUE(WriteFileOrFolder(list, "short", reason));
+    EXPECT_TRUE(WriteFileOrFolder(list, std::nullopt, reason));
+    EXPECT_EQ(get(list), "short");
+    EXPECT_TRUE(WriteFileOrFolder(folder / "a/b/", std::nullopt, reason));
+    EXPECT_TRUE(fs::is_directory(folder / "a/b"));
+    EXPECT_FALSE(WriteFileOrFolder(folder / "a", std::nullopt, reason));
+    EXPECT_FALSE(WriteFileOrFolder(list / "c/", std::nullopt, reason));
+    EXPECT_TRUE(reason);
+}
+
+}  // namespace
