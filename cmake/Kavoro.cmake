@@ -27,7 +27,7 @@ if(KAVORO_SANITIZE)
     add_compile_options(-fsanitize=${KAVORO_SANITIZE} -fno-sanitize-recover=all -fno-omit-frame-pointer -O1)
     add_link_options(-fsanitize=${KAVORO_SANITIZE})
 endif()
-if(KAVORO_FUZZ)  # the fuzzer sees which ways the libraries took
+if(KAVORO_FUZZ)  # the fuzzer steers by what it reaches in the libraries
     add_compile_options(-fsanitize=fuzzer-no-link)
     add_link_options(-fsanitize=fuzzer-no-link)
 endif()
