@@ -2,11 +2,9 @@
 
 #include <gtest/gtest.h>
 
-#include <QTimer>
 #include <cstdlib>
 #include <filesystem>
 #include <fstream>
-#include <thread>
 
 #include "app/archiver/host.h"
 #include "app/archiver/passwords.h"
@@ -33,6 +31,7 @@ class ArcTest : public testing::Test {
 protected:
     void SetUp() override {
         folder = fs::temp_directory_path() / testing::UnitTest::GetInstance()->current_test_info()->name();
+        fs::remove_all(folder);
         write(folder / "in/docs/read me.txt", "hello");
         write(folder / "in/docs/deep/numbers", std::string(100'000, '7'));
         write(folder / "in/top.txt", "top");
