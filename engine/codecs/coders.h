@@ -1,0 +1,20 @@
+#pragma once
+
+#include <cstdint>
+#include <memory>
+
+#include "engine/codecs/stream.h"
+
+// The compressors of single streams, shared by all families: packed tarballs, single compressed files, ZIP methods.
+enum class StreamCoding { Gzip, Bzip2, Xz, Lzma, Zstd, Compress, Pack };
+
+// Reads what the coder packed; several members or frames behind one another are one stream.
+std::unique_ptr<ByteSource> MakeDecoder(StreamCoding coding, ByteSource& packed);
+
+struct EncoderOptions {
+    int level = 6;
+    unsigned threads = 1;  // formats that allow it are packed on so many
+    int64_t size = -1;     // of what is to come, when it is known
+};
+// Null for codings that nobody writes any more (compress, pack).
+std::unique_ptr<ByteSink> MakeEncoder(StreamCoding coding, ByteSink& packed, const EncoderOptions& options);
