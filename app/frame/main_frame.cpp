@@ -44,7 +44,7 @@ CMainFrame::CMainFrame(CKAVOROApp& application)
     bindFileCommands();
     bindEditCommands();
     bindViewCommands();
-    bindSortCommands();
+    bindListCommands();
 
     connect(&m_document, &CKAVORODoc::tabsChanged, m_tabs, &CMyTabCtrl::refill);
     connect(&m_document, &CKAVORODoc::currentChanged, this, &CMainFrame::showTab);
@@ -164,9 +164,8 @@ void CMainFrame::showTab() {
         }
         tab.selectAfterLoad.clear();
     }
-    m_list->storeSelection();
+    m_list->setArchive(tab);
     openFolder(currentFolder());
-    m_list->restoreSelection();
     if (select != ArcEntryMap::None) m_list->selectEntry(select);
     m_list->setPlaceholder(tab.path.empty() ? "書庫ファイルをここへドロップするか、[開く] で選んでください。"
                                             : "この書庫には何も入っていません。");

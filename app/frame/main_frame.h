@@ -49,7 +49,7 @@ private:
     void bindFileCommands();
     void bindEditCommands();
     void bindViewCommands();
-    void bindSortCommands();
+    void bindListCommands();
     void fillRecentMenu();
 
     void OnFileOpen();
