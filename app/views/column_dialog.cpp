@@ -45,6 +45,7 @@ private:
     QListWidgetItem* add(QListWidget* list, Column column) {
         auto* item = new QListWidgetItem(ColumnTitle(column, m_archive), list);
         item->setData(Qt::UserRole, static_cast<int>(column));
+        item->setSizeHint({0, fontMetrics().height() + 8});
         return item;
     }
 
@@ -75,7 +76,7 @@ private:
         auto* inside = new QHBoxLayout(group);
         auto* buttons = new QVBoxLayout;
         Numbered(list, number)->setAccessibleName(title);
-        list->setMinimumHeight(10 * (fontMetrics().height() + 8));
+        list->setMinimumSize(24 * fontMetrics().averageCharWidth(), (columnCount + 1) * (fontMetrics().height() + 8));
         inside->addWidget(list, 1);
         inside->addLayout(buttons);
         to->addWidget(group, 1);

@@ -14,11 +14,14 @@ namespace {
 constexpr int margin = 6;
 constexpr int linesOfName = 2;  // under an icon
 
+// Letters of another font, as in Japanese names, reach lower than the font itself says.
+int lineHeight(const QFontMetrics& font) { return font.height() + font.height() / 5; }
+
 }  // namespace
 
 QSize GridPainter::sizeHint(const QStyleOptionViewItem& option, const QModelIndex&) const {
     const QFontMetrics& font = option.fontMetrics;
-    const int letter = font.averageCharWidth(), line = font.height();
+    const int letter = font.averageCharWidth(), line = lineHeight(font);
     if (m_look.form == GridLook::IconAbove) {
         return {std::max(m_look.icon + 3 * margin, 16 * letter), m_look.icon + linesOfName * line + 3 * margin};
     }
@@ -90,7 +93,7 @@ void GridPainter::paintName(QPainter* painter, const QRect& place, const QString
     layout.setTextOption(centred);
     layout.beginLayout();
     int y = place.top(), last = 0;
-    const int height = painter->fontMetrics().height();
+    const int height = lineHeight(painter->fontMetrics());
     for (int number = 1; number <= linesOfName; ++number) {
         QTextLine line = layout.createLine();
         if (!line.isValid()) break;
@@ -100,14 +103,14 @@ void GridPainter::paintName(QPainter* painter, const QRect& place, const QString
         const QString text = number < linesOfName || isWhole
                                  ? name.mid(last, line.textLength())
                                  : painter->fontMetrics().elidedText(name.mid(last), Qt::ElideMiddle, place.width());
-        painter->drawText(QRect(place.left(), y, place.width(), height), Qt::AlignHCenter | Qt::TextSingleLine, text);
+        painter->drawText(QRect(place.left(), y, place.width(), height), Qt::AlignHCenter | Qt::AlignVCenter | Qt::TextSingleLine, text);
         y += height;
     }
     layout.endLayout();
 }
 
 void GridPainter::paintTile(QPainter* painter, const QRect& place, const QStyleOptionViewItem& option, int row) const {
-    const int height = option.fontMetrics.height();
+    const int height = lineHeight(option.fontMetrics);
     const int room = std::max(1, place.height() / height);
     QStringList lines{m_rows.text(row, Column::Name)};
     for (Column column : m_look.lines) {
@@ -118,7 +121,7 @@ void GridPainter::paintTile(QPainter* painter, const QRect& place, const QStyleO
     for (const QString& line : lines) {
         const bool isName = &line == &lines.front();
         if (!isName) painter->setOpacity(0.75);
-        painter->drawText(QRect(place.left(), y, place.width(), height), Qt::TextSingleLine,
+        painter->drawText(QRect(place.left(), y, place.width(), height), Qt::AlignVCenter | Qt::TextSingleLine,
                           option.fontMetrics.elidedText(line, isName ? Qt::ElideMiddle : Qt::ElideRight, place.width()));
         y += height;
     }

@@ -92,7 +92,7 @@ void EntryHeader::paintSection(QPainter* painter, const QRect& rect, int column)
                      : m_selected == Qt::Unchecked ? QStyle::State_Off
                                                    : QStyle::State_NoChange;
         style()->drawPrimitive(QStyle::PE_IndicatorCheckBox, &box, painter, this);
-        option.rect.setLeft(box.rect.right() + 1);
+        option.rect.setLeft(box.rect.right() + boxGap);
     }
     const QRect whole = option.rect;
     if (m_showsArrow && option.sortIndicator != QStyleOptionHeader::None) {

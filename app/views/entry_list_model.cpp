@@ -44,7 +44,7 @@ EntryListModel::EntryListModel(QObject* parent)
     : QAbstractTableModel(parent),
       m_entries(std::make_shared<ArcEntryMap>()),
       m_folderIcon(ColourIcon("folder")),
-      m_largeFolderIcon(QIcon::fromTheme("folder")) {
+      m_largeFolderIcon(ColourIcon("folder", true)) {
     m_pool.setMaxThreadCount(1);
 }
 

@@ -60,16 +60,16 @@ QIcon FileTypeIcon(std::string_view name, bool large) {
     const QMimeType type = mimeType(key);
     QIcon icon;
     for (const QString& wanted : {type.iconName(), type.genericIconName(), QString("unknown")}) {
-        icon = large ? QIcon::fromTheme(wanted) : ColourIcon(wanted);
+        icon = ColourIcon(wanted, large);
         if (!icon.isNull()) break;
     }
     return known.emplace(key, icon).first->second;
 }
 
-QIcon ColourIcon(const QString& name) {
+QIcon ColourIcon(const QString& name, bool large) {
     const QIcon theme = QIcon::fromTheme(name);
     if (theme.isNull()) return theme;
-    const QPixmap picture = theme.pixmap(QSize(64, 64), 1.0);
+    const QPixmap picture = theme.pixmap(large ? QSize(256, 256) : QSize(64, 64), 1.0);
     QIcon icon(picture);
     icon.addPixmap(picture, QIcon::Selected);  // else it is tinted and vanishes in the selection
     return icon;
