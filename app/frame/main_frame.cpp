@@ -154,7 +154,7 @@ void CMainFrame::openEntry(uint32_t entry) {
 // Everything that depends on the shown archive.
 void CMainFrame::showTab() {
     TabData& tab = m_document.current();
-    m_tree->showArchive(tab.entries, ToQString(std::filesystem::path(tab.path).filename()));
+    m_tree->showArchive(tab.entries, ToQString(std::filesystem::path(tab.path).filename()), tab);
     uint32_t select = ArcEntryMap::None;
     if (!tab.selectAfterLoad.empty()) {
         select = tab.entries->find(tab.selectAfterLoad);

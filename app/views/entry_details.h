@@ -5,13 +5,14 @@
 
 #include "app/views/entry_header.h"
 #include "app/views/entry_list_model.h"
+#include "app/views/row_selection.h"
 
 // The list with its columns.
 class EntryDetails : public QTreeView {
     Q_OBJECT
 
 public:
-    EntryDetails(EntryListModel& rows, QWidget* parent);
+    EntryDetails(EntryListModel& rows, RowSelection& selection, QWidget* parent);
 
     EntryHeader& header() { return *m_header; }
     void setWholeLines(bool whole) { m_wholeLines = whole; }
@@ -21,10 +22,13 @@ public:
 
 protected:
     void paintEvent(QPaintEvent* event) override;
+    void drawRow(QPainter* painter, const QStyleOptionViewItem& option, const QModelIndex& index) const override;
+    QRegion visualRegionForSelection(const QItemSelection& selection) const override;
     void changeEvent(QEvent* event) override;
 
 private:
     EntryListModel& m_rows;
+    RowSelection& m_selection;
     EntryHeader* m_header;
     bool m_wholeLines = false;
     QColor m_ascending, m_descending;

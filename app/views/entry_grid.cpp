@@ -127,9 +127,11 @@ void GridPainter::paintTile(QPainter* painter, const QRect& place, const QStyleO
     }
 }
 
-EntryGrid::EntryGrid(EntryListModel& rows, QWidget* parent)
-    : QListView(parent), m_painter(rows, this), m_header(new EntryHeader(this)) {
+EntryGrid::EntryGrid(EntryListModel& rows, RowSelection& selection, QWidget* parent)
+    : QListView(parent), m_selection(selection), m_painter(rows, this), m_header(new EntryHeader(this)) {
     setModel(&rows);
+    delete selectionModel();
+    setSelectionModel(&selection);
     setItemDelegate(&m_painter);
     setWrapping(true);
     setResizeMode(Adjust);
@@ -157,6 +159,24 @@ void EntryGrid::placeHeader() {
     setViewportMargins(0, height, 0, 0);
     m_header->setGeometry(0, 0, width(), height);
     for (int column = 0; column < m_header->count(); ++column) m_header->resizeSection(column, m_header->titleWidth(column));
+}
+
+// The view's own way asks the selection about every entry.
+void EntryGrid::paintEvent(QPaintEvent* event) {
+    QPainter painter(viewport());
+    QStyleOptionViewItem cell;
+    initViewItemOption(&cell);
+    const QPoint mouse = viewport()->underMouse() ? viewport()->mapFromGlobal(QCursor::pos()) : QPoint(-1, -1);
+    const QRect& area = event->rect();
+    for (QModelIndex index = indexAt({0, 0}); index.isValid(); index = index.siblingAtRow(index.row() + 1)) {
+        cell.rect = visualRect(index);
+        if (flow() == TopToBottom ? cell.rect.left() > area.right() : cell.rect.top() > area.bottom()) break;
+        if (!cell.rect.intersects(area)) continue;
+        cell.state.setFlag(QStyle::State_Selected, m_selection.hasRow(index.row()));
+        cell.state.setFlag(QStyle::State_MouseOver, cell.rect.contains(mouse));
+        cell.state.setFlag(QStyle::State_HasFocus, hasFocus() && index.row() == currentIndex().row());
+        m_painter.paint(&painter, cell, index);
+    }
 }
 
 void EntryGrid::resizeEvent(QResizeEvent* event) {

@@ -6,6 +6,7 @@
 
 #include "app/views/entry_header.h"
 #include "app/views/entry_list_model.h"
+#include "app/views/row_selection.h"
 
 class Thumbnails;
 
@@ -43,18 +44,20 @@ class EntryGrid : public QListView {
     Q_OBJECT
 
 public:
-    EntryGrid(EntryListModel& rows, QWidget* parent);
+    EntryGrid(EntryListModel& rows, RowSelection& selection, QWidget* parent);
 
     EntryHeader& header() { return *m_header; }
     void setLook(const GridLook& look);
     void placeHeader();
 
 protected:
+    void paintEvent(QPaintEvent* event) override;
     void resizeEvent(QResizeEvent* event) override;
     void changeEvent(QEvent* event) override;
     QRegion visualRegionForSelection(const QItemSelection& selection) const override;
 
 private:
+    RowSelection& m_selection;
     GridPainter m_painter;
     EntryHeader* m_header;
 };

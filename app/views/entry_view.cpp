@@ -20,14 +20,13 @@ constexpr int wheelForStep = 240;   // two notches of an ordinary wheel
 
 CKAVOROView::CKAVOROView(QWidget* parent)
     : QStackedWidget(parent),
-      m_details(new EntryDetails(m_rows, this)),
-      m_grid(new EntryGrid(m_rows, this)),
+      m_selection(&m_rows),
+      m_details(new EntryDetails(m_rows, m_selection, this)),
+      m_grid(new EntryGrid(m_rows, m_selection, this)),
       m_hint(new QLabel(this)),
       m_nameFollowsWindow(!HasProfileValue("Column", "Column(1)")) {
     addWidget(m_details);
     addWidget(m_grid);
-    delete m_grid->selectionModel();
-    m_grid->setSelectionModel(selectionModel());
     setContextMenuPolicy(Qt::CustomContextMenu);
     m_details->setAccessibleName(Label("ファイル一覧", "Files"));
     m_grid->setAccessibleName(Label("ファイル一覧", "Files"));
@@ -46,14 +45,14 @@ CKAVOROView::CKAVOROView(QWidget* parent)
         if (column == 0 && header->underMouse()) m_nameFollowsWindow = false;
     });
 
-    connect(selectionModel(), &QItemSelectionModel::selectionChanged, this, [this] {
+    connect(&m_selection, &QItemSelectionModel::selectionChanged, this, [this] {
         if (!m_filling) tellSelection();
     });
     connect(&m_rows, &EntryListModel::reordering, this, [this] {
         if (m_filling) return;
         storeSelection();
         m_filling = true;  // thousands of single rows would be moved one by one
-        selectionModel()->clearSelection();
+        m_selection.clearSelection();
         m_filling = false;
     });
     connect(&m_rows, &EntryListModel::sorted, this, [this] {
@@ -68,7 +67,11 @@ CKAVOROView::CKAVOROView(QWidget* parent)
     applyLook();
 }
 
-CKAVOROView::~CKAVOROView() { m_filling = true; }
+CKAVOROView::~CKAVOROView() {
+    m_filling = true;
+    delete m_details;  // before the rows and the selection that they show
+    delete m_grid;
+}
 
 void CKAVOROView::connectView(QAbstractItemView* view, EntryHeader& header) {
     view->viewport()->installEventFilter(this);
@@ -83,7 +86,7 @@ void CKAVOROView::connectView(QAbstractItemView* view, EntryHeader& header) {
         if (m_openOnClick) emit entryOpened(m_rows.entry(index.row()));
     });
     connect(&header, &EntryHeader::allToggled, this, [this] {
-        if (isAllSelected()) selectionModel()->clearSelection();
+        if (isAllSelected()) m_selection.clearSelection();
         else selectAll();
     });
     connect(&header, &EntryHeader::filterWanted, this, [this](int column, const QPoint& place) {

@@ -77,7 +77,6 @@ protected:
 private:
     void connectView(QAbstractItemView* view, EntryHeader& header);
     QAbstractItemView* view() const;
-    QItemSelectionModel* selectionModel() const { return m_details->selectionModel(); }
     void restoreSelection();
     void selectRanges(const QItemSelection& selection);
     template <typename Wanted>
@@ -99,6 +98,7 @@ private:
     std::shared_ptr<ArcEntryMap> m_entries;
     ArcFile m_archive;
     EntryListModel m_rows;
+    RowSelection m_selection;
     Thumbnails m_pictures;
     EntryDetails* m_details;
     EntryGrid* m_grid;

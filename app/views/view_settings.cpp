@@ -120,7 +120,7 @@ void CKAVOROView::applyLook() {
     setCurrentWidget(isDetails ? static_cast<QWidget*>(m_details) : m_grid);
     setFocusProxy(view());
     if (hadFocus) view()->setFocus();
-    if (selectionModel()->currentIndex().isValid()) view()->scrollTo(selectionModel()->currentIndex());
+    if (m_selection.currentIndex().isValid()) view()->scrollTo(m_selection.currentIndex());
     view()->viewport()->update();
     placeHint();
     emit lookChanged();
