@@ -25,8 +25,8 @@ private:
 
 }  // namespace
 
-EntryDetails::EntryDetails(EntryListModel& rows, RowSelection& selection, QWidget* parent)
-    : QTreeView(parent), m_rows(rows), m_selection(selection), m_header(new EntryHeader(this)) {
+EntryDetails::EntryDetails(EntryListModel& rows, RowSelection& selection, const ListBackground& background, QWidget* parent)
+    : QTreeView(parent), m_rows(rows), m_selection(selection), m_background(background), m_header(new EntryHeader(this)) {
     setHeader(m_header);
     setModel(&rows);
     delete selectionModel();
@@ -58,13 +58,23 @@ void EntryDetails::fitRows() {
     scheduleDelayedItemsLayout();
 }
 
+void EntryDetails::scrollContentsBy(int dx, int dy) {
+    QTreeView::scrollContentsBy(dx, dy);
+    if (!m_background.isEmpty()) viewport()->update();  // the picture stays where it is
+}
+
 void EntryDetails::paintEvent(QPaintEvent* event) {
-    const int sorted = m_header->sortIndicatorSection();
-    if (sorted >= 0 && sorted < m_header->count() && !m_header->isSectionHidden(sorted)) {
-        const QRect strip(m_header->sectionViewportPosition(sorted), 0, m_header->sectionSize(sorted), viewport()->height());
-        QPainter(viewport()).fillRect(strip, m_header->sortIndicatorOrder() == Qt::AscendingOrder ? m_ascending : m_descending);
-    }
+    paintBehindRows();
     QTreeView::paintEvent(event);
+}
+
+void EntryDetails::paintBehindRows() {
+    QPainter painter(viewport());
+    m_background.paint(painter, viewport()->rect());
+    const int sorted = m_header->sortIndicatorSection();
+    if (sorted < 0 || sorted >= m_header->count() || m_header->isSectionHidden(sorted)) return;
+    const QRect strip(m_header->sectionViewportPosition(sorted), 0, m_header->sectionSize(sorted), viewport()->height());
+    painter.fillRect(strip, m_header->sortIndicatorOrder() == Qt::AscendingOrder ? m_ascending : m_descending);
 }
 
 // The view's own way asks the selection about every cell.

@@ -1,6 +1,8 @@
 #include "app/views/entry_view.h"
 
+#include <QApplication>
 #include <QEvent>
+#include <QKeyEvent>
 #include <QLabel>
 #include <QMenu>
 #include <QMouseEvent>
@@ -21,8 +23,8 @@ constexpr int wheelForStep = 240;   // two notches of an ordinary wheel
 CKAVOROView::CKAVOROView(QWidget* parent)
     : QStackedWidget(parent),
       m_selection(&m_rows),
-      m_details(new EntryDetails(m_rows, m_selection, this)),
-      m_grid(new EntryGrid(m_rows, m_selection, this)),
+      m_details(new EntryDetails(m_rows, m_selection, m_background, this)),
+      m_grid(new EntryGrid(m_rows, m_selection, m_background, this)),
       m_hint(new QLabel(this)),
       m_nameFollowsWindow(!HasProfileValue("Column", "Column(1)")) {
     addWidget(m_details);
@@ -62,8 +64,10 @@ CKAVOROView::CKAVOROView(QWidget* parent)
     connect(&m_pictures, &Thumbnails::made, m_grid->viewport(), QOverload<>::of(&QWidget::update));
     m_fitLater.setSingleShot(true);
     connect(&m_fitLater, &QTimer::timeout, this, &CKAVOROView::fitColumns);
+    m_selectLater.setSingleShot(true);
     readSettings();
     placeColumns();
+    readViewMode();
     applyLook();
 }
 
@@ -74,6 +78,7 @@ CKAVOROView::~CKAVOROView() {
 }
 
 void CKAVOROView::connectView(QAbstractItemView* view, EntryHeader& header) {
+    view->installEventFilter(this);
     view->viewport()->installEventFilter(this);
     view->setContextMenuPolicy(Qt::CustomContextMenu);
     connect(view, &QWidget::customContextMenuRequested, this, [this, view](const QPoint& place) {
@@ -84,6 +89,12 @@ void CKAVOROView::connectView(QAbstractItemView* view, EntryHeader& header) {
     });
     connect(view, &QAbstractItemView::clicked, this, [this](const QModelIndex& index) {
         if (m_openOnClick) emit entryOpened(m_rows.entry(index.row()));
+    });
+    connect(view, &QAbstractItemView::entered, this, [this](const QModelIndex& index) {
+        if (!m_selectOnPoint || QApplication::mouseButtons()) return;
+        m_selectLater.disconnect();
+        m_selectLater.callOnTimeout(this, [this, entry = m_rows.entry(index.row())] { selectEntry(entry); });
+        m_selectLater.start(longPress);
     });
     connect(&header, &EntryHeader::allToggled, this, [this] {
         if (isAllSelected()) m_selection.clearSelection();
@@ -132,6 +143,10 @@ void CKAVOROView::placeHint() {
 
 bool CKAVOROView::eventFilter(QObject* watched, QEvent* event) {
     switch (event->type()) {
+        case QEvent::KeyPress:
+            if (takeKey(*static_cast<QKeyEvent*>(event))) return true;
+            break;
+        case QEvent::Leave: m_selectLater.stop(); break;
         case QEvent::Wheel: {
             const auto* wheel = static_cast<QWheelEvent*>(event);
             if (wheel->modifiers() != Qt::ControlModifier) break;
@@ -158,6 +173,19 @@ bool CKAVOROView::eventFilter(QObject* watched, QEvent* event) {
         default: break;
     }
     return QStackedWidget::eventFilter(watched, event);
+}
+
+// Where plus and minus lie differs between keyboards; both want Shift on some.
+bool CKAVOROView::takeKey(const QKeyEvent& key) {
+    const bool hasShift = key.modifiers() & Qt::ShiftModifier;
+    if (key.modifiers() & Qt::ControlModifier) {
+        if (key.key() == Qt::Key_Plus || (key.key() == Qt::Key_Equal && !hasShift)) return zoom(1);
+        const bool isMinus = key.key() == Qt::Key_Minus || key.key() == Qt::Key_Underscore || key.key() == Qt::Key_Equal;
+        return isMinus && zoom(-1);
+    }
+    if (key.key() != Qt::Key_Down || key.modifiers() != Qt::AltModifier) return false;
+    showFilterMenu(static_cast<Column>(std::max(sortColumn(), 0)), view()->viewport()->mapToGlobal(QPoint(0, 0)));
+    return true;
 }
 
 void CKAVOROView::sortBy(int column, Qt::SortOrder order) { m_details->header().setSortIndicator(column, order); }

@@ -84,6 +84,8 @@ private:
     void tellSelection();
     void filter(Column column, const QString& category);
 
+    bool takeKey(const QKeyEvent& key);
+    void readViewMode();
     void applyLook();
     void applyColours();
     GridLook gridLook() const;
@@ -99,11 +101,12 @@ private:
     ArcFile m_archive;
     EntryListModel m_rows;
     RowSelection m_selection;
+    ListBackground m_background;
     Thumbnails m_pictures;
     EntryDetails* m_details;
     EntryGrid* m_grid;
     QLabel* m_hint;
-    QTimer m_fitLater;
+    QTimer m_fitLater, m_selectLater;
     ViewMode m_mode = ViewMode::Details;
     bool m_thumbnails = false;
     int m_thumbnailSize = 96;
@@ -111,6 +114,6 @@ private:
     bool m_filling = false;      // rows change without the user's doing
     bool m_nameFollowsWindow;    // until the user gives the name column a width
     bool m_ownFont = false;      // the user has zoomed; before, the list follows the desktop's font
-    bool m_upOnDoubleClick = false, m_openOnClick = false;
+    bool m_upOnDoubleClick = false, m_openOnClick = false, m_selectOnPoint = false;
     int m_autoFit = -1;          // Option/ColumnAutoResize
 };

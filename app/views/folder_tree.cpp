@@ -133,6 +133,11 @@ void CKAVOROTree::changeEvent(QEvent* event) {
     if (event->type() == QEvent::PaletteChange || event->type() == QEvent::StyleChange) m_folders.readColours();
 }
 
+void CKAVOROTree::resizeEvent(QResizeEvent* event) {
+    QTreeView::resizeEvent(event);
+    header()->setMinimumSectionSize(viewport()->width());
+}
+
 bool CKAVOROTree::viewportEvent(QEvent* event) {
     if (event->type() != QEvent::ToolTip || !m_entries) return QTreeView::viewportEvent(event);
     const auto* help = static_cast<QHelpEvent*>(event);
