@@ -221,7 +221,7 @@ void EntryGrid::mouseReleaseEvent(QMouseEvent* event) {
 void EntryGrid::setSelection(const QRect& area, QItemSelectionModel::SelectionFlags command) {
     if (state() != DragSelectingState) return QListView::setSelection(area, command);
     QItemSelection touched;
-    forCellsIn(area, [&](const QModelIndex& index, const QRect&) { touched.select(index, index); });
+    forCellsIn(area.normalized(), [&](const QModelIndex& index, const QRect&) { touched.select(index, index); });
     m_selection.select(touched, command);
 }
 

@@ -6,6 +6,7 @@
 #include <QLabel>
 #include <QMenu>
 #include <QMouseEvent>
+#include <QVBoxLayout>
 #include <QWheelEvent>
 #include <algorithm>
 
@@ -25,17 +26,22 @@ CKAVOROView::CKAVOROView(QWidget* parent)
       m_selection(&m_rows),
       m_details(new EntryDetails(m_rows, m_selection, m_background, this)),
       m_grid(new EntryGrid(m_rows, m_selection, m_background, this)),
-      m_hint(new QLabel(this)),
+      m_hint(new QWidget(this)),
+      m_hintText(new QLabel),
       m_nameFollowsWindow(!HasProfileValue("Column", "Column(1)")) {
     addWidget(m_details);
     addWidget(m_grid);
     setContextMenuPolicy(Qt::CustomContextMenu);
     m_details->setAccessibleName(Label("ファイル一覧", "Files"));
     m_grid->setAccessibleName(Label("ファイル一覧", "Files"));
-    m_hint->setWordWrap(true);
-    m_hint->setAlignment(Qt::AlignHCenter | Qt::AlignTop);
-    m_hint->setForegroundRole(QPalette::PlaceholderText);
     m_hint->setAttribute(Qt::WA_TransparentForMouseEvents);
+    m_hintText->setWordWrap(true);
+    m_hintText->setAlignment(Qt::AlignHCenter | Qt::AlignTop);
+    m_hintText->setForegroundRole(QPalette::PlaceholderText);
+    auto* hintRows = new QVBoxLayout(m_hint);
+    hintRows->setSpacing(16);
+    hintRows->addWidget(IconLabel("package-x-generic", 64), 0, Qt::AlignHCenter);
+    hintRows->addWidget(m_hintText, 1);
 
     connectView(m_details, m_details->header());
     connectView(m_grid, m_grid->header());
@@ -131,13 +137,13 @@ void CKAVOROView::showFolder(std::shared_ptr<ArcEntryMap> entries, uint32_t fold
 }
 
 void CKAVOROView::setPlaceholder(const QString& text) {
-    m_hint->setText(text);
+    m_hintText->setText(text);
     placeHint();
 }
 
 void CKAVOROView::placeHint() {
-    m_hint->setVisible(m_rows.rowCount() == 0 && !m_hint->text().isEmpty());
-    m_hint->setGeometry(rect().adjusted(20, height() * 2 / 5, -20, 0));
+    m_hint->setVisible(m_rows.rowCount() == 0 && !m_hintText->text().isEmpty());
+    m_hint->setGeometry(rect().adjusted(20, height() / 3, -20, 0));
     m_hint->raise();
 }
 

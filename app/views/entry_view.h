@@ -105,7 +105,8 @@ private:
     Thumbnails m_pictures;
     EntryDetails* m_details;
     EntryGrid* m_grid;
-    QLabel* m_hint;
+    QWidget* m_hint;
+    QLabel* m_hintText;
     QTimer m_fitLater, m_selectLater;
     ViewMode m_mode = ViewMode::Details;
     bool m_thumbnails = false;
