@@ -29,17 +29,6 @@
 
 namespace {
 
-struct SortCommand {
-    Cmd command;
-    Column column;
-};
-constexpr SortCommand sortCommands[] = {
-    {Cmd::SortByName, Column::Name},       {Cmd::SortBySize, Column::Size},         {Cmd::SortByType, Column::Type},
-    {Cmd::SortByModified, Column::Modified}, {Cmd::SortByPackedSize, Column::PackedSize}, {Cmd::SortByRatio, Column::Ratio},
-    {Cmd::SortByMethod, Column::Method},   {Cmd::SortByAttributes, Column::Attributes}, {Cmd::SortByCrc, Column::Crc},
-    {Cmd::SortByCreated, Column::Created},
-};
-
 QString fromTable(Str text) { return Tr(text).section('\n', 0, 0); }
 
 std::string folderOf(const std::string& archive) { return std::filesystem::path(archive).parent_path(); }
@@ -67,8 +56,6 @@ void CMainFrame::bindFileCommands() {
 
 void CMainFrame::bindEditCommands() {
     m_commands.bind(Cmd::Extract, [this] { OnExtract(); });
-    m_commands.bind(Cmd::SelectAll, [this] { m_list->selectAll(); });
-    m_commands.bind(Cmd::InvertSelection, [this] { m_list->invertSelection(); });
     m_commands.bind(Cmd::FolderUp, [this] { OnFolderUp(); });
     m_commands.bind(Cmd::OpenSelectedEntries, [this] {
         for (uint32_t entry : m_list->selectedEntries()) openEntry(entry);
@@ -138,24 +125,6 @@ void CMainFrame::bindViewCommands() {
             show();
         },
         [this] { return windowFlags().testFlag(Qt::WindowStaysOnTopHint); });
-    m_commands.bindChecked(Cmd::ViewDetailsFullRow, [] {}, [] { return true; });
-}
-
-void CMainFrame::bindSortCommands() {
-    for (const SortCommand& sort : sortCommands) {
-        const int column = static_cast<int>(sort.column);
-        m_commands.bindChecked(sort.command, [this, column] { m_list->sortBy(column, m_list->sortDirection()); },
-                               [this, column] { return m_list->sortColumn() == column; });
-    }
-    m_commands.bindChecked(Cmd::SortNone, [this] { m_list->sortBy(-1, Qt::AscendingOrder); },
-                           [this] { return m_list->sortColumn() < 0; });
-    const std::pair<Cmd, Qt::SortOrder> directions[] = {{Cmd::SortAscending, Qt::AscendingOrder},
-                                                        {Cmd::SortDescending, Qt::DescendingOrder}};
-    for (const auto& [command, direction] : directions) {
-        m_commands.bindChecked(command, [this, way = direction] { m_list->sortBy(m_list->sortColumn(), way); },
-                               [this, way = direction] { return m_list->sortColumn() >= 0 && m_list->sortDirection() == way; },
-                               [this] { return m_list->sortColumn() >= 0; });
-    }
 }
 
 void CMainFrame::OnFileOpen() {

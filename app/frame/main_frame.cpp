@@ -42,7 +42,7 @@ CMainFrame::CMainFrame(CKAVOROApp& application)
     bindTabCommands();
     bindBarCommands();
     bindViewCommands();
-    bindSortCommands();
+    bindListCommands();
     bindDesktopCommands();
     makeMenus();
     connectDocument();
@@ -207,9 +207,8 @@ void CMainFrame::showTab() {
     const QString name = tab.path.empty() ? QString() : ToQString(tab.title);
     m_tree->showArchive(tab.entries, name);
     if (GetProfileInt("Settings", "AutoShowView")) m_treePane->setVisible(tab.totals.folders > 0);
-    m_list->storeSelection();
+    m_list->setArchive(tab);
     openFolder(currentFolder());
-    m_list->restoreSelection();
     if (!tab.selectAfterLoad.empty() && hasEntries()) showInside(std::exchange(tab.selectAfterLoad, {}));
     m_list->setPlaceholder(tab.path.empty() ? "書庫ファイルをここへドロップするか、[開く] で選んでください。"
                                             : "この書庫には何も入っていません。");

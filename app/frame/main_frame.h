@@ -85,7 +85,6 @@ private:
     void bindEditCommands();
     void bindTabCommands();
     void bindViewCommands();
-    void bindSortCommands();
     void bindDesktopCommands();
     void OnFileOpen();
     void OnExtract();
@@ -96,6 +95,8 @@ private:
     void TestArchive();
     void OnAddressUp();
     void OnAddressQuickExtract();
+
+    void bindListCommands();  // list_commands.cpp
 
     // frame_menus.cpp
     void makeMenus();

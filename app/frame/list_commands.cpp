@@ -1,0 +1,87 @@
+// Commands that concern only the list: its selection, order, view mode and pictures.
+
+#include "app/frame/main_frame.h"
+#include "app/views/entry_view.h"
+#include "app/views/folder_tree.h"
+
+namespace {
+
+struct SortCommand {
+    Cmd command;
+    Column column;
+};
+constexpr SortCommand sortCommands[] = {
+    {Cmd::SortByName, Column::Name},       {Cmd::SortBySize, Column::Size},         {Cmd::SortByType, Column::Type},
+    {Cmd::SortByModified, Column::Modified}, {Cmd::SortByPackedSize, Column::PackedSize}, {Cmd::SortByRatio, Column::Ratio},
+    {Cmd::SortByMethod, Column::Method},   {Cmd::SortByAttributes, Column::Attributes}, {Cmd::SortByCrc, Column::Crc},
+    {Cmd::SortByCreated, Column::Created},
+};
+
+struct ModeCommand {
+    Cmd command;
+    ViewMode mode;
+};
+constexpr ModeCommand modeCommands[] = {
+    {Cmd::ViewLargeIcons, ViewMode::LargeIcons}, {Cmd::ViewSmallIcons, ViewMode::SmallIcons},
+    {Cmd::ViewList, ViewMode::List},             {Cmd::ViewDetails, ViewMode::Details},
+    {Cmd::ViewDetailsFullRow, ViewMode::DetailsLine}, {Cmd::ViewTiles, ViewMode::Tiles},
+};
+
+struct SizeCommand {
+    Cmd command;
+    int pixels;
+};
+constexpr SizeCommand sizeCommands[] = {
+    {Cmd::Thumbnails32, 32},   {Cmd::Thumbnails48, 48},   {Cmd::Thumbnails64, 64},   {Cmd::Thumbnails96, 96},
+    {Cmd::Thumbnails128, 128}, {Cmd::Thumbnails192, 192}, {Cmd::Thumbnails256, 256},
+};
+
+}  // namespace
+
+void CMainFrame::bindListCommands() {
+    const auto idle = [this] { return isIdle(); };
+    const auto hasRows = [this] { return isIdle() && hasEntries(); };
+    m_commands.bind(Cmd::SelectAll,
+                    [this] {
+                        m_list->setFocus();
+                        m_list->selectAll();
+                    },
+                    [this, hasRows] { return hasRows() && !m_list->isAllSelected(); });
+    m_commands.bind(Cmd::InvertSelection,
+                    [this] {
+                        m_list->setFocus();
+                        m_list->invertSelection();
+                    },
+                    hasRows);
+
+    for (const auto& [command, mode] : modeCommands) {
+        m_commands.bindChecked(command, [this, wanted = mode] { m_list->setViewMode(wanted); },
+                               [this, wanted = mode] { return m_list->viewMode() == wanted; });
+    }
+    m_commands.bind(Cmd::NextViewMode, [this] { m_list->showNextViewMode(); });
+    m_commands.bindChecked(Cmd::ToggleThumbnails, [this] { m_list->setThumbnails(!m_list->showsThumbnails()); },
+                           [this] { return m_list->showsThumbnails(); }, idle);
+    for (const auto& [command, pixels] : sizeCommands) {
+        m_commands.bindChecked(command, [this, wanted = pixels] { m_list->setThumbnailSize(wanted); },
+                               [this, wanted = pixels] { return m_list->thumbnailSize() == wanted; }, idle);
+    }
+
+    for (const auto& [command, column] : sortCommands) {
+        const int number = static_cast<int>(column);
+        m_commands.bindChecked(command, [this, number] { m_list->sortBy(number, m_list->sortDirection()); },
+                               [this, number] { return m_list->sortColumn() == number; });
+    }
+    m_commands.bindChecked(Cmd::SortNone, [this] { m_list->sortBy(-1, Qt::AscendingOrder); },
+                           [this] { return m_list->sortColumn() < 0; });
+    const std::pair<Cmd, Qt::SortOrder> directions[] = {{Cmd::SortAscending, Qt::AscendingOrder},
+                                                        {Cmd::SortDescending, Qt::DescendingOrder}};
+    for (const auto& [command, direction] : directions) {
+        m_commands.bindChecked(command, [this, way = direction] { m_list->sortBy(m_list->sortColumn(), way); },
+                               [this, way = direction] { return m_list->sortColumn() >= 0 && m_list->sortDirection() == way; },
+                               [this] { return m_list->sortColumn() >= 0; });
+    }
+    connect(m_list, &CKAVOROView::lookChanged, &m_commands, &CommandTable::update);
+    connect(m_list, &CKAVOROView::listFontChanged, m_tree, &QWidget::setFont);
+    connect(m_list, &CKAVOROView::upWanted, this, &CMainFrame::OnFolderUp);
+    connect(m_list, &CKAVOROView::propertiesWanted, m_commands.action(Cmd::ShowProperties), &QAction::trigger);
+}
