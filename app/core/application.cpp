@@ -1,6 +1,8 @@
 #include "app/core/application.h"
 
+#include <fcntl.h>
 #include <signal.h>
+#include <sys/file.h>
 #include <sys/socket.h>
 #include <unistd.h>
 
@@ -16,6 +18,7 @@
 #include <filesystem>
 #include <fstream>
 #include <iostream>
+#include <thread>
 
 #include "app/frame/main_frame.h"
 #include "app/shellops/requests.h"
@@ -54,6 +57,16 @@ std::vector<std::string> takeReopenList() {
     std::error_code ignored;
     std::filesystem::remove(list, ignored);
     return archives;
+}
+
+// Of several starts at once the first one opens the window and the others find it. Whoever waits too long goes on alone.
+Descriptor startLock() {
+    const std::filesystem::path path = UserFolder(UserPlace::Runtime) / "start.lock";
+    Descriptor file(open(path.c_str(), O_RDWR | O_CREAT | O_CLOEXEC, 0600));
+    for (int turn = 0; file && turn < 100 && flock(file.get(), LOCK_EX | LOCK_NB) != 0; ++turn) {
+        std::this_thread::sleep_for(std::chrono::milliseconds(30));
+    }
+    return file;
 }
 
 // Where the main window used last stands.
@@ -99,6 +112,7 @@ int CKAVOROApp::run(const std::vector<std::string>& arguments) {
     RequestAnswer answer = RunRequests(arguments);
     int exitCode = answer.exitCode;
     if (!answer.ends) {
+        if (m_hasDisplay && !answer.start.ownWindow) m_startLock = startLock();
         if (m_hasDisplay && arguments.empty()) answer.start.archives = takeReopenList();
         exitCode = handOver(answer.start) ? 0 : runWindow(answer.start);
     }
@@ -147,6 +161,7 @@ int CKAVOROApp::runWindow(const StartWishes& wishes) {
     m_window = &window;
     m_channel = std::make_unique<InstanceChannel>();
     m_channel->listen([&window](const QCborMap& request) { return window.answerInstance(request); });
+    m_startLock.reset();
     window.place(wishes.place, otherWindow());
     window.show();
     QMetaObject::invokeMethod(&window, [&] { window.openArchives(wishes.archives, wishes.inside); }, Qt::QueuedConnection);

@@ -16,7 +16,10 @@ CMyDlgBar::CMyDlgBar(CommandTable& commands, QWidget* parent) : QToolBar(parent)
     setIconSize({18, 18});
 
     const QString name = Tr(Str::AddressBarLabel);
-    auto* label = new QLabel(QString(name).remove('&') + " ");
+    // The label's letter is the key of FocusAddressBar, which would be ambiguous with a key of its own.
+    commands.action(Cmd::FocusAddressBar)->setShortcuts(QList<QKeySequence>());
+    auto* label = new QLabel(name + " ");
+    label->setBuddy(m_box);
     label->setContentsMargins(6, 0, 2, 0);
     m_box->setObjectName("59398");
     m_box->setEditable(true);

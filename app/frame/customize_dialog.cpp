@@ -1,6 +1,7 @@
 #include <QAbstractItemModel>
 #include <QGridLayout>
 #include <QListWidget>
+#include <QStyledItemDelegate>
 
 #include "app/frame/tool_bar.h"
 #include "common/look/controls.h"
@@ -9,6 +10,19 @@
 namespace {
 
 constexpr int commandRole = Qt::UserRole;
+
+// Pictures of several sizes take the same room, so that the texts stand in line.
+class EvenIcons : public QStyledItemDelegate {
+public:
+    using QStyledItemDelegate::QStyledItemDelegate;
+
+protected:
+    void initStyleOption(QStyleOptionViewItem* option, const QModelIndex& index) const override {
+        const QSize room = option->decorationSize;
+        QStyledItemDelegate::initStyleOption(option, index);
+        option->decorationSize = room;
+    }
+};
 
 class CustomizeDialog : public QDialog {
 public:
@@ -59,6 +73,7 @@ private:
         auto* label = new QLabel(title);
         auto* box = new QListWidget;
         box->setIconSize({22, 22});
+        box->setItemDelegate(new EvenIcons(box));
         label->setBuddy(box);
         m_grid->addWidget(label, 0, column);
         m_grid->addWidget(box, 1, column);

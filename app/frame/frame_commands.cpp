@@ -217,5 +217,6 @@ void CMainFrame::OnFolderUp() {
 
 void CMainFrame::OnEscape() {
     if (!isIdle()) m_document.cancelOperation();
+    else if (m_addressBar->isAncestorOf(focusWidget())) m_list->setFocus();
     else if (GetProfileInt("Option", "WaytoExit")) close();
 }

@@ -1,7 +1,7 @@
 // Menus that are made for the moment: histories, panes, tabs and bars.
 
-#include <QAbstractScrollArea>
-#include <QCursor>
+#include <QAbstractItemView>
+#include <QActionGroup>
 #include <QMenuBar>
 #include <QToolButton>
 #include <algorithm>
@@ -23,6 +23,8 @@
 namespace {
 
 constexpr size_t mostDestinations = 20;
+constexpr auto viewModes = {Cmd::ViewLargeIcons, Cmd::ViewSmallIcons,     Cmd::ViewList,
+                            Cmd::ViewDetails,    Cmd::ViewDetailsFullRow, Cmd::ViewTiles};
 
 QString menuText(std::string_view name) { return ToQString(name).replace("&", "&&"); }
 
@@ -35,6 +37,16 @@ QString textOf(Str text) { return Tr(text).section('\t', 0, 0).section('\n', 0, 
 
 void CMainFrame::makeMenus() {
     m_commands.fillMenuBar(menuBar());
+    const auto oneOf = [this](std::initializer_list<Cmd> commands) {
+        auto* group = new QActionGroup(this);
+        for (Cmd command : commands) group->addAction(m_commands.action(command));
+    };
+    oneOf(viewModes);
+    oneOf({Cmd::SortAscending, Cmd::SortDescending});
+    oneOf({Cmd::SortByName, Cmd::SortBySize, Cmd::SortByType, Cmd::SortByModified, Cmd::SortByPackedSize, Cmd::SortByRatio,
+           Cmd::SortByMethod, Cmd::SortByAttributes, Cmd::SortByCrc, Cmd::SortByCreated, Cmd::SortNone});
+    oneOf({Cmd::Thumbnails32, Cmd::Thumbnails48, Cmd::Thumbnails64, Cmd::Thumbnails96, Cmd::Thumbnails128,
+           Cmd::Thumbnails192, Cmd::Thumbnails256});
     QAction* placeholder = m_commands.action(Cmd::OpenRecentArchive);
     for (QAction* top : menuBar()->actions()) {
         connect(top->menu(), &QMenu::aboutToShow, &m_commands, &CommandTable::update);
@@ -75,10 +87,7 @@ void CMainFrame::makeMenus() {
     toggle(Cmd::ToggleOpenAfterExtract, "Exploler");
 
     m_viewMenu = new QMenu(this);
-    for (Cmd command : {Cmd::ViewLargeIcons, Cmd::ViewSmallIcons, Cmd::ViewList, Cmd::ViewDetails, Cmd::ViewDetailsFullRow,
-                        Cmd::ViewTiles}) {
-        m_viewMenu->addAction(m_commands.action(command));
-    }
+    for (Cmd command : viewModes) m_viewMenu->addAction(m_commands.action(command));
     m_viewMenu->addSeparator();
     m_viewMenu->addAction(m_commands.action(Cmd::ToggleThumbnails));
 
@@ -159,17 +168,31 @@ void CMainFrame::addSelfExtractor(QMenu& menu) {
     addRenamed(menu, Cmd::CreateSelfExtractor, text);
 }
 
+namespace {
+// The view below that place of the pane, and whether an item of it lies there.
+std::pair<QAbstractItemView*, bool> itemAt(QWidget* pane, const QPoint& place) {
+    for (QWidget* one = pane->childAt(place); one; one = one->parentWidget()) {
+        auto* view = qobject_cast<QAbstractItemView*>(one);
+        if (view) return {view, view->indexAt(view->viewport()->mapFrom(pane, place)).isValid()};
+        if (one == pane) break;
+    }
+    return {nullptr, false};
+}
+}  // namespace
+
 void CMainFrame::showPaneMenu(QWidget* pane, const QPoint& place) {
     // As the status bar says, the right button stops what is running.
     if (!isIdle()) return m_document.cancelOperation();
-    const auto* area = qobject_cast<QAbstractScrollArea*>(pane);
-    const QPoint onScreen = (area ? area->viewport() : pane)->mapToGlobal(place);
-    m_document.setListFocus(pane == m_list);
+    const auto [view, isOnItem] = itemAt(pane, place);
+    if (view && !isOnItem) view->clearSelection();
+    const bool inList = pane == m_list;
+    m_document.setListFocus(inList);
     m_commands.update();
-    const std::vector<uint32_t> selected = pane == m_list ? m_list->selectedEntries() : std::vector<uint32_t>();
+    const std::vector<uint32_t> selected = inList ? m_list->selectedEntries() : std::vector<uint32_t>();
     const ArcEntryMap& entries = *m_document.current().entries;
-    const bool isFolder = pane == m_tree ? !m_document.current().currentFolder.empty()
-                                         : selected.size() == 1 && entries.isFolder(selected.front());
+    const bool isFolder = inList ? selected.size() == 1 && entries.isFolder(selected.front())
+                                 : isOnItem && !m_document.current().currentFolder.empty();
+    const QPoint onScreen = pane->mapToGlobal(place);
     if (isFolder) showFolderMenu(onScreen);
     else if (!selected.empty()) showEntryMenu(onScreen);
     else showAreaMenu(onScreen);

@@ -10,6 +10,7 @@
 
 #include "app/core/application.h"
 #include "app/frame/address_bar.h"
+#include "app/frame/close_button.h"
 #include "app/frame/notification_icon.h"
 #include "app/frame/status_bar.h"
 #include "app/frame/tab_bar.h"
@@ -59,13 +60,11 @@ QWidget* CMainFrame::makeTreePane() {
     auto* pane = new QWidget;
     auto* caption = new QLabel(Tr(Str::FolderPaneCaption));
     caption->setBuddy(m_tree);
-    auto* close = new QToolButton;
-    close->setDefaultAction(m_commands.action(Cmd::CloseFolderTree));
-    close->setAutoRaise(true);
-    close->setIconSize({14, 14});
-    close->setFocusPolicy(Qt::NoFocus);
+    QAction* hide = m_commands.action(Cmd::CloseFolderTree);
+    auto* close = new CloseButton(hide->iconText());
+    connect(close, &QAbstractButton::clicked, hide, &QAction::trigger);
     auto* row = new QHBoxLayout;
-    row->setContentsMargins(8, 2, 2, 2);
+    row->setContentsMargins(8, 4, 4, 4);
     row->addWidget(caption, 1);
     row->addWidget(close);
     auto* layout = new QVBoxLayout(pane);
@@ -210,8 +209,7 @@ void CMainFrame::showTab() {
     m_list->setArchive(tab);
     openFolder(currentFolder());
     if (!tab.selectAfterLoad.empty() && hasEntries()) showInside(std::exchange(tab.selectAfterLoad, {}));
-    m_list->setPlaceholder(tab.path.empty() ? "書庫ファイルをここへドロップするか、[開く] で選んでください。"
-                                            : "この書庫には何も入っていません。");
+    showPlaceholder();
     m_addressBar->showDefault(tab);
     m_status->showCounts(tab);
     m_status->showText({});
@@ -220,10 +218,19 @@ void CMainFrame::showTab() {
     m_list->setFocus();
 }
 
+void CMainFrame::showPlaceholder() {
+    const ArcOperation* operation = m_document.operation();
+    const bool isLoading = operation && operation->kind == OperationKind::List && operation->tab == &m_document.current();
+    m_list->setPlaceholder(isLoading       ? "開いています..."
+                           : !hasArchive() ? "書庫ファイルをここへドロップするか、[開く] で選んでください。"
+                                           : "この書庫には何も入っていません。");
+}
+
 void CMainFrame::showBusy() {
     if (!isIdle()) m_list->storeSelection();  // a new listing takes it over
     m_status->showProgress(m_document.operation());
     m_tabs->refill();
+    showPlaceholder();
     if (isIdle()) {
         m_status->showCounts(m_document.current());
         // The handler has its outcome only after the operation ended.

@@ -61,6 +61,7 @@ private:
     void connectDocument();
     void showTab();
     void showBusy();
+    void showPlaceholder();
     void updateTitle();
     enum class OpenPlace { OwnTab, Behind, Here };  // Behind: a tab that is not shown; Here: in place of what is shown
     void openArchive(const std::string& archive, const std::string& inside, OpenPlace place = OpenPlace::OwnTab);

@@ -1,10 +1,10 @@
 #include "app/frame/tab_bar.h"
 
 #include <QMouseEvent>
-#include <QToolButton>
 #include <algorithm>
 
 #include "app/document/document.h"
+#include "app/frame/close_button.h"
 #include "app/views/file_types.h"
 #include "common/look/text.h"
 #include "common/settings/profile.h"
@@ -59,26 +59,20 @@ void CMyTabCtrl::refill() {
         setTabToolTip(i, tips ? tipOf(tab) : QString());
         setTabIcon(i, icons ? ColourIcon("package-x-generic") : QIcon());
         if (&tab == &m_document.current()) setCurrentIndex(i);
-        if (tabButton(i, RightSide)) continue;
-        auto* close = new QToolButton(this);
-        close->setIcon(QIcon::fromTheme("window-close"));
-        close->setIconSize({12, 12});
-        close->setAutoRaise(true);
-        close->setFocusPolicy(Qt::NoFocus);
-        close->setToolTip("タブを閉じる");
-        close->setAccessibleName(close->toolTip());
-        QSizePolicy room = close->sizePolicy();
-        room.setRetainSizeWhenHidden(true);
-        close->setSizePolicy(room);
-        setTabButton(i, RightSide, close);
-        connect(close, &QToolButton::clicked, this, [this, close] {
-            for (int at = 0; at < count(); ++at) {
-                if (tabButton(at, RightSide) == close) return emit tabCloseRequested(at);
-            }
-        });
+        if (!tabButton(i, RightSide)) addCloseButton(i);
     }
     m_filling = false;
     showCloseButtons(tabAt(mapFromGlobal(QCursor::pos())));
+}
+
+void CMyTabCtrl::addCloseButton(int index) {
+    auto* close = new CloseButton("タブを閉じる", this);
+    setTabButton(index, RightSide, close);
+    connect(close, &QAbstractButton::clicked, this, [this, close] {
+        for (int at = 0; at < count(); ++at) {
+            if (tabButton(at, RightSide) == close) return emit tabCloseRequested(at);
+        }
+    });
 }
 
 void CMyTabCtrl::showCloseButtons(int hovered) {

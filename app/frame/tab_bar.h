@@ -26,6 +26,7 @@ protected:
     QSize tabSizeHint(int index) const override;
 
 private:
+    void addCloseButton(int index);
     void showCloseButtons(int hovered);
 
     CKAVORODoc& m_document;
