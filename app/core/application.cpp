@@ -11,6 +11,7 @@
 #include <QIcon>
 #include <QLibraryInfo>
 #include <QLocale>
+#include <QSessionManager>
 #include <QSocketNotifier>
 #include <QThreadPool>
 #include <QTranslator>
@@ -44,11 +45,12 @@ void tellRescued(const std::vector<std::filesystem::path>& files) {
     QString names;
     for (size_t i = 0; i < std::min(files.size(), mostNames); ++i) names += "\n" + ToQString(files[i]);
     if (files.size() > mostNames) names += "\n...";
-    AppMessageBox("前回の終了時に保存されていなかったファイルがあります。次の場所に残しました。\n" + names, Box::Information);
+    AppMessageBox("前回の終了時に保存されていなかったファイルがあります。次の場所に残しました。\n" + names,
+                  Box::Information);
 }
 
-// Archives that were open when an update closed the window, each closed by a zero byte. The list is taken away first, so
-// that one that cannot be opened does no harm twice.
+// Archives that were open when an update closed the window, each closed by a zero byte. The list is taken away first,
+// so that one that cannot be opened does no harm twice.
 std::vector<std::string> takeReopenList() {
     const std::filesystem::path list = UserFolder(UserPlace::Runtime) / "reopen";
     std::ifstream file(list, std::ios::binary);
@@ -59,7 +61,8 @@ std::vector<std::string> takeReopenList() {
     return archives;
 }
 
-// Of several starts at once the first one opens the window and the others find it. Whoever waits too long goes on alone.
+// Of several starts at once the first one opens the window and the others find it. Whoever waits too long goes on
+// alone.
 Descriptor startLock() {
     const std::filesystem::path path = UserFolder(UserPlace::Runtime) / "start.lock";
     Descriptor file(open(path.c_str(), O_RDWR | O_CREAT | O_CLOEXEC, 0600));
@@ -106,7 +109,9 @@ int CKAVOROApp::run(const std::vector<std::string>& arguments) {
     startLook();
     QThreadPool::globalInstance()->start([this] {
         const std::vector<std::filesystem::path> rescued = CleanTempWorkFolders();
-        if (!rescued.empty()) QMetaObject::invokeMethod(this, [rescued] { tellRescued(rescued); }, Qt::QueuedConnection);
+        if (!rescued.empty())
+            QMetaObject::invokeMethod(
+                this, [rescued] { tellRescued(rescued); }, Qt::QueuedConnection);
     });
     watchSignals();
     RequestAnswer answer = RunRequests(arguments);
@@ -162,9 +167,19 @@ int CKAVOROApp::runWindow(const StartWishes& wishes) {
     m_channel = std::make_unique<InstanceChannel>();
     m_channel->listen([&window](const QCborMap& request) { return window.answerInstance(request); });
     m_startLock.reset();
+    // The end of the desktop's session: questions only when it allows them, and a refusal holds it.
+    connect(
+        qApp, &QGuiApplication::commitDataRequest, &window,
+        [&window](QSessionManager& session) {
+            if (!session.allowsInteraction()) return;
+            if (!window.close()) session.cancel();
+            session.release();
+        },
+        Qt::DirectConnection);
     window.place(wishes.place, otherWindow());
     window.show();
-    QMetaObject::invokeMethod(&window, [&] { window.openArchives(wishes.archives, wishes.inside); }, Qt::QueuedConnection);
+    QMetaObject::invokeMethod(
+        &window, [&] { window.openArchives(wishes.archives, wishes.inside); }, Qt::QueuedConnection);
     const int exitCode = QApplication::exec();
     m_window = nullptr;
     return exitCode;
@@ -197,5 +212,6 @@ void CKAVOROApp::end() {
 }
 
 void CKAVOROApp::showAbout() {
-    AppMessageBox(title() + " 9.2.0\n\n書庫をフォルダのように開き、解凍し、作るためのプログラムです。", Box::Information, m_window);
+    AppMessageBox(title() + " 9.2.0\n\n書庫をフォルダのように開き、解凍し、作るためのプログラムです。",
+                  Box::Information, m_window);
 }

@@ -57,7 +57,8 @@ void CMyDlgBar::setFolder(const std::string& folder) {
 void CMyDlgBar::showDefault(const TabData& tab) {
     if (m_typed) return;
     const bool beside = GetProfileInt("Folders", "EAddress") != 0 && !tab.path.empty() && !tab.isNew && !tab.isSite();
-    setFolder(beside ? std::filesystem::path(tab.path).parent_path().string() : GetProfileString("Folders", "ExtractDir"));
+    setFolder(beside ? std::filesystem::path(tab.path).parent_path().string()
+                     : GetProfileString("Folders", "ExtractDir"));
 }
 
 void CMyDlgBar::remember(const std::string& folder) {

@@ -12,7 +12,9 @@ CloseButton::CloseButton(const QString& name, QWidget* parent) : QAbstractButton
     resize(sizeHint());
 }
 
-QSize CloseButton::sizeHint() const { return {18, 18}; }
+QSize CloseButton::sizeHint() const {
+    return {18, 18};
+}
 
 void CloseButton::paintEvent(QPaintEvent*) {
     QPainter painter(this);

@@ -61,7 +61,8 @@ public:
         m_grid->setColumnStretch(2, 1);
         resize(fontMetrics().averageCharWidth() * 130, fontMetrics().height() * 26);
 
-        for (QListWidget* one : {m_others, m_shown}) connect(one, &QListWidget::currentRowChanged, this, [this] { enable(); });
+        for (QListWidget* one : {m_others, m_shown})
+            connect(one, &QListWidget::currentRowChanged, this, [this] { enable(); });
         connect(m_others, &QListWidget::itemActivated, this, [this] { add(); });
         connect(m_shown, &QListWidget::itemActivated, this, [this] { remove(); });
         connect(m_shown->model(), &QAbstractItemModel::rowsMoved, this, [this] { apply(); });
@@ -115,7 +116,8 @@ private:
 
     std::vector<int> shownCommands() const {
         std::vector<int> commands;
-        for (int row = 0; row < m_shown->count(); ++row) commands.push_back(m_shown->item(row)->data(commandRole).toInt());
+        for (int row = 0; row < m_shown->count(); ++row)
+            commands.push_back(m_shown->item(row)->data(commandRole).toInt());
         return commands;
     }
 

@@ -1,6 +1,7 @@
-// Commands that concern only the list: its selection, order, view mode and pictures.
+// Commands that concern only list and tree: selection, order, view mode, pictures and open branches.
 
 #include "app/frame/main_frame.h"
+#include "app/frame/status_bar.h"
 #include "app/views/entry_view.h"
 #include "app/views/folder_tree.h"
 
@@ -80,6 +81,7 @@ void CMainFrame::bindListCommands() {
                                [this, way = direction] { return m_list->sortColumn() >= 0 && m_list->sortDirection() == way; },
                                [this] { return m_list->sortColumn() >= 0; });
     }
+    connect(m_tree, &CKAVOROTree::statusTextWanted, m_status, &ArchiveStatusBar::showText);
     connect(m_list, &CKAVOROView::lookChanged, &m_commands, &CommandTable::update);
     connect(m_list, &CKAVOROView::listFontChanged, m_tree, &QWidget::setFont);
     connect(m_list, &CKAVOROView::upWanted, this, &CMainFrame::OnFolderUp);

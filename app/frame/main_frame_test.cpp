@@ -136,7 +136,8 @@ TEST_F(MainFrame, RecentArchivesStandInTheFileMenu) {
     for (const QAction* item : file->actions()) {
         if (item->isVisible()) shown << item->text();
     }
-    EXPECT_TRUE(shown.contains("&1 " + ToQString(CMyRecent::shortPath(path)).replace("&", "&&"))) << shown.join("|").toStdString();
+    EXPECT_TRUE(shown.contains("&1 " + ToQString(CMyRecent::shortPath(path)).replace("&", "&&")))
+        << shown.join("|").toStdString();
     EXPECT_FALSE(window.commands().action(Cmd::OpenRecentArchive)->isVisible());
 }
 

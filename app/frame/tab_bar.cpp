@@ -11,9 +11,13 @@
 
 namespace {
 
-int setting(const char* name) { return static_cast<int>(GetProfileInt("Option", name)); }
+int setting(const char* name) {
+    return static_cast<int>(GetProfileInt("Option", name));
+}
 
-QString tipOf(const TabData& tab) { return tab.isNew || tab.path.empty() ? ToQString(tab.title) : ToQString(tab.path); }
+QString tipOf(const TabData& tab) {
+    return tab.isNew || tab.path.empty() ? ToQString(tab.title) : ToQString(tab.path);
+}
 
 }  // namespace
 
@@ -31,9 +35,8 @@ CMyTabCtrl::CMyTabCtrl(CKAVORODoc& document, QWidget* parent) : QTabBar(parent),
     connect(this, &QTabBar::currentChanged, this, [this](int index) {
         if (!m_filling && index >= 0) m_document.selectTab(*m_document.tabs()[static_cast<size_t>(index)]);
     });
-    connect(this, &QTabBar::tabMoved, this, [this](int from, int to) {
-        m_document.moveTab(static_cast<size_t>(from), static_cast<size_t>(to));
-    });
+    connect(this, &QTabBar::tabMoved, this,
+            [this](int from, int to) { m_document.moveTab(static_cast<size_t>(from), static_cast<size_t>(to)); });
 }
 
 void CMyTabCtrl::takeSettings() {
@@ -112,8 +115,10 @@ void CMyTabCtrl::mouseMoveEvent(QMouseEvent* event) {
 
 void CMyTabCtrl::mouseReleaseEvent(QMouseEvent* event) {
     const int index = tabAt(event->pos());
-    if (event->button() == Qt::MiddleButton && index >= 0) emit tabCloseRequested(index);
-    else QTabBar::mouseReleaseEvent(event);
+    if (event->button() == Qt::MiddleButton && index >= 0)
+        emit tabCloseRequested(index);
+    else
+        QTabBar::mouseReleaseEvent(event);
 }
 
 void CMyTabCtrl::leaveEvent(QEvent* event) {

@@ -25,10 +25,12 @@ private:
 
 }  // namespace
 
-EntryDetails::EntryDetails(EntryListModel& rows, QWidget* parent)
-    : QTreeView(parent), m_rows(rows), m_header(new EntryHeader(this)) {
+EntryDetails::EntryDetails(EntryListModel& rows, RowSelection& selection, const ListBackground& background, QWidget* parent)
+    : QTreeView(parent), m_rows(rows), m_selection(selection), m_background(background), m_header(new EntryHeader(this)) {
     setHeader(m_header);
     setModel(&rows);
+    delete selectionModel();
+    setSelectionModel(&selection);
     setItemDelegate(new CellPainter(this));
     setRootIsDecorated(false);
     setItemsExpandable(false);
@@ -56,13 +58,51 @@ void EntryDetails::fitRows() {
     scheduleDelayedItemsLayout();
 }
 
+void EntryDetails::scrollContentsBy(int dx, int dy) {
+    QTreeView::scrollContentsBy(dx, dy);
+    if (!m_background.isEmpty()) viewport()->update();  // the picture stays where it is
+}
+
 void EntryDetails::paintEvent(QPaintEvent* event) {
-    const int sorted = m_header->sortIndicatorSection();
-    if (sorted >= 0 && sorted < m_header->count() && !m_header->isSectionHidden(sorted)) {
-        const QRect strip(m_header->sectionViewportPosition(sorted), 0, m_header->sectionSize(sorted), viewport()->height());
-        QPainter(viewport()).fillRect(strip, m_header->sortIndicatorOrder() == Qt::AscendingOrder ? m_ascending : m_descending);
-    }
+    paintBehindRows();
     QTreeView::paintEvent(event);
+}
+
+void EntryDetails::paintBehindRows() {
+    QPainter painter(viewport());
+    m_background.paint(painter, viewport()->rect());
+    const int sorted = m_header->sortIndicatorSection();
+    if (sorted < 0 || sorted >= m_header->count() || m_header->isSectionHidden(sorted)) return;
+    const QRect strip(m_header->sectionViewportPosition(sorted), 0, m_header->sectionSize(sorted), viewport()->height());
+    painter.fillRect(strip, m_header->sortIndicatorOrder() == Qt::AscendingOrder ? m_ascending : m_descending);
+}
+
+// The view's own way asks the selection about every cell.
+void EntryDetails::drawRow(QPainter* painter, const QStyleOptionViewItem& given, const QModelIndex& index) const {
+    QStyleOptionViewItem cell = given;
+    const bool hasMouse = viewport()->underMouse() && given.rect.contains(viewport()->mapFromGlobal(QCursor::pos()));
+    cell.state.setFlag(QStyle::State_Selected, m_selection.hasRow(index.row()));
+    cell.state.setFlag(QStyle::State_MouseOver, hasMouse);
+    cell.state.setFlag(QStyle::State_HasFocus, false);
+    cell.showDecorationSelected = true;
+    for (int place = 0; place < m_header->count(); ++place) {
+        const int column = m_header->logicalIndex(place);
+        if (m_header->isSectionHidden(column)) continue;
+        cell.rect.setLeft(m_header->sectionViewportPosition(column));
+        cell.rect.setWidth(m_header->sectionSize(column));
+        if (!cell.rect.intersects(viewport()->rect())) continue;
+        itemDelegate()->paint(painter, cell, index.siblingAtColumn(column));
+    }
+    if (!hasFocus() || index.row() != currentIndex().row()) return;
+    QStyleOptionFocusRect frame;
+    frame.QStyleOption::operator=(given);
+    frame.rect.setWidth(std::min(given.rect.width(), m_header->length()));
+    frame.state |= QStyle::State_KeyboardFocusChange;
+    style()->drawPrimitive(QStyle::PE_FrameFocusRect, &frame, painter, this);
+}
+
+QRegion EntryDetails::visualRegionForSelection(const QItemSelection& selection) const {
+    return selection.isEmpty() ? QRegion() : QRegion(viewport()->rect());
 }
 
 void EntryDetails::changeEvent(QEvent* event) {

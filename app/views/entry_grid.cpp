@@ -2,7 +2,9 @@
 
 #include <QApplication>
 #include <QEvent>
+#include <QMouseEvent>
 #include <QPainter>
+#include <QRubberBand>
 #include <QTextLayout>
 #include <algorithm>
 
@@ -127,9 +129,11 @@ void GridPainter::paintTile(QPainter* painter, const QRect& place, const QStyleO
     }
 }
 
-EntryGrid::EntryGrid(EntryListModel& rows, QWidget* parent)
-    : QListView(parent), m_painter(rows, this), m_header(new EntryHeader(this)) {
+EntryGrid::EntryGrid(EntryListModel& rows, RowSelection& selection, const ListBackground& background, QWidget* parent)
+    : QListView(parent), m_selection(selection), m_background(background), m_painter(rows, this), m_header(new EntryHeader(this)) {
     setModel(&rows);
+    delete selectionModel();
+    setSelectionModel(&selection);
     setItemDelegate(&m_painter);
     setWrapping(true);
     setResizeMode(Adjust);
@@ -157,6 +161,68 @@ void EntryGrid::placeHeader() {
     setViewportMargins(0, height, 0, 0);
     m_header->setGeometry(0, 0, width(), height);
     for (int column = 0; column < m_header->count(); ++column) m_header->resizeSection(column, m_header->titleWidth(column));
+}
+
+void EntryGrid::scrollContentsBy(int dx, int dy) {
+    QListView::scrollContentsBy(dx, dy);
+    if (!m_background.isEmpty()) viewport()->update();  // the picture stays where it is
+}
+
+// The view's own way asks the selection about every entry.
+void EntryGrid::paintEvent(QPaintEvent* event) {
+    QPainter painter(viewport());
+    m_background.paint(painter, viewport()->rect());
+    QStyleOptionViewItem cell;
+    initViewItemOption(&cell);
+    const QPoint mouse = viewport()->underMouse() ? viewport()->mapFromGlobal(QCursor::pos()) : QPoint(-1, -1);
+    forCellsIn(event->rect(), [&](const QModelIndex& index, const QRect& place) {
+        cell.rect = place;
+        cell.state.setFlag(QStyle::State_Selected, m_selection.hasRow(index.row()));
+        cell.state.setFlag(QStyle::State_MouseOver, cell.rect.contains(mouse));
+        cell.state.setFlag(QStyle::State_HasFocus, hasFocus() && index.row() == currentIndex().row());
+        m_painter.paint(&painter, cell, index);
+    });
+    if (state() != DragSelectingState) return;
+    QStyleOptionRubberBand band;
+    band.initFrom(this);
+    band.shape = QRubberBand::Rectangle;
+    band.rect = QRect(m_pressed - scrolled(), viewport()->mapFromGlobal(QCursor::pos())).normalized();
+    style()->drawControl(QStyle::CE_RubberBand, &band, &painter, this);
+}
+
+// Cells lie in rows or columns, one after the other, so the first one beyond the area ends the search.
+template <typename Act>
+void EntryGrid::forCellsIn(const QRect& area, Act act) const {
+    const QPoint start = flow() == TopToBottom ? QPoint(std::max(area.left(), -horizontalOffset()), -verticalOffset())
+                                               : QPoint(-horizontalOffset(), std::max(area.top(), -verticalOffset()));
+    for (QModelIndex index = indexAt(start); index.isValid(); index = index.siblingAtRow(index.row() + 1)) {
+        const QRect cell = visualRect(index);
+        if (flow() == TopToBottom ? cell.left() > area.right() : cell.top() > area.bottom()) break;
+        if (cell.intersects(area)) act(index, cell);
+    }
+}
+
+void EntryGrid::mousePressEvent(QMouseEvent* event) {
+    m_pressed = event->pos() + scrolled();
+    QListView::mousePressEvent(event);
+}
+
+void EntryGrid::mouseMoveEvent(QMouseEvent* event) {
+    QListView::mouseMoveEvent(event);
+    if (state() == DragSelectingState) viewport()->update();
+}
+
+void EntryGrid::mouseReleaseEvent(QMouseEvent* event) {
+    QListView::mouseReleaseEvent(event);
+    viewport()->update();
+}
+
+// A frame drawn with the mouse takes what it touches, not everything between its corners.
+void EntryGrid::setSelection(const QRect& area, QItemSelectionModel::SelectionFlags command) {
+    if (state() != DragSelectingState) return QListView::setSelection(area, command);
+    QItemSelection touched;
+    forCellsIn(area.normalized(), [&](const QModelIndex& index, const QRect&) { touched.select(index, index); });
+    m_selection.select(touched, command);
 }
 
 void EntryGrid::resizeEvent(QResizeEvent* event) {

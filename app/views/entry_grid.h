@@ -6,6 +6,8 @@
 
 #include "app/views/entry_header.h"
 #include "app/views/entry_list_model.h"
+#include "app/views/list_background.h"
+#include "app/views/row_selection.h"
 
 class Thumbnails;
 
@@ -43,18 +45,31 @@ class EntryGrid : public QListView {
     Q_OBJECT
 
 public:
-    EntryGrid(EntryListModel& rows, QWidget* parent);
+    EntryGrid(EntryListModel& rows, RowSelection& selection, const ListBackground& background, QWidget* parent);
 
     EntryHeader& header() { return *m_header; }
     void setLook(const GridLook& look);
     void placeHeader();
 
 protected:
+    void scrollContentsBy(int dx, int dy) override;
+    void paintEvent(QPaintEvent* event) override;
     void resizeEvent(QResizeEvent* event) override;
     void changeEvent(QEvent* event) override;
+    void mousePressEvent(QMouseEvent* event) override;
+    void mouseMoveEvent(QMouseEvent* event) override;
+    void mouseReleaseEvent(QMouseEvent* event) override;
+    void setSelection(const QRect& area, QItemSelectionModel::SelectionFlags command) override;
     QRegion visualRegionForSelection(const QItemSelection& selection) const override;
 
 private:
+    template <typename Act>
+    void forCellsIn(const QRect& area, Act act) const;
+    QPoint scrolled() const { return {horizontalOffset(), verticalOffset()}; }
+
+    RowSelection& m_selection;
+    const ListBackground& m_background;
     GridPainter m_painter;
     EntryHeader* m_header;
+    QPoint m_pressed;  // where the frame around entries began, seen from the first entry
 };

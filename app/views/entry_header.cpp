@@ -97,6 +97,8 @@ void EntryHeader::paintSection(QPainter* painter, const QRect& rect, int column)
     const QRect whole = option.rect;
     if (m_showsArrow && option.sortIndicator != QStyleOptionHeader::None) {
         QStyleOptionHeaderV2 arrow = option;
+        const bool isDown = option.sortIndicator == QStyleOptionHeader::SortUp;  // the style points the other way
+        arrow.sortIndicator = isDown ? QStyleOptionHeader::SortDown : QStyleOptionHeader::SortUp;
         arrow.rect = style()->subElementRect(QStyle::SE_HeaderArrow, &option, this);
         style()->drawPrimitive(QStyle::PE_IndicatorHeaderArrow, &arrow, painter, this);
     }

@@ -1,7 +1,7 @@
 // The selection of CKAVOROView. It lives in the selection model while the user works and as marks of the entries while
 // rows change places, because there it is cheap to move.
 
-#include <QItemSelectionModel>
+#include <algorithm>
 
 #include "app/views/entry_texts.h"
 #include "app/views/entry_view.h"
@@ -36,7 +36,7 @@ void CKAVOROView::restoreSelection() {
     const bool isNew = current == m_rows.rowCount();
     if (isNew) current = 0;
     m_filling = true;
-    selectionModel()->setCurrentIndex(m_rows.index(current, 0), QItemSelectionModel::NoUpdate);
+    m_selection.setCurrentIndex(m_rows.index(current, 0), QItemSelectionModel::NoUpdate);
     m_filling = false;
     selectRanges(rowsThat([&](int row) { return hasMark(row, MarkSelected); }));
     if (isNew) view()->scrollToTop();
@@ -46,8 +46,8 @@ void CKAVOROView::restoreSelection() {
 // In two steps: comparing an old with a new selection takes the product of both.
 void CKAVOROView::selectRanges(const QItemSelection& selection) {
     m_filling = true;
-    selectionModel()->clearSelection();
-    selectionModel()->select(selection, QItemSelectionModel::Select);
+    m_selection.clearSelection();
+    m_selection.select(selection, QItemSelectionModel::Select);
     m_filling = false;
     tellSelection();
 }
@@ -64,29 +64,24 @@ void CKAVOROView::selectAll() {
 }
 
 void CKAVOROView::invertSelection() {
-    std::vector<bool> selected(static_cast<size_t>(m_rows.rowCount()));
-    for (const QItemSelectionRange& range : selectionModel()->selection()) {
-        for (int row = range.top(); row <= range.bottom(); ++row) selected[static_cast<size_t>(row)] = true;
-    }
-    selectRanges(rowsThat([&](int row) { return !selected[static_cast<size_t>(row)]; }));
+    selectRanges(rowsThat([this](int row) { return !m_selection.hasRow(row); }));
 }
 
 std::vector<uint32_t> CKAVOROView::selectedEntries() const {
     std::vector<uint32_t> entries;
-    for (const QItemSelectionRange& range : selectionModel()->selection()) {
-        for (int row = range.top(); row <= range.bottom(); ++row) entries.push_back(m_rows.entry(row));
+    for (int row = 0; row < m_rows.rowCount(); ++row) {
+        if (m_selection.hasRow(row)) entries.push_back(m_rows.entry(row));
     }
     return entries;
 }
 
 int CKAVOROView::selectedCount() const {
-    int count = 0;
-    for (const QItemSelectionRange& range : selectionModel()->selection()) count += range.height();
-    return count;
+    const std::vector<bool>& rows = m_selection.rows();
+    return static_cast<int>(std::count(rows.begin(), rows.end(), true));
 }
 
 uint32_t CKAVOROView::currentEntry() const {
-    const QModelIndex index = selectionModel()->currentIndex();
+    const QModelIndex index = m_selection.currentIndex();
     return index.isValid() ? m_rows.entry(index.row()) : ArcEntryMap::None;
 }
 

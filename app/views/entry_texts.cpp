@@ -61,15 +61,16 @@ QString EntryTip(const ArcEntryMap& entries, uint32_t entry) {
     return text;
 }
 
-QString ArchiveTip(const TabData& tab) {
-    if (tab.path.empty() || tab.entries->size() == 0) return {};
-    const std::filesystem::path path = tab.path;
+QString ArchiveTip(const ArcFile& archive, const ArcEntryMap& entries) {
+    if (archive.path.empty() || entries.size() == 0) return {};
+    const std::filesystem::path path = archive.path;
+    const ListTotals totals = entries.totals(ArcEntryMap::None);
     std::error_code ignored;
-    const bool isProtected = CheckFileWritable(tab.path, ignored) == Access::ReadOnly;
+    const bool isProtected = CheckFileWritable(archive.path, ignored) == Access::ReadOnly;
     const std::string mark = isProtected ? " (" + GetText(Str::WriteProtectedMark) + ")" : std::string();
     return Tr(Str::ArchiveTip, path.filename().native(), mark, path.parent_path().native(),
-              FromQString(TimeText(tab.stamp.writeTime)), FormatSizeText(tab.size, SizeForm::Short),
-              std::to_string(tab.totals.files + tab.totals.folders));
+              FromQString(TimeText(archive.stamp.writeTime)), FormatSizeText(archive.size, SizeForm::Short),
+              std::to_string(totals.files + totals.folders));
 }
 
 QString ArchiveTotalsText(const ListTotals& totals) {

@@ -1,9 +1,12 @@
 #include "app/views/entry_view.h"
 
+#include <QApplication>
 #include <QEvent>
+#include <QKeyEvent>
 #include <QLabel>
 #include <QMenu>
 #include <QMouseEvent>
+#include <QVBoxLayout>
 #include <QWheelEvent>
 #include <algorithm>
 
@@ -20,21 +23,25 @@ constexpr int wheelForStep = 240;   // two notches of an ordinary wheel
 
 CKAVOROView::CKAVOROView(QWidget* parent)
     : QStackedWidget(parent),
-      m_details(new EntryDetails(m_rows, this)),
-      m_grid(new EntryGrid(m_rows, this)),
-      m_hint(new QLabel(this)),
+      m_selection(&m_rows),
+      m_details(new EntryDetails(m_rows, m_selection, m_background, this)),
+      m_grid(new EntryGrid(m_rows, m_selection, m_background, this)),
+      m_hint(new QWidget(this)),
+      m_hintText(new QLabel),
       m_nameFollowsWindow(!HasProfileValue("Column", "Column(1)")) {
     addWidget(m_details);
     addWidget(m_grid);
-    delete m_grid->selectionModel();
-    m_grid->setSelectionModel(selectionModel());
     setContextMenuPolicy(Qt::CustomContextMenu);
     m_details->setAccessibleName(Label("ファイル一覧", "Files"));
     m_grid->setAccessibleName(Label("ファイル一覧", "Files"));
-    m_hint->setWordWrap(true);
-    m_hint->setAlignment(Qt::AlignHCenter | Qt::AlignTop);
-    m_hint->setForegroundRole(QPalette::PlaceholderText);
     m_hint->setAttribute(Qt::WA_TransparentForMouseEvents);
+    m_hintText->setWordWrap(true);
+    m_hintText->setAlignment(Qt::AlignHCenter | Qt::AlignTop);
+    m_hintText->setForegroundRole(QPalette::PlaceholderText);
+    auto* hintRows = new QVBoxLayout(m_hint);
+    hintRows->setSpacing(16);
+    hintRows->addWidget(IconLabel("package-x-generic", 64), 0, Qt::AlignHCenter);
+    hintRows->addWidget(m_hintText, 1);
 
     connectView(m_details, m_details->header());
     connectView(m_grid, m_grid->header());
@@ -46,14 +53,14 @@ CKAVOROView::CKAVOROView(QWidget* parent)
         if (column == 0 && header->underMouse()) m_nameFollowsWindow = false;
     });
 
-    connect(selectionModel(), &QItemSelectionModel::selectionChanged, this, [this] {
+    connect(&m_selection, &QItemSelectionModel::selectionChanged, this, [this] {
         if (!m_filling) tellSelection();
     });
     connect(&m_rows, &EntryListModel::reordering, this, [this] {
         if (m_filling) return;
         storeSelection();
         m_filling = true;  // thousands of single rows would be moved one by one
-        selectionModel()->clearSelection();
+        m_selection.clearSelection();
         m_filling = false;
     });
     connect(&m_rows, &EntryListModel::sorted, this, [this] {
@@ -63,14 +70,21 @@ CKAVOROView::CKAVOROView(QWidget* parent)
     connect(&m_pictures, &Thumbnails::made, m_grid->viewport(), QOverload<>::of(&QWidget::update));
     m_fitLater.setSingleShot(true);
     connect(&m_fitLater, &QTimer::timeout, this, &CKAVOROView::fitColumns);
+    m_selectLater.setSingleShot(true);
     readSettings();
     placeColumns();
+    readViewMode();
     applyLook();
 }
 
-CKAVOROView::~CKAVOROView() { m_filling = true; }
+CKAVOROView::~CKAVOROView() {
+    m_filling = true;
+    delete m_details;  // before the rows and the selection that they show
+    delete m_grid;
+}
 
 void CKAVOROView::connectView(QAbstractItemView* view, EntryHeader& header) {
+    view->installEventFilter(this);
     view->viewport()->installEventFilter(this);
     view->setContextMenuPolicy(Qt::CustomContextMenu);
     connect(view, &QWidget::customContextMenuRequested, this, [this, view](const QPoint& place) {
@@ -82,8 +96,14 @@ void CKAVOROView::connectView(QAbstractItemView* view, EntryHeader& header) {
     connect(view, &QAbstractItemView::clicked, this, [this](const QModelIndex& index) {
         if (m_openOnClick) emit entryOpened(m_rows.entry(index.row()));
     });
+    connect(view, &QAbstractItemView::entered, this, [this](const QModelIndex& index) {
+        if (!m_selectOnPoint || QApplication::mouseButtons()) return;
+        m_selectLater.disconnect();
+        m_selectLater.callOnTimeout(this, [this, entry = m_rows.entry(index.row())] { selectEntry(entry); });
+        m_selectLater.start(longPress);
+    });
     connect(&header, &EntryHeader::allToggled, this, [this] {
-        if (isAllSelected()) selectionModel()->clearSelection();
+        if (isAllSelected()) m_selection.clearSelection();
         else selectAll();
     });
     connect(&header, &EntryHeader::filterWanted, this, [this](int column, const QPoint& place) {
@@ -117,18 +137,22 @@ void CKAVOROView::showFolder(std::shared_ptr<ArcEntryMap> entries, uint32_t fold
 }
 
 void CKAVOROView::setPlaceholder(const QString& text) {
-    m_hint->setText(text);
+    m_hintText->setText(text);
     placeHint();
 }
 
 void CKAVOROView::placeHint() {
-    m_hint->setVisible(m_rows.rowCount() == 0 && !m_hint->text().isEmpty());
-    m_hint->setGeometry(rect().adjusted(20, height() * 2 / 5, -20, 0));
+    m_hint->setVisible(m_rows.rowCount() == 0 && !m_hintText->text().isEmpty());
+    m_hint->setGeometry(rect().adjusted(20, height() / 3, -20, 0));
     m_hint->raise();
 }
 
 bool CKAVOROView::eventFilter(QObject* watched, QEvent* event) {
     switch (event->type()) {
+        case QEvent::KeyPress:
+            if (takeKey(*static_cast<QKeyEvent*>(event))) return true;
+            break;
+        case QEvent::Leave: m_selectLater.stop(); break;
         case QEvent::Wheel: {
             const auto* wheel = static_cast<QWheelEvent*>(event);
             if (wheel->modifiers() != Qt::ControlModifier) break;
@@ -155,6 +179,19 @@ bool CKAVOROView::eventFilter(QObject* watched, QEvent* event) {
         default: break;
     }
     return QStackedWidget::eventFilter(watched, event);
+}
+
+// Where plus and minus lie differs between keyboards; both want Shift on some.
+bool CKAVOROView::takeKey(const QKeyEvent& key) {
+    const bool hasShift = key.modifiers() & Qt::ShiftModifier;
+    if (key.modifiers() & Qt::ControlModifier) {
+        if (key.key() == Qt::Key_Plus || (key.key() == Qt::Key_Equal && !hasShift)) return zoom(1);
+        const bool isMinus = key.key() == Qt::Key_Minus || key.key() == Qt::Key_Underscore || key.key() == Qt::Key_Equal;
+        return isMinus && zoom(-1);
+    }
+    if (key.key() != Qt::Key_Down || key.modifiers() != Qt::AltModifier) return false;
+    showFilterMenu(static_cast<Column>(std::max(sortColumn(), 0)), view()->viewport()->mapToGlobal(QPoint(0, 0)));
+    return true;
 }
 
 void CKAVOROView::sortBy(int column, Qt::SortOrder order) { m_details->header().setSortIndicator(column, order); }

@@ -77,7 +77,6 @@ protected:
 private:
     void connectView(QAbstractItemView* view, EntryHeader& header);
     QAbstractItemView* view() const;
-    QItemSelectionModel* selectionModel() const { return m_details->selectionModel(); }
     void restoreSelection();
     void selectRanges(const QItemSelection& selection);
     template <typename Wanted>
@@ -85,6 +84,8 @@ private:
     void tellSelection();
     void filter(Column column, const QString& category);
 
+    bool takeKey(const QKeyEvent& key);
+    void readViewMode();
     void applyLook();
     void applyColours();
     GridLook gridLook() const;
@@ -99,11 +100,14 @@ private:
     std::shared_ptr<ArcEntryMap> m_entries;
     ArcFile m_archive;
     EntryListModel m_rows;
+    RowSelection m_selection;
+    ListBackground m_background;
     Thumbnails m_pictures;
     EntryDetails* m_details;
     EntryGrid* m_grid;
-    QLabel* m_hint;
-    QTimer m_fitLater;
+    QWidget* m_hint;
+    QLabel* m_hintText;
+    QTimer m_fitLater, m_selectLater;
     ViewMode m_mode = ViewMode::Details;
     bool m_thumbnails = false;
     int m_thumbnailSize = 96;
@@ -111,6 +115,6 @@ private:
     bool m_filling = false;      // rows change without the user's doing
     bool m_nameFollowsWindow;    // until the user gives the name column a width
     bool m_ownFont = false;      // the user has zoomed; before, the list follows the desktop's font
-    bool m_upOnDoubleClick = false, m_openOnClick = false;
+    bool m_upOnDoubleClick = false, m_openOnClick = false, m_selectOnPoint = false;
     int m_autoFit = -1;          // Option/ColumnAutoResize
 };

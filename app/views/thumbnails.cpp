@@ -42,7 +42,7 @@ struct Thumbnails::Batch {
         command.outputFolder = folder;
         GetArc().Command(command, operation);
         for (size_t i = 0; i < paths.size() && !operation.cancel; ++i) {
-            pictures[i] = LoadPictureFile(folder / paths[i], {size, size});
+            pictures[i] = LoadPictureFile((folder / paths[i]).native(), {size, size});
         }
         RemoveFolderTree(folder, trouble);
     }

@@ -15,6 +15,9 @@ namespace {
 constexpr int thumbnailSizes[] = {32, 48, 64, 96, 128, 192, 256};
 constexpr int usualThumbnail = 96;
 constexpr int thumbnailsOn = 0x10000;  // in Settings/AllIconBit
+// What Option/SortType holds for each column, and for none.
+constexpr int64_t sortNumbers[columnCount] = {32785, 32787, 32786, 32788, 32807, 32805, 32806, 32784, 32789, 32923};
+constexpr int64_t unsorted = 32809;
 constexpr int smallestFont = 2, largestFont = 72;
 
 std::string widthName(int column) { return "Column(" + std::to_string(column + 1) + ")"; }
@@ -45,7 +48,7 @@ std::string storedColumns() {
 
 }  // namespace
 
-void CKAVOROView::readSettings() {
+void CKAVOROView::readViewMode() {
     const auto stored = static_cast<int>(GetProfileInt("Settings", "IconStyle"));
     const bool isKnown = (stored >= 0 && stored <= 4) || stored == 32;
     m_mode = isKnown ? static_cast<ViewMode>(stored) : stored == 1024 ? ViewMode::DetailsLine : ViewMode::Tiles;
@@ -53,11 +56,20 @@ void CKAVOROView::readSettings() {
     m_thumbnailSize = std::ranges::find(thumbnailSizes, size) != std::end(thumbnailSizes) ? size : usualThumbnail;
     m_thumbnails = GetProfileInt("Option", "AllIconMenu") && GetProfileInt("Settings", "AllIconBit") & thumbnailsOn;
     if (m_thumbnails) m_mode = ViewMode::LargeIcons;
-    m_upOnDoubleClick = GetProfileInt("Settings", "UpDblclk") == 0;
-    m_openOnClick = GetProfileInt("Option", "PointClick") && GetProfileInt("Option", "OpenSingleClick");
-    m_autoFit = static_cast<int>(GetProfileInt("Option", "ColumnAutoResize"));
+    const auto* sort = std::ranges::find(sortNumbers, GetProfileInt("Option", "SortType"));
+    const int64_t direction = GetProfileInt("Option", "SortFlag");
+    const bool isSorted = sort != std::end(sortNumbers) && direction >= 0;
+    sortBy(isSorted ? static_cast<int>(sort - sortNumbers) : -1, direction == 0 ? Qt::DescendingOrder : Qt::AscendingOrder);
     m_ownFont = HasProfileValue("Fonts", "FontPoint");
     setFont(listFont(font()));
+}
+
+void CKAVOROView::readSettings() {
+    m_upOnDoubleClick = GetProfileInt("Settings", "UpDblclk") == 0;
+    m_selectOnPoint = GetProfileInt("Option", "PointClick") != 0;
+    m_openOnClick = m_selectOnPoint && GetProfileInt("Option", "OpenSingleClick");
+    m_autoFit = static_cast<int>(GetProfileInt("Option", "ColumnAutoResize"));
+    m_background.read();
     applyColours();
 }
 
@@ -120,7 +132,7 @@ void CKAVOROView::applyLook() {
     setCurrentWidget(isDetails ? static_cast<QWidget*>(m_details) : m_grid);
     setFocusProxy(view());
     if (hadFocus) view()->setFocus();
-    if (selectionModel()->currentIndex().isValid()) view()->scrollTo(selectionModel()->currentIndex());
+    if (m_selection.currentIndex().isValid()) view()->scrollTo(m_selection.currentIndex());
     view()->viewport()->update();
     placeHint();
     emit lookChanged();
@@ -275,6 +287,8 @@ void CKAVOROView::saveSettings() const {
     WriteProfileInt("Option", "Thumbs", m_thumbnailSize);
     const int64_t kinds = GetProfileInt("Settings", "AllIconBit") & ~thumbnailsOn;
     WriteProfileInt("Settings", "AllIconBit", m_thumbnails ? kinds | thumbnailsOn : kinds);
+    WriteProfileInt("Option", "SortType", sortColumn() < 0 ? unsorted : sortNumbers[sortColumn()]);
+    WriteProfileInt("Option", "SortFlag", sortColumn() < 0 ? -1 : sortDirection() == Qt::AscendingOrder);
     if (!m_ownFont) return;
     WriteProfileInt("Fonts", "FontPoint", font().pointSize());
     WriteProfileInt("Fonts", "Bold", font().bold() ? 700 : 400);
