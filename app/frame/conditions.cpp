@@ -50,7 +50,8 @@ CommandTable::Conditions CMainFrame::conditions() {
         {"not busy", [this] { return isIdle(); }},
         {"no operation running", [this] { return isIdle(); }},
         {"no listing running", [this] { return isIdle() || m_document.operation()->kind != OperationKind::List; }},
-        {"no thumbnail being fetched", [this] { return isIdle() || m_document.operation()->kind != OperationKind::Thumbnails; }},
+        {"no thumbnail being fetched",
+         [this] { return isIdle() || m_document.operation()->kind != OperationKind::Thumbnails; }},
         {"never", [] { return false; }},
     };
     conditions.merge(CommandTable::Conditions{
@@ -63,9 +64,18 @@ CommandTable::Conditions CMainFrame::conditions() {
         {"archive file not read-only", [this] { return hasArchive() && isChangeable(); }},
         {"disc image with entries",
          [=, this] { return hasEntries() && (type({Type::Iso}) || tab().headerKind == SevenZipFormatId::Iso); }},
-        {"ZIP", [=] { return type({Type::Zip, Type::ZipWrite}); }},
-        {"ZIP or CAB", [=] { return type({Type::Zip, Type::ZipWrite, Type::Cab}); }},
-        {"LZH or ZIP", [=] { return type({Type::Lzh, Type::Zip, Type::ZipWrite}); }},
+        {"ZIP",
+         [=] {
+             return type({Type::Zip, Type::ZipWrite});
+         }},
+        {"ZIP or CAB",
+         [=] {
+             return type({Type::Zip, Type::ZipWrite, Type::Cab});
+         }},
+        {"LZH or ZIP",
+         [=] {
+             return type({Type::Lzh, Type::Zip, Type::ZipWrite});
+         }},
         {"LZH, ZIP, CAB, RAR or plain 7z",
          [=] {
              return type({Type::Lzh, Type::Zip, Type::ZipWrite, Type::Cab, Type::Rar}) ||
@@ -76,7 +86,10 @@ CommandTable::Conditions CMainFrame::conditions() {
              return !hasArchive() ||
                     type({Type::Lzh, Type::Zip, Type::ZipWrite, Type::Rar, Type::SevenZip, Type::Rk, Type::Ftp});
          }},
-        {"not GCA, not on an FTP site", [=] { return !type({Type::Gca, Type::Dgca, Type::Ftp}); }},
+        {"not GCA, not on an FTP site",
+         [=] {
+             return !type({Type::Gca, Type::Dgca, Type::Ftp});
+         }},
         {"on an FTP site", [=] { return tab().isSite(); }},
         {"not on an FTP site", [=] { return !tab().isSite(); }},
         {"the site has a web address", [=] { return tab().isSite(); }},
@@ -97,7 +110,8 @@ CommandTable::Conditions CMainFrame::conditions() {
         {"selected folder has sub-folders",
          [=, this] {
              const auto children = tab().entries->children(currentFolder());
-             return std::any_of(children.begin(), children.end(), [&](uint32_t entry) { return tab().entries->isFolder(entry); });
+             return std::any_of(children.begin(), children.end(),
+                                [&](uint32_t entry) { return tab().entries->isFolder(entry); });
          }},
         {"the list is sorted", [this] { return m_list->sortColumn() >= 0; }},
         {"the clipboard holds files", [] { return clipboardHolds(&QMimeData::hasUrls); }},

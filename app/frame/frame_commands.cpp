@@ -29,17 +29,23 @@
 
 namespace {
 
-QString fromTable(Str text) { return Tr(text).section('\n', 0, 0); }
+QString fromTable(Str text) {
+    return Tr(text).section('\n', 0, 0);
+}
 
-std::string folderOf(const std::string& archive) { return std::filesystem::path(archive).parent_path(); }
+std::string folderOf(const std::string& archive) {
+    return std::filesystem::path(archive).parent_path();
+}
 
 }  // namespace
 
 void CMainFrame::bindFileCommands() {
     m_commands.bind(Cmd::NewWindow, [this] {
         std::error_code trouble;
-        if (m_tabMode) OnAddTab();
-        else if (!StartProgram({GetProgramFolder() / "kavoro"}, {}, trouble)) ShowSystemErrorBox(trouble, {}, this);
+        if (m_tabMode)
+            OnAddTab();
+        else if (!StartProgram({GetProgramFolder() / "kavoro"}, {}, trouble))
+            ShowSystemErrorBox(trouble, {}, this);
     });
     m_commands.bind(Cmd::OpenArchive, [this] { OnFileOpen(); });
     m_commands.bind(Cmd::CloseArchive, [this] { m_document.closeTab(m_document.current()); });
@@ -60,6 +66,7 @@ void CMainFrame::bindEditCommands() {
     m_commands.bind(Cmd::OpenSelectedEntries, [this] {
         for (uint32_t entry : m_list->selectedEntries()) openEntry(entry);
     });
+    m_commands.bind(Cmd::RunEntry, [this] { openEntry(m_list->selectedEntries().front()); });
     m_commands.bind(Cmd::CopyInnerPath,
                     [this] { QGuiApplication::clipboard()->setText(ToQString(m_document.current().currentFolder)); });
     m_commands.bind(Cmd::Escape, [this] { OnEscape(); });
@@ -77,16 +84,19 @@ void CMainFrame::bindTabCommands() {
     const auto meant = [this]() -> TabData& { return m_menuTab ? *m_menuTab : m_document.current(); };
     m_commands.bind(Cmd::AddTab, [this] { OnAddTab(); });
     m_commands.bind(Cmd::CloseTab, [this, meant] { m_document.closeTab(meant()); });
-    m_commands.bind(Cmd::CloseOtherTabs, [this, meant] { m_document.closeOtherTabs(&meant()); },
-                    [this] { return isIdle() && m_document.tabs().size() > 1; });
+    m_commands.bind(
+        Cmd::CloseOtherTabs, [this, meant] { m_document.closeOtherTabs(&meant()); },
+        [this] { return isIdle() && m_document.tabs().size() > 1; });
     m_commands.bind(Cmd::CloseAllTabs, [this] { m_document.closeOtherTabs(nullptr); });
     m_commands.bind(Cmd::ShowTabList, [this] { showTabList(); });
     connect(m_tabs, &QTabBar::tabCloseRequested, this,
             [this](int index) { m_document.closeTab(*m_document.tabs()[static_cast<size_t>(index)]); });
     connect(m_tabs, &QWidget::customContextMenuRequested, this, [this](const QPoint& place) { showTabMenu(place); });
-    const std::pair<const char*, int> keys[] = {{"Ctrl+Tab", 1}, {"Ctrl+Shift+Tab", -1}, {"Ctrl+PgDown", 1}, {"Ctrl+PgUp", -1}};
+    const std::pair<const char*, int> keys[] = {
+        {"Ctrl+Tab", 1}, {"Ctrl+Shift+Tab", -1}, {"Ctrl+PgDown", 1}, {"Ctrl+PgUp", -1}};
     for (const auto& [key, by] : keys) {
-        connect(new QShortcut(QKeySequence(key), this), &QShortcut::activated, this, [this, step = by] { m_tabs->step(step); });
+        connect(new QShortcut(QKeySequence(key), this), &QShortcut::activated, this,
+                [this, step = by] { m_tabs->step(step); });
     }
 }
 
@@ -96,13 +106,16 @@ void CMainFrame::bindDesktopCommands() {
         const std::string folder = BrowseForFolder(this, "開くフォルダ", start);
         if (!folder.empty()) OpenFolderWindow(folder);
     });
-    m_commands.bind(Cmd::ShowArchiveInFileManager, [this] { OpenFolderWindow(m_document.current().path, false, true); },
-                    [this] { return hasArchive() && !m_document.current().isSite(); });
+    m_commands.bind(
+        Cmd::ShowArchiveInFileManager, [this] { OpenFolderWindow(m_document.current().path, false, true); },
+        [this] { return hasArchive() && !m_document.current().isSite(); });
     m_commands.bind(Cmd::ShowHelp, [] { ShowOnlineHelp("index.htm"); });
     m_commands.bind(Cmd::OpenHomePage, [this] {
         const QString page = CKAVOROApp::webBase();
-        if (page.isEmpty()) AppMessageBox("ホームページのアドレスが設定されていません。", Box::Information, this);
-        else QDesktopServices::openUrl(QUrl(page));
+        if (page.isEmpty())
+            AppMessageBox("ホームページのアドレスが設定されていません。", Box::Information, this);
+        else
+            QDesktopServices::openUrl(QUrl(page));
     });
     m_commands.bind(Cmd::RemoveNotificationIcon, [this] { m_notification->hide(); });
     m_commands.bind(Cmd::AddressUp, [this] { OnAddressUp(); });
@@ -115,8 +128,9 @@ void CMainFrame::bindDesktopCommands() {
 
 void CMainFrame::bindViewCommands() {
     // Also for an archive that was empty: somebody may have filled it.
-    m_commands.bind(Cmd::Refresh, [this] { m_document.refresh(m_document.current()); },
-                    [this] { return isIdle() && hasArchive(); });
+    m_commands.bind(
+        Cmd::Refresh, [this] { m_document.refresh(m_document.current()); },
+        [this] { return isIdle() && hasArchive(); });
     m_commands.bind(Cmd::ToggleMaximized, [this] { setWindowState(windowState() ^ Qt::WindowMaximized); });
     m_commands.bindChecked(
         Cmd::AlwaysOnTop,
@@ -141,8 +155,10 @@ void CMainFrame::OnFileOpen() {
 
 void CMainFrame::OnAddTab() {
     if (!isIdle()) return;
-    if (m_document.isFull()) AppMessageBox(Str::TooManyTabs, Box::Warning, this);
-    else m_document.selectTab(m_document.addTab());
+    if (m_document.isFull())
+        AppMessageBox(Str::TooManyTabs, Box::Warning, this);
+    else
+        m_document.selectTab(m_document.addTab());
 }
 
 void CMainFrame::OnExtract() {
@@ -216,6 +232,12 @@ void CMainFrame::OnFolderUp() {
 }
 
 void CMainFrame::OnEscape() {
-    if (!isIdle()) m_document.cancelOperation();
-    else if (GetProfileInt("Option", "WaytoExit")) close();
+    if (!isIdle()) {
+        m_outcome = Tr(Str::OperationStopped);  // unless the command has more to say
+        m_document.cancelOperation();
+    } else if (m_addressBar->isAncestorOf(focusWidget())) {
+        m_list->setFocus();
+    } else if (GetProfileInt("Option", "WaytoExit")) {
+        close();
+    }
 }

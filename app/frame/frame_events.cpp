@@ -73,7 +73,8 @@ void CMainFrame::dropEvent(QDropEvent* event) {
     }
     event->acceptProposedAction();
     // The other program waits until the drop has returned.
-    QMetaObject::invokeMethod(this, [this, archives] { openArchives(archives); }, Qt::QueuedConnection);
+    QMetaObject::invokeMethod(
+        this, [this, archives] { openArchives(archives); }, Qt::QueuedConnection);
 }
 
 // Requests of other running programs. An archive is opened after the answer, because the other side waits for it.
@@ -115,8 +116,10 @@ QCborMap CMainFrame::answerInstance(const QCborMap& request) {
     QMetaObject::invokeMethod(
         this,
         [this, archive, place, inside = bytes("inside")] {
-            if (isIdle()) openArchive(archive, inside, place);
-            else m_document.openWhenIdle(archive, inside);
+            if (isIdle())
+                openArchive(archive, inside, place);
+            else
+                m_document.openWhenIdle(archive, inside);
         },
         Qt::QueuedConnection);
     return {{"answer", isIdle() ? "opened" : "waiting"}};
