@@ -1,6 +1,5 @@
 // Commands that concern only list and tree: selection, order, view mode, pictures and open branches.
 
-#include "app/core/application.h"
 #include "app/core/desktop.h"
 #include "app/frame/main_frame.h"
 #include "app/frame/status_bar.h"
@@ -101,7 +100,6 @@ void CMainFrame::bindListCommands() {
     connect(m_tree, &CKAVOROTree::statusTextWanted, m_status, &ArchiveStatusBar::showText);
     connect(m_list, &CKAVOROView::lookChanged, &m_commands, &CommandTable::update);
     connect(m_list, &CKAVOROView::listFontChanged, m_tree, &QWidget::setFont);
-    connect(&m_application, &CKAVOROApp::settingsApplied, m_list, &CKAVOROView::readSettings);
     connect(m_tree, &CKAVOROTree::folderOpened, this, playNavigationSound);
     connect(m_list, &CKAVOROView::entryOpened, this, [this](uint32_t entry) {
         if (m_list->rows().entries().isFolder(entry)) playNavigationSound();

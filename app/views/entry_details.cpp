@@ -5,12 +5,25 @@
 #include <QStyledItemDelegate>
 #include <algorithm>
 
+#include "app/views/item_box.h"
+
 namespace {
 
-// Marks only the name unless whole lines are wanted.
+// Marks only the name unless whole lines are wanted, and leaves room for the box before it.
 class CellPainter : public QStyledItemDelegate {
 public:
     explicit CellPainter(EntryDetails* view) : QStyledItemDelegate(view), m_view(*view) {}
+
+    void paint(QPainter* painter, const QStyleOptionViewItem& given, const QModelIndex& index) const override {
+        if (index.column() != 0 || !m_view.hasBoxes()) return QStyledItemDelegate::paint(painter, given, index);
+        QStyleOptionViewItem option = given;
+        option.rect.setWidth(itemBoxRoom);
+        const QStyle* style = m_view.style();
+        style->drawPrimitive(QStyle::PE_PanelItemViewItem, &option, painter, &m_view);
+        PaintItemBox(painter, ItemBoxIn(given.rect, false), option);
+        option.rect = given.rect.adjusted(itemBoxRoom, 0, 0, 0);
+        QStyledItemDelegate::paint(painter, option, index);
+    }
 
 protected:
     void initStyleOption(QStyleOptionViewItem* option, const QModelIndex& index) const override {
@@ -48,6 +61,14 @@ EntryDetails::EntryDetails(EntryListModel& rows, RowSelection& selection, const 
     setIconSize(QSize(20, 20));
     setSortingEnabled(true);
     fitRows();
+}
+
+bool EntryDetails::hasBoxes() const {
+    return m_wholeLines && WantsItemBoxes();
+}
+
+QRect EntryDetails::boxOf(const QModelIndex& index) const {
+    return hasBoxes() ? ItemBoxIn(visualRect(index.siblingAtColumn(0)), false) : QRect();
 }
 
 bool EntryDetails::marksWholeLines() const {

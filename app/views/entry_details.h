@@ -18,6 +18,8 @@ public:
     EntryHeader& header() { return *m_header; }
     void setWholeLines(bool whole) { m_wholeLines = whole; }
     bool marksWholeLines() const;  // a sorted list always does
+    bool hasBoxes() const;
+    QRect boxOf(const QModelIndex& index) const;  // that selects the entry; empty: there is none
     void setSortShade(const QColor& ascending, const QColor& descending);
     void fitRows();  // their height follows the font
 

@@ -8,6 +8,7 @@
 #include <QTextLayout>
 #include <algorithm>
 
+#include "app/views/item_box.h"
 #include "app/views/thumbnails.h"
 #include "common/settings/profile.h"
 
@@ -30,10 +31,20 @@ QSize GridPainter::sizeHint(const QStyleOptionViewItem& option, const QModelInde
         return {std::max(m_look.icon + 3 * margin, 16 * letter), m_look.icon + linesOfName * line + 3 * margin};
     }
     if (m_look.form == GridLook::IconBeside) {
-        return {m_look.icon + (m_look.flowsDown ? 44 : 32) * letter + 3 * margin, std::max(m_look.icon, line) + margin};
+        const int letters = m_look.flowsDown ? 44 : 32;
+        return {boxRoom() + m_look.icon + letters * letter + 3 * margin, std::max(m_look.icon, line) + margin};
     }
     const int lines = static_cast<int>(m_look.lines.empty() ? 1 : std::min<size_t>(m_look.lines.size(), 3) + 1);
     return {m_look.icon + 40 * letter + 4 * margin, std::max({m_look.icon, lines * line, 46}) + 2 * margin};
+}
+
+// Beside a small icon the box has a place of its own, else it stands in the corner.
+int GridPainter::boxRoom() const {
+    return m_look.form == GridLook::IconBeside && WantsItemBoxes() ? itemBoxRoom : 0;
+}
+
+QRect GridPainter::boxIn(const QRect& cell) const {
+    return WantsItemBoxes() ? ItemBoxIn(cell, m_look.form != GridLook::IconBeside) : QRect();
 }
 
 void GridPainter::paint(QPainter* painter, const QStyleOptionViewItem& given, const QModelIndex& index) const {
@@ -48,7 +59,7 @@ void GridPainter::paint(QPainter* painter, const QStyleOptionViewItem& given, co
     painter->setClipRect(option.rect);
     const bool isSelected = option.state & QStyle::State_Selected;
     painter->setPen(option.palette.color(isSelected ? QPalette::HighlightedText : QPalette::Text));
-    const QRect inside = option.rect.adjusted(margin, margin / 2, -margin, -margin / 2);
+    const QRect inside = option.rect.adjusted(margin + boxRoom(), margin / 2, -margin, -margin / 2);
     QRect icon(inside.topLeft(), QSize(m_look.icon, m_look.icon));
     if (m_look.form == GridLook::IconAbove) {
         icon.moveLeft(inside.center().x() - m_look.icon / 2);
@@ -67,6 +78,7 @@ void GridPainter::paint(QPainter* painter, const QStyleOptionViewItem& given, co
                               option.fontMetrics.elidedText(name, Qt::ElideMiddle, text.width()));
         }
     }
+    if (WantsItemBoxes()) PaintItemBox(painter, boxIn(given.rect), option);
     painter->restore();
     if (option.state & QStyle::State_HasFocus) {
         QStyleOptionFocusRect frame;

@@ -27,11 +27,13 @@ class GridPainter : public QStyledItemDelegate {
 public:
     GridPainter(const EntryListModel& rows, QObject* parent) : QStyledItemDelegate(parent), m_rows(rows) {}
     void setLook(const GridLook& look) { m_look = look; }
+    QRect boxIn(const QRect& cell) const;  // that selects the entry; empty: there is none
 
     void paint(QPainter* painter, const QStyleOptionViewItem& option, const QModelIndex& index) const override;
     QSize sizeHint(const QStyleOptionViewItem& option, const QModelIndex& index) const override;
 
 private:
+    int boxRoom() const;
     void paintIcon(QPainter* painter, const QRect& place, const QStyleOptionViewItem& option, int row) const;
     void paintName(QPainter* painter, const QRect& place, const QString& name) const;
     void paintTile(QPainter* painter, const QRect& place, const QStyleOptionViewItem& option, int row) const;
@@ -50,6 +52,7 @@ public:
     EntryHeader& header() { return *m_header; }
     void setLook(const GridLook& look);
     void placeHeader();
+    QRect boxOf(const QModelIndex& index) const { return m_painter.boxIn(visualRect(index)); }
 
 protected:
     void scrollContentsBy(int dx, int dy) override;

@@ -168,15 +168,19 @@ bool CKAVOROView::eventFilter(QObject* watched, QEvent* event) {
             return true;
         }
         case QEvent::MouseButtonPress:
+            if (pressBox(*static_cast<QMouseEvent*>(event))) return true;
             if (m_autoFit == -1 && static_cast<QMouseEvent*>(event)->button() == Qt::LeftButton)
                 m_fitLater.start(longPress);
             break;
         case QEvent::MouseButtonRelease:
         case QEvent::MouseMove:
             if (m_autoFit == -1) m_fitLater.stop();
-            break;
+            if (!m_boxPressed) break;
+            m_boxPressed = static_cast<QMouseEvent*>(event)->buttons() != Qt::NoButton;
+            return true;
         case QEvent::MouseButtonDblClick: {
             const auto* click = static_cast<QMouseEvent*>(event);
+            if (pressBox(*click)) return true;
             if (click->button() != Qt::LeftButton) break;
             const bool onEntry = view()->indexAt(click->pos()).isValid();
             if (!onEntry && m_upOnDoubleClick) emit upWanted();
@@ -188,6 +192,16 @@ bool CKAVOROView::eventFilter(QObject* watched, QEvent* event) {
             break;
     }
     return QStackedWidget::eventFilter(watched, event);
+}
+
+bool CKAVOROView::pressBox(const QMouseEvent& click) {
+    const QModelIndex index = view()->indexAt(click.pos());
+    if (click.button() != Qt::LeftButton || !index.isValid()) return false;
+    const QRect box = currentWidget() == m_grid ? m_grid->boxOf(index) : m_details->boxOf(index);
+    if (!box.contains(click.pos())) return false;
+    m_boxPressed = true;
+    m_selection.setCurrentIndex(index, QItemSelectionModel::Toggle | QItemSelectionModel::Rows);
+    return true;
 }
 
 // Where plus and minus lie differs between keyboards; both want Shift on some.

@@ -85,6 +85,7 @@ private:
     void filter(Column column, const QString& category);
 
     bool takeKey(const QKeyEvent& key);
+    bool pressBox(const QMouseEvent& click);
     void readViewMode();
     void applyLook();
     void applyColours();
@@ -111,10 +112,11 @@ private:
     ViewMode m_mode = ViewMode::Details;
     bool m_thumbnails = false;
     int m_thumbnailSize = 96;
-    int m_wheel = 0;           // turned so far, until it is enough for a step
-    bool m_filling = false;    // rows change without the user's doing
-    bool m_nameFollowsWindow;  // until the user gives the name column a width
-    bool m_ownFont = false;    // the user has zoomed; before, the list follows the desktop's font
+    int m_wheel = 0;            // turned so far, until it is enough for a step
+    bool m_boxPressed = false;  // its release belongs to it, too
+    bool m_filling = false;     // rows change without the user's doing
+    bool m_nameFollowsWindow;   // until the user gives the name column a width
+    bool m_ownFont = false;     // the user has zoomed; before, the list follows the desktop's font
     bool m_upOnDoubleClick = false, m_openOnClick = false, m_selectOnPoint = false;
     int m_autoFit = -1;  // Option/ColumnAutoResize
 };

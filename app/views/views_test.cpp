@@ -1,8 +1,10 @@
 #include <gtest/gtest.h>
 
+#include <QApplication>
 #include <QEventLoop>
 #include <QListWidget>
 #include <QMenu>
+#include <QMouseEvent>
 #include <QTimer>
 
 #include "app/views/entry_list_model.h"
@@ -113,6 +115,27 @@ TEST(EntryList, FilterShowsOneCategoryAndFindsTypedNames) {
     EXPECT_TRUE(again.actions().front()->isChecked());
     again.actions().front()->trigger();
     EXPECT_EQ(view.rows().rowCount(), 5) << "choosing it once more takes it away";
+}
+
+TEST(EntryList, ABoxAddsItsEntryToTheSelection) {
+    CKAVOROView view;
+    view.resize(900, 600);
+    view.show();
+    const auto table = sampleTable();
+    view.showFolder(table, ArcEntryMap::None);
+    view.setViewMode(ViewMode::SmallIcons);
+    QApplication::processEvents();
+    const auto* grid = view.findChild<EntryGrid*>();
+    for (const char* name : {"b9.txt", "A.png"}) {
+        const QPoint box = grid->boxOf(view.rows().index(view.rows().rowOf(table->find(name)), 0)).center();
+        for (const QEvent::Type type : {QEvent::MouseButtonPress, QEvent::MouseButtonRelease}) {
+            const bool isPress = type == QEvent::MouseButtonPress;
+            QMouseEvent event(type, box, grid->viewport()->mapToGlobal(box), Qt::LeftButton,
+                              isPress ? Qt::LeftButton : Qt::NoButton, Qt::NoModifier);
+            QApplication::sendEvent(grid->viewport(), &event);
+        }
+    }
+    EXPECT_EQ(view.selectedEntries(), (std::vector{table->find("b9.txt"), table->find("A.png")}));
 }
 
 TEST(EntryList, LookComesBackAtTheNextStart) {
