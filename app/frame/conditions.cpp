@@ -45,7 +45,7 @@ CommandTable::Conditions CMainFrame::conditions() {
     const auto tab = [this]() -> const TabData& { return m_document.current(); };
     const auto type = [this](std::initializer_list<Type> types) { return isOneOf(m_document.current().type, types); };
     const auto tabs = [this] { return m_document.tabs().size(); };
-    const auto selected = [this] { return m_list->selectedEntries().size(); };
+    const auto selected = [this] { return m_list->selectedCount(); };
     CommandTable::Conditions conditions = {
         {"not busy", [this] { return isIdle(); }},
         {"no operation running", [this] { return isIdle(); }},
@@ -102,8 +102,7 @@ CommandTable::Conditions CMainFrame::conditions() {
         {"not in the top folder", [=] { return !tab().currentFolder.empty(); }},
         {"exactly one entry selected", [=] { return selected() == 1; }},
         {"in the list exactly one entry selected", [=, this] { return !m_document.listFocus() || selected() == 1; }},
-        {"not everything selected yet",
-         [=, this] { return selected() < static_cast<size_t>(m_list->rows().rowCount()); }},
+        {"not everything selected yet", [=, this] { return !m_list->isAllSelected(); }},
         {"something selected, in the tree not the top",
          [=, this] { return m_document.listFocus() ? selected() > 0 : !tab().currentFolder.empty(); }},
         {"first selected name ends with \"_\"",

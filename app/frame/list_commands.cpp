@@ -1,9 +1,13 @@
 // Commands that concern only list and tree: selection, order, view mode, pictures and open branches.
 
+#include "app/core/application.h"
+#include "app/core/desktop.h"
 #include "app/frame/main_frame.h"
 #include "app/frame/status_bar.h"
 #include "app/views/entry_view.h"
 #include "app/views/folder_tree.h"
+#include "common/look/text.h"
+#include "common/settings/profile.h"
 
 namespace {
 
@@ -37,23 +41,23 @@ constexpr SizeCommand sizeCommands[] = {
     {Cmd::Thumbnails128, 128}, {Cmd::Thumbnails192, 192}, {Cmd::Thumbnails256, 256},
 };
 
+void playNavigationSound() {
+    const std::string sound = GetProfileString("Settings", "Navigating");
+    if (!sound.empty() && GetProfileInt("Settings", "PlayNav")) PlaySound(sound);
+}
+
 }  // namespace
 
 void CMainFrame::bindListCommands() {
-    const auto idle = [this] { return isIdle(); };
-    const auto hasRows = [this] { return isIdle() && hasEntries(); };
-    m_commands.bind(Cmd::SelectAll,
-                    [this] {
-                        m_list->setFocus();
-                        m_list->selectAll();
-                    },
-                    [this, hasRows] { return hasRows() && !m_list->isAllSelected(); });
-    m_commands.bind(Cmd::InvertSelection,
-                    [this] {
-                        m_list->setFocus();
-                        m_list->invertSelection();
-                    },
-                    hasRows);
+    m_commands.bind(Cmd::SelectAll, [this] {
+        m_list->setFocus();
+        m_list->selectAll();
+    });
+    m_commands.bind(Cmd::InvertSelection, [this] {
+        m_list->setFocus();
+        m_list->invertSelection();
+    });
+    bindTreeBranch();
 
     for (const auto& [command, mode] : modeCommands) {
         m_commands.bindChecked(command, [this, wanted = mode] { m_list->setViewMode(wanted); },
@@ -61,10 +65,10 @@ void CMainFrame::bindListCommands() {
     }
     m_commands.bind(Cmd::NextViewMode, [this] { m_list->showNextViewMode(); });
     m_commands.bindChecked(Cmd::ToggleThumbnails, [this] { m_list->setThumbnails(!m_list->showsThumbnails()); },
-                           [this] { return m_list->showsThumbnails(); }, idle);
+                           [this] { return m_list->showsThumbnails(); });
     for (const auto& [command, pixels] : sizeCommands) {
         m_commands.bindChecked(command, [this, wanted = pixels] { m_list->setThumbnailSize(wanted); },
-                               [this, wanted = pixels] { return m_list->thumbnailSize() == wanted; }, idle);
+                               [this, wanted = pixels] { return m_list->thumbnailSize() == wanted; });
     }
 
     for (const auto& [command, column] : sortCommands) {
@@ -78,12 +82,27 @@ void CMainFrame::bindListCommands() {
                                                         {Cmd::SortDescending, Qt::DescendingOrder}};
     for (const auto& [command, direction] : directions) {
         m_commands.bindChecked(command, [this, way = direction] { m_list->sortBy(m_list->sortColumn(), way); },
-                               [this, way = direction] { return m_list->sortColumn() >= 0 && m_list->sortDirection() == way; },
-                               [this] { return m_list->sortColumn() >= 0; });
+                               [this, way = direction] { return m_list->sortColumn() >= 0 && m_list->sortDirection() == way; });
     }
     connect(m_tree, &CKAVOROTree::statusTextWanted, m_status, &ArchiveStatusBar::showText);
     connect(m_list, &CKAVOROView::lookChanged, &m_commands, &CommandTable::update);
     connect(m_list, &CKAVOROView::listFontChanged, m_tree, &QWidget::setFont);
+    connect(&m_application, &CKAVOROApp::settingsApplied, m_list, &CKAVOROView::readSettings);
+    connect(m_tree, &CKAVOROTree::folderOpened, this, playNavigationSound);
+    connect(m_list, &CKAVOROView::entryOpened, this, [this](uint32_t entry) {
+        if (m_list->rows().entries().isFolder(entry)) playNavigationSound();
+    });
     connect(m_list, &CKAVOROView::upWanted, this, &CMainFrame::OnFolderUp);
     connect(m_list, &CKAVOROView::propertiesWanted, m_commands.action(Cmd::ShowProperties), &QAction::trigger);
+}
+
+// One command opens everything below a folder or closes it, and says which.
+void CMainFrame::bindTreeBranch() {
+    m_commands.bind(Cmd::ToggleTreeBranch, [this] { m_tree->toggleBranch(); });
+    const auto rename = [this] {
+        m_commands.action(Cmd::ToggleTreeBranch)->setText(Tr(m_tree->isBranchOpen() ? Str::CollapseMenu : Str::ExpandAllBelowMenu));
+    };
+    connect(m_tree, &QTreeView::expanded, this, rename);
+    connect(m_tree, &QTreeView::collapsed, this, rename);
+    connect(m_tree->selectionModel(), &QItemSelectionModel::currentChanged, this, rename);
 }

@@ -142,7 +142,6 @@ void CMainFrame::connectDocument() {
 void CMainFrame::readSettings() {
     m_toolBar->takePictures();
     m_tabs->takeSettings();
-    m_list->readSettings();
     m_addressBar->showDefault(m_document.current());
     if (wantsTabs() != m_tabMode && (!m_tabMode || m_document.closeOtherTabs(&m_document.current())))
         setTabMode(!m_tabMode);

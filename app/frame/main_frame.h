@@ -100,6 +100,7 @@ private:
     void OnAddressQuickExtract();
 
     void bindListCommands();  // list_commands.cpp
+    void bindTreeBranch();
 
     // frame_menus.cpp
     void makeMenus();
