@@ -233,7 +233,9 @@ void CMainFrame::showTab() {
     m_status->showText({});
     m_tabs->refill();
     updateTitle();
-    m_list->setFocus();
+    // Whoever is typing a folder or walking through the tree goes on.
+    const QWidget* focused = focusWidget();
+    if (focused != m_tree && !m_addressBar->isAncestorOf(focused)) m_list->setFocus();
 }
 
 void CMainFrame::showPlaceholder() {
