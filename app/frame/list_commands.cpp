@@ -16,9 +16,15 @@ struct SortCommand {
     Column column;
 };
 constexpr SortCommand sortCommands[] = {
-    {Cmd::SortByName, Column::Name},       {Cmd::SortBySize, Column::Size},         {Cmd::SortByType, Column::Type},
-    {Cmd::SortByModified, Column::Modified}, {Cmd::SortByPackedSize, Column::PackedSize}, {Cmd::SortByRatio, Column::Ratio},
-    {Cmd::SortByMethod, Column::Method},   {Cmd::SortByAttributes, Column::Attributes}, {Cmd::SortByCrc, Column::Crc},
+    {Cmd::SortByName, Column::Name},
+    {Cmd::SortBySize, Column::Size},
+    {Cmd::SortByType, Column::Type},
+    {Cmd::SortByModified, Column::Modified},
+    {Cmd::SortByPackedSize, Column::PackedSize},
+    {Cmd::SortByRatio, Column::Ratio},
+    {Cmd::SortByMethod, Column::Method},
+    {Cmd::SortByAttributes, Column::Attributes},
+    {Cmd::SortByCrc, Column::Crc},
     {Cmd::SortByCreated, Column::Created},
 };
 
@@ -27,9 +33,12 @@ struct ModeCommand {
     ViewMode mode;
 };
 constexpr ModeCommand modeCommands[] = {
-    {Cmd::ViewLargeIcons, ViewMode::LargeIcons}, {Cmd::ViewSmallIcons, ViewMode::SmallIcons},
-    {Cmd::ViewList, ViewMode::List},             {Cmd::ViewDetails, ViewMode::Details},
-    {Cmd::ViewDetailsFullRow, ViewMode::DetailsLine}, {Cmd::ViewTiles, ViewMode::Tiles},
+    {Cmd::ViewLargeIcons, ViewMode::LargeIcons},
+    {Cmd::ViewSmallIcons, ViewMode::SmallIcons},
+    {Cmd::ViewList, ViewMode::List},
+    {Cmd::ViewDetails, ViewMode::Details},
+    {Cmd::ViewDetailsFullRow, ViewMode::DetailsLine},
+    {Cmd::ViewTiles, ViewMode::Tiles},
 };
 
 struct SizeCommand {
@@ -60,29 +69,34 @@ void CMainFrame::bindListCommands() {
     bindTreeBranch();
 
     for (const auto& [command, mode] : modeCommands) {
-        m_commands.bindChecked(command, [this, wanted = mode] { m_list->setViewMode(wanted); },
-                               [this, wanted = mode] { return m_list->viewMode() == wanted; });
+        m_commands.bindChecked(
+            command, [this, wanted = mode] { m_list->setViewMode(wanted); },
+            [this, wanted = mode] { return m_list->viewMode() == wanted; });
     }
     m_commands.bind(Cmd::NextViewMode, [this] { m_list->showNextViewMode(); });
-    m_commands.bindChecked(Cmd::ToggleThumbnails, [this] { m_list->setThumbnails(!m_list->showsThumbnails()); },
-                           [this] { return m_list->showsThumbnails(); });
+    m_commands.bindChecked(
+        Cmd::ToggleThumbnails, [this] { m_list->setThumbnails(!m_list->showsThumbnails()); },
+        [this] { return m_list->showsThumbnails(); });
     for (const auto& [command, pixels] : sizeCommands) {
-        m_commands.bindChecked(command, [this, wanted = pixels] { m_list->setThumbnailSize(wanted); },
-                               [this, wanted = pixels] { return m_list->thumbnailSize() == wanted; });
+        m_commands.bindChecked(
+            command, [this, wanted = pixels] { m_list->setThumbnailSize(wanted); },
+            [this, wanted = pixels] { return m_list->thumbnailSize() == wanted; });
     }
 
     for (const auto& [command, column] : sortCommands) {
         const int number = static_cast<int>(column);
-        m_commands.bindChecked(command, [this, number] { m_list->sortBy(number, m_list->sortDirection()); },
-                               [this, number] { return m_list->sortColumn() == number; });
+        m_commands.bindChecked(
+            command, [this, number] { m_list->sortBy(number, m_list->sortDirection()); },
+            [this, number] { return m_list->sortColumn() == number; });
     }
-    m_commands.bindChecked(Cmd::SortNone, [this] { m_list->sortBy(-1, Qt::AscendingOrder); },
-                           [this] { return m_list->sortColumn() < 0; });
+    m_commands.bindChecked(
+        Cmd::SortNone, [this] { m_list->sortBy(-1, Qt::AscendingOrder); }, [this] { return m_list->sortColumn() < 0; });
     const std::pair<Cmd, Qt::SortOrder> directions[] = {{Cmd::SortAscending, Qt::AscendingOrder},
                                                         {Cmd::SortDescending, Qt::DescendingOrder}};
     for (const auto& [command, direction] : directions) {
-        m_commands.bindChecked(command, [this, way = direction] { m_list->sortBy(m_list->sortColumn(), way); },
-                               [this, way = direction] { return m_list->sortColumn() >= 0 && m_list->sortDirection() == way; });
+        m_commands.bindChecked(
+            command, [this, way = direction] { m_list->sortBy(m_list->sortColumn(), way); },
+            [this, way = direction] { return m_list->sortColumn() >= 0 && m_list->sortDirection() == way; });
     }
     connect(m_tree, &CKAVOROTree::statusTextWanted, m_status, &ArchiveStatusBar::showText);
     connect(m_list, &CKAVOROView::lookChanged, &m_commands, &CommandTable::update);
@@ -100,7 +114,8 @@ void CMainFrame::bindListCommands() {
 void CMainFrame::bindTreeBranch() {
     m_commands.bind(Cmd::ToggleTreeBranch, [this] { m_tree->toggleBranch(); });
     const auto rename = [this] {
-        m_commands.action(Cmd::ToggleTreeBranch)->setText(Tr(m_tree->isBranchOpen() ? Str::CollapseMenu : Str::ExpandAllBelowMenu));
+        m_commands.action(Cmd::ToggleTreeBranch)
+            ->setText(Tr(m_tree->isBranchOpen() ? Str::CollapseMenu : Str::ExpandAllBelowMenu));
     };
     connect(m_tree, &QTreeView::expanded, this, rename);
     connect(m_tree, &QTreeView::collapsed, this, rename);

@@ -33,14 +33,17 @@ public:
     ColumnChoice choice() const {
         ColumnChoice result;
         for (int row = 0; row < m_columns->count(); ++row) {
-            if (m_columns->item(row)->checkState() == Qt::Checked) result.shown.push_back(columnOf(m_columns->item(row)));
+            if (m_columns->item(row)->checkState() == Qt::Checked)
+                result.shown.push_back(columnOf(m_columns->item(row)));
         }
         for (int row = 1; row < m_lines->count(); ++row) result.tileLines.push_back(columnOf(m_lines->item(row)));
         return result;
     }
 
 private:
-    static Column columnOf(const QListWidgetItem* item) { return static_cast<Column>(item->data(Qt::UserRole).toInt()); }
+    static Column columnOf(const QListWidgetItem* item) {
+        return static_cast<Column>(item->data(Qt::UserRole).toInt());
+    }
 
     QListWidgetItem* add(QListWidget* list, Column column) {
         auto* item = new QListWidgetItem(ColumnTitle(column, m_archive), list);
@@ -52,7 +55,8 @@ private:
     void fillLists(const ColumnChoice& choice) {
         std::vector<Column> all = choice.shown;
         for (int column = 0; column < columnCount; ++column) {
-            if (std::ranges::find(all, static_cast<Column>(column)) == all.end()) all.push_back(static_cast<Column>(column));
+            if (std::ranges::find(all, static_cast<Column>(column)) == all.end())
+                all.push_back(static_cast<Column>(column));
         }
         for (size_t i = 0; i < all.size(); ++i) {
             QListWidgetItem* item = add(m_columns, all[i]);

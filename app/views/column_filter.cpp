@@ -21,23 +21,33 @@ struct Step {
 
 template <size_t count>
 QString stepOf(const Step (&steps)[count], int64_t value) {
-    const auto found = std::find_if(std::begin(steps), std::end(steps), [&](const Step& step) { return value < step.below; });
+    const auto found =
+        std::find_if(std::begin(steps), std::end(steps), [&](const Step& step) { return value < step.below; });
     return found == std::end(steps) ? QString() : QString::fromUtf8(found->category);
 }
 
 QString sizeCategory(int64_t bytes) {
     static constexpr Step steps[] = {
-        {0, "????"},                          {10 * kilo, "*00 - 10 KB"},           {100 * kilo, "*110 - 100 KB"},
-        {mega, "*2100 KB - 1 MB"},            {16 * mega, "*31 - 16 MB"},           {128 * mega, "*416 MB - 128 MB"},
-        {256 * mega, "*5128 - 256 MB"},       {512 * mega, "*6256 - 500 MB"},       {1024 * mega, "*7512 MB - 1 GB"},
+        {0, "????"},
+        {10 * kilo, "*00 - 10 KB"},
+        {100 * kilo, "*110 - 100 KB"},
+        {mega, "*2100 KB - 1 MB"},
+        {16 * mega, "*31 - 16 MB"},
+        {128 * mega, "*416 MB - 128 MB"},
+        {256 * mega, "*5128 - 256 MB"},
+        {512 * mega, "*6256 - 500 MB"},
+        {1024 * mega, "*7512 MB - 1 GB"},
         {INT64_MAX, "*81 GB -"},
     };
     return stepOf(steps, bytes);
 }
 
 QString ratioCategory(int64_t thousandths) {
-    static constexpr Step steps[] = {{200, "*00% - 19.9%"},   {400, "*120% - 39.9%"}, {600, "*240% - 59.9%"},
-                                     {800, "*360% - 79.9%"}, {1000, "*480% - 99.9%"}};
+    static constexpr Step steps[] = {{200, "*00% - 19.9%"},
+                                     {400, "*120% - 39.9%"},
+                                     {600, "*240% - 59.9%"},
+                                     {800, "*360% - 79.9%"},
+                                     {1000, "*480% - 99.9%"}};
     if (thousandths < 0 || thousandths >= 1010) return {};
     return thousandths < 1000 ? stepOf(steps, thousandths) : Label("*5100% [非圧縮]", "*5100% [NoCompression]");
 }
@@ -60,7 +70,7 @@ QString nameCategory(std::string_view name) {
 }
 
 int dayOfMonth(time_t time) {
-    struct tm parts{};
+    struct tm parts {};
     localtime_r(&time, &parts);
     return parts.tm_mday;
 }
@@ -82,22 +92,30 @@ QString EntryCategories::of(uint32_t entry) const {
             const QString category = nameCategory(m_entries.name(entry));
             return category.isEmpty() ? m_otherNames : category;
         }
-        case Column::Size: return sizeCategory(facts.size);
-        case Column::PackedSize: return sizeCategory(facts.packedSize);
-        case Column::Ratio: return ratioCategory(PackedRatio(facts));
-        case Column::Modified: return ageOf(facts.writeTime);
-        case Column::Created: return ageOf(facts.createTime);
+        case Column::Size:
+            return sizeCategory(facts.size);
+        case Column::PackedSize:
+            return sizeCategory(facts.packedSize);
+        case Column::Ratio:
+            return ratioCategory(PackedRatio(facts));
+        case Column::Modified:
+            return ageOf(facts.writeTime);
+        case Column::Created:
+            return ageOf(facts.createTime);
         case Column::Type:
         case Column::Method:
-        case Column::Attributes: return ColumnText(m_entries, entry, m_column);
-        case Column::Crc: return {};
+        case Column::Attributes:
+            return ColumnText(m_entries, entry, m_column);
+        case Column::Crc:
+            return {};
     }
     return {};
 }
 
 QString EntryCategories::ageOf(FileTime time) const {
     if (time == NoTime) return {};
-    static constexpr int64_t limits[] = {day, 7 * day, 30 * day, 90 * day, 183 * day, 365 * day, 1095 * day, 1825 * day};
+    static constexpr int64_t limits[] = {day,       7 * day,   30 * day,   90 * day,
+                                         183 * day, 365 * day, 1095 * day, 1825 * day};
     const time_t written = ToTimespec(time).tv_sec;
     const int64_t age = m_now - written;
     const auto* limit = std::lower_bound(std::begin(limits), std::end(limits), age);
@@ -117,4 +135,6 @@ std::vector<QString> EntryCategories::among(const std::vector<uint32_t>& rows) c
     return categories;
 }
 
-QString EntryCategories::title(const QString& category) { return category.startsWith('*') ? category.mid(2) : category; }
+QString EntryCategories::title(const QString& category) {
+    return category.startsWith('*') ? category.mid(2) : category;
+}

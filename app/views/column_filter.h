@@ -12,7 +12,7 @@ class EntryCategories {
 public:
     EntryCategories(const ArcEntryMap& entries, Column column);
 
-    QString of(uint32_t entry) const;                                // empty: in none, like every folder
+    QString of(uint32_t entry) const;                                     // empty: in none, like every folder
     std::vector<QString> among(const std::vector<uint32_t>& rows) const;  // those that occur, in the menu's order
     static QString title(const QString& category);
 

@@ -54,7 +54,8 @@ TEST(ColumnFilter, EveryFileFallsIntoOneCategory) {
     };
     for (const auto& one : cases) {
         const ArcEntryMap table = oneFile(one.name, one.facts);
-        EXPECT_EQ(FromQString(EntryCategories::title(EntryCategories(table, one.column).of(0))), one.category) << one.name;
+        EXPECT_EQ(FromQString(EntryCategories::title(EntryCategories(table, one.column).of(0))), one.category)
+            << one.name;
     }
 }
 
@@ -67,6 +68,7 @@ TEST(ColumnFilter, AgesCountFromNow) {
         ArcEntry facts = sized(1);
         facts.writeTime = FromUnixTime(time(nullptr) - days * 86400);
         const ArcEntryMap table = oneFile("x", facts);
-        EXPECT_EQ(FromQString(EntryCategories::title(EntryCategories(table, Column::Modified).of(0))), category) << days;
+        EXPECT_EQ(FromQString(EntryCategories::title(EntryCategories(table, Column::Modified).of(0))), category)
+            << days;
     }
 }

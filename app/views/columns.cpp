@@ -87,16 +87,26 @@ std::vector<int64_t> numberKeys(const std::vector<uint32_t>& rows, Number number
 
 std::vector<int64_t> sortKeys(const ArcEntryMap& entries, const std::vector<uint32_t>& rows, Column column) {
     switch (column) {
-        case Column::Name: return {};
-        case Column::Size: return numberKeys(rows, [&](uint32_t row) { return plainSize(entries, row); });
-        case Column::PackedSize: return numberKeys(rows, [&](uint32_t row) { return packedSize(entries, row); });
-        case Column::Modified: return numberKeys(rows, [&](uint32_t row) { return entries[row].writeTime; });
-        case Column::Created: return numberKeys(rows, [&](uint32_t row) { return entries[row].createTime; });
-        case Column::Ratio: return numberKeys(rows, [&](uint32_t row) { return PackedRatio(entries[row]); });
-        case Column::Crc: return numberKeys(rows, [&](uint32_t row) { return int64_t(entries[row].crc); });
-        case Column::Type: return textKeys(rows, [&](uint32_t row) { return typeText(entries, row); });
-        case Column::Method: return textKeys(rows, [&](uint32_t row) { return entries.method(row); });
-        case Column::Attributes: return textKeys(rows, [&](uint32_t row) { return attributeLetters(entries[row]); });
+        case Column::Name:
+            return {};
+        case Column::Size:
+            return numberKeys(rows, [&](uint32_t row) { return plainSize(entries, row); });
+        case Column::PackedSize:
+            return numberKeys(rows, [&](uint32_t row) { return packedSize(entries, row); });
+        case Column::Modified:
+            return numberKeys(rows, [&](uint32_t row) { return entries[row].writeTime; });
+        case Column::Created:
+            return numberKeys(rows, [&](uint32_t row) { return entries[row].createTime; });
+        case Column::Ratio:
+            return numberKeys(rows, [&](uint32_t row) { return PackedRatio(entries[row]); });
+        case Column::Crc:
+            return numberKeys(rows, [&](uint32_t row) { return int64_t(entries[row].crc); });
+        case Column::Type:
+            return textKeys(rows, [&](uint32_t row) { return typeText(entries, row); });
+        case Column::Method:
+            return textKeys(rows, [&](uint32_t row) { return entries.method(row); });
+        case Column::Attributes:
+            return textKeys(rows, [&](uint32_t row) { return attributeLetters(entries[row]); });
     }
     return {};
 }
@@ -109,8 +119,12 @@ struct NamedRow {
 
 }  // namespace
 
-bool IsFolder(const ArcEntry& entry) { return entry.kind & EntryFolder; }
-bool IsLink(const ArcEntry& entry) { return entry.linkAt != 0 && !(entry.kind & EntryHardLink); }
+bool IsFolder(const ArcEntry& entry) {
+    return entry.kind & EntryFolder;
+}
+bool IsLink(const ArcEntry& entry) {
+    return entry.linkAt != 0 && !(entry.kind & EntryHardLink);
+}
 
 int64_t PackedRatio(const ArcEntry& entry) {
     if (IsFolder(entry) || entry.size <= 0 || entry.packedSize < 0) return -1;
@@ -128,8 +142,8 @@ QString ColumnTitle(Column column, const ArcFile& archive) {
     if (column == Column::Method && isSite) return Tr(Str::ColumnOwner);
     if (column == Column::Method && archive.headerKind == SevenZipFormatId::Pe) return Tr(Str::ColumnCpuArchitecture);
     static constexpr Str titles[columnCount] = {
-        Str::ColumnName,       Str::ColumnSize,  Str::ColumnFileType, Str::ColumnModified,   Str::ColumnPackedSize,
-        Str::ColumnRatio,      Str::ColumnMethod, Str::ColumnAttributes, Str::ColumnCrc32, Str::ColumnCreated};
+        Str::ColumnName,  Str::ColumnSize,   Str::ColumnFileType,   Str::ColumnModified, Str::ColumnPackedSize,
+        Str::ColumnRatio, Str::ColumnMethod, Str::ColumnAttributes, Str::ColumnCrc32,    Str::ColumnCreated};
     return Tr(titles[static_cast<int>(column)]);
 }
 
@@ -141,19 +155,28 @@ QString ColumnText(const ArcEntryMap& entries, uint32_t entry, Column column, Ar
         if (column == Column::Attributes && facts.mode) return permissionText(facts);
     }
     switch (column) {
-        case Column::Name: return nameText(entries.name(entry));
-        case Column::Size: return sizeText(plainSize(entries, entry));
-        case Column::Type: return typeText(entries, entry);
-        case Column::Modified: return TimeText(facts.writeTime);
-        case Column::PackedSize: return sizeText(packedSize(entries, entry));
+        case Column::Name:
+            return nameText(entries.name(entry));
+        case Column::Size:
+            return sizeText(plainSize(entries, entry));
+        case Column::Type:
+            return typeText(entries, entry);
+        case Column::Modified:
+            return TimeText(facts.writeTime);
+        case Column::PackedSize:
+            return sizeText(packedSize(entries, entry));
         case Column::Ratio: {
             const int64_t thousandths = PackedRatio(facts);
             return thousandths < 0 ? QString() : QString::number(static_cast<double>(thousandths) / 10, 'f', 1) + "%";
         }
-        case Column::Method: return IsFolder(facts) ? QString() : ToQString(entries.method(entry));
-        case Column::Attributes: return ToQString(attributeLetters(facts));
-        case Column::Crc: return crcText(facts.crc, type == ArchiveTypeCode::Lzh ? 4 : 8);
-        case Column::Created: return TimeText(facts.createTime);
+        case Column::Method:
+            return IsFolder(facts) ? QString() : ToQString(entries.method(entry));
+        case Column::Attributes:
+            return ToQString(attributeLetters(facts));
+        case Column::Crc:
+            return crcText(facts.crc, type == ArchiveTypeCode::Lzh ? 4 : 8);
+        case Column::Created:
+            return TimeText(facts.createTime);
     }
     return {};
 }
@@ -189,8 +212,8 @@ void SortByColumn(const ArcEntryMap& entries, std::vector<uint32_t>& rows, Colum
     std::vector<KeyedRow> keyed;
     keyed.reserve(rows.size());
     for (size_t i = 0; i < rows.size(); ++i) keyed.push_back({keys[i], rows[i]});
-    const auto folders = std::find_if(keyed.begin(), keyed.end(),
-                                      [&](const KeyedRow& row) { return !IsFolder(entries[row.row]); });
+    const auto folders =
+        std::find_if(keyed.begin(), keyed.end(), [&](const KeyedRow& row) { return !IsFolder(entries[row.row]); });
     const auto before = [](const KeyedRow& a, const KeyedRow& b) { return a.key < b.key; };
     std::stable_sort(keyed.begin(), folders, before);
     std::stable_sort(folders, keyed.end(), before);

@@ -21,7 +21,7 @@ bool IsLink(const ArcEntry& entry);
 QString ColumnTitle(Column column, const ArcFile& archive = {});
 QString ColumnText(const ArcEntryMap& entries, uint32_t entry, Column column, ArchiveTypeCode type = {});
 int64_t PackedRatio(const ArcEntry& entry);  // in thousandths; -1 where it means nothing
-QString TimeText(FileTime time);  // "2026/12/28 23:59:59"
+QString TimeText(FileTime time);             // "2026/12/28 23:59:59"
 
 // Puts entries in the order of their names, folders first; the ground for every other order.
 void SortByName(const ArcEntryMap& entries, std::vector<uint32_t>& rows);

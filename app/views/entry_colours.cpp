@@ -10,7 +10,8 @@ constexpr int64_t oldAscending = 0xFF0000;  // counts as not chosen
 
 // Stored with red in the low byte.
 QColor fromStored(int64_t value) {
-    return QColor(static_cast<int>(value & 0xFF), static_cast<int>(value >> 8 & 0xFF), static_cast<int>(value >> 16 & 0xFF));
+    return QColor(static_cast<int>(value & 0xFF), static_cast<int>(value >> 8 & 0xFF),
+                  static_cast<int>(value >> 16 & 0xFF));
 }
 
 // The table's defaults are those of the light look.

@@ -10,6 +10,6 @@ struct EntryColours {
     QColor encrypted, readOnly, system, hidden, siteLink;
     QColor ascending, descending;  // behind the sorted column
 
-    static EntryColours stored();  // the user's, for the look that is on
+    static EntryColours stored();                                     // the user's, for the look that is on
     QColor textOf(const ArcEntryMap& entries, uint32_t entry) const;  // invalid: the usual one
 };

@@ -25,8 +25,13 @@ private:
 
 }  // namespace
 
-EntryDetails::EntryDetails(EntryListModel& rows, RowSelection& selection, const ListBackground& background, QWidget* parent)
-    : QTreeView(parent), m_rows(rows), m_selection(selection), m_background(background), m_header(new EntryHeader(this)) {
+EntryDetails::EntryDetails(EntryListModel& rows, RowSelection& selection, const ListBackground& background,
+                           QWidget* parent)
+    : QTreeView(parent),
+      m_rows(rows),
+      m_selection(selection),
+      m_background(background),
+      m_header(new EntryHeader(this)) {
     setHeader(m_header);
     setModel(&rows);
     delete selectionModel();
@@ -45,7 +50,9 @@ EntryDetails::EntryDetails(EntryListModel& rows, RowSelection& selection, const 
     fitRows();
 }
 
-bool EntryDetails::marksWholeLines() const { return m_wholeLines || m_header->sortIndicatorSection() >= 0; }
+bool EntryDetails::marksWholeLines() const {
+    return m_wholeLines || m_header->sortIndicatorSection() >= 0;
+}
 
 void EntryDetails::setSortShade(const QColor& ascending, const QColor& descending) {
     m_ascending = ascending;
@@ -73,7 +80,8 @@ void EntryDetails::paintBehindRows() {
     m_background.paint(painter, viewport()->rect());
     const int sorted = m_header->sortIndicatorSection();
     if (sorted < 0 || sorted >= m_header->count() || m_header->isSectionHidden(sorted)) return;
-    const QRect strip(m_header->sectionViewportPosition(sorted), 0, m_header->sectionSize(sorted), viewport()->height());
+    const QRect strip(m_header->sectionViewportPosition(sorted), 0, m_header->sectionSize(sorted),
+                      viewport()->height());
     painter.fillRect(strip, m_header->sortIndicatorOrder() == Qt::AscendingOrder ? m_ascending : m_descending);
 }
 

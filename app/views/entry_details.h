@@ -19,7 +19,7 @@ public:
     void setWholeLines(bool whole) { m_wholeLines = whole; }
     bool marksWholeLines() const;  // a sorted list always does
     void setSortShade(const QColor& ascending, const QColor& descending);
-    void fitRows();                // their height follows the font
+    void fitRows();  // their height follows the font
 
 protected:
     void scrollContentsBy(int dx, int dy) override;

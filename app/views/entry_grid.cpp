@@ -17,7 +17,9 @@ constexpr int margin = 6;
 constexpr int linesOfName = 2;  // under an icon
 
 // Letters of another font, as in Japanese names, reach lower than the font itself says.
-int lineHeight(const QFontMetrics& font) { return font.height() + font.height() / 5; }
+int lineHeight(const QFontMetrics& font) {
+    return font.height() + font.height() / 5;
+}
 
 }  // namespace
 
@@ -51,7 +53,8 @@ void GridPainter::paint(QPainter* painter, const QStyleOptionViewItem& given, co
     if (m_look.form == GridLook::IconAbove) {
         icon.moveLeft(inside.center().x() - m_look.icon / 2);
         paintIcon(painter, icon, option, index.row());
-        paintName(painter, inside.adjusted(-margin / 2, m_look.icon + margin, margin / 2, 0), m_rows.text(index.row(), Column::Name));
+        paintName(painter, inside.adjusted(-margin / 2, m_look.icon + margin, margin / 2, 0),
+                  m_rows.text(index.row(), Column::Name));
     } else {
         icon.moveTop(inside.center().y() - m_look.icon / 2 + 1);
         paintIcon(painter, icon, option, index.row());
@@ -105,7 +108,8 @@ void GridPainter::paintName(QPainter* painter, const QRect& place, const QString
         const QString text = number < linesOfName || isWhole
                                  ? name.mid(last, line.textLength())
                                  : painter->fontMetrics().elidedText(name.mid(last), Qt::ElideMiddle, place.width());
-        painter->drawText(QRect(place.left(), y, place.width(), height), Qt::AlignHCenter | Qt::AlignVCenter | Qt::TextSingleLine, text);
+        painter->drawText(QRect(place.left(), y, place.width(), height),
+                          Qt::AlignHCenter | Qt::AlignVCenter | Qt::TextSingleLine, text);
         y += height;
     }
     layout.endLayout();
@@ -123,14 +127,19 @@ void GridPainter::paintTile(QPainter* painter, const QRect& place, const QStyleO
     for (const QString& line : lines) {
         const bool isName = &line == &lines.front();
         if (!isName) painter->setOpacity(0.75);
-        painter->drawText(QRect(place.left(), y, place.width(), height), Qt::AlignVCenter | Qt::TextSingleLine,
-                          option.fontMetrics.elidedText(line, isName ? Qt::ElideMiddle : Qt::ElideRight, place.width()));
+        painter->drawText(
+            QRect(place.left(), y, place.width(), height), Qt::AlignVCenter | Qt::TextSingleLine,
+            option.fontMetrics.elidedText(line, isName ? Qt::ElideMiddle : Qt::ElideRight, place.width()));
         y += height;
     }
 }
 
 EntryGrid::EntryGrid(EntryListModel& rows, RowSelection& selection, const ListBackground& background, QWidget* parent)
-    : QListView(parent), m_selection(selection), m_background(background), m_painter(rows, this), m_header(new EntryHeader(this)) {
+    : QListView(parent),
+      m_selection(selection),
+      m_background(background),
+      m_painter(rows, this),
+      m_header(new EntryHeader(this)) {
     setModel(&rows);
     delete selectionModel();
     setSelectionModel(&selection);
@@ -160,7 +169,8 @@ void EntryGrid::placeHeader() {
     const int height = m_header->sizeHint().height();
     setViewportMargins(0, height, 0, 0);
     m_header->setGeometry(0, 0, width(), height);
-    for (int column = 0; column < m_header->count(); ++column) m_header->resizeSection(column, m_header->titleWidth(column));
+    for (int column = 0; column < m_header->count(); ++column)
+        m_header->resizeSection(column, m_header->titleWidth(column));
 }
 
 void EntryGrid::scrollContentsBy(int dx, int dy) {

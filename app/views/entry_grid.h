@@ -14,10 +14,10 @@ class Thumbnails;
 // How one cell of the grid looks.
 struct GridLook {
     enum Form { IconAbove, IconBeside, Tile } form = IconBeside;
-    int icon = 20;                    // edge in pixels
-    bool flowsDown = false;           // column after column, as in the plain list
-    std::vector<Column> lines = {};   // under a tile's name
-    Thumbnails* pictures = nullptr;   // in place of icons
+    int icon = 20;                   // edge in pixels
+    bool flowsDown = false;          // column after column, as in the plain list
+    std::vector<Column> lines = {};  // under a tile's name
+    Thumbnails* pictures = nullptr;  // in place of icons
 };
 
 // Draws an entry as icon and name, or as a tile with more lines.

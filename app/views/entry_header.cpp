@@ -78,8 +78,8 @@ void EntryHeader::paintSection(QPainter* painter, const QRect& rect, int column)
         const int side = place.width() * 2 / 3;
         button.rect = QRect(place.center() - QPoint(side / 2, side / 2), QSize(side, side));
         if (column == m_filtered) painter->fillRect(place.adjusted(0, 2, -1, -2), palette().highlight());
-        button.palette.setColor(QPalette::ButtonText,
-                                palette().color(column == m_filtered ? QPalette::HighlightedText : QPalette::ButtonText));
+        button.palette.setColor(QPalette::ButtonText, palette().color(column == m_filtered ? QPalette::HighlightedText
+                                                                                           : QPalette::ButtonText));
         style()->drawPrimitive(QStyle::PE_IndicatorArrowDown, &button, painter, this);
         option.rect.setRight(place.left());
     }
@@ -88,7 +88,7 @@ void EntryHeader::paintSection(QPainter* painter, const QRect& rect, int column)
         box.initFrom(this);
         box.rect = boxIn(rect);
         box.state.setFlag(QStyle::State_MouseOver, false);
-        box.state |= m_selected == Qt::Checked ? QStyle::State_On
+        box.state |= m_selected == Qt::Checked     ? QStyle::State_On
                      : m_selected == Qt::Unchecked ? QStyle::State_Off
                                                    : QStyle::State_NoChange;
         style()->drawPrimitive(QStyle::PE_IndicatorCheckBox, &box, painter, this);

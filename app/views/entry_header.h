@@ -11,8 +11,8 @@ public:
     explicit EntryHeader(QWidget* parent);
 
     void setSelected(Qt::CheckState state);
-    void setFiltered(int column);  // -1: none
-    int titleWidth(int column) const;  // with room for box and buttons
+    void setFiltered(int column);                // -1: none
+    int titleWidth(int column) const;            // with room for box and buttons
     void takeColumns(const EntryHeader& other);  // which are shown, and in which order
 
 signals:

@@ -2,6 +2,7 @@
 
 #include <QSize>
 #include <algorithm>
+#include <filesystem>
 
 #include "app/views/column_filter.h"
 #include "app/views/entry_texts.h"
@@ -98,8 +99,20 @@ std::vector<QString> EntryListModel::filterCategories(Column column) const {
 QIcon EntryListModel::icon(int row, bool large) const {
     const uint32_t number = entry(row);
     const ArcEntry& facts = (*m_entries)[number];
-    if (IsFolder(facts) || facts.kind & EntryFolderLink) return large ? m_largeFolderIcon : m_folderIcon;
-    return FileTypeIcon(IsLink(facts) ? m_entries->linkTarget(number) : m_entries->name(number), large);
+    const QIcon& folder = large ? m_largeFolderIcon : m_folderIcon;
+    if (IsFolder(facts)) return folder;
+    if (!IsLink(facts)) return FileTypeIcon(m_entries->name(number), large);
+    return LinkIcon(leadsToFolder(number) ? folder : FileTypeIcon(m_entries->linkTarget(number), large));
+}
+
+// Only the archive's own entries tell; what lies on the disk has nothing to do with it.
+bool EntryListModel::leadsToFolder(uint32_t link) const {
+    if ((*m_entries)[link].kind & EntryFolderLink) return true;
+    const std::filesystem::path above = std::filesystem::path(m_entries->path(link)).parent_path();
+    std::string target = (above / m_entries->linkTarget(link)).lexically_normal();
+    while (target.ends_with('/')) target.pop_back();
+    const uint32_t found = m_entries->find(target);
+    return found != ArcEntryMap::None && m_entries->isFolder(found);
 }
 
 int EntryListModel::rowOf(uint32_t entry) const {
@@ -111,7 +124,9 @@ int EntryListModel::rowCount(const QModelIndex& parent) const {
     return parent.isValid() ? 0 : static_cast<int>(m_rows.size());
 }
 
-int EntryListModel::columnCount(const QModelIndex& parent) const { return parent.isValid() ? 0 : ::columnCount; }
+int EntryListModel::columnCount(const QModelIndex& parent) const {
+    return parent.isValid() ? 0 : ::columnCount;
+}
 
 QVariant EntryListModel::data(const QModelIndex& index, int role) const {
     const int row = index.row();
@@ -162,8 +177,10 @@ void EntryListModel::sort(int column, Qt::SortOrder order) {
     m_ascending = order == Qt::AscendingOrder;
     ++m_request;
     m_sorting = false;
-    if (column < 0) takeOrder(unsortedRows());
-    else startSorting();
+    if (column < 0)
+        takeOrder(unsortedRows());
+    else
+        startSorting();
 }
 
 void EntryListModel::startSorting() {

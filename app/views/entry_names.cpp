@@ -32,7 +32,8 @@ struct Refusal {
 Refusal check(std::string_view name, NameUse use, const ArcEntryMap& entries, uint32_t folder, uint32_t itself) {
     if (ToQString(name).size() >= static_cast<qsizetype>(tooLong)) return {true, Str::PathTooLong, Box::Warning};
     if (name.empty()) return {true, Str::EnterFileName, Box::Error};
-    if (name.find_first_of("\\/:*?\"<>|") != std::string_view::npos) return {true, Str::NameForbiddenCharacters, Box::Error};
+    if (name.find_first_of("\\/:*?\"<>|") != std::string_view::npos)
+        return {true, Str::NameForbiddenCharacters, Box::Error};
     const Reserved reserved = isReserved(name);
     if (reserved == Reserved::Yes) return {true, Str::NameForbiddenCharacters, Box::Error};
     if (reserved == Reserved::No && (name.front() == ' ' || name.back() == ' ')) return {true};

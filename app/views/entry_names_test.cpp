@@ -47,7 +47,8 @@ TEST(EntryNames, RefusesWhatOtherSystemsCannotHold) {
     };
     for (const auto& one : cases) {
         ScriptedUser user;
-        EXPECT_EQ(ValidateEntryName(one.name, one.use, table, ArcEntryMap::None, table.find("b.txt")), one.accepted) << one.name;
+        EXPECT_EQ(ValidateEntryName(one.name, one.use, table, ArcEntryMap::None, table.find("b.txt")), one.accepted)
+            << one.name;
         ASSERT_EQ(user.said.size(), *one.said ? 1u : 0u) << one.name;
         EXPECT_TRUE(user.said.empty() || user.said.front().startsWith(one.said)) << one.name;
     }

@@ -39,8 +39,10 @@ void CKAVOROView::restoreSelection() {
     m_selection.setCurrentIndex(m_rows.index(current, 0), QItemSelectionModel::NoUpdate);
     m_filling = false;
     selectRanges(rowsThat([&](int row) { return hasMark(row, MarkSelected); }));
-    if (isNew) view()->scrollToTop();
-    else view()->scrollTo(m_rows.index(current, 0));
+    if (isNew)
+        view()->scrollToTop();
+    else
+        view()->scrollTo(m_rows.index(current, 0));
 }
 
 // In two steps: comparing an old with a new selection takes the product of both.

@@ -11,7 +11,9 @@
 
 namespace {
 
-bool showsKilobytes() { return GetProfileInt("Settings", "fFileSize") != 0; }
+bool showsKilobytes() {
+    return GetProfileInt("Settings", "fFileSize") != 0;
+}
 
 QString sizeWithUnit(uint64_t bytes) {
     const QString text = ToQString(FormatSizeText(bytes, SizeForm::Column));
@@ -74,7 +76,8 @@ QString ArchiveTip(const ArcFile& archive, const ArcEntryMap& entries) {
 }
 
 QString ArchiveTotalsText(const ListTotals& totals) {
-    const double ratio = totals.size ? 100.0 * static_cast<double>(totals.packedSize) / static_cast<double>(totals.size) : 0;
+    const double ratio =
+        totals.size ? 100.0 * static_cast<double>(totals.packedSize) / static_cast<double>(totals.size) : 0;
     const QString text = Tr(Str::ArchiveTotalsStatus, FormatSizeText(totals.size, SizeForm::Scaled),
                             FormatSizeText(totals.packedSize, SizeForm::Scaled), ratio);
     return showsKilobytes() ? QString(text).replace(" byte(s) ", " ") : text;

@@ -6,6 +6,7 @@
 #include <QLabel>
 #include <QMenu>
 #include <QMouseEvent>
+#include <QScrollBar>
 #include <QVBoxLayout>
 #include <QWheelEvent>
 #include <algorithm>
@@ -16,8 +17,8 @@
 
 namespace {
 
-constexpr int longPress = 400;      // milliseconds
-constexpr int wheelForStep = 240;   // two notches of an ordinary wheel
+constexpr int longPress = 400, afterScrolling = 100;  // milliseconds
+constexpr int wheelForStep = 240;                     // two notches of an ordinary wheel
 
 }  // namespace
 
@@ -102,16 +103,19 @@ void CKAVOROView::connectView(QAbstractItemView* view, EntryHeader& header) {
         m_selectLater.callOnTimeout(this, [this, entry = m_rows.entry(index.row())] { selectEntry(entry); });
         m_selectLater.start(longPress);
     });
+    connect(view->verticalScrollBar(), &QScrollBar::valueChanged, this, [this] {
+        if (m_autoFit == 1) m_fitLater.start(afterScrolling);
+    });
     connect(&header, &EntryHeader::allToggled, this, [this] {
-        if (isAllSelected()) m_selection.clearSelection();
-        else selectAll();
+        if (isAllSelected())
+            m_selection.clearSelection();
+        else
+            selectAll();
     });
-    connect(&header, &EntryHeader::filterWanted, this, [this](int column, const QPoint& place) {
-        showFilterMenu(static_cast<Column>(column), place);
-    });
-    connect(&header, &QWidget::customContextMenuRequested, this, [this, &header](const QPoint& place) {
-        showColumnMenu(header.mapToGlobal(place));
-    });
+    connect(&header, &EntryHeader::filterWanted, this,
+            [this](int column, const QPoint& place) { showFilterMenu(static_cast<Column>(column), place); });
+    connect(&header, &QWidget::customContextMenuRequested, this,
+            [this, &header](const QPoint& place) { showColumnMenu(header.mapToGlobal(place)); });
 }
 
 QAbstractItemView* CKAVOROView::view() const {
@@ -126,6 +130,7 @@ void CKAVOROView::setArchive(const ArcFile& archive) {
 void CKAVOROView::showFolder(std::shared_ptr<ArcEntryMap> entries, uint32_t folder) {
     storeSelection();
     m_pictures.stop();
+    m_selectLater.stop();
     m_entries = std::move(entries);
     m_pictures.setArchive(m_archive, m_entries);
     m_filling = true;
@@ -152,7 +157,9 @@ bool CKAVOROView::eventFilter(QObject* watched, QEvent* event) {
         case QEvent::KeyPress:
             if (takeKey(*static_cast<QKeyEvent*>(event))) return true;
             break;
-        case QEvent::Leave: m_selectLater.stop(); break;
+        case QEvent::Leave:
+            m_selectLater.stop();
+            break;
         case QEvent::Wheel: {
             const auto* wheel = static_cast<QWheelEvent*>(event);
             if (wheel->modifiers() != Qt::ControlModifier) break;
@@ -161,7 +168,8 @@ bool CKAVOROView::eventFilter(QObject* watched, QEvent* event) {
             return true;
         }
         case QEvent::MouseButtonPress:
-            if (m_autoFit == -1 && static_cast<QMouseEvent*>(event)->button() == Qt::LeftButton) m_fitLater.start(longPress);
+            if (m_autoFit == -1 && static_cast<QMouseEvent*>(event)->button() == Qt::LeftButton)
+                m_fitLater.start(longPress);
             break;
         case QEvent::MouseButtonRelease:
         case QEvent::MouseMove:
@@ -176,7 +184,8 @@ bool CKAVOROView::eventFilter(QObject* watched, QEvent* event) {
             emit propertiesWanted();
             return true;
         }
-        default: break;
+        default:
+            break;
     }
     return QStackedWidget::eventFilter(watched, event);
 }
@@ -186,7 +195,8 @@ bool CKAVOROView::takeKey(const QKeyEvent& key) {
     const bool hasShift = key.modifiers() & Qt::ShiftModifier;
     if (key.modifiers() & Qt::ControlModifier) {
         if (key.key() == Qt::Key_Plus || (key.key() == Qt::Key_Equal && !hasShift)) return zoom(1);
-        const bool isMinus = key.key() == Qt::Key_Minus || key.key() == Qt::Key_Underscore || key.key() == Qt::Key_Equal;
+        const bool isMinus =
+            key.key() == Qt::Key_Minus || key.key() == Qt::Key_Underscore || key.key() == Qt::Key_Equal;
         return isMinus && zoom(-1);
     }
     if (key.key() != Qt::Key_Down || key.modifiers() != Qt::AltModifier) return false;
@@ -194,14 +204,18 @@ bool CKAVOROView::takeKey(const QKeyEvent& key) {
     return true;
 }
 
-void CKAVOROView::sortBy(int column, Qt::SortOrder order) { m_details->header().setSortIndicator(column, order); }
+void CKAVOROView::sortBy(int column, Qt::SortOrder order) {
+    m_details->header().setSortIndicator(column, order);
+}
 
 int CKAVOROView::sortColumn() const {
     const int column = m_details->header().sortIndicatorSection();
     return column < columnCount ? column : -1;
 }
 
-Qt::SortOrder CKAVOROView::sortDirection() const { return m_details->header().sortIndicatorOrder(); }
+Qt::SortOrder CKAVOROView::sortDirection() const {
+    return m_details->header().sortIndicatorOrder();
+}
 
 void CKAVOROView::fillFilterMenu(QMenu* menu, Column column) {
     const QString chosen = m_rows.filterColumn() == column ? m_rows.filterCategory() : QString();
@@ -209,9 +223,8 @@ void CKAVOROView::fillFilterMenu(QMenu* menu, Column column) {
         QAction* item = menu->addAction(EntryCategories::title(category).replace("&", "&&"));
         item->setCheckable(true);
         item->setChecked(category == chosen);
-        connect(item, &QAction::triggered, this, [this, column, category, chosen] {
-            filter(column, category == chosen ? QString() : category);
-        });
+        connect(item, &QAction::triggered, this,
+                [this, column, category, chosen] { filter(column, category == chosen ? QString() : category); });
     }
 }
 

@@ -57,7 +57,7 @@ public:
     bool zoom(int direction);  // false at the end of the scale
     void showColumnMenu(const QPoint& place);
     void showColumnSettings();
-    void fitColumns();  // to what is in view
+    void fitColumns();    // to what is in view
     void readSettings();  // after a change in the options
     void saveSettings() const;
 
@@ -111,10 +111,10 @@ private:
     ViewMode m_mode = ViewMode::Details;
     bool m_thumbnails = false;
     int m_thumbnailSize = 96;
-    int m_wheel = 0;             // turned so far, until it is enough for a step
-    bool m_filling = false;      // rows change without the user's doing
-    bool m_nameFollowsWindow;    // until the user gives the name column a width
-    bool m_ownFont = false;      // the user has zoomed; before, the list follows the desktop's font
+    int m_wheel = 0;           // turned so far, until it is enough for a step
+    bool m_filling = false;    // rows change without the user's doing
+    bool m_nameFollowsWindow;  // until the user gives the name column a width
+    bool m_ownFont = false;    // the user has zoomed; before, the list follows the desktop's font
     bool m_upOnDoubleClick = false, m_openOnClick = false, m_selectOnPoint = false;
-    int m_autoFit = -1;          // Option/ColumnAutoResize
+    int m_autoFit = -1;  // Option/ColumnAutoResize
 };

@@ -1,6 +1,7 @@
 #include "app/views/file_types.h"
 
 #include <QMimeDatabase>
+#include <QPainter>
 #include <mutex>
 #include <string>
 #include <unordered_map>
@@ -64,6 +65,22 @@ QIcon FileTypeIcon(std::string_view name, bool large) {
         if (!icon.isNull()) break;
     }
     return known.emplace(key, icon).first->second;
+}
+
+QIcon LinkIcon(const QIcon& target) {
+    static std::unordered_map<qint64, QIcon> known;
+    const auto [place, isNew] = known.try_emplace(target.cacheKey());
+    if (!isNew) return place->second;
+    QPixmap picture = target.pixmap(QSize(256, 256), 1.0);
+    const int side = picture.width() * 2 / 5;
+    QPainter painter(&picture);
+    painter.setRenderHint(QPainter::SmoothPixmapTransform);
+    painter.drawPixmap(QRect(0, picture.height() - side, side, side),
+                       QIcon::fromTheme("emblem-symbolic-link").pixmap(QSize(22, 22), 1.0));  // it has no larger one
+    painter.end();
+    place->second.addPixmap(picture);
+    place->second.addPixmap(picture, QIcon::Selected);
+    return place->second;
 }
 
 QIcon ColourIcon(const QString& name, bool large) {

@@ -77,7 +77,9 @@ bool CKAVOROTree::isBranchOpen() const {
     return isExpanded(isTop ? m_folders.index(0, 0, index) : index);
 }
 
-void CKAVOROTree::toggleBranch() { toggleBelow(currentIndex()); }
+void CKAVOROTree::toggleBranch() {
+    toggleBelow(currentIndex());
+}
 
 void CKAVOROTree::toggleBelow(const QModelIndex& index) {
     if (!m_folders.hasChildren(index)) return;
@@ -144,7 +146,8 @@ bool CKAVOROTree::viewportEvent(QEvent* event) {
     const QModelIndex index = indexAt(help->pos());
     if (!index.isValid() || m_folders.folder(index) != ArcEntryMap::None) return QTreeView::viewportEvent(event);
     if (!GetProfileInt("Settings", "NotShowToolTip")) {
-        QToolTip::showText(help->globalPos(), PlainTip(ArchiveTip(m_archive, *m_entries)), viewport(), visualRect(index));
+        QToolTip::showText(help->globalPos(), PlainTip(ArchiveTip(m_archive, *m_entries)), viewport(),
+                           visualRect(index));
     }
     return true;
 }

@@ -3,8 +3,8 @@
 #include <QItemSelectionModel>
 #include <vector>
 
-// Tells at once whether a row is selected. The model beneath looks through all ranges for that, and a selection that was
-// sorted another way may have a hundred thousand of them.
+// Tells at once whether a row is selected. The model beneath looks through all ranges for that, and a selection that
+// was sorted another way may have a hundred thousand of them.
 class RowSelection : public QItemSelectionModel {
 public:
     explicit RowSelection(QAbstractItemModel* rows) : QItemSelectionModel(rows) {

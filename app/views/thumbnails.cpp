@@ -48,11 +48,14 @@ struct Thumbnails::Batch {
     }
 };
 
-Thumbnails::Thumbnails(QObject* parent) : QObject(parent), m_entries(std::make_shared<ArcEntryMap>()), m_pictures(cacheKilobytes) {
+Thumbnails::Thumbnails(QObject* parent)
+    : QObject(parent), m_entries(std::make_shared<ArcEntryMap>()), m_pictures(cacheKilobytes) {
     m_pool.setMaxThreadCount(1);
 }
 
-Thumbnails::~Thumbnails() { stop(); }
+Thumbnails::~Thumbnails() {
+    stop();
+}
 
 void Thumbnails::setArchive(const ArcFile& archive, std::shared_ptr<const ArcEntryMap> entries) {
     if (m_entries == entries) return;
@@ -137,8 +140,11 @@ void Thumbnails::take(const Batch& batch) {
     m_running.reset();
     for (size_t i = 0; i < batch.entries.size(); ++i) {
         const QImage& image = batch.pictures[i];
-        if (image.isNull()) m_failed.insert(batch.entries[i]);
-        else m_pictures.insert(batch.entries[i], new QPixmap(QPixmap::fromImage(image)), static_cast<int>(image.sizeInBytes() / 1024 + 1));
+        if (image.isNull())
+            m_failed.insert(batch.entries[i]);
+        else
+            m_pictures.insert(batch.entries[i], new QPixmap(QPixmap::fromImage(image)),
+                              static_cast<int>(image.sizeInBytes() / 1024 + 1));
     }
     emit made();
     startBatch();

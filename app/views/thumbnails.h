@@ -8,8 +8,8 @@
 #include <unordered_set>
 #include <vector>
 
-#include "app/archiver/operation.h"
 #include "app/archiver/entries.h"
+#include "app/archiver/operation.h"
 #include "common/archives/probe.h"
 
 // Small pictures of an archive's entries, made on a worker while the list shows their icons. The newest wishes come
@@ -23,7 +23,7 @@ public:
 
     void setArchive(const ArcFile& archive, std::shared_ptr<const ArcEntryMap> entries);  // forgets everything
     void setSize(int pixels);                                                             // forgets everything
-    void stop();  // the view shows something else: running work ends soon, finished pictures stay
+    void stop();                      // the view shows something else: running work ends soon, finished pictures stay
     QPixmap picture(uint32_t entry);  // null: there is none, or it is on its way
 
 signals:

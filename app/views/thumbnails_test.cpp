@@ -18,11 +18,13 @@ TEST(Thumbnails, ComeFromTheArchiveWithoutQuestions) {
     fs::create_directories(folder / "絵");
     QImage picture(400, 200, QImage::Format_RGB32);
     picture.fill(Qt::red);
-    for (const char* name : {"絵/a.png", "secret.png"}) ASSERT_TRUE(picture.save(QString::fromStdString(folder / name)));
+    for (const char* name : {"絵/a.png", "secret.png"})
+        ASSERT_TRUE(picture.save(QString::fromStdString(folder / name)));
     std::ofstream(folder / "broken.png") << "no picture";
     std::ofstream(folder / "text.txt") << "text";
     const std::string in = "cd '" + folder.string() + "' && ";
-    ASSERT_EQ(std::system((in + "zip -q x.zip 絵/a.png broken.png text.txt && zip -qP word x.zip secret.png").c_str()), 0);
+    ASSERT_EQ(std::system((in + "zip -q x.zip 絵/a.png broken.png text.txt && zip -qP word x.zip secret.png").c_str()),
+              0);
 
     ArcFile archive{.path = folder / "x.zip"};
     ArcOperation listing;

@@ -1,7 +1,6 @@
 // How CKAVOROView looks: view modes, pictures, font, colours and columns, and what of it is kept.
 
 #include <QMenu>
-#include <QScrollBar>
 #include <algorithm>
 #include <iterator>
 
@@ -20,7 +19,17 @@ constexpr int64_t sortNumbers[columnCount] = {32785, 32787, 32786, 32788, 32807,
 constexpr int64_t unsorted = 32809;
 constexpr int smallestFont = 2, largestFont = 72;
 
-std::string widthName(int column) { return "Column(" + std::to_string(column + 1) + ")"; }
+std::string widthName(int column) {
+    return "Column(" + std::to_string(column + 1) + ")";
+}
+
+// It used to be a height in pixels, stored as a negative number.
+void replaceOldFontSize() {
+    if (!HasProfileValue("Fonts", "FontHeight")) return;
+    const int points = -static_cast<int32_t>(GetProfileInt("Fonts", "FontHeight")) * 72 / 96;
+    WriteProfileInt("Fonts", "FontPoint", points >= 9 && points <= 27 ? points : 9);
+    DeleteProfileValue("Fonts", "FontHeight");
+}
 
 QFont listFont(QFont font) {
     const std::string family = GetProfileString("Fonts", "FontName");
@@ -34,7 +43,9 @@ QFont listFont(QFont font) {
     return font;
 }
 
-bool isDigits(const std::string& text) { return text.find_first_not_of("0123456789") == std::string::npos; }
+bool isDigits(const std::string& text) {
+    return text.find_first_not_of("0123456789") == std::string::npos;
+}
 
 // The shown columns in their order, one digit each.
 std::string storedColumns() {
@@ -59,7 +70,9 @@ void CKAVOROView::readViewMode() {
     const auto* sort = std::ranges::find(sortNumbers, GetProfileInt("Option", "SortType"));
     const int64_t direction = GetProfileInt("Option", "SortFlag");
     const bool isSorted = sort != std::end(sortNumbers) && direction >= 0;
-    sortBy(isSorted ? static_cast<int>(sort - sortNumbers) : -1, direction == 0 ? Qt::DescendingOrder : Qt::AscendingOrder);
+    sortBy(isSorted ? static_cast<int>(sort - sortNumbers) : -1,
+           direction == 0 ? Qt::DescendingOrder : Qt::AscendingOrder);
+    replaceOldFontSize();
     m_ownFont = HasProfileValue("Fonts", "FontPoint");
     setFont(listFont(font()));
 }
@@ -173,7 +186,8 @@ std::vector<Column> CKAVOROView::tileColumns() const {
     for (char digit : GetProfileString("Column", "TileOrder")) {
         if (digit < '0' || digit > '9') continue;
         const auto column = static_cast<Column>(header.logicalIndex(digit - '0'));
-        if (column == Column::Name || !hasColumn(column) || std::ranges::find(columns, column) != columns.end()) continue;
+        if (column == Column::Name || !hasColumn(column) || std::ranges::find(columns, column) != columns.end())
+            continue;
         columns.push_back(column);
     }
     return columns;
@@ -240,11 +254,12 @@ void CKAVOROView::showColumnSettings() {
 // The stored width, but never less than the column's title and a usual value need.
 int CKAVOROView::defaultWidth(Column column) const {
     static constexpr const char* samples[columnCount] = {
-        "", "999,999 KB", "MMMMMMMMMMMMMM", "2026/12/28 23:59:59", "99,999 KB", "100.0%", "Deflate", "-SHRG", "DDDDDDDD",
-        "2026/12/28 23:59:59"};
+        "",        "999,999 KB", "MMMMMMMMMMMMMM", "2026/12/28 23:59:59", "99,999 KB", "100.0%",
+        "Deflate", "-SHRG",      "DDDDDDDD",       "2026/12/28 23:59:59"};
     const auto number = static_cast<int>(column);
     const int value = fontMetrics().horizontalAdvance(samples[number]) + 2 * fontMetrics().averageCharWidth() + 12;
-    return std::max({static_cast<int>(GetProfileInt("Column", widthName(number))), m_details->header().titleWidth(number), value});
+    return std::max(
+        {static_cast<int>(GetProfileInt("Column", widthName(number))), m_details->header().titleWidth(number), value});
 }
 
 void CKAVOROView::placeColumns() {
@@ -254,7 +269,8 @@ void CKAVOROView::placeColumns() {
         const auto width = static_cast<int>(GetProfileInt("Column", widthName(column)));
         const bool isOwn = HasProfileValue("Column", widthName(column)) && width > 0;
         header.resizeSection(column, isOwn ? width : defaultWidth(static_cast<Column>(column)));
-        header.setSectionHidden(column, column != 0 && order.find(static_cast<char>('0' + column)) == std::string::npos);
+        header.setSectionHidden(column,
+                                column != 0 && order.find(static_cast<char>('0' + column)) == std::string::npos);
     }
     int place = 0;
     for (char digit : order) header.moveSection(header.visualIndex(digit - '0'), place++);
