@@ -58,6 +58,7 @@ std::vector<std::string> takeReopenList() {
     for (std::string path; std::getline(file, path, '\0');) archives.push_back(path);
     std::error_code ignored;
     std::filesystem::remove(list, ignored);
+    if (archives.size() > 1) archives.push_back(archives.front());  // the one that was shown is shown again
     return archives;
 }
 

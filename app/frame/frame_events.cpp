@@ -1,5 +1,6 @@
 // What comes from the desktop and from other programs.
 
+#include <QApplication>
 #include <QCborArray>
 #include <QCloseEvent>
 #include <QMimeData>
@@ -91,6 +92,8 @@ QCborMap CMainFrame::answerInstance(const QCborMap& request) {
                 {"place", QCborArray{at.x(), at.y(), at.width(), at.height()}}};
     }
     if (wanted == "close") {
+        if (QApplication::activeModalWidget())
+            return {{"answer", "refused"}};  // the user is in the middle of something
         QMetaObject::invokeMethod(this, &QWidget::close, Qt::QueuedConnection);
         return {{"answer", isIdle() ? "done" : "refused"}};
     }

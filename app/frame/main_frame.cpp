@@ -142,7 +142,6 @@ void CMainFrame::connectDocument() {
 void CMainFrame::readSettings() {
     m_toolBar->takePictures();
     m_tabs->takeSettings();
-    m_list->readSettings();
     m_addressBar->showDefault(m_document.current());
     if (wantsTabs() != m_tabMode && (!m_tabMode || m_document.closeOtherTabs(&m_document.current())))
         setTabMode(!m_tabMode);
@@ -234,7 +233,9 @@ void CMainFrame::showTab() {
     m_status->showText({});
     m_tabs->refill();
     updateTitle();
-    m_list->setFocus();
+    // Whoever is typing a folder or walking through the tree goes on.
+    const QWidget* focused = focusWidget();
+    if (focused != m_tree && !m_addressBar->isAncestorOf(focused)) m_list->setFocus();
 }
 
 void CMainFrame::showPlaceholder() {
