@@ -5,16 +5,13 @@
 #include <QStyleOptionHeader>
 #include <utility>
 
-#include "common/settings/profile.h"
-
 namespace {
 
 constexpr int boxGap = 5;
 
 }  // namespace
 
-EntryHeader::EntryHeader(QWidget* parent)
-    : QHeaderView(Qt::Horizontal, parent), m_showsArrow(GetProfileInt("Column", "NotShowBitmap") == 0) {
+EntryHeader::EntryHeader(QWidget* parent) : QHeaderView(Qt::Horizontal, parent) {
     setSectionsMovable(true);
     setSectionsClickable(true);
     setHighlightSections(false);
@@ -23,6 +20,11 @@ EntryHeader::EntryHeader(QWidget* parent)
     setSortIndicator(-1, Qt::AscendingOrder);
     setContextMenuPolicy(Qt::CustomContextMenu);
     setMouseTracking(true);
+}
+
+void EntryHeader::showArrow(bool show) {
+    m_showsArrow = show;
+    viewport()->update();
 }
 
 void EntryHeader::setSelected(Qt::CheckState state) {

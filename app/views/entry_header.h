@@ -10,6 +10,7 @@ class EntryHeader : public QHeaderView {
 public:
     explicit EntryHeader(QWidget* parent);
 
+    void showArrow(bool show);  // on the sorted column
     void setSelected(Qt::CheckState state);
     void setFiltered(int column);                // -1: none
     int titleWidth(int column) const;            // with room for box and buttons
@@ -37,5 +38,5 @@ private:
     Qt::CheckState m_selected = Qt::Unchecked;
     int m_filtered = -1, m_hovered = -1;
     bool m_pressedPart = false;
-    bool m_showsArrow;
+    bool m_showsArrow = true;
 };

@@ -83,6 +83,9 @@ void CKAVOROView::readSettings() {
     m_openOnClick = m_selectOnPoint && GetProfileInt("Option", "OpenSingleClick");
     m_autoFit = static_cast<int>(GetProfileInt("Option", "ColumnAutoResize"));
     m_background.read();
+    const bool showsArrow = GetProfileInt("Column", "NotShowBitmap") == 0;
+    m_details->header().showArrow(showsArrow);
+    m_grid->header().showArrow(showsArrow);
     applyColours();
 }
 
