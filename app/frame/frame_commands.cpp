@@ -29,10 +29,6 @@
 
 namespace {
 
-QString fromTable(Str text) {
-    return Tr(text).section('\n', 0, 0);
-}
-
 std::string folderOf(const std::string& archive) {
     return std::filesystem::path(archive).parent_path();
 }
@@ -70,6 +66,7 @@ void CMainFrame::bindEditCommands() {
     m_commands.bind(Cmd::CopyInnerPath,
                     [this] { QGuiApplication::clipboard()->setText(ToQString(m_document.current().currentFolder)); });
     m_commands.bind(Cmd::Escape, [this] { OnEscape(); });
+    m_commands.action(Cmd::Escape)->setAutoRepeat(false);  // held to stop a command, it would close the window next
     m_commands.bind(Cmd::ClearBusyState, [this] { m_document.cancelOperation(); });
 
     // Only the panes: in a text field this key deletes a letter.
@@ -143,7 +140,7 @@ void CMainFrame::bindViewCommands() {
 
 void CMainFrame::OnFileOpen() {
     const std::string& shown = m_document.current().path;
-    FileRequest request{this, fromTable(Str::OpenArchivePromptAndTip)};
+    FileRequest request{this, Tr(Str::OpenArchivePromptAndTip).section('\n', 0, 0)};
     request.mode = m_tabMode ? FileRequest::OpenMany : FileRequest::Open;
     if (m_tabMode) request.title += Tr(Str::NoteSeveralArchivesInTabs);
     const bool besideOpen = GetProfileInt("Option", "OpenDir") == 1 && !shown.empty();
