@@ -5,7 +5,6 @@
 
 #include <algorithm>
 #include <cerrno>
-#include <cstdio>
 
 #include "engine/frontend/disk_places.h"
 
@@ -52,9 +51,8 @@ Ref<FileReader> FileReader::open(const std::string& path, std::error_code& reaso
 void FileReader::addVolumes(const std::string& first) {
     if (!first.ends_with(".001")) return;
     std::error_code noMore;
-    char number[8];
     for (int next = 2; next < 1000; ++next) {
-        snprintf(number, sizeof number, "%03d", next);
+        const std::string number = std::to_string(1000 + next).substr(1);
         if (!add(first.substr(0, first.size() - 3) + number, noMore)) break;
     }
 }
