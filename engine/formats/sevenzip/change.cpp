@@ -66,13 +66,18 @@ int create(EngineRun& run) {
         run.failed(path, reason);
         return ArcFailed;
     };
-    if (run.command.letter != 'a') return ArcNothingToDo;
+    if (run.command.letter == 'f') return ArcNothingToDo;
+    if (run.command.letter != 'a') {  // an archive without entries
+        for (const ArcName& name : run.command.names)
+            run.failed(name.path, FormatText(Str::NamedItemNotFound, name.path));
+        return ArcDone;
+    }
     const Library library = Library::find();
     if (!library) return refuse(library.trouble());
     const bool isZip = run.has("-tzip");
     const auto writer = library.object<OutArchive>(isZip ? SevenZipFormatId::Zip : SevenZipFormatId::SevenZip);
     const auto settings = writer.as<Settings>();
-    if (!writer || !settings) return refuse(library.trouble());
+    if (!writer || !settings) return refuse(GetText(Str::FormatNotSupported));
 
     const Archive nothing;
     const Plan plan = planAdding(run, nothing, {});
