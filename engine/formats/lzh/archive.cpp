@@ -10,6 +10,8 @@
 #include "engine/codecs/bytes.h"
 #include "engine/codecs/file_part.h"
 
+using namespace std::string_view_literals;
+
 namespace {
 
 constexpr size_t smallBlock = 4096, largeBlock = 64 * 1024;
@@ -64,6 +66,10 @@ size_t LzhArchive::headerLength() {
         size = ByteReader(head.substr(std::min<size_t>(24, head.size()))).u32();
     } else if (level < 2) {
         size = static_cast<uint8_t>(head[0]) + size_t{2};
+    }
+    if (level == 2 && head.size() > 23 && head[23] == 'K') {  // OS-9's archiver forgot the size's own two bytes
+        const std::string_view last = bytesAt(at + size - 2, 4);
+        if (last.size() == 4 && last.substr(0, 2) != "\0\0"sv && last.substr(2) == "\0\0"sv) return size + 2;
     }
     if (level != 1) return size;
     while (size <= longestHeader) {  // each extended header ends with the size of the next

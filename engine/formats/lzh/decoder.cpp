@@ -40,6 +40,7 @@ public:
     Lz5Code(LzhBits& bits, LzhWindow& window) : bits(bits), window(window) {
         std::array<char, 4096> history;
         history.fill(' ');
+        std::fill_n(history.begin(), 18, '\0');
         size_t at = 18;
         for (int byte = 0; byte < 256; ++byte) {
             for (int i = 0; i < 13; ++i) history[at++] = static_cast<char>(byte);

@@ -78,7 +78,10 @@ void readExtended(uint8_t type, std::string_view data, LzhHeader& header, NamePa
             parts.codePage = static_cast<int>(reader.u32());
             return;
         case LzhExtended::UnixMode:
-            if (data.size() >= 2) header.mode = reader.u16();
+            if (data.size() >= 2 && header.system != 'K' && header.system != '9')  // OS-9 has other bits
+                header.mode = reader.u16();
+            else
+                header.further.emplace_back(type, data);
             return;
         case LzhExtended::UnixTime:
             if (data.size() >= 4 && header.level == 1) {
@@ -137,10 +140,14 @@ void swapMacSeparators(std::string& name) {
 
 bool makePath(const LzhNames& names, NameParts& parts, LzhHeader& header) {
     if (header.system == 'm') swapMacSeparators(parts.name);
+    // Amiga's archivers leave the folder's last separator out.
+    if (!parts.folder.empty() && !parts.folder.ends_with('/')) parts.folder += '/';
+    if (!parts.wideFolder.empty() && !parts.wideFolder.ends_with(u'/')) parts.wideFolder += u'/';
     std::string path = names.text(parts.folder + parts.name, parts.codePage);
     if (!parts.wideName.empty() || !parts.wideFolder.empty())
         path = Utf16ToUtf8(parts.wideFolder + parts.wideName);
-    if (path.empty()) return false;
+    const bool isFolder = LzhMethodOf(header.method) == LzhMethod::Folder;
+    if (path.empty()) return isFolder;  // some old archivers lost the names of folders
     if (header.level == 0 || !isUnixLike(header.system)) std::ranges::replace(path, '\\', '/');
     header.comment = names.text(header.comment, parts.codePage);
     path = names.composed(std::move(path));
@@ -148,7 +155,7 @@ bool makePath(const LzhNames& names, NameParts& parts, LzhHeader& header) {
     if (const size_t bar = path.find('|'); isLink && bar != std::string::npos) {
         header.link = path.substr(bar + 1);
         path.resize(bar);
-    } else if (LzhMethodOf(header.method) == LzhMethod::Folder && !path.ends_with('/')) {
+    } else if (isFolder && !path.ends_with('/')) {
         path += '/';
     }
     header.path = std::move(path);
