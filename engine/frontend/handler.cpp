@@ -1,6 +1,7 @@
 #include "engine/frontend/handler.h"
 
 #include "engine/formats/lzh/lzh_handler.h"
+#include "engine/formats/sevenzip/handler.h"
 #include "engine/zip/zip_handler.h"
 
 namespace {
@@ -44,6 +45,10 @@ const ArcHandler* findHandler(ArchiveTypeCode type) {
         case ArchiveTypeCode::Zip:
         case ArchiveTypeCode::ZipWrite:
             return &zipHandler;
+        case ArchiveTypeCode::SevenZip:
+        case ArchiveTypeCode::Arj:
+        case ArchiveTypeCode::Iso:
+            return &sevenZipHandler;
         default:
             return nullptr;
     }
