@@ -5,6 +5,7 @@
 #include "engine/formats/sevenzip/archive.h"
 #include "engine/formats/sevenzip/handler.h"
 #include "engine/formats/sevenzip/output.h"
+#include "engine/formats/sevenzip/position.h"
 #include "engine/frontend/selection.h"
 
 namespace sz {
@@ -31,19 +32,8 @@ class Reading final : public Served<ExtractCallback, ReadPassword> {
 public:
     Reading(EngineRun& run, const Archive& archive, Output* output) : run(run), archive(archive), output(output) {}
 
-    Result SetTotal(uint64_t bytes) override {
-        if (!started) run.start(bytes, wantedItems);
-        started = true;
-        return state();
-    }
-
-    Result SetCompleted(const uint64_t* bytes) override {
-        if (bytes && *bytes > completed) {
-            run.advance(*bytes - completed);
-            completed = *bytes;
-        }
-        return state();
-    }
+    Result SetTotal(uint64_t bytes) override { return position.total(bytes, wantedItems); }
+    Result SetCompleted(const uint64_t* bytes) override { return position.reached(bytes); }
 
     Result GetStream(uint32_t index, SequentialOutStream** stream, int32_t mode) override {
         return guarded([&] {
@@ -98,7 +88,7 @@ public:
     uint32_t wantedItems = 0;
 
 private:
-    Result state() const { return run.cancelled() ? Aborted : Ok; }
+    Result state() const { return position.state(); }
 
     void describe(uint32_t index) {
         const ArcEntry facts = archive.facts(index);
@@ -140,8 +130,8 @@ private:
     Output* const output;
     OutputItem item;
     Ref<Destination> destination;
-    bool wanted = false, isFolder = false, isEncrypted = false, started = false;
-    uint64_t completed = 0;
+    bool wanted = false, isFolder = false, isEncrypted = false;
+    Position position{run};
 };
 
 std::vector<uint32_t> choose(EngineRun& run, const Archive& archive) {

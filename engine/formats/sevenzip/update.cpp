@@ -1,6 +1,7 @@
 #include "engine/formats/sevenzip/update.h"
 
 #include "common/text/texts.h"
+#include "engine/formats/sevenzip/position.h"
 
 namespace sz {
 
@@ -12,19 +13,8 @@ public:
     Writing(EngineRun& run, const Archive* old, const ChangePlan& plan, const std::optional<std::string>& password)
         : run(run), old(old), plan(plan), password(password) {}
 
-    Result SetTotal(uint64_t bytes) override {
-        if (!started) run.start(bytes, static_cast<uint32_t>(plan.items.size()));
-        started = true;
-        return state();
-    }
-
-    Result SetCompleted(const uint64_t* bytes) override {
-        if (bytes && *bytes > completed) {
-            run.advance(*bytes - completed);
-            completed = *bytes;
-        }
-        return state();
-    }
+    Result SetTotal(uint64_t bytes) override { return position.total(bytes, plan.items.size()); }
+    Result SetCompleted(const uint64_t* bytes) override { return position.reached(bytes); }
 
     Result GetUpdateItemInfo(uint32_t index, int32_t* newData, int32_t* newProperties, uint32_t* oldIndex) override {
         const ChangePlan::Item& item = plan.items[index];
@@ -97,7 +87,7 @@ public:
     }
 
 private:
-    Result state() const { return run.cancelled() ? Aborted : Ok; }
+    Result state() const { return position.state(); }
 
     static void give(const NewItem& item, uint32_t property, Value& value) {
         switch (property) {
@@ -124,8 +114,7 @@ private:
     const std::optional<std::string>& password;
     Ref<FileReader> reading;
     uint32_t current = 0;
-    bool started = false;
-    uint64_t completed = 0;
+    Position position{run};
 };
 
 }  // namespace
