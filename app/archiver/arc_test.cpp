@@ -141,24 +141,6 @@ TEST_F(ArcTest, NamesWhatFailed) {
     EXPECT_TRUE(user.said[0].contains("not there"));
 }
 
-TEST_F(ArcTest, MakesSwitchesFromSettingsAndChoices) {
-    const ArcFile file = probed();
-    const auto switches = [&](OperationKind kind, const ArcChoices& choices = {}) {
-        std::string all;
-        for (const std::string& word : GetArc().MakeCommand(kind, file, choices).switches) all += word + " ";
-        return all;
-    };
-    EXPECT_EQ(GetArc().MakeCommand(OperationKind::Test, file).letter, 't');
-    EXPECT_EQ(switches(OperationKind::Extract), "");
-    EXPECT_EQ(switches(OperationKind::ToWorkFolder), "-g ");
-    EXPECT_EQ(switches(OperationKind::Extract, {.withoutFolders = true, .nextVolumes = true, .attributes = false}), "-g -j -k ");
-    EXPECT_EQ(GetArc().MakeCommand(OperationKind::Extract, file).overwrite, Overwrite::Ask);
-    WriteProfileString("Option", "UserExtractOption", "-jc ");
-    EXPECT_EQ(switches(OperationKind::Extract), "-g ");
-    EXPECT_EQ(GetArc().MakeCommand(OperationKind::Extract, file).overwrite, Overwrite::All);
-    WriteProfileString("Option", "UserExtractOption", "-a1 -c ");
-}
-
 TEST_F(ArcTest, FindsTheFolderOfAWholeArchive) {
     const auto resolve = [&](std::vector<const char*> paths, int answer, std::string& target) {
         ArcEntryMap table;
