@@ -1,5 +1,6 @@
 #include "engine/frontend/handler.h"
 
+#include "engine/formats/sevenzip/handler.h"
 #include "engine/zip/zip_handler.h"
 
 namespace {
@@ -41,6 +42,10 @@ const ArcHandler* findHandler(ArchiveTypeCode type) {
         case ArchiveTypeCode::Zip:
         case ArchiveTypeCode::ZipWrite:
             return &zipHandler;
+        case ArchiveTypeCode::SevenZip:
+        case ArchiveTypeCode::Arj:
+        case ArchiveTypeCode::Iso:
+            return &sevenZipHandler;
         default:
             return nullptr;
     }
