@@ -7,9 +7,9 @@
 #include <fstream>
 
 #include "app/archiver/host.h"
-#include "app/archiver/passwords.h"
 #include "app/core/scripted_user.h"
 #include "app/core/worker.h"
+#include "app/security/arc_passwords.h"
 #include "common/look/look.h"
 #include "common/look/message_box.h"
 #include "common/settings/profile.h"
@@ -166,7 +166,7 @@ TEST_F(ArcTest, FindsTheFolderOfAWholeArchive) {
 TEST(OperationHost, AsksForAPasswordOnlyWhenNoneIsKnown) {
     ArcOperation operation;
     operation.password = "of the batch";
-    RememberedPasswords().remember("/a.zip", "remembered");
+    ArcPasswords().RememberArcPassword("/a.zip", "remembered");
     ScriptedUser user(std::deque<ScriptedUser::Answer>{{Button::Ok, "typed"}});
     OperationHost host(operation, "of the command");
     const ZelborHost& record = *host.record();
@@ -183,7 +183,7 @@ TEST(OperationHost, AsksForAPasswordOnlyWhenNoneIsKnown) {
     });
     EXPECT_EQ(given, (std::vector<std::string>{"of the batch", "remembered", "typed"}));
     EXPECT_EQ(last, ZelborCancel);
-    EXPECT_EQ(RememberedPasswords().recall("/b.zip"), "typed");
+    EXPECT_EQ(ArcPasswords().FindArcPassword("/b.zip"), "typed");
     host.finish();
     EXPECT_EQ(operation.password, "typed");                  // the next archive of a batch tries it first
 }

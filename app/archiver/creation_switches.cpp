@@ -162,6 +162,9 @@ void rar(Words words, bool isNew) {
     for (const std::string& word : SplitArguments(GetProfileString("RAR", "UserSubOption"))) {
         if (!word.starts_with("-p") && !word.starts_with("-hp")) words.add(word);
     }
+    // Without a value: the program asks for the password on its terminal.
+    if (isOn(choices.encrypt, "RAR", "Encrypt"))
+        words.add(isOn(choices.encryptNames, "RAR", "HeaderEncrypt") ? "-hp" : "-p");
     if (choices.format == CompressFormat::RarSfx) words.add("-sfx");
     if (choices.volumeKiB) words.add("-v" + std::to_string(*choices.volumeKiB) + "k");
     if (choices.volumePause) words.add("-vp");
@@ -211,7 +214,9 @@ std::string EncryptionMethodOf(const ArcChoices& choices) {
 
 void AddCreationSwitches(ArcCommand& command, const ArcChoices& choices, bool isNew) {
     if (isNew && choices.format) {
-        command.type = archiveType(*choices.format);
+        // Nothing here makes self-extractors of these formats: refused when the command runs.
+        const bool noStub = choices.format == CompressFormat::DgcaSfx || choices.format == CompressFormat::GcaSfx;
+        command.type = noStub ? ArchiveTypeCode::Unknown : archiveType(*choices.format);
         if (command.type == ArchiveTypeCode::Tar && isUnclear(command.tarKind))
             command.tarKind = tarKind(*choices.format, false);
     }
