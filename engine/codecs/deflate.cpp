@@ -27,9 +27,7 @@ uint32_t JoinCrc32(uint32_t first, uint32_t second, uint64_t secondLength) {
 }
 
 Deflater::Deflater(int level, bool zopfli)
-    : zopfli(zopfli),
-      packer(libdeflate_alloc_compressor(packerLevel(level))),
-      sampler(libdeflate_alloc_compressor(1)) {
+    : zopfli(zopfli), packer(libdeflate_alloc_compressor(packerLevel(level))), sampler(libdeflate_alloc_compressor(1)) {
     if (packer && sampler) return;
     libdeflate_free_compressor(packer);
     libdeflate_free_compressor(sampler);

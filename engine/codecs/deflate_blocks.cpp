@@ -144,8 +144,9 @@ private:
                 continue;
             }
             const uint8_t repeated = code.symbol == 16 && i ? lengths[i - 1] : 0;
-            const unsigned times =
-                code.symbol == 16 ? 3 + bits.take(2) : code.symbol == 17 ? 3 + bits.take(3) : 11 + bits.take(7);
+            const unsigned times = code.symbol == 16   ? 3 + bits.take(2)
+                                   : code.symbol == 17 ? 3 + bits.take(3)
+                                                       : 11 + bits.take(7);
             std::fill_n(lengths.begin() + static_cast<ptrdiff_t>(i), times, repeated);
             i += times;
         }

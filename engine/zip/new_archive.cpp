@@ -250,6 +250,14 @@ bool NewZip::writeAt(uint64_t place, std::string_view bytes) {
     return true;
 }
 
+bool NewZip::cutBack(uint64_t position) {
+    const auto place = static_cast<off_t>(position);
+    if (ftruncate(file->descriptor(), place) != 0 || lseek(file->descriptor(), place, SEEK_SET) != place)
+        return fail({errno, std::generic_category()});
+    at = position;
+    return true;
+}
+
 void NewZip::add(const ZipRecord& record) {
     ++entries;
     const size_t begin = records.size();

@@ -44,6 +44,7 @@ public:
     bool write(std::string_view bytes);
     bool writeAt(uint64_t at, std::string_view bytes);  // a header whose numbers were not known before
     void add(const ZipRecord& record);
+    bool cutBack(uint64_t position);  // an entry that cannot be finished goes again
 
     void setComment(std::string text) { comment = std::move(text); }  // else the old one stays
 
