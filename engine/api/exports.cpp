@@ -9,6 +9,7 @@
 
 #include "common/archives/probe.h"
 #include "common/text/coding.h"
+#include "engine/codecs/aes_block.h"
 #include "engine/frontend/commands.h"
 #include "engine/frontend/handler.h"
 #include "engine/frontend/opened_archive.h"
@@ -261,4 +262,21 @@ int TarGetArchiveType(const char* path) {
 
 int SetLanguageCode(ZelborOwner owner) {
     return owner && owner->codePage ? owner->codePage(owner->owner, "", 0) : 0;
+}
+
+int CryptAES(const char* password, const char* input, uint32_t length, char* output, uint32_t mode) {
+    if (!password || !input || !output) return -1;
+    return guarded(-1, [&] {
+        std::optional<std::string> result;
+        if (mode == 1) {
+            result = EncryptAesBlock(password, {input, length});
+        } else {
+            if (length == 0)
+                length = static_cast<uint8_t>(input[0]) | static_cast<uint32_t>(static_cast<uint8_t>(input[1])) << 8;
+            result = DecryptAesBlock(password, {input + 2, length});
+        }
+        if (!result) return -1;
+        memcpy(output, result->c_str(), result->size() + 1);
+        return static_cast<int>(result->size());
+    });
 }

@@ -77,6 +77,10 @@ ZELBOR_EXPORT const char* ArcGetData(const void* mapping);
 ZELBOR_EXPORT int TarGetArchiveType(const char* path);
 ZELBOR_EXPORT int GetErrType(void);
 ZELBOR_EXPORT int SetLanguageCode(ZelborOwner owner);
+/* Mode 1 makes an encrypted block of `length` bytes and needs room for 67 more; the answer is the block's size. Any
+   other mode deciphers a block, whose first two bytes count the rest unless `length` does, and gives the text's size.
+   A zero byte follows either. -1: wrong password, a damaged block, or a password of more than 128 bytes. */
+ZELBOR_EXPORT int CryptAES(const char* password, const char* input, uint32_t length, char* output, uint32_t mode);
 
 #ifdef __cplusplus
 }
