@@ -65,6 +65,7 @@ public:
         : archive(fileStamp(target.path)),
           filter(choices.filter),
           cancel(cancel),
+          isZip(target.type == ArchiveTypeCode::Zip || target.type == ArchiveTypeCode::ZipWrite),
           links(keepsLinks(target)),
           folders(keepsFolders(target)),
           sorted(GetProfileInt("Option", "CompSort") == 1),
@@ -116,7 +117,11 @@ private:
     void visit(const std::string& path, const std::string& name) {
         if (cancel) return;
         struct stat status {};
-        if ((links ? lstat : stat)(path.c_str(), &status) != 0) return leave(path, SystemErrorText(lastError()));
+        if ((links ? lstat : stat)(path.c_str(), &status) != 0) {
+            const std::error_code reason = lastError();
+            // A link that leads nowhere has no contents; the ZIP writer keeps it as it is.
+            if (!isZip || lstat(path.c_str(), &status) != 0) return leave(path, SystemErrorText(reason));
+        }
         const bool isFolder = S_ISDIR(status.st_mode), isLink = S_ISLNK(status.st_mode);
         if (filter.leavesOut(name, isFolder) || IsPartFile(path)) return;
         if (isFolder) return enter(path, name, {status.st_dev, status.st_ino});
@@ -161,7 +166,7 @@ private:
     const FileStamp archive;
     const FileFilter filter;
     const std::atomic<bool>& cancel;
-    const bool links, folders, sorted, whole;
+    const bool isZip, links, folders, sorted, whole;
     std::vector<std::pair<dev_t, ino_t>> above;
 };
 
