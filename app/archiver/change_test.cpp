@@ -114,11 +114,14 @@ TEST_P(Changing, EncryptsNewArchivesAndStaysWithTheirPassword) {
         EXPECT_FALSE(password.cancelled);
         EXPECT_EQ(password.text, "one");
     }
+    ScriptedUser closesEverything;
     ArcCommand create = GetArc().MakeCommand(OperationKind::Create, {.path = archive}, operation.choices);
     create.baseFolder = folder / "in/docs";
     create.names = {{.path = "a.txt"}};
     EXPECT_EQ(GetArc().Command(create, operation).code, ArcDone);
     EXPECT_GT(GetArc().IsEncrypted(probed()), 0);
+    const ArcSources sources{.baseFolder = create.baseFolder, .names = create.names};
+    EXPECT_EQ(GetArc().VerifyStored(probed(), sources, "", operation).code, ArcDone) << "also without a checksum";
 
     fs::rename(archive, folder / "moved");
     ArcOperation later;
@@ -126,7 +129,6 @@ TEST_P(Changing, EncryptsNewArchivesAndStaysWithTheirPassword) {
     const ArcPassword known = QueryArcPassword(GetArc().GetArcType(folder / "moved", trouble), later);
     EXPECT_EQ(known.text, "one") << "nobody is asked twice";
 
-    ScriptedUser cancels;
     ArcOperation another;
     another.choices = {.format = GetParam(), .encrypt = true};
     EXPECT_TRUE(QueryArcPassword({.path = archive}, another).cancelled);

@@ -105,6 +105,8 @@ ArcResult CArc::Command(const ArcCommand& wanted, ArcOperation& operation) {
         host.finish();
         if (changes) operation.left.clear();
         TellFailures(wanted, result);
+    } else {
+        result.failures.push_back({wanted.archive, operation.missing});  // the user has been told
     }
     operation.log += result.log;
     operation.result = result;

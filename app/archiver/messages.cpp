@@ -24,8 +24,12 @@ std::string reasonOf(const ArcCommand& command, int code) {
         case ArcHeaderError:
         case ArcDamaged:
         case ArcDgcaError: return command.archive + "\n\n" + GetText(Str::ArchiveIsBroken);
-        default: return FormatText(Str::UnsupportedOrBrokenArchive, command.archive);
+        case ArcImpossible: return "'" + command.archive + "'\n\nこの形式の書庫では、この操作はできません。";
+        default: break;
     }
+    const bool adds = command.letter == 'a' || command.letter == 'f';
+    if (adds || command.letter == 'x') return command.archive + "\n\n" + GetText(adds ? Str::CouldNotCompress : Str::CouldNotExtract);
+    return FormatText(Str::UnsupportedOrBrokenArchive, command.archive);
 }
 }  // namespace
 
