@@ -73,8 +73,13 @@ int store(const ArcFile& archive, const std::vector<std::string>& items, const W
     command.baseFolder = sources.baseFolder;
     command.names = std::move(sources.names);
     const ArcResult result = GetArc().Command(command, operation);
-    if (result.code == ArcDone && result.skipped > 0) {
+    const bool nothingNew = result.code == ArcNothingToDo;
+    if (result.skipped > 0 && (nothingNew || result.code == ArcDone)) {
         return FailRequest(archive.path, std::to_string(result.skipped) + " 個の項目を格納しませんでした。");
+    }
+    if (nothingNew) {
+        std::cout << archive.path << ": 新しい項目はありません。\n";
+        return exitDone;
     }
     if (result.code == ArcDone)
         std::cout << result.files << " 個のファイルを " << archive.path << " に格納しました。\n";
