@@ -102,6 +102,11 @@ void EngineRun::skipped() {
     ++result.skipped;
 }
 
+void EngineRun::archiveGone() {
+    const std::lock_guard hold(resultLock);
+    result.archiveGone = true;
+}
+
 EngineRun::Answer EngineRun::password(std::string_view item, const std::optional<std::string>& tried,
                                       std::string& password) {
     const std::lock_guard hold(askLock);

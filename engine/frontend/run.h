@@ -44,6 +44,7 @@ public:
     void abort(std::string_view path, std::string_view reason);   // nothing more can work, as on a full disk; told once
     void count(bool folder, uint64_t bytes);
     void skipped();
+    void archiveGone();  // the last entry was deleted and the file with it
 
     // Questions to the host, one at a time. Nobody listening gives the harmless answer.
     enum class Answer { Given, Skip, Cancel };

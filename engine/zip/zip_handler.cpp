@@ -7,6 +7,7 @@
 #include "common/text/texts.h"
 #include "engine/codecs/bytes.h"
 #include "engine/zip/reader.h"
+#include "engine/zip/write_entries.h"
 
 namespace {
 
@@ -92,6 +93,11 @@ int run(EngineRun& run) {
         case 't':
         case 'x':
             return ReadZipEntries(run);
+        case 'a':
+        case 'f':
+            return AddZipEntries(run);
+        case 'd':
+            return DeleteZipEntries(run);
         default:
             return ArcImpossible;
     }
