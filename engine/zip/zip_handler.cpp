@@ -6,6 +6,7 @@
 #include "common/text/coding.h"
 #include "common/text/texts.h"
 #include "engine/codecs/bytes.h"
+#include "engine/zip/change_entries.h"
 #include "engine/zip/reader.h"
 #include "engine/zip/write_entries.h"
 
@@ -98,6 +99,14 @@ int run(EngineRun& run) {
             return AddZipEntries(run);
         case 'd':
             return DeleteZipEntries(run);
+        case 'n':
+            return RenameZipEntries(run);
+        case 'A':
+            return ChangeZipEntries(run);
+        case 'U':
+            return ConvertZipNames(run);
+        case 'c':
+            return EditZipComment(run);
         default:
             return ArcImpossible;
     }
