@@ -107,7 +107,9 @@ TEST_F(ZipChange, RenamesAndMoves) {
         command.overwrite = each.rule;
         EXPECT_EQ(run('n'), each.code) << each.after;
         EXPECT_EQ(seen(), each.after);
-        if (each.code == ArcDone && each.names.size() == 2) EXPECT_TRUE(pleasesOthers());
+        if (each.names.size() == 2) {
+            EXPECT_TRUE(pleasesOthers());
+        }
     }
 }
 
