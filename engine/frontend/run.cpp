@@ -196,6 +196,17 @@ void EngineRun::comment(const std::string& text) {
     if (host.comment) host.comment(host.owner, text.c_str(), nullptr, 0);
 }
 
+std::optional<std::string> EngineRun::editComment(const std::string& old, size_t longest) {
+    const std::lock_guard hold(askLock);
+    std::string room(longest + 1, 0);
+    if (cancelled() || !host.comment || host.comment(host.owner, old.c_str(), room.data(), room.size()) != ZelborYes) {
+        cancel();
+        return std::nullopt;
+    }
+    room.back() = 0;
+    return std::string(room.c_str());
+}
+
 int EngineRun::outcome() const {
     const std::lock_guard hold(resultLock);
     if (broken) return ArcFailed;
