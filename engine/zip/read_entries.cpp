@@ -8,7 +8,9 @@
 #include "engine/codecs/parallel.h"
 #include "engine/frontend/extraction.h"
 #include "engine/frontend/selection.h"
+#include "engine/zip/header_check.h"
 #include "engine/zip/passwords.h"
+#include "engine/zip/test_notes.h"
 #include "engine/zip/zip_handler.h"
 
 namespace {
@@ -75,6 +77,11 @@ public:
         const unsigned threads = WorkerCount(GetProfileInt("Zip32", "DecCpuThread"));
         makePlan();
         cutIntoStretches(plan, threads);
+        if (testing) {
+            headerError = CheckZipHeaders(directory);
+            const std::string notes = ZipTestNotes(run.file(), directory, headerError);
+            if (!notes.empty()) run.log(std::string_view(notes).substr(0, notes.size() - 1));
+        }
         run.start(plan.bytes, static_cast<uint32_t>(plan.places.size()));
         if (!testing) {
             output.emplace(run);
@@ -258,7 +265,7 @@ private:
             run.log("\n" + reason);
             return ArcDamaged;
         }
-        if (testing) run.log("\n" + GetText(Str::NoErrors));
+        if (testing) run.log("\n" + GetText(headerError ? Str::DataFineExtractionPossible : Str::NoErrors));
         return ArcDone;
     }
 
@@ -267,6 +274,7 @@ private:
     const bool testing;
     Plan plan;
     uint64_t found = 0;
+    uint16_t headerError = 0;
     std::atomic<int> crcErrors = 0;
     std::optional<Extraction> output;
 };

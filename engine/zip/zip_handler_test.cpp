@@ -328,11 +328,34 @@ TEST_F(Zip, ChecksHeadersAndWritesATable) {
     EXPECT_EQ(run('l'), ArcDone);
     EXPECT_NE(result.log.find("2024/05/06 13:00:00 ----  Deflate  "), std::string::npos) << result.log;
     EXPECT_NE(result.log.find("   2 files"), std::string::npos) << result.log;
-    std::string odd = sound.all();
-    odd[ZipLocalSize] = 'F';
-    write(odd);
-    EXPECT_EQ(zipHandler.check(file, kind), 0);
-    EXPECT_EQ(kind, 4);
+    const auto local = [](size_t at, char byte) { return std::pair(at, byte); };
+    const std::vector<MadeEntry> streamed = {{"file.txt", std::string(1000, 'x'), 8, 0, 0, 0, 0, {}, {}, {}, {}, true}};
+    const size_t descriptorAt = makeZip(streamed).local.size() - 16;
+    const struct {
+        std::string bytes;
+        std::pair<size_t, char> change;
+        uint16_t kind;
+    } cases[] = {
+        {sound.all(), local(22, 1), 1},
+        {sound.all(), local(18, 1), 2},
+        {sound.all(), local(26, 7), 3},
+        {sound.all(), local(ZipLocalSize, 'F'), 4},
+        {sound.all(), local(0, 'X'), 6},
+        {makeZip(streamed).all(), local(0, 'P'), 0},
+        {makeZip(streamed).all(), local(descriptorAt + 8, 99), 10},
+        {makeZip(streamed).all(), local(26, 7), 0x103},
+        {makeZip({{"f", "x", 0, 0, 0, 0, 0, field(1, "1234")}}).all(), local(0, 'P'), 101},
+    };
+    for (const auto& each : cases) {
+        std::string odd = each.bytes;
+        odd[each.change.first] = each.change.second;
+        write(odd);
+        EXPECT_EQ(zipHandler.check(file, kind), each.kind == 0);
+        EXPECT_EQ(kind, each.kind);
+    }
+    write("12345" + sound.all());
+    run('t');
+    EXPECT_NE(result.log.find("ファイルの先頭に 5 バイトの余分なデータがあります。"), std::string::npos) << result.log;
 }
 
 // Archives of other tools: each cipher and method, and one in volumes.
