@@ -1,5 +1,6 @@
 #include "engine/frontend/handler.h"
 
+#include "engine/formats/tar/tar_handler.h"
 #include "engine/zip/zip_handler.h"
 
 namespace {
@@ -41,6 +42,9 @@ const ArcHandler* findHandler(ArchiveTypeCode type) {
         case ArchiveTypeCode::Zip:
         case ArchiveTypeCode::ZipWrite:
             return &zipHandler;
+        case ArchiveTypeCode::Tar:
+        case ArchiveTypeCode::TarBz:
+            return &tarHandler;
         default:
             return nullptr;
     }

@@ -1,0 +1,5 @@
+#include "engine/formats/tar/tar_handler.h"
+
+int CreateTar(EngineRun&) {
+    return ArcImpossible;
+}
