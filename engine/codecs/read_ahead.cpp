@@ -2,7 +2,8 @@
 
 #include <utility>
 
-ReadAhead::ReadAhead(ByteSource& source) : source(source), buffers(pieces * PieceSize), thread([this] { run(); }) {}
+ReadAhead::ReadAhead(ByteSource& source)
+    : source(source), buffers(std::make_unique_for_overwrite<char[]>(pieces * PieceSize)), thread([this] { run(); }) {}
 
 ReadAhead::~ReadAhead() {
     {
@@ -26,7 +27,7 @@ std::string_view ReadAhead::next() {
         return {};
     }
     holds = true;
-    return {buffers.data() + used % pieces * PieceSize, lengths[used % pieces]};
+    return {buffers.get() + used % pieces * PieceSize, lengths[used % pieces]};
 }
 
 void ReadAhead::run() {
@@ -38,7 +39,7 @@ void ReadAhead::run() {
             changed.wait(hold, [this] { return stopped || filled - used < pieces; });
             if (stopped) return;
         }
-        char* piece = buffers.data() + filled % pieces * PieceSize;
+        char* piece = buffers.get() + filled % pieces * PieceSize;
         size_t length = 0;
         try {
             while (more && length < PieceSize) {

@@ -2,11 +2,11 @@
 
 #include <condition_variable>
 #include <exception>
+#include <memory>
 #include <mutex>
 #include <string>
 #include <string_view>
 #include <thread>
-#include <vector>
 
 #include "engine/codecs/stream.h"
 
@@ -27,7 +27,7 @@ private:
 
     static constexpr size_t pieces = 6;
     ByteSource& source;
-    std::vector<char> buffers;
+    std::unique_ptr<char[]> buffers;
     size_t lengths[pieces] = {};
     size_t filled = 0, used = 0;  // pieces since the beginning
     bool ended = false, stopped = false, bad = false, holds = false;

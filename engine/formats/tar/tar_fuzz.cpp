@@ -5,6 +5,21 @@
 
 #include "common/files/safe_file.h"
 #include "engine/formats/tar/tar_handler.h"
+#include "engine/formats/tar/tar_header.h"
+
+extern "C" size_t LLVMFuzzerMutate(uint8_t* data, size_t size, size_t room);
+
+// Gives changed headers of plain archives the right sum, since nothing is read of the others.
+extern "C" size_t LLVMFuzzerCustomMutator(uint8_t* data, size_t size, size_t room, unsigned) {
+    size = LLVMFuzzerMutate(data, size, room);
+    for (size_t at = 1; at + TarBlockSize <= size; at += TarBlockSize) {
+        std::string header(reinterpret_cast<const char*>(data) + at, TarBlockSize);
+        if (header.compare(257, 5, "ustar") != 0) continue;
+        WriteTarNumber(header, 148, 8, TarHeaderChecksum(header));
+        header.copy(reinterpret_cast<char*>(data) + at, header.size());
+    }
+    return size;
+}
 
 // Lists, checks and tests whatever the bytes say. The first byte chooses the kind, so that the coders are reached, too.
 extern "C" int LLVMFuzzerTestOneInput(const uint8_t* data, size_t size) {

@@ -40,18 +40,18 @@ constexpr size_t least = 4 * 1024, mostAtOnce = 1024 * 1024;
 }  // namespace
 
 TarFileStream::TarFileStream(std::shared_ptr<const Descriptor> file, uint64_t size)
-    : file(std::move(file)), buffer(mostAtOnce), wanted(least), size(size) {}
+    : file(std::move(file)), buffer(std::make_unique_for_overwrite<char[]>(mostAtOnce)), wanted(least), size(size) {}
 
 std::string_view TarFileStream::more() {
     const size_t length = std::min<uint64_t>(wanted, size - next);
     if (length == 0) return {};
-    if (!ReadAt(file->get(), next, buffer.data(), length)) {
+    if (!ReadAt(file->get(), next, buffer.get(), length)) {
         bad = true;
         return {};
     }
     next += length;
     wanted = std::min(2 * wanted, mostAtOnce);
-    return {buffer.data(), length};
+    return {buffer.get(), length};
 }
 
 uint64_t TarFileStream::jump(uint64_t length) {

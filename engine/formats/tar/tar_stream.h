@@ -3,7 +3,6 @@
 #include <memory>
 #include <string>
 #include <string_view>
-#include <vector>
 
 #include "common/files/descriptor.h"
 #include "engine/codecs/read_ahead.h"
@@ -42,7 +41,7 @@ protected:
 
 private:
     std::shared_ptr<const Descriptor> file;
-    std::vector<char> buffer;
+    std::unique_ptr<char[]> buffer;
     size_t wanted;  // less after each jump, more when everything is read
     uint64_t next = 0, size;
     bool bad = false;
