@@ -88,7 +88,7 @@ def jobs():
         }
     made = zipped("small", sets["small"])
     yield "zip-list", {
-        "kavoro": [KAVORO, "-l", made],
+        "kavoro": [KAVORO, "-clp", made],
         "unzip": ["unzip", "-l", made],
         "7z": ["7z", "l", made],
         "bsdtar": ["bsdtar", "-tvf", made],

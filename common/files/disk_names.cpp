@@ -24,7 +24,8 @@ size_t extensionStart(std::string_view name) {
     const size_t dot = name.rfind('.');
     if (dot == std::string_view::npos || dot == 0) return name.size();
     const size_t before = name.rfind('.', dot - 1);
-    const bool isTar = before != std::string_view::npos && before > 0 && EqualNoCase(name.substr(before, dot - before), ".tar");
+    const bool isTar =
+        before != std::string_view::npos && before > 0 && EqualNoCase(name.substr(before, dot - before), ".tar");
     return isTar ? before : dot;
 }
 
@@ -38,7 +39,8 @@ bool isDeviceName(std::string_view part) {
 std::string forWindows(std::string_view part) {
     std::string result(part);
     for (char& c : result) {
-        if (static_cast<unsigned char>(c) < 0x20 || std::string_view("\"*:<>?|\\").find(c) != std::string_view::npos) c = '_';
+        if (static_cast<unsigned char>(c) < 0x20 || std::string_view("\"*:<>?|\\").find(c) != std::string_view::npos)
+            c = '_';
     }
     result = TrimTrailingDotsAndSpaces(result);
     if (isDeviceName(result)) result[0] = '_';
@@ -65,9 +67,10 @@ std::string shortened(const std::string& part) {
 bool isWindowsByFuse(const fs::path& folder) {
     std::error_code ignored;
     if (fs::weakly_canonical(folder, ignored).string().find("/smb-share:") != std::string::npos) return true;
-    struct stat status{};
+    struct stat status = {};
     if (stat(folder.c_str(), &status) != 0) return false;
-    const std::string device = " " + std::to_string(major(status.st_dev)) + ":" + std::to_string(minor(status.st_dev)) + " ";
+    const std::string device =
+        " " + std::to_string(major(status.st_dev)) + ":" + std::to_string(minor(status.st_dev)) + " ";
     std::ifstream mounts("/proc/self/mountinfo");
     for (std::string line; std::getline(mounts, line);) {
         if (line.find(device) != std::string::npos) return line.find(" - fuseblk ") != std::string::npos;
@@ -79,14 +82,18 @@ bool isWindowsByFuse(const fs::path& folder) {
 
 DiskRules DiskRulesOf(const fs::path& destination) {
     fs::path folder = destination;
-    struct statfs status{};
+    struct statfs status = {};
     while (statfs(folder.empty() ? "." : folder.c_str(), &status) != 0) {
         if (folder.empty() || folder == folder.parent_path()) return DiskRules::Unix;
         folder = folder.parent_path();
     }
-    constexpr std::array<unsigned long, 7> windows = {
-        MSDOS_SUPER_MAGIC, 0x2011BAB0 /* exFAT */, 0x5346544E /* NTFS */, 0x7366746E /* ntfs3 */,
-        0xFF534D42 /* CIFS */, 0xFE534D42 /* SMB2 */, 0x517B /* SMB */};
+    constexpr std::array<unsigned long, 7> windows = {MSDOS_SUPER_MAGIC,
+                                                      0x2011BAB0 /* exFAT */,
+                                                      0x5346544E /* NTFS */,
+                                                      0x7366746E /* ntfs3 */,
+                                                      0xFF534D42 /* CIFS */,
+                                                      0xFE534D42 /* SMB2 */,
+                                                      0x517B /* SMB */};
     const auto type = static_cast<unsigned long>(status.f_type) & 0xFFFFFFFF;
     const bool isWindows = type == FUSE_SUPER_MAGIC ? isWindowsByFuse(folder.empty() ? "." : folder)
                                                     : std::find(windows.begin(), windows.end(), type) != windows.end();
@@ -111,7 +118,8 @@ std::optional<std::string> SanitizeExtractPath(std::string_view entryPath, DiskR
     return result.empty() ? std::nullopt : std::optional(std::move(result));
 }
 
-std::optional<std::string> SanitizeExtractPath(std::string_view entryPath, const fs::path& destination, bool backslashSeparates) {
+std::optional<std::string> SanitizeExtractPath(std::string_view entryPath, const fs::path& destination,
+                                               bool backslashSeparates) {
     return SanitizeExtractPath(entryPath, DiskRulesOf(destination), backslashSeparates);
 }
 
@@ -156,9 +164,10 @@ std::string StripNameSuffix(const std::string& fileName) {
 }
 
 bool IsOfficeDocumentExt(std::string_view name) {
-    static constexpr std::array extensions = {
-        "doc",  "xls",  "docx", "docm", "dotx", "dotm", "pptx", "pptm", "potx", "potm", "ppsx", "ppsm", "ppam", "sldx", "sldm",
-        "thmx", "xlsb", "xlsx", "xlsm", "xltx", "xltm", "xlam", "slk",  "dif",  "xps",  "ods",  "odt",  "xml",  "wps"};
+    static constexpr std::array extensions = {"doc",  "xls",  "docx", "docm", "dotx", "dotm", "pptx", "pptm",
+                                              "potx", "potm", "ppsx", "ppsm", "ppam", "sldx", "sldm", "thmx",
+                                              "xlsb", "xlsx", "xlsm", "xltx", "xltm", "xlam", "slk",  "dif",
+                                              "xps",  "ods",  "odt",  "xml",  "wps"};
     const size_t dot = name.rfind('.');
     return dot != std::string_view::npos &&
            std::find(extensions.begin(), extensions.end(), FoldCase(name.substr(dot + 1))) != extensions.end();

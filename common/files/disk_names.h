@@ -11,7 +11,8 @@ DiskRules DiskRulesOf(const std::filesystem::path& destination);  // also of a f
 
 // The one rule by which an entry's name becomes a name on disk: a relative path that never leads out, or nothing when
 // no part is left. Engine and program both use it, so the program finds what the engine wrote.
-std::optional<std::string> SanitizeExtractPath(std::string_view entryPath, DiskRules rules, bool backslashSeparates = false);
+std::optional<std::string> SanitizeExtractPath(std::string_view entryPath, DiskRules rules,
+                                               bool backslashSeparates = false);
 std::optional<std::string> SanitizeExtractPath(std::string_view entryPath, const std::filesystem::path& destination,
                                                bool backslashSeparates = false);
 

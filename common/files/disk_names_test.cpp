@@ -53,15 +53,19 @@ TEST(DiskNames, FreeNames) {
     std::error_code reason;
     const fs::path folder = CreateTempWorkFolder("stage", reason);
     const std::string longest = std::string(251, 'x') + ".txt";
-    for (const std::string& name : {std::string("backup.tar.gz"), std::string("report (3).txt"), std::string("a"), std::string("a (1)"),
-                                    std::string(".profile"), longest}) {
+    for (const std::string& name : {std::string("backup.tar.gz"), std::string("report (3).txt"), std::string("a"),
+                                    std::string("a (1)"), std::string(".profile"), longest}) {
         std::ofstream(folder / name) << "x";
     }
     fs::create_symlink("nowhere", folder / "link");
-    const std::pair<std::string, std::string> cases[] = {
-        {"free.txt", "free.txt"}, {"backup.tar.gz", "backup (1).tar.gz"}, {"report (3).txt", "report (1).txt"},
-        {"a", "a (2)"},           {"A", "A"},                             {".profile", ".profile (1)"},
-        {"link", "link (1)"},     {longest, std::string(247, 'x') + " (1).txt"}};
+    const std::pair<std::string, std::string> cases[] = {{"free.txt", "free.txt"},
+                                                         {"backup.tar.gz", "backup (1).tar.gz"},
+                                                         {"report (3).txt", "report (1).txt"},
+                                                         {"a", "a (2)"},
+                                                         {"A", "A"},
+                                                         {".profile", ".profile (1)"},
+                                                         {"link", "link (1)"},
+                                                         {longest, std::string(247, 'x') + " (1).txt"}};
     for (const auto& [name, wanted] : cases) EXPECT_EQ(MakeUniqueName(folder, name), wanted);
 
     const std::string in = folder.string();
@@ -73,8 +77,11 @@ TEST(DiskNames, FreeNames) {
 }
 
 TEST(DiskNames, Suffixes) {
-    const std::pair<const char*, const char*> cases[] = {
-        {"photo 012.jpg", "photo"}, {"data-1.2.tar.gz", "data"}, {"写真_3.zip", "写真"}, {"2024.zip", "2024"}, {"plain", "plain"}};
+    const std::pair<const char*, const char*> cases[] = {{"photo 012.jpg", "photo"},
+                                                         {"data-1.2.tar.gz", "data"},
+                                                         {"写真_3.zip", "写真"},
+                                                         {"2024.zip", "2024"},
+                                                         {"plain", "plain"}};
     for (const auto& [name, wanted] : cases) EXPECT_EQ(StripNameSuffix(name), wanted);
     EXPECT_TRUE(IsOfficeDocumentExt("a.DocX"));
     EXPECT_FALSE(IsOfficeDocumentExt("docx"));

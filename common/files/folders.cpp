@@ -19,7 +19,9 @@ namespace fs = std::filesystem;
 
 namespace {
 
-std::error_code lastError() { return {errno, std::generic_category()}; }
+std::error_code lastError() {
+    return {errno, std::generic_category()};
+}
 
 fs::path homeFolder() {
     const char* home = getenv("HOME");
@@ -44,9 +46,11 @@ fs::path desktopFolder(const std::string& name) {
             if (line[i] == '\\' && i + 1 < line.size()) ++i;
             value += line[i];
         }
-        const fs::path folder = value.starts_with("$HOME") ? homeFolder() / fs::path(value.substr(5)).relative_path() : fs::path(value);
+        const fs::path folder =
+            value.starts_with("$HOME") ? homeFolder() / fs::path(value.substr(5)).relative_path() : fs::path(value);
         std::error_code ignored;
-        if (folder.is_absolute() && fs::is_directory(folder, ignored)) return folder.has_filename() ? folder : folder.parent_path();
+        if (folder.is_absolute() && fs::is_directory(folder, ignored))
+            return folder.has_filename() ? folder : folder.parent_path();
     }
     return homeFolder();
 }
@@ -104,8 +108,9 @@ private:
     void remove(int folder, const std::string& name, int depth) {
         if (unlinkat(folder, name.c_str(), 0) == 0 || errno == ENOENT) return;
         const int error = errno;
-        struct stat status{};
-        if (fstatat(folder, name.c_str(), &status, AT_SYMLINK_NOFOLLOW) != 0 || !S_ISDIR(status.st_mode)) return note(error);
+        struct stat status = {};
+        if (fstatat(folder, name.c_str(), &status, AT_SYMLINK_NOFOLLOW) != 0 || !S_ISDIR(status.st_mode))
+            return note(error);
         if ((status.st_mode & 0700) != 0700) fchmodat(folder, name.c_str(), 0700, 0);
         if (depth == deepest) {  // goes on at the top, in its next round
             const std::string place = ".deep-" + std::to_string(++lifts);
@@ -129,15 +134,24 @@ private:
 
 fs::path UserFolder(UserPlace which) {
     switch (which) {
-        case UserPlace::Home: return homeFolder();
-        case UserPlace::Desktop: return desktopFolder("DESKTOP");
-        case UserPlace::Documents: return desktopFolder("DOCUMENTS");
-        case UserPlace::Pictures: return desktopFolder("PICTURES");
-        case UserPlace::Downloads: return desktopFolder("DOWNLOAD");
-        case UserPlace::Data: return ownFolder(baseFolder("XDG_DATA_HOME", ".local/share") / "kavoro");
-        case UserPlace::Config: return ownFolder(baseFolder("XDG_CONFIG_HOME", ".config") / "kavoro");
-        case UserPlace::Cache: return ownFolder(baseFolder("XDG_CACHE_HOME", ".cache") / "kavoro");
-        case UserPlace::Runtime: break;
+        case UserPlace::Home:
+            return homeFolder();
+        case UserPlace::Desktop:
+            return desktopFolder("DESKTOP");
+        case UserPlace::Documents:
+            return desktopFolder("DOCUMENTS");
+        case UserPlace::Pictures:
+            return desktopFolder("PICTURES");
+        case UserPlace::Downloads:
+            return desktopFolder("DOWNLOAD");
+        case UserPlace::Data:
+            return ownFolder(baseFolder("XDG_DATA_HOME", ".local/share") / "kavoro");
+        case UserPlace::Config:
+            return ownFolder(baseFolder("XDG_CONFIG_HOME", ".config") / "kavoro");
+        case UserPlace::Cache:
+            return ownFolder(baseFolder("XDG_CACHE_HOME", ".cache") / "kavoro");
+        case UserPlace::Runtime:
+            break;
     }
     const char* runtime = getenv("XDG_RUNTIME_DIR");
     return ownFolder(runtime && *runtime == '/' ? fs::path(runtime) / "kavoro" : UserFolder(UserPlace::Cache) / "run");
@@ -162,7 +176,7 @@ bool WriteFileOrFolder(const fs::path& path, std::optional<std::string_view> byt
         return file && file.write(*bytes, reason) && file.commit(reason);
     }
     reason.clear();
-    struct stat status{};
+    struct stat status = {};
     if (stat(path.c_str(), &status) == 0) {
         if (S_ISDIR(status.st_mode)) reason = std::make_error_code(std::errc::is_a_directory);
         return !reason;
@@ -176,7 +190,7 @@ bool RemoveFolderTree(const fs::path& path, bool keepFolder, std::error_code& re
     reason.clear();
     // With "/" at its end the name of a link would stand for the folder behind it.
     const fs::path folder = path.has_filename() ? path : path.parent_path();
-    struct stat status{};
+    struct stat status = {};
     if (lstat(folder.c_str(), &status) != 0) {
         if (errno != ENOENT) reason = lastError();
         return !reason;
@@ -197,7 +211,7 @@ bool RemoveFolderTree(const fs::path& path, bool keepFolder, std::error_code& re
 }
 
 bool IsThere(const fs::path& path) {
-    struct stat status{};
+    struct stat status = {};
     return lstat(path.c_str(), &status) == 0;
 }
 

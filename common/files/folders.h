@@ -15,7 +15,8 @@ bool MakeFolderTree(const std::filesystem::path& path, std::error_code& reason);
 
 // A path with "/" at its end is a folder to make. Otherwise a file: without bytes it is made when missing and left
 // alone when there; with bytes it holds exactly these afterwards.
-bool WriteFileOrFolder(const std::filesystem::path& path, std::optional<std::string_view> bytes, std::error_code& reason);
+bool WriteFileOrFolder(const std::filesystem::path& path, std::optional<std::string_view> bytes,
+                       std::error_code& reason);
 
 // Links are removed, never followed. Goes on after a failure and gives the first reason.
 bool RemoveFolderTree(const std::filesystem::path& folder, bool keepFolder, std::error_code& reason);

@@ -47,7 +47,9 @@ TEST(Folders, DesktopFoldersFollowTheUsersFile) {
     const fs::path home = UserFolder(UserPlace::Home);
     fs::create_directories(home / "デスクトップ");
     std::ofstream(UserFolder(UserPlace::Config).parent_path() / "user-dirs.dirs")
-        << "# comment\nXDG_DESKTOP_DIR=\"$HOME/デスクトップ\"\nXDG_PICTURES_DIR=\"$HOME/missing\"\nXDG_DOCUMENTS_DIR=\"/\"\n";
+        << "# "
+           "comment\nXDG_DESKTOP_DIR=\"$HOME/デスクトップ\"\nXDG_PICTURES_DIR=\"$HOME/missing\"\nXDG_DOCUMENTS_DIR=\"/"
+           "\"\n";
     EXPECT_EQ(UserFolder(UserPlace::Desktop), home / "デスクトップ");
     EXPECT_EQ(UserFolder(UserPlace::Pictures), home);
     EXPECT_EQ(UserFolder(UserPlace::Documents), "/");

@@ -27,8 +27,10 @@ bool readWhole(const std::filesystem::path& path, const std::atomic<bool>* cance
         }
         const ssize_t count = read(file.get(), buffer.get(), pieceSize);
         if (count == 0) return true;
-        if (count > 0) use(std::string_view(buffer.get(), count));
-        else if (errno != EINTR) break;
+        if (count > 0)
+            use(std::string_view(buffer.get(), count));
+        else if (errno != EINTR)
+            break;
     }
     reason = {errno, std::generic_category()};
     return false;
@@ -36,11 +38,19 @@ bool readWhole(const std::filesystem::path& path, const std::atomic<bool>* cance
 
 }  // namespace
 
-CCalcHash::CCalcHash() : context(EVP_MD_CTX_new()) { Init(); }
-CCalcHash::~CCalcHash() { EVP_MD_CTX_free(context); }
+CCalcHash::CCalcHash() : context(EVP_MD_CTX_new()) {
+    Init();
+}
+CCalcHash::~CCalcHash() {
+    EVP_MD_CTX_free(context);
+}
 
-void CCalcHash::Init() { failed = EVP_DigestInit_ex(context, EVP_sha256(), nullptr) != 1; }
-void CCalcHash::Update(std::string_view bytes) { failed |= EVP_DigestUpdate(context, bytes.data(), bytes.size()) != 1; }
+void CCalcHash::Init() {
+    failed = EVP_DigestInit_ex(context, EVP_sha256(), nullptr) != 1;
+}
+void CCalcHash::Update(std::string_view bytes) {
+    failed |= EVP_DigestUpdate(context, bytes.data(), bytes.size()) != 1;
+}
 
 bool CCalcHash::HashFile(const std::filesystem::path& path, const std::atomic<bool>* cancel, std::error_code& reason) {
     const bool read = readWhole(path, cancel, reason, [this](std::string_view bytes) { Update(bytes); });
@@ -69,11 +79,14 @@ static std::string hexDigits(uint64_t number) {
     return digits;
 }
 
-std::string Xxh64Text(std::string_view bytes) { return hexDigits(XXH64(bytes.data(), bytes.size(), 0)); }
+std::string Xxh64Text(std::string_view bytes) {
+    return hexDigits(XXH64(bytes.data(), bytes.size(), 0));
+}
 
 std::optional<std::string> HashFileXxh64(const std::filesystem::path& file, std::error_code& reason) {
     const std::unique_ptr<XXH64_state_t, XXH_errorcode (*)(XXH64_state_t*)> state(XXH64_createState(), XXH64_freeState);
     XXH64_reset(state.get(), 0);
-    const bool read = readWhole(file, nullptr, reason, [&](std::string_view b) { XXH64_update(state.get(), b.data(), b.size()); });
+    const bool read =
+        readWhole(file, nullptr, reason, [&](std::string_view b) { XXH64_update(state.get(), b.data(), b.size()); });
     return read ? std::optional(hexDigits(XXH64_digest(state.get()))) : std::nullopt;
 }

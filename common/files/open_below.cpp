@@ -9,7 +9,9 @@
 
 namespace {
 
-std::error_code lastError() { return {errno, std::generic_category()}; }
+std::error_code lastError() {
+    return {errno, std::generic_category()};
+}
 
 bool leadsOut(std::string_view path) {
     if (path.starts_with('/')) return true;
@@ -28,7 +30,8 @@ int openByParts(int folder, const std::string& path, int flags, mode_t mode) {
     for (size_t end = path.find('/'); end != std::string::npos; start = end + 1, end = path.find('/', start)) {
         if (end == start) continue;
         const int from = reached ? reached.get() : folder;
-        Descriptor next(openat(from, path.substr(start, end - start).c_str(), O_PATH | O_DIRECTORY | O_NOFOLLOW | O_CLOEXEC));
+        Descriptor next(
+            openat(from, path.substr(start, end - start).c_str(), O_PATH | O_DIRECTORY | O_NOFOLLOW | O_CLOEXEC));
         if (!next) return -1;
         reached = std::move(next);
     }

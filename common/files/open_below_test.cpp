@@ -26,8 +26,8 @@ void staysInside() {
     fs::create_symlink("real", folder / "harmless");
 
     const int create = O_WRONLY | O_CREAT;
-    for (const char* path : {"link/x", "link", "dangling", "harmless/x", "../outside/x", "real/../../outside/x", "..", "/tmp/x", "",
-                             "link/deep/er/x"}) {
+    for (const char* path : {"link/x", "link", "dangling", "harmless/x", "../outside/x", "real/../../outside/x", "..",
+                             "/tmp/x", "", "link/deep/er/x"}) {
         EXPECT_FALSE(OpenBelow(folder, path, create, reason)) << path;
         EXPECT_TRUE(reason) << path;
     }
@@ -60,7 +60,9 @@ bool refuseOpenat2() {
     return prctl(PR_SET_NO_NEW_PRIVS, 1, 0, 0, 0) == 0 && prctl(PR_SET_SECCOMP, SECCOMP_MODE_FILTER, &program) == 0;
 }
 
-TEST(OpenBelow, StaysInside) { staysInside(); }
+TEST(OpenBelow, StaysInside) {
+    staysInside();
+}
 
 TEST(OpenBelow, StaysInsideInASandboxWithoutTheCall) {
     const pid_t child = fork();

@@ -20,7 +20,9 @@ namespace fs = std::filesystem;
 
 namespace {
 
-std::error_code lastError() { return {errno, std::generic_category()}; }
+std::error_code lastError() {
+    return {errno, std::generic_category()};
+}
 
 bool fail(std::error_code& reason) {
     reason = lastError();
@@ -45,12 +47,14 @@ fs::path partPath(const fs::path& target) {
 
 // Whether the descriptor still is the file of that name.
 bool isNamed(int file, const fs::path& path) {
-    struct stat opened{}, named{};
+    struct stat opened = {}, named = {};
     return fstat(file, &opened) == 0 && lstat(path.c_str(), &named) == 0 && opened.st_dev == named.st_dev &&
            opened.st_ino == named.st_ino;
 }
 
-bool isLockedElsewhere(int file) { return flock(file, LOCK_EX | LOCK_NB) != 0 && errno == EWOULDBLOCK; }
+bool isLockedElsewhere(int file) {
+    return flock(file, LOCK_EX | LOCK_NB) != 0 && errno == EWOULDBLOCK;
+}
 
 // Makes the part file and locks it for as long as this writer lives. What lies there unlocked was left by a killed
 // writer or planted by a stranger: it goes, and nothing is ever written into it.
@@ -81,7 +85,8 @@ Descriptor makePart(const fs::path& path, mode_t mode, std::error_code& reason) 
 void copyAttributes(int from, int to) {
     std::vector<char> names(flistxattr(from, nullptr, 0) > 0 ? 65536 : 0);
     const ssize_t length = names.empty() ? 0 : flistxattr(from, names.data(), names.size());
-    for (const char* name = names.data(); name < names.data() + std::max<ssize_t>(length, 0); name += std::string_view(name).size() + 1) {
+    for (const char* name = names.data(); name < names.data() + std::max<ssize_t>(length, 0);
+         name += std::string_view(name).size() + 1) {
         std::vector<char> value(65536);
         const ssize_t size = fgetxattr(from, name, value.data(), value.size());
         if (size >= 0) fsetxattr(to, name, value.data(), size, 0);
@@ -90,7 +95,7 @@ void copyAttributes(int from, int to) {
 
 // Owner first: changing it clears bits of the mode.
 void takeOver(int from, int to) {
-    struct stat status{};
+    struct stat status = {};
     if (fstat(from, &status) != 0) return;
     const bool sameOwner = fchown(to, status.st_uid, status.st_gid) == 0;
     if (!sameOwner && fchown(to, -1, status.st_gid) != 0) errno = 0;  // only root and members of the group may
@@ -119,7 +124,7 @@ bool copyContents(int from, int to, std::error_code& reason) {
 bool renameWithoutReplacing(const fs::path& from, const fs::path& to, std::error_code& reason) {
     if (renameat2(AT_FDCWD, from.c_str(), AT_FDCWD, to.c_str(), RENAME_NOREPLACE) == 0) return true;
     if (errno != EINVAL && errno != ENOSYS) return fail(reason);
-    struct stat status{};
+    struct stat status = {};
     if (lstat(from.c_str(), &status) != 0) return fail(reason);
     const bool isFolder = S_ISDIR(status.st_mode);
     const Descriptor place(isFolder ? -1 : open(to.c_str(), O_WRONLY | O_CREAT | O_EXCL | O_CLOEXEC, 0600));
@@ -158,12 +163,14 @@ bool WriteAll(int descriptor, std::string_view bytes, std::error_code& reason) {
     return true;
 }
 
-SafeFile::SafeFile(const fs::path& wanted, std::error_code& reason) : target(behindLinks(wanted)), part(partPath(target)) {
+SafeFile::SafeFile(const fs::path& wanted, std::error_code& reason)
+    : target(behindLinks(wanted)), part(partPath(target)) {
     reason.clear();
-    struct stat status{};
+    struct stat status = {};
     const bool exists = stat(target.c_str(), &status) == 0;
     if (exists && !S_ISREG(status.st_mode)) {
-        reason = std::make_error_code(S_ISDIR(status.st_mode) ? std::errc::is_a_directory : std::errc::invalid_argument);
+        reason =
+            std::make_error_code(S_ISDIR(status.st_mode) ? std::errc::is_a_directory : std::errc::invalid_argument);
         return;
     }
     // Nobody may read the new contents who may not read the old ones.
@@ -174,7 +181,9 @@ SafeFile::~SafeFile() {
     if (file && isNamed(file.get(), part)) unlink(part.c_str());
 }
 
-bool SafeFile::write(std::string_view bytes, std::error_code& reason) { return WriteAll(file.get(), bytes, reason); }
+bool SafeFile::write(std::string_view bytes, std::error_code& reason) {
+    return WriteAll(file.get(), bytes, reason);
+}
 
 bool SafeFile::commit(std::error_code& reason, Target existing, Flush flush) {
     if (!file) {
@@ -200,10 +209,11 @@ static bool copyRegular(const fs::path& source, const fs::path& target, bool rep
                         std::error_code& reason) {
     reason.clear();
     const Descriptor from(open(source.c_str(), O_RDONLY | O_NONBLOCK | O_CLOEXEC));
-    struct stat status{}, there{};
+    struct stat status = {}, there = {};
     if (!from || fstat(from.get(), &status) != 0) return fail(reason);
     if (!S_ISREG(status.st_mode)) {
-        reason = std::make_error_code(S_ISDIR(status.st_mode) ? std::errc::is_a_directory : std::errc::invalid_argument);
+        reason =
+            std::make_error_code(S_ISDIR(status.st_mode) ? std::errc::is_a_directory : std::errc::invalid_argument);
         return false;
     }
     const bool replaces = stat(target.c_str(), &there) == 0;
@@ -234,7 +244,7 @@ bool MoveFile(const fs::path& source, const fs::path& target, bool replace, std:
     reason.clear();
     if (renameTo(source, target, replace, reason)) return true;
     if (reason != std::errc::cross_device_link) return false;
-    struct stat status{};
+    struct stat status = {};
     if (lstat(source.c_str(), &status) != 0) return fail(reason);
     if (S_ISLNK(status.st_mode)) {
         if (!copyLink(source, target, replace, reason)) return false;

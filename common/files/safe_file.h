@@ -18,14 +18,14 @@ public:
     SafeFile& operator=(const SafeFile&) = delete;
 
     explicit operator bool() const { return static_cast<bool>(file); }
-    int descriptor() const { return file.get(); }                         // to read and write by other means
-    const std::filesystem::path& path() const { return part; }           // the new file until commit()
+    int descriptor() const { return file.get(); }               // to read and write by other means
+    const std::filesystem::path& path() const { return part; }  // the new file until commit()
     bool write(std::string_view bytes, std::error_code& reason);
 
     void keepAttributes() { ownAttributes = true; }  // the target's mode and owner do not pass to the new file
 
-    enum Target { Replace, Keep };          // Keep: an existing target is an error and stays
-    enum Flush { ToDisk, Later };           // Later: for what can be made again
+    enum Target { Replace, Keep };  // Keep: an existing target is an error and stays
+    enum Flush { ToDisk, Later };   // Later: for what can be made again
     bool commit(std::error_code& reason, Target existing = Replace, Flush flush = ToDisk);
 
 private:
@@ -35,14 +35,18 @@ private:
 };
 
 // Keeps mode, times and extended attributes. Onto itself it is refused. Links are followed.
-bool CopyFile(const std::filesystem::path& source, const std::filesystem::path& target, bool replace, std::error_code& reason);
-inline bool CopyFile(const std::filesystem::path& source, const std::filesystem::path& target, std::error_code& reason) {
+bool CopyFile(const std::filesystem::path& source, const std::filesystem::path& target, bool replace,
+              std::error_code& reason);
+inline bool CopyFile(const std::filesystem::path& source, const std::filesystem::path& target,
+                     std::error_code& reason) {
     return CopyFile(source, target, true, reason);
 }
 
 // One rename; across file systems a copy and then the removal of the source.
-bool MoveFile(const std::filesystem::path& source, const std::filesystem::path& target, bool replace, std::error_code& reason);
-inline bool MoveFile(const std::filesystem::path& source, const std::filesystem::path& target, std::error_code& reason) {
+bool MoveFile(const std::filesystem::path& source, const std::filesystem::path& target, bool replace,
+              std::error_code& reason);
+inline bool MoveFile(const std::filesystem::path& source, const std::filesystem::path& target,
+                     std::error_code& reason) {
     return MoveFile(source, target, true, reason);
 }
 

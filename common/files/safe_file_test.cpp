@@ -31,7 +31,7 @@ protected:
         return {std::istreambuf_iterator<char>(file), {}};
     }
     static mode_t modeOf(const fs::path& path) {
-        struct stat status{};
+        struct stat status = {};
         return stat(path.c_str(), &status) == 0 ? status.st_mode & 07777 : 0;
     }
     size_t count() const { return std::distance(fs::directory_iterator(folder), {}); }
@@ -120,7 +120,7 @@ TEST_F(SafeFiles, CopiesWithTimesButNotOntoItself) {
     const timespec times[2] = {{1000, 5}, {2000, 7}};
     utimensat(AT_FDCWD, target.c_str(), times, 0);
     ASSERT_TRUE(CopyFile(target, copy, reason)) << reason.message();
-    struct stat status{};
+    struct stat status = {};
     stat(copy.c_str(), &status);
     EXPECT_EQ(status.st_mtim.tv_sec, 2000);
     EXPECT_EQ(status.st_mtim.tv_nsec, 7);

@@ -58,7 +58,8 @@ const char* weekday(int day) {
 
 FileTime FromUnixTime(int64_t seconds, int64_t nanoseconds) {
     int64_t time = 0;
-    if (!__builtin_mul_overflow(seconds, second, &time) && !__builtin_add_overflow(time, nanoseconds, &time) && time != NoTime) {
+    if (!__builtin_mul_overflow(seconds, second, &time) && !__builtin_add_overflow(time, nanoseconds, &time) &&
+        time != NoTime) {
         return time;
     }
     return seconds < 0 ? NoTime + 1 : INT64_MAX;
@@ -74,11 +75,14 @@ timespec ToTimespec(FileTime time) {
     return {seconds, rest};
 }
 
-FileTime WriteTimeOf(const struct stat& status) { return FromUnixTime(status.st_mtim.tv_sec, status.st_mtim.tv_nsec); }
+FileTime WriteTimeOf(const struct stat& status) {
+    return FromUnixTime(status.st_mtim.tv_sec, status.st_mtim.tv_nsec);
+}
 
 FileTime FromWindowsTime(uint64_t steps) {
     if (steps == 0) return NoTime;
-    return FromUnixTime(static_cast<int64_t>(steps / 10'000'000) - windowsEpoch, static_cast<int64_t>(steps % 10'000'000) * 100);
+    return FromUnixTime(static_cast<int64_t>(steps / 10'000'000) - windowsEpoch,
+                        static_cast<int64_t>(steps % 10'000'000) * 100);
 }
 
 uint64_t ToWindowsTime(FileTime time) {
@@ -130,22 +134,39 @@ std::string FormatDateTimeText(FileTime time, const std::string& format) {
             result += number;
         };
         switch (format[++i]) {
-            case 'Y': digits("%04d", local.tm_year + 1900); break;
-            case 'm': digits("%02d", local.tm_mon + 1); break;
-            case 'd': digits("%02d", local.tm_mday); break;
-            case 'H': digits("%02d", local.tm_hour); break;
-            case 'M': digits("%02d", local.tm_min); break;
-            case 'S': digits("%02d", local.tm_sec); break;
-            case 'a': result += weekday(local.tm_wday); break;
-            case '%': result += '%'; break;
-            default: result += '%', result += format[i];
+            case 'Y':
+                digits("%04d", local.tm_year + 1900);
+                break;
+            case 'm':
+                digits("%02d", local.tm_mon + 1);
+                break;
+            case 'd':
+                digits("%02d", local.tm_mday);
+                break;
+            case 'H':
+                digits("%02d", local.tm_hour);
+                break;
+            case 'M':
+                digits("%02d", local.tm_min);
+                break;
+            case 'S':
+                digits("%02d", local.tm_sec);
+                break;
+            case 'a':
+                result += weekday(local.tm_wday);
+                break;
+            case '%':
+                result += '%';
+                break;
+            default:
+                result += '%', result += format[i];
         }
     }
     return result;
 }
 
 std::optional<std::string> FormatDateTimeText(const std::filesystem::path& file, const std::string& format) {
-    struct stat status{};
+    struct stat status = {};
     if (stat(file.c_str(), &status) != 0) return std::nullopt;
     return FormatDateTimeText(WriteTimeOf(status), format);
 }

@@ -21,7 +21,8 @@ FileTime WriteTimeOf(const struct stat& status);
 FileTime FromWindowsTime(uint64_t steps);
 uint64_t ToWindowsTime(FileTime time);
 
-// DOS date (upper half) and time (lower half): local, two-second steps, by the zone's rules of that day; date 0 is NoTime.
+// DOS date (upper half) and time (lower half): local, two-second steps, by the zone's rules of that day; date 0 is
+// NoTime.
 FileTime FromDosTime(uint32_t dateAndTime);
 uint32_t ToDosTime(FileTime time);
 

@@ -18,8 +18,7 @@ TEST(Times, DosTimesFollowTheZonesRulesOfThatDay) {
         {dos(2024, 1, 15, 12, 0, 2), 1705338002},   // winter
         {dos(2024, 7, 15, 12, 0, 2), 1721059202},   // summer
         {dos(2024, 3, 10, 1, 59, 58), 1710053998},  // the last moment before the clock goes forward
-        {dos(2024, 3, 10, 3, 0, 0), 1710054000},
-        {dos(2024, 2, 29, 23, 59, 58), 1709269198},
+        {dos(2024, 3, 10, 3, 0, 0), 1710054000},   {dos(2024, 2, 29, 23, 59, 58), 1709269198},
         {dos(2107, 12, 31, 0, 0, 0), 4354750800},
     };
     std::thread([&] {  // each thread remembers the days it has met, so this one begins with the new zone
@@ -29,7 +28,8 @@ TEST(Times, DosTimesFollowTheZonesRulesOfThatDay) {
                 EXPECT_EQ(ToDosTime(FromUnixTime(seconds)), value) << seconds;
             }
         }
-    }).join();
+    })
+        .join();
     setenv("TZ", "Asia/Tokyo", 1);
     tzset();
     EXPECT_EQ(FromDosTime(0x1234), NoTime);

@@ -79,7 +79,9 @@ Run makeRun(const fs::path& work, std::error_code& reason) {
     return run;
 }
 
-fs::path defaultPlace() { return UserFolder(UserPlace::Cache) / "work"; }
+fs::path defaultPlace() {
+    return UserFolder(UserPlace::Cache) / "work";
+}
 
 // What is packed may need more room than the home folder's disk has.
 fs::path placeFor(std::string_view purpose) {
@@ -114,11 +116,12 @@ fs::path runFolder(const fs::path& place, std::error_code& reason) {
 
 // When the folder was made, or at the latest its run's beginning where the file system does not know.
 FileTime madeAt(const fs::path& folder) {
-    struct statx status{};
-    if (statx(AT_FDCWD, folder.c_str(), AT_SYMLINK_NOFOLLOW, STATX_BTIME, &status) == 0 && status.stx_mask & STATX_BTIME) {
+    struct statx status = {};
+    if (statx(AT_FDCWD, folder.c_str(), AT_SYMLINK_NOFOLLOW, STATX_BTIME, &status) == 0 &&
+        status.stx_mask & STATX_BTIME) {
         return FromUnixTime(status.stx_btime.tv_sec, status.stx_btime.tv_nsec);
     }
-    struct stat lock{};
+    struct stat lock = {};
     return stat((folder.parent_path() / lockName).c_str(), &lock) == 0 ? WriteTimeOf(lock) : NoTime;
 }
 
@@ -133,7 +136,7 @@ std::vector<fs::path> worthRescuing(const fs::path& folder) {
     std::error_code reason;
     for (fs::recursive_directory_iterator at(folder, fs::directory_options::skip_permission_denied, reason), end;
          !reason && at != end; at.increment(reason)) {
-        struct stat status{};
+        struct stat status = {};
         const bool isFile = lstat(at->path().c_str(), &status) == 0 && S_ISREG(status.st_mode) && status.st_size > 0;
         if (isFile && (isNew || WriteTimeOf(status) >= made)) files.push_back(at->path());
     }

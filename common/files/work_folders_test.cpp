@@ -78,7 +78,7 @@ TEST(WorkFolders, ArePrivateAndNeverShared) {
     const fs::path first = GetUniqueTempPath("decode", "a", reason), second = GetUniqueTempPath("decode", "a", reason);
     EXPECT_NE(first, second);
     EXPECT_FALSE(IsThere(first));
-    struct stat status{};
+    struct stat status = {};
     ASSERT_EQ(stat(first.parent_path().c_str(), &status), 0);
     EXPECT_EQ(status.st_mode & 0777, 0700u);
 }

@@ -33,21 +33,33 @@ size_t utf8Length(std::string_view text) {
 std::string charsetOf(int codePage) {
     switch (codePage) {
         case 0:
-        case 932: return "CP932";
-        case 65001: return "UTF-8";
-        case 1200: return "UTF-16LE";
-        case 1201: return "UTF-16BE";
+        case 932:
+            return "CP932";
+        case 65001:
+            return "UTF-8";
+        case 1200:
+            return "UTF-16LE";
+        case 1201:
+            return "UTF-16BE";
         case 51932:
-        case 20932: return "EUC-JP-MS";
+        case 20932:
+            return "EUC-JP-MS";
         case 708:
         case 709:
-        case 710: return "ASMO-708";
-        case 10000: return "MACINTOSH";
-        case 20866: return "KOI8-R";
-        case 54936: return "GB18030";
-        case 20127: return "ASCII";
-        case 28591: return "ISO-8859-1";
-        default: break;
+        case 710:
+            return "ASMO-708";
+        case 10000:
+            return "MACINTOSH";
+        case 20866:
+            return "KOI8-R";
+        case 54936:
+            return "GB18030";
+        case 20127:
+            return "ASCII";
+        case 28591:
+            return "ISO-8859-1";
+        default:
+            break;
     }
     const bool isIso = codePage > 28591 && codePage < 28606;
     return isIso ? "ISO-8859-" + std::to_string(codePage - 28590) : "CP" + std::to_string(codePage);
@@ -66,7 +78,8 @@ public:
     bool known() const { return handle != reinterpret_cast<iconv_t>(-1); }
 
     // `skip` tells how many bytes of the input one substitute stands for.
-    std::string run(std::string_view input, std::string_view substitute, size_t (*skip)(std::string_view), bool* lossy) {
+    std::string run(std::string_view input, std::string_view substitute, size_t (*skip)(std::string_view),
+                    bool* lossy) {
         iconv(handle, nullptr, nullptr, nullptr, nullptr);
         std::string result;
         char buffer[512];
@@ -105,7 +118,8 @@ constexpr std::string_view replacement = "\xEF\xBF\xBD";
 std::string decodeWith(std::string_view bytes, const std::string& charset, bool* lossy) {
     Converter& converter = Converter::get("UTF-8", charset);
     if (!converter.known()) return charset == "CP932" ? std::string(bytes) : decodeWith(bytes, "CP932", lossy);
-    return converter.run(bytes, replacement, [](std::string_view) -> size_t { return 1; }, lossy);
+    return converter.run(
+        bytes, replacement, [](std::string_view) -> size_t { return 1; }, lossy);
 }
 
 std::string encodeWith(std::string_view text, const std::string& charset, bool* lossy) {
@@ -136,9 +150,12 @@ std::string decodeJis(std::string_view bytes, bool* lossy) {
     for (size_t i = 0; i < bytes.size(); ++i) {
         if (bytes[i] == '\x1B' && i + 2 < bytes.size()) {
             const std::string_view escape = bytes.substr(i + 1, 2);
-            if (escape == "$B" || escape == "$@") mode = Kanji;
-            else if (escape == "(B" || escape == "(J" || escape == "(H" || escape == "*B") mode = Ascii;
-            else if (escape == "(I" || escape == "*I") mode = Kana;
+            if (escape == "$B" || escape == "$@")
+                mode = Kanji;
+            else if (escape == "(B" || escape == "(J" || escape == "(H" || escape == "*B")
+                mode = Ascii;
+            else if (escape == "(I" || escape == "*I")
+                mode = Kana;
             else {
                 euc += bytes[i];
                 continue;
@@ -249,28 +266,41 @@ TextCoding GuessTextCoding(std::string_view bytes) {
     return !IsAscii(bytes) && IsValidUtf8(bytes) ? TextCoding::Utf8 : TextCoding::Old;
 }
 
-int OldCodePage() { return static_cast<int>(GetProfileInt("Option", "OldCodePage")); }
+int OldCodePage() {
+    return static_cast<int>(GetProfileInt("Option", "OldCodePage"));
+}
 
 std::string DecodeText(std::string_view bytes, TextCoding coding, bool* lossy) {
     switch (coding) {
-        case TextCoding::Guess: return DecodeText(bytes, GuessTextCoding(bytes), lossy);
-        case TextCoding::Jis: return decodeJis(bytes, lossy);
-        case TextCoding::EucJp: return decodeWith(bytes, "EUC-JP-MS", lossy);
-        case TextCoding::Utf8: return repairUtf8(bytes, lossy);
-        case TextCoding::Utf8Mark: return repairUtf8(withoutMarks(bytes), lossy);
-        case TextCoding::Old: break;
+        case TextCoding::Guess:
+            return DecodeText(bytes, GuessTextCoding(bytes), lossy);
+        case TextCoding::Jis:
+            return decodeJis(bytes, lossy);
+        case TextCoding::EucJp:
+            return decodeWith(bytes, "EUC-JP-MS", lossy);
+        case TextCoding::Utf8:
+            return repairUtf8(bytes, lossy);
+        case TextCoding::Utf8Mark:
+            return repairUtf8(withoutMarks(bytes), lossy);
+        case TextCoding::Old:
+            break;
     }
     return IsAscii(bytes) ? std::string(bytes) : DecodeText(bytes, OldCodePage(), lossy);
 }
 
 std::string EncodeText(std::string_view text, TextCoding coding, bool* lossy) {
     switch (coding) {
-        case TextCoding::Jis: return encodeJis(text, lossy);
-        case TextCoding::EucJp: return encodeWith(text, "EUC-JP-MS", lossy);
-        case TextCoding::Utf8: return std::string(text);
-        case TextCoding::Utf8Mark: return markParts(text);
+        case TextCoding::Jis:
+            return encodeJis(text, lossy);
+        case TextCoding::EucJp:
+            return encodeWith(text, "EUC-JP-MS", lossy);
+        case TextCoding::Utf8:
+            return std::string(text);
+        case TextCoding::Utf8Mark:
+            return markParts(text);
         case TextCoding::Guess:
-        case TextCoding::Old: break;
+        case TextCoding::Old:
+            break;
     }
     return IsAscii(text) ? std::string(text) : EncodeText(text, OldCodePage(), lossy);
 }
@@ -299,10 +329,14 @@ std::string Utf16ToUtf8(std::u16string_view text) {
                 c = 0xFFFD;
             }
         }
-        if (c < 0x80) add({c});
-        else if (c < 0x800) add({0xC0 | c >> 6, 0x80 | (c & 0x3F)});
-        else if (c < 0x10000) add({0xE0 | c >> 12, 0x80 | (c >> 6 & 0x3F), 0x80 | (c & 0x3F)});
-        else add({0xF0 | c >> 18, 0x80 | (c >> 12 & 0x3F), 0x80 | (c >> 6 & 0x3F), 0x80 | (c & 0x3F)});
+        if (c < 0x80)
+            add({c});
+        else if (c < 0x800)
+            add({0xC0 | c >> 6, 0x80 | (c & 0x3F)});
+        else if (c < 0x10000)
+            add({0xE0 | c >> 12, 0x80 | (c >> 6 & 0x3F), 0x80 | (c & 0x3F)});
+        else
+            add({0xF0 | c >> 18, 0x80 | (c >> 12 & 0x3F), 0x80 | (c >> 6 & 0x3F), 0x80 | (c & 0x3F)});
     }
     return result;
 }
@@ -313,10 +347,14 @@ std::u16string Utf8ToUtf16(std::string_view text) {
         const size_t length = utf8Length(text);
         const auto byte = [&](size_t i) { return static_cast<uint32_t>(static_cast<unsigned char>(text[i])); };
         uint32_t c = 0xFFFD;
-        if (length == 1) c = byte(0);
-        else if (length == 2) c = (byte(0) & 0x1F) << 6 | (byte(1) & 0x3F);
-        else if (length == 3) c = (byte(0) & 0x0F) << 12 | (byte(1) & 0x3F) << 6 | (byte(2) & 0x3F);
-        else if (length == 4) c = (byte(0) & 0x07) << 18 | (byte(1) & 0x3F) << 12 | (byte(2) & 0x3F) << 6 | (byte(3) & 0x3F);
+        if (length == 1)
+            c = byte(0);
+        else if (length == 2)
+            c = (byte(0) & 0x1F) << 6 | (byte(1) & 0x3F);
+        else if (length == 3)
+            c = (byte(0) & 0x0F) << 12 | (byte(1) & 0x3F) << 6 | (byte(2) & 0x3F);
+        else if (length == 4)
+            c = (byte(0) & 0x07) << 18 | (byte(1) & 0x3F) << 12 | (byte(2) & 0x3F) << 6 | (byte(3) & 0x3F);
         if (c >= 0x10000) {
             result += static_cast<char16_t>(0xD800 + ((c - 0x10000) >> 10));
             result += static_cast<char16_t>(0xDC00 + ((c - 0x10000) & 0x3FF));

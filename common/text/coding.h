@@ -23,5 +23,5 @@ int OldCodePage();
 bool IsValidUtf8(std::string_view bytes);
 bool IsAscii(std::string_view bytes);
 
-std::string Utf16ToUtf8(std::u16string_view text);      // a lone surrogate becomes U+FFFD
-std::u16string Utf8ToUtf16(std::string_view text);      // an invalid byte becomes U+FFFD
+std::string Utf16ToUtf8(std::u16string_view text);  // a lone surrogate becomes U+FFFD
+std::u16string Utf8ToUtf16(std::string_view text);  // an invalid byte becomes U+FFFD

@@ -26,10 +26,17 @@ TEST(Coding, ConvertsJapaneseBothWays) {
 }
 
 TEST(Coding, Guesses) {
-    const std::pair<std::string, TextCoding> cases[] = {
-        {"", TextCoding::Old},          {"plain", TextCoding::Old},       {"\0\xE6\x97\xA5"s, TextCoding::Old},
-        {asOld, TextCoding::Old},       {asJis, TextCoding::Jis},         {sample, TextCoding::Utf8},
-        {"\xEF\xBB\xBF" "a", TextCoding::Utf8Mark}, {"\xC0\xAF", TextCoding::Old}, {"\xED\xA0\x80", TextCoding::Old}};
+    const std::pair<std::string, TextCoding> cases[] = {{"", TextCoding::Old},
+                                                        {"plain", TextCoding::Old},
+                                                        {"\0\xE6\x97\xA5"s, TextCoding::Old},
+                                                        {asOld, TextCoding::Old},
+                                                        {asJis, TextCoding::Jis},
+                                                        {sample, TextCoding::Utf8},
+                                                        {"\xEF\xBB\xBF"
+                                                         "a",
+                                                         TextCoding::Utf8Mark},
+                                                        {"\xC0\xAF", TextCoding::Old},
+                                                        {"\xED\xA0\x80", TextCoding::Old}};
     for (const auto& [bytes, coding] : cases) EXPECT_EQ(GuessTextCoding(bytes), coding) << bytes;
     EXPECT_EQ(DecodeText(asJis, TextCoding::Guess), sample);
     EXPECT_EQ(DecodeText(asOld, TextCoding::Guess), sample);
@@ -52,7 +59,10 @@ TEST(Coding, TellsWhatWasLost) {
         {EncodeText("a😀", TextCoding::Jis, &flags[1]), "a_", flags[1]},
         {EncodeText("é", 437, &flags[2]), "\x82", !flags[2]},
         {DecodeText("a\x81", 932, &flags[3]), "a\uFFFD", flags[3]},
-        {DecodeText("a\xFF" "b", TextCoding::Utf8, &flags[4]), "a\uFFFDb", flags[4]},
+        {DecodeText("a\xFF"
+                    "b",
+                    TextCoding::Utf8, &flags[4]),
+         "a\uFFFDb", flags[4]},
         {DecodeText("\x82", 437, &flags[5]), "é", !flags[5]},
     };
     for (const Case& c : cases) {

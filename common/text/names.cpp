@@ -110,7 +110,9 @@ std::string LogicalSortKey(std::string_view path) {
     return key;
 }
 
-int ComparePathsLogical(std::string_view a, std::string_view b) { return LogicalSortKey(a).compare(LogicalSortKey(b)); }
+int ComparePathsLogical(std::string_view a, std::string_view b) {
+    return LogicalSortKey(a).compare(LogicalSortKey(b));
+}
 
 std::string FoldCase(std::string_view text) {
     std::string result(text);
@@ -129,9 +131,13 @@ std::string FoldCase(std::string_view text) {
     return U_SUCCESS(status) ? folded : result;
 }
 
-bool EqualNoCase(std::string_view a, std::string_view b) { return FoldCase(a) == FoldCase(b); }
+bool EqualNoCase(std::string_view a, std::string_view b) {
+    return FoldCase(a) == FoldCase(b);
+}
 
-bool WildcardMatch(std::string_view text, std::string_view pattern) { return matchFolded(FoldCase(text), FoldCase(pattern)); }
+bool WildcardMatch(std::string_view text, std::string_view pattern) {
+    return matchFolded(FoldCase(text), FoldCase(pattern));
+}
 
 bool MatchAnyPattern(std::string_view name, std::string_view patterns) {
     const std::string foldedName = FoldCase(name), foldedPatterns = FoldCase(patterns);
@@ -147,6 +153,10 @@ bool MatchAnyPattern(std::string_view name, std::string_view patterns) {
     return false;
 }
 
-bool ContainsRtlOverride(std::string_view name) { return name.find("\xE2\x80\xAE") != std::string_view::npos; }
+bool ContainsRtlOverride(std::string_view name) {
+    return name.find("\xE2\x80\xAE") != std::string_view::npos;
+}
 
-bool IsFtpUrl(std::string_view text) { return text.size() > 6 && text.starts_with("ftp://"); }
+bool IsFtpUrl(std::string_view text) {
+    return text.size() > 6 && text.starts_with("ftp://");
+}

@@ -11,11 +11,11 @@
 namespace {
 
 TEST(Names, NaturalOrder) {
-    // Each stands before the next: numbers by value, a folder's contents together, case and width only as the last word.
-    const std::vector<std::string> ordered = {
-        "_x",      "[a]",      "1",        "01.txt",     "2.txt",       "10.txt",      "A/1",  "A/b",
-        "a",       "a/2.txt",  "a/10.txt", "a/b/c",      "a b",         "B",           "b",    "ファイル2",
-        "ﾌｧｲﾙ2", "ファイル10"};
+    // Each stands before the next: numbers by value, a folder's contents together, case and width only as the last
+    // word.
+    const std::vector<std::string> ordered = {"_x",  "[a]", "1", "01.txt",    "2.txt",    "10.txt",
+                                              "A/1", "A/b", "a", "a/2.txt",   "a/10.txt", "a/b/c",
+                                              "a b", "B",   "b", "ファイル2", "ﾌｧｲﾙ2",    "ファイル10"};
     std::vector<std::string> sorted = ordered;
     std::shuffle(sorted.begin(), sorted.end(), std::mt19937(1));
     std::sort(sorted.begin(), sorted.end(), [](const auto& a, const auto& b) { return ComparePathsLogical(a, b) < 0; });
@@ -33,10 +33,18 @@ TEST(Names, Wildcards) {
         const char *text, *pattern;
         bool matches;
     };
-    const Case cases[] = {
-        {"Photo.JPG", "*.jpg", true}, {"photo.jpg.txt", "*.jpg", false}, {"Makefile", "*.*", true},  {"Makefile", "*.", false},
-        {"写真", "??", true},         {"写真", "?", false},              {"ＡＢ", "ａ*", true},      {"", "*", true},
-        {"", "?", false},             {"aXbXc", "a*x*c", true},          {"abab", "*ab", true},      {"a[1].txt", "a[1].*", true}};
+    const Case cases[] = {{"Photo.JPG", "*.jpg", true},
+                          {"photo.jpg.txt", "*.jpg", false},
+                          {"Makefile", "*.*", true},
+                          {"Makefile", "*.", false},
+                          {"写真", "??", true},
+                          {"写真", "?", false},
+                          {"ＡＢ", "ａ*", true},
+                          {"", "*", true},
+                          {"", "?", false},
+                          {"aXbXc", "a*x*c", true},
+                          {"abab", "*ab", true},
+                          {"a[1].txt", "a[1].*", true}};
     for (const Case& c : cases) EXPECT_EQ(WildcardMatch(c.text, c.pattern), c.matches) << c.text << " " << c.pattern;
 
     EXPECT_TRUE(MatchAnyPattern("a.PNG", " *.jpg ; *.png;"));

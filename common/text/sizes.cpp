@@ -14,7 +14,9 @@ std::string withUnit(const char* format, double number) {
     return text;
 }
 
-std::string wholeKilobytes(uint64_t bytes) { return FormatThousands(bytes / 1024 + (bytes % 1024 ? 1 : 0)) + " KB"; }
+std::string wholeKilobytes(uint64_t bytes) {
+    return FormatThousands(bytes / 1024 + (bytes % 1024 ? 1 : 0)) + " KB";
+}
 
 std::string scaled(double bytes) {
     if (bytes >= tera) return withUnit("%.2f TB", bytes / tera);

@@ -35,7 +35,9 @@ const ErrorText errorTexts[] = {
     {std::errc::not_enough_memory, "メモリが足りません。", "Not enough memory."},
 };
 
-bool isConversion(char c) { return std::string_view("sducxXfc").find(c) != std::string_view::npos; }
+bool isConversion(char c) {
+    return std::string_view("sducxXfc").find(c) != std::string_view::npos;
+}
 
 std::string formatNumber(const std::string& flags, char conversion, const TextValue& value) {
     char buffer[400];
@@ -46,8 +48,10 @@ std::string formatNumber(const std::string& flags, char conversion, const TextVa
     if (conversion == 'f') {
         const double number = std::visit(
             [](const auto& v) -> double {
-                if constexpr (std::is_arithmetic_v<std::decay_t<decltype(v)>>) return static_cast<double>(v);
-                else return 0;
+                if constexpr (std::is_arithmetic_v<std::decay_t<decltype(v)>>)
+                    return static_cast<double>(v);
+                else
+                    return 0;
             },
             value);
         return print("%" + flags + "f", number);
@@ -58,14 +62,17 @@ std::string formatNumber(const std::string& flags, char conversion, const TextVa
         return print("%" + flags + "ll" + conversion, narrow ? *number & 0xFFFFFFFF : static_cast<long long>(*number));
     }
     if (const uint64_t* number = std::get_if<uint64_t>(&value)) {
-        return print("%" + flags + "ll" + (conversion == 'd' ? 'u' : conversion), static_cast<unsigned long long>(*number));
+        return print("%" + flags + "ll" + (conversion == 'd' ? 'u' : conversion),
+                     static_cast<unsigned long long>(*number));
     }
     return print("%" + flags + "lld", static_cast<long long>(std::get<double>(value)));
 }
 
 }  // namespace
 
-std::string GetText(Str text) { return strTexts[static_cast<size_t>(text)][GetUiLanguage() ? 0 : 1]; }
+std::string GetText(Str text) {
+    return strTexts[static_cast<size_t>(text)][GetUiLanguage() ? 0 : 1];
+}
 
 std::string FormatTextValues(std::string_view pattern, const std::vector<TextValue>& values) {
     std::string result;
@@ -81,7 +88,8 @@ std::string FormatTextValues(std::string_view pattern, const std::vector<TextVal
             continue;
         }
         size_t end = at + 1;
-        while (end < pattern.size() && std::string_view("0123456789.-+#").find(pattern[end]) != std::string_view::npos) ++end;
+        while (end < pattern.size() && std::string_view("0123456789.-+#").find(pattern[end]) != std::string_view::npos)
+            ++end;
         const std::string flags(pattern.substr(at + 1, end - at - 1));
         while (end < pattern.size() && pattern[end] == 'l') ++end;
         if (end >= pattern.size() || !isConversion(pattern[end]) || next >= values.size()) {
@@ -89,9 +97,12 @@ std::string FormatTextValues(std::string_view pattern, const std::vector<TextVal
             continue;
         }
         const TextValue& value = values[next++];
-        if (const std::string* text = std::get_if<std::string>(&value)) result += *text;
-        else if (pattern[end] == 's' || pattern[end] == 'c') result += formatNumber("", 'd', value);
-        else result += formatNumber(flags, pattern[end], value);
+        if (const std::string* text = std::get_if<std::string>(&value))
+            result += *text;
+        else if (pattern[end] == 's' || pattern[end] == 'c')
+            result += formatNumber("", 'd', value);
+        else
+            result += formatNumber(flags, pattern[end], value);
         at = end;
     }
     return result;
