@@ -50,6 +50,7 @@ bool CKAVORODoc::closeTab(TabData& tab) {
     // It is destroyed at the end, when the views have let go of it.
     const std::unique_ptr<TabData> closed = std::move(m_tabs[place]);
     m_tabs.erase(m_tabs.begin() + static_cast<std::ptrdiff_t>(place));
+    GetArc().ForgetArchive(closed->path);
     const bool wasCurrent = m_current == &tab;
     if (wasCurrent) m_current = m_tabs[std::min(place, m_tabs.size() - 1)].get();
     emit tabsChanged();
@@ -97,6 +98,7 @@ bool CKAVORODoc::load(TabData& tab, ArcFile file, ArcOperation& running) {
     if (file.path == tab.path) {
         entries->takeMarks(*tab.entries);
     } else {
+        GetArc().ForgetArchive(tab.path);
         tab.title = std::filesystem::path(file.path).filename();
         tab.currentFolder.clear();
         tab.isNew = false;

@@ -91,6 +91,7 @@ private:
     bool moveIntoPlace(const OutputFile& output);
     bool place(const Deferred& wanted, const Folder& folder, const std::string& name, std::error_code& reason);
     void makeLink(const Deferred& wanted);
+    bool mayLeadOutside(const std::string& path, const std::string& target);
     void finishFolder(const Deferred& wanted);
     void report(const std::string& path, const std::error_code& reason);
 
@@ -108,4 +109,5 @@ private:
     std::unordered_map<std::string, std::string> otherNames;  // of files that could not have their own
     WrittenFiles written;
     std::vector<Deferred> deferred;
+    std::optional<bool> linksOutside;  // the user's answer
 };
