@@ -46,6 +46,11 @@ CArc& GetArc() {
     return arc;
 }
 
+void CArc::ForgetArchive(const std::string& path) {
+    const Engine* engine = path.empty() ? nullptr : LoadEngine();
+    if (engine) engine->forget(path.c_str());
+}
+
 ArcFile CArc::GetArcType(const std::string& path, std::error_code& trouble) {
     return probeArchive(path, ProbeDepth::Full, trouble);
 }

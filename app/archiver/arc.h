@@ -38,6 +38,7 @@ public:
     // be read. A broken archive gives what was readable and ArcDamaged. Probes the file first unless its stamp is right.
     // Every failure has been told when it returns.
     int ReadArchiveList(ArcFile& file, ArcOperation& operation, std::shared_ptr<ArcEntryMap>& entries);
+    void ForgetArchive(const std::string& path);  // it is closed: what the engine keeps for the next command goes
     std::string RunListCommand(const ArcFile& file, ArcOperation& operation);
 
     // The folder into which a whole archive goes: `folder` itself or one below it that is named after the archive. False

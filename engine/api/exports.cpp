@@ -10,6 +10,7 @@
 #include "common/archives/probe.h"
 #include "common/text/coding.h"
 #include "engine/codecs/aes_block.h"
+#include "engine/formats/tar/known_tars.h"
 #include "engine/frontend/commands.h"
 #include "engine/frontend/handler.h"
 #include "engine/frontend/opened_archive.h"
@@ -76,6 +77,10 @@ int ListArcEntries(const ArcCommand* command, const ZelborHost* host, void* owne
                    ArcResult* result) {
     if (!command || !sink || !result) return ArcFailed;
     return guarded(ArcFailed, [&] { return listEntries(*command, host, owner, sink, *result); });
+}
+
+void ForgetArchive(const char* path) {
+    guarded(0, [&] { return ForgetTar(path ? path : ""), 0; });
 }
 
 int RetArc(ZelborOwner owner, const char* command, char* log, uint32_t logSize, int type) {

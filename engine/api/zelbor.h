@@ -121,6 +121,8 @@ ZELBOR_EXPORT int CryptAES(const char* password, const char* input, uint32_t len
 
 /* The main program's road: hosts built together with the engine. */
 extern "C" ZELBOR_EXPORT int RunArcCommand(const ArcCommand* command, const ZelborHost* host, ArcResult* result);
+/* The host has closed the archive: what was kept to spare the next command its work is dropped. */
+extern "C" ZELBOR_EXPORT void ForgetArchive(const char* path);
 extern "C" ZELBOR_EXPORT int ListArcEntries(const ArcCommand* command, const ZelborHost* host, void* owner, ArcListSink sink,
                                             ArcResult* result);
 #endif

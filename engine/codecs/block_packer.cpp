@@ -1,16 +1,15 @@
 #include "engine/codecs/block_packer.h"
 
 #include <algorithm>
+#include <memory>
 
 BlockPacker::BlockPacker(ByteSink& packed, size_t blockSize, size_t overlap, unsigned threads, Pack pack)
     : packed(packed),
       blockSize(blockSize),
       overlap(overlap),
-      most(2 * std::max(threads, 1u)),
+      most(3 * std::max(threads, 1u)),
       pack(std::move(pack)),
-      workers(std::max(threads, 1u)) {}
-
-BlockPacker::~BlockPacker() = default;  // waits for the blocks under way
+      tasks(threads) {}
 
 bool BlockPacker::write(std::string_view bytes) {
     while (!bytes.empty()) {
@@ -24,17 +23,15 @@ bool BlockPacker::write(std::string_view bytes) {
 
 bool BlockPacker::submit() {
     if (results.size() >= most && !writeFirst()) return false;
-    std::string next = block.substr(block.size() - std::min(overlap, block.size()));
-    next.reserve(next.size() + blockSize);
-    results.push_back(std::async(std::launch::async, [this, before = before, whole = std::move(block)] {
-        workers.acquire();
-        struct Leave {
-            std::counting_semaphore<>& workers;
-            ~Leave() { workers.release(); }
-        } leave{workers};
+    std::string next;
+    next.reserve(overlap + blockSize);
+    next = std::string_view(block).substr(block.size() - std::min(overlap, block.size()));
+    auto work = std::make_shared<std::packaged_task<std::string()>>([this, before = before, whole = std::move(block)] {
         const std::string_view bytes = whole;
         return pack(bytes.substr(0, before), bytes.substr(before));
-    }));
+    });
+    results.push_back(work->get_future());
+    tasks.add([work] { (*work)(); });
     block = std::move(next);
     before = block.size();
     return true;

@@ -18,6 +18,7 @@ struct EncoderOptions {
     int level = 6;
     unsigned threads = 1;         // formats that allow it are packed on so many
     int64_t size = -1;            // of what is to come, when it is known: then exactly so much must come
+    int64_t expected = -1;        // about so much: helps to share the work
     bool zopfli = false;          // gzip only: much slower and a little smaller
     std::string name;             // gzip only: stored in its header
     FileTime writeTime = NoTime;  // the same

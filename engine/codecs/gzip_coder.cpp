@@ -75,7 +75,8 @@ private:
         for (int i = 0; i < 6; ++i) byte();
         if (flags & HasExtra) {
             const int low = byte(), high = byte();
-            for (int left = low + high * 256; left > 0; --left) byte();
+            for (int left = low + high * 256; left > 0 && byte() >= 0; --left) {
+            }
         }
         if (flags & HasName) skipText();
         if (flags & HasComment) skipText();

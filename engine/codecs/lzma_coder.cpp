@@ -94,7 +94,8 @@ private:
         settings.preset = preset;
         settings.check = LZMA_CHECK_CRC32;
         const uint64_t smallest = std::max<uint64_t>(dictionary, 1 << 20);
-        const uint64_t share = options.size > 0 ? static_cast<uint64_t>(options.size) / settings.threads + 1 : 0;
+        const uint64_t share =
+            options.expected > 0 ? static_cast<uint64_t>(options.expected) / settings.threads + 1 : 3 * smallest;
         settings.block_size = std::clamp(share, smallest, 3 * smallest);
         return lzma_stream_encoder_mt(&stream, &settings);
     }

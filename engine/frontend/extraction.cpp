@@ -289,6 +289,16 @@ bool OutputFile::write(std::string_view bytes, std::error_code& reason) {
     return true;
 }
 
+bool OutputFile::hole(uint64_t length, std::error_code& reason) {
+    const auto end = static_cast<off_t>(written + length);
+    if (end < 0 || ftruncate(file.get(), end) != 0 || lseek(file.get(), end, SEEK_SET) != end) {
+        reason = end < 0 ? std::make_error_code(std::errc::file_too_large) : lastError();
+        return false;
+    }
+    written += length;
+    return true;
+}
+
 bool OutputFile::keep(std::error_code& reason) {
     if (writeTime != NoTime) {
         const timespec times[2] = {ToTimespec(NoTime), ToTimespec(writeTime)};
