@@ -259,6 +259,19 @@ TEST_F(ZipWriting, UntouchedEntriesKeepTheirBytes) {
     EXPECT_EQ(shell("unzip -tq a.zip && 7z t a.zip"), 0) << read(folder / "log");
 }
 
+TEST_F(ZipWriting, AddsToOtherToolsArchives) {
+    put("a", std::string(5000, 'a'));
+    put("more", "m");
+    for (const char* maker : {"zip -q ../a.zip a", "cat a | zip -q ../a.zip -", "cat a | zip -fd -q ../a.zip -",
+                              "7z a -tzip ../a.zip a", "bsdtar -acf ../a.zip a", "python3 -m zipfile -c ../a.zip a"}) {
+        SCOPED_TRACE(maker);
+        fs::remove(archive);
+        ASSERT_EQ(shell(std::string("cd disk; ") + maker), 0) << read(folder / "log");
+        EXPECT_EQ(run('a', {{"more"}}), ArcDone) << (result.failures.empty() ? "" : result.failures[0].reason);
+        EXPECT_EQ(shell("unzip -tq a.zip && 7z t a.zip"), 0) << read(folder / "log");
+    }
+}
+
 TEST_F(ZipWriting, TroubleLeavesTheOldArchive) {
     put("a", "a");
     ASSERT_EQ(run('a', {{"a"}}), ArcDone);
