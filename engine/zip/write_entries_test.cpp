@@ -35,6 +35,12 @@ std::string noise(size_t size) {
     return bytes;
 }
 
+std::string numbers(size_t size) {
+    std::string text;
+    for (int number = 0; text.size() < size; ++number) text += std::to_string(number * 7 % 10'007) + " ";
+    return text;
+}
+
 class ZipWriting : public testing::Test {
 protected:
     void SetUp() override {
@@ -101,10 +107,10 @@ TEST_F(ZipWriting, OthersRestoreEverything) {
     WriteProfileInt("Zip32", "Symlnk", 1);
     put("script.sh", "#!/bin/sh\n");
     chmod((disk / "script.sh").c_str(), 0750);
-    put("日本/ソ.txt", std::string(100'000, 'x') + noise(100));
+    put("日本/ソ.txt", numbers(20'000) + noise(100));
     put("empty", "");
     put("noise", noise(2'200'000));
-    put("large", std::string(2'100'000, 'y') + noise(50'000));
+    put("large", numbers(2'100'000) + noise(50'000));
     fs::create_symlink("日本/ソ.txt", disk / "link");
     const std::vector<ArcName> all = {{"script.sh"}, {"日本", ArcName::Tree}, {"empty"}, {"noise"}, {"large"},
                                       {"link"}};
