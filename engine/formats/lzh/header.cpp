@@ -144,8 +144,7 @@ bool makePath(const LzhNames& names, NameParts& parts, LzhHeader& header) {
     if (!parts.folder.empty() && !parts.folder.ends_with('/')) parts.folder += '/';
     if (!parts.wideFolder.empty() && !parts.wideFolder.ends_with(u'/')) parts.wideFolder += u'/';
     std::string path = names.text(parts.folder + parts.name, parts.codePage);
-    if (!parts.wideName.empty() || !parts.wideFolder.empty())
-        path = Utf16ToUtf8(parts.wideFolder + parts.wideName);
+    if (!parts.wideName.empty() || !parts.wideFolder.empty()) path = Utf16ToUtf8(parts.wideFolder + parts.wideName);
     const bool isFolder = LzhMethodOf(header.method) == LzhMethod::Folder;
     if (path.empty()) return isFolder;  // some old archivers lost the names of folders
     if (header.level == 0 || !isUnixLike(header.system)) std::ranges::replace(path, '\\', '/');
@@ -262,7 +261,8 @@ LzhHeaderState ParseLzhHeader(std::string_view bytes, const LzhNames& names, Lzh
     header.timeKind = isUnixTime ? TimeUnix : TimeDos;
 
     NameParts parts;
-    const LzhHeaderState state = isNew ? parseNew(bytes, reader, header, parts) : parseOld(bytes, reader, header, parts);
+    const LzhHeaderState state =
+        isNew ? parseNew(bytes, reader, header, parts) : parseOld(bytes, reader, header, parts);
     if (state != LzhHeaderState::Good) return state;
     return makePath(names, parts, header) ? LzhHeaderState::Good : LzhHeaderState::Suspicious;
 }

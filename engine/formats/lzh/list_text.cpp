@@ -49,7 +49,8 @@ int ListLzhText(EngineRun& run) {
         packed += header.packedSize;
     }
     run.log(rule);
-    if (files) run.log(columns(size, packed, archive.writeTime()) + std::string(17, ' ') + std::to_string(files) + " file(s)");
+    if (files)
+        run.log(columns(size, packed, archive.writeTime()) + std::string(17, ' ') + std::to_string(files) + " file(s)");
     if (run.cancelled()) return ArcCancelled;
     if (archive.endText().empty()) return ArcDone;
     run.failed(run.command.archive, archive.endText());

@@ -61,7 +61,8 @@ private:
             for (const Member& member : members) paths.push_back(member.header.path);
             selection.settle(paths);
         }
-        std::erase_if(members, [&](const Member& member) { return !selection.wants(member.header.path, member.index); });
+        std::erase_if(members,
+                      [&](const Member& member) { return !selection.wants(member.header.path, member.index); });
         for (const Member& member : members) bytes += member.header.size;
         for (const std::string& name : selection.notFound()) run.failed(name, FormatText(Str::NamedItemNotFound, name));
     }
