@@ -52,10 +52,18 @@ TEST(LzhHeader, NamesOfManyMakers) {
     const std::string table = "\x95\x5C", kana = "\xC3\xBD\xC3\xBD";  // 表 ends in a backslash; ﾃｽﾃｽ looks like UTF-8
     const std::pair<std::string, std::string> cases[] = {
         {oldHeader(0, "DIR\\" + table + "\\A.TXT", crc), "DIR/表/A.TXT"},
-        {oldHeader(0, "DIR\xFF" "A.TXT", crc), "DIR/A.TXT"},
+        {oldHeader(0,
+                   "DIR\xFF"
+                   "A.TXT",
+                   crc),
+         "DIR/A.TXT"},
         {oldHeader(0, "日本.txt", crc), "日本.txt"},
         {oldHeader(0, "a", ""), "a"},  // without a CRC
-        {oldHeader(1, "b.txt", crc, 'A', {{2, "sub\xFF" "deep"}}), "sub/deep/b.txt"},
+        {oldHeader(1, "b.txt", crc, 'A',
+                   {{2,
+                     "sub\xFF"
+                     "deep"}}),
+         "sub/deep/b.txt"},
         {oldHeader(1, "a/b:c", crc, 'm'), "a:b/c"},
         {newHeader({{1, table}, {2, table + "\xFF"}}), "表/表"},
         {newHeader({{1, kana}, {0x46, codePage(932)}}), "ﾃｽﾃｽ"},
