@@ -1,59 +1,11 @@
 #pragma once
 
-#include <condition_variable>
 #include <cstddef>
 #include <functional>
-#include <map>
-#include <mutex>
-#include <utility>
 
-// Brings the results of RunParallel into their order: threads put them as they come, and one after another, never two
-// at a time, they are taken.
-template <typename Result>
-class InOrder {
-public:
-    using Take = std::function<bool(size_t item, Result&&)>;  // false: nothing more is wanted
-    // Whoever is `ahead` of the one that is awaited waits for it.
-    InOrder(size_t ahead, Take take) : ahead(ahead), take(std::move(take)) {}
-
-    // Every item must come, or stop() be called. False when nothing more is wanted.
-    bool put(size_t item, Result result) {
-        std::unique_lock hold(lock);
-        changed.wait(hold, [&] { return stopped || item < next + ahead; });
-        if (stopped) return false;
-        waiting.emplace(item, std::move(result));
-        while (!isTaking && !stopped && !waiting.empty() && waiting.begin()->first == next) {
-            Result first = std::move(waiting.begin()->second);
-            waiting.erase(waiting.begin());
-            isTaking = true;
-            hold.unlock();
-            bool goOn = false;
-            try {
-                goOn = take(next, std::move(first));
-            } catch (...) {
-                stop();
-                throw;
-            }
-            hold.lock();
-            isTaking = false;
-            ++next;
-            stopped |= !goOn;
-            changed.notify_all();
-        }
-        return !stopped;
-    }
-    void stop() {
-        const std::lock_guard hold(lock);
-        stopped = true;
-        changed.notify_all();
-    }
-
-private:
-    const size_t ahead;
-    const Take take;
-    std::mutex lock;
-    std::condition_variable changed;
-    std::map<size_t, Result> waiting;
-    size_t next = 0;
-    bool isTaking = false, stopped = false;
-};
+// Makes items on `workers` threads and takes them one after another, in order, on the calling thread. At most `ahead`
+// items are made before they are taken, so item % ahead is a place of its own for what belongs to one. A false answer
+// stops the rest. What the work throws is thrown on here.
+void RunInOrder(size_t count, unsigned workers, size_t ahead,
+                const std::function<void(size_t item, unsigned worker)>& make,
+                const std::function<bool(size_t item)>& take);

@@ -19,6 +19,7 @@ inline void ReadFuzzedArchive(const ArcHandler& handler, const uint8_t* data, si
 
     ArcCommand command;
     command.archive = path;
+    command.password = "pass";
     ArcFile archive;
     archive.path = path;
     uint16_t kind = 0;

@@ -198,12 +198,12 @@ void EngineRun::comment(const std::string& text) {
 
 std::optional<std::string> EngineRun::editComment(const std::string& old, size_t longest) {
     const std::lock_guard hold(askLock);
-    if (cancelled()) return std::nullopt;
-    std::string room(longest + 1, '\0');
-    if (!host.comment || host.comment(host.owner, old.c_str(), room.data(), room.size()) != ZelborYes) {
+    std::string room(longest + 1, 0);
+    if (cancelled() || !host.comment || host.comment(host.owner, old.c_str(), room.data(), room.size()) != ZelborYes) {
         cancel();
         return std::nullopt;
     }
+    room.back() = 0;
     return std::string(room.c_str());
 }
 

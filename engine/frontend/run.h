@@ -57,7 +57,7 @@ public:
     std::optional<std::string> nextVolume(const std::string& wanted);
     bool confirm(const std::string& warning);  // an error box with Yes and No; true only for Yes
     void comment(const std::string& text);     // shows it
-    // Has it edited; nothing when the user gave up, which cancels the run. Up to `longest` bytes.
+    // The text that shall take the old one's place, at most so many bytes; nothing when the user cancelled.
     std::optional<std::string> editComment(const std::string& old, size_t longest);
 
     // The result's code from what happened: cancelled, some failed, or done.

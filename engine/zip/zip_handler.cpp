@@ -6,8 +6,9 @@
 #include "common/text/coding.h"
 #include "common/text/texts.h"
 #include "engine/codecs/bytes.h"
-#include "engine/codecs/file_part.h"
+#include "engine/zip/change_entries.h"
 #include "engine/zip/reader.h"
+#include "engine/zip/write_entries.h"
 
 namespace {
 
@@ -58,6 +59,7 @@ ArcEntry factsOf(const ZipEntry& entry, ZipTimes& times) {
 int list(EngineRun& run, EntryBatch& batch) {
     ZipDirectory directory;
     if (!OpenZip(run, directory)) return run.cancelled() ? ArcCancelled : ArcFailed;
+    directory.openVolumes(nullptr, [&] { return run.cancelled(); });  // links have their targets there
     if (!directory.comment().empty()) run.comment(ZipNames().text(directory.comment()));
 
     ZipNames names;
@@ -92,6 +94,23 @@ int run(EngineRun& run) {
         case 't':
         case 'x':
             return ReadZipEntries(run);
+        case 'a':
+        case 'f':
+            return AddZipEntries(run);
+        case 'd':
+            return DeleteZipEntries(run);
+        case 'E':
+            return EncryptZip(run);
+        case 'D':
+            return DecryptZip(run);
+        case 'n':
+            return RenameZipEntries(run);
+        case 'A':
+            return ChangeZipEntries(run);
+        case 'U':
+            return ConvertZipNames(run);
+        case 'c':
+            return EditZipComment(run);
         default:
             return ArcImpossible;
     }
@@ -110,7 +129,7 @@ int check(const ArcFile& file, uint16_t& kind) {
     for (; directory.next(rest, entry); ++count) {
         local.resize(ZipLocalSize + entry.rawName.size());
         kind = 8;
-        if (!ReadAt(directory.file(), entry.headerAt, local.data(), local.size())) return 0;
+        if (!directory.readAt(entry.headerAt, local.data(), local.size())) return 0;
         ByteReader header(local);
         if (header.u32() != ZipLocalMark) return 0;
         header.skip(2);

@@ -68,19 +68,15 @@ void PackLzhFiles(EngineRun& run, const std::vector<LzhSource>& sources, const s
     }
     const unsigned threads = WorkerCount();
     std::vector<Worker> workers(threads);
-    InOrder<LzhPiece> pieces(threads * ahead, [&](size_t, LzhPiece&& piece) { return take(std::move(piece)); });
-    RunParallel(places.size(), threads, [&](size_t place, unsigned worker) {
-        if (run.cancelled()) {
-            pieces.stop();
-            return false;
-        }
-        try {
-            LzhPiece piece = workers[worker].make(sources[places[place].source], places[place]);
+    std::vector<LzhPiece> pieces(threads * ahead);
+    RunInOrder(
+        places.size(), threads, pieces.size(),
+        [&](size_t place, unsigned worker) {
+            LzhPiece& piece = pieces[place % pieces.size()];
+            piece = {};
+            if (run.cancelled()) return;
+            piece = workers[worker].make(sources[places[place].source], places[place]);
             run.advance(piece.length);
-            return pieces.put(place, std::move(piece));
-        } catch (...) {
-            pieces.stop();
-            throw;
-        }
-    });
+        },
+        [&](size_t place) { return !run.cancelled() && take(std::move(pieces[place % pieces.size()])); });
 }
