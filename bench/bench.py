@@ -67,6 +67,10 @@ def zipped(name, source):
     return make(name + "-zip", lambda part: subprocess.run(["zip", "-qr", part / "a.zip", "."], cwd=source, check=True)) / "a.zip"
 
 
+def lzh(name, source):
+    return make(name + "-lzh", lambda part: subprocess.run(["jlha", "aqo5", part / "a.lzh", "."], cwd=source, check=True)) / "a.lzh"
+
+
 OUT = CORPUS / "out"
 
 
@@ -85,6 +89,18 @@ def jobs():
             "unzip": ["unzip", "-qq", made, "-d", OUT],
             "7z": ["7z", "x", "-bso0", f"-o{OUT}", made],
             "bsdtar": ["bsdtar", "-xf", made, "-C", OUT],
+        }
+    for name in ("text", "big"):
+        made = lzh(name, sets[name])
+        yield f"lzh-extract-{name}", {
+            "kavoro": [KAVORO, "-x", made, OUT],
+            "jlha": ["jlha", "xqw=" + str(OUT), made],
+            "lhasa": ["lhasa", f"xqw={OUT}", made],
+            "7z": ["7z", "x", "-bso0", f"-o{OUT}", made],
+        }
+        yield f"lzh-pack-{name}", {
+            "kavoro": [KAVORO, "-a", "/A:0", OUT / "a.lzh", sets[name]],
+            "jlha": ["jlha", "aqo5", OUT / "a.lzh", sets[name]],
         }
     made = zipped("small", sets["small"])
     yield "zip-list", {

@@ -5,15 +5,21 @@
 #include <unistd.h>
 
 #include <QApplication>
+#include <QCborArray>
 #include <QIcon>
 #include <QLibraryInfo>
 #include <QLocale>
 #include <QSocketNotifier>
 #include <QThreadPool>
 #include <QTranslator>
+#include <algorithm>
+#include <filesystem>
+#include <fstream>
 #include <iostream>
 
 #include "app/frame/main_frame.h"
+#include "app/security/arc_passwords.h"
+#include "app/shellops/hand_over.h"
 #include "app/shellops/requests.h"
 #include "common/files/folders.h"
 #include "common/files/work_folders.h"
@@ -29,6 +35,38 @@ int signalSockets[2];
 void tellSignal(int) {
     const char byte = 1;
     if (write(signalSockets[0], &byte, 1) != 1) _exit(1);
+}
+
+// Work that a run left behind when it was killed.
+void tellRescued(const std::vector<std::filesystem::path>& files) {
+    constexpr size_t mostNames = 10;
+    QString names;
+    for (size_t i = 0; i < std::min(files.size(), mostNames); ++i) names += "\n" + ToQString(files[i]);
+    if (files.size() > mostNames) names += "\n...";
+    AppMessageBox("前回の終了時に保存されていなかったファイルがあります。次の場所に残しました。\n" + names, Box::Information);
+}
+
+// Archives that were open when an update closed the window, each closed by a zero byte. The list is taken away first, so
+// that one that cannot be opened does no harm twice.
+std::vector<std::string> takeReopenList() {
+    const std::filesystem::path list = UserFolder(UserPlace::Runtime) / "reopen";
+    std::ifstream file(list, std::ios::binary);
+    std::vector<std::string> archives;
+    for (std::string path; std::getline(file, path, '\0');) archives.push_back(path);
+    std::error_code ignored;
+    std::filesystem::remove(list, ignored);
+    return archives;
+}
+
+// Where the main window used last stands.
+std::optional<QRect> otherWindow() {
+    const std::vector<Instance> others = OtherInstances();
+    if (others.empty()) return std::nullopt;
+    const auto state = AskInstance(others.front(), {{"request", "state"}}, 1000);
+    const QCborArray place = state ? state->value(QLatin1String("place")).toArray() : QCborArray();
+    if (place.size() != 4) return std::nullopt;
+    const auto number = [&](qsizetype i) { return static_cast<int>(place.at(i).toInteger()); };
+    return QRect(number(0), number(1), number(2), number(3));
 }
 
 }  // namespace
@@ -55,11 +93,17 @@ QString CKAVOROApp::webBase() {
 
 int CKAVOROApp::run(const std::vector<std::string>& arguments) {
     startLook();
-    QThreadPool::globalInstance()->start([] { CleanTempWorkFolders(); });
+    QThreadPool::globalInstance()->start([this] {
+        const std::vector<std::filesystem::path> rescued = CleanTempWorkFolders();
+        if (!rescued.empty()) QMetaObject::invokeMethod(this, [rescued] { tellRescued(rescued); }, Qt::QueuedConnection);
+    });
     watchSignals();
-    const RequestAnswer answer = RunRequests(arguments);
+    RequestAnswer answer = RunRequests(arguments);
     int exitCode = answer.exitCode;
-    if (!answer.ends) exitCode = handOver(answer.start) ? 0 : runWindow(answer.start);
+    if (!answer.ends) {
+        if (m_hasDisplay && arguments.empty()) answer.start.archives = takeReopenList();
+        exitCode = m_hasDisplay && HandOverArchives(answer.start) ? 0 : runWindow(answer.start);
+    }
     end();
     return exitCode;
 }
@@ -78,19 +122,9 @@ void CKAVOROApp::startLook() {
     QApplication::setWindowIcon(QIcon::fromTheme("package-x-generic"));
     if (UserFolder(UserPlace::Data).empty()) {
         AppMessageBox("設定などを保存するフォルダを作成できません。", Box::Warning);
+    } else if (!ProfileIsStored()) {
+        AppMessageBox("設定ファイルを開けません。変更した設定は、終了すると失われます。", Box::Warning);
     }
-}
-
-// True when a window that already runs has taken the archive.
-bool CKAVOROApp::handOver(const StartWishes& wishes) const {
-    if (!m_hasDisplay || wishes.archives.size() != 1 || wishes.ownWindow) return false;
-    if (GetProfileInt("Option", "ManyInstance") == 1) return false;
-    const std::vector<Instance> others = OtherInstances();
-    if (others.empty()) return false;
-    const auto answer = HandOver(others.front(), wishes.archives.front(), wishes.inside, HandOverMode::Plain);
-    if (!answer) return false;
-    const QString result = answer->value(QLatin1String("answer")).toString();
-    return result == "opened" || result == "waiting";
 }
 
 int CKAVOROApp::runWindow(const StartWishes& wishes) {
@@ -102,8 +136,11 @@ int CKAVOROApp::runWindow(const StartWishes& wishes) {
     CMainFrame window(*this);
     m_window = &window;
     m_channel = std::make_unique<InstanceChannel>();
-    m_channel->listen([&window](const QCborMap& request) { return window.answerInstance(request); });
-    window.place(wishes.place);
+    m_channel->listen([&window](const QCborMap& request) {
+        if (request[QLatin1String("request")].toString() == "password") return ArcPasswords().answer(request);
+        return window.answerInstance(request);
+    });
+    window.place(wishes.place, otherWindow());
     window.show();
     QMetaObject::invokeMethod(&window, [&] { window.openArchives(wishes.archives, wishes.inside); }, Qt::QueuedConnection);
     const int exitCode = QApplication::exec();

@@ -79,6 +79,11 @@ TEST(RunningOperation, KeepsItsTabWhileOthersComeAndGo) {
 TEST(RunningOperation, ArchivesHandedOverWaitForItsEnd) {
     CKAVORODoc document;
     const std::string first = emptyArchive("first.zip"), second = emptyArchive("second.zip");
+    std::vector<std::string> opened;
+    QObject::connect(&document, &CKAVORODoc::openWanted, [&](const std::string& path) {
+        opened.push_back(path);
+        EXPECT_TRUE(document.openArchive(path));
+    });
     {
         RunningOperation running(document, OperationKind::Extract);
         QTimer::singleShot(0, [&] {
@@ -91,9 +96,7 @@ TEST(RunningOperation, ArchivesHandedOverWaitForItsEnd) {
     }
     settle();
     for (int turn = 0; turn < 100 && document.current().path != second; ++turn) settle();
-    ASSERT_EQ(document.tabs().size(), 2u);
-    EXPECT_EQ(document.tabs()[0]->path, first);
-    EXPECT_EQ(document.tabs()[1]->path, second);
+    EXPECT_EQ(opened, (std::vector{first, second}));
     EXPECT_EQ(document.current().path, second);
 }
 

@@ -236,6 +236,14 @@ TEST_F(Lzh, TestsTellWhatIsWrong) {
     write(badHeader);
     EXPECT_NE(run('d', {{"readme.txt"}}), ArcDone);
     EXPECT_TRUE(read(archive) == badHeader) << "what stands behind the damage would be lost";
+
+    LzhHeader bomb;
+    bomb.path = "bomb";
+    bomb.method = "-lh5-";
+    bomb.size = uint64_t{1} << 60;
+    write(MakeLzhHeader(bomb));
+    EXPECT_EQ(run('x'), ArcFailed);
+    EXPECT_NE(failures(), "") << "no disk has so much room";
 }
 
 TEST_F(Lzh, ArchivesInPrograms) {

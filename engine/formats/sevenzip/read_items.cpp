@@ -1,7 +1,12 @@
+#include <sys/stat.h>
+
 #include <algorithm>
+#include <memory>
 #include <optional>
 
 #include "common/text/texts.h"
+#include "engine/codecs/parallel.h"
+#include "engine/codecs/task_queue.h"
 #include "engine/formats/sevenzip/archive.h"
 #include "engine/formats/sevenzip/handler.h"
 #include "engine/frontend/extraction.h"
@@ -10,8 +15,6 @@
 namespace sz {
 
 namespace {
-
-constexpr size_t longestTarget = 65535;
 
 enum Outcome : int32_t { Good = 0, UnknownMethod = 1, BadData = 2, BadCrc = 3, WrongPassword = 9 };
 
@@ -28,11 +31,17 @@ const char* outcomeText(int32_t outcome) {
     return outcome > 0 && outcome <= 9 ? texts[outcome - 1] : "Error";
 }
 
-// Takes the contents of one item: to its file, or into memory when they are a link's target.
+// Takes the contents of one item: into memory when they are few or a link's target, else to the item's file.
 class Destination final : public Served<SequentialOutStream> {
 public:
-    explicit Destination(OutputFile file) : file(std::move(file)) {}
-    Destination() = default;
+    Destination(Extraction& output, OutputItem item) : item(std::move(item)), output(output) {}
+
+    bool isOpen() {
+        if (!file) {
+            if (auto made = output.create(item)) file.emplace(std::move(*made));
+        }
+        return file.has_value();
+    }
 
     // A file that cannot take its contents is no reason to keep the others from theirs.
     Result Write(const void* data, uint32_t size, uint32_t* processed) override {
@@ -40,20 +49,68 @@ public:
             if (processed) *processed = size;
             const std::string_view bytes(static_cast<const char*>(data), size);
             if (file && !reason) file->write(bytes, reason);
-            if (!file && target.size() <= longestTarget) target += bytes;
+            if (!file && !isRefused) contents += bytes;
+            if (!file && contents.size() > mostInMemory) moveToFile();
             return Ok;
         });
     }
 
+    static constexpr int64_t mostInMemory = 256 * 1024;
+    OutputItem item;
     std::optional<OutputFile> file;
-    std::string target;
+    std::string contents;
     std::error_code reason;
+    bool isRefused = false;
+
+private:
+    void moveToFile() {  // the archive had promised less
+        isRefused = S_ISLNK(item.mode) || !isOpen();
+        if (file) file->write(contents, reason);
+        contents.clear();
+    }
+
+    Extraction& output;
+};
+
+// Puts small files on disk on other threads, many at a time, while the archive is read on.
+class SmallFiles {
+public:
+    SmallFiles(EngineRun& run, Extraction& output) : run(run), output(output), writers(WorkerCount()) {}
+
+    void add(OutputItem item, std::string contents) {
+        bytes += contents.size();
+        files.emplace_back(std::move(item), std::move(contents));
+        if (files.size() >= 64 || bytes >= 1024 * 1024) send();
+    }
+    void finish() {
+        send();
+        writers.finish();
+    }
+
+private:
+    using Files = std::vector<std::pair<OutputItem, std::string>>;
+    void send() {
+        bytes = 0;
+        writers.add([this, batch = std::make_shared<const Files>(std::exchange(files, {}))] {
+            for (const auto& [item, contents] : *batch) {
+                run.log((output.store(item, contents) ? "Extracting  " : "Skipping    ") + item.path);
+            }
+        });
+    }
+
+    EngineRun& run;
+    Extraction& output;
+    Files files;
+    size_t bytes = 0;
+    TaskQueue writers;  // last: it uses all of the above
 };
 
 // What the engine calls while it reads the wanted items; possibly on threads of its own, but for one item at a time.
 class Reading final : public Served<ExtractCallback, ReadPassword> {
 public:
-    Reading(EngineRun& run, Archive& archive, Extraction* output) : run(run), archive(archive), output(output) {}
+    Reading(EngineRun& run, Archive& archive, Extraction* output) : run(run), archive(archive), output(output) {
+        if (output) smallFiles.emplace(run, *output);
+    }
 
     Result SetTotal(uint64_t bytes) override {
         if (!started) run.start(bytes, wantedItems);
@@ -144,12 +201,11 @@ private:
             output->hardLink(item, other);
         } else if (!target.empty()) {
             output->link(item, target);
-        } else if (S_ISLNK(item.mode)) {
-            destination = make<Destination>();
-            return;
-        } else if (auto file = output->create(item)) {
-            destination = make<Destination>(std::move(*file));
-            return;
+        } else {
+            destination = make<Destination>(*output, item);
+            const bool isSmall = item.size >= 0 && item.size <= Destination::mostInMemory;
+            if (isSmall || S_ISLNK(item.mode) || destination->isOpen()) return;
+            destination = {};
         }
         wanted = !target.empty() || !other.empty();
         if (!wanted) run.log("Skipping    " + item.path);
@@ -162,14 +218,14 @@ private:
             run.failed(item.path, outcomeText(outcome));
             return;
         }
-        run.log(line);
         if (!output) run.count(isFolder, isFolder || item.size < 0 ? 0 : static_cast<uint64_t>(item.size));
-        if (!written) return;
-        if (!written->file) {
-            output->link(item, std::move(written->target));
-        } else if (written->reason || !written->file->keep(written->reason)) {
-            run.failed(item.path, SystemErrorText(written->reason));
+        if (written && !written->file && !written->isRefused) {
+            if (!S_ISLNK(item.mode)) return smallFiles->add(std::move(item), std::move(written->contents));
+            output->link(item, std::move(written->contents));
         }
+        run.log(line);
+        if (written && written->file && (written->reason || !written->file->keep(written->reason)))
+            run.failed(item.path, SystemErrorText(written->reason));
     }
 
     EngineRun& run;
@@ -179,6 +235,9 @@ private:
     Ref<Destination> destination;
     bool wanted = false, isFolder = false, isEncrypted = false, started = false;
     uint64_t completed = 0;
+
+public:
+    std::optional<SmallFiles> smallFiles;
 };
 
 std::vector<uint32_t> choose(EngineRun& run, const Archive& archive) {
@@ -239,7 +298,10 @@ int readItems(EngineRun& run) {
         }
         std::erase_if(items, [&](uint32_t item) { return item < *reading->locked; });  // these are done
     }
-    if (output) output->finish();
+    if (output) {
+        reading->smallFiles->finish();
+        output->finish();
+    }
     return ArcDone;
 }
 
