@@ -138,6 +138,24 @@ void swapMacSeparators(std::string& name) {
     for (char& c : name) c = c == '/' ? ':' : c == ':' ? '/' : c;
 }
 
+// Without empty and "." parts, as everybody else knows the entry.
+void makePlain(std::string& path) {
+    if (!path.starts_with('/') && !path.starts_with("./") && path.find("//") == path.npos &&
+        path.find("/./") == path.npos)
+        return;
+    size_t to = 0;
+    for (size_t from = 0; from < path.size();) {
+        const size_t end = std::min(path.find('/', from), path.size() - 1) + 1;
+        const std::string_view part = std::string_view(path).substr(from, end - from);
+        if (part != "/" && part != "./") {
+            std::copy(path.begin() + from, path.begin() + end, path.begin() + to);
+            to += end - from;
+        }
+        from = end;
+    }
+    path.resize(to);
+}
+
 bool makePath(const LzhNames& names, NameParts& parts, LzhHeader& header) {
     if (header.system == 'm') swapMacSeparators(parts.name);
     // Amiga's archivers leave the folder's last separator out.
@@ -157,6 +175,7 @@ bool makePath(const LzhNames& names, NameParts& parts, LzhHeader& header) {
     } else if (isFolder && !path.ends_with('/')) {
         path += '/';
     }
+    makePlain(path);
     header.path = std::move(path);
     return true;
 }

@@ -64,6 +64,7 @@ TEST(LzhHeader, NamesOfManyMakers) {
                      "sub\xFF"
                      "deep"}}),
          "sub/deep/b.txt"},
+        {oldHeader(1, "b.txt", crc, 'U', {{2, "./sub\xFF"}}), "sub/b.txt"},
         {oldHeader(1, "a/b:c", crc, 'm'), "a:b/c"},
         {newHeader({{1, table}, {2, table + "\xFF"}}), "表/表"},
         {newHeader({{1, kana}, {0x46, codePage(932)}}), "ﾃｽﾃｽ"},

@@ -38,6 +38,7 @@ int ListLzhText(EngineRun& run) {
     uint64_t files = 0, size = 0, packed = 0;
     LzhHeader header;
     while (archive.next(header) && !run.cancelled()) {
+        if (header.path.empty()) continue;  // a folder that is the archive's own top
         char facts[40];
         snprintf(facts, sizeof facts, "%-5s %s %04X ", attributeLetters(header).c_str(), header.method.c_str(),
                  header.crc);
