@@ -67,6 +67,10 @@ def zipped(name, source):
     return make(name + "-zip", lambda part: subprocess.run(["zip", "-qr", part / "a.zip", "."], cwd=source, check=True)) / "a.zip"
 
 
+def lzh(name, source):
+    return make(name + "-lzh", lambda part: subprocess.run(["jlha", "aqo5", part / "a.lzh", "."], cwd=source, check=True)) / "a.lzh"
+
+
 OUT = CORPUS / "out"
 
 
@@ -147,7 +151,22 @@ def seven_zip_jobs():
     }
 
 
-FAMILIES = {"zip": zip_jobs, "7z": seven_zip_jobs}
+def lzh_jobs():
+    for name, source in {"text": make("text", text_files), "big": make("big", big_file)}.items():
+        made = lzh(name, source)
+        yield f"lzh-extract-{name}", {
+            "kavoro": [KAVORO, "-x", made, OUT],
+            "jlha": ["jlha", "xqw=" + str(OUT), made],
+            "lhasa": ["lhasa", f"xqw={OUT}", made],
+            "7z": ["7z", "x", "-bso0", f"-o{OUT}", made],
+        }
+        yield f"lzh-pack-{name}", {
+            "kavoro": [KAVORO, "-a", "/A:0", OUT / "a.lzh", source],
+            "jlha": ["jlha", "aqo5", OUT / "a.lzh", source],
+        }
+
+
+FAMILIES = {"zip": zip_jobs, "7z": seven_zip_jobs, "lzh": lzh_jobs}
 
 
 def jobs(wanted):
