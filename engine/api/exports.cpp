@@ -14,6 +14,7 @@
 #include "engine/frontend/handler.h"
 #include "engine/frontend/opened_archive.h"
 #include "engine/frontend/text_run.h"
+#include "engine/frontend/zip_request.h"
 
 // The functions in the style of the common archiver libraries. They know one archive and one password at a time, and no
 // exception leaves them.
@@ -84,6 +85,27 @@ int RetArc(ZelborOwner owner, const char* command, char* log, uint32_t logSize, 
         run.password = session().password;
         return runText(command ? command : "", type, run);
     });
+}
+
+int CompZip(ZelborOwner owner, const char* archive, const CompZipOptions* options, const CompZipList* list, char* log,
+            uint32_t logSize, const char* password, const char* storedSuffixes) {
+    if (!archive || !options) return ArcFailed;
+    return guarded(ArcFailed, [&] {
+        ZipRequest request{.options = *options, .archive = archive, .password = password ? password : ""};
+        if (list && list->archive) request.archive = list->archive;
+        for (int i = 0; list && i < list->count; ++i) request.names.push_back(list->names[i]);
+        if (storedSuffixes) request.storedSuffixes = storedSuffixes;
+        ArcResult result;
+        const int code = runZipRequest(request, owner, result);
+        writeLog(log, logSize, result);
+        return code;
+    });
+}
+
+int FixZip(const char* archive) {
+    CompZipOptions options{};
+    options.repair = 1;
+    return CompZip(nullptr, archive, &options, nullptr, nullptr, 0, nullptr, nullptr);
 }
 
 int ArcMoveFile(ZelborOwner owner, const char* command, const char16_t* const* from, const char16_t* const* to,

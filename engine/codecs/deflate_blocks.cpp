@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <array>
+#include <bit>
 #include <cstdint>
 #include <cstring>
 #include <stdexcept>
@@ -38,21 +39,19 @@ private:
     size_t at = 0;
 };
 
-// For each possible next bits: how many of them the symbol takes, with what follows it, and the symbol itself.
+// How many bits to skip for a symbol with what belongs to it, and what comes next.
+constexpr uint8_t skipMask = 0x3F, isLength = 0x40, isEnd = 0x80;
+
+// What each possible run of next bits means. One byte for each keeps the tables in the processor's nearest memory.
+template <typename Meaning>
 class Codes {
 public:
-    struct Code {
-        uint8_t bits = 0;
-        uint16_t symbol = 0;
-    };
-
-    // `follows` gives the number of extra bits behind a symbol.
-    template <typename Follows>
-    void build(const uint8_t* lengths, size_t count, Follows follows) {
+    // `meaning` gives the entry for a symbol whose code has so many bits.
+    template <typename MeaningOf>
+    void build(const uint8_t* lengths, size_t count, MeaningOf meaning) {
         std::array<uint16_t, 16> next{}, number{};
         for (size_t i = 0; i < count; ++i) ++number[lengths[i]];
-        longest = 1;
-        unsigned code = 0;
+        unsigned longest = 1, code = 0;
         for (unsigned length = 1; length < 16; ++length) {
             next[length] = static_cast<uint16_t>(code);
             if (number[length]) longest = length;
@@ -65,26 +64,42 @@ public:
             size_t reversed = 0;
             for (unsigned bit = 0, value = next[length]++; bit < length; ++bit, value >>= 1)
                 reversed = reversed << 1 | (value & 1);
-            const Code entry = {static_cast<uint8_t>(length + follows(symbol)), static_cast<uint16_t>(symbol)};
+            const Meaning entry = meaning(symbol, length);
             for (; reversed < table.size(); reversed += size_t{1} << length) table[reversed] = entry;
         }
     }
-    Code find(uint64_t bits) const { return table[bits & ((uint64_t{1} << longest) - 1)]; }
+    // Lets one look skip several symbols, as far as the bits of an entry's place name them.
+    void joinSteps() {
+        const int known = std::countr_zero(table.size());
+        for (size_t bits = table.size(); bits-- > 0;) {  // from above: an entry needs those below as they were
+            const Meaning first = table[bits];
+            if (first == 0 || first & ~skipMask) continue;
+            const Meaning second = table[bits >> first];
+            if (second && first + (second & skipMask) <= known) table[bits] = static_cast<Meaning>(first + second);
+        }
+    }
+    Meaning find(uint64_t bits) const { return table[bits & (table.size() - 1)]; }
 
 private:
-    unsigned longest = 1;
-    std::vector<Code> table;
+    std::vector<Meaning> table;
 };
 
 constexpr size_t endOfBlock = 256;
 
-unsigned bitsAfterLength(size_t symbol) {
-    return symbol < 265 || symbol == 285 ? 0 : static_cast<unsigned>(symbol - 261) / 4;
+uint8_t literalStep(size_t symbol, unsigned length) {
+    if (symbol < endOfBlock) return static_cast<uint8_t>(length);
+    if (symbol == endOfBlock) return static_cast<uint8_t>(length | isEnd);
+    const size_t more = symbol < 265 || symbol == 285 ? 0 : (symbol - 261) / 4;
+    return static_cast<uint8_t>((length + more) | isLength);
 }
 
-unsigned bitsAfterDistance(size_t symbol) {
-    return symbol < 4 ? 0 : static_cast<unsigned>(symbol - 2) / 2;
+uint8_t distanceStep(size_t symbol, unsigned length) {
+    return static_cast<uint8_t>(length + (symbol < 4 ? 0 : (symbol - 2) / 2));
 }
+
+struct LengthCode {
+    uint8_t bits = 0, symbol = 0;
+};
 
 class Blocks {
 public:
@@ -122,9 +137,10 @@ private:
         std::fill_n(lengths.begin() + 144, 112, 9);
         std::fill_n(lengths.begin() + 256, 24, 7);
         std::fill_n(lengths.begin() + 280, 8, 8);
-        literals.build(lengths.data(), lengths.size(), bitsAfterLength);
+        literals.build(lengths.data(), lengths.size(), literalStep);
+        literals.joinSteps();
         lengths.fill(5);
-        distances.build(lengths.data(), 32, bitsAfterDistance);
+        distances.build(lengths.data(), 32, distanceStep);
     }
 
     void readCodes() {
@@ -132,11 +148,13 @@ private:
         constexpr uint8_t order[19] = {16, 17, 18, 0, 8, 7, 9, 6, 10, 5, 11, 4, 12, 3, 13, 2, 14, 1, 15};
         std::array<uint8_t, 19> small{};
         for (size_t i = 0; i < count; ++i) small[order[i]] = static_cast<uint8_t>(bits.take(3));
-        Codes lengthCodes;
-        lengthCodes.build(small.data(), small.size(), [](size_t) { return 0; });
+        Codes<LengthCode> lengthCodes;
+        lengthCodes.build(small.data(), small.size(), [](size_t symbol, unsigned length) {
+            return LengthCode{static_cast<uint8_t>(length), static_cast<uint8_t>(symbol)};
+        });
         std::array<uint8_t, 320 + 138> lengths{};
         for (size_t i = 0; i < literalCount + distanceCount;) {
-            const Codes::Code code = lengthCodes.find(bits.peek());
+            const LengthCode code = lengthCodes.find(bits.peek());
             bits.skip(code.bits);
             if (code.bits == 0) throw std::logic_error("Deflate data without a code");
             if (code.symbol < 16) {
@@ -150,24 +168,40 @@ private:
             std::fill_n(lengths.begin() + static_cast<ptrdiff_t>(i), times, repeated);
             i += times;
         }
-        literals.build(lengths.data(), literalCount, bitsAfterLength);
-        distances.build(lengths.data() + literalCount, distanceCount, bitsAfterDistance);
+        literals.build(lengths.data(), literalCount, literalStep);
+        literals.joinSteps();
+        distances.build(lengths.data() + literalCount, distanceCount, distanceStep);
     }
 
-    // A length with its distance takes 48 bits at most, so one look is enough for both.
     void skipSymbols() {
+        constexpr unsigned peeked = 56, longestLiteral = 20, longestDistance = 28;
+        uint64_t ahead = bits.peek();
+        unsigned used = 0;
+        const auto look = [&](unsigned needed) {
+            if (used + needed <= peeked) return;
+            bits.skip(used);
+            ahead = bits.peek();
+            used = 0;
+        };
         while (!bits.isOver()) {
-            const uint64_t ahead = bits.peek();
-            const Codes::Code code = literals.find(ahead);
-            bits.skip(code.bits);
-            if (code.symbol < endOfBlock && code.bits) continue;
-            if (code.symbol == endOfBlock || code.bits == 0) return;
-            bits.skip(distances.find(ahead >> code.bits).bits);
+            look(longestLiteral);
+            const uint8_t step = literals.find(ahead);
+            ahead >>= step & skipMask;
+            used += step & skipMask;
+            if (step & isLength) {
+                look(longestDistance);
+                const uint8_t distance = distances.find(ahead);
+                ahead >>= distance;
+                used += distance;
+            } else if (step & isEnd || step == 0) {
+                break;
+            }
         }
+        bits.skip(used);
     }
 
     Bits bits;
-    Codes literals, distances;
+    Codes<uint8_t> literals, distances;
 };
 
 }  // namespace

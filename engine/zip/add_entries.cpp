@@ -11,6 +11,7 @@
 #include "engine/frontend/extraction.h"
 #include "engine/frontend/source_names.h"
 #include "engine/zip/packer.h"
+#include "engine/zip/passwords.h"
 #include "engine/zip/write_entries.h"
 #include "engine/zip/zip_handler.h"
 
@@ -64,6 +65,7 @@ public:
         collect();
         if (!measure()) return run.outcome();
         if (!zip.open()) return run.cancelled() ? run.outcome() : ArcFailed;
+        if (!takeOldPassword()) return run.outcome() == ArcDone ? ArcFailed : run.outcome();
         if (!choose()) return run.cancelled() ? run.outcome() : ArcFailed;
         if (steps.size() == kept && kept == zip.oldCount())
             return run.outcome() == ArcDone ? ArcNothingToDo : ArcFailed;
@@ -137,6 +139,37 @@ private:
         }
         sources.resize(left);
         return !run.cancelled();
+    }
+
+    // What joins encrypted entries is encrypted as they are. The password is proved on the smallest of them, so that an
+    // archive never gets two.
+    bool takeOldPassword() {
+        const bool hasContents = std::ranges::any_of(sources, [](const ZipSource& source) { return !source.folder; });
+        if (!hasContents || (run.command.password && run.command.password->empty())) return true;
+        std::optional<uint32_t> smallest;
+        uint64_t size = UINT64_MAX;
+        for (uint32_t index = 0; index < zip.oldCount(); ++index) {
+            const ZipEntry entry = zip.oldEntry(index);
+            const uint64_t proof = entry.size ? entry.size : UINT64_MAX - 1;  // an empty one proves little
+            if (!entry.encrypted() || entry.isFolder() || proof >= size) continue;
+            smallest = index;
+            size = proof;
+        }
+        if (!smallest) return true;
+        const ZipEntry entry = zip.oldEntry(*smallest);
+        const std::string path(ZipNames().path(entry));
+        ZipReader reader(zip.old(), packing.threads);
+        ZipPasswords passwords(run, reader);
+        const uint64_t end = entry.headerAt + zip.oldLength(*smallest);
+        const ZipState state = passwords.read(
+            entry, path, [&] { return reader.stream(entry, end, [&](std::string_view) { return !run.cancelled(); }); });
+        if (state != ZipState::Good) {
+            if (state != ZipState::Stopped) run.failed(path, ZipStateText(state, entry));
+            return false;
+        }
+        packing.encryption.password = passwords.accepted();
+        packing.encryption.strength = entry.hasAes() ? entry.algorithm : 0;
+        return true;
     }
 
     // What becomes of each old entry and of each source.

@@ -150,22 +150,28 @@ bool NewZip::keep(uint32_t index) {
     return true;
 }
 
+bool NewZip::readLocal(uint32_t index, LocalHeader& header) const {
+    const uint64_t headerAt = places[index].headerAt;
+    header.fixed.resize(ZipLocalSize);
+    if (!ReadAt(directory.file(), headerAt, header.fixed.data(), ZipLocalSize)) return false;
+    ByteReader lengths(std::string_view(header.fixed).substr(lengthsAt));
+    header.name.resize(lengths.u16());
+    header.extra.resize(lengths.u16());
+    const uint64_t extraAt = headerAt + ZipLocalSize + header.name.size();
+    header.dataAt = extraAt + header.extra.size();
+    return ReadAt(directory.file(), headerAt + ZipLocalSize, header.name.data(), header.name.size()) &&
+           ReadAt(directory.file(), extraAt, header.extra.data(), header.extra.size());
+}
+
 bool NewZip::keep(uint32_t index, const ZipHeaderChange& change) {
     if (!flushKept()) return false;
-    const Place& place = places[index];
     const ZipEntry entry = oldEntry(index);
     ZipRecord record = ZipRecordOf(entry, oldRecord(index));
     record.headerAt = at;
 
-    std::string local(ZipLocalSize, 0);
-    if (!ReadAt(directory.file(), place.headerAt, local.data(), local.size()))
-        return fail(std::make_error_code(std::errc::io_error));
-    ByteReader lengths(std::string_view(local).substr(lengthsAt));
-    const uint16_t nameLength = lengths.u16(), extraLength = lengths.u16();
-    std::string texts(nameLength + extraLength, 0);
-    if (!ReadAt(directory.file(), place.headerAt + ZipLocalSize, texts.data(), texts.size()))
-        return fail(std::make_error_code(std::errc::io_error));
-
+    LocalHeader header;
+    if (!readLocal(index, header)) return fail(std::make_error_code(std::errc::io_error));
+    std::string& local = header.fixed;
     uint16_t flags = 0;
     memcpy(&flags, local.data() + flagsAt, sizeof flags);
     if (change.name) {
@@ -177,7 +183,7 @@ bool NewZip::keep(uint32_t index, const ZipHeaderChange& change) {
         }
     }
     if (change.external) record.external = *change.external;
-    std::string localExtra = changedExtra(std::string_view(texts).substr(nameLength), change);
+    std::string localExtra = changedExtra(header.extra, change);
     record.centralExtra = changedExtra(record.centralExtra, change);
     if (change.written || change.created) {
         uint8_t kind = 0;
@@ -195,7 +201,7 @@ bool NewZip::keep(uint32_t index, const ZipHeaderChange& change) {
     patch(local, lengthsAt + 2, static_cast<uint16_t>(localExtra.size()));
     if (!write(local + record.name + localExtra)) return false;
     add(record);
-    return copy(place.headerAt + ZipLocalSize + texts.size(), place.end);
+    return copy(header.dataAt, places[index].end);
 }
 
 bool NewZip::flushKept() {

@@ -33,6 +33,12 @@ public:
     uint32_t oldCount() const { return static_cast<uint32_t>(places.size()); }
     ZipEntry oldEntry(uint32_t index) const;  // texts lie in the old directory's memory
     std::string_view oldRecord(uint32_t index) const { return directory.headers().substr(places[index].recordAt); }
+    // The local header's own words; they may differ from the directory's.
+    struct LocalHeader {
+        std::string fixed, name, extra;
+        uint64_t dataAt = 0;
+    };
+    bool readLocal(uint32_t index, LocalHeader& header) const;                                       // from any thread
     uint64_t oldLength(uint32_t index) const { return places[index].end - places[index].headerAt; }  // header and data
 
     // The next entry of the new archive is this old one, byte for byte or with changed headers.

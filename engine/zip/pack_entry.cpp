@@ -7,7 +7,6 @@
 
 #include "common/text/coding.h"
 #include "common/text/names.h"
-#include "engine/codecs/bytes.h"
 #include "engine/codecs/inflate.h"
 
 namespace {
@@ -26,40 +25,6 @@ uint32_t externalOf(const ZipPacking& packing, const ZipSourceFile& file) {
 uint16_t levelFlags(int level) {
     return level == 1 ? 0x6 : level == 2 ? 0x4 : level >= 8 ? 0x2 : 0;
 }
-
-// An entry's LZMA data begins with the version of its maker and the coder's properties, without the size.
-class LzmaEntrySink : public ByteSink {
-public:
-    explicit LzmaEntrySink(ByteSink& packed) : packed(packed) {}
-    bool write(std::string_view bytes) override {
-        constexpr size_t headerSize = 13, propertiesSize = 5;
-        if (header.size() == headerSize) return packed.write(bytes);
-        const std::string_view part = bytes.substr(0, headerSize - header.size());
-        header += part;
-        bytes.remove_prefix(part.size());
-        if (header.size() < headerSize) return true;
-        ByteWriter start;
-        start.u8(9).u8(20).u16(propertiesSize).text(std::string_view(header).substr(0, propertiesSize));
-        return packed.write(start.bytes) && packed.write(bytes);
-    }
-    bool finish() override { return packed.finish(); }
-
-private:
-    ByteSink& packed;
-    std::string header;
-};
-
-class LzmaEntryEncoder : public ByteSink {
-public:
-    LzmaEntryEncoder(ByteSink& packed, const EncoderOptions& options)
-        : sink(packed), encoder(MakeEncoder(StreamCoding::Lzma, sink, options)) {}
-    bool write(std::string_view bytes) override { return encoder->write(bytes); }
-    bool finish() override { return encoder->finish(); }
-
-private:
-    LzmaEntrySink sink;
-    std::unique_ptr<ByteSink> encoder;
-};
 
 }  // namespace
 
@@ -86,27 +51,6 @@ ZipRecord ZipRecordFor(const ZipPacking& packing, const ZipSource& source, const
         record.centralExtra = record.localExtra + ZipWindowsTimes(file.written, file.lastRead, file.created);
     }
     return record;
-}
-
-std::unique_ptr<ByteSink> ZipEncoder(const ZipPacking& packing, uint16_t method, ByteSink& packed, unsigned threads,
-                                     uint64_t size) {
-    EncoderOptions options;
-    options.level = packing.level;
-    options.threads = threads;
-    options.size = static_cast<int64_t>(size);
-    switch (method) {
-        case 12:
-            return MakeEncoder(StreamCoding::Bzip2, packed, options);
-        case 14:
-            options.size = -1;
-            return std::make_unique<LzmaEntryEncoder>(packed, options);
-        case 93:
-            return MakeEncoder(StreamCoding::Zstd, packed, options);
-        case 95:
-            return MakeEncoder(StreamCoding::Xz, packed, options);
-        default:
-            throw std::invalid_argument("method");
-    }
 }
 
 bool ZipEntryPacker::readContents(const ZipSource& source, std::string_view& contents, bool& changed,

@@ -200,11 +200,15 @@ bool ZipPacker::takeBatch(const Unit& unit, Piece& piece) {
 
 bool ZipPacker::begin(Large& large) {
     DosTimes times;
-    constexpr uint64_t growth = 1 << 20;  // what packing and encryption may add to four gigabytes
+    constexpr uint64_t growth = 64 << 20;  // what packing and encryption may add to four gigabytes
     large.record = ZipRecordFor(packing, *large.source, large.file, large.method, times);
     large.record.headerAt = zip.position();
-    large.record.longSizes = large.source->size >= UINT32_MAX - growth;
-    if (large.record.longSizes) large.record.neededBy = ZipVersionNeeded(large.method, true, false);
+    const bool mayGrow = large.method != 0 || packing.encryption.wanted();
+    large.record.longSizes = large.source->size >= UINT32_MAX - (mayGrow ? growth : 0);
+    if (large.record.longSizes) {
+        large.record.neededBy = ZipVersionNeeded(large.method, true, false);
+        large.record.madeBy = ZipMadeBy(large.record.neededBy);
+    }
     std::string head;
     if (packing.encryption.wanted()) {
         large.cipher = std::make_unique<ZipEntryCipher>(packing.encryption);

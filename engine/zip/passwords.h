@@ -15,6 +15,8 @@ public:
     // says so already.
     ZipState read(const ZipEntry& entry, const std::string& path, const std::function<ZipState()>& attempt);
 
+    const std::string& accepted() const { return proven; }  // as bytes; what opened the last encrypted entry
+
 private:
     EngineRun& run;
     ZipReader& reader;

@@ -85,8 +85,9 @@ bool ZipSourceFile::read(uint64_t at, char* buffer, size_t room, size_t& got, st
             reason = lastError();
             return false;
         }
-        if (count == 0) break;
         got += static_cast<size_t>(count);
+        // Files that the system makes up say 0, and only their end shows where they end.
+        if (count == 0 || (size && at + got >= size)) break;
     }
     return true;
 }

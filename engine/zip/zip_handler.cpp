@@ -99,6 +99,10 @@ int run(EngineRun& run) {
             return AddZipEntries(run);
         case 'd':
             return DeleteZipEntries(run);
+        case 'E':
+            return EncryptZip(run);
+        case 'D':
+            return DecryptZip(run);
         case 'n':
             return RenameZipEntries(run);
         case 'A':
