@@ -55,7 +55,10 @@ std::vector<std::string> ExtractToTemp(const TabData& tab, const std::vector<uin
     for (const uint32_t entry : wanted) {
         const std::string path = entries.path(entry);
         if (paths == CopyPaths::OwnNames) command.baseFolder = folderOf(path);
-        command.names.push_back({path, entries.isFolder(entry) ? ArcName::Tree : ArcName::Entry, entries[entry].archiveIndex});
+        if (entries.isFolder(entry))
+            command.names.push_back({path, ArcName::Tree});
+        else
+            command.names.push_back({path, ArcName::Entry, entries[entry].archiveIndex});
         const std::string inside = command.baseFolder.empty() ? path : path.substr(command.baseFolder.size() + 1);
         places.push_back(folder + "/" + SanitizeExtractPath(inside, folder).value_or(""));
     }
