@@ -69,7 +69,6 @@ private:
     std::vector<std::string> openPaths() const;  // the current one first
     void showInside(const std::string& inside);
     void checkArchive();
-    void openEntry(uint32_t entry);
     uint32_t currentFolder();
 
     // bars.cpp: what comes back at the next start
@@ -95,9 +94,13 @@ private:
     void OnAddTab();
     void OnFolderUp();
     void OnEscape();
-    void TestArchive();
     void OnAddressUp();
     void OnAddressQuickExtract();
+
+    // entry_commands.cpp
+    void bindEntryCommands();
+    void openEntry(uint32_t entry);
+    void addPrograms(QMenu& menu, uint32_t entry);  // that know the file
 
     void bindListCommands();  // list_commands.cpp
     void bindTreeBranch();
