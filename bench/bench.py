@@ -88,6 +88,12 @@ def zip_jobs():
             "7z": ["7z", "x", "-bso0", f"-o{OUT}", made],
             "bsdtar": ["bsdtar", "-xf", made, "-C", OUT],
         }
+        yield f"zip-test-{name}", {
+            "kavoro": [KAVORO, "-t", made],
+            "unzip": ["unzip", "-tqq", made],
+            "7z": ["7z", "t", "-bso0", made],
+            "bsdtar": ["sh", "-c", 'exec bsdtar -xOf "$0" >/dev/null', made],
+        }
     made = zipped("small", sets["small"])
     yield "zip-list", {
         "kavoro": [KAVORO, "-clp", made],

@@ -224,10 +224,11 @@ private:
         };
         const ZipState state = worker.passwords.read(entry, item.path, [&] {
             file.reset();
-            return worker.reader.stream(entry, place.end, threadsFor(entry), [&](std::string_view bytes) {
+            const auto sink = [&](std::string_view bytes) {
                 run.advance(bytes.size());
                 return !run.cancelled() && (testing || (hasFile() && file->write(bytes, reason)));
-            });
+            };
+            return worker.reader.stream(entry, place.end, sink, threadsFor(entry));
         });
         if (state == ZipState::Good && testing) passed(worker, item.path, entry.size);
         if (state == ZipState::Good && !testing && hasFile() && file->keep(reason))

@@ -42,7 +42,7 @@ public:
     // For entries of any size. The sink is called on another thread and answers false to stop; what it got counts only
     // when the result is Good. Where the method allows it, so many threads unpack.
     using Sink = std::function<bool(std::string_view)>;
-    ZipState stream(const ZipEntry& entry, uint64_t limit, unsigned threads, const Sink& sink);
+    ZipState stream(const ZipEntry& entry, uint64_t limit, const Sink& sink, unsigned threads = 1);
 
 private:
     struct Data {
