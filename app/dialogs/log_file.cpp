@@ -83,8 +83,10 @@ void SaveLogToFile(QWidget* owner, const QString& text) {
     }
     const QString time = QDateTime::currentDateTime().toString(Label("yyyy/MM/dd HH:mm:ss", "MM/dd/yyyy HH:mm:ss"));
     std::error_code trouble;
-    if (!write(path, before, LogFileBlock(text, time), trouble)) return ShowSystemErrorBox(trouble, ToQString(path), owner);
+    if (!write(path, before, LogFileBlock(text, time), trouble))
+        return ShowSystemErrorBox(trouble, ToQString(path), owner);
     WriteProfileString("Folders", "LogDir", path.substr(0, path.rfind('/') + 1));
-    const int open = AppMessageBox(Label("ログファイルを開きますか？", "Open the log file?"), Box::YesNo | Box::Question, owner);
+    const int open =
+        AppMessageBox(Label("ログファイルを開きますか？", "Open the log file?"), Box::YesNo | Box::Question, owner);
     if (open == Button::Yes) openInEditor(owner, path);
 }

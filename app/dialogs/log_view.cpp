@@ -88,7 +88,8 @@ std::optional<LogView::PlacedLink> LogView::linkIn(const QTextCursor& line, std:
 
 std::optional<LogView::PlacedLink> LogView::linkAt(const QPoint& place) const {
     const QTextCursor cursor = cursorForPosition(place);
-    if (place.x() > cursorRect(cursor).right() + fontMetrics().averageCharWidth()) return std::nullopt;  // beside the line
+    if (place.x() > cursorRect(cursor).right() + fontMetrics().averageCharWidth())
+        return std::nullopt;  // beside the line
     return linkIn(cursor, cursor.positionInBlock());
 }
 
@@ -100,8 +101,8 @@ QString LogView::linkAtCursor(LogLink::Kind kind) const {
 void LogView::openLink(LogLink::Kind kind, const QString& target) {
     if (target.isEmpty()) return;
     const bool isDigest = kind == LogLink::Digest;
-    const QString question = isDigest ? Tr(Str::ConnectToVirusTotalQuestion)
-                                      : target + "\n\n" + Label("接続しますか？", "Connect?");
+    const QString question =
+        isDigest ? Tr(Str::ConnectToVirusTotalQuestion) : target + "\n\n" + Label("接続しますか？", "Connect?");
     if (AppMessageBox(question, Box::OkCancel | Box::Question, window()) != Button::Ok) return;
     QDesktopServices::openUrl(QUrl(isDigest ? reportAddress + target.toLower() : target.trimmed()));
 }
@@ -149,7 +150,8 @@ void LogView::contextMenuEvent(QContextMenuEvent* event) {
     menu.addAction(QIcon::fromTheme("edit-find"), Label("検索(&F)...\tCtrl+F [F3]", "&Find...\tCtrl+F [F3]"), this,
                    &LogView::findWanted);
     menu.addAction(QIcon::fromTheme("document-save"),
-                   Label("ログファイルへ保存(&S)...\tCtrl+S", "&Save to a log file...\tCtrl+S"), this, &LogView::saveWanted);
+                   Label("ログファイルへ保存(&S)...\tCtrl+S", "&Save to a log file...\tCtrl+S"), this,
+                   &LogView::saveWanted);
     menu.exec(byKey ? viewport()->mapToGlobal(cursorRect().bottomLeft()) : event->globalPos());
 }
 

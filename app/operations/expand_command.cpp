@@ -17,7 +17,8 @@
 namespace {
 
 // None when the user has been told why not.
-std::vector<std::string> takeOut(CKAVORODoc& document, const std::vector<uint32_t>& entries, const std::string& folder) {
+std::vector<std::string> takeOut(CKAVORODoc& document, const std::vector<uint32_t>& entries,
+                                 const std::string& folder) {
     RunningOperation running(document, OperationKind::ToWorkFolder);
     if (!running) return {};
     return ExtractToTemp(*running.tab, entries, folder, CopyPaths::OwnNames, running);
@@ -26,7 +27,8 @@ std::vector<std::string> takeOut(CKAVORODoc& document, const std::vector<uint32_
 void tell(QWidget* owner, const ExpandedFiles& expanded, const std::string& folder) {
     if (!expanded.failures.empty()) {
         QString text = Tr(Str::CouldNotExpand) + "\n";
-        for (const ArcFailure& failure : expanded.failures) text += ToQString("\n" + failure.path + ": " + failure.reason);
+        for (const ArcFailure& failure : expanded.failures)
+            text += ToQString("\n" + failure.path + ": " + failure.reason);
         AppMessageBox(text, Box::Warning, owner);
     } else if (!expanded.files.empty()) {
         if (GetProfileInt("Option", "Exploler"))

@@ -40,7 +40,8 @@ bool isStartedDirectly(const std::string& file, const std::string& type) {
 void openFile(QWidget* owner, const std::string& file) {
     const std::string type = typeOf(file);
     const bool directly = isStartedDirectly(file, type);
-    const std::vector<AssociatedProgram> programs = directly ? std::vector<AssociatedProgram>() : FindAssociatedProgram(type);
+    const std::vector<AssociatedProgram> programs =
+        directly ? std::vector<AssociatedProgram>() : FindAssociatedProgram(type);
     if (!directly && programs.empty()) {
         AppMessageBox("このファイルを開くプログラムが見つかりません。\n\n" + ToQString(fs::path(file).filename()),
                       Box::Warning, owner);

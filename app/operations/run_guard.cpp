@@ -14,9 +14,9 @@ namespace {
 
 constexpr size_t oddBlanks = 8;
 
-constexpr std::string_view windowsPrograms[] = {
-    ".bat", ".exe", ".msi", ".msix", ".appx", ".appxbundle", ".scr", ".pif", ".cmd", ".reg", ".hta",
-    ".js",  ".wsf", ".cpl", ".jse",  ".vbs",  ".vbe",        ".vbx", ".wsh", ".msc", ".url"};
+constexpr std::string_view windowsPrograms[] = {".bat", ".exe", ".msi", ".msix", ".appx", ".appxbundle", ".scr",
+                                                ".pif", ".cmd", ".reg", ".hta",  ".js",   ".wsf",        ".cpl",
+                                                ".jse", ".vbs", ".vbe", ".vbx",  ".wsh",  ".msc",        ".url"};
 constexpr std::string_view ownPrograms[] = {".desktop", ".appimage", ".run", ".jar"};
 
 std::string_view nameOf(std::string_view path) {
@@ -55,7 +55,10 @@ bool RunsByItself(const std::string& file) {
     char start[4] = {};
     std::ifstream(file, std::ios::binary).read(start, sizeof start);
     const std::string_view bytes(start, sizeof start);
-    return bytes.starts_with("\x7F" "ELF") || bytes.starts_with("#!");
+    return bytes.starts_with(
+               "\x7F"
+               "ELF") ||
+           bytes.starts_with("#!");
 }
 
 bool MayTakeOut(QWidget* owner, const std::string& entryPath) {

@@ -15,8 +15,8 @@ QString verdictOf(const ArcResult& result) {
     if (result.code == ArcEndMarkMissing) return Tr(Str::EndMarkMissing);
     if (result.failures.empty()) {
         return result.code == ArcPasswordWrong ? "パスワードが必要か、間違っているため、検査できませんでした。"
-               : result.code == ArcSomeFailed  ? "検査できなかった項目があります。"
-                                               : Tr(Str::ArchiveIsBroken);
+               : result.code == ArcSomeFailed ? "検査できなかった項目があります。"
+                                              : Tr(Str::ArchiveIsBroken);
     }
     QString text = QString("%1 個の項目に問題があります。").arg(result.failures.size());
     for (size_t at = 0; at < result.failures.size() && at < mostNamed; ++at) {

@@ -35,7 +35,8 @@ const OpenedItem* findOpened(const TabData& tab, uint32_t entry, const std::stri
     const ArcEntryMap& entries = *tab.entries;
     if (entries.find(path) != entry || entries.findNext(entry) != ArcEntryMap::None) return nullptr;
     for (auto item = tab.openedItems.rbegin(); item != tab.openedItems.rend(); ++item) {
-        if (item->entry == path && IsThere(item->file) && (item->isEdited() || item->archive == tab.stamp)) return &*item;
+        if (item->entry == path && IsThere(item->file) && (item->isEdited() || item->archive == tab.stamp))
+            return &*item;
     }
     return nullptr;
 }

@@ -54,7 +54,8 @@ public:
         const int trouble = szddHeader ? szdd->extract(szdd.get(), szddHeader, target.c_str())
                                        : kwaj->extract(kwaj.get(), kwajHeader, target.c_str());
         std::error_code ignored;
-        const bool isWhole = (kwajHeader && length == 0) || fs::file_size(target, ignored) == static_cast<uintmax_t>(length);
+        const bool isWhole =
+            (kwajHeader && length == 0) || fs::file_size(target, ignored) == static_cast<uintmax_t>(length);
         return trouble == MSPACK_ERR_OK && isWhole;
     }
 

@@ -6,7 +6,7 @@
 #include "common/archives/command.h"
 
 struct ExpandedFiles {
-    std::vector<std::string> files;    // what lies in the folder now
+    std::vector<std::string> files;  // what lies in the folder now
     std::vector<ArcFailure> failures;
     bool cancelled = false;
 };
