@@ -54,9 +54,10 @@ void openInEditor(QWidget* owner, const std::string& path) {
 }  // namespace
 
 std::string LogFileBlock(const QString& text, const QString& time) {
-    QString lines = text;
-    if (!lines.endsWith('\n')) lines += '\n';
-    return littleEndian((time + "\n" + lines + QString(equalsSigns, '=') + "\n").replace("\n", "\r\n"));
+    QString block = time + "\n" + text;
+    if (!block.endsWith('\n')) block += '\n';
+    block += QString(equalsSigns, '=') + "\n";
+    return littleEndian(block.replace("\n", "\r\n"));
 }
 
 void SaveLogToFile(QWidget* owner, const QString& text) {

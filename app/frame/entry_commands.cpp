@@ -8,13 +8,25 @@
 #include "app/operations/expand_command.h"
 #include "app/operations/open_entry.h"
 #include "app/operations/test_archive.h"
+#include "app/security/arc_passwords.h"
 #include "app/views/entry_view.h"
 #include "common/look/message_box.h"
 #include "common/settings/profile.h"
 
 namespace {
-constexpr size_t mostPrograms = 12;
+constexpr size_t mostPrograms = 12, mostPasswordArchives = 64;
+
+QString menuText(const QString& text) {
+    return QString(text).replace("&", "&&");
 }
+
+QMenu* menuOf(const QAction* action) {
+    for (QObject* place : action->associatedObjects()) {
+        if (auto* menu = qobject_cast<QMenu*>(place)) return menu;
+    }
+    return nullptr;
+}
+}  // namespace
 
 void CMainFrame::bindEntryCommands() {
     m_commands.bind(Cmd::TestArchive, [this] { TestArchive(m_document, this); });
@@ -38,6 +50,25 @@ void CMainFrame::bindEntryCommands() {
         Qt::QueuedConnection);
 }
 
+// Archives whose passwords are known stand in the password manager's menu; without one its own item says what it is for.
+void CMainFrame::bindPasswordArchives() {
+    QAction* placeholder = m_commands.action(Cmd::OpenPasswordArchive);
+    QMenu* menu = menuOf(placeholder);
+    connect(menu, &QMenu::aboutToShow, this, [this, menu, placeholder] {
+        qDeleteAll(std::exchange(m_passwordItems, {}));
+        std::vector<std::string> archives = ArcPasswords().archives();
+        if (archives.size() > mostPasswordArchives) archives.resize(mostPasswordArchives);
+        for (const std::string& archive : archives) {
+            QAction* item = menu->addAction(menuText(ToQString(archive)));
+            item->setEnabled(isIdle());
+            connect(
+                item, &QAction::triggered, this, [this, archive] { openArchives({archive}); }, Qt::QueuedConnection);
+            m_passwordItems << item;
+        }
+        placeholder->setVisible(archives.empty());
+    });
+}
+
 // A link is shown where it leads; one that leads out of the archive is opened as the file it became.
 void CMainFrame::openEntry(uint32_t entry) {
     const ArcEntryMap& entries = *m_document.current().entries;
@@ -56,7 +87,7 @@ void CMainFrame::addPrograms(QMenu& menu, uint32_t entry) {
     QMenu* list = menu.addMenu("プログラムから開く(&H)");
     list->setEnabled(!programs.empty());
     for (const AssociatedProgram& program : programs) {
-        list->addAction(program.icon, QString(program.name).replace("&", "&&"), this,
+        list->addAction(program.icon, menuText(program.name), this,
                         [this, entry, program] { OpenWithProgram(m_document, this, entry, program); });
     }
 }

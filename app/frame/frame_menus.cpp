@@ -43,6 +43,7 @@ QString textOf(Str text) {
 
 void CMainFrame::makeMenus() {
     m_commands.fillMenuBar(menuBar());
+    bindPasswordArchives();
     const auto oneOf = [this](std::initializer_list<Cmd> commands) {
         auto* group = new QActionGroup(this);
         for (Cmd command : commands) group->addAction(m_commands.action(command));

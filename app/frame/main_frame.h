@@ -99,6 +99,7 @@ private:
 
     // entry_commands.cpp
     void bindEntryCommands();
+    void bindPasswordArchives();
     void openEntry(uint32_t entry);
     void addPrograms(QMenu& menu, uint32_t entry);  // that know the file
 
@@ -139,6 +140,7 @@ private:
     NotificationIcon* m_notification;
     QMenu *m_recentMenu, *m_destinationMenu, *m_viewMenu;
     QList<QAction*> m_recentItems;  // in the File menu
+    QList<QAction*> m_passwordItems;
     QString m_outcome;              // of the last operation
     TabData* m_menuTab = nullptr;   // the tab whose menu is open
     bool m_tabMode = true;
