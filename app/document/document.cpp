@@ -160,7 +160,7 @@ bool CKAVORODoc::load(TabData& tab, ArcFile file, ArcOperation& running) {
     if (file.path == tab.path) {
         entries->takeMarks(*tab.entries);
     } else {
-        if (!letGo(tab)) return false;           // only now that there is something to take its place
+        if (!letGo(tab)) return false;  // only now that there is something to take its place
         GetArc().ForgetArchive(tab.path);
         tab.title = std::filesystem::path(file.path).filename();
         tab.currentFolder.clear();

@@ -150,7 +150,7 @@ ZipState ZipReader::contents(const ZipEntry& entry, uint64_t limit, std::string_
     return entry.hasAes() || Crc32(0, contents) == entry.crc ? ZipState::Good : ZipState::BadData;
 }
 
-ZipState ZipReader::stream(const ZipEntry& entry, uint64_t limit, const Sink& sink) {
+ZipState ZipReader::stream(const ZipEntry& entry, uint64_t limit, const Sink& sink, unsigned threads) {
     Data data;
     const ZipState state = locate(entry, limit, data);
     if (state != ZipState::Good) return state;

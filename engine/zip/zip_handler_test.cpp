@@ -383,7 +383,7 @@ protected:
 TEST_F(ForeignZip, ReadsEveryMethod) {
     for (const std::string method : {"Copy", "Deflate", "BZip2", "LZMA"}) {
         fs::remove(archive);
-        make("7z a -tzip -mm=" + method + " a.zip");
+        make("7z a -mx=1 -tzip -mm=" + method + " a.zip");
         EXPECT_EQ(run('t'), ArcDone) << method;
         EXPECT_EQ(run('x'), ArcDone) << method;
         expectWhole(method);
@@ -413,7 +413,7 @@ TEST_F(ForeignZip, AsksForPasswordsUntilOneFits) {
             {{"", "", "", ""}, ArcSomeFailed, 0},
         };
         fs::remove(archive);
-        make("7z a -tzip -pright -mem=" + method + " a.zip");
+        make("7z a -mx=1 -tzip -pright -mem=" + method + " a.zip");
         for (const auto& each : cases) {
             ASSERT_TRUE(WriteProfileInt("Zip32", "DecCpuThread", 1));
             fs::remove_all(out);
