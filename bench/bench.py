@@ -67,6 +67,11 @@ def zipped(name, source):
     return make(name + "-zip", lambda part: subprocess.run(["zip", "-qr", part / "a.zip", "."], cwd=source, check=True)) / "a.zip"
 
 
+def tarred(name, source, packer):
+    return make(f"{name}-tar-{packer}", lambda part: subprocess.run(
+        ["tar", "-cf", part / "a.tar", "-I", packer, "."], cwd=source, check=True)) / "a.tar"
+
+
 OUT = CORPUS / "out"
 
 
@@ -84,6 +89,13 @@ def jobs():
             "kavoro": [KAVORO, "-x", made, OUT],
             "unzip": ["unzip", "-qq", made, "-d", OUT],
             "7z": ["7z", "x", "-bso0", f"-o{OUT}", made],
+            "bsdtar": ["bsdtar", "-xf", made, "-C", OUT],
+        }
+    for packer in "gzip", "zstd", "xz":
+        made = tarred("text", sets["text"], packer)
+        yield f"tar-extract-{packer}", {
+            "kavoro": [KAVORO, "-x", made, OUT],
+            "tar": ["tar", "-xf", made, "-C", OUT],
             "bsdtar": ["bsdtar", "-xf", made, "-C", OUT],
         }
     made = zipped("small", sets["small"])
