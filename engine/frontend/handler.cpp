@@ -1,5 +1,7 @@
 #include "engine/frontend/handler.h"
 
+#include "engine/formats/lzh/lzh_handler.h"
+#include "engine/formats/sevenzip/handler.h"
 #include "engine/formats/tar/tar_handler.h"
 #include "engine/zip/zip_handler.h"
 
@@ -39,12 +41,18 @@ bool EntryBatch::flush() {
 // Each family adds its line here.
 const ArcHandler* findHandler(ArchiveTypeCode type) {
     switch (type) {
+        case ArchiveTypeCode::Lzh:
+            return &lzhHandler;
         case ArchiveTypeCode::Zip:
         case ArchiveTypeCode::ZipWrite:
             return &zipHandler;
         case ArchiveTypeCode::Tar:
         case ArchiveTypeCode::TarBz:
             return &tarHandler;
+        case ArchiveTypeCode::SevenZip:
+        case ArchiveTypeCode::Arj:
+        case ArchiveTypeCode::Iso:
+            return &sevenZipHandler;
         default:
             return nullptr;
     }
