@@ -103,7 +103,7 @@ ArcResult CArc::Command(const ArcCommand& wanted, ArcOperation& operation) {
             &operation.cancel);
         host.finish();
         if (changes) operation.left.clear();
-        TellFailures(wanted, result);
+        if (operation.kind != OperationKind::Thumbnails) TellFailures(wanted, result);
     } else {
         result.failures.push_back({wanted.archive, operation.missing});  // the user has been told
     }

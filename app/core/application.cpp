@@ -1,6 +1,8 @@
 #include "app/core/application.h"
 
+#include <fcntl.h>
 #include <signal.h>
+#include <sys/file.h>
 #include <sys/socket.h>
 #include <unistd.h>
 
@@ -9,6 +11,7 @@
 #include <QIcon>
 #include <QLibraryInfo>
 #include <QLocale>
+#include <QSessionManager>
 #include <QSocketNotifier>
 #include <QThreadPool>
 #include <QTranslator>
@@ -16,6 +19,7 @@
 #include <filesystem>
 #include <fstream>
 #include <iostream>
+#include <thread>
 
 #include "app/frame/main_frame.h"
 #include "app/security/arc_passwords.h"
@@ -43,11 +47,12 @@ void tellRescued(const std::vector<std::filesystem::path>& files) {
     QString names;
     for (size_t i = 0; i < std::min(files.size(), mostNames); ++i) names += "\n" + ToQString(files[i]);
     if (files.size() > mostNames) names += "\n...";
-    AppMessageBox("前回の終了時に保存されていなかったファイルがあります。次の場所に残しました。\n" + names, Box::Information);
+    AppMessageBox("前回の終了時に保存されていなかったファイルがあります。次の場所に残しました。\n" + names,
+                  Box::Information);
 }
 
-// Archives that were open when an update closed the window, each closed by a zero byte. The list is taken away first, so
-// that one that cannot be opened does no harm twice.
+// Archives that were open when an update closed the window, each closed by a zero byte. The list is taken away first,
+// so that one that cannot be opened does no harm twice.
 std::vector<std::string> takeReopenList() {
     const std::filesystem::path list = UserFolder(UserPlace::Runtime) / "reopen";
     std::ifstream file(list, std::ios::binary);
@@ -55,7 +60,19 @@ std::vector<std::string> takeReopenList() {
     for (std::string path; std::getline(file, path, '\0');) archives.push_back(path);
     std::error_code ignored;
     std::filesystem::remove(list, ignored);
+    if (archives.size() > 1) archives.push_back(archives.front());  // the one that was shown is shown again
     return archives;
+}
+
+// Of several starts at once the first one opens the window and the others find it. Whoever waits too long goes on
+// alone.
+Descriptor startLock() {
+    const std::filesystem::path path = UserFolder(UserPlace::Runtime) / "start.lock";
+    Descriptor file(open(path.c_str(), O_RDWR | O_CREAT | O_CLOEXEC, 0600));
+    for (int turn = 0; file && turn < 100 && flock(file.get(), LOCK_EX | LOCK_NB) != 0; ++turn) {
+        std::this_thread::sleep_for(std::chrono::milliseconds(30));
+    }
+    return file;
 }
 
 // Where the main window used last stands.
@@ -95,12 +112,15 @@ int CKAVOROApp::run(const std::vector<std::string>& arguments) {
     startLook();
     QThreadPool::globalInstance()->start([this] {
         const std::vector<std::filesystem::path> rescued = CleanTempWorkFolders();
-        if (!rescued.empty()) QMetaObject::invokeMethod(this, [rescued] { tellRescued(rescued); }, Qt::QueuedConnection);
+        if (!rescued.empty())
+            QMetaObject::invokeMethod(
+                this, [rescued] { tellRescued(rescued); }, Qt::QueuedConnection);
     });
     watchSignals();
     RequestAnswer answer = RunRequests(arguments);
     int exitCode = answer.exitCode;
     if (!answer.ends) {
+        if (m_hasDisplay && !answer.start.ownWindow) m_startLock = startLock();
         if (m_hasDisplay && arguments.empty()) answer.start.archives = takeReopenList();
         exitCode = m_hasDisplay && HandOverArchives(answer.start) ? 0 : runWindow(answer.start);
     }
@@ -140,9 +160,20 @@ int CKAVOROApp::runWindow(const StartWishes& wishes) {
         if (request[QLatin1String("request")].toString() == "password") return ArcPasswords().answer(request);
         return window.answerInstance(request);
     });
+    m_startLock.reset();
+    // The end of the desktop's session: questions only when it allows them, and a refusal holds it.
+    connect(
+        qApp, &QGuiApplication::commitDataRequest, &window,
+        [&window](QSessionManager& session) {
+            if (!session.allowsInteraction()) return;
+            if (!window.close()) session.cancel();
+            session.release();
+        },
+        Qt::DirectConnection);
     window.place(wishes.place, otherWindow());
     window.show();
-    QMetaObject::invokeMethod(&window, [&] { window.openArchives(wishes.archives, wishes.inside); }, Qt::QueuedConnection);
+    QMetaObject::invokeMethod(
+        &window, [&] { window.openArchives(wishes.archives, wishes.inside); }, Qt::QueuedConnection);
     const int exitCode = QApplication::exec();
     m_window = nullptr;
     return exitCode;
@@ -175,5 +206,6 @@ void CKAVOROApp::end() {
 }
 
 void CKAVOROApp::showAbout() {
-    AppMessageBox(title() + " 9.2.0\n\n書庫をフォルダのように開き、解凍し、作るためのプログラムです。", Box::Information, m_window);
+    AppMessageBox(title() + " 9.2.0\n\n書庫をフォルダのように開き、解凍し、作るためのプログラムです。",
+                  Box::Information, m_window);
 }

@@ -3,9 +3,9 @@
 #include <QByteArray>
 #include <QImage>
 #include <QSize>
-#include <filesystem>
+#include <string>
 
-// A picture as its file means it: turned the right way, and made small enough for `largest` while it is read. Null when
-// it is no picture that can be read. May be called from any thread.
-QImage LoadPictureFile(const std::filesystem::path& file, QSize largest = {});
+// Scaled down to `largest` while reading and turned as the picture says. Null when it cannot be read or has more than
+// 512 MB of pixels. May run on a worker.
+QImage LoadPictureFile(const std::string& path, QSize largest = {});
 QImage LoadPictureFile(const QByteArray& bytes, QSize largest = {});

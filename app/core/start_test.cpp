@@ -142,10 +142,13 @@ TEST_F(ProgramStart, DropsAndOtherProgramsOpenArchivesOfAnyName) {
     EXPECT_EQ(window.document().current().path, odd);
 
     const QByteArray second = QByteArray::fromStdString(folder / "sample.zip");
-    EXPECT_EQ(window.answerInstance({{"request", "open"}, {"archive", second}})[QLatin1String("answer")].toString(), "opened");
+    EXPECT_EQ(window.answerInstance({{"request", "open"}, {"archive", second}})[QLatin1String("answer")].toString(),
+              "opened");
     QCoreApplication::processEvents();
     EXPECT_EQ(window.document().tabs().size(), 2u);
     EXPECT_EQ(window.document().current().path, second.toStdString());
-    EXPECT_EQ(window.answerInstance({{"request", "open"}, {"archive", QByteArray("sample.zip")}})[QLatin1String("answer")].toString(),
-              "failed");
+    EXPECT_EQ(
+        window.answerInstance({{"request", "open"}, {"archive", QByteArray("sample.zip")}})[QLatin1String("answer")]
+            .toString(),
+        "failed");
 }

@@ -20,7 +20,7 @@ CKAVORODoc::CKAVORODoc(QObject* parent) : QObject(parent) {
 
 CKAVORODoc::~CKAVORODoc() {
     if (!m_operation) return;
-    m_operation->cancel = true;                  // its handler is still under way, without anything to work for
+    m_operation->cancel = true;  // its handler is still under way, without anything to work for
     m_operation->tab = nullptr;
     m_operation->changed = nullptr;
 }
@@ -76,7 +76,7 @@ void CKAVORODoc::moveTab(size_t from, size_t to) {
 bool CKAVORODoc::letGo(TabData& tab) {
     if (!AskAboutEditedItems(tab) || !AskSaveNewArchive(tab)) return false;
     tab.openedItems.clear();
-    std::error_code ignored;                     // what is left goes with the run's folder
+    std::error_code ignored;  // what is left goes with the run's folder
     if (!tab.workFolder.empty()) RemoveFolderTree(std::exchange(tab.workFolder, {}), ignored);
     return true;
 }
@@ -91,7 +91,7 @@ bool CKAVORODoc::closeTab(TabData& tab) {
     // It is destroyed at the end, when the views have let go of it.
     const std::unique_ptr<TabData> closed = std::move(m_tabs[place]);
     m_tabs.erase(m_tabs.begin() + static_cast<std::ptrdiff_t>(place));
-    if (m_tabs.empty()) {                        // the window stays, with an empty tab
+    if (m_tabs.empty()) {  // the window stays, with an empty tab
         m_tabs.push_back(std::make_unique<TabData>());
         m_tabs.front()->title = freeTitle();
     }
@@ -140,7 +140,7 @@ bool CKAVORODoc::refresh(TabData& tab) {
 
 bool CKAVORODoc::refresh(TabData& tab, ArcOperation& running) {
     ArcFile file = tab;
-    file.stamp = {};                             // whatever it was, look again
+    file.stamp = {};  // whatever it was, look again
     return load(tab, file, running);
 }
 
@@ -149,7 +149,7 @@ bool CKAVORODoc::refreshIfChanged(TabData& tab) {
     const FileStamp now = fileStamp(tab.path);
     if (now == tab.stamp) return false;
     const bool listed = refresh(tab);
-    if (!listed) tab.stamp = now;                // told once; looked at again when it changes again
+    if (!listed) tab.stamp = now;  // told once; looked at again when it changes again
     return listed;
 }
 
@@ -182,7 +182,7 @@ bool CKAVORODoc::mayClose() {
         cancelOperation();
         return false;
     }
-    std::vector<TabData*> asking;                // the others go without a word
+    std::vector<TabData*> asking;  // the others go without a word
     for (const auto& tab : m_tabs) {
         if (tab->isNew || !tab->openedItems.empty()) asking.push_back(tab.get());
     }

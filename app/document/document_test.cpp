@@ -21,7 +21,9 @@ std::string emptyArchive(const fs::path& path) {
     return path;
 }
 
-std::string temporary(const char* name) { return emptyArchive(fs::temp_directory_path() / name); }
+std::string temporary(const char* name) {
+    return emptyArchive(fs::temp_directory_path() / name);
+}
 
 // As the Add command leaves it: in a work folder, under no name of its own.
 TabData& newArchive(CKAVORODoc& document) {

@@ -16,12 +16,18 @@ namespace fs = std::filesystem;
 
 std::string usualExtension(const TabData& tab) {
     switch (tab.type) {
-        case ArchiveTypeCode::Tar: return archiveExtension(CompressFormat::Tar, false);
-        case ArchiveTypeCode::SevenZip: return ".7z";
-        case ArchiveTypeCode::Lzh: return ".lzh";
-        case ArchiveTypeCode::Cab: return ".cab";
-        case ArchiveTypeCode::Rar: return ".rar";
-        default: return ".zip";
+        case ArchiveTypeCode::Tar:
+            return archiveExtension(CompressFormat::Tar, false);
+        case ArchiveTypeCode::SevenZip:
+            return ".7z";
+        case ArchiveTypeCode::Lzh:
+            return ".lzh";
+        case ArchiveTypeCode::Cab:
+            return ".cab";
+        case ArchiveTypeCode::Rar:
+            return ".rar";
+        default:
+            return ".zip";
     }
 }
 

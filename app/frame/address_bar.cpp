@@ -16,7 +16,10 @@ CMyDlgBar::CMyDlgBar(CommandTable& commands, QWidget* parent) : QToolBar(parent)
     setIconSize({18, 18});
 
     const QString name = Tr(Str::AddressBarLabel);
-    auto* label = new QLabel(QString(name).remove('&') + " ");
+    // The label's letter is the key of FocusAddressBar, which would be ambiguous with a key of its own.
+    commands.action(Cmd::FocusAddressBar)->setShortcuts(QList<QKeySequence>());
+    auto* label = new QLabel(name + " ");
+    label->setBuddy(m_box);
     label->setContentsMargins(6, 0, 2, 0);
     m_box->setObjectName("59398");
     m_box->setEditable(true);
@@ -54,7 +57,8 @@ void CMyDlgBar::setFolder(const std::string& folder) {
 void CMyDlgBar::showDefault(const TabData& tab) {
     if (m_typed) return;
     const bool beside = GetProfileInt("Folders", "EAddress") != 0 && !tab.path.empty() && !tab.isNew && !tab.isSite();
-    setFolder(beside ? std::filesystem::path(tab.path).parent_path().string() : GetProfileString("Folders", "ExtractDir"));
+    setFolder(beside ? std::filesystem::path(tab.path).parent_path().string()
+                     : GetProfileString("Folders", "ExtractDir"));
 }
 
 void CMyDlgBar::remember(const std::string& folder) {

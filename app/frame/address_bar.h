@@ -18,7 +18,7 @@ public:
 
     std::string folder() const;  // as typed, without a "/" at its end; empty: none
     void setFolder(const std::string& folder);
-    void showDefault(const TabData& tab);  // by the settings: beside the archive or the user's extraction folder
+    void showDefault(const TabData& tab);      // by the settings: beside the archive or the user's extraction folder
     void remember(const std::string& folder);  // on top of the history
     void forgetFolders();
     void takeFocus();

@@ -24,9 +24,13 @@ constexpr int beside = 25;                          // pixels right and down of 
 constexpr int tabWindow = 2, oneWindow = 0;         // Option/ManyInstance
 constexpr int shownNormal = 9, shownMaximized = 3;  // WindowSize/Show
 
-bool setting(const char* name) { return GetProfileInt("Settings", name) != 0; }
+bool setting(const char* name) {
+    return GetProfileInt("Settings", name) != 0;
+}
 
-int placeValue(const char* name) { return static_cast<int>(GetProfileInt("WindowSize", name)); }
+int placeValue(const char* name) {
+    return static_cast<int>(GetProfileInt("WindowSize", name));
+}
 
 }  // namespace
 
@@ -40,7 +44,7 @@ void CMainFrame::restoreBars() {
     m_status->setVisible(setting("StatusBar"));
     m_treePane->setVisible(setting("ShowLeftView"));
     lockBars(setting("FixReBar"));
-    setTabMode(GetProfileInt("Option", "ManyInstance") == tabWindow);
+    setTabMode(wantsTabs());
 
     const int treeWidth = HasProfileValue("WindowSize", "SplitterX") ? std::max(placeValue("SplitterX"), 2)
                                                                      : fontMetrics().averageCharWidth() * 34;
@@ -97,9 +101,8 @@ void CMainFrame::place(const std::optional<QRect>& wish, const std::optional<QRe
         wanted.moveCenter(screen.center());
     }
     const QList<QScreen*> screens = QApplication::screens();
-    const bool isSeen = std::any_of(screens.begin(), screens.end(), [&](const QScreen* one) {
-        return one->availableGeometry().intersects(wanted);
-    });
+    const bool isSeen = std::any_of(screens.begin(), screens.end(),
+                                    [&](const QScreen* one) { return one->availableGeometry().intersects(wanted); });
     if (!isSeen || wanted.width() < 200) wanted = screen.adjusted(40, 40, -40, -40);
     setGeometry(wanted);
     if (!wish && !otherWindow && placeValue("Show") == shownMaximized) setWindowState(Qt::WindowMaximized);
@@ -118,6 +121,10 @@ void CMainFrame::resetBars() {
     }
     insertToolBarBreak(m_addressBar);
     lockBars(false);
+}
+
+bool CMainFrame::wantsTabs() {
+    return GetProfileInt("Option", "ManyInstance") == tabWindow;
 }
 
 void CMainFrame::setTabMode(bool tabs) {
@@ -145,7 +152,8 @@ void CMainFrame::bindBarCommands() {
     toggle({Cmd::ToggleFolderTree}, m_treePane);
     toggle({Cmd::ToggleStatusBar}, m_status);
     m_commands.bind(Cmd::CloseFolderTree, [this] { m_treePane->hide(); });
-    m_commands.bindChecked(Cmd::LockBars, [this] { lockBars(m_toolBar->isMovable()); }, [this] { return !m_toolBar->isMovable(); });
+    m_commands.bindChecked(
+        Cmd::LockBars, [this] { lockBars(m_toolBar->isMovable()); }, [this] { return !m_toolBar->isMovable(); });
     m_commands.bind(Cmd::ResetBars, [this] { resetBars(); });
     m_commands.bind(Cmd::CustomizeToolBar, [this] { CustomizeToolBar(*m_toolBar, m_commands, this); });
     m_commands.bind(Cmd::FocusAddressBar, [this] {

@@ -23,7 +23,8 @@ std::vector<Place> placesIn(const QString& menu) {
         for (const QString& text : QString(commandRows[i].place).split("; ")) {
             const QRegularExpressionMatch match = pattern.match(text);
             if (match.captured(1) != menu) continue;
-            places.push_back({match.captured(2).toInt(), match.captured(3).toInt(), match.captured(4), &commandRows[i]});
+            places.push_back(
+                {match.captured(2).toInt(), match.captured(3).toInt(), match.captured(4), &commandRows[i]});
         }
     }
     std::sort(places.begin(), places.end(),
@@ -159,8 +160,11 @@ QStringList CommandTable::unknownConditions() const {
 }
 
 void CommandTable::fillMenuBar(QMenuBar* bar) const {
-    const std::pair<const char*, Cmd> menus[] = {{"File", Cmd::MenuFile}, {"Edit", Cmd::MenuEdit}, {"View", Cmd::MenuView},
-                                                 {"Tools", Cmd::MenuTools}, {"Help", Cmd::MenuHelp}};
+    const std::pair<const char*, Cmd> menus[] = {{"File", Cmd::MenuFile},
+                                                 {"Edit", Cmd::MenuEdit},
+                                                 {"View", Cmd::MenuView},
+                                                 {"Tools", Cmd::MenuTools},
+                                                 {"Help", Cmd::MenuHelp}};
     for (const auto& [name, command] : menus) {
         const auto title = std::find_if(commandRows, commandRows + commandRowCount,
                                         [&](const CommandRow& row) { return row.first == static_cast<int>(command); });
@@ -189,7 +193,9 @@ void CommandTable::fillMenuBar(QMenuBar* bar) const {
     }
 }
 
-std::vector<int> CommandTable::firstToolBar() { return withSeparators(placesIn("Bar")); }
+std::vector<int> CommandTable::firstToolBar() {
+    return withSeparators(placesIn("Bar"));
+}
 
 std::vector<int> CommandTable::toolBarCommands() {
     static const QRegularExpression pattern("(?:^|; )tool bar (\\d+)");

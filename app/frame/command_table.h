@@ -11,8 +11,8 @@
 
 class QMenuBar;
 
-// The window's commands as actions: texts, keys, icons, places and rules come from the command table. A command is bound
-// to its one handler; one that is not bound stays disabled.
+// The window's commands as actions: texts, keys, icons, places and rules come from the command table. A command is
+// bound to its one handler; one that is not bound stays disabled.
 class CommandTable : public QObject {
     Q_OBJECT
 

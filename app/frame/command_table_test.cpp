@@ -12,8 +12,10 @@ namespace {
 
 void collect(const QList<QAction*>& actions, std::vector<QAction*>& items) {
     for (QAction* action : actions) {
-        if (action->menu()) collect(action->menu()->actions(), items);
-        else if (!action->isSeparator()) items.push_back(action);
+        if (action->menu())
+            collect(action->menu()->actions(), items);
+        else if (!action->isSeparator())
+            items.push_back(action);
     }
 }
 

@@ -45,12 +45,13 @@ CommandTable::Conditions CMainFrame::conditions() {
     const auto tab = [this]() -> const TabData& { return m_document.current(); };
     const auto type = [this](std::initializer_list<Type> types) { return isOneOf(m_document.current().type, types); };
     const auto tabs = [this] { return m_document.tabs().size(); };
-    const auto selected = [this] { return m_list->selectedEntries().size(); };
+    const auto selected = [this] { return m_list->selectedCount(); };
     CommandTable::Conditions conditions = {
         {"not busy", [this] { return isIdle(); }},
         {"no operation running", [this] { return isIdle(); }},
         {"no listing running", [this] { return isIdle() || m_document.operation()->kind != OperationKind::List; }},
-        {"no thumbnail being fetched", [this] { return isIdle() || m_document.operation()->kind != OperationKind::Thumbnails; }},
+        {"no thumbnail being fetched",
+         [this] { return isIdle() || m_document.operation()->kind != OperationKind::Thumbnails; }},
         {"never", [] { return false; }},
     };
     conditions.merge(CommandTable::Conditions{
@@ -63,9 +64,18 @@ CommandTable::Conditions CMainFrame::conditions() {
         {"archive file not read-only", [this] { return hasArchive() && isChangeable(); }},
         {"disc image with entries",
          [=, this] { return hasEntries() && (type({Type::Iso}) || tab().headerKind == SevenZipFormatId::Iso); }},
-        {"ZIP", [=] { return type({Type::Zip, Type::ZipWrite}); }},
-        {"ZIP or CAB", [=] { return type({Type::Zip, Type::ZipWrite, Type::Cab}); }},
-        {"LZH or ZIP", [=] { return type({Type::Lzh, Type::Zip, Type::ZipWrite}); }},
+        {"ZIP",
+         [=] {
+             return type({Type::Zip, Type::ZipWrite});
+         }},
+        {"ZIP or CAB",
+         [=] {
+             return type({Type::Zip, Type::ZipWrite, Type::Cab});
+         }},
+        {"LZH or ZIP",
+         [=] {
+             return type({Type::Lzh, Type::Zip, Type::ZipWrite});
+         }},
         {"LZH, ZIP, CAB, RAR or plain 7z",
          [=] {
              return type({Type::Lzh, Type::Zip, Type::ZipWrite, Type::Cab, Type::Rar}) ||
@@ -76,7 +86,10 @@ CommandTable::Conditions CMainFrame::conditions() {
              return !hasArchive() ||
                     type({Type::Lzh, Type::Zip, Type::ZipWrite, Type::Rar, Type::SevenZip, Type::Rk, Type::Ftp});
          }},
-        {"not GCA, not on an FTP site", [=] { return !type({Type::Gca, Type::Dgca, Type::Ftp}); }},
+        {"not GCA, not on an FTP site",
+         [=] {
+             return !type({Type::Gca, Type::Dgca, Type::Ftp});
+         }},
         {"on an FTP site", [=] { return tab().isSite(); }},
         {"not on an FTP site", [=] { return !tab().isSite(); }},
         {"the site has a web address", [=] { return tab().isSite(); }},
@@ -89,7 +102,7 @@ CommandTable::Conditions CMainFrame::conditions() {
         {"not in the top folder", [=] { return !tab().currentFolder.empty(); }},
         {"exactly one entry selected", [=] { return selected() == 1; }},
         {"in the list exactly one entry selected", [=, this] { return !m_document.listFocus() || selected() == 1; }},
-        {"not everything selected yet", [=, this] { return selected() < static_cast<size_t>(m_list->rows().rowCount()); }},
+        {"not everything selected yet", [=, this] { return !m_list->isAllSelected(); }},
         {"something selected, in the tree not the top",
          [=, this] { return m_document.listFocus() ? selected() > 0 : !tab().currentFolder.empty(); }},
         {"first selected name ends with \"_\"",
@@ -97,7 +110,8 @@ CommandTable::Conditions CMainFrame::conditions() {
         {"selected folder has sub-folders",
          [=, this] {
              const auto children = tab().entries->children(currentFolder());
-             return std::any_of(children.begin(), children.end(), [&](uint32_t entry) { return tab().entries->isFolder(entry); });
+             return std::any_of(children.begin(), children.end(),
+                                [&](uint32_t entry) { return tab().entries->isFolder(entry); });
          }},
         {"the list is sorted", [this] { return m_list->sortColumn() >= 0; }},
         {"the clipboard holds files", [] { return clipboardHolds(&QMimeData::hasUrls); }},

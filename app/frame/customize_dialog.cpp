@@ -1,6 +1,7 @@
 #include <QAbstractItemModel>
 #include <QGridLayout>
 #include <QListWidget>
+#include <QStyledItemDelegate>
 
 #include "app/frame/tool_bar.h"
 #include "common/look/controls.h"
@@ -9,6 +10,19 @@
 namespace {
 
 constexpr int commandRole = Qt::UserRole;
+
+// Pictures of several sizes take the same room, so that the texts stand in line.
+class EvenIcons : public QStyledItemDelegate {
+public:
+    using QStyledItemDelegate::QStyledItemDelegate;
+
+protected:
+    void initStyleOption(QStyleOptionViewItem* option, const QModelIndex& index) const override {
+        const QSize room = option->decorationSize;
+        QStyledItemDelegate::initStyleOption(option, index);
+        option->decorationSize = room;
+    }
+};
 
 class CustomizeDialog : public QDialog {
 public:
@@ -47,7 +61,8 @@ public:
         m_grid->setColumnStretch(2, 1);
         resize(fontMetrics().averageCharWidth() * 130, fontMetrics().height() * 26);
 
-        for (QListWidget* one : {m_others, m_shown}) connect(one, &QListWidget::currentRowChanged, this, [this] { enable(); });
+        for (QListWidget* one : {m_others, m_shown})
+            connect(one, &QListWidget::currentRowChanged, this, [this] { enable(); });
         connect(m_others, &QListWidget::itemActivated, this, [this] { add(); });
         connect(m_shown, &QListWidget::itemActivated, this, [this] { remove(); });
         connect(m_shown->model(), &QAbstractItemModel::rowsMoved, this, [this] { apply(); });
@@ -59,6 +74,7 @@ private:
         auto* label = new QLabel(title);
         auto* box = new QListWidget;
         box->setIconSize({22, 22});
+        box->setItemDelegate(new EvenIcons(box));
         label->setBuddy(box);
         m_grid->addWidget(label, 0, column);
         m_grid->addWidget(box, 1, column);
@@ -100,7 +116,8 @@ private:
 
     std::vector<int> shownCommands() const {
         std::vector<int> commands;
-        for (int row = 0; row < m_shown->count(); ++row) commands.push_back(m_shown->item(row)->data(commandRole).toInt());
+        for (int row = 0; row < m_shown->count(); ++row)
+            commands.push_back(m_shown->item(row)->data(commandRole).toInt());
         return commands;
     }
 

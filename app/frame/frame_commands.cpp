@@ -29,28 +29,19 @@
 
 namespace {
 
-struct SortCommand {
-    Cmd command;
-    Column column;
-};
-constexpr SortCommand sortCommands[] = {
-    {Cmd::SortByName, Column::Name},       {Cmd::SortBySize, Column::Size},         {Cmd::SortByType, Column::Type},
-    {Cmd::SortByModified, Column::Modified}, {Cmd::SortByPackedSize, Column::PackedSize}, {Cmd::SortByRatio, Column::Ratio},
-    {Cmd::SortByMethod, Column::Method},   {Cmd::SortByAttributes, Column::Attributes}, {Cmd::SortByCrc, Column::Crc},
-    {Cmd::SortByCreated, Column::Created},
-};
-
-QString fromTable(Str text) { return Tr(text).section('\n', 0, 0); }
-
-std::string folderOf(const std::string& archive) { return std::filesystem::path(archive).parent_path(); }
+std::string folderOf(const std::string& archive) {
+    return std::filesystem::path(archive).parent_path();
+}
 
 }  // namespace
 
 void CMainFrame::bindFileCommands() {
     m_commands.bind(Cmd::NewWindow, [this] {
         std::error_code trouble;
-        if (m_tabMode) OnAddTab();
-        else if (!StartProgram({GetProgramFolder() / "kavoro"}, {}, trouble)) ShowSystemErrorBox(trouble, {}, this);
+        if (m_tabMode)
+            OnAddTab();
+        else if (!StartProgram({GetProgramFolder() / "kavoro"}, {}, trouble))
+            ShowSystemErrorBox(trouble, {}, this);
     });
     m_commands.bind(Cmd::OpenArchive, [this] { OnFileOpen(); });
     m_commands.bind(Cmd::CloseArchive, [this] { m_document.closeTab(m_document.current()); });
@@ -67,15 +58,15 @@ void CMainFrame::bindFileCommands() {
 
 void CMainFrame::bindEditCommands() {
     m_commands.bind(Cmd::Extract, [this] { OnExtract(); });
-    m_commands.bind(Cmd::SelectAll, [this] { m_list->selectAll(); });
-    m_commands.bind(Cmd::InvertSelection, [this] { m_list->invertSelection(); });
     m_commands.bind(Cmd::FolderUp, [this] { OnFolderUp(); });
     m_commands.bind(Cmd::OpenSelectedEntries, [this] {
         for (uint32_t entry : m_list->selectedEntries()) openEntry(entry);
     });
+    m_commands.bind(Cmd::RunEntry, [this] { openEntry(m_list->selectedEntries().front()); });
     m_commands.bind(Cmd::CopyInnerPath,
                     [this] { QGuiApplication::clipboard()->setText(ToQString(m_document.current().currentFolder)); });
     m_commands.bind(Cmd::Escape, [this] { OnEscape(); });
+    m_commands.action(Cmd::Escape)->setAutoRepeat(false);  // held to stop a command, it would close the window next
     m_commands.bind(Cmd::ClearBusyState, [this] { m_document.cancelOperation(); });
 
     // Only the panes: in a text field this key deletes a letter.
@@ -90,16 +81,19 @@ void CMainFrame::bindTabCommands() {
     const auto meant = [this]() -> TabData& { return m_menuTab ? *m_menuTab : m_document.current(); };
     m_commands.bind(Cmd::AddTab, [this] { OnAddTab(); });
     m_commands.bind(Cmd::CloseTab, [this, meant] { m_document.closeTab(meant()); });
-    m_commands.bind(Cmd::CloseOtherTabs, [this, meant] { m_document.closeOtherTabs(&meant()); },
-                    [this] { return isIdle() && m_document.tabs().size() > 1; });
+    m_commands.bind(
+        Cmd::CloseOtherTabs, [this, meant] { m_document.closeOtherTabs(&meant()); },
+        [this] { return isIdle() && m_document.tabs().size() > 1; });
     m_commands.bind(Cmd::CloseAllTabs, [this] { m_document.closeOtherTabs(nullptr); });
     m_commands.bind(Cmd::ShowTabList, [this] { showTabList(); });
     connect(m_tabs, &QTabBar::tabCloseRequested, this,
             [this](int index) { m_document.closeTab(*m_document.tabs()[static_cast<size_t>(index)]); });
     connect(m_tabs, &QWidget::customContextMenuRequested, this, [this](const QPoint& place) { showTabMenu(place); });
-    const std::pair<const char*, int> keys[] = {{"Ctrl+Tab", 1}, {"Ctrl+Shift+Tab", -1}, {"Ctrl+PgDown", 1}, {"Ctrl+PgUp", -1}};
+    const std::pair<const char*, int> keys[] = {
+        {"Ctrl+Tab", 1}, {"Ctrl+Shift+Tab", -1}, {"Ctrl+PgDown", 1}, {"Ctrl+PgUp", -1}};
     for (const auto& [key, by] : keys) {
-        connect(new QShortcut(QKeySequence(key), this), &QShortcut::activated, this, [this, step = by] { m_tabs->step(step); });
+        connect(new QShortcut(QKeySequence(key), this), &QShortcut::activated, this,
+                [this, step = by] { m_tabs->step(step); });
     }
 }
 
@@ -109,13 +103,16 @@ void CMainFrame::bindDesktopCommands() {
         const std::string folder = BrowseForFolder(this, "開くフォルダ", start);
         if (!folder.empty()) OpenFolderWindow(folder);
     });
-    m_commands.bind(Cmd::ShowArchiveInFileManager, [this] { OpenFolderWindow(m_document.current().path, false, true); },
-                    [this] { return hasArchive() && !m_document.current().isSite(); });
+    m_commands.bind(
+        Cmd::ShowArchiveInFileManager, [this] { OpenFolderWindow(m_document.current().path, false, true); },
+        [this] { return hasArchive() && !m_document.current().isSite(); });
     m_commands.bind(Cmd::ShowHelp, [] { ShowOnlineHelp("index.htm"); });
     m_commands.bind(Cmd::OpenHomePage, [this] {
         const QString page = CKAVOROApp::webBase();
-        if (page.isEmpty()) AppMessageBox("ホームページのアドレスが設定されていません。", Box::Information, this);
-        else QDesktopServices::openUrl(QUrl(page));
+        if (page.isEmpty())
+            AppMessageBox("ホームページのアドレスが設定されていません。", Box::Information, this);
+        else
+            QDesktopServices::openUrl(QUrl(page));
     });
     m_commands.bind(Cmd::RemoveNotificationIcon, [this] { m_notification->hide(); });
     m_commands.bind(Cmd::AddressUp, [this] { OnAddressUp(); });
@@ -128,8 +125,9 @@ void CMainFrame::bindDesktopCommands() {
 
 void CMainFrame::bindViewCommands() {
     // Also for an archive that was empty: somebody may have filled it.
-    m_commands.bind(Cmd::Refresh, [this] { m_document.refresh(m_document.current()); },
-                    [this] { return isIdle() && hasArchive(); });
+    m_commands.bind(
+        Cmd::Refresh, [this] { m_document.refresh(m_document.current()); },
+        [this] { return isIdle() && hasArchive(); });
     m_commands.bind(Cmd::ToggleMaximized, [this] { setWindowState(windowState() ^ Qt::WindowMaximized); });
     m_commands.bindChecked(
         Cmd::AlwaysOnTop,
@@ -138,29 +136,11 @@ void CMainFrame::bindViewCommands() {
             show();
         },
         [this] { return windowFlags().testFlag(Qt::WindowStaysOnTopHint); });
-    m_commands.bindChecked(Cmd::ViewDetailsFullRow, [] {}, [] { return true; });
-}
-
-void CMainFrame::bindSortCommands() {
-    for (const SortCommand& sort : sortCommands) {
-        const int column = static_cast<int>(sort.column);
-        m_commands.bindChecked(sort.command, [this, column] { m_list->sortBy(column, m_list->sortDirection()); },
-                               [this, column] { return m_list->sortColumn() == column; });
-    }
-    m_commands.bindChecked(Cmd::SortNone, [this] { m_list->sortBy(-1, Qt::AscendingOrder); },
-                           [this] { return m_list->sortColumn() < 0; });
-    const std::pair<Cmd, Qt::SortOrder> directions[] = {{Cmd::SortAscending, Qt::AscendingOrder},
-                                                        {Cmd::SortDescending, Qt::DescendingOrder}};
-    for (const auto& [command, direction] : directions) {
-        m_commands.bindChecked(command, [this, way = direction] { m_list->sortBy(m_list->sortColumn(), way); },
-                               [this, way = direction] { return m_list->sortColumn() >= 0 && m_list->sortDirection() == way; },
-                               [this] { return m_list->sortColumn() >= 0; });
-    }
 }
 
 void CMainFrame::OnFileOpen() {
     const std::string& shown = m_document.current().path;
-    FileRequest request{this, fromTable(Str::OpenArchivePromptAndTip)};
+    FileRequest request{this, Tr(Str::OpenArchivePromptAndTip).section('\n', 0, 0)};
     request.mode = m_tabMode ? FileRequest::OpenMany : FileRequest::Open;
     if (m_tabMode) request.title += Tr(Str::NoteSeveralArchivesInTabs);
     const bool besideOpen = GetProfileInt("Option", "OpenDir") == 1 && !shown.empty();
@@ -172,8 +152,10 @@ void CMainFrame::OnFileOpen() {
 
 void CMainFrame::OnAddTab() {
     if (!isIdle()) return;
-    if (m_document.isFull()) AppMessageBox(Str::TooManyTabs, Box::Warning, this);
-    else m_document.selectTab(m_document.addTab());
+    if (m_document.isFull())
+        AppMessageBox(Str::TooManyTabs, Box::Warning, this);
+    else
+        m_document.selectTab(m_document.addTab());
 }
 
 void CMainFrame::OnExtract() {
@@ -247,6 +229,12 @@ void CMainFrame::OnFolderUp() {
 }
 
 void CMainFrame::OnEscape() {
-    if (!isIdle()) m_document.cancelOperation();
-    else if (GetProfileInt("Option", "WaytoExit")) close();
+    if (!isIdle()) {
+        m_outcome = Tr(Str::OperationStopped);  // unless the command has more to say
+        m_document.cancelOperation();
+    } else if (m_addressBar->isAncestorOf(focusWidget())) {
+        m_list->setFocus();
+    } else if (GetProfileInt("Option", "WaytoExit")) {
+        close();
+    }
 }

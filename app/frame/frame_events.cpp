@@ -1,5 +1,6 @@
 // What comes from the desktop and from other programs.
 
+#include <QApplication>
 #include <QCborArray>
 #include <QCloseEvent>
 #include <QMimeData>
@@ -73,7 +74,8 @@ void CMainFrame::dropEvent(QDropEvent* event) {
     }
     event->acceptProposedAction();
     // The other program waits until the drop has returned.
-    QMetaObject::invokeMethod(this, [this, archives] { openArchives(archives); }, Qt::QueuedConnection);
+    QMetaObject::invokeMethod(
+        this, [this, archives] { openArchives(archives); }, Qt::QueuedConnection);
 }
 
 // Requests of other running programs. An archive is opened after the answer, because the other side waits for it.
@@ -90,6 +92,8 @@ QCborMap CMainFrame::answerInstance(const QCborMap& request) {
                 {"place", QCborArray{at.x(), at.y(), at.width(), at.height()}}};
     }
     if (wanted == "close") {
+        if (QApplication::activeModalWidget())
+            return {{"answer", "refused"}};  // the user is in the middle of something
         QMetaObject::invokeMethod(this, &QWidget::close, Qt::QueuedConnection);
         return {{"answer", isIdle() ? "done" : "refused"}};
     }
@@ -115,8 +119,10 @@ QCborMap CMainFrame::answerInstance(const QCborMap& request) {
     QMetaObject::invokeMethod(
         this,
         [this, archive, place, inside = bytes("inside")] {
-            if (isIdle()) openArchive(archive, inside, place);
-            else m_document.openWhenIdle(archive, inside);
+            if (isIdle())
+                openArchive(archive, inside, place);
+            else
+                m_document.openWhenIdle(archive, inside);
         },
         Qt::QueuedConnection);
     return {{"answer", isIdle() ? "opened" : "waiting"}};

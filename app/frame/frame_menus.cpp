@@ -1,7 +1,7 @@
 // Menus that are made for the moment: histories, panes, tabs and bars.
 
-#include <QAbstractScrollArea>
-#include <QCursor>
+#include <QAbstractItemView>
+#include <QActionGroup>
 #include <QMenuBar>
 #include <QToolButton>
 #include <algorithm>
@@ -23,18 +23,37 @@
 namespace {
 
 constexpr size_t mostDestinations = 20;
+constexpr auto viewModes = {Cmd::ViewLargeIcons, Cmd::ViewSmallIcons,     Cmd::ViewList,
+                            Cmd::ViewDetails,    Cmd::ViewDetailsFullRow, Cmd::ViewTiles};
 
-QString menuText(std::string_view name) { return ToQString(name).replace("&", "&&"); }
+QString menuText(std::string_view name) {
+    return ToQString(name).replace("&", "&&");
+}
 
-std::string withSlash(std::string folder) { return folder.ends_with('/') ? folder : folder + "/"; }
+std::string withSlash(std::string folder) {
+    return folder.ends_with('/') ? folder : folder + "/";
+}
 
 // Texts of the string table carry their key behind a tab.
-QString textOf(Str text) { return Tr(text).section('\t', 0, 0).section('\n', 0, 0); }
+QString textOf(Str text) {
+    return Tr(text).section('\t', 0, 0).section('\n', 0, 0);
+}
 
 }  // namespace
 
 void CMainFrame::makeMenus() {
     m_commands.fillMenuBar(menuBar());
+    const auto oneOf = [this](std::initializer_list<Cmd> commands) {
+        auto* group = new QActionGroup(this);
+        for (Cmd command : commands) group->addAction(m_commands.action(command));
+    };
+    oneOf(viewModes);
+    oneOf({Cmd::SortAscending, Cmd::SortDescending});
+    oneOf({Cmd::SortByName, Cmd::SortBySize, Cmd::SortByType, Cmd::SortByModified, Cmd::SortByPackedSize,
+           Cmd::SortByRatio, Cmd::SortByMethod, Cmd::SortByAttributes, Cmd::SortByCrc, Cmd::SortByCreated,
+           Cmd::SortNone});
+    oneOf({Cmd::Thumbnails32, Cmd::Thumbnails48, Cmd::Thumbnails64, Cmd::Thumbnails96, Cmd::Thumbnails128,
+           Cmd::Thumbnails192, Cmd::Thumbnails256});
     QAction* placeholder = m_commands.action(Cmd::OpenRecentArchive);
     for (QAction* top : menuBar()->actions()) {
         connect(top->menu(), &QMenu::aboutToShow, &m_commands, &CommandTable::update);
@@ -42,9 +61,11 @@ void CMainFrame::makeMenus() {
         connect(top->menu(), &QMenu::aboutToShow, this, [this, menu = top->menu(), placeholder] {
             qDeleteAll(std::exchange(m_recentItems, {}));
             fillRecentItems(*menu, placeholder);
-            placeholder->setVisible(m_recentItems.isEmpty());
+            placeholder->setVisible(m_recentItems.isEmpty() && m_application.recentFiles().most() > 0);
         });
     }
+
+    if (GetProfileInt("Settings", "RemoveDownloadMenu")) m_commands.action(Cmd::OpenHomePage)->setVisible(false);
 
     m_recentMenu = new QMenu(this);
     connect(m_recentMenu, &QMenu::aboutToShow, this, [this] {
@@ -75,19 +96,17 @@ void CMainFrame::makeMenus() {
     toggle(Cmd::ToggleOpenAfterExtract, "Exploler");
 
     m_viewMenu = new QMenu(this);
-    for (Cmd command : {Cmd::ViewLargeIcons, Cmd::ViewSmallIcons, Cmd::ViewList, Cmd::ViewDetails, Cmd::ViewDetailsFullRow,
-                        Cmd::ViewTiles}) {
-        m_viewMenu->addAction(m_commands.action(command));
-    }
+    for (Cmd command : viewModes) m_viewMenu->addAction(m_commands.action(command));
     m_viewMenu->addSeparator();
     m_viewMenu->addAction(m_commands.action(Cmd::ToggleThumbnails));
 
-    m_toolBar->setDropDown(Cmd::OpenArchive, m_recentMenu);
+    if (m_application.recentFiles().most() > 0) m_toolBar->setDropDown(Cmd::OpenArchive, m_recentMenu);
     m_toolBar->setDropDown(Cmd::Extract, m_destinationMenu);
     m_toolBar->setDropDown(Cmd::NextViewMode, m_viewMenu);
     for (QWidget* pane : {static_cast<QWidget*>(m_list), static_cast<QWidget*>(m_tree)}) {
         pane->setContextMenuPolicy(Qt::CustomContextMenu);
-        connect(pane, &QWidget::customContextMenuRequested, this, [this, pane](const QPoint& place) { showPaneMenu(pane, place); });
+        connect(pane, &QWidget::customContextMenuRequested, this,
+                [this, pane](const QPoint& place) { showPaneMenu(pane, place); });
     }
 }
 
@@ -95,10 +114,12 @@ void CMainFrame::fillRecentItems(QMenu& menu, QAction* before) {
     m_application.recentFiles().removeMissing();
     int number = 0;
     for (const std::string& archive : m_application.recentFiles().archives()) {
-        auto* item = new QAction(QString("&%1 %2").arg(++number % 10).arg(menuText(CMyRecent::shortPath(archive))), &menu);
+        auto* item =
+            new QAction(QString("&%1 %2").arg(++number % 10).arg(menuText(CMyRecent::shortPath(archive))), &menu);
         item->setToolTip(ToQString(archive));
         // Opening changes the list that this menu shows, so it waits until the menu has done with its item.
-        connect(item, &QAction::triggered, this, [this, archive] { openArchives({archive}); }, Qt::QueuedConnection);
+        connect(
+            item, &QAction::triggered, this, [this, archive] { openArchives({archive}); }, Qt::QueuedConnection);
         menu.insertAction(before, item);
         if (&menu != m_recentMenu) m_recentItems << item;
     }
@@ -109,8 +130,8 @@ void CMainFrame::fillDestinations() {
     m_destinationMenu->clear();
     const std::string archive = m_document.current().path;
     const bool isBeside = GetProfileInt("Folders", "EAddress") && !archive.empty();
-    const std::string usual =
-        withSlash(isBeside ? std::filesystem::path(archive).parent_path().string() : GetProfileString("Folders", "ExtractDir"));
+    const std::string usual = withSlash(isBeside ? std::filesystem::path(archive).parent_path().string()
+                                                 : GetProfileString("Folders", "ExtractDir"));
     std::vector<std::string> folders;
     for (const std::string& folder : ReadHistory("DirHistory", "File%d")) {
         if (folders.size() + 1 < mostDestinations && withSlash(folder) != usual) folders.push_back(withSlash(folder));
@@ -122,7 +143,8 @@ void CMainFrame::fillDestinations() {
         const std::string shown = ownFolder ? MakeArchiveFolderPath(archive, folder) : folder;
         QAction* item = m_destinationMenu->addAction(menuText(shown));
         item->setEnabled(m_commands.action(Cmd::Extract)->isEnabled());
-        connect(item, &QAction::triggered, this, [this, folder] { extractAndShow(folder); }, Qt::QueuedConnection);
+        connect(
+            item, &QAction::triggered, this, [this, folder] { extractAndShow(folder); }, Qt::QueuedConnection);
     }
     m_destinationMenu->addSeparator();
     if (hasHistory) {
@@ -148,39 +170,69 @@ void CMainFrame::addSelfExtractor(QMenu& menu) {
     const QString zip = textOf(Str::CreateZipSelfExtractorMenu), behindName = zip.mid(4);
     QString text;
     switch (m_document.current().type) {
-        case ArchiveTypeCode::Lzh: text = "LHa" + textOf(Str::CreateSelfExtractorPromptAndTip) + "(&S)"; break;
+        case ArchiveTypeCode::Lzh:
+            text = "LHa" + textOf(Str::CreateSelfExtractorPromptAndTip) + "(&S)";
+            break;
         case ArchiveTypeCode::Zip:
-        case ArchiveTypeCode::ZipWrite: text = zip; break;
-        case ArchiveTypeCode::Cab: text = textOf(Str::CreateCabSelfExtractorMenu); break;
-        case ArchiveTypeCode::Rar: text = "&RAR" + behindName; break;
-        case ArchiveTypeCode::SevenZip: text = "&7z" + behindName; break;
-        default: return;
+        case ArchiveTypeCode::ZipWrite:
+            text = zip;
+            break;
+        case ArchiveTypeCode::Cab:
+            text = textOf(Str::CreateCabSelfExtractorMenu);
+            break;
+        case ArchiveTypeCode::Rar:
+            text = "&RAR" + behindName;
+            break;
+        case ArchiveTypeCode::SevenZip:
+            text = "&7z" + behindName;
+            break;
+        default:
+            return;
     }
     addRenamed(menu, Cmd::CreateSelfExtractor, text);
 }
 
+namespace {
+// The view below that place of the pane, and whether an item of it lies there.
+std::pair<QAbstractItemView*, bool> itemAt(QWidget* pane, const QPoint& place) {
+    for (QWidget* one = pane->childAt(place); one; one = one->parentWidget()) {
+        auto* view = qobject_cast<QAbstractItemView*>(one);
+        if (view) return {view, view->indexAt(view->viewport()->mapFrom(pane, place)).isValid()};
+        if (one == pane) break;
+    }
+    return {nullptr, false};
+}
+}  // namespace
+
 void CMainFrame::showPaneMenu(QWidget* pane, const QPoint& place) {
     // As the status bar says, the right button stops what is running.
     if (!isIdle()) return m_document.cancelOperation();
-    const auto* area = qobject_cast<QAbstractScrollArea*>(pane);
-    const QPoint onScreen = (area ? area->viewport() : pane)->mapToGlobal(place);
-    m_document.setListFocus(pane == m_list);
+    const auto [view, isOnItem] = itemAt(pane, place);
+    if (view && !isOnItem) view->clearSelection();
+    const bool inList = pane == m_list;
+    m_document.setListFocus(inList);
     m_commands.update();
-    const std::vector<uint32_t> selected = pane == m_list ? m_list->selectedEntries() : std::vector<uint32_t>();
+    const std::vector<uint32_t> selected = inList ? m_list->selectedEntries() : std::vector<uint32_t>();
     const ArcEntryMap& entries = *m_document.current().entries;
-    const bool isFolder = pane == m_tree ? !m_document.current().currentFolder.empty()
-                                         : selected.size() == 1 && entries.isFolder(selected.front());
-    if (isFolder) showFolderMenu(onScreen);
-    else if (!selected.empty()) showEntryMenu(onScreen);
-    else showAreaMenu(onScreen);
+    const bool isFolder = inList ? selected.size() == 1 && entries.isFolder(selected.front())
+                                 : isOnItem && !m_document.current().currentFolder.empty();
+    const QPoint onScreen = pane->mapToGlobal(place);
+    if (isFolder)
+        showFolderMenu(onScreen);
+    else if (!selected.empty())
+        showEntryMenu(onScreen);
+    else
+        showAreaMenu(onScreen);
 }
 
 namespace {
 // 0 is a separator.
 void addCommands(QMenu& menu, const CommandTable& commands, std::initializer_list<Cmd> wanted) {
     for (Cmd command : wanted) {
-        if (static_cast<int>(command) == 0) menu.addSeparator();
-        else menu.addAction(commands.action(command));
+        if (static_cast<int>(command) == 0)
+            menu.addSeparator();
+        else
+            menu.addAction(commands.action(command));
     }
 }
 constexpr Cmd line = static_cast<Cmd>(0);
@@ -188,9 +240,10 @@ constexpr Cmd line = static_cast<Cmd>(0);
 
 void CMainFrame::showEntryMenu(const QPoint& place) {
     QMenu menu(this);
-    addCommands(menu, m_commands, {Cmd::OpenSelectedEntries, Cmd::OpenInTextEditor, Cmd::OpenInViewer, line, Cmd::Extract,
-                                   Cmd::AddFiles, line, Cmd::CutEntries, Cmd::CopyEntries, Cmd::PasteFiles, line,
-                                   Cmd::DeleteEntries, Cmd::RenameEntry, Cmd::ExpandMsExpand, line});
+    addCommands(menu, m_commands,
+                {Cmd::OpenSelectedEntries, Cmd::OpenInTextEditor, Cmd::OpenInViewer, line, Cmd::Extract, Cmd::AddFiles,
+                 line, Cmd::CutEntries, Cmd::CopyEntries, Cmd::PasteFiles, line, Cmd::DeleteEntries, Cmd::RenameEntry,
+                 Cmd::ExpandMsExpand, line});
     addSelfExtractor(menu);
     addCommands(menu, m_commands, {Cmd::SendToMenu, line, Cmd::ShowProperties});
     menu.setDefaultAction(m_commands.action(Cmd::OpenSelectedEntries));
@@ -200,11 +253,13 @@ void CMainFrame::showEntryMenu(const QPoint& place) {
 void CMainFrame::showFolderMenu(const QPoint& place) {
     QMenu menu(this);
     const bool inTree = !m_document.listFocus();
-    if (inTree) addCommands(menu, m_commands, {Cmd::ToggleTreeBranch, Cmd::CopyInnerPath, line});
-    else addCommands(menu, m_commands, {Cmd::OpenSelectedEntries, line});
-    addCommands(menu, m_commands, {Cmd::Extract, Cmd::AddFiles, Cmd::NewFolder, line, Cmd::CutEntries, Cmd::CopyEntries,
-                                   Cmd::PasteFiles, line, Cmd::DeleteEntries, Cmd::RenameEntry, line, Cmd::SendToMenu, line,
-                                   Cmd::ShowProperties});
+    if (inTree)
+        addCommands(menu, m_commands, {Cmd::ToggleTreeBranch, Cmd::CopyInnerPath, line});
+    else
+        addCommands(menu, m_commands, {Cmd::OpenSelectedEntries, line});
+    addCommands(menu, m_commands,
+                {Cmd::Extract, Cmd::AddFiles, Cmd::NewFolder, line, Cmd::CutEntries, Cmd::CopyEntries, Cmd::PasteFiles,
+                 line, Cmd::DeleteEntries, Cmd::RenameEntry, line, Cmd::SendToMenu, line, Cmd::ShowProperties});
     if (!inTree) menu.setDefaultAction(m_commands.action(Cmd::OpenSelectedEntries));
     menu.exec(place);
 }
@@ -214,11 +269,14 @@ void CMainFrame::showAreaMenu(const QPoint& place) {
     QMenu menu(this);
     if (!m_document.listFocus()) addCommands(menu, m_commands, {Cmd::ToggleTreeBranch, line});
     addRenamed(menu, Cmd::Extract, textOf(Str::ExtractAllMenu));
-    addCommands(menu, m_commands, {Cmd::AddFiles, Cmd::PasteFiles, line, Cmd::NewFolder, Cmd::NewFile, line, Cmd::TestArchive});
+    addCommands(menu, m_commands,
+                {Cmd::AddFiles, Cmd::PasteFiles, line, Cmd::NewFolder, Cmd::NewFile, line, Cmd::TestArchive});
     addSelfExtractor(menu);
     menu.addSeparator();
-    if (m_document.listFocus()) addRenamed(menu, Cmd::SelectAll, textOf(Str::SelectAllMenu));
-    else menu.addAction(m_commands.action(Cmd::SendToMenu));
+    if (m_document.listFocus())
+        addRenamed(menu, Cmd::SelectAll, textOf(Str::SelectAllMenu));
+    else
+        menu.addAction(m_commands.action(Cmd::SendToMenu));
     addCommands(menu, m_commands, {line, Cmd::ShowProperties});
     menu.exec(place);
 }
@@ -226,9 +284,9 @@ void CMainFrame::showAreaMenu(const QPoint& place) {
 QMenu* CMainFrame::createPopupMenu() {
     auto* menu = new QMenu(this);
     m_commands.update();
-    addCommands(*menu, m_commands, {Cmd::ToggleToolBarFromBars, Cmd::ToggleStatusBar, Cmd::ToggleAddressBarFromBars,
-                                    Cmd::ToggleTabWindow, Cmd::ToggleFolderTree, line, Cmd::ResetBars, line, Cmd::LockBars,
-                                    Cmd::CustomizeToolBar});
+    addCommands(*menu, m_commands,
+                {Cmd::ToggleToolBarFromBars, Cmd::ToggleStatusBar, Cmd::ToggleAddressBarFromBars, Cmd::ToggleTabWindow,
+                 Cmd::ToggleFolderTree, line, Cmd::ResetBars, line, Cmd::LockBars, Cmd::CustomizeToolBar});
     return menu;
 }
 
@@ -238,8 +296,9 @@ void CMainFrame::showTabMenu(const QPoint& place) {
     if (!m_menuTab) return showTabList();
     m_commands.update();
     QMenu menu(this);
-    addCommands(menu, m_commands, {Cmd::AddTab, line, Cmd::MoveTabToNewWindow, line, Cmd::CloseTab, Cmd::CloseOtherTabs, line,
-                                   Cmd::CloseAllTabs});
+    addCommands(menu, m_commands,
+                {Cmd::AddTab, line, Cmd::MoveTabToNewWindow, line, Cmd::CloseTab, Cmd::CloseOtherTabs, line,
+                 Cmd::CloseAllTabs});
     menu.exec(m_tabs->mapToGlobal(place));
     m_menuTab = nullptr;
 }
@@ -250,7 +309,8 @@ void CMainFrame::showTabList() {
     QMenu menu(this);
     for (const auto& tab : m_document.tabs()) {
         const std::string& name = tab->isNew || tab->path.empty() ? tab->title : tab->path;
-        QAction* item = menu.addAction(menuText(name), this, [this, wanted = tab.get()] { m_document.selectTab(*wanted); });
+        QAction* item =
+            menu.addAction(menuText(name), this, [this, wanted = tab.get()] { m_document.selectTab(*wanted); });
         item->setCheckable(true);
         item->setChecked(tab.get() == &m_document.current());
     }

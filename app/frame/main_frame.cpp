@@ -10,6 +10,7 @@
 
 #include "app/core/application.h"
 #include "app/frame/address_bar.h"
+#include "app/frame/close_button.h"
 #include "app/frame/notification_icon.h"
 #include "app/frame/status_bar.h"
 #include "app/frame/tab_bar.h"
@@ -42,7 +43,7 @@ CMainFrame::CMainFrame(CKAVOROApp& application)
     bindTabCommands();
     bindBarCommands();
     bindViewCommands();
-    bindSortCommands();
+    bindListCommands();
     bindDesktopCommands();
     makeMenus();
     connectDocument();
@@ -59,13 +60,11 @@ QWidget* CMainFrame::makeTreePane() {
     auto* pane = new QWidget;
     auto* caption = new QLabel(Tr(Str::FolderPaneCaption));
     caption->setBuddy(m_tree);
-    auto* close = new QToolButton;
-    close->setDefaultAction(m_commands.action(Cmd::CloseFolderTree));
-    close->setAutoRaise(true);
-    close->setIconSize({14, 14});
-    close->setFocusPolicy(Qt::NoFocus);
+    QAction* hide = m_commands.action(Cmd::CloseFolderTree);
+    auto* close = new CloseButton(hide->iconText());
+    connect(close, &QAbstractButton::clicked, hide, &QAction::trigger);
     auto* row = new QHBoxLayout;
-    row->setContentsMargins(8, 2, 2, 2);
+    row->setContentsMargins(8, 4, 4, 4);
     row->addWidget(caption, 1);
     row->addWidget(close);
     auto* layout = new QVBoxLayout(pane);
@@ -112,11 +111,14 @@ void CMainFrame::connectDocument() {
     connect(&m_document, &CKAVORODoc::currentChanged, this, &CMainFrame::showTab);
     connect(&m_document, &CKAVORODoc::listingChanged, this, [this](TabData* tab) {
         if (!tab->isNew && tab->parentArchive.empty()) m_application.recentFiles().add(tab->path);
-        if (tab == &m_document.current()) showTab();
-        else m_tabs->refill();
+        if (tab == &m_document.current())
+            showTab();
+        else
+            m_tabs->refill();
     });
     connect(&m_document, &CKAVORODoc::busyChanged, this, &CMainFrame::showBusy);
-    connect(&m_document, &CKAVORODoc::operationChanged, this, [this] { m_status->showProgress(m_document.operation()); });
+    connect(&m_document, &CKAVORODoc::operationChanged, this,
+            [this] { m_status->showProgress(m_document.operation()); });
     connect(&m_document, &CKAVORODoc::openWanted, this,
             [this](const std::string& archive, const std::string& inside) { openArchive(archive, inside); });
     connect(&m_document, &CKAVORODoc::closeWanted, this, &QWidget::close);
@@ -126,6 +128,7 @@ void CMainFrame::connectDocument() {
         if (isIdle()) m_status->showText(text);
         m_commands.update();
     });
+    connect(&m_application, &CKAVOROApp::settingsApplied, this, &CMainFrame::readSettings);
     // Commands mean the pane that was used last.
     connect(qApp, &QApplication::focusChanged, this, [this](const QWidget*, const QWidget* now) {
         const auto isIn = [now](const QWidget* pane) { return now && (now == pane || pane->isAncestorOf(now)); };
@@ -135,11 +138,23 @@ void CMainFrame::connectDocument() {
     });
 }
 
+// After a change in the options.
+void CMainFrame::readSettings() {
+    m_toolBar->takePictures();
+    m_tabs->takeSettings();
+    m_addressBar->showDefault(m_document.current());
+    if (wantsTabs() != m_tabMode && (!m_tabMode || m_document.closeOtherTabs(&m_document.current())))
+        setTabMode(!m_tabMode);
+    m_commands.update();
+}
+
 void CMainFrame::openArchives(const std::vector<std::string>& archives, const std::string& inside) {
     for (const std::string& archive : archives) {
         const std::string& place = &archive == &archives.front() ? inside : std::string();
-        if (isIdle()) openArchive(archive, place);
-        else m_document.openWhenIdle(archive, place);
+        if (isIdle())
+            openArchive(archive, place);
+        else
+            m_document.openWhenIdle(archive, place);
     }
 }
 
@@ -197,38 +212,51 @@ void CMainFrame::showInside(const std::string& inside) {
 }
 
 void CMainFrame::openEntry(uint32_t entry) {
-    if (m_document.current().entries->isFolder(entry)) openFolder(entry);
-    else m_status->showText("ファイルを開く機能はまだありません。先に書庫を解凍してください。");
+    if (m_document.current().entries->isFolder(entry))
+        openFolder(entry);
+    else
+        m_status->showText("ファイルを開く機能はまだありません。先に書庫を解凍してください。");
 }
 
 // Everything that depends on the shown archive.
 void CMainFrame::showTab() {
     TabData& tab = m_document.current();
     const QString name = tab.path.empty() ? QString() : ToQString(tab.title);
-    m_tree->showArchive(tab.entries, name);
+    m_tree->showArchive(tab.entries, name, tab);
     if (GetProfileInt("Settings", "AutoShowView")) m_treePane->setVisible(tab.totals.folders > 0);
-    m_list->storeSelection();
+    m_list->setArchive(tab);
     openFolder(currentFolder());
-    m_list->restoreSelection();
     if (!tab.selectAfterLoad.empty() && hasEntries()) showInside(std::exchange(tab.selectAfterLoad, {}));
-    m_list->setPlaceholder(tab.path.empty() ? "書庫ファイルをここへドロップするか、[開く] で選んでください。"
-                                            : "この書庫には何も入っていません。");
+    showPlaceholder();
     m_addressBar->showDefault(tab);
     m_status->showCounts(tab);
     m_status->showText({});
     m_tabs->refill();
     updateTitle();
-    m_list->setFocus();
+    // Whoever is typing a folder or walking through the tree goes on.
+    const QWidget* focused = focusWidget();
+    if (focused != m_tree && !m_addressBar->isAncestorOf(focused)) m_list->setFocus();
+}
+
+void CMainFrame::showPlaceholder() {
+    const ArcOperation* operation = m_document.operation();
+    const bool isLoading =
+        operation && operation->kind == OperationKind::List && operation->tab == &m_document.current();
+    m_list->setPlaceholder(isLoading ? "開いています..."
+                           : !hasArchive() ? "書庫ファイルをここへドロップするか、[開く] で選んでください。"
+                                           : "この書庫には何も入っていません。");
 }
 
 void CMainFrame::showBusy() {
     if (!isIdle()) m_list->storeSelection();  // a new listing takes it over
     m_status->showProgress(m_document.operation());
     m_tabs->refill();
+    showPlaceholder();
     if (isIdle()) {
         m_status->showCounts(m_document.current());
         // The handler has its outcome only after the operation ended.
-        QMetaObject::invokeMethod(this, [this] { m_status->showText(std::exchange(m_outcome, {})); }, Qt::QueuedConnection);
+        QMetaObject::invokeMethod(
+            this, [this] { m_status->showText(std::exchange(m_outcome, {})); }, Qt::QueuedConnection);
     }
     m_commands.update();
 }

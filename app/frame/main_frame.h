@@ -38,8 +38,8 @@ public:
 
     // Beside another window it stands a little lower and to the right, and stores no place of its own.
     void place(const std::optional<QRect>& wish, const std::optional<QRect>& otherWindow = {});
-    // The first archive goes into the current tab when that is empty, every other one into a tab of its own; without tabs
-    // each takes the place of the last. An archive that is open already is shown.
+    // The first archive goes into the current tab when that is empty, every other one into a tab of its own; without
+    // tabs each takes the place of the last. An archive that is open already is shown.
     void openArchives(const std::vector<std::string>& archives, const std::string& inside = {});
     void openFolder(uint32_t folder);  // ArcEntryMap::None: the top
     bool extractAll(const std::string& folder);
@@ -59,8 +59,10 @@ private:
     void arrange();
     QWidget* makeTreePane();
     void connectDocument();
+    void readSettings();
     void showTab();
     void showBusy();
+    void showPlaceholder();
     void updateTitle();
     enum class OpenPlace { OwnTab, Behind, Here };  // Behind: a tab that is not shown; Here: in place of what is shown
     void openArchive(const std::string& archive, const std::string& inside, OpenPlace place = OpenPlace::OwnTab);
@@ -76,6 +78,7 @@ private:
     void writeReopenList(const std::vector<std::string>& archives) const;
     void resetBars();
     void lockBars(bool locked);
+    static bool wantsTabs();
     void setTabMode(bool tabs);
     void bindBarCommands();
 
@@ -85,7 +88,6 @@ private:
     void bindEditCommands();
     void bindTabCommands();
     void bindViewCommands();
-    void bindSortCommands();
     void bindDesktopCommands();
     void OnFileOpen();
     void OnExtract();
@@ -96,6 +98,9 @@ private:
     void TestArchive();
     void OnAddressUp();
     void OnAddressQuickExtract();
+
+    void bindListCommands();  // list_commands.cpp
+    void bindTreeBranch();
 
     // frame_menus.cpp
     void makeMenus();

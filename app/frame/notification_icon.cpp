@@ -30,6 +30,8 @@ void NotificationIcon::runUpdate() {
     }
     m_commands.update();
     QAction* update = m_commands.action(Cmd::CheckForUpdate);
-    if (update->isEnabled()) update->trigger();
-    else AppMessageBox(Str::ArchiverBusy, Box::Warning);
+    if (update->isEnabled())
+        update->trigger();
+    else
+        AppMessageBox(Str::ArchiverBusy, Box::Warning);
 }

@@ -27,7 +27,9 @@ void CMyRecent::add(const std::string& archive) {
     if (m_archives.size() > m_most) m_archives.resize(m_most);
 }
 
-void CMyRecent::remove(const std::string& archive) { std::erase(m_archives, archive); }
+void CMyRecent::remove(const std::string& archive) {
+    std::erase(m_archives, archive);
+}
 
 void CMyRecent::removeMissing() {
     std::erase_if(m_archives, [](const std::string& archive) {
@@ -36,7 +38,9 @@ void CMyRecent::removeMissing() {
     });
 }
 
-void CMyRecent::save() const { WriteHistory(section, pattern, m_archives, m_most); }
+void CMyRecent::save() const {
+    WriteHistory(section, pattern, m_archives, m_most);
+}
 
 std::string CMyRecent::shortPath(const std::string& archive) {
     const size_t firstEnd = archive.find('/', 1), nameStart = archive.rfind('/');

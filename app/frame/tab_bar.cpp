@@ -1,19 +1,23 @@
 #include "app/frame/tab_bar.h"
 
 #include <QMouseEvent>
-#include <QToolButton>
 #include <algorithm>
 
 #include "app/document/document.h"
+#include "app/frame/close_button.h"
 #include "app/views/file_types.h"
 #include "common/look/text.h"
 #include "common/settings/profile.h"
 
 namespace {
 
-int setting(const char* name) { return static_cast<int>(GetProfileInt("Option", name)); }
+int setting(const char* name) {
+    return static_cast<int>(GetProfileInt("Option", name));
+}
 
-QString tipOf(const TabData& tab) { return tab.isNew || tab.path.empty() ? ToQString(tab.title) : ToQString(tab.path); }
+QString tipOf(const TabData& tab) {
+    return tab.isNew || tab.path.empty() ? ToQString(tab.title) : ToQString(tab.path);
+}
 
 }  // namespace
 
@@ -31,9 +35,8 @@ CMyTabCtrl::CMyTabCtrl(CKAVORODoc& document, QWidget* parent) : QTabBar(parent),
     connect(this, &QTabBar::currentChanged, this, [this](int index) {
         if (!m_filling && index >= 0) m_document.selectTab(*m_document.tabs()[static_cast<size_t>(index)]);
     });
-    connect(this, &QTabBar::tabMoved, this, [this](int from, int to) {
-        m_document.moveTab(static_cast<size_t>(from), static_cast<size_t>(to));
-    });
+    connect(this, &QTabBar::tabMoved, this,
+            [this](int from, int to) { m_document.moveTab(static_cast<size_t>(from), static_cast<size_t>(to)); });
 }
 
 void CMyTabCtrl::takeSettings() {
@@ -59,26 +62,20 @@ void CMyTabCtrl::refill() {
         setTabToolTip(i, tips ? tipOf(tab) : QString());
         setTabIcon(i, icons ? ColourIcon("package-x-generic") : QIcon());
         if (&tab == &m_document.current()) setCurrentIndex(i);
-        if (tabButton(i, RightSide)) continue;
-        auto* close = new QToolButton(this);
-        close->setIcon(QIcon::fromTheme("window-close"));
-        close->setIconSize({12, 12});
-        close->setAutoRaise(true);
-        close->setFocusPolicy(Qt::NoFocus);
-        close->setToolTip("タブを閉じる");
-        close->setAccessibleName(close->toolTip());
-        QSizePolicy room = close->sizePolicy();
-        room.setRetainSizeWhenHidden(true);
-        close->setSizePolicy(room);
-        setTabButton(i, RightSide, close);
-        connect(close, &QToolButton::clicked, this, [this, close] {
-            for (int at = 0; at < count(); ++at) {
-                if (tabButton(at, RightSide) == close) return emit tabCloseRequested(at);
-            }
-        });
+        if (!tabButton(i, RightSide)) addCloseButton(i);
     }
     m_filling = false;
     showCloseButtons(tabAt(mapFromGlobal(QCursor::pos())));
+}
+
+void CMyTabCtrl::addCloseButton(int index) {
+    auto* close = new CloseButton("タブを閉じる", this);
+    setTabButton(index, RightSide, close);
+    connect(close, &QAbstractButton::clicked, this, [this, close] {
+        for (int at = 0; at < count(); ++at) {
+            if (tabButton(at, RightSide) == close) return emit tabCloseRequested(at);
+        }
+    });
 }
 
 void CMyTabCtrl::showCloseButtons(int hovered) {
@@ -118,8 +115,10 @@ void CMyTabCtrl::mouseMoveEvent(QMouseEvent* event) {
 
 void CMyTabCtrl::mouseReleaseEvent(QMouseEvent* event) {
     const int index = tabAt(event->pos());
-    if (event->button() == Qt::MiddleButton && index >= 0) emit tabCloseRequested(index);
-    else QTabBar::mouseReleaseEvent(event);
+    if (event->button() == Qt::MiddleButton && index >= 0)
+        emit tabCloseRequested(index);
+    else
+        QTabBar::mouseReleaseEvent(event);
 }
 
 void CMyTabCtrl::leaveEvent(QEvent* event) {

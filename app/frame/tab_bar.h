@@ -14,8 +14,8 @@ public:
 
     void refill();
     void takeSettings();
-    void step(int by);          // to the next tab or back, round and round
-    bool stepByWheel(int delta);  // false: the wheel does something else
+    void step(int by);                             // to the next tab or back, round and round
+    bool stepByWheel(int delta);                   // false: the wheel does something else
     TabData* tabUnder(const QPoint& place) const;  // null: none
 
 protected:
@@ -26,6 +26,7 @@ protected:
     QSize tabSizeHint(int index) const override;
 
 private:
+    void addCloseButton(int index);
     void showCloseButtons(int hovered);
 
     CKAVORODoc& m_document;

@@ -50,6 +50,9 @@ void CMainToolBar::setDropDown(Cmd command, QMenu* menu) {
 }
 
 void CMainToolBar::takePictures() {
+    // The style's own arrow for buttons that have no room is black in the dark look, too.
+    if (auto* more = findChild<QToolButton*>("qt_toolbar_ext_button"))
+        more->setIcon(QIcon::fromTheme("arrow-right-double"));
     const int64_t wanted = GetProfileInt("Settings", "ToolBarButton");
     const QSize size = wanted == ToolPicturesFromTheme ? TakeThemePictures(m_commands) : QSize();
     if (!size.isEmpty()) {

@@ -18,7 +18,8 @@ namespace {
 // Long work that ends when the user wants to stop, or after ten seconds with a wrong answer.
 bool workUntilStopped(ArcOperation& operation) {
     return RunOnWorker([&] {
-        for (int turn = 0; turn < 10'000 && !operation.cancel; ++turn) std::this_thread::sleep_for(std::chrono::milliseconds(1));
+        for (int turn = 0; turn < 10'000 && !operation.cancel; ++turn)
+            std::this_thread::sleep_for(std::chrono::milliseconds(1));
         return operation.cancel.load();
     });
 }
@@ -43,7 +44,7 @@ TEST(RunningOperation, IsTheOnlyOneAndStopsWithEsc) {
     ASSERT_TRUE(running);
     QTimer::singleShot(0, [&] {
         second = static_cast<bool>(RunningOperation(document, OperationKind::Test));
-        EXPECT_EQ(document.operation(), &running);           // the refused one changed nothing
+        EXPECT_EQ(document.operation(), &running);  // the refused one changed nothing
         document.cancelOperation();
     });
     EXPECT_TRUE(workUntilStopped(running));
