@@ -29,6 +29,9 @@ struct OutputItem {
     uint8_t timeKind = TimeUnix;  // how exact writeTime is
 };
 
+// Whether `first` is later, told as exactly as an archive keeps `stored`, which is one of the two.
+bool IsLater(FileTime first, FileTime second, FileTime stored, uint8_t timeKind);
+
 class Extraction;
 
 // A file on its way to disk. Only keep() makes it stay; otherwise nothing is left of it.
