@@ -67,6 +67,11 @@ def zipped(name, source):
     return make(name + "-zip", lambda part: subprocess.run(["zip", "-qr", part / "a.zip", "."], cwd=source, check=True)) / "a.zip"
 
 
+def tarred(name, source, packer):
+    return make(f"{name}-tar-{packer}", lambda part: subprocess.run(
+        ["tar", "-cf", part / "a.tar", "-I", packer, "."], cwd=source, check=True)) / "a.tar"
+
+
 def lzh(name, source):
     return make(name + "-lzh", lambda part: subprocess.run(["jlha", "aqo5", part / "a.lzh", "."], cwd=source, check=True)) / "a.lzh"
 
@@ -157,6 +162,17 @@ def seven_zip_jobs():
     }
 
 
+def tar_jobs():
+    source = make("text", text_files)
+    for packer in "gzip", "zstd", "xz":
+        made = tarred("text", source, packer)
+        yield f"tar-extract-{packer}", {
+            "kavoro": [KAVORO, "-x", made, OUT],
+            "tar": ["tar", "-xf", made, "-C", OUT],
+            "bsdtar": ["bsdtar", "-xf", made, "-C", OUT],
+        }
+
+
 def lzh_jobs():
     for name, source in {"text": make("text", text_files), "big": make("big", big_file)}.items():
         made = lzh(name, source)
@@ -172,7 +188,7 @@ def lzh_jobs():
         }
 
 
-FAMILIES = {"zip": zip_jobs, "7z": seven_zip_jobs, "lzh": lzh_jobs}
+FAMILIES = {"zip": zip_jobs, "7z": seven_zip_jobs, "tar": tar_jobs, "lzh": lzh_jobs}
 
 
 def jobs(wanted):
