@@ -2,6 +2,7 @@
 
 #include "engine/formats/lzh/lzh_handler.h"
 #include "engine/formats/sevenzip/handler.h"
+#include "engine/formats/tar/tar_handler.h"
 #include "engine/zip/zip_handler.h"
 
 namespace {
@@ -49,6 +50,9 @@ const ArcHandler* findHandler(ArchiveTypeCode type) {
         case ArchiveTypeCode::Arj:
         case ArchiveTypeCode::Iso:
             return &sevenZipHandler;
+        case ArchiveTypeCode::Tar:
+        case ArchiveTypeCode::TarBz:
+            return &tarHandler;
         default:
             return nullptr;
     }
