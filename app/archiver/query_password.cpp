@@ -4,6 +4,7 @@
 #include "app/archiver/passwords.h"
 #include "app/archiver/switches.h"
 #include "app/security/arc_passwords.h"
+#include "app/security/default_password.h"
 #include "common/files/folders.h"
 #include "common/look/look.h"
 #include "common/settings/profile.h"
@@ -71,6 +72,7 @@ ArcPassword QueryArcPassword(const ArcFile& file, ArcOperation& operation) {
     }
     std::optional<std::string> text = operation.password;
     if (!text && isEncrypted) text = ArcPasswords().FindArcPassword(file.path);
+    if (!text && !isEncrypted && GetProfileInt(section, "UseDefPassWd") != 0) text = LoadDefaultPassword(section);
     const size_t longest = answer.method.starts_with("AES") ? longestAes : longestOther;
     if (!text) text = isEncrypted ? ask(nameOf(file.path), false, longest) : askNew(nameOf(file.path), longest);
     if (!text) return {.cancelled = true};
