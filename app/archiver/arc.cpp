@@ -5,8 +5,11 @@
 #include "app/archiver/engine.h"
 #include "app/archiver/host.h"
 #include "app/archiver/messages.h"
-#include "app/archiver/passwords.h"
+#include "app/archiver/missing.h"
 #include "app/core/worker.h"
+#include "app/security/arc_passwords.h"
+#include "common/archives/program_file.h"
+#include "common/text/names.h"
 
 namespace {
 // The newest state of the file; an archive that was probed and has not changed keeps its facts.
@@ -16,10 +19,6 @@ std::error_code probeAgain(ArcFile& file) {
     const ArcFile found = probeArchive(file.path, ProbeDepth::Full, trouble);
     if (!trouble) file = found;
     return trouble;
-}
-
-std::optional<std::string> knownPassword(const std::string& archive, const ArcOperation& operation) {
-    return operation.password ? operation.password : RememberedPasswords().recall(archive);
 }
 
 struct Listing {
@@ -47,12 +46,21 @@ CArc& GetArc() {
     return arc;
 }
 
+void CArc::ForgetArchive(const std::string& path) {
+    const Engine* engine = path.empty() ? nullptr : LoadEngine();
+    if (engine) engine->forget(path.c_str());
+}
+
 ArcFile CArc::GetArcType(const std::string& path, std::error_code& trouble) {
     return probeArchive(path, ProbeDepth::Full, trouble);
 }
 
 int CArc::CheckArchive(const ArcFile& file) {
+    constexpr int cannotTell = 0x8000;
     if (file.isEmpty) return 1;
+    const bool carriesOurKinds = file.container == ArcFile::SelfExtractor && file.type != ArchiveTypeCode::SevenZip &&
+                                 file.type != ArchiveTypeCode::Rar;
+    if (carriesOurKinds && !ReadSfxBlock(file)) return cannotTell;
     const Engine* engine = LoadEngine();
     return engine ? engine->check(file.path.c_str(), static_cast<int>(file.type), 0) : -1;
 }
@@ -74,11 +82,34 @@ int64_t CArc::GetFileCount(const ArcFile& file) {
     return engine ? engine->count(file.path.c_str(), static_cast<int>(file.type)) : -1;
 }
 
+std::vector<std::string> CArc::FindSetupEntry(const ArcFile& file, const std::string& patterns) {
+    struct Search {
+        const std::string& patterns;
+        std::vector<std::string> found;
+    } search{patterns, {}};
+    // Our own installer is no archive to its user.
+    const std::string name = FoldCase(file.path.substr(file.path.rfind('/') + 1));
+    const Engine* engine = LoadEngine();
+    if (!engine || file.isEmpty || (file.type == ArchiveTypeCode::CabSfx && name.starts_with(FoldCase("KAVOR")))) return {};
+    ArcCommand command{.type = file.type, .tarKind = file.tarKind, .archive = file.path};
+    command.password = ArcPasswords().FindArcPassword(file.path);
+    ArcResult result;
+    engine->list(&command, nullptr, &search, [](void* owner, const ArcListItem* items, uint32_t count) {
+        Search& search = *static_cast<Search*>(owner);
+        for (const ArcListItem& item : std::span(items, count)) {
+            if (item.facts.kind & EntryFolder) continue;
+            if (MatchAnyPattern(item.path.substr(item.path.rfind('/') + 1), search.patterns)) search.found.emplace_back(item.path);
+        }
+        return 0;
+    }, &result);
+    return search.found;
+}
+
 int CArc::ReadArchiveList(ArcFile& file, ArcOperation& operation, std::shared_ptr<ArcEntryMap>& entries) {
     ArcFile now = file;
     const auto table = std::make_shared<ArcEntryMap>();
     ArcCommand command;
-    command.password = knownPassword(file.path, operation);
+    command.password = operation.password ? operation.password : ArcPasswords().FindArcPassword(file.path);
     OperationHost host(operation, command.password);
     ArcResult result;
     std::error_code trouble;
@@ -118,28 +149,13 @@ std::string CArc::RunListCommand(const ArcFile& file, ArcOperation& operation) {
     return Command(MakeCommand(OperationKind::List, file), operation).log;
 }
 
-ArcResult CArc::Command(const ArcCommand& wanted, ArcOperation& operation) {
-    ArcResult result;
-    if (operation.cancel) {                      // Esc during a batch ends what is left of it
-        result.code = ArcCancelled;
-    } else if (CheckDll(wanted.type, &operation)) {
-        ArcCommand command = wanted;
-        if (!command.password) command.password = knownPassword(command.archive, operation);
-        OperationHost host(operation, command.password);
-        result.code = RunOnWorker([&] { return LoadEngine()->run(&command, host.record(), &result); }, &operation.cancel);
-        host.finish();
-        if (operation.kind != OperationKind::Thumbnails) TellFailures(wanted, result);
-    }
-    operation.log += result.log;
-    operation.result = result;
-    return result;
-}
-
 bool CArc::CheckDll(ArchiveTypeCode type, ArcOperation* operation) {
-    ModuleTrouble trouble = ModuleTrouble::None;
-    if (type != ArchiveTypeCode::Ftp && LoadEngine(trouble)) return true;
-    if (operation) TellMissingLibrary(type, trouble);
-    return false;
+    const bool writes = operation && operation->changesArchive;
+    const std::optional<MissingPart> missing = FindMissingPart(type, writes);
+    if (!missing) return true;
+    // Once for each operation: the other archives of a batch lack the same.
+    if (!operation || std::exchange(operation->missing, missing->text) == missing->text) return false;
+    return CNotDLLMsg::tell(*missing) && !FindMissingPart(type, writes);
 }
 
 uint32_t CArc::GetDllVersion(ArchiveTypeCode type) {

@@ -7,9 +7,9 @@
 #include <fstream>
 
 #include "app/archiver/host.h"
-#include "app/archiver/passwords.h"
 #include "app/core/scripted_user.h"
 #include "app/core/worker.h"
+#include "app/security/arc_passwords.h"
 #include "common/look/look.h"
 #include "common/look/message_box.h"
 #include "common/settings/profile.h"
@@ -141,24 +141,6 @@ TEST_F(ArcTest, NamesWhatFailed) {
     EXPECT_TRUE(user.said[0].contains("not there"));
 }
 
-TEST_F(ArcTest, MakesSwitchesFromSettingsAndChoices) {
-    const ArcFile file = probed();
-    const auto switches = [&](OperationKind kind, const ArcChoices& choices = {}) {
-        std::string all;
-        for (const std::string& word : GetArc().MakeCommand(kind, file, choices).switches) all += word + " ";
-        return all;
-    };
-    EXPECT_EQ(GetArc().MakeCommand(OperationKind::Test, file).letter, 't');
-    EXPECT_EQ(switches(OperationKind::Extract), "");
-    EXPECT_EQ(switches(OperationKind::ToWorkFolder), "-g ");
-    EXPECT_EQ(switches(OperationKind::Extract, {.withoutFolders = true, .nextVolumes = true, .attributes = false}), "-g -j -k ");
-    EXPECT_EQ(GetArc().MakeCommand(OperationKind::Extract, file).overwrite, Overwrite::Ask);
-    WriteProfileString("Option", "UserExtractOption", "-jc ");
-    EXPECT_EQ(switches(OperationKind::Extract), "-g ");
-    EXPECT_EQ(GetArc().MakeCommand(OperationKind::Extract, file).overwrite, Overwrite::All);
-    WriteProfileString("Option", "UserExtractOption", "-a1 -c ");
-}
-
 TEST_F(ArcTest, FindsTheFolderOfAWholeArchive) {
     const auto resolve = [&](std::vector<const char*> paths, int answer, std::string& target) {
         ArcEntryMap table;
@@ -184,7 +166,7 @@ TEST_F(ArcTest, FindsTheFolderOfAWholeArchive) {
 TEST(OperationHost, AsksForAPasswordOnlyWhenNoneIsKnown) {
     ArcOperation operation;
     operation.password = "of the batch";
-    RememberedPasswords().remember("/a.zip", "remembered");
+    ArcPasswords().RememberArcPassword("/a.zip", "remembered");
     ScriptedUser user(std::deque<ScriptedUser::Answer>{{Button::Ok, "typed"}});
     OperationHost host(operation, "of the command");
     const ZelborHost& record = *host.record();
@@ -201,7 +183,7 @@ TEST(OperationHost, AsksForAPasswordOnlyWhenNoneIsKnown) {
     });
     EXPECT_EQ(given, (std::vector<std::string>{"of the batch", "remembered", "typed"}));
     EXPECT_EQ(last, ZelborCancel);
-    EXPECT_EQ(RememberedPasswords().recall("/b.zip"), "typed");
+    EXPECT_EQ(ArcPasswords().FindArcPassword("/b.zip"), "typed");
     host.finish();
     EXPECT_EQ(operation.password, "typed");                  // the next archive of a batch tries it first
 }

@@ -17,12 +17,13 @@ const Engine* LoadEngine(ModuleTrouble& trouble) {
         module->function<decltype(ZelborGetVersion)>("ZelborGetVersion"),
         module->function<decltype(RunArcCommand)>("RunArcCommand"),
         module->function<decltype(ListArcEntries)>("ListArcEntries"),
+        module->function<decltype(ForgetArchive)>("ForgetArchive"),
         module->function<decltype(CheckArchive)>("CheckArchive"),
         module->function<decltype(IsArcEncrypted)>("IsArcEncrypted"),
         module->function<decltype(IsArcUnicode)>("IsArcUnicode"),
         module->function<decltype(ArcGetFileCount)>("ArcGetFileCount"),
     };
-    if (!found.run || !found.list || !found.check || !found.encrypted || !found.unicode || !found.count) {
+    if (!found.run || !found.list || !found.forget || !found.check || !found.encrypted || !found.unicode || !found.count) {
         trouble = ModuleTrouble::TooOld;
         return nullptr;
     }

@@ -6,6 +6,7 @@
 
 #include "app/archiver/passwords.h"
 #include "app/core/worker.h"
+#include "app/security/arc_passwords.h"
 #include "common/look/look.h"
 #include "common/look/message_box.h"
 #include "common/settings/profile.h"
@@ -79,7 +80,7 @@ OperationHost::OperationHost(ArcOperation& operation, const std::optional<std::s
     };
     callbacks.passwordAccepted = [](void* owner, const char* archive, const char* password) {
         if (!archive || !password) return;
-        RememberedPasswords().remember(archive, password);
+        ArcPasswords().RememberArcPassword(archive, password);
         if (from(owner).typedPassword == password) from(owner).accepted = true;
     };
     callbacks.overwrite = [](void* owner, const ZelborItem* there, const ZelborItem* coming, char* newName, size_t room) {
@@ -167,7 +168,8 @@ int OperationHost::password(const char* archive, const char* item, bool wrong, c
     const auto offer = [&](const std::optional<std::string>& known) {
         return known && !known->empty() && triedPasswords.insert(*known).second && give(*known, answer, room);
     };
-    if (offer(operation.password) || offer(RememberedPasswords().recall(orEmpty(archive)))) return ZelborYes;
+    if (offer(operation.password)) return ZelborYes;
+    if (!std::exchange(askedOthers, true) && offer(ArcPasswords().FindArcPasswordAnywhere(orEmpty(archive)))) return ZelborYes;
 
     const std::string name = item && *item ? item : orEmpty(archive);
     const bool typedWrong = wrong && !typedPassword.empty();  // a remembered one that did not fit is not the user's slip

@@ -56,6 +56,7 @@ private:
     QElapsedTimer running;                       // since the dialog was made; short work never shows it
     bool finished = false;
     std::set<std::string> triedPasswords;
+    bool askedOthers = false;                    // the other running programs, for its password
     std::string typedPassword;
     bool accepted = false;                       // it opened something: the rest of a batch tries it first
 };

@@ -1,11 +1,10 @@
 #include <sstream>
 
 #include "app/archiver/arc.h"
+#include "app/archiver/switches.h"
 #include "common/settings/profile.h"
 
-namespace {
-// The words that an option page keeps in one text: "-a1 -c ".
-bool hasWord(const std::string& options, const std::string& word) {
+bool HasOption(const std::string& options, std::string_view word) {
     std::istringstream words(options);
     for (std::string one; words >> one;) {
         if (one == word) return true;
@@ -13,34 +12,144 @@ bool hasWord(const std::string& options, const std::string& word) {
     return false;
 }
 
+namespace {
+
 char letterOf(OperationKind kind) {
     switch (kind) {
         case OperationKind::Extract:
         case OperationKind::ExtractAll:
         case OperationKind::ToWorkFolder:
-        case OperationKind::Thumbnails: return 'x';
-        case OperationKind::Test: return 't';
-        default: return 'l';
+        case OperationKind::Thumbnails:
+        case OperationKind::Search:
+            return 'x';
+        case OperationKind::Test:
+            return 't';
+        case OperationKind::Add:
+        case OperationKind::WriteBack:
+        case OperationKind::NewFolder:
+        case OperationKind::NewFile:
+        case OperationKind::Create:
+        case OperationKind::SfxMaterial:
+            return 'a';
+        case OperationKind::Freshen:
+            return 'f';
+        case OperationKind::Delete:
+            return 'd';
+        case OperationKind::Rename:
+            return 'n';
+        case OperationKind::Comment:
+            return 'c';
+        case OperationKind::Encrypt:
+            return 'E';
+        case OperationKind::Decrypt:
+            return 'D';
+        case OperationKind::Change:
+            return 'A';
+        case OperationKind::NamesToUtf8:
+            return 'U';
+        case OperationKind::Repair:
+            return 'F';
+        case OperationKind::List:
+        case OperationKind::Other:
+            break;
+    }
+    return 'l';
+}
+
+// What the user calls the type of what is open, as the engine's handlers know it.
+ArchiveTypeCode servedType(ArchiveTypeCode type) {
+    switch (type) {
+        case ArchiveTypeCode::ZipWrite:
+            return ArchiveTypeCode::Zip;
+        case ArchiveTypeCode::TarBz:
+            return ArchiveTypeCode::Tar;
+        case ArchiveTypeCode::RarConsole:
+            return ArchiveTypeCode::Rar;
+        default:
+            return type;
     }
 }
+
+void extracting(ArcCommand& command, OperationKind kind, const ArcChoices& choices) {
+    const std::string options = GetProfileString("Option", "UserExtractOption");
+    const bool forUser = kind == OperationKind::Extract || kind == OperationKind::ExtractAll;
+    command.overwrite = !forUser
+                            ? Overwrite::All
+                            : choices.overwrite.value_or(HasOption(options, "-c") ? Overwrite::Ask : Overwrite::All);
+    // A copy that is only opened needs no execute bit.
+    if (!forUser || !choices.attributes.value_or(HasOption(options, "-a1"))) command.switches.push_back("-g");
+    if (choices.withoutFolders.value_or(false)) command.switches.push_back("-j");
+}
+
+Overwrite updateMode() {
+    switch (GetProfileInt("Option", "Update")) {
+        case 0:
+            return Overwrite::All;
+        case 1:
+            return Overwrite::Newer;
+        default:
+            return Overwrite::Ask;
+    }
+}
+
+Overwrite overwriteWhenAdding(OperationKind kind, const ArcChoices& choices) {
+    switch (kind) {
+        case OperationKind::WriteBack:
+            return Overwrite::All;  // also what an editor saved with its old time
+        case OperationKind::Freshen:
+            return Overwrite::Newer;
+        case OperationKind::NewFile:
+        case OperationKind::NewFolder:
+            return Overwrite::Skip;  // nothing gives way to an empty item
+        default:
+            return choices.overwrite ? *choices.overwrite : updateMode();
+    }
+}
+
+void adding(ArcCommand& command, OperationKind kind, const ArcChoices& choices) {
+    const bool isNew = kind == OperationKind::Create || kind == OperationKind::SfxMaterial;
+    command.overwrite = overwriteWhenAdding(kind, choices);
+    // An opened copy has lost its mode; the entry keeps the one it has.
+    const std::string options = GetProfileString("Option", "UserCompressOption");
+    if (kind == OperationKind::WriteBack || !choices.attributes.value_or(HasOption(options, "-a1"))) {
+        command.switches.push_back("-g");
+    }
+    if (choices.withoutFolders.value_or(false)) command.switches.push_back("-j");
+    if (GetProfileInt("Unlha32", "UseTemp") == 1) command.workFolder = GetProfileString("Unlha32", "LhaTempDir");
+    AddCreationSwitches(command, choices, isNew);
+}
+
 }  // namespace
 
 ArcCommand CArc::MakeCommand(OperationKind kind, const ArcFile& file, const ArcChoices& choices) {
     ArcCommand command;
-    command.type = file.type;
-    command.tarKind = file.tarKind;
-    command.archive = file.path;
     command.letter = letterOf(kind);
-    if (command.letter != 'x') return command;
-
-    const std::string options = GetProfileString("Option", "UserExtractOption");
-    const bool toWorkFolder = kind == OperationKind::ToWorkFolder || kind == OperationKind::Thumbnails;
-    command.overwrite = toWorkFolder ? Overwrite::All
-                        : choices.overwrite.value_or(hasWord(options, "-c") ? Overwrite::Ask : Overwrite::All);
-    // A copy that is only opened needs no execute bit.
-    if (toWorkFolder || !choices.attributes.value_or(hasWord(options, "-a1"))) command.switches.push_back("-g");
-    if (choices.withoutFolders.value_or(false)) command.switches.push_back("-j");
-    if (choices.nextVolumes.value_or(false)) command.switches.push_back("-k");
-    if (choices.newestTime.value_or(false)) command.switches.push_back("-stl");
+    command.archive = file.path;
+    command.type = servedType(file.type);
+    command.tarKind = file.tarKind;
+    const bool changes = command.letter != 'l' && command.letter != 'x' && command.letter != 't';
+    if (changes && choices.newestTime.value_or(HasOption(GetProfileString("Option", "UserCompressOption"), "-t1"))) {
+        command.switches.push_back("-stl");
+    }
+    switch (command.letter) {
+        case 'x':
+            extracting(command, kind, choices);
+            [[fallthrough]];
+        case 't':
+            if (choices.nextVolumes.value_or(false)) command.switches.push_back("-k");
+            break;
+        case 'a':
+        case 'f':
+            adding(command, kind, choices);
+            break;
+        case 'n':
+            command.overwrite = choices.overwrite.value_or(Overwrite::Skip);
+            break;
+        case 'E':
+            command.switches.push_back("-mem=" + EncryptionMethodOf(choices));
+            break;
+        default:
+            break;
+    }
     return command;
 }

@@ -5,6 +5,17 @@
 namespace {
 constexpr size_t MostLines = 10;
 
+std::string linesOf(const std::vector<ArcFailure>& failures) {
+    std::string text;
+    for (size_t at = 0; at < failures.size() && at < MostLines; ++at) {
+        const ArcFailure& failure = failures[at];
+        if (at) text += '\n';
+        text += failure.path.empty() ? failure.reason : failure.path + ": " + failure.reason;
+    }
+    if (failures.size() > MostLines) text += "\n… (" + std::to_string(failures.size()) + ")";
+    return text;
+}
+
 std::string reasonOf(const ArcCommand& command, int code) {
     switch (code) {
         case ArcNoSuchFile: return FormatText(Str::NamedItemNotFound, command.archive);
@@ -13,8 +24,12 @@ std::string reasonOf(const ArcCommand& command, int code) {
         case ArcHeaderError:
         case ArcDamaged:
         case ArcDgcaError: return command.archive + "\n\n" + GetText(Str::ArchiveIsBroken);
-        default: return FormatText(Str::UnsupportedOrBrokenArchive, command.archive);
+        case ArcImpossible: return "'" + command.archive + "'\n\nこの形式の書庫では、この操作はできません。";
+        default: break;
     }
+    const bool adds = command.letter == 'a' || command.letter == 'f';
+    if (adds || command.letter == 'x') return command.archive + "\n\n" + GetText(adds ? Str::CouldNotCompress : Str::CouldNotExtract);
+    return FormatText(Str::UnsupportedOrBrokenArchive, command.archive);
 }
 }  // namespace
 
@@ -28,14 +43,8 @@ void TellDamaged(const std::string& archive) {
     AppMessageBox(ToQString(archive + "\n\n" + GetText(Str::ArchiveIsBroken)), Box::Warning);
 }
 
-void TellMissingLibrary(ArchiveTypeCode type, ModuleTrouble trouble) {
-    if (type == ArchiveTypeCode::Ftp) {
-        AppMessageBox(Tr(Str::NamedItemNotFound, "kavftp.so"), Box::Error);
-    } else if (trouble == ModuleTrouble::Missing) {
-        AppMessageBox(Str::NoLibraryForArchive, Box::Error);
-    } else {
-        AppMessageBox(Tr(Str::MissingOrTooOld, "zelbor.so"), Box::Error);
-    }
+void TellNothingToAdd(const std::vector<ArcFailure>& left) {
+    AppMessageBox(ToQString(GetText(Str::NothingToCompress) + (left.empty() ? "" : "\n\n" + linesOf(left))), Box::Warning);
 }
 
 void TellFailures(const ArcCommand& command, const ArcResult& result) {
@@ -47,12 +56,5 @@ void TellFailures(const ArcCommand& command, const ArcResult& result) {
         AppMessageBox(ToQString(reasonOf(command, result.code)), Box::Error);
         return;
     }
-    std::string text;
-    for (size_t at = 0; at < result.failures.size() && at < MostLines; ++at) {
-        const ArcFailure& failure = result.failures[at];
-        if (at) text += '\n';
-        text += failure.path.empty() ? failure.reason : failure.path + ": " + failure.reason;
-    }
-    if (result.failures.size() > MostLines) text += "\n… (" + std::to_string(result.failures.size()) + ")";
-    AppMessageBox(ToQString(text), Box::Warning);
+    AppMessageBox(ToQString(linesOf(result.failures)), Box::Warning);
 }

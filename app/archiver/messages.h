@@ -4,14 +4,13 @@
 #include <system_error>
 
 #include "common/archives/command.h"
-#include "common/modules/modules.h"
 
 // What the user hears when an archive or a command fails. Without a display it goes to standard error.
 
 void TellUnreadable(const std::string& archive, const std::error_code& reason);
 void TellUnsupported(const std::string& archive);
 void TellDamaged(const std::string& archive);    // what could be read is shown
-void TellMissingLibrary(ArchiveTypeCode type, ModuleTrouble trouble);
+void TellNothingToAdd(const std::vector<ArcFailure>& left);
 
 // One box with at most ten lines; nothing after a cancel and when there was nothing to do.
 void TellFailures(const ArcCommand& command, const ArcResult& result);

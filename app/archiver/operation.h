@@ -5,6 +5,7 @@
 #include <functional>
 #include <optional>
 #include <string>
+#include <vector>
 
 #include "common/archives/command.h"
 
@@ -24,6 +25,7 @@ struct ArcChoices {                              // a dialog's choices; what is 
     std::optional<bool>           encrypt, encryptNames, solid, compressHeader, sorted;
     std::optional<uint32_t>       volumeKiB;
     bool                          volumePause = false, authenticity = false, lock = false;   // RAR
+    bool                          wholePaths = false;        // names keep their path from "/" on
     ArcFilter                     filter;
 };
 struct ArcAmount { uint64_t bytes = 0; uint32_t items = 0; };
@@ -38,6 +40,8 @@ struct ArcOperation {                            // one operation as the user se
     std::string                status;           // what goes on beside the entries, empty for nothing special
     std::string                comment;          // the archive's own, met while it was opened
     bool                       mayCancel = true; // false: Esc does not help now
+    std::vector<ArcFailure>    left;             // what CollectFiles could not take; the next command names it, too
+    std::string                missing;          // the program or library that the user was told to be missing
     ArcResult                  result;
     std::optional<int>         overwriteAnswer;  // "all", "newer only", "rename all": holds for the whole batch
     std::function<void()>      changed;          // called on the window's thread when one of these changed

@@ -22,6 +22,8 @@
 #include <thread>
 
 #include "app/frame/main_frame.h"
+#include "app/security/arc_passwords.h"
+#include "app/shellops/hand_over.h"
 #include "app/shellops/requests.h"
 #include "common/files/folders.h"
 #include "common/files/work_folders.h"
@@ -120,7 +122,7 @@ int CKAVOROApp::run(const std::vector<std::string>& arguments) {
     if (!answer.ends) {
         if (m_hasDisplay && !answer.start.ownWindow) m_startLock = startLock();
         if (m_hasDisplay && arguments.empty()) answer.start.archives = takeReopenList();
-        exitCode = handOver(answer.start) ? 0 : runWindow(answer.start);
+        exitCode = m_hasDisplay && HandOverArchives(answer.start) ? 0 : runWindow(answer.start);
     }
     end();
     return exitCode;
@@ -145,18 +147,6 @@ void CKAVOROApp::startLook() {
     }
 }
 
-// True when a window that already runs has taken the archive.
-bool CKAVOROApp::handOver(const StartWishes& wishes) const {
-    if (!m_hasDisplay || wishes.archives.size() != 1 || wishes.ownWindow) return false;
-    if (GetProfileInt("Option", "ManyInstance") == 1) return false;
-    const std::vector<Instance> others = OtherInstances();
-    if (others.empty()) return false;
-    const auto answer = HandOver(others.front(), wishes.archives.front(), wishes.inside, HandOverMode::Plain);
-    if (!answer) return false;
-    const QString result = answer->value(QLatin1String("answer")).toString();
-    return result == "opened" || result == "waiting";
-}
-
 int CKAVOROApp::runWindow(const StartWishes& wishes) {
     if (!m_hasDisplay) {
         std::cerr << "Kavoro: ウィンドウを開くにはディスプレイが必要です。\n"
@@ -166,7 +156,10 @@ int CKAVOROApp::runWindow(const StartWishes& wishes) {
     CMainFrame window(*this);
     m_window = &window;
     m_channel = std::make_unique<InstanceChannel>();
-    m_channel->listen([&window](const QCborMap& request) { return window.answerInstance(request); });
+    m_channel->listen([&window](const QCborMap& request) {
+        if (request[QLatin1String("request")].toString() == "password") return ArcPasswords().answer(request);
+        return window.answerInstance(request);
+    });
     m_startLock.reset();
     // The end of the desktop's session: questions only when it allows them, and a refusal holds it.
     connect(

@@ -38,7 +38,6 @@ signals:
 private:
     void startLook();
     int runWindow(const struct StartWishes& wishes);
-    bool handOver(const struct StartWishes& wishes) const;
     void watchSignals();
     void end();
 

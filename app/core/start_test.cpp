@@ -57,7 +57,15 @@ TEST_F(ProgramStart, WorksWithoutADisplayAndTellsByItsExitCode) {
         {{"-x", "broken.zip", "out"}, 1, "broken.zip"},
         {{"-t", "sample.zip"}, 0, "sample.zip"},
         {{"-clp", "sample.zip"}, 0, "top.txt"},
-        {{"-c", "sample.zip"}, 2, "-c"},
+        {{"-a", "made.7z", "in/資料", "in/top.txt"}, 0, "2 "},
+        {{"-t", "made.7z", "sample.zip"}, 0, "sample.zip"},
+        {{"/t", "made.7z", "broken.zip"}, 1, "broken.zip"},
+        {{"-a", "made.unknown", "in"}, 1, ".zip"},
+        {{"-a", "made.7z", "missing"}, 1, "missing"},
+        {{"-c-", "/A:2", "each", "in/資料", "in/top.txt"}, 0, "top.zip"},
+        {{"-c-", "/A:17", "each", "in/top.txt"}, 2, "/A:"},
+        {{"-c", "sample.zip"}, 2, "コマンドダイアログ"},
+        {{"/e", "sample.zip"}, 2, "-e"},
         {{"--what"}, 2, "--what"},
         {{"sample.zip"}, 1, "-x"},
         {{}, 1, "-x"},
@@ -76,6 +84,7 @@ TEST_F(ProgramStart, WorksWithoutADisplayAndTellsByItsExitCode) {
     EXPECT_EQ(fs::file_size(folder / "out/top.txt"), 50000u);
     EXPECT_TRUE(fs::exists(folder / "one/資料/読んで.txt"));
     EXPECT_FALSE(fs::exists(folder / "one/top.txt"));
+    EXPECT_TRUE(fs::exists(folder / "each/資料.zip"));
 }
 
 TEST_F(ProgramStart, WindowOpensBrowsesAndExtracts) {

@@ -95,6 +95,7 @@ bool CKAVORODoc::closeTab(TabData& tab) {
         m_tabs.push_back(std::make_unique<TabData>());
         m_tabs.front()->title = freeTitle();
     }
+    GetArc().ForgetArchive(closed->path);
     const bool wasCurrent = m_current == &tab;
     if (wasCurrent) m_current = m_tabs[place > 0 ? place - 1 : 0].get();
     emit tabsChanged();
@@ -159,7 +160,8 @@ bool CKAVORODoc::load(TabData& tab, ArcFile file, ArcOperation& running) {
     if (file.path == tab.path) {
         entries->takeMarks(*tab.entries);
     } else {
-        if (!letGo(tab)) return false;  // only now that there is something to take its place
+        if (!letGo(tab)) return false;           // only now that there is something to take its place
+        GetArc().ForgetArchive(tab.path);
         tab.title = std::filesystem::path(file.path).filename();
         tab.currentFolder.clear();
         tab.isNew = false;

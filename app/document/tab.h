@@ -30,6 +30,7 @@ struct TabData : ArcFile {
     std::string selectAfterLoad;
     std::vector<OpenedItem> openedItems;         // each in a folder of its own below workFolder
     std::string workFolder;                      // opened entries; removed when the archive is closed
+    bool officeWarned = false;                   // the user knows that a changed document may stop being one
 
     bool isFree() const { return path.empty() && !isNew; }
     bool isSite() const { return type == ArchiveTypeCode::Ftp; }

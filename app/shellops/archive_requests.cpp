@@ -4,6 +4,7 @@
 #include <iostream>
 
 #include "app/archiver/arc.h"
+#include "app/shellops/reports.h"
 #include "app/shellops/requests.h"
 #include "common/files/folders.h"
 #include "common/look/look.h"
@@ -13,27 +14,22 @@ namespace {
 
 namespace fs = std::filesystem;
 
-int fail(const std::string& what, const std::string& why) {
-    std::cerr << "Kavoro: " << what << ": " << why << "\n";
-    return exitFailed;
-}
-
 // Nothing, and a message, when the file is missing or no archive.
 std::optional<ArcFile> openArchive(const std::string& given) {
     std::error_code trouble;
     const std::string path = fs::absolute(given).lexically_normal();
     if (!fs::exists(path, trouble)) {
-        fail(given, trouble ? SystemErrorText(trouble)
-                            : SystemErrorText(std::make_error_code(std::errc::no_such_file_or_directory)));
+        FailRequest(given, trouble ? SystemErrorText(trouble)
+                                   : SystemErrorText(std::make_error_code(std::errc::no_such_file_or_directory)));
         return std::nullopt;
     }
     ArcFile file = GetArc().GetArcType(path, trouble);
     if (trouble) {
-        fail(given, SystemErrorText(trouble));
+        FailRequest(given, SystemErrorText(trouble));
         return std::nullopt;
     }
     if (file.type == ArchiveTypeCode::Unknown && !file.isEmpty) {
-        fail(given, "書庫ファイルではないか、対応していない形式です。");
+        FailRequest(given, "書庫ファイルではないか、対応していない形式です。");
         return std::nullopt;
     }
     return file;
@@ -45,7 +41,7 @@ bool findNames(ArcFile& file, const std::vector<std::string>& wanted, std::vecto
     ArcOperation listing;
     std::shared_ptr<ArcEntryMap> entries;
     if (GetArc().ReadArchiveList(file, listing, entries) != ArcDone || !entries) {
-        fail(file.path, "書庫の一覧を読み取れません。");
+        FailRequest(file.path, "書庫の一覧を読み取れません。");
         return false;
     }
     for (std::string name : wanted) {
@@ -57,23 +53,28 @@ bool findNames(ArcFile& file, const std::vector<std::string>& wanted, std::vecto
         } else if (name.find_first_of("*?") != std::string::npos) {
             names.push_back({name, ArcName::Pattern});
         } else {
-            fail(name, "書庫の中に見つかりません。");
+            FailRequest(name, "書庫の中に見つかりません。");
             return false;
         }
     }
     return true;
 }
 
-int finish(const std::string& archive, const ArcResult& result) {
+}  // namespace
+
+int FailRequest(const std::string& what, const std::string& why) {
+    std::cerr << "Kavoro: " << what << ": " << why << "\n";
+    return exitFailed;
+}
+
+int FinishRequest(const std::string& archive, const ArcResult& result) {
     if (result.code == ArcDone) return exitDone;
     const char* reason = result.code == ArcCancelled       ? "処理を中止しました。"
                          : result.code == ArcPasswordWrong ? "パスワードが必要か、間違っています。"
                          : result.code == ArcSomeFailed    ? "処理できなかった項目があります。"
                                                            : "処理できませんでした。";
-    return fail(archive, reason);
+    return FailRequest(archive, reason);
 }
-
-}  // namespace
 
 int ExtractToFolderFromShell(const std::vector<std::string>& arguments) {
     std::optional<ArcFile> file = openArchive(arguments[0]);
@@ -82,7 +83,7 @@ int ExtractToFolderFromShell(const std::vector<std::string>& arguments) {
     if (!findNames(*file, {arguments.begin() + 2, arguments.end()}, names)) return exitFailed;
     const std::string folder = fs::absolute(arguments[1]).lexically_normal();
     std::error_code trouble;
-    if (!MakeFolderTree(folder, trouble)) return fail(arguments[1], SystemErrorText(trouble));
+    if (!MakeFolderTree(folder, trouble)) return FailRequest(arguments[1], SystemErrorText(trouble));
 
     ArcOperation operation;
     operation.kind = names.empty() ? OperationKind::ExtractAll : OperationKind::Extract;
@@ -92,20 +93,39 @@ int ExtractToFolderFromShell(const std::vector<std::string>& arguments) {
     const ArcResult result = GetArc().Command(command, operation);
     // Nobody could be asked about files that exist already, and a script must learn of it.
     if (result.code == ArcDone && result.skipped > 0 && !HasDisplay()) {
-        return fail(arguments[0], std::to_string(result.skipped) + " 個の項目を解凍しませんでした。");
+        return FailRequest(arguments[0], std::to_string(result.skipped) + " 個の項目を解凍しませんでした。");
     }
     if (result.code == ArcDone) std::cout << result.files << " 個のファイルを " << folder << " に解凍しました。\n";
-    return finish(arguments[0], result);
+    return FinishRequest(arguments[0], result);
 }
 
-int TestArchiveFromShell(const std::vector<std::string>& arguments) {
+int TestArchivesFromShell(const std::vector<std::string>& arguments) {
+    ArcOperation operation;  // a password that was typed serves the others, too
+    operation.kind = OperationKind::Test;
+    int exitCode = exitDone;
+    for (const std::string& given : arguments) {
+        if (given == "-a" && &given == &arguments.front() && arguments.size() > 1) continue;  // "test all these"
+        const std::optional<ArcFile> file = openArchive(given);
+        const ArcResult result =
+            file ? GetArc().Command(GetArc().MakeCommand(operation.kind, *file), operation) : ArcResult{};
+        if (result.code == ArcDone) std::cout << given << ": 正常です。\n";
+        if (!file || FinishRequest(given, result) != exitDone) exitCode = exitFailed;
+        if (result.code == ArcCancelled) break;
+    }
+    return exitCode;
+}
+
+int RepairArchiveFromShell(const std::vector<std::string>& arguments) {
     const std::optional<ArcFile> file = openArchive(arguments[0]);
     if (!file) return exitFailed;
     ArcOperation operation;
-    operation.kind = OperationKind::Test;
-    const ArcResult result = GetArc().Command(GetArc().MakeCommand(operation.kind, *file), operation);
-    if (result.code == ArcDone) std::cout << arguments[0] << ": 正常です。\n";
-    return finish(arguments[0], result);
+    operation.kind = OperationKind::Repair;
+    const ArcResult result = GetArc().RepairZip(*file, operation);
+    if (result.code == ArcNothingToDo) {
+        std::cout << arguments[0] << ": 修復の必要はありません。\n";
+        return exitDone;
+    }
+    return FinishRequest(arguments[0], result);
 }
 
 int ListArchiveFromShell(const std::vector<std::string>& arguments) {
@@ -114,5 +134,5 @@ int ListArchiveFromShell(const std::vector<std::string>& arguments) {
     ArcOperation operation;
     operation.kind = OperationKind::List;
     std::cout << GetArc().RunListCommand(*file, operation);
-    return finish(arguments[0], operation.result);
+    return FinishRequest(arguments[0], operation.result);
 }

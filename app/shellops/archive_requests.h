@@ -6,5 +6,9 @@
 // Requests for one archive that need no window. Each gets what stands behind its switch, tells every failure and gives
 // the exit code.
 int ExtractToFolderFromShell(const std::vector<std::string>& arguments);  // archive, folder, entries (none: all)
-int TestArchiveFromShell(const std::vector<std::string>& arguments);      // archive
+int TestArchivesFromShell(const std::vector<std::string>& arguments);     // archives
 int ListArchiveFromShell(const std::vector<std::string>& arguments);      // archive
+int RepairArchiveFromShell(const std::vector<std::string>& arguments);    // archive
+// Both begin with the wishes "/A:22" (format) and "/P" (password).
+int StoreFromShell(const std::vector<std::string>& arguments);            // archive, files and folders
+int StoreEachFromShell(const std::vector<std::string>& arguments);        // folder, files and folders: an archive for each

@@ -1,5 +1,6 @@
 #include "app/shellops/requests.h"
 
+#include <algorithm>
 #include <cstdio>
 #include <filesystem>
 #include <iostream>
@@ -13,20 +14,43 @@ namespace {
 struct Request {
     const char* form;
     size_t least, most;  // arguments behind it
-    int (*run)(const std::vector<std::string>& arguments);  // null: this version does not know it yet
+    int (*run)(const std::vector<std::string>& arguments);
     const char* usage;
 };
 
 constexpr size_t any = SIZE_MAX;
 constexpr Request requests[] = {
     {"-x", 2, any, ExtractToFolderFromShell, "-x 書庫 フォルダ [項目 ...]"},
-    {"-t", 1, 1, TestArchiveFromShell, "-t 書庫"},
+    {"-a", 2, any, StoreFromShell, "-a [/A:形式] [/P] 書庫 項目 ..."},
+    {"-c-", 2, any, StoreEachFromShell, "-c- [/A:形式] [/P] フォルダ 項目 ..."},
+    {"-t", 1, any, TestArchivesFromShell, "-t 書庫 ..."},
     {"-clp", 1, 1, ListArchiveFromShell, "-clp 書庫"},
+    {"-FF", 1, 1, RepairArchiveFromShell, "-FF 書庫"},
 };
 
 // Requests of the shell menus, preset jobs and tools that are recognised and refused.
-constexpr std::string_view unserved[] = {"-c", "-c-", "-cfg", "-crc", "-d",  "-div", "-e", "-E",    "-ED", "-exp", "-f",
-                                         "-FF", "-m", "-M",   "-r",   "-s", "-sign", "-u", "/update", "-v"};
+constexpr struct {
+    std::string_view form, work;
+} unserved[] = {
+    {"-c", "コマンドダイアログ"},
+    {"-cfg", "オプションの設定"},
+    {"-crc", "ハッシュ値の一覧"},
+    {"-d", "UU・Base64・MIME のデコード"},
+    {"-div", "ファイルの分割"},
+    {"-e", "ダイアログからの解凍"},
+    {"-E", "ZIP 書庫の暗号化"},
+    {"-ED", "ZIP 書庫の暗号化の解除"},
+    {"-exp", "MS-Expand ファイルの展開"},
+    {"-f", "書庫内検索"},
+    {"-m", "ダイアログからの解凍"},
+    {"-M", "Office 文書の圧縮"},
+    {"-r", "プリセット圧縮"},
+    {"-s", "セットアップの実行"},
+    {"-sign", "デジタル署名"},
+    {"-u", "FTP アップロード"},
+    {"-update", "更新の確認"},
+    {"-v", "JIS テキストの変換"},
+};
 
 int refuse(const std::string& text) {
     std::cerr << "Kavoro: " << text << "\n使い方:\n  kavoro [--own] [書庫 ...]\n";
@@ -34,9 +58,13 @@ int refuse(const std::string& text) {
     return exitWrongCall;
 }
 
-RequestAnswer done(int exitCode) { return {true, exitCode, {}}; }
+RequestAnswer done(int exitCode) {
+    return {true, exitCode, {}};
+}
 
-std::string fullPath(const std::string& path) { return std::filesystem::absolute(path).lexically_normal(); }
+std::string fullPath(const std::string& path) {
+    return std::filesystem::absolute(path).lexically_normal();
+}
 
 // "/move:left:right:top:bottom"
 std::optional<QRect> movePlace(const std::string& argument) {
@@ -45,25 +73,36 @@ std::optional<QRect> movePlace(const std::string& argument) {
     return QRect(QPoint(left, top), QPoint(right, bottom));
 }
 
-// Forms with "/" count only when nothing of that name exists.
-bool isSlashForm(const std::string& argument) {
-    const bool known = argument == "/select" || argument == "/we" || argument == "/update" || argument.starts_with("/move:") ||
-                       argument.starts_with("/point:");
+// Forms with "/" count only when nothing of that name exists. They stand for the same request with "-"; only
+// "compress each" has none.
+std::string requestOf(const std::string& argument) {
+    if (argument.starts_with('-') || argument.starts_with('?'))
+        return IsThere(argument) && argument[0] == '?' ? "" : argument;
+    if (!argument.starts_with('/') || argument == "/c-" || IsThere(argument)) return {};
+    const std::string form = "-" + argument.substr(1);
+    const auto has = [&](const auto& one) { return one.form == form; };
+    return std::ranges::any_of(requests, has) || std::ranges::any_of(unserved, has) ? form : "";
+}
+
+bool isStartWish(const std::string& argument) {
+    const bool known =
+        argument == "/select" || argument == "/we" || argument.starts_with("/move:") || argument.starts_with("/point:");
     return known && !IsThere(argument);
 }
 
-std::optional<RequestAnswer> runRequest(std::span<const std::string> arguments) {
-    const std::string& form = arguments.front();
-    if (std::find(std::begin(unserved), std::end(unserved), form) != std::end(unserved) || form.starts_with('?')) {
-        return done(refuse("この要求にはまだ対応していません: " + form));
+RequestAnswer runRequest(const std::string& form, std::span<const std::string> arguments) {
+    if (form.starts_with('?')) return done(refuse("項目の一覧からの書庫の作成には、まだ対応していません: " + form));
+    for (const auto& [known, work] : unserved) {
+        if (form == known) return done(refuse(std::string(work) + "には、まだ対応していません: " + form));
     }
-    const std::vector<std::string> rest(arguments.begin() + 1, arguments.end());
     for (const Request& request : requests) {
         if (form != request.form) continue;
-        if (rest.size() < request.least || rest.size() > request.most) return done(refuse("引数の数が正しくありません: " + form));
-        return done(request.run(rest));
+        if (arguments.size() < request.least || arguments.size() > request.most) {
+            return done(refuse("引数の数が正しくありません: " + form));
+        }
+        return done(request.run({arguments.begin(), arguments.end()}));
     }
-    return std::nullopt;
+    return done(refuse("不明な要求です: " + form));
 }
 
 }  // namespace
@@ -77,10 +116,9 @@ RequestAnswer RunRequests(const std::vector<std::string>& arguments) {
             for (++i; i < arguments.size(); ++i) start.archives.push_back(fullPath(arguments[i]));
         } else if (argument == "--own") {
             start.ownWindow = true;
-        } else if (argument.starts_with('-') || (argument.starts_with('?') && !IsThere(argument)) || argument == "/update") {
-            if (const auto ended = runRequest(std::span(arguments).subspan(i))) return *ended;
-            return done(refuse("不明な要求です: " + argument));
-        } else if (!isSlashForm(argument)) {
+        } else if (const std::string form = requestOf(argument); !form.empty()) {
+            return runRequest(form, std::span(arguments).subspan(i + 1));
+        } else if (!isStartWish(argument)) {
             start.archives.push_back(fullPath(argument));
         } else if (argument == "/select") {
             if (arguments.size() != i + 3) return done(refuse("/select には書庫と項目が必要です。"));

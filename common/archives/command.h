@@ -55,6 +55,7 @@ struct ArcResult {
 constexpr int ArcDone = 0, ArcFailed = -1, ArcCancelled = 0x8020, ArcSomeFailed = 18, ArcPasswordWrong = 24;
 constexpr int ArcNothingToDo = 12, ArcEndMarkMissing = 1, ArcNoSuchFile = 80, ArcImpossible = 0x8009;
 constexpr int ArcDataError = 0x800C, ArcTableError = 0x8014, ArcHeaderError = 0x8016, ArcDamaged = 0x8017;
+constexpr int ArcCrcErrors = ArcHeaderError;  // what hosts know damaged data in a ZIP archive by
 constexpr int ArcDgcaError = 0x8048;
 
 // A listing comes in batches; texts are valid during the call. The sink answers -1 to stop.

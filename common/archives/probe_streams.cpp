@@ -171,12 +171,20 @@ std::optional<Finding> look(const ProbedFile& file, const Stream& stream, Source
     return judge(file, stream, step, room);
 }
 
-std::optional<Finding> lookSmall(const ProbedFile& file, const Stream& stream,
-                                 std::optional<std::string> (*decode)(std::string_view, size_t)) {
+template <typename Decoder>
+std::optional<Finding> lookSmall(const ProbedFile& file, const Stream& stream) {
+    std::string_view packed = file.head().text();
+    Decoder decoder([&packed](char* buffer, size_t wanted) {
+        const size_t length = packed.copy(buffer, wanted);
+        packed.remove_prefix(length);
+        return static_cast<ptrdiff_t>(length);
+    });
     Room room;
-    const std::optional<std::string> bytes = decode(file.head().text(), TarBlock);
-    if (bytes) room.filled = bytes->copy(room.bytes.data(), TarBlock);
-    return judge(file, stream, bytes ? Step::End : Step::Broken, room);
+    ptrdiff_t got = 0;
+    while ((got = decoder.read(room.bytes.data() + room.filled, TarBlock - room.filled)) > 0) {
+        room.filled += static_cast<size_t>(got);
+    }
+    return judge(file, stream, got < 0 ? Step::Broken : Step::End, room);
 }
 
 // There is no signature: only sizes that an encoder writes count.
@@ -196,8 +204,8 @@ std::optional<Finding> compressedStream(const ProbedFile& file) {
     const Bytes head = file.head();
     using Kind = TarArchiveKind;
     if (head.starts("\x1F\x8B") || head.starts("\x1F\x9E")) return look(file, {Kind::Gz, Kind::TarGz}, GzipSource());
-    if (head.starts("\x1F\x9D")) return lookSmall(file, {Kind::Z, Kind::TarZ}, DecodeCompressStart);
-    if (head.starts("\x1F\x1E")) return lookSmall(file, {Kind::NotTar, Kind::TarZ}, DecodePackStart);
+    if (head.starts("\x1F\x9D")) return lookSmall<CompressDecoder>(file, {Kind::Z, Kind::TarZ});
+    if (head.starts("\x1F\x1E")) return lookSmall<PackDecoder>(file, {Kind::NotTar, Kind::TarZ});
     if (head.starts("BZh") && head.at(3) >= '1' && head.at(3) <= '9')
         return look(file, {Kind::Bz2, Kind::TarBz2}, BzipSource());
     if (head.starts("\xFD"

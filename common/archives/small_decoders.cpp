@@ -1,133 +1,165 @@
 #include "common/archives/small_decoders.h"
 
 #include <algorithm>
-#include <array>
-#include <cstdint>
-#include <vector>
+#include <string_view>
 
-namespace {
+size_t CompressDecoder::fill(char* buffer, size_t wanted) {
+    size_t filled = 0;
+    while (filled < wanted) {
+        const ptrdiff_t got = more(buffer + filled, wanted - filled);
+        if (got <= 0) break;
+        filled += static_cast<size_t>(got);
+    }
+    return filled;
+}
 
-uint8_t byteAt(std::string_view bytes, size_t place) {
-    return static_cast<uint8_t>(bytes[place]);
+CompressDecoder::State CompressDecoder::begin() {
+    constexpr uint32_t clear = 256;
+    std::array<char, 3> head{};
+    if (fill(head.data(), head.size()) < head.size() || head[0] != '\x1F' || head[1] != '\x9D') return State::Damaged;
+    widest = head[2] & 0x1F;
+    clears = head[2] & 0x80;
+    if (widest < 9 || widest > 16) return State::Damaged;
+    firstFree = free = clears ? clear + 1 : clear;
+    before.resize(size_t{1} << widest);
+    last.resize(size_t{1} << widest);
+    for (size_t i = 0; i < 256; ++i) last[i] = static_cast<uint8_t>(i);
+    return State::Going;
 }
 
 // Codes stand with their lowest bit first, in groups of eight of one width; a change of width skips the group's rest.
-class CodeReader {
-public:
-    explicit CodeReader(std::string_view bytes) : bytes(bytes) {}
-
-    std::optional<uint32_t> next(unsigned width) {
-        if (width != groupWidth) startGroup(width);
-        if (bit + width > bytes.size() * 8) return {};
-        uint32_t code = 0;
-        for (unsigned i = 0; i < width; ++i, ++bit) code |= (byteAt(bytes, bit / 8) >> (bit % 8) & 1u) << i;
-        return code;
+bool CompressDecoder::next(uint32_t& code) {
+    if (bit + width > groupBits) {
+        groupBits = 8 * fill(reinterpret_cast<char*>(group.data()), width);
+        bit = 0;
+        if (groupBits < width) return false;
     }
-    void startGroup(unsigned width) {
-        if (groupWidth) {
-            const size_t group = groupWidth * 8;
-            bit = groupStart + (bit - groupStart + group - 1) / group * group;
-        }
-        groupStart = bit;
-        groupWidth = width;
-    }
-
-private:
-    std::string_view bytes;
-    size_t bit = 0, groupStart = 0;
-    unsigned groupWidth = 0;
-};
-
-}  // namespace
-
-std::optional<std::string> DecodeCompressStart(std::string_view file, size_t wanted) {
-    constexpr uint32_t Clear = 256, None = UINT32_MAX;
-    if (file.size() < 3) return {};
-    const unsigned widest = byteAt(file, 2) & 0x1F;
-    const bool clears = byteAt(file, 2) & 0x80;
-    if (widest < 9 || widest > 16) return {};
-
-    struct Text {
-        uint32_t before;
-        uint8_t last;
-    };
-    const uint32_t firstFree = clears ? Clear + 1 : Clear;
-    std::vector<Text> texts(firstFree);
-    for (uint32_t i = 0; i < 256; ++i) texts[i] = {None, static_cast<uint8_t>(i)};
-
-    CodeReader codes(file.substr(3));
-    unsigned width = 9;
-    uint32_t previous = None;
-    uint8_t firstByte = 0;
-    std::string out;
-    while (out.size() < wanted) {
-        // The writer changes the width when its table is one entry ahead of ours.
-        if (texts.size() > (size_t{1} << width) - 1 && width < widest) ++width;
-        const std::optional<uint32_t> code = codes.next(width);
-        if (!code) break;
-        if (clears && *code == Clear) {
-            texts.resize(firstFree);
-            codes.startGroup(9);
-            width = 9;
-            previous = None;
-            continue;
-        }
-        // A code may name the very text that it is about to complete.
-        const bool own = previous != None && *code == texts.size();
-        if (!own && *code >= (previous != None ? texts.size() : 256)) return {};
-        std::string text;
-        if (own) text += static_cast<char>(firstByte);
-        for (uint32_t at = own ? previous : *code; at != None; at = texts[at].before)
-            text += static_cast<char>(texts[at].last);
-        std::reverse(text.begin(), text.end());
-        firstByte = static_cast<uint8_t>(text[0]);
-        if (previous != None && texts.size() < (size_t{1} << widest)) texts.push_back({previous, firstByte});
-        previous = *code;
-        out += text;
-    }
-    out.resize(std::min(out.size(), wanted));
-    return out;
+    const size_t byte = bit / 8;
+    const uint32_t bits = group[byte] | uint32_t{group[byte + 1]} << 8 | uint32_t{group[byte + 2]} << 16;
+    code = bits >> (bit % 8) & ((1u << width) - 1);
+    bit += width;
+    return true;
 }
 
-// A code table by lengths: in each length the lower codes go on, the upper ones are bytes, the last of all is the end.
-std::optional<std::string> DecodePackStart(std::string_view file, size_t wanted) {
-    constexpr size_t TableAt = 7, LongestCode = 24;
-    if (file.size() < TableAt) return {};
-    const size_t longest = byteAt(file, 6);
-    if (longest < 1 || longest > LongestCode || file.size() < TableAt + longest) return {};
-
-    std::array<uint32_t, LongestCode + 1> leaves{}, inner{}, first{};
-    uint32_t bytes = 0;
-    for (size_t length = 1; length <= longest; ++length) {
-        leaves[length] = byteAt(file, TableAt + length - 1);
-        if (length == longest) leaves[length] += 2;  // there are always two, so that they are not counted
-        first[length] = bytes;
-        bytes += leaves[length];
+// Decodes one code into `waiting`.
+CompressDecoder::State CompressDecoder::expand() {
+    constexpr uint32_t clear = 256;
+    // The writer changes the width when its table is one entry ahead of ours.
+    if (free > (uint32_t{1} << width) - 1 && width < widest) {
+        ++width;
+        groupBits = 0;
     }
-    const uint32_t end = bytes - 1;
-    const size_t literalsAt = TableAt + longest, dataAt = literalsAt + end;
-    if (end > 256 || file.size() < dataAt) return {};
+    uint32_t code = 0;
+    if (!next(code)) return State::Ended;
+    if (clears && code == clear) {
+        free = firstFree;
+        width = 9;
+        groupBits = 0;
+        previous = none;
+        return State::Going;
+    }
+    // A code may name the very text that it is about to complete.
+    const bool own = previous != none && code == free;
+    if (!own && code >= (previous != none ? free : 256)) return State::Damaged;
+    if (own) waiting += static_cast<char>(firstByte);
+    uint32_t text = own ? previous : code;
+    for (; text >= 256; text = before[text]) waiting += static_cast<char>(last[text]);
+    firstByte = static_cast<uint8_t>(text);
+    waiting += static_cast<char>(firstByte);
+    if (previous != none && free < before.size()) {
+        before[free] = static_cast<uint16_t>(previous);
+        last[free++] = firstByte;
+    }
+    previous = code;
+    return State::Going;
+}
+
+ptrdiff_t CompressDecoder::read(char* buffer, size_t room) {
+    if (state == State::Fresh) state = begin();
+    size_t given = 0;
+    while (given < room) {
+        if (waiting.empty()) {
+            if (state != State::Going) break;
+            state = expand();
+            continue;
+        }
+        const size_t part = std::min(room - given, waiting.size());
+        std::reverse_copy(waiting.end() - static_cast<ptrdiff_t>(part), waiting.end(), buffer + given);
+        waiting.resize(waiting.size() - part);
+        given += part;
+    }
+    return given || state != State::Damaged ? static_cast<ptrdiff_t>(given) : -1;
+}
+
+int PackDecoder::byte() {
+    if (at == filled) {
+        const ptrdiff_t got = more(input.data(), input.size());
+        if (got <= 0) return -1;
+        at = 0;
+        filled = static_cast<size_t>(got);
+    }
+    return static_cast<uint8_t>(input[at++]);
+}
+
+bool PackDecoder::begin() {
+    constexpr size_t mostLeaves = 257;  // all bytes and the end
+    if (byte() != 0x1F || byte() != 0x1E) return false;
+    for (int i = 0; i < 4; ++i) byte();  // the size, which the end code makes needless
+    const int levels = byte();
+    if (levels < 1 || levels > static_cast<int>(longestCode)) return false;
+    longest = static_cast<size_t>(levels);
+    uint32_t all = 0;
+    for (size_t length = 1; length <= longest; ++length) {
+        const int count = byte();
+        if (count < 0) return false;
+        // There are always two of the longest, so that they are not counted.
+        leaves[length] = static_cast<uint32_t>(count) + (length == longest ? 2 : 0);
+        first[length] = all;
+        all += leaves[length];
+    }
+    if (all > mostLeaves) return false;
+    for (uint32_t i = 0; i + 1 < all; ++i) {
+        const int literal = byte();
+        if (literal < 0) return false;
+        literals += static_cast<char>(literal);
+    }
     uint32_t nodes = 0;
     for (size_t length = longest; length >= 1; --length) {
         nodes /= 2;
         inner[length] = nodes;
         nodes += leaves[length];
     }
-    if (nodes != 2) return {};
+    return nodes == 2;
+}
 
-    std::string out;
+ptrdiff_t PackDecoder::read(char* buffer, size_t room) {
+    if (state == State::Fresh) state = begin() ? State::Going : State::Damaged;
+    size_t given = 0, length = 0;
     uint32_t code = 0;
-    size_t length = 0;
-    for (size_t bit = dataAt * 8; out.size() < wanted && bit < file.size() * 8; ++bit) {
-        code = code * 2 + (byteAt(file, bit / 8) >> (7 - bit % 8) & 1u);
-        if (++length > longest) return {};
-        if (code < inner[length]) continue;
-        if (code - inner[length] >= leaves[length]) return {};
-        const uint32_t leaf = first[length] + code - inner[length];
-        if (leaf == end) break;
-        out += file[literalsAt + leaf];
-        code = 0;
-        length = 0;
+    while (given < room && state == State::Going) {
+        if (bitsLeft == 0) {
+            const int next = byte();
+            if (next < 0) {
+                state = State::Damaged;  // the end has a code of its own
+                break;
+            }
+            bits = static_cast<unsigned>(next);
+            bitsLeft = 8;
+        }
+        code = code * 2 + (bits >> --bitsLeft & 1);
+        if (++length > longest) {
+            state = State::Damaged;
+        } else if (code >= inner[length]) {
+            const uint32_t leaf = first[length] + code - inner[length];
+            if (code - inner[length] >= leaves[length])
+                state = State::Damaged;
+            else if (leaf == literals.size())
+                state = State::Ended;
+            else
+                buffer[given++] = literals[leaf];
+            code = 0;
+            length = 0;
+        }
     }
-    return out;
+    return given || state != State::Damaged ? static_cast<ptrdiff_t>(given) : -1;
 }

@@ -1,11 +1,64 @@
 #pragma once
 
+#include <array>
 #include <cstddef>
-#include <optional>
+#include <cstdint>
+#include <functional>
 #include <string>
-#include <string_view>
+#include <vector>
 
-// The beginning of what `compress` (.Z) and `pack` (.z) have written, to see whether a tar archive is in it. At most
-// `wanted` bytes, fewer when the data end before; nothing when they make no sense.
-std::optional<std::string> DecodeCompressStart(std::string_view file, size_t wanted);
-std::optional<std::string> DecodePackStart(std::string_view file, size_t wanted);
+// Gives the next packed bytes: 0 at the end, negative when they cannot be read.
+using MorePacked = std::function<ptrdiff_t(char* buffer, size_t room)>;
+
+// Both read a whole file of their kind from its first byte on. read() gives 0 at the end and a negative number when the
+// data make no sense.
+
+// What `compress` has written (.Z).
+class CompressDecoder {
+public:
+    explicit CompressDecoder(MorePacked more) : more(std::move(more)) {}
+    ptrdiff_t read(char* buffer, size_t room);
+
+private:
+    enum class State { Fresh, Going, Ended, Damaged };
+    State begin();
+    State expand();
+    bool next(uint32_t& code);
+    size_t fill(char* buffer, size_t wanted);
+
+    static constexpr uint32_t none = UINT32_MAX;
+    MorePacked more;
+    State state = State::Fresh;
+    std::vector<uint16_t> before;  // each text is an older one and a last byte
+    std::vector<uint8_t> last;
+    std::string waiting;                // decoded bytes, the next one at its end
+    std::array<uint8_t, 16 + 4> group;  // eight codes of one width stand together
+    size_t groupBits = 0, bit = 0;
+    unsigned width = 9, widest = 0;
+    bool clears = false;
+    uint32_t firstFree = 256, free = 256, previous = none;
+    uint8_t firstByte = 0;
+};
+
+// What `pack` has written (.z).
+class PackDecoder {
+public:
+    explicit PackDecoder(MorePacked more) : more(std::move(more)) {}
+    ptrdiff_t read(char* buffer, size_t room);
+
+private:
+    enum class State { Fresh, Going, Ended, Damaged };
+    static constexpr size_t longestCode = 24;
+    bool begin();
+    int byte();  // -1 at the end
+
+    MorePacked more;
+    State state = State::Fresh;
+    std::array<char, 4096> input;
+    size_t at = 0, filled = 0;
+    // In each length the lower codes go on, the upper ones are bytes; the last of all is the end.
+    std::array<uint32_t, longestCode + 1> leaves{}, inner{}, first{};
+    std::string literals;
+    size_t longest = 0;
+    unsigned bits = 0, bitsLeft = 0;
+};

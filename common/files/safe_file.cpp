@@ -40,9 +40,13 @@ fs::path behindLinks(fs::path path) {
     return path;
 }
 
+constexpr std::string_view partBegin = ".kavoro-", partEnd = ".part";
+
 // The name is made from the target's, so that the next writer finds what a killed one left.
 fs::path partPath(const fs::path& target) {
-    return target.parent_path() / (".kavoro-" + Xxh64Text(target.filename().string()) + ".part");
+    std::string name(partBegin);
+    name.append(Xxh64Text(target.filename().string())).append(partEnd);
+    return target.parent_path() / name;
 }
 
 // Whether the descriptor still is the file of that name.
@@ -161,6 +165,11 @@ bool WriteAll(int descriptor, std::string_view bytes, std::error_code& reason) {
         bytes.remove_prefix(written);
     }
     return true;
+}
+
+bool IsPartFile(const fs::path& path) {
+    const std::string name = path.filename();
+    return name.size() == partBegin.size() + 16 + partEnd.size() && name.starts_with(partBegin) && name.ends_with(partEnd);
 }
 
 SafeFile::SafeFile(const fs::path& wanted, std::error_code& reason)

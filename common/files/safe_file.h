@@ -34,6 +34,9 @@ private:
     bool ownAttributes = false;
 };
 
+// Whether the name is that of a new file which no commit() has put in place yet.
+bool IsPartFile(const std::filesystem::path& path);
+
 // Keeps mode, times and extended attributes. Onto itself it is refused. Links are followed.
 bool CopyFile(const std::filesystem::path& source, const std::filesystem::path& target, bool replace,
               std::error_code& reason);

@@ -9,10 +9,13 @@
 
 #include "common/archives/probe.h"
 #include "common/text/coding.h"
+#include "engine/codecs/aes_block.h"
+#include "engine/formats/tar/known_tars.h"
 #include "engine/frontend/commands.h"
 #include "engine/frontend/handler.h"
 #include "engine/frontend/opened_archive.h"
 #include "engine/frontend/text_run.h"
+#include "engine/frontend/zip_request.h"
 
 // The functions in the style of the common archiver libraries. They know one archive and one password at a time, and no
 // exception leaves them.
@@ -76,6 +79,10 @@ int ListArcEntries(const ArcCommand* command, const ZelborHost* host, void* owne
     return guarded(ArcFailed, [&] { return listEntries(*command, host, owner, sink, *result); });
 }
 
+void ForgetArchive(const char* path) {
+    guarded(0, [&] { return ForgetTar(path ? path : ""), 0; });
+}
+
 int RetArc(ZelborOwner owner, const char* command, char* log, uint32_t logSize, int type) {
     return guarded(ArcFailed, [&] {
         TextRun run{
@@ -83,6 +90,27 @@ int RetArc(ZelborOwner owner, const char* command, char* log, uint32_t logSize, 
         run.password = session().password;
         return runText(command ? command : "", type, run);
     });
+}
+
+int CompZip(ZelborOwner owner, const char* archive, const CompZipOptions* options, const CompZipList* list, char* log,
+            uint32_t logSize, const char* password, const char* storedSuffixes) {
+    if (!archive || !options) return ArcFailed;
+    return guarded(ArcFailed, [&] {
+        ZipRequest request{.options = *options, .archive = archive, .password = password ? password : ""};
+        if (list && list->archive) request.archive = list->archive;
+        for (int i = 0; list && i < list->count; ++i) request.names.push_back(list->names[i]);
+        if (storedSuffixes) request.storedSuffixes = storedSuffixes;
+        ArcResult result;
+        const int code = runZipRequest(request, owner, result);
+        writeLog(log, logSize, result);
+        return code;
+    });
+}
+
+int FixZip(const char* archive) {
+    CompZipOptions options{};
+    options.repair = 1;
+    return CompZip(nullptr, archive, &options, nullptr, nullptr, 0, nullptr, nullptr);
 }
 
 int ArcMoveFile(ZelborOwner owner, const char* command, const char16_t* const* from, const char16_t* const* to,
@@ -261,4 +289,21 @@ int TarGetArchiveType(const char* path) {
 
 int SetLanguageCode(ZelborOwner owner) {
     return owner && owner->codePage ? owner->codePage(owner->owner, "", 0) : 0;
+}
+
+int CryptAES(const char* password, const char* input, uint32_t length, char* output, uint32_t mode) {
+    if (!password || !input || !output) return -1;
+    return guarded(-1, [&] {
+        std::optional<std::string> result;
+        if (mode == 1) {
+            result = EncryptAesBlock(password, {input, length});
+        } else {
+            if (length == 0)
+                length = static_cast<uint8_t>(input[0]) | static_cast<uint32_t>(static_cast<uint8_t>(input[1])) << 8;
+            result = DecryptAesBlock(password, {input + 2, length});
+        }
+        if (!result) return -1;
+        memcpy(output, result->c_str(), result->size() + 1);
+        return static_cast<int>(result->size());
+    });
 }

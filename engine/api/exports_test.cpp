@@ -150,3 +150,25 @@ TEST_F(ExportsTest, AnEmptyArchiveListsEmpty) {
     EXPECT_EQ(ArcFindFirst(opened, "", &item, zip), -1);
     EXPECT_EQ(CloseArchive(opened, zip), 0);
 }
+
+TEST(CryptAes, BlocksByLengthOfPassword) {
+    const std::string text = "secret";
+    for (const auto& [length, overhead] :
+         {std::pair<size_t, int>{1, 22}, {31, 22}, {32, 26}, {47, 26}, {48, 30}, {128, 30}}) {
+        const std::string password(length, 'p');
+        std::string block(text.size() + 67, '?'), back(text.size() + 1, '?');
+        const int size = CryptAES(password.c_str(), text.data(), text.size(), block.data(), 1);
+        ASSERT_EQ(size, static_cast<int>(text.size()) + overhead);
+        EXPECT_EQ(static_cast<uint8_t>(block[0]), size - 2);
+        EXPECT_EQ(block[size], 0);
+        EXPECT_EQ(CryptAES(password.c_str(), block.data(), 0, back.data(), 0), 6);
+        EXPECT_STREQ(back.c_str(), "secret");
+        EXPECT_EQ(CryptAES(password.c_str(), block.data(), size - 2, back.data(), 2), 6);
+        EXPECT_EQ(CryptAES("q", block.data(), 0, back.data(), 0), -1);
+        block[size - 12] ^= 1;  // the text's last byte
+        EXPECT_EQ(CryptAES(password.c_str(), block.data(), 0, back.data(), 0), -1);
+    }
+    char room[100];
+    EXPECT_EQ(CryptAES(std::string(129, 'p').c_str(), "x", 1, room, 1), -1);
+    EXPECT_EQ(CryptAES("p", "\x05\0short", 0, room, 0), -1);
+}

@@ -39,6 +39,33 @@ struct ArcEntryChange {
 };
 #pragma pack(pop)
 
+/* How CompZip writes. A field that is 0 or null asks for nothing. */
+struct CompZipOptions {
+    const char *dateText, *baseFolder, *workFolder;  /* date: 2024-05-06 or 05062024 */
+    int32_t useWorkFolder;
+    uint32_t encryption;                             /* 1 traditional, 2 AES-128, 3 AES-256; 0x10000 encrypts the archive's
+                                                        entries, 0x20000 decrypts them */
+    int32_t systemFiles, dollar, noExtraFields, noFolders;
+    int32_t beforeDate, afterDate;                   /* only files older, or not older, than the date */
+    int32_t verbose, quiet, crlfTwice, crlf, junkPaths, grow, utf8Names;
+    int32_t move;                                    /* files go when they are safe in the archive */
+    int32_t deleteEntries;
+    int32_t update;                                  /* 1 only what is newer, 2 asks */
+    int32_t freshen, junkPrefix, latestTime, comment, adjust;
+    int32_t method;                                  /* 0 Deflate, else its number */
+    char reserved[4];
+    int32_t recursion;                               /* 1 folders with what is below them, 2 the whole base folder */
+    int32_t repair;
+    char levelLetter;                                /* '0' to '9', 'M' for Office documents */
+    char reservedToo[3];
+    int32_t level;
+};
+struct CompZipList {
+    int32_t count;
+    const char* archive;                             /* null: as the function is told */
+    const char* const* names;                        /* files on disk, or entries; "/" at the end: a folder with its contents */
+};
+
 #ifdef __cplusplus
 static_assert(sizeof(ArcEntryChange) == 36);
 static_assert(sizeof(ArcItemInfo) == 622);
@@ -76,7 +103,16 @@ ZELBOR_EXPORT int ArcSetData(const struct ArcEntryChange* change, int entries, i
 ZELBOR_EXPORT const char* ArcGetData(const void* mapping);
 ZELBOR_EXPORT int TarGetArchiveType(const char* path);
 ZELBOR_EXPORT int GetErrType(void);
+/* Creates and changes ZIP archives. Suffixes that are stored as they are: ".jpg:.png:"; null none, empty the usual ones. */
+ZELBOR_EXPORT int CompZip(ZelborOwner owner, const char* archive, const struct CompZipOptions* options,
+                          const struct CompZipList* list, char* log, uint32_t logSize, const char* password,
+                          const char* storedSuffixes);
+ZELBOR_EXPORT int FixZip(const char* archive);
 ZELBOR_EXPORT int SetLanguageCode(ZelborOwner owner);
+/* Mode 1 makes an encrypted block of `length` bytes and needs room for 67 more; the answer is the block's size. Any
+   other mode deciphers a block, whose first two bytes count the rest unless `length` does, and gives the text's size.
+   A zero byte follows either. -1: wrong password, a damaged block, or a password of more than 128 bytes. */
+ZELBOR_EXPORT int CryptAES(const char* password, const char* input, uint32_t length, char* output, uint32_t mode);
 
 #ifdef __cplusplus
 }
@@ -85,6 +121,8 @@ ZELBOR_EXPORT int SetLanguageCode(ZelborOwner owner);
 
 /* The main program's road: hosts built together with the engine. */
 extern "C" ZELBOR_EXPORT int RunArcCommand(const ArcCommand* command, const ZelborHost* host, ArcResult* result);
+/* The host has closed the archive: what was kept to spare the next command its work is dropped. */
+extern "C" ZELBOR_EXPORT void ForgetArchive(const char* path);
 extern "C" ZELBOR_EXPORT int ListArcEntries(const ArcCommand* command, const ZelborHost* host, void* owner, ArcListSink sink,
                                             ArcResult* result);
 #endif

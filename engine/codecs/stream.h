@@ -14,6 +14,20 @@ public:
     virtual std::string trouble() const { return {}; }
 };
 
+// Bytes in memory as a source.
+class MemorySource : public ByteSource {
+public:
+    explicit MemorySource(std::string_view bytes) : bytes(bytes) {}
+    ptrdiff_t read(char* buffer, size_t room) override {
+        const size_t length = bytes.copy(buffer, room);
+        bytes.remove_prefix(length);
+        return static_cast<ptrdiff_t>(length);
+    }
+
+private:
+    std::string_view bytes;
+};
+
 // Bytes that are written in order: a file, or an encoder in front of another sink.
 class ByteSink {
 public:

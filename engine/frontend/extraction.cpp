@@ -25,17 +25,15 @@ std::string join(const std::string& folder, const std::string& name) {
     return folder.empty() ? name : folder + "/" + name;
 }
 
-// Times are compared as exactly as the coarser of the two is kept.
-bool isNewer(const OutputItem& coming, FileTime there) {
-    constexpr FileTime second = 1'000'000'000;
-    if (coming.writeTime == NoTime) return false;
-    if (coming.timeKind == TimeDos) return coming.writeTime - there > 2 * second;
-    if (coming.timeKind == TimeUnix && coming.writeTime % second == 0)
-        return coming.writeTime / second > there / second;
-    return coming.writeTime / 100 > there / 100;
-}
-
 }  // namespace
+
+bool IsLater(FileTime first, FileTime second, FileTime stored, uint8_t timeKind) {
+    constexpr FileTime oneSecond = 1'000'000'000;
+    if (first == NoTime) return false;
+    if (timeKind == TimeDos) return first - second > 2 * oneSecond;
+    if (timeKind == TimeUnix && stored % oneSecond == 0) return first / oneSecond > second / oneSecond;
+    return first / 100 > second / 100;
+}
 
 Extraction::Extraction(EngineRun& run)
     : run(run), withoutFolders(run.has("-j")), plainAttributes(run.has("-g")), overwrite(run.command.overwrite) {
@@ -165,7 +163,7 @@ Extraction::Existing Extraction::judge(const OutputItem& item, const Folder& fol
         overwrite = rule;
     }
     if (rule == Overwrite::All) return Existing::Replace;
-    if (rule == Overwrite::Newer) return isNewer(item, WriteTimeOf(there)) ? Existing::Replace : skip();
+    if (rule == Overwrite::Newer) return IsLater(item.writeTime, WriteTimeOf(there), item.writeTime, item.timeKind) ? Existing::Replace : skip();
     if (rule == Overwrite::Rename) return rename(name);
     return skip();
 }
@@ -288,6 +286,16 @@ bool OutputFile::write(std::string_view bytes, std::error_code& reason) {
         return false;
     }
     written += bytes.size();
+    return true;
+}
+
+bool OutputFile::hole(uint64_t length, std::error_code& reason) {
+    const auto end = static_cast<off_t>(written + length);
+    if (end < 0 || ftruncate(file.get(), end) != 0 || lseek(file.get(), end, SEEK_SET) != end) {
+        reason = end < 0 ? std::make_error_code(std::errc::file_too_large) : lastError();
+        return false;
+    }
+    written += length;
     return true;
 }
 

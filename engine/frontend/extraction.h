@@ -29,6 +29,9 @@ struct OutputItem {
     uint8_t timeKind = TimeUnix;  // how exact writeTime is
 };
 
+// Whether `first` is later, told as exactly as an archive keeps `stored`, which is one of the two.
+bool IsLater(FileTime first, FileTime second, FileTime stored, uint8_t timeKind);
+
 class Extraction;
 
 // A file on its way to disk. Only keep() makes it stay; otherwise nothing is left of it.
@@ -38,6 +41,7 @@ public:
     ~OutputFile();
     // False: the reason is for the caller to report. A full disk ends the run by itself.
     bool write(std::string_view bytes, std::error_code& reason);
+    bool hole(uint64_t length, std::error_code& reason);  // so many zeros, which take no room on most disks
     int descriptor() const { return file.get(); }  // open for reading, too
     bool keep(std::error_code& reason);            // complete and its check is right; counts it
 
@@ -90,6 +94,7 @@ private:
     bool moveIntoPlace(const OutputFile& output);
     bool place(const Deferred& wanted, const Folder& folder, const std::string& name, std::error_code& reason);
     void makeLink(const Deferred& wanted);
+    bool mayLeadOutside(const std::string& path, const std::string& target);
     void finishFolder(const Deferred& wanted);
     void report(const std::string& path, const std::error_code& reason);
 
@@ -107,4 +112,5 @@ private:
     std::unordered_map<std::string, std::string> otherNames;  // of files that could not have their own
     WrittenFiles written;
     std::vector<Deferred> deferred;
+    std::optional<bool> linksOutside;  // the user's answer
 };

@@ -60,11 +60,21 @@ bool Extraction::place(const Deferred& wanted, const Folder& folder, const std::
     return made == 0;
 }
 
+// Asked once for all links of the archive. Nothing is written through them, as they are made last.
+bool Extraction::mayLeadOutside(const std::string& path, const std::string& target) {
+    if (!linksOutside) {
+        linksOutside = run.confirm("リンク先が展開先フォルダの外を指しています。\n\n" + path + " → " + target +
+                                   "\n\nこの書庫のこのようなリンクを作成しますか？");
+    }
+    return *linksOutside;
+}
+
 void Extraction::makeLink(const Deferred& wanted) {
     const std::optional<std::string> planned = diskPath(wanted.item.path);
     std::error_code reason;
     if (!planned) return run.failed(wanted.item.path, GetText(Str::NameHasForbiddenCharacters));
-    if (wanted.kind == Kind::Link && !staysInside(*planned, wanted.target)) {
+    if (wanted.kind == Kind::Link && !staysInside(*planned, wanted.target) &&
+        !mayLeadOutside(wanted.item.path, wanted.target)) {
         return run.failed(wanted.item.path, "リンク先が展開先フォルダの外を指しています。");
     }
     const Folder folder = openFolder(folderOf(*planned), reason);

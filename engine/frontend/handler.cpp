@@ -1,5 +1,7 @@
 #include "engine/frontend/handler.h"
 
+#include "engine/formats/sevenzip/handler.h"
+#include "engine/formats/tar/tar_handler.h"
 #include "engine/zip/zip_handler.h"
 
 namespace {
@@ -41,6 +43,13 @@ const ArcHandler* findHandler(ArchiveTypeCode type) {
         case ArchiveTypeCode::Zip:
         case ArchiveTypeCode::ZipWrite:
             return &zipHandler;
+        case ArchiveTypeCode::SevenZip:
+        case ArchiveTypeCode::Arj:
+        case ArchiveTypeCode::Iso:
+            return &sevenZipHandler;
+        case ArchiveTypeCode::Tar:
+        case ArchiveTypeCode::TarBz:
+            return &tarHandler;
         default:
             return nullptr;
     }

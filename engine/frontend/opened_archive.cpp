@@ -8,6 +8,7 @@
 #include "common/archives/probe.h"
 #include "common/text/coding.h"
 #include "common/text/names.h"
+#include "engine/formats/tar/known_tars.h"
 #include "engine/frontend/commands.h"
 
 namespace {
@@ -63,8 +64,13 @@ ArchiveTypeCode actualType(const std::string& archive, int type, TarArchiveKind&
     return file.type;
 }
 
+OpenedArchive::~OpenedArchive() {
+    ForgetTar(path);
+}
+
 int OpenedArchive::read(const std::string& archive, int asked, const ZelborHost* host, const std::string& password) {
     type = asked;
+    path = archive;
     ArcCommand command;
     command.archive = archive;
     command.type = actualType(archive, asked, command.tarKind);

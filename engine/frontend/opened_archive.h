@@ -14,6 +14,11 @@ ArchiveTypeCode actualType(const std::string& archive, int type, TarArchiveKind&
 // One archive's entries, kept for hosts that walk them one by one.
 class OpenedArchive {
 public:
+    OpenedArchive() = default;
+    ~OpenedArchive();
+    OpenedArchive(const OpenedArchive&) = delete;
+    OpenedArchive& operator=(const OpenedArchive&) = delete;
+
     struct Item {
         ArcEntry facts;
         std::string path, method;
@@ -32,6 +37,7 @@ private:
     void fill(ArcItemInfo& info);
 
     int type = 0;
+    std::string path;
     std::vector<Item> entries;
     std::string wanted;
     size_t at = SIZE_MAX;

@@ -102,6 +102,11 @@ void EngineRun::skipped() {
     ++result.skipped;
 }
 
+void EngineRun::archiveGone() {
+    const std::lock_guard hold(resultLock);
+    result.archiveGone = true;
+}
+
 EngineRun::Answer EngineRun::password(std::string_view item, const std::optional<std::string>& tried,
                                       std::string& password) {
     const std::lock_guard hold(askLock);
@@ -189,6 +194,17 @@ bool EngineRun::confirm(const std::string& warning) {
 void EngineRun::comment(const std::string& text) {
     const std::lock_guard hold(askLock);
     if (host.comment) host.comment(host.owner, text.c_str(), nullptr, 0);
+}
+
+std::optional<std::string> EngineRun::editComment(const std::string& old, size_t longest) {
+    const std::lock_guard hold(askLock);
+    std::string room(longest + 1, 0);
+    if (cancelled() || !host.comment || host.comment(host.owner, old.c_str(), room.data(), room.size()) != ZelborYes) {
+        cancel();
+        return std::nullopt;
+    }
+    room.back() = 0;
+    return std::string(room.c_str());
 }
 
 int EngineRun::outcome() const {

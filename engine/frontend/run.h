@@ -44,6 +44,7 @@ public:
     void abort(std::string_view path, std::string_view reason);   // nothing more can work, as on a full disk; told once
     void count(bool folder, uint64_t bytes);
     void skipped();
+    void archiveGone();  // the last entry was deleted and the file with it
 
     // Questions to the host, one at a time. Nobody listening gives the harmless answer.
     enum class Answer { Given, Skip, Cancel };
@@ -56,6 +57,8 @@ public:
     std::optional<std::string> nextVolume(const std::string& wanted);
     bool confirm(const std::string& warning);  // an error box with Yes and No; true only for Yes
     void comment(const std::string& text);     // shows it
+    // The text that shall take the old one's place, at most so many bytes; nothing when the user cancelled.
+    std::optional<std::string> editComment(const std::string& old, size_t longest);
 
     // The result's code from what happened: cancelled, some failed, or done.
     int outcome() const;

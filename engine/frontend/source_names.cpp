@@ -9,16 +9,28 @@ namespace fs = std::filesystem;
 
 namespace {
 
+// The kinds come with the names, so nothing is asked of the disk for each file.
+void addFolder(const fs::path& base, const std::string& folder, std::vector<ArcName>& found) {
+    std::vector<std::pair<std::string, bool>> inside;
+    std::error_code reason;
+    for (fs::directory_iterator at(base / folder, reason), end; !reason && at != end; at.increment(reason)) {
+        std::error_code none;
+        const bool isFolder = !at->is_symlink(none) && at->is_directory(none);
+        inside.emplace_back(at->path().filename().string(), isFolder);
+    }
+    std::sort(inside.begin(), inside.end());
+    for (const auto& [name, isFolder] : inside) {
+        const std::string path = folder + "/" + name;
+        found.push_back({path, ArcName::Entry});
+        if (isFolder) addFolder(base, path, found);
+    }
+}
+
 void addTree(const fs::path& base, const fs::path& name, std::vector<ArcName>& found) {
     found.push_back({name.string(), ArcName::Entry});
     std::error_code reason;
-    if (fs::is_symlink(base / name, reason) || !fs::is_directory(base / name, reason)) return;
-    std::vector<fs::path> inside;
-    for (fs::directory_iterator at(base / name, reason), end; !reason && at != end; at.increment(reason)) {
-        inside.push_back(at->path().filename());
-    }
-    std::sort(inside.begin(), inside.end());
-    for (const fs::path& part : inside) addTree(base, name / part, found);
+    if (!fs::is_symlink(base / name, reason) && fs::is_directory(base / name, reason))
+        addFolder(base, name.string(), found);
 }
 
 }  // namespace

@@ -14,23 +14,27 @@ namespace {
 
 constexpr uint32_t freeBytes = 128;
 
-void writeLog(const TextRun& run, const std::string& text) {
-    if (!run.log || run.logSize < sizeof(char16_t)) return;
-    const std::u16string wide = Utf8ToUtf16(text);
-    const size_t room = run.logSize > freeBytes ? (run.logSize - freeBytes) / sizeof(char16_t) : 0;
-    const size_t length = std::min(wide.size(), room);
-    memcpy(run.log, wide.data(), length * sizeof(char16_t));
-    memset(run.log + length * sizeof(char16_t), 0, sizeof(char16_t));
-}
-
 }  // namespace
+
+void writeLog(char* log, uint32_t logSize, const ArcResult& result) {
+    if (!log || logSize < sizeof(char16_t)) return;
+    std::string text = result.log;
+    for (const auto& [path, reason] : result.failures) {
+        text += (reason.find(path) == std::string::npos ? path + ": " + reason : reason) + "\n";
+    }
+    const std::u16string wide = Utf8ToUtf16(text);
+    const size_t room = logSize > freeBytes ? (logSize - freeBytes) / sizeof(char16_t) : 0;
+    const size_t length = std::min(wide.size(), room);
+    memcpy(log, wide.data(), length * sizeof(char16_t));
+    memset(log + length * sizeof(char16_t), 0, sizeof(char16_t));
+}
 
 int runText(const std::string& text, int type, const TextRun& run) {
     std::optional<TextCommand> parsed = parseCommandText(text, static_cast<ArchiveTypeCode>(type));
     if (!parsed) return ArcFailed;
     ArcCommand& command = parsed->command;
     if (!parsed->missingList.empty()) {
-        writeLog(run, parsed->missingList + ": " + GetText(Str::CannotReadListFile) + "\n");
+        writeLog(run.log, run.logSize, {.failures = {{parsed->missingList, GetText(Str::CannotReadListFile)}}});
         return ArcFailed;
     }
     if (command.letter != 'a')
@@ -57,9 +61,6 @@ int runText(const std::string& text, int type, const TextRun& run) {
     if (!parsed->tellsPassword) host.passwordAccepted = nullptr;
     ArcResult result;
     const int code = runCommand(command, run.host && !parsed->quiet ? &host : nullptr, result);
-    for (const auto& [path, reason] : result.failures) {
-        result.log += (reason.find(path) == std::string::npos ? path + ": " + reason : reason) + "\n";
-    }
-    writeLog(run, result.log);
+    writeLog(run.log, run.logSize, result);
     return code;
 }

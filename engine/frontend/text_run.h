@@ -19,5 +19,8 @@ struct TextRun {
     std::vector<std::pair<std::string, std::string>> moves;  // take the place of the text's names
 };
 
+// Gives a host the log and what failed, as UTF-16; the last 128 bytes of its room stay free.
+void writeLog(char* log, uint32_t logSize, const ArcResult& result);
+
 // The result's code, or -1 for a text or a type that nothing here understands.
 int runText(const std::string& text, int type, const TextRun& run);

@@ -1,18 +1,14 @@
 #include "engine/zip/directory.h"
 
-#include <fcntl.h>
-#include <sys/stat.h>
-
 #include <algorithm>
-#include <cerrno>
 
 #include "engine/codecs/bytes.h"
-#include "engine/codecs/file_part.h"
 
 namespace {
 
 constexpr uint64_t searchLimit = 10 * 1024 * 1024;  // how far before the file's end the end record may stand
 constexpr uint64_t largest = uint64_t{4} << 30;     // of a directory
+constexpr uint32_t mostVolumes = 10'000;
 constexpr size_t locatorSize = 20, end64Size = 56;
 
 }  // namespace
@@ -23,35 +19,28 @@ struct ZipDirectory::EndRecord {
     uint64_t at;  // where the records behind the directory begin
 };
 
-bool ZipDirectory::open(const std::string& path, std::error_code& reason) {
-    struct stat status {};
-    archive.reset(::open(path.c_str(), O_RDONLY | O_CLOEXEC | O_NONBLOCK));
-    if (!archive || fstat(archive.get(), &status) != 0) {
-        reason = {errno, std::generic_category()};
-        return false;
-    }
-    if (!S_ISREG(status.st_mode)) {
-        reason = std::make_error_code(std::errc::invalid_argument);
-        return false;
-    }
-    length = static_cast<uint64_t>(status.st_size);
-    return true;
-}
-
 bool ZipDirectory::read(const Cancelled& cancelled) {
     if (findEnd(cancelled)) return true;
+    // The directory of a split archive may begin in an earlier volume.
+    if (lastDisk && openVolumes(nullptr, cancelled)) return true;
     if (cancelled()) return false;
-    memory = ScanLocalHeaders(archive.get(), length, cancelled);
+    memory = ScanLocalHeaders(archive.file(), fileSize(), cancelled);
     if (memory.empty() || cancelled()) return false;
     whole = false;
     shift = entries = lastDisk = 0;
-    end = length;
+    end = fileSize();
     return true;
+}
+
+bool ZipDirectory::openVolumes(const ZipVolumes::Ask& ask, const Cancelled& cancelled) {
+    if (lastDisk == 0 || joined) return true;
+    joined = archive.openOthers(lastDisk, ask);
+    return joined && findEnd(cancelled);
 }
 
 // The last record that leads to a directory counts: a comment, or what follows the archive, may hold the mark too.
 bool ZipDirectory::findEnd(const Cancelled& cancelled) {
-    const uint64_t lowest = length - std::min(length, searchLimit);
+    const uint64_t length = fileSize(), lowest = length - std::min(length, searchLimit);
     std::string block;
     uint64_t blockAt = length;
     while (blockAt > lowest && !cancelled()) {
@@ -59,7 +48,7 @@ bool ZipDirectory::findEnd(const Cancelled& cancelled) {
         const uint64_t from = blockAt - below;
         // Each block reaches over the next one far enough for a record that stands across the border.
         block.resize(std::min<uint64_t>(below + ZipEndSize - 1, length - from));
-        if (!ReadAt(archive.get(), from, block.data(), block.size())) return false;
+        if (!readAt(from, block.data(), block.size())) return false;
         for (size_t at = block.rfind("PK\5\6"); at != block.npos;
              at = at ? block.rfind("PK\5\6", at - 1) : block.npos) {
             if (block.size() - at >= ZipEndSize && readEnd(from + at, std::string_view(block).substr(at, ZipEndSize)))
@@ -72,20 +61,19 @@ bool ZipDirectory::findEnd(const Cancelled& cancelled) {
 
 bool ZipDirectory::hasMark(uint64_t at, uint32_t mark) const {
     char bytes[4];
-    return at <= length && ReadAt(archive.get(), at, bytes, sizeof bytes) &&
-           ByteReader({bytes, sizeof bytes}).u32() == mark;
+    return at <= fileSize() && readAt(at, bytes, sizeof bytes) && ByteReader({bytes, sizeof bytes}).u32() == mark;
 }
 
 bool ZipDirectory::readZip64(uint64_t at, EndRecord& record) const {
     char bytes[end64Size];
-    if (at < locatorSize || !ReadAt(archive.get(), at - locatorSize, bytes, locatorSize)) return false;
+    if (at < locatorSize || !readAt(at - locatorSize, bytes, locatorSize)) return false;
     ByteReader locator({bytes, locatorSize});
     if (locator.u32() != Zip64LocatorMark) return false;
     locator.skip(4);
     uint64_t recordAt = locator.u64();
     // With something in front of the archive the record stands later than it says, usually right before the locator.
     if (!hasMark(recordAt, Zip64EndMark)) recordAt = at - std::min<uint64_t>(at, locatorSize + end64Size);
-    if (!hasMark(recordAt, Zip64EndMark) || !ReadAt(archive.get(), recordAt, bytes, end64Size)) return false;
+    if (!hasMark(recordAt, Zip64EndMark) || !readAt(recordAt, bytes, end64Size)) return false;
     ByteReader found({bytes, end64Size});
     found.skip(16);
     record.disk = found.u32();
@@ -114,32 +102,33 @@ bool ZipDirectory::readEnd(uint64_t at, std::string_view bytes) {
                          record.disk == UINT16_MAX || record.directoryDisk == UINT16_MAX;
     if (maximum) readZip64(at, record);
 
+    const bool endsFile = at + ZipEndSize + commentLength == fileSize();
     // An empty archive is told from four bytes by chance by its place.
-    if (record.size == 0 && (record.entries != 0 || at + ZipEndSize + commentLength != length)) return false;
+    if (record.size == 0 && (record.entries != 0 || !endsFile)) return false;
+    if (!joined) lastDisk = endsFile && record.disk < mostVolumes ? record.disk : 0;
     // The directory ends where the end records begin, whatever stands in front of the archive; else it is where they
     // say.
     uint64_t start = record.at - record.size;
     whole = record.size == 0 || (record.size <= record.at && hasMark(start, ZipCentralMark));
     if (!whole) {
-        start = record.offset;
+        start = record.offset + archive.startOf(record.directoryDisk);
         if (start >= record.at || !hasMark(start, ZipCentralMark)) return false;
     }
     if (!load(start, record.at - start)) return false;
 
     entries = record.entries;
-    lastDisk = record.disk == UINT16_MAX ? 0 : std::max(record.disk, record.directoryDisk);
     end = start;
     shift = lastDisk || record.offset > start ? 0 : start - record.offset;
     if (!placeEntries()) return false;
-    remark.resize(std::min<uint64_t>(commentLength, length - at - ZipEndSize));
-    if (!ReadAt(archive.get(), at + ZipEndSize, remark.data(), remark.size())) remark.clear();
+    remark.resize(std::min<uint64_t>(commentLength, fileSize() - at - ZipEndSize));
+    if (!readAt(at + ZipEndSize, remark.data(), remark.size())) remark.clear();
     return true;
 }
 
 bool ZipDirectory::load(uint64_t at, uint64_t size) {
     if (size > largest) return false;
     memory.resize(size);
-    if (ReadAt(archive.get(), at, memory.data(), size)) return true;
+    if (readAt(at, memory.data(), size)) return true;
     memory.clear();
     return false;
 }
@@ -156,6 +145,6 @@ bool ZipDirectory::placeEntries() {
 
 bool ZipDirectory::next(std::string_view& rest, ZipEntry& entry) const {
     if (!ParseCentralHeader(rest, entry)) return false;
-    entry.headerAt += shift;
+    entry.headerAt += shift + archive.startOf(entry.disk);
     return true;
 }

@@ -6,8 +6,8 @@
 #include <string_view>
 #include <system_error>
 
-#include "common/files/descriptor.h"
 #include "engine/zip/entry.h"
+#include "engine/zip/volumes.h"
 
 // An open ZIP archive and its table of entries. The central directory is read in one piece and stays as it is in
 // memory; entries are parsed from it when they are needed. An archive without a usable one gets a directory made from
@@ -16,12 +16,15 @@ class ZipDirectory {
 public:
     using Cancelled = std::function<bool()>;
 
-    bool open(const std::string& path, std::error_code& reason);
+    bool open(const std::string& path, std::error_code& reason) { return archive.open(path, reason); }
     // False when nothing of a ZIP archive was found, or the search was cancelled.
     bool read(const Cancelled& cancelled);
+    // The entries of a split archive can be read only after this. False: a volume is missing.
+    bool openVolumes(const ZipVolumes::Ask& ask, const Cancelled& cancelled);
 
-    int file() const { return archive.get(); }
-    uint64_t fileSize() const { return length; }
+    int file() const { return archive.file(); }
+    uint64_t fileSize() const { return archive.size(); }
+    bool readAt(uint64_t at, char* buffer, size_t size) const { return archive.readAt(at, buffer, size); }
     std::string_view headers() const { return memory; }
     // The next entry of `rest`, which begins as headers(). False at the end.
     bool next(std::string_view& rest, ZipEntry& entry) const;
@@ -41,10 +44,10 @@ private:
     bool load(uint64_t at, uint64_t size);
     bool placeEntries();
 
-    Descriptor archive;
-    uint64_t length = 0, entries = 0, end = 0, shift = 0;
+    ZipVolumes archive;
+    uint64_t entries = 0, end = 0, shift = 0;
     uint32_t lastDisk = 0;
-    bool whole = true;
+    bool whole = true, joined = false;
     std::string remark, memory;
 };
 

@@ -15,6 +15,9 @@ constexpr size_t ZipLocalSize = 30, ZipCentralSize = 46, ZipEndSize = 22;
 
 constexpr uint16_t ZipFlagEncrypted = 0x0001, ZipFlagDescriptor = 0x0008, ZipFlagStrong = 0x0040, ZipFlagUtf8 = 0x0800;
 
+constexpr uint16_t ZipMethodDeflate = 8, ZipMethodBzip2 = 12, ZipMethodLzma = 14, ZipMethodZstd = 93, ZipMethodXz = 95;
+constexpr uint16_t ZipMethodAes = 99;  // in headers only: the entry's own method stands in its extra field
+
 // One entry as the central directory has it; the texts lie in the directory's memory.
 struct ZipEntry {
     std::string_view rawName, extra;
@@ -29,6 +32,7 @@ struct ZipEntry {
 
     uint8_t host() const { return static_cast<uint8_t>(madeBy >> 8); }
     bool encrypted() const { return flags & ZipFlagEncrypted; }
+    bool hasAes() const { return algorithm >= 1 && algorithm <= 3; }
     uint32_t mode() const;  // Unix mode with type bits; 0 when none is stored
     bool isFolder() const;
     bool isLink() const;

@@ -8,12 +8,12 @@
 #include "engine/codecs/parallel.h"
 #include "engine/frontend/extraction.h"
 #include "engine/frontend/selection.h"
-#include "engine/zip/reader.h"
+#include "engine/zip/header_check.h"
+#include "engine/zip/passwords.h"
+#include "engine/zip/test_notes.h"
 #include "engine/zip/zip_handler.h"
 
 namespace {
-
-constexpr int crcErrorsCode = 0x8016;  // hosts know a ZIP archive's damaged data by this number
 
 // Where one entry stands: enough to parse it again when its turn comes.
 struct Place {
@@ -77,25 +77,44 @@ public:
         const unsigned threads = WorkerCount(GetProfileInt("Zip32", "DecCpuThread"));
         makePlan();
         cutIntoStretches(plan, threads);
+        if (testing) {
+            headerError = CheckZipHeaders(directory);
+            const std::string notes = ZipTestNotes(run.file(), directory, headerError);
+            if (!notes.empty()) run.log(std::string_view(notes).substr(0, notes.size() - 1));
+        }
         run.start(plan.bytes, static_cast<uint32_t>(plan.places.size()));
         if (!testing) {
             output.emplace(run);
             if (!output->ready()) return ArcFailed;
         }
         std::vector<std::unique_ptr<Worker>> workers;
-        for (unsigned i = 0; i < threads; ++i) workers.push_back(std::make_unique<Worker>(directory));
-        RunParallel(plan.stretches.size() - 1, threads, [&](size_t stretch, unsigned worker) {
+        const size_t stretches = plan.stretches.size() - 1;
+        const auto shared = static_cast<unsigned>(threads / std::max<size_t>(stretches, 1));
+        for (unsigned i = 0; i < threads; ++i)
+            workers.push_back(std::make_unique<Worker>(run, directory, std::max(shared, 1u)));
+        std::vector<std::string> logs(stretches);
+        RunParallel(stretches, threads, [&](size_t stretch, unsigned worker) {
             readStretch(*workers[worker], plan.stretches[stretch], plan.stretches[stretch + 1]);
+            logs[stretch].swap(workers[worker]->log);
             return !run.cancelled();
         });
+        for (std::string& log : logs) {
+            if (log.empty()) continue;
+            log.pop_back();
+            run.log(log);
+        }
         if (output) output->finish();
         return finish();
     }
 
 private:
     struct Worker {
-        explicit Worker(const ZipDirectory& directory) : reader(directory) {}
+        Worker(EngineRun& run, const ZipDirectory& directory, unsigned threads)
+            : reader(directory, threads), passwords(run, reader) {}
+        void note(std::string_view text, std::string_view path) { log.append(text).append(path).push_back('\n'); }
         ZipReader reader;
+        ZipPasswords passwords;
+        std::string log;  // of one stretch, so that the whole one has the archive's order
         ZipNames names;
         ZipTimes times;
     };
@@ -161,26 +180,30 @@ private:
                 output->folder(item);
             else
                 run.count(true, 0);
-            run.log((testing ? "Tested   " : "Extracted   ") + item.path);
+            worker.note(testing ? "Tested   " : "Extracted   ", item.path);
             return;
         }
         const ZipState state =
             place.small ? readSmall(worker, place, entry, item) : readLarge(worker, place, entry, item);
         if (place.small) run.advance(entry.size);
-        if (state != ZipState::Good && state != ZipState::Stopped) refuse(state, entry, item.path);
+        if (state == ZipState::Stopped && !run.cancelled())
+            worker.note(testing ? "skipped  " : "Skipped  ", item.path);
+        else if (state != ZipState::Good && state != ZipState::Stopped)
+            refuse(worker, state, entry, item.path);
     }
 
     ZipState readSmall(Worker& worker, const Place& place, const ZipEntry& entry, const OutputItem& item) {
         std::string_view contents;
-        const ZipState state = worker.reader.contents(entry, place.end, contents);
+        const ZipState state =
+            worker.passwords.read(entry, item.path, [&] { return worker.reader.contents(entry, place.end, contents); });
         if (state != ZipState::Good) return state;
         if (testing) {
-            passed(item.path, entry.size);
+            passed(worker, item.path, entry.size);
         } else if (entry.isLink()) {
             output->link(item, worker.names.text(contents));
-            run.log("Extracted   " + item.path);
+            worker.note("Extracted   ", item.path);
         } else {
-            run.log((output->store(item, contents) ? "Extracted   " : "Skipped  ") + item.path);
+            worker.note(output->store(item, contents) ? "Extracted   " : "Skipped  ", item.path);
         }
         return state;
     }
@@ -196,30 +219,35 @@ private:
             }
             return file.has_value();
         };
-        const ZipState state = worker.reader.stream(entry, place.end, [&](std::string_view bytes) {
-            run.advance(bytes.size());
-            return !run.cancelled() && (testing || (hasFile() && file->write(bytes, reason)));
+        const ZipState state = worker.passwords.read(entry, item.path, [&] {
+            file.reset();
+            return worker.reader.stream(entry, place.end, [&](std::string_view bytes) {
+                run.advance(bytes.size());
+                return !run.cancelled() && (testing || (hasFile() && file->write(bytes, reason)));
+            });
         });
-        if (state == ZipState::Good && testing) passed(item.path, entry.size);
-        if (state == ZipState::Good && !testing && hasFile() && file->keep(reason)) run.log("Extracted   " + item.path);
-        if (state == ZipState::Stopped && !testing && !file) run.log("Skipped  " + item.path);
+        if (state == ZipState::Good && testing) passed(worker, item.path, entry.size);
+        if (state == ZipState::Good && !testing && hasFile() && file->keep(reason))
+            worker.note("Extracted   ", item.path);
         if (reason && !run.cancelled()) run.failed(item.path, SystemErrorText(reason));
         return state;
     }
 
-    void passed(const std::string& path, uint64_t size) {
+    void passed(Worker& worker, const std::string& path, uint64_t size) {
         run.count(false, size);
-        run.log("Tested   " + path);
+        worker.note("Tested   ", path);
     }
 
-    void refuse(ZipState state, const ZipEntry& entry, const std::string& path) {
+    void refuse(Worker& worker, ZipState state, const ZipEntry& entry, const std::string& path) {
         const std::string reason = ZipStateText(state, entry);
         run.failed(path, reason);
         crcErrors += state == ZipState::BadData;
         if (state != ZipState::BadData)
-            run.log(reason + " " + path);
+            worker.note(reason + " ", path);
+        else if (testing)
+            worker.note("Tested  *", path + "    " + reason);
         else
-            run.log(testing ? "Tested  *" + path + "    " + reason : "*CRC err!   " + path);
+            worker.note("*CRC err!   ", path);
     }
 
     int finish() {
@@ -228,7 +256,7 @@ private:
         if (outcome == ArcSomeFailed && crcErrors) {
             const std::string text = FormatText(Str::CrcErrorsFoundCount, "", crcErrors.load());
             if (testing) run.log(text.substr(text.find_first_not_of("\r\n")));
-            return crcErrorsCode;
+            return ArcCrcErrors;
         }
         if (outcome != ArcDone) return outcome;
         if (!directory.complete(found)) {
@@ -237,7 +265,7 @@ private:
             run.log("\n" + reason);
             return ArcDamaged;
         }
-        if (testing) run.log("\n" + GetText(Str::NoErrors));
+        if (testing) run.log("\n" + GetText(headerError ? Str::DataFineExtractionPossible : Str::NoErrors));
         return ArcDone;
     }
 
@@ -246,6 +274,7 @@ private:
     const bool testing;
     Plan plan;
     uint64_t found = 0;
+    uint16_t headerError = 0;
     std::atomic<int> crcErrors = 0;
     std::optional<Extraction> output;
 };
@@ -255,5 +284,10 @@ private:
 int ReadZipEntries(EngineRun& run) {
     ZipDirectory directory;
     if (!OpenZip(run, directory)) return run.cancelled() ? ArcCancelled : ArcFailed;
+    const auto ask = [&](const std::string& wanted) { return run.nextVolume(wanted); };
+    if (!directory.openVolumes(ask, [&] { return run.cancelled(); })) {
+        if (!run.cancelled()) run.failed(run.command.archive, GetText(Str::DataMissingAtEndOrVolume));
+        return run.cancelled() ? ArcCancelled : ArcFailed;
+    }
     return Job(run, directory).all();
 }

@@ -5,16 +5,16 @@
 
 #include "common/text/texts.h"
 #include "engine/codecs/bytes.h"
-#include "engine/codecs/file_part.h"
 #include "engine/codecs/write_behind.h"
+#include "engine/zip/methods.h"
 
 std::string ZipStateText(ZipState state, const ZipEntry& entry) {
     switch (state) {
-        case ZipState::Encrypted:
         case ZipState::UnknownMethod:
             return GetText(Str::FormatNotSupported) + " (" + ZipMethodText(entry) + ")";
-        case ZipState::OnOtherVolume:
-            return GetText(Str::FormatNotSupported) + " (multivolume)";
+        case ZipState::NeedsPassword:
+        case ZipState::WrongPassword:
+            return GetText(Str::WrongPassword);
         case ZipState::BadHeader:
         case ZipState::Overlapping:
             return GetText(Str::HeaderOffsetsInvalidOrUnsupported);
@@ -29,11 +29,29 @@ std::string ZipStateText(ZipState state, const ZipEntry& entry) {
     return {};
 }
 
+// The packed data in order, deciphered.
+class ZipReader::DataSource : public ByteSource {
+public:
+    DataSource(ZipReader& reader, const Data& data) : reader(reader), data(data) {}
+    ptrdiff_t read(char* buffer, size_t room) override {
+        const size_t length = std::min<uint64_t>(room, data.size);
+        if (!reader.directory.readAt(data.at, buffer, length)) return -1;
+        if (data.encrypted) reader.decryption.run(buffer, length);
+        data.at += length;
+        data.size -= length;
+        return static_cast<ptrdiff_t>(length);
+    }
+
+private:
+    ZipReader& reader;
+    Data data;
+};
+
 void ZipReader::prepare(uint64_t from, uint64_t to) {
     if (room.size() < to - from) room.resize(to - from);
     blockAt = from;
-    block = ReadAt(directory.file(), from, room.data(), to - from) ? std::string_view(room).substr(0, to - from)
-                                                                   : std::string_view();
+    block = directory.readAt(from, room.data(), to - from) ? std::string_view(room).substr(0, to - from)
+                                                           : std::string_view();
 }
 
 bool ZipReader::bytesAt(uint64_t at, size_t length, std::string_view& bytes) {
@@ -43,67 +61,121 @@ bool ZipReader::bytesAt(uint64_t at, size_t length, std::string_view& bytes) {
     }
     if (single.size() < length) single.resize(length);
     bytes = std::string_view(single).substr(0, length);
-    return ReadAt(directory.file(), at, single.data(), length);
+    return directory.readAt(at, single.data(), length);
 }
 
-ZipState ZipReader::locate(const ZipEntry& entry, uint64_t limit, uint64_t& dataAt) {
-    if (entry.encrypted()) return ZipState::Encrypted;
-    if (entry.method != 0 && entry.method != 8) return ZipState::UnknownMethod;
-    if (directory.volumes() > 1) return ZipState::OnOtherVolume;
+ZipState ZipReader::locate(const ZipEntry& entry, uint64_t limit, Data& data) {
+    if (!ZipMethodIsKnown(entry.method) || (entry.encrypted() && !ZipDecryption::knows(entry)))
+        return ZipState::UnknownMethod;
     std::string_view bytes;
-    if (entry.headerAt > directory.fileSize() || directory.fileSize() - entry.headerAt < ZipLocalSize)
-        return ZipState::Cut;
+    const uint64_t fileSize = directory.fileSize();
+    if (entry.headerAt > fileSize || fileSize - entry.headerAt < ZipLocalSize) return ZipState::Cut;
     if (!bytesAt(entry.headerAt, ZipLocalSize, bytes)) return ZipState::Cut;
     ByteReader header(bytes);
     if (header.u32() != ZipLocalMark) return ZipState::BadHeader;
     header.skip(4);
-    if (header.u16() != entry.method) return ZipState::BadHeader;
+    const uint16_t method = header.u16();
+    if (method != entry.method && !(method == ZipMethodAes && entry.hasAes())) return ZipState::BadHeader;
     header.skip(16);
     const uint16_t nameLength = header.u16(), extraLength = header.u16();
-    dataAt = entry.headerAt + ZipLocalSize + nameLength + extraLength;
-    if (dataAt > directory.fileSize() || entry.packedSize > directory.fileSize() - dataAt) return ZipState::Cut;
-    if (dataAt > limit || entry.packedSize > limit - dataAt) return ZipState::Overlapping;
-    if (entry.method == 0 && entry.size > entry.packedSize) return ZipState::BadData;
+    data = {entry.headerAt + ZipLocalSize + nameLength + extraLength, entry.packedSize};
+    if (data.at > fileSize || data.size > fileSize - data.at) return ZipState::Cut;
+    if (data.at > limit || data.size > limit - data.at) return ZipState::Overlapping;
+    if (entry.encrypted() && data.size) {
+        const ZipState state = unlock(entry, data);
+        if (state != ZipState::Good) return state;
+    }
+    return entry.method == 0 && entry.size > data.size ? ZipState::BadData : ZipState::Good;
+}
+
+ZipState ZipReader::unlock(const ZipEntry& entry, Data& data) {
+    std::string_view head;
+    if (entry.method == ZipMethodXz) {
+        // Some writers mark XZ data as encrypted and store it plain.
+        constexpr std::string_view xzMark =
+            "\xFD"
+            "7zXZ";
+        if (data.size >= xzMark.size() && bytesAt(data.at, xzMark.size(), head) && head == xzMark)
+            return ZipState::Good;
+    }
+    const size_t headSize = ZipDecryption::headSize(entry), added = headSize + ZipDecryption::tailSize(entry);
+    if (data.size < added) return ZipState::BadData;
+    if (password.empty()) return ZipState::NeedsPassword;
+    if (!bytesAt(data.at, headSize, head)) return ZipState::Cut;
+    if (!decryption.begin(entry, password, head)) return ZipState::WrongPassword;
+    data = {data.at + headSize, data.size - added, true};
     return ZipState::Good;
+}
+
+// Whether the bytes behind encrypted data agree with it. All of it must have gone through the decryption.
+bool ZipReader::proves(const ZipEntry& entry, const Data& data) {
+    std::string_view tail;
+    return !data.encrypted ||
+           (bytesAt(data.at + data.size, ZipDecryption::tailSize(entry), tail) && decryption.end(tail));
+}
+
+bool ZipReader::unpackSmall(const ZipEntry& entry, std::string_view packed) {
+    if (unpacked.size() < entry.size) unpacked.resize(entry.size);
+    if (entry.method == ZipMethodDeflate) return inflater.run(packed, unpacked.data(), entry.size);
+    MemorySource source(packed);
+    const auto decoder = MakeZipDecoder(entry, source, 1);
+    size_t got = 0;
+    char more;  // says whether there is more than there should be
+    while (true) {
+        const bool full = got == entry.size;
+        const ptrdiff_t part = decoder->read(full ? &more : unpacked.data() + got, full ? 1 : entry.size - got);
+        if (part == 0) return full;
+        if (part < 0 || full) return false;
+        got += static_cast<size_t>(part);
+    }
 }
 
 ZipState ZipReader::contents(const ZipEntry& entry, uint64_t limit, std::string_view& contents) {
     if (entry.size > Small || entry.packedSize > Small) return ZipState::BadData;
-    uint64_t dataAt = 0;
-    const ZipState state = locate(entry, limit, dataAt);
+    Data data;
+    const ZipState state = locate(entry, limit, data);
     if (state != ZipState::Good) return state;
-    if (!bytesAt(dataAt, entry.packedSize, contents)) return ZipState::Cut;
-    if (entry.method == 8) {
-        if (unpacked.size() < entry.size) unpacked.resize(entry.size);
-        if (!inflater.run(contents, unpacked.data(), entry.size)) return ZipState::BadData;
+    if (!bytesAt(data.at, data.size, contents)) return ZipState::Cut;
+    if (data.encrypted) {
+        plain.assign(contents);
+        decryption.run(plain.data(), plain.size());
+        contents = plain;
+        if (!proves(entry, data)) return ZipState::BadData;
+    }
+    if (entry.method != 0) {
+        if (!unpackSmall(entry, contents)) return ZipState::BadData;
         contents = unpacked;
     }
     contents = contents.substr(0, entry.size);  // stored data may have something behind it
-    return Crc32(0, contents) == entry.crc ? ZipState::Good : ZipState::BadData;
+    return entry.hasAes() || Crc32(0, contents) == entry.crc ? ZipState::Good : ZipState::BadData;
 }
 
 ZipState ZipReader::stream(const ZipEntry& entry, uint64_t limit, const Sink& sink) {
-    uint64_t dataAt = 0;
-    const ZipState state = locate(entry, limit, dataAt);
+    Data data;
+    const ZipState state = locate(entry, limit, data);
     if (state != ZipState::Good) return state;
-    FilePart packed(directory.file(), dataAt, entry.method == 0 ? entry.size : entry.packedSize);
-    std::unique_ptr<InflateSource> inflated;
-    if (entry.method == 8) inflated = std::make_unique<InflateSource>(packed);
-    ByteSource& source = inflated ? static_cast<ByteSource&>(*inflated) : packed;
+    if (entry.method == 0 && !entry.hasAes()) data.size = entry.size;
+    DataSource packed(*this, data);
+    const auto source = MakeZipDecoder(entry, packed, threads);
 
     uint64_t left = entry.size;
     uint32_t crc = 0;
     WriteBehind output([&](std::string_view bytes) {
-        crc = Crc32(crc, bytes);
+        if (!entry.hasAes()) crc = Crc32(crc, bytes);
         return sink(bytes);
     });
     while (char* room = output.room()) {
-        const ptrdiff_t got = source.read(room, WriteBehind::PieceSize);
+        const ptrdiff_t got = source->read(room, WriteBehind::PieceSize);
         if (got < 0 || static_cast<uint64_t>(got) > left) return ZipState::BadData;
         if (got == 0) break;
         left -= static_cast<uint64_t>(got);
         output.put(static_cast<size_t>(got));
     }
     if (!output.finish()) return ZipState::Stopped;
-    return left == 0 && crc == entry.crc ? ZipState::Good : ZipState::BadData;
+    // Decoders may end before the last packed byte, which the code behind the data still covers.
+    char rest[4096];
+    while (data.encrypted && packed.read(rest, sizeof rest) > 0) {
+    }
+    const bool right = entry.hasAes() ? proves(entry, data) : crc == entry.crc;
+    return left == 0 && right ? ZipState::Good : ZipState::BadData;
 }

@@ -5,9 +5,20 @@
 #include <string_view>
 
 #include "engine/codecs/inflate.h"
+#include "engine/zip/decryption.h"
 #include "engine/zip/directory.h"
 
-enum class ZipState { Good, Encrypted, UnknownMethod, OnOtherVolume, BadHeader, Overlapping, Cut, BadData, Stopped };
+enum class ZipState {
+    Good,
+    NeedsPassword,
+    WrongPassword,
+    UnknownMethod,
+    BadHeader,
+    Overlapping,
+    Cut,
+    BadData,
+    Stopped
+};
 
 // Why an entry could not be read, in the user's words.
 std::string ZipStateText(ZipState state, const ZipEntry& entry);
@@ -15,10 +26,14 @@ std::string ZipStateText(ZipState state, const ZipEntry& entry);
 // Gives the contents of entries, checked. One for each thread; the directory is shared.
 class ZipReader {
 public:
-    explicit ZipReader(const ZipDirectory& directory) : directory(directory) {}
+    // `threads` may work on one large entry where its method allows it.
+    explicit ZipReader(const ZipDirectory& directory, unsigned threads = 1) : directory(directory), threads(threads) {}
 
     // The entries of this stretch are read next: one read for all of them.
     void prepare(uint64_t from, uint64_t to);
+
+    // For encrypted entries; the bytes as the archive's maker had them.
+    void usePassword(std::string bytes) { password = std::move(bytes); }
 
     // For entries up to this size, packed and unpacked. `limit` is where the next entry begins: data that goes beyond
     // it is refused. The contents are valid until the next call.
@@ -31,12 +46,23 @@ public:
     ZipState stream(const ZipEntry& entry, uint64_t limit, const Sink& sink);
 
 private:
-    ZipState locate(const ZipEntry& entry, uint64_t limit, uint64_t& dataAt);
+    struct Data {
+        uint64_t at = 0, size = 0;  // what is packed, without what encryption adds
+        bool encrypted = false;
+    };
+    class DataSource;
+    ZipState locate(const ZipEntry& entry, uint64_t limit, Data& data);
+    ZipState unlock(const ZipEntry& entry, Data& data);
+    bool proves(const ZipEntry& entry, const Data& data);
     bool bytesAt(uint64_t at, size_t length, std::string_view& bytes);
+    bool unpackSmall(const ZipEntry& entry, std::string_view packed);
 
     const ZipDirectory& directory;
+    const unsigned threads;
     MemoryInflater inflater;
-    std::string room, single, unpacked;  // they only grow
-    std::string_view block;              // what prepare() read
+    ZipDecryption decryption;
+    std::string password;
+    std::string room, single, plain, unpacked;  // they only grow
+    std::string_view block;                     // what prepare() read
     uint64_t blockAt = 0;
 };

@@ -17,6 +17,7 @@ extern "C" int LLVMFuzzerTestOneInput(const uint8_t* data, size_t size) {
 
     ArcCommand command;
     command.archive = path;
+    command.password = "pass";
     ArcFile archive;
     archive.path = path;
     zipHandler.check(archive);

@@ -5,9 +5,10 @@
 
 #include "common/text/coding.h"
 #include "common/text/texts.h"
-#include "engine/codecs/bytes.h"
-#include "engine/codecs/file_part.h"
+#include "engine/zip/change_entries.h"
+#include "engine/zip/header_check.h"
 #include "engine/zip/reader.h"
+#include "engine/zip/write_entries.h"
 
 namespace {
 
@@ -58,6 +59,7 @@ ArcEntry factsOf(const ZipEntry& entry, ZipTimes& times) {
 int list(EngineRun& run, EntryBatch& batch) {
     ZipDirectory directory;
     if (!OpenZip(run, directory)) return run.cancelled() ? ArcCancelled : ArcFailed;
+    directory.openVolumes(nullptr, [&] { return run.cancelled(); });  // links have their targets there
     if (!directory.comment().empty()) run.comment(ZipNames().text(directory.comment()));
 
     ZipNames names;
@@ -92,42 +94,37 @@ int run(EngineRun& run) {
         case 't':
         case 'x':
             return ReadZipEntries(run);
+        case 'a':
+        case 'f':
+            return AddZipEntries(run);
+        case 'd':
+            return DeleteZipEntries(run);
+        case 'E':
+            return EncryptZip(run);
+        case 'D':
+            return DecryptZip(run);
+        case 'n':
+            return RenameZipEntries(run);
+        case 'A':
+            return ChangeZipEntries(run);
+        case 'U':
+            return ConvertZipNames(run);
+        case 'c':
+            return EditZipComment(run);
         default:
             return ArcImpossible;
     }
 }
 
-// Compares each local header with the directory. The kinds are 1 size, 2 packed size, 3 length of the name, 4 name, 8
-// other.
 int check(const ArcFile& file, uint16_t& kind) {
+    constexpr int cannotSay = 0x8000;
     ZipDirectory directory;
     std::error_code reason;
-    if (!directory.open(file.path, reason) || !directory.read([] { return false; })) return -1;
-    std::string_view rest = directory.headers();
-    ZipEntry entry;
-    std::string local;
-    uint64_t count = 0;
-    for (; directory.next(rest, entry); ++count) {
-        local.resize(ZipLocalSize + entry.rawName.size());
-        kind = 8;
-        if (!ReadAt(directory.file(), entry.headerAt, local.data(), local.size())) return 0;
-        ByteReader header(local);
-        if (header.u32() != ZipLocalMark) return 0;
-        header.skip(2);
-        const uint16_t flags = header.u16();
-        header.skip(10);
-        const uint32_t packedSize = header.u32(), size = header.u32();
-        const bool sizesFollow = flags & ZipFlagDescriptor,
-                   sizesAreLong = packedSize == UINT32_MAX || size == UINT32_MAX;
-        const bool sizesStand = !sizesFollow && !sizesAreLong;
-        kind = sizesStand && size != entry.size               ? 1
-               : sizesStand && packedSize != entry.packedSize ? 2
-               : header.u16() != entry.rawName.size()         ? 3
-               : !local.ends_with(entry.rawName)              ? 4
-                                                              : 0;
-        if (kind) return 0;
-    }
-    return directory.complete(count) ? 1 : 0;
+    const auto goOn = [] { return false; };
+    if (!directory.open(file.path, reason) || !directory.read(goOn)) return -1;
+    if (!directory.openVolumes(nullptr, goOn)) return cannotSay;
+    kind = CheckZipHeaders(directory);
+    return kind == 0;
 }
 
 }  // namespace

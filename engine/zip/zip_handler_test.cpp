@@ -209,7 +209,7 @@ TEST_F(Zip, RefusesWhatIsNotRightAndLeavesNothingOfIt) {
     const struct {
         const char* what;
         MadeEntry entry;
-        int code = 0x8016;
+        int code = ArcCrcErrors;
     } cases[] = {
         {"says less", {"f", text, 8, 0, 0, 0, 0, {}, 10}},
         {"says more", {"f", text, 8, 0, 0, 0, 0, {}, 400'000}},
@@ -219,7 +219,8 @@ TEST_F(Zip, RefusesWhatIsNotRightAndLeavesNothingOfIt) {
         {"large, says more", {"f", big, 8, 0, 0, 0, 0, {}, 4'000'000'000}},
         {"large, wrong check", {"f", big, 0, 0, 0, 0, 0, {}, {}, 1}},
         {"points nowhere", {"f", text, 0, 0, 0, 0, 0, {}, {}, {}, 0xFFFFFF0}, ArcSomeFailed},
-        {"encrypted", {"f", text, 0, ZipFlagEncrypted}, ArcSomeFailed},
+        {"encrypted", {"f", text, 0, ZipFlagEncrypted}, ArcPasswordWrong},
+        {"strongly encrypted", {"f", text, 0, ZipFlagEncrypted | ZipFlagStrong}, ArcSomeFailed},
         {"unknown method", {"f", text, 77}, ArcSomeFailed},
     };
     for (const auto& each : cases) {
@@ -327,9 +328,130 @@ TEST_F(Zip, ChecksHeadersAndWritesATable) {
     EXPECT_EQ(run('l'), ArcDone);
     EXPECT_NE(result.log.find("2024/05/06 13:00:00 ----  Deflate  "), std::string::npos) << result.log;
     EXPECT_NE(result.log.find("   2 files"), std::string::npos) << result.log;
-    std::string odd = sound.all();
-    odd[ZipLocalSize] = 'F';
-    write(odd);
-    EXPECT_EQ(zipHandler.check(file, kind), 0);
-    EXPECT_EQ(kind, 4);
+    const auto local = [](size_t at, char byte) { return std::pair(at, byte); };
+    const std::vector<MadeEntry> streamed = {{"file.txt", std::string(1000, 'x'), 8, 0, 0, 0, 0, {}, {}, {}, {}, true}};
+    const size_t descriptorAt = makeZip(streamed).local.size() - 16;
+    const struct {
+        std::string bytes;
+        std::pair<size_t, char> change;
+        uint16_t kind;
+    } cases[] = {
+        {sound.all(), local(22, 1), 1},
+        {sound.all(), local(18, 1), 2},
+        {sound.all(), local(26, 7), 3},
+        {sound.all(), local(ZipLocalSize, 'F'), 4},
+        {sound.all(), local(0, 'X'), 6},
+        {makeZip(streamed).all(), local(0, 'P'), 0},
+        {makeZip(streamed).all(), local(descriptorAt + 8, 99), 10},
+        {makeZip(streamed).all(), local(26, 7), 0x103},
+        {makeZip({{"f", "x", 0, 0, 0, 0, 0, field(1, "1234")}}).all(), local(0, 'P'), 101},
+    };
+    for (const auto& each : cases) {
+        std::string odd = each.bytes;
+        odd[each.change.first] = each.change.second;
+        write(odd);
+        EXPECT_EQ(zipHandler.check(file, kind), each.kind == 0);
+        EXPECT_EQ(kind, each.kind);
+    }
+    write("12345" + sound.all());
+    run('t');
+    EXPECT_NE(result.log.find("ファイルの先頭に 5 バイトの余分なデータがあります。"), std::string::npos) << result.log;
+}
+
+// Archives of other tools: each cipher and method, and one in volumes.
+class ForeignZip : public Zip {
+protected:
+    void SetUp() override {
+        Zip::SetUp();
+        fs::create_directory(folder / "in");
+        for (const size_t size : {0, 50, 100'000, 4'500'000}) {
+            std::string text;
+            while (text.size() < size) text += std::to_string(text.size() * 7919 % 10007) + std::string(30, ' ');
+            std::ofstream(folder / "in" / std::to_string(size)) << text;
+        }
+    }
+    void make(const std::string& command) const {
+        ASSERT_EQ(std::system(("cd '" + folder.string() + "' && " + command + " in >/dev/null").c_str()), 0) << command;
+    }
+    void expectWhole(const std::string& what) const {
+        for (const auto& file : fs::directory_iterator(folder / "in"))
+            EXPECT_TRUE(read(file) == read(out / "in" / file.path().filename()))
+                << what << ' ' << file.path().filename();
+    }
+};
+
+TEST_F(ForeignZip, ReadsEveryMethod) {
+    for (const std::string method : {"Copy", "Deflate", "BZip2", "LZMA"}) {
+        fs::remove(archive);
+        make("7z a -tzip -mm=" + method + " a.zip");
+        EXPECT_EQ(run('t'), ArcDone) << method;
+        EXPECT_EQ(run('x'), ArcDone) << method;
+        expectWhole(method);
+    }
+}
+
+TEST_F(ForeignZip, AsksForPasswordsUntilOneFits) {
+    static std::vector<std::string> answers;
+    static size_t asked, wrong;
+    static std::string accepted;
+    host.password = [](void*, const char*, const char*, int again, char* answer, size_t room) -> int {
+        wrong += again != 0;
+        if (asked == answers.size()) return ZelborCancel;
+        answer[answers[asked].copy(answer, room - 1)] = 0;
+        return answers[asked++].empty() ? ZelborNo : ZelborYes;
+    };
+    host.passwordAccepted = [](void*, const char*, const char* password) { accepted = password; };
+    for (const std::string method : {"ZipCrypto", "AES128", "AES192", "AES256"}) {
+        const struct {
+            std::vector<std::string> answers;
+            int code;
+            size_t wrong;
+        } cases[] = {
+            {{"right"}, ArcDone, 0},
+            {{"bad", "worse", "right"}, ArcDone, 2},
+            {{"bad"}, ArcPasswordWrong, 1},
+            {{"", "", "", ""}, ArcSomeFailed, 0},
+        };
+        fs::remove(archive);
+        make("7z a -tzip -pright -mem=" + method + " a.zip");
+        for (const auto& each : cases) {
+            ASSERT_TRUE(WriteProfileInt("Zip32", "DecCpuThread", 1));
+            fs::remove_all(out);
+            answers = each.answers;
+            asked = wrong = 0;
+            accepted.clear();
+            EXPECT_EQ(run('x'), each.code) << method;
+            EXPECT_EQ(wrong, each.wrong) << method;
+            EXPECT_EQ(accepted, each.code == ArcDone ? "right" : "");
+            if (each.code == ArcDone) expectWhole(method);
+        }
+        ASSERT_TRUE(WriteProfileInt("Zip32", "DecCpuThread", 0));
+        std::string bytes = read(archive);
+        bytes[bytes.find("in/4500000") + 100'000] ^= 1;
+        write(bytes);
+        answers = {"right", "right"};  // the second one is asked for where only the data can tell
+        asked = 0;
+        EXPECT_EQ(run('t'), ArcCrcErrors) << method;
+    }
+}
+
+TEST_F(ForeignZip, ReadsVolumes) {
+    make("zip -qr -0 -s 1m a.zip");
+    EXPECT_EQ(run('t'), ArcDone);
+    EXPECT_EQ(run('x'), ArcDone);
+    expectWhole("volumes");
+    fs::create_directory(folder / "other");
+    fs::rename(folder / "a.z02", folder / "other/b");
+    EXPECT_EQ(run('x'), ArcCancelled);
+    EXPECT_EQ(list().size(), 5u);
+    static std::string place;
+    place = folder / "other/b";
+    host.nextVolume = [](void*, const char* wanted, char* path, size_t room) -> int {
+        EXPECT_TRUE(std::string(wanted).ends_with("a.z02"));
+        path[place.copy(path, room - 1)] = 0;
+        return ZelborYes;
+    };
+    fs::remove_all(out);
+    EXPECT_EQ(run('x'), ArcDone);
+    expectWhole("found volume");
 }

@@ -1,0 +1,200 @@
+#include <gtest/gtest.h>
+#include <sys/stat.h>
+#include <unistd.h>
+
+#include <filesystem>
+#include <fstream>
+#include <set>
+
+#include "app/archiver/arc.h"
+#include "app/core/scripted_user.h"
+#include "app/security/arc_passwords.h"
+#include "common/look/message_box.h"
+#include "common/settings/profile.h"
+
+namespace fs = std::filesystem;
+
+namespace {
+
+class ArcChange : public testing::Test {
+protected:
+    void SetUp() override {
+        fs::remove_all(folder);
+        for (const char* path : {"in/docs/a.txt", "in/docs/b [1].txt", "in/docs/sub/c"}) {
+            fs::create_directories((folder / path).parent_path());
+            std::ofstream(folder / path) << path;
+        }
+        WriteProfileInt("Option", "Update", 0);
+    }
+    void TearDown() override {
+        DeleteProfileValue("Option", "Update");
+        DeleteProfileValue("RAR", "ExePath");
+    }
+
+    ArcFile probed() {
+        std::error_code trouble;
+        return GetArc().GetArcType(archive, trouble);
+    }
+    std::string listed() {
+        ArcFile file{.path = archive};
+        std::string all;
+        if (GetArc().ReadArchiveList(file, operation, entries) != ArcDone) return "unreadable";
+        std::set<std::string> paths;
+        for (uint32_t entry = 0; entry < entries->size(); ++entry) paths.insert(entries->path(entry));
+        for (const std::string& path : paths) all += path + "|";
+        return all;
+    }
+
+    const fs::path folder = fs::temp_directory_path() / "changing";
+    const std::string archive = folder / "new archive";
+    ArcOperation operation;
+    std::shared_ptr<ArcEntryMap> entries;
+};
+class Changing : public ArcChange, public testing::WithParamInterface<CompressFormat> {};
+
+}  // namespace
+
+INSTANTIATE_TEST_SUITE_P(Formats, Changing, testing::Values(CompressFormat::Zip, CompressFormat::SevenZip));
+
+TEST_P(Changing, MakesAddsVerifiesAndDeletes) {
+    ScriptedUser user;
+    operation.choices.format = GetParam();
+    const ArcSources sources =
+        GetArc().CollectFiles({folder / "in/docs"}, {.path = archive, .type = archiveType(GetParam())}, operation);
+    ArcCommand create = GetArc().MakeCommand(OperationKind::Create, {.path = archive}, operation.choices);
+    create.baseFolder = sources.baseFolder;
+    create.names = sources.names;
+    ASSERT_EQ(GetArc().Command(create, operation).code, ArcDone);
+    EXPECT_TRUE(operation.changesArchive);
+    EXPECT_EQ(listed(), "docs|docs/a.txt|docs/b [1].txt|docs/sub|docs/sub/c|");
+    EXPECT_EQ(GetArc().VerifyStored(probed(), sources, "", operation).code, ArcDone);
+    EXPECT_EQ(GetArc().FindSetupEntry(probed(), "setup.exe;A.TXT;"), std::vector<std::string>{"docs/a.txt"});
+
+    // Changed after it was stored, and a file that cannot be there: neither may be deleted.
+    std::ofstream(folder / "in/docs/a.txt") << "in/docs/A.txt";
+    ArcSources more = sources;
+    more.names.push_back({.path = "docs/new"});
+    const ArcResult verified = GetArc().VerifyStored(probed(), more, "", operation);
+    ASSERT_EQ(verified.failures.size(), 2u);
+    EXPECT_EQ(verified.failures[0].path, "docs/a.txt");
+    EXPECT_EQ(verified.failures[1].path, "docs/new");
+
+    // What belonged to another archive of that name must not encrypt this one.
+    ArcPasswords().RememberArcPassword(archive, "of another");
+    operation.left = {{"socket", "no file"}};
+    ArcCommand add = GetArc().MakeCommand(OperationKind::Add, probed());
+    add.baseFolder = folder / "in/docs/sub";
+    add.names = {{.path = "c"}};
+    add.outputFolder = "docs";
+    EXPECT_EQ(GetArc().Command(add, operation).code, ArcSomeFailed) << "what was left out is told with the rest";
+    EXPECT_TRUE(user.said.back().contains("socket"));
+    EXPECT_EQ(GetArc().IsEncrypted(probed()), 0);
+
+    add.outputFolder = "docs/../..";
+    EXPECT_EQ(GetArc().Command(add, operation).code, ArcImpossible);
+    EXPECT_TRUE(user.said.back().contains(Tr(Str::PathInvalidCannotAdd)));
+    add.outputFolder = "";
+    add.names.clear();
+    EXPECT_EQ(GetArc().Command(add, operation).code, ArcNothingToDo);
+
+    ArcCommand remove = GetArc().MakeCommand(OperationKind::Delete, probed());
+    remove.names = {{.path = "docs/sub", .kind = ArcName::Tree}, {.path = "docs/b [1].txt"}};
+    EXPECT_EQ(GetArc().Command(remove, operation).code, ArcDone);
+    EXPECT_EQ(listed(), "docs|docs/a.txt|docs/c|");
+}
+
+TEST_P(Changing, EncryptsNewArchivesAndStaysWithTheirPassword) {
+    operation.choices.format = GetParam();
+    operation.choices.encrypt = true;
+    {
+        // A slip in the second field: asked again.
+        ScriptedUser user(std::deque<ScriptedUser::Answer>{
+            {Button::Ok, "one"}, {Button::Ok, "two"}, {Button::Ok, "one"}, {Button::Ok, "one"}});
+        const ArcPassword password = QueryArcPassword({.path = archive}, operation);
+        EXPECT_FALSE(password.cancelled);
+        EXPECT_EQ(password.text, "one");
+    }
+    ScriptedUser closesEverything;
+    ArcCommand create = GetArc().MakeCommand(OperationKind::Create, {.path = archive}, operation.choices);
+    create.baseFolder = folder / "in/docs";
+    create.names = {{.path = "a.txt"}};
+    EXPECT_EQ(GetArc().Command(create, operation).code, ArcDone);
+    EXPECT_GT(GetArc().IsEncrypted(probed()), 0);
+    const ArcSources sources{.baseFolder = create.baseFolder, .names = create.names};
+    EXPECT_EQ(GetArc().VerifyStored(probed(), sources, "", operation).code, ArcDone) << "also without a checksum";
+
+    fs::rename(archive, folder / "moved");
+    ArcOperation later;
+    std::error_code trouble;
+    const ArcPassword known = QueryArcPassword(GetArc().GetArcType(folder / "moved", trouble), later);
+    EXPECT_EQ(known.text, "one") << "nobody is asked twice";
+
+    ArcOperation another;
+    another.choices = {.format = GetParam(), .encrypt = true};
+    EXPECT_TRUE(QueryArcPassword({.path = archive}, another).cancelled);
+}
+
+TEST_F(ArcChange, RefusesWhatCannotBeChanged) {
+    ScriptedUser user;
+    const std::string make =
+        "cd '" + folder.string() +
+        "' && tar cf t.tar in && zip -q z.zip in/docs/a.txt && cp z.zip text.docx && zip -q w.zip in/docs/a.txt";
+    ASSERT_EQ(std::system(make.c_str()), 0);
+    chmod((folder / "w.zip").c_str(), 0444);
+    const auto mayChange = [&](const char* name) {
+        std::error_code trouble;
+        return GetArc().MayChange(GetArc().GetArcType(folder / name, trouble), operation);
+    };
+    EXPECT_TRUE(mayChange("z.zip"));
+    EXPECT_TRUE(user.said.empty());
+    EXPECT_FALSE(mayChange("t.tar"));
+    EXPECT_FALSE(mayChange("text.docx"));
+    EXPECT_EQ(user.said.size(), 2u);
+    EXPECT_EQ(user.said.back(), Tr(Str::EditingOfficeFileQuestion));
+    if (geteuid() != 0) {  // root may write everything
+        EXPECT_FALSE(mayChange("w.zip"));
+        EXPECT_EQ(user.said.back(), Tr(Str::ArchiveIsReadOnly));
+    }
+
+    // Formats without a writer say so instead of making something else.
+    for (const CompressFormat format : {CompressFormat::Gca, CompressFormat::DgcaSfx, CompressFormat::Rk}) {
+        ArcCommand create = GetArc().MakeCommand(OperationKind::Create, {.path = archive}, {.format = format});
+        create.names = {{.path = "/etc/hostname"}};
+        EXPECT_EQ(GetArc().Command(create, operation).code, ArcImpossible);
+        EXPECT_FALSE(fs::exists(archive));
+    }
+}
+
+// Stands in for the program: notes its arguments and its list, and asks for the password as it does.
+TEST_F(ArcChange, HandsRarArchivesToTheirProgram) {
+    const fs::path program = folder / "rar";
+    std::ofstream(program) << "#!/bin/sh\nprintf '%s|' \"$@\" > '" << (folder / "told").string()
+                           << "'\n"
+                              "for last; do :; done\ncat \"${last#@}\" >> '"
+                           << (folder / "told").string()
+                           << "'\n"
+                              "printf 'Enter password (will not be echoed): ' > /dev/tty\nread p < /dev/tty\n"
+                              "printf 'Reenter password: ' > /dev/tty\nread q < /dev/tty\n"
+                              "echo \"$p=$q\" > '"
+                           << archive << "'\necho ' 50%'\nexit 1\n";
+    chmod(program.c_str(), 0755);
+    WriteProfileString("RAR", "ExePath", program.string());
+    ScriptedUser user;
+    operation.password = "se cret";
+    ArcCommand create = GetArc().MakeCommand(OperationKind::Create, {.path = archive},
+                                             {.format = CompressFormat::Rar, .encrypt = true, .encryptNames = true});
+    create.switches = {"-m3", "-hp", "-stl"};
+    create.baseFolder = folder / "in";
+    create.outputFolder = "x";
+    create.names = {{.path = "docs/a.txt"}, {.path = "what?"}};
+    EXPECT_EQ(GetArc().Command(create, operation).code, ArcSomeFailed);
+    std::ifstream told(folder / "told"), made(archive);
+    std::string line;
+    std::getline(told, line);
+    EXPECT_TRUE(line.starts_with("a|-r-|-apx|-m3|-hp|-tl|-y|-idc|-scfl|--|" + archive + "|@")) << line;
+    EXPECT_TRUE(line.ends_with("|docs/a.txt")) << line;
+    EXPECT_FALSE(std::getline(told, line)) << line;
+    std::getline(made, line);
+    EXPECT_EQ(line, "se cret=se cret");
+    EXPECT_TRUE(user.said.back().contains("what?"));
+}

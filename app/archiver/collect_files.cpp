@@ -1,0 +1,182 @@
+#include <fcntl.h>
+#include <sys/stat.h>
+#include <unistd.h>
+
+#include <algorithm>
+#include <filesystem>
+#include <set>
+
+#include "app/archiver/arc.h"
+#include "app/archiver/file_filter.h"
+#include "app/archiver/messages.h"
+#include "app/core/worker.h"
+#include "common/files/folders.h"
+#include "common/files/safe_file.h"
+#include "common/settings/profile.h"
+#include "common/text/names.h"
+#include "common/text/texts.h"
+
+namespace fs = std::filesystem;
+
+namespace {
+
+std::error_code lastError() {
+    return {errno, std::generic_category()};
+}
+
+// Whether links stay links in this archive. Others get what the link leads to.
+bool keepsLinks(const ArcFile& target) {
+    switch (target.type) {
+        case ArchiveTypeCode::Zip:
+        case ArchiveTypeCode::ZipWrite:
+            return GetProfileInt("Zip32", "Symlnk") != 0;
+        case ArchiveTypeCode::Tar:
+        case ArchiveTypeCode::TarBz:
+            return GetProfileInt("Tar32", "SymLnk") != 0;
+        case ArchiveTypeCode::Rar:
+        case ArchiveTypeCode::RarConsole:
+            return GetProfileInt("RAR", "Symlnk") != 0;
+        default:
+            return target.type == ArchiveTypeCode::SevenZip;
+    }
+}
+
+bool keepsFolders(const ArcFile& target) {
+    switch (target.type) {
+        case ArchiveTypeCode::Zip:
+        case ArchiveTypeCode::ZipWrite:
+            return GetProfileInt("Zip32", "DirHeader") != 0;
+        case ArchiveTypeCode::Tar:
+        case ArchiveTypeCode::TarBz:
+            return GetProfileInt("Tar32", "DirHeader") != 0;
+        case ArchiveTypeCode::SevenZip:
+            return GetProfileInt("7-Zip", "DirHeader") != 0;
+        case ArchiveTypeCode::Rar:
+        case ArchiveTypeCode::RarConsole:
+            return GetProfileInt("RAR", "DirHeader") != 0;
+        default:
+            return GetProfileInt("Option", "DirHeader") != 0;
+    }
+}
+
+class Collector {
+public:
+    Collector(const ArcFile& target, const ArcChoices& choices, const std::atomic<bool>& cancel)
+        : archive(fileStamp(target.path)),
+          filter(choices.filter),
+          cancel(cancel),
+          isZip(target.type == ArchiveTypeCode::Zip || target.type == ArchiveTypeCode::ZipWrite),
+          links(keepsLinks(target)),
+          folders(keepsFolders(target)),
+          sorted(GetProfileInt("Option", "CompSort") == 1),
+          whole(choices.wholePaths) {}
+
+    ArcSources collect(const std::vector<std::string>& given) {
+        const std::vector<fs::path> paths = withoutDoubles(given);
+        if (paths.empty()) return {};
+        fs::path base = paths.front().parent_path();
+        for (const fs::path& path : paths) {
+            while (!isBelow(path, base)) base = base.parent_path();
+        }
+        if (!whole) sources.baseFolder = base;
+        for (const fs::path& path : paths)
+            visit(path.string(), (whole ? path : path.lexically_relative(base)).string());
+        if (sorted) sort();
+        return std::move(sources);
+    }
+
+private:
+    static bool isBelow(const fs::path& path, const fs::path& folder) {
+        const std::string text = folder == folder.root_path() ? folder.string() : folder.string() + "/";
+        return path.string().starts_with(text);
+    }
+
+    // Full paths; what lies in another given folder comes with it.
+    static std::vector<fs::path> withoutDoubles(const std::vector<std::string>& given) {
+        std::vector<fs::path> paths;
+        for (const std::string& path : given) {
+            fs::path full = fs::absolute(path).lexically_normal();
+            if (!full.has_filename() && full.has_relative_path()) full = full.parent_path();
+            paths.push_back(std::move(full));
+        }
+        const std::set<fs::path> all(paths.begin(), paths.end());
+        std::set<fs::path> seen;
+        std::erase_if(paths, [&](const fs::path& path) {
+            if (!seen.insert(path).second) return true;
+            for (fs::path above = path.parent_path(); above != path && above.has_relative_path();
+                 above = above.parent_path()) {
+                if (all.contains(above)) return true;
+            }
+            return false;
+        });
+        return paths;
+    }
+
+    void leave(const std::string& path, const std::string& reason) { sources.left.push_back({path, reason}); }
+
+    void visit(const std::string& path, const std::string& name) {
+        if (cancel) return;
+        struct stat status {};
+        if ((links ? lstat : stat)(path.c_str(), &status) != 0) {
+            const std::error_code reason = lastError();
+            // A link that leads nowhere has no contents; the ZIP writer keeps it as it is.
+            if (!isZip || lstat(path.c_str(), &status) != 0) return leave(path, SystemErrorText(reason));
+        }
+        const bool isFolder = S_ISDIR(status.st_mode), isLink = S_ISLNK(status.st_mode);
+        if (filter.leavesOut(name, isFolder) || IsPartFile(path)) return;
+        if (isFolder) return enter(path, name, {status.st_dev, status.st_ino});
+        if (!isLink && !S_ISREG(status.st_mode)) return leave(path, "通常のファイルではないため、格納できません。");
+        if (archive.inode == status.st_ino && archive.device == status.st_dev) return;  // the archive itself
+        if (filter.isTooOld(WriteTimeOf(status))) return;
+        if (!isLink && faccessat(AT_FDCWD, path.c_str(), R_OK, AT_EACCESS) != 0) {
+            return leave(path, SystemErrorText(lastError()));
+        }
+        sources.names.push_back({.path = name});
+        sources.bytes += static_cast<uint64_t>(status.st_size);
+        ++sources.files;
+    }
+
+    void enter(const std::string& path, const std::string& name, std::pair<dev_t, ino_t> folder) {
+        if (std::find(above.begin(), above.end(), folder) != above.end()) return;  // a link led back up
+        std::error_code reason;
+        fs::directory_iterator at(path, reason);
+        if (reason) return leave(path, SystemErrorText(reason));
+        if (folders && !name.empty()) sources.names.push_back({.path = name});
+        above.push_back(folder);
+        for (const fs::directory_iterator end; !reason && at != end && !cancel; at.increment(reason)) {
+            const std::string part = at->path().filename();
+            visit(at->path(), name.empty() || name == "/" ? name + part : name + "/" + part);
+        }
+        above.pop_back();
+        if (reason) leave(path, SystemErrorText(reason));
+    }
+
+    void sort() {
+        std::vector<std::pair<std::string, size_t>> keys;
+        keys.reserve(sources.names.size());
+        for (const ArcName& name : sources.names) keys.emplace_back(LogicalSortKey(name.path), keys.size());
+        std::sort(keys.begin(), keys.end());
+        std::vector<ArcName> names;
+        names.reserve(keys.size());
+        for (const auto& [key, at] : keys) names.push_back(std::move(sources.names[at]));
+        sources.names = std::move(names);
+    }
+
+    ArcSources sources;
+    const FileStamp archive;
+    const FileFilter filter;
+    const std::atomic<bool>& cancel;
+    const bool isZip, links, folders, sorted, whole;
+    std::vector<std::pair<dev_t, ino_t>> above;
+};
+
+}  // namespace
+
+ArcSources CArc::CollectFiles(const std::vector<std::string>& paths, const ArcFile& target, ArcOperation& operation) {
+    ArcSources sources = RunOnWorker(
+        [&] { return Collector(target, operation.choices, operation.cancel).collect(paths); }, &operation.cancel);
+    if (operation.cancel) return {};
+    operation.left = sources.left;
+    if (sources.names.empty()) TellNothingToAdd(sources.left);
+    return sources;
+}

@@ -1,0 +1,87 @@
+#include <gtest/gtest.h>
+#include <sys/stat.h>
+
+#include <filesystem>
+#include <fstream>
+
+#include "app/archiver/arc.h"
+#include "app/core/scripted_user.h"
+#include "common/look/message_box.h"
+#include "common/settings/profile.h"
+
+namespace fs = std::filesystem;
+
+namespace {
+
+class CollectFiles : public testing::Test {
+protected:
+    void SetUp() override {
+        fs::remove_all(folder);
+        for (const char* path :
+             {"docs/10.txt", "docs/9.txt", "docs/sub/x.SWP", "docs/sub/cache/a", "pictures/b c.jpg"}) {
+            fs::create_directories((folder / path).parent_path());
+            std::ofstream(folder / path) << "12345";
+        }
+        std::ofstream(folder / "docs/self.zip") << "PK";
+        mkfifo((folder / "docs/pipe").c_str(), 0600);
+        fs::create_directory_symlink(".", folder / "docs/sub/up");
+        fs::create_symlink("nowhere", folder / "docs/lost");
+    }
+    void TearDown() override {
+        for (const char* name : {"UseExcept", "ExceptFile2", "CompSort", "NewerOnly", "NewerTime"})
+            DeleteProfileValue("Option", name);
+        DeleteProfileValue("Zip32", "DirHeader");
+        DeleteProfileValue("Zip32", "Symlnk");
+    }
+
+    std::string collect(const std::vector<std::string>& names, ArchiveTypeCode type = ArchiveTypeCode::Zip) {
+        std::vector<std::string> paths;
+        for (const std::string& name : names) paths.push_back(folder / name);
+        sources = GetArc().CollectFiles(paths, {.path = folder / "docs/self.zip", .type = type}, operation);
+        std::string all;
+        for (const ArcName& name : sources.names) all += name.path + "|";
+        return all;
+    }
+
+    const fs::path folder = fs::temp_directory_path() / "collect";
+    ArcOperation operation;
+    ArcSources sources;
+};
+
+}  // namespace
+
+TEST_F(CollectFiles, WalksFoldersOnceAndNamesWhatCannotGoIn) {
+    EXPECT_EQ(collect({"docs/sub/", "docs", "pictures/b c.jpg"}),
+              "docs|docs/9.txt|docs/10.txt|docs/lost|docs/sub|docs/sub/cache|docs/sub/cache/a|docs/sub/x.SWP|pictures/b c.jpg|");
+    EXPECT_EQ(sources.baseFolder, folder);
+    EXPECT_EQ(sources.files, 6u);
+    
+    ASSERT_EQ(sources.left.size(), 1u);
+    EXPECT_EQ(operation.left.size(), 1u);
+
+    WriteProfileInt("Zip32", "DirHeader", 0);
+    EXPECT_EQ(collect({"docs/sub"}), "sub/cache/a|sub/x.SWP|");
+    EXPECT_EQ(sources.baseFolder, folder / "docs");
+
+    WriteProfileInt("Zip32", "Symlnk", 1);
+    EXPECT_EQ(collect({"docs/sub", "docs/lost"}), "lost|sub/cache/a|sub/up|sub/x.SWP|");
+
+    operation.choices.wholePaths = true;
+    EXPECT_EQ(collect({"pictures"}), (folder / "pictures/b c.jpg").string() + "|");
+    EXPECT_EQ(sources.baseFolder, "");
+}
+
+TEST_F(CollectFiles, LeavesOutWhatTheSetsInForceName) {
+    WriteProfileInt("Option", "UseExcept", 2);
+    WriteProfileString("Option", "ExceptFile2", "-jx*.swp -jxb c.* -jxsub\\cache\\* ");
+    EXPECT_EQ(collect({"docs/sub", "pictures"}), "docs/sub|pictures|");
+    operation.choices.filter.exclusionSet = 0;
+    EXPECT_EQ(collect({"pictures"}), "pictures|pictures/b c.jpg|");
+
+    WriteProfileInt64("Option", "NewerTime", 4'000'000'000);
+    operation.choices.filter.newerSlot = 1;
+    ScriptedUser user;
+    EXPECT_EQ(collect({"pictures/b c.jpg"}), "");
+    ASSERT_EQ(user.said.size(), 1u);
+    EXPECT_TRUE(user.said[0].startsWith(Tr(Str::NothingToCompress)));
+}

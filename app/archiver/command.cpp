@@ -1,0 +1,127 @@
+#include <algorithm>
+
+#include "app/archiver/arc.h"
+#include "app/archiver/engine.h"
+#include "app/archiver/host.h"
+#include "app/archiver/may_change.h"
+#include "app/archiver/messages.h"
+#include "app/archiver/rar_program.h"
+#include "app/core/worker.h"
+#include "app/security/arc_passwords.h"
+#include "common/files/folders.h"
+#include "common/look/message_box.h"
+#include "common/text/texts.h"
+
+namespace {
+
+bool isChange(char letter) {
+    return letter != 'l' && letter != 'x' && letter != 't';
+}
+
+bool leadsUp(const std::string& folder) {
+    return ("/" + folder + "/").find("/../") != std::string::npos;
+}
+
+// Formats that nobody makes any more, and what their users have always been told.
+std::optional<std::string> reasonOfFormat(const ArcCommand& command) {
+    const std::string name = command.archive.substr(command.archive.rfind('/') + 1);
+    switch (command.type) {
+        case ArchiveTypeCode::Gca:
+            return GetText(Str::GcacProgramNeeded);
+        case ArchiveTypeCode::Rk:
+            return GetText(Str::RkProgramNotFound);
+        case ArchiveTypeCode::Unknown:
+        case ArchiveTypeCode::Ish:
+        case ArchiveTypeCode::InstallShield:
+        case ArchiveTypeCode::Bga:
+        case ArchiveTypeCode::GcaSecond:
+        case ArchiveTypeCode::Ace:
+        case ArchiveTypeCode::Unassigned:
+            return FormatText(Str::ArchiveNotCreated, name);
+        default:
+            return std::nullopt;
+    }
+}
+
+// What is already there, looked at again: whoever forgot to ask MayChange must do no harm.
+std::optional<std::string> reasonAgainst(const ArcCommand& command) {
+    if (command.letter == 'a' && leadsUp(command.outputFolder)) return GetText(Str::PathInvalidCannotAdd);
+    if (command.letter == 'a') {
+        if (auto reason = reasonOfFormat(command)) return reason;
+    }
+    if (!IsThere(command.archive)) return std::nullopt;
+    std::error_code trouble;
+    const ArcFile file = probeArchive(command.archive, ProbeDepth::Full, trouble);
+    return trouble ? command.archive + "\n\n" + SystemErrorText(trouble) : ReasonAgainstChange(file);
+}
+
+// A remembered password must not encrypt what goes into an archive that has none.
+std::optional<std::string> passwordFor(const ArcCommand& command, const ArcOperation& operation) {
+    if (command.password) return command.password;
+    if (operation.password) return operation.password;
+    const auto remembered = ArcPasswords().FindArcPassword(command.archive);
+    if (!remembered || !isChange(command.letter)) return remembered;
+    const Engine* engine = LoadEngine();
+    const int type = static_cast<int>(command.type);
+    const bool encrypted = engine && engine->encrypted(nullptr, command.archive.c_str(), nullptr, type) > 0;
+    return encrypted ? remembered : std::nullopt;
+}
+
+int runChange(const ArcCommand& command, const ZelborHost* host, ArcOperation& operation, ArcResult& result) {
+    if (const auto reason = reasonAgainst(command)) {
+        result.failures.push_back({{}, *reason});
+        return ArcImpossible;
+    }
+    const bool adds = command.letter == 'a' || command.letter == 'f';
+    if (adds && command.names.empty()) return ArcNothingToDo;
+    int code = command.type == ArchiveTypeCode::Rar ? RunRarProgram(command, *host, operation.cancel, result)
+                                                    : LoadEngine()->run(&command, host, &result);
+    if (!adds) return code;
+    result.failures.insert(result.failures.begin(), operation.left.begin(), operation.left.end());
+    return code == ArcDone && !result.failures.empty() ? ArcSomeFailed : code;
+}
+
+}  // namespace
+
+ArcResult CArc::Command(const ArcCommand& wanted, ArcOperation& operation) {
+    ArcResult result;
+    const bool changes = isChange(wanted.letter);
+    if (changes) operation.changesArchive = true;
+    if (operation.cancel) {  // Esc during a batch ends what is left of it
+        result.code = ArcCancelled;
+    } else if (CheckDll(wanted.type, &operation)) {
+        ArcCommand command = wanted;
+        command.password = RunOnWorker([&] { return passwordFor(wanted, operation); });
+        OperationHost host(operation, command.password);
+        result.code = RunOnWorker(
+            [&] {
+                if (!changes) return LoadEngine()->run(&command, host.record(), &result);
+                const int code = runChange(command, host.record(), operation, result);
+                const bool stored = code == ArcDone || code == ArcSomeFailed;
+                if (stored) ArcPasswords().RememberArcPassword(command.archive, command.password.value_or(""));
+                return code;
+            },
+            &operation.cancel);
+        host.finish();
+        if (changes) operation.left.clear();
+        if (operation.kind != OperationKind::Thumbnails) TellFailures(wanted, result);
+    } else {
+        result.failures.push_back({wanted.archive, operation.missing});  // the user has been told
+    }
+    operation.log += result.log;
+    operation.result = result;
+    return result;
+}
+
+ArcResult CArc::RepairZip(const ArcFile& file, ArcOperation& operation) {
+    const bool canBeRepaired = file.type == ArchiveTypeCode::Zip || file.type == ArchiveTypeCode::Cab ||
+                               file.type == ArchiveTypeCode::CabSfx || file.type == ArchiveTypeCode::Rar;
+    if (!canBeRepaired) return {.code = ArcNothingToDo};
+    if (file.container != ArcFile::Plain) {
+        const bool office = file.container == ArcFile::Office;
+        AppMessageBox(office ? Str::OfficeFilesNotRepairable : Str::SelfExtractorNotRepairable, Box::Warning);
+        return {.code = ArcImpossible};
+    }
+    if (!MayChange(file, operation)) return {.code = ArcImpossible};
+    return Command(MakeCommand(OperationKind::Repair, file, operation.choices), operation);
+}

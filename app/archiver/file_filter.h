@@ -1,0 +1,22 @@
+#pragma once
+
+#include <string>
+#include <string_view>
+#include <vector>
+
+#include "app/archiver/operation.h"
+#include "common/files/times.h"
+
+// What stays out of archives: the patterns of an exclusion set, and files older than a set time.
+class FileFilter {
+public:
+    explicit FileFilter(const ArcFilter& sets);
+
+    // `path` is relative; patterns without "/" are compared with its last part, others with the end of the path.
+    bool leavesOut(std::string_view path, bool isFolder) const;
+    bool isTooOld(FileTime written) const { return newer != NoTime && written < newer; }
+
+private:
+    std::vector<std::string> patterns;
+    FileTime newer = NoTime;
+};

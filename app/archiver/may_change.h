@@ -1,0 +1,9 @@
+#pragma once
+
+#include <optional>
+#include <string>
+
+#include "common/archives/probe.h"
+
+// Why the archive cannot be changed, in words; nothing when it can. A missing file can: it is a new archive.
+std::optional<std::string> ReasonAgainstChange(const ArcFile& file);

@@ -1,0 +1,29 @@
+#pragma once
+
+#include <QDialog>
+#include <optional>
+#include <string>
+
+#include "common/archives/kinds.h"
+
+// Something that an archive needs and this computer lacks.
+struct MissingPart {
+    std::string text;                                   // names it and says why it is needed
+    std::string package;                                // the Debian package that brings it, else
+    const char *section = nullptr, *setting = nullptr;  // where the path of the program is kept
+};
+// What reading archives of that type lacks, or with `writes` what changing and making them lacks.
+std::optional<MissingPart> FindMissingPart(ArchiveTypeCode type, bool writes);
+
+// Tells what is missing and helps with the one button that fits: it copies the install command or asks for the program.
+class CNotDLLMsg : public QDialog {
+    Q_OBJECT
+
+public:
+    CNotDLLMsg(QWidget* owner, const MissingPart& part);
+    static bool tell(const MissingPart& part);  // true: the user has chosen the program
+
+private:
+    void help();
+    const MissingPart part;
+};

@@ -1,0 +1,84 @@
+#include <QApplication>
+
+#include "app/archiver/arc.h"
+#include "app/archiver/passwords.h"
+#include "app/archiver/switches.h"
+#include "app/security/arc_passwords.h"
+#include "common/files/folders.h"
+#include "common/look/look.h"
+#include "common/settings/profile.h"
+#include "engine/dialogs/questions.h"
+
+namespace {
+
+const char* sectionOf(ArchiveTypeCode type) {
+    switch (type) {
+        case ArchiveTypeCode::Zip:
+        case ArchiveTypeCode::ZipWrite:
+            return "Zip32";
+        case ArchiveTypeCode::SevenZip:
+            return "7-Zip";
+        case ArchiveTypeCode::Rar:
+        case ArchiveTypeCode::RarConsole:
+            return "RAR";
+        case ArchiveTypeCode::Dgca:
+            return "Ungca32";
+        default:
+            return nullptr;  // nothing is encrypted there
+    }
+}
+
+std::string nameOf(const std::string& path) {
+    return path.substr(path.rfind('/') + 1);
+}
+
+// Nothing when the user cancelled or wants none.
+std::optional<std::string> ask(const std::string& name, bool wrong, size_t longest) {
+    if (!HasDisplay()) return ReadPassword(name);
+    std::string typed;
+    const bool given = AskPassword(QApplication::activeWindow(), name, wrong, typed, longest) == ZelborYes;
+    return given && !typed.empty() ? std::optional(typed) : std::nullopt;
+}
+
+// Typed twice: nobody can open what was packed with a slip.
+std::optional<std::string> askNew(const std::string& name, size_t longest) {
+    for (bool wrong = false;; wrong = true) {
+        const auto first = ask(name, wrong, longest);
+        if (!first || !HasDisplay()) return first;
+        const auto second = ask(name + " (確認のため、もう一度)", false, longest);
+        if (!second || *second == *first) return second;
+    }
+}
+
+}  // namespace
+
+ArcPassword QueryArcPassword(const ArcFile& file, ArcOperation& operation) {
+    constexpr size_t longestAes = 128, longestOther = 255;
+    ArcChoices& choices = operation.choices;
+    const ArchiveTypeCode type = choices.format ? archiveType(*choices.format) : file.type;
+    const char* section = sectionOf(type);
+    if (!section) return {};
+
+    const bool isNew = file.isEmpty || !IsThere(file.path);
+    const bool isEncrypted = !isNew && GetArc().IsEncrypted(file) > 0;
+    // 2 stands for a key file.
+    if (!isEncrypted && !choices.encrypt.value_or(GetProfileInt(section, "Encrypt") == 1)) return {};
+
+    ArcPassword answer;
+    if (type == ArchiveTypeCode::Zip || type == ArchiveTypeCode::ZipWrite) answer.method = EncryptionMethodOf(choices);
+    if (type == ArchiveTypeCode::SevenZip || type == ArchiveTypeCode::Rar) {
+        answer.encryptNames = choices.encryptNames.value_or(GetProfileInt(section, "HeaderEncrypt") != 0);
+    }
+    std::optional<std::string> text = operation.password;
+    if (!text && isEncrypted) text = ArcPasswords().FindArcPassword(file.path);
+    const size_t longest = answer.method.starts_with("AES") ? longestAes : longestOther;
+    if (!text) text = isEncrypted ? ask(nameOf(file.path), false, longest) : askNew(nameOf(file.path), longest);
+    if (!text) return {.cancelled = true};
+
+    answer.text = *text;
+    operation.password = answer.text;
+    choices.encrypt = true;
+    if (!answer.method.empty()) choices.encryptionMethod = answer.method;
+    choices.encryptNames = answer.encryptNames;
+    return answer;
+}

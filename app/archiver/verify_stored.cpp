@@ -1,0 +1,136 @@
+#include <sys/stat.h>
+#include <zlib.h>
+
+#include <filesystem>
+#include <fstream>
+
+#include "app/archiver/arc.h"
+#include "app/archiver/messages.h"
+#include "app/core/worker.h"
+#include "common/files/disk_names.h"
+#include "common/files/folders.h"
+#include "common/files/work_folders.h"
+#include "common/text/names.h"
+#include "common/text/texts.h"
+
+namespace fs = std::filesystem;
+
+namespace {
+
+std::optional<uint32_t> crcOf(const fs::path& path, const std::atomic<bool>& cancel) {
+    std::ifstream file(path, std::ios::binary);
+    std::vector<char> piece(1 << 20);
+    uLong crc = crc32(0, nullptr, 0);
+    while (file && !cancel) {
+        file.read(piece.data(), static_cast<std::streamsize>(piece.size()));
+        crc = crc32(crc, reinterpret_cast<const Bytef*>(piece.data()), static_cast<uInt>(file.gcount()));
+    }
+    return file.eof() && !cancel ? std::optional(static_cast<uint32_t>(crc)) : std::nullopt;
+}
+
+class Verification {
+public:
+    Verification(const ArcEntryMap& entries, const ArcSources& sources, const std::string& folder,
+                 const std::atomic<bool>& cancel)
+        : entries(entries), sources(sources), folder(folder), cancel(cancel) {}
+
+    // What has no checksum in the archive has to be decoded and compared.
+    void compare(std::vector<ArcFailure>& missing) {
+        for (const ArcName& name : sources.names) {
+            if (cancel) return;
+            const State state = stateOf(name);
+            if (state == State::Undecided) undecided.push_back(name);
+            if (state == State::Missing) missing.push_back(notStored(name));
+        }
+    }
+
+    void compareDecoded(const fs::path& decoded, std::vector<ArcFailure>& missing) const {
+        for (const ArcName& name : undecided) {
+            if (cancel) return;
+            const auto place = SanitizeExtractPath(entries.path(entryOf(name)), decoded);
+            const auto here = crcOf(sourceOf(name), cancel);
+            if (!place || !here || here != crcOf(decoded / *place, cancel)) missing.push_back(notStored(name));
+        }
+    }
+
+    std::vector<ArcName> namesToDecode() const {
+        std::vector<ArcName> names;
+        for (const ArcName& name : undecided) {
+            const uint32_t entry = entryOf(name);
+            names.push_back({entries.path(entry), ArcName::Entry, entries[entry].archiveIndex});
+        }
+        return names;
+    }
+
+    static ArcFailure notStored(const ArcName& name) {
+        return {name.path, "書庫の中に確認できなかったため、元のファイルを残しました。"};
+    }
+
+private:
+    enum class State { Stored, Undecided, Missing };
+
+    fs::path sourceOf(const ArcName& name) const { return fs::path(sources.baseFolder) / name.path; }
+
+    uint32_t entryOf(const ArcName& name) const {
+        const size_t first = std::min(name.path.find_first_not_of('/'), name.path.size());
+        const std::string path = (folder.empty() ? "" : folder + "/") + name.path.substr(first);
+        const uint32_t entry = entries.find(path);
+        return entry != ArcEntryMap::None ? entry : entries.find(NfdToNfcName(path, true));
+    }
+
+    State stateOf(const ArcName& name) const {
+        const uint32_t entry = entryOf(name);
+        struct stat link {
+        }, status{};
+        if (entry == ArcEntryMap::None || lstat(sourceOf(name).c_str(), &link) != 0) return State::Missing;
+        if (S_ISLNK(link.st_mode) && !entries.linkTarget(entry).empty()) {
+            std::error_code reason;
+            return fs::read_symlink(sourceOf(name), reason) == entries.linkTarget(entry) ? State::Stored
+                                                                                         : State::Missing;
+        }
+        if (stat(sourceOf(name).c_str(), &status) != 0) return State::Missing;
+        if (S_ISDIR(status.st_mode)) return entries.isFolder(entry) ? State::Stored : State::Missing;
+        const ArcEntry& facts = entries[entry];
+        if (entries.isFolder(entry) || (facts.size >= 0 && facts.size != status.st_size)) return State::Missing;
+        if (facts.size == 0) return State::Stored;
+        if (facts.crc == 0) return State::Undecided;
+        return crcOf(sourceOf(name), cancel) == facts.crc ? State::Stored : State::Missing;
+    }
+
+    const ArcEntryMap& entries;
+    const ArcSources& sources;
+    const std::string& folder;
+    const std::atomic<bool>& cancel;
+    std::vector<ArcName> undecided;
+};
+
+}  // namespace
+
+ArcResult CArc::VerifyStored(const ArcFile& file, const ArcSources& sources, const std::string& folder,
+                             ArcOperation& operation) {
+    ArcResult result;
+    std::shared_ptr<ArcEntryMap> entries;
+    ArcFile now = file;
+    now.stamp = {};  // it has just been written
+    const int listed = ReadArchiveList(now, operation, entries);
+    if (listed != ArcDone || !entries) {
+        result.code = listed == ArcDone ? ArcFailed : listed;
+        for (const ArcName& name : sources.names) result.failures.push_back(Verification::notStored(name));
+        return result;
+    }
+    Verification verification(*entries, sources, folder, operation.cancel);
+    RunOnWorker([&] { verification.compare(result.failures); }, &operation.cancel);
+    ArcCommand decode = MakeCommand(OperationKind::ToWorkFolder, now);
+    decode.names = verification.namesToDecode();
+    if (!decode.names.empty() && !operation.cancel) {
+        std::error_code reason;
+        const fs::path decoded = CreateTempWorkFolder("stage", reason);
+        decode.outputFolder = decoded;
+        if (!reason) Command(decode, operation);
+        RunOnWorker([&] { verification.compareDecoded(decoded, result.failures); }, &operation.cancel);
+        if (!reason) RemoveFolderTree(decoded, reason);
+    }
+    result.code = operation.cancel ? ArcCancelled : result.failures.empty() ? ArcDone : ArcSomeFailed;
+    if (result.code == ArcSomeFailed) TellFailures(decode, result);
+    return result;
+}

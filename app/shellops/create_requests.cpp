@@ -1,0 +1,144 @@
+#include <charconv>
+#include <filesystem>
+#include <iostream>
+#include <span>
+
+#include "app/archiver/arc.h"
+#include "app/shellops/archive_requests.h"
+#include "app/shellops/reports.h"
+#include "app/shellops/requests.h"
+#include "common/archives/probe_parts.h"
+#include "common/files/disk_names.h"
+#include "common/files/folders.h"
+#include "common/settings/profile.h"
+#include "common/text/texts.h"
+
+namespace fs = std::filesystem;
+
+namespace {
+
+// "/A:22" chooses the format, "/P" asks for a password. Nothing for a number that is no format.
+struct Wishes {
+    std::optional<CompressFormat> format;
+    bool encrypt = false;
+    std::vector<std::string> places;
+};
+std::optional<Wishes> readWishes(const std::vector<std::string>& arguments) {
+    Wishes wishes;
+    for (const std::string& argument : arguments) {
+        if (!wishes.places.empty() || IsThere(argument) || (argument != "/P" && !argument.starts_with("/A:"))) {
+            wishes.places.push_back(argument);
+        } else if (argument == "/P") {
+            wishes.encrypt = true;
+        } else {
+            int number = -1;
+            std::from_chars(argument.data() + 3, argument.data() + argument.size(), number);
+            wishes.format = static_cast<CompressFormat>(number);
+            if (archiveType(*wishes.format) == ArchiveTypeCode::Unknown) return std::nullopt;
+        }
+    }
+    return wishes;
+}
+
+bool isSelfExtractor(CompressFormat format) {
+    using enum CompressFormat;
+    return format == LzhSfx || format == ZipSfx || format == CabSfx;
+}
+
+bool isOneFile(const std::vector<std::string>& items) {
+    std::error_code ignored;
+    return items.size() == 1 && fs::is_regular_file(items.front(), ignored);
+}
+
+std::string fullPath(const std::string& path) {
+    return fs::absolute(path).lexically_normal();
+}
+
+// Makes the archive, or adds to the one that is there.
+int store(const ArcFile& archive, const std::vector<std::string>& items, const Wishes& wishes) {
+    const bool isNew = !IsThere(archive.path);
+    ArcOperation operation;
+    operation.kind = isNew ? OperationKind::Create : OperationKind::Add;
+    if (isNew) operation.choices.format = wishes.format;
+    if (wishes.encrypt) operation.choices.encrypt = true;
+    for (const std::string& item : items) {
+        if (!IsThere(item))
+            return FailRequest(item, SystemErrorText(std::make_error_code(std::errc::no_such_file_or_directory)));
+    }
+    if (!isNew && !GetArc().MayChange(archive, operation)) return exitFailed;
+    ArcSources sources = GetArc().CollectFiles(items, archive, operation);
+    if (sources.names.empty()) return exitFailed;
+    if (QueryArcPassword(archive, operation).cancelled) return FailRequest(archive.path, "パスワードが必要です。");
+    ArcCommand command = GetArc().MakeCommand(operation.kind, archive, operation.choices);
+    command.baseFolder = sources.baseFolder;
+    command.names = std::move(sources.names);
+    const ArcResult result = GetArc().Command(command, operation);
+    const bool nothingNew = result.code == ArcNothingToDo;
+    if (result.skipped > 0 && (nothingNew || result.code == ArcDone)) {
+        return FailRequest(archive.path, std::to_string(result.skipped) + " 個の項目を格納しませんでした。");
+    }
+    if (nothingNew) {
+        std::cout << archive.path << ": 新しい項目はありません。\n";
+        return exitDone;
+    }
+    if (result.code == ArcDone)
+        std::cout << result.files << " 個のファイルを " << archive.path << " に格納しました。\n";
+    return FinishRequest(archive.path, result);
+}
+
+int refuseFormat() {
+    FailRequest("/A:", "この形式の書庫は作成できません。");
+    return exitWrongCall;
+}
+
+}  // namespace
+
+int StoreFromShell(const std::vector<std::string>& arguments) {
+    const std::optional<Wishes> wishes = readWishes(arguments);
+    if (!wishes || (wishes->format && isSelfExtractor(*wishes->format))) return refuseFormat();
+    if (wishes->places.size() < 2) return FailRequest("-a", "書庫と項目を指定してください。"), exitWrongCall;
+    const std::vector<std::string> items(wishes->places.begin() + 1, wishes->places.end());
+
+    ArcFile archive{.path = fullPath(wishes->places.front())};
+    if (IsThere(archive.path)) {
+        std::error_code trouble;
+        archive = GetArc().GetArcType(archive.path, trouble);
+        if (trouble) return FailRequest(archive.path, SystemErrorText(trouble));
+    } else if (wishes->format) {
+        archive.type = archiveType(*wishes->format);
+        archive.tarKind = tarKind(*wishes->format, isOneFile(items));
+    } else {
+        const Finding named = byExtension(archive.path);
+        archive.type = named.type;
+        archive.tarKind = named.tarKind;
+    }
+    if (archive.type == ArchiveTypeCode::Unknown) {
+        return FailRequest(archive.path, "書庫の形式が分かりません。名前に .zip や .7z などの拡張子を付けてください。");
+    }
+    return store(archive, items, *wishes);
+}
+
+int StoreEachFromShell(const std::vector<std::string>& arguments) {
+    std::optional<Wishes> wishes = readWishes(arguments);
+    if (wishes && !wishes->format)
+        wishes->format = static_cast<CompressFormat>(GetProfileInt("Option", "SHCompressType"));
+    if (!wishes || isSelfExtractor(*wishes->format)) return refuseFormat();
+    if (wishes->places.size() < 2) return FailRequest("-c-", "フォルダと項目を指定してください。"), exitWrongCall;
+    const std::string folder = fullPath(wishes->places.front());
+    std::error_code trouble;
+    if (!MakeFolderTree(folder, trouble)) return FailRequest(folder, SystemErrorText(trouble));
+
+    int exitCode = exitDone;
+    for (const std::string& given : std::span(wishes->places).subspan(1)) {
+        const fs::path item = fullPath(given);
+        const bool oneFile = isOneFile({item});
+        // A bare stream keeps the whole name: log.txt.gz.
+        const TarArchiveKind kind = tarKind(*wishes->format, oneFile);
+        const std::string name = item.has_filename() ? item.filename() : item.parent_path().filename();
+        const std::string stem = oneFile && !isSingleStream(kind) ? fs::path(name).stem().string() : name;
+        const std::string archive = MakeUniqueName(folder, stem + archiveExtension(*wishes->format, oneFile));
+        const ArcFile file{.path = folder + "/" + archive, .type = archiveType(*wishes->format), .tarKind = kind};
+        if (store(file, {item}, *wishes) != exitDone) exitCode = exitFailed;
+    }
+    return exitCode;
+}

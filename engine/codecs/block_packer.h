@@ -1,0 +1,32 @@
+#pragma once
+
+#include <deque>
+#include <functional>
+#include <future>
+#include <string>
+
+#include "engine/codecs/stream.h"
+#include "engine/codecs/task_queue.h"
+
+// Cuts what is written into blocks, packs them side by side and writes the results in order.
+class BlockPacker {
+public:
+    // `before` is up to `overlap` bytes that stand before the block.
+    using Pack = std::function<std::string(std::string_view before, std::string_view block)>;
+    BlockPacker(ByteSink& packed, size_t blockSize, size_t overlap, unsigned threads, Pack pack);
+
+    bool write(std::string_view bytes);
+    bool finish();
+
+private:
+    bool submit();
+    bool writeFirst();
+
+    ByteSink& packed;
+    const size_t blockSize, overlap, most;
+    Pack pack;
+    std::string block;  // begins with the bytes before it
+    size_t before = 0;
+    std::deque<std::future<std::string>> results;
+    TaskQueue tasks;  // last: they use all of the above
+};

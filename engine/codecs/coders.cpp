@@ -1,0 +1,56 @@
+#include "engine/codecs/coders.h"
+
+#include "common/archives/small_decoders.h"
+#include "engine/codecs/coder_parts.h"
+
+namespace {
+
+template <typename Decoder>
+class SmallSource : public ByteSource {
+public:
+    explicit SmallSource(ByteSource& packed)
+        : decoder([&packed](char* buffer, size_t room) { return packed.read(buffer, room); }) {}
+    ptrdiff_t read(char* buffer, size_t room) override { return decoder.read(buffer, room); }
+    std::string trouble() const override { return DamagedDataText; }
+
+private:
+    Decoder decoder;
+};
+
+}  // namespace
+
+std::unique_ptr<ByteSource> MakeDecoder(StreamCoding coding, ByteSource& packed, unsigned threads) {
+    switch (coding) {
+        case StreamCoding::Gzip:
+            return MakeGzipDecoder(packed);
+        case StreamCoding::Bzip2:
+            return MakeBzip2Decoder(packed);
+        case StreamCoding::Xz:
+            return MakeLzmaDecoder(packed, true, threads);
+        case StreamCoding::Lzma:
+            return MakeLzmaDecoder(packed, false, 1);
+        case StreamCoding::Zstd:
+            return MakeZstdDecoder(packed);
+        case StreamCoding::Compress:
+            return std::make_unique<SmallSource<CompressDecoder>>(packed);
+        case StreamCoding::Pack:
+            return std::make_unique<SmallSource<PackDecoder>>(packed);
+    }
+    return nullptr;
+}
+
+std::unique_ptr<ByteSink> MakeEncoder(StreamCoding coding, ByteSink& packed, const EncoderOptions& options) {
+    switch (coding) {
+        case StreamCoding::Gzip:
+            return MakeGzipEncoder(packed, options);
+        case StreamCoding::Bzip2:
+            return MakeBzip2Encoder(packed, options);
+        case StreamCoding::Xz:
+        case StreamCoding::Lzma:
+            return MakeLzmaEncoder(packed, coding == StreamCoding::Xz, options);
+        case StreamCoding::Zstd:
+            return MakeZstdEncoder(packed, options);
+        default:
+            return nullptr;
+    }
+}

@@ -1,0 +1,148 @@
+#include "engine/codecs/coders.h"
+
+#include <gtest/gtest.h>
+
+#include <cstdlib>
+#include <fstream>
+#include <sstream>
+
+#include "common/files/folders.h"
+#include "common/files/work_folders.h"
+
+namespace fs = std::filesystem;
+
+namespace {
+
+class TextSource : public ByteSource {
+public:
+    TextSource(std::string_view text, size_t piece) : text(text), piece(piece) {}
+    ptrdiff_t read(char* buffer, size_t room) override {
+        const size_t length = text.copy(buffer, std::min(room, piece));
+        text.remove_prefix(length);
+        return static_cast<ptrdiff_t>(length);
+    }
+
+private:
+    std::string_view text;
+    size_t piece;
+};
+
+class TextSink : public ByteSink {
+public:
+    bool write(std::string_view bytes) override {
+        text += bytes;
+        return true;
+    }
+    std::string text;
+};
+
+std::string pack(StreamCoding coding, std::string_view text, const EncoderOptions& options) {
+    TextSink packed;
+    const auto encoder = MakeEncoder(coding, packed, options);
+    for (size_t at = 0; at < text.size(); at += 100'000) EXPECT_TRUE(encoder->write(text.substr(at, 100'000)));
+    EXPECT_TRUE(encoder->finish());
+    return packed.text;
+}
+
+// Everything the decoder gives; what went wrong instead when it reports damage.
+std::string unpack(StreamCoding coding, std::string_view packed, size_t piece = 5000, size_t room = 70'000,
+                   unsigned threads = 1) {
+    TextSource source(packed, piece);
+    const auto decoder = MakeDecoder(coding, source, threads);
+    std::string all, buffer(room, 0);
+    while (const ptrdiff_t got = decoder->read(buffer.data(), room)) {
+        if (got < 0) return "!" + decoder->trouble();
+        all.append(buffer, 0, static_cast<size_t>(got));
+    }
+    return all;
+}
+
+std::string sample(int lines) {
+    std::string text;
+    for (int i = 0; i < lines; ++i) text += std::to_string(i * 7919) + (i % 100 ? "," : std::string(300, '-'));
+    return text;
+}
+
+const struct {
+    StreamCoding coding;
+    const char *extension, *tool;
+} writable[] = {{StreamCoding::Gzip, ".gz", "gzip"},
+                {StreamCoding::Bzip2, ".bz2", "bzip2"},
+                {StreamCoding::Xz, ".xz", "xz"},
+                {StreamCoding::Lzma, ".lzma", "xz"},
+                {StreamCoding::Zstd, ".zst", "zstd"}};
+
+// What a tool makes of a file.
+std::string byTool(const std::string& command, const std::string& input) {
+    std::error_code reason;
+    const fs::path folder = CreateTempWorkFolder("coders", reason);
+    std::ofstream(folder / "in", std::ios::binary) << input;
+    EXPECT_EQ(std::system((command + " < " + (folder / "in").string() + " > " + (folder / "out").string()).c_str()), 0)
+        << command;
+    std::ostringstream text;
+    text << std::ifstream(folder / "out", std::ios::binary).rdbuf();
+    RemoveFolderTree(folder, reason);
+    return text.str();
+}
+
+}  // namespace
+
+TEST(Coders, AgreeWithTheUsualToolsInBothDirections) {
+    const std::string text = sample(100'000);
+    for (const auto& [coding, extension, tool] : writable) {
+        const std::string format = std::string(tool) == "xz" ? std::string(" --format=") + (extension + 1) : "";
+        for (const int64_t size : {int64_t{-1}, static_cast<int64_t>(text.size())}) {
+            const std::string packed = pack(coding, text, {.threads = 4, .size = size, .name = "a"});
+            EXPECT_LT(packed.size(), text.size() / 2) << extension;
+            EXPECT_TRUE(byTool(std::string(tool) + " -dc" + format, packed) == text) << extension;
+            EXPECT_TRUE(unpack(coding, packed, 1'000'000, 1'000'000, 4) == text) << extension;
+        }
+        const std::string empty = pack(coding, "", {.size = 0});
+        EXPECT_EQ(byTool(std::string(tool) + " -dc" + format, empty), "") << extension;
+        EXPECT_EQ(unpack(coding, empty), "") << extension;
+
+        const std::string theirs = byTool(std::string(tool) + " -c" + format, text);
+        EXPECT_TRUE(unpack(coding, theirs, 1777, 333) == text) << extension;
+        if (coding != StreamCoding::Lzma) {
+            EXPECT_TRUE(unpack(coding, theirs + empty + theirs) == text + text) << extension;
+        }
+        EXPECT_EQ(unpack(coding, theirs.substr(0, theirs.size() / 2))[0], '!') << extension;
+        EXPECT_EQ(unpack(coding, "noise, nothing but noise")[0], '!') << extension;
+    }
+}
+
+TEST(Coders, ReadWholeGzipHeadersAndRefuseWrongSums) {
+    const std::string data("\x2B\x49\x2D\x2E\x01\0\x0C\x7E\x7F\xD8\x04\0\0\0", 14);  // "test"
+    const std::string start("\x1F\x8B\x08\x1E\0\0\0\0\0\x03", 10);
+    const std::string fields("\x03\0abcname\0comment\0\x79\x71", 20);  // extra field, name, comment, sum of the header
+    for (const size_t piece : {1, 7, 1000}) {
+        std::string packed = start + fields + data + start + fields + data + std::string(20, '\0');
+        EXPECT_EQ(unpack(StreamCoding::Gzip, packed, piece), "testtest") << piece;
+        packed[40] ^= 1;
+        EXPECT_EQ(unpack(StreamCoding::Gzip, packed, piece)[0], '!') << piece;
+    }
+}
+
+TEST(Coders, PackWithZopfli) {
+    const std::string text = sample(3000);
+    const std::string packed = pack(StreamCoding::Gzip, text, {.zopfli = true});
+    EXPECT_LT(packed.size(), pack(StreamCoding::Gzip, text, {.level = 9}).size());
+    EXPECT_TRUE(byTool("gzip -dc", packed) == text);
+}
+
+TEST(Coders, ReadCompressFilesOfAllWidths) {
+    std::string text = sample(60'000);
+    for (int i = 0; i < 300'000; ++i) text += static_cast<char>((i * i) >> 7);  // makes the table start again
+    for (const char* width : {"10", "12", "16"}) {
+        const std::string packed = byTool(std::string("compress -c -b ") + width, text);
+        EXPECT_TRUE(unpack(StreamCoding::Compress, packed, 999) == text) << width;
+        EXPECT_TRUE(unpack(StreamCoding::Compress, packed, 100'000, 7) == text) << width;
+    }
+    EXPECT_EQ(unpack(StreamCoding::Compress, "\x1F\x9D\x91 too wide")[0], '!');
+}
+
+TEST(Coders, ReadPackFiles) {
+    // Codes: a 1, b 01, c 000, end 001.
+    const std::string packed("\x1F\x1E\0\0\0\4\3\1\1\0abc\xAC\x80", 15);
+    EXPECT_EQ(unpack(StreamCoding::Pack, packed), "abba");
+}

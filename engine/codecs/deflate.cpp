@@ -1,0 +1,114 @@
+#include "engine/codecs/deflate.h"
+
+#include <libdeflate.h>
+#include <zlib.h>
+#include <zopfli/deflate.h>
+
+#include <algorithm>
+#include <cstdlib>
+#include <new>
+
+#include "engine/codecs/deflate_blocks.h"
+
+namespace {
+
+constexpr size_t sampleSize = 16 * 1024, stretchOfSample = 256 * 1024;
+constexpr size_t longestStored = 65535, storedHeader = 5;
+
+// From level 9 on other ways of searching pay: the last tenths of a percent.
+int packerLevel(int level) {
+    return level >= 9 ? 10 : std::max(level, 1);
+}
+
+}  // namespace
+
+uint32_t JoinCrc32(uint32_t first, uint32_t second, uint64_t secondLength) {
+    return static_cast<uint32_t>(crc32_combine64(first, second, static_cast<z_off64_t>(secondLength)));
+}
+
+Deflater::Deflater(int level, bool zopfli)
+    : zopfli(zopfli), packer(libdeflate_alloc_compressor(packerLevel(level))), sampler(libdeflate_alloc_compressor(1)) {
+    if (packer && sampler) return;
+    libdeflate_free_compressor(packer);
+    libdeflate_free_compressor(sampler);
+    throw std::bad_alloc();
+}
+
+Deflater::~Deflater() {
+    libdeflate_free_compressor(packer);
+    libdeflate_free_compressor(sampler);
+}
+
+char* Deflater::room(size_t size) {
+    if (space.size() < size) space.resize(size);
+    return space.data();
+}
+
+std::string_view Deflater::pack(std::string_view bytes) {
+    const size_t most = libdeflate_deflate_compress_bound(packer, bytes.size()) + storedHeader + 1;
+    char* packed = room(most);
+    return {packed, libdeflate_deflate_compress(packer, bytes.data(), bytes.size(), packed, most)};
+}
+
+std::string_view Deflater::whole(std::string_view bytes) {
+    return zopfli ? zopfliPart(bytes, true) : pack(bytes);
+}
+
+std::string_view Deflater::part(std::string_view bytes, bool last) {
+    if (zopfli) return zopfliPart(bytes, last);
+    if (!isWorthIt(bytes)) return storedPart(bytes, last);
+    const std::string_view packed = pack(bytes);
+    if (last) return packed;
+    // The last block is no longer the last, and an empty stored one leads to a whole byte.
+    const DeflateEnd found = FindDeflateEnd(packed);
+    space[found.lastBlock / 8] &= static_cast<char>(~(1 << found.lastBlock % 8));
+    const size_t end = (found.end + 3 + 7) / 8;
+    if (end > packed.size()) space[packed.size()] = 0;
+    std::copy_n("\0\0\xFF\xFF", 4, space.data() + end);
+    return {space.data(), end + 4};
+}
+
+std::string_view Deflater::zopfliPart(std::string_view bytes, bool last) {
+    ZopfliOptions options;
+    ZopfliInitOptions(&options);
+    unsigned char bit = 0, *made = nullptr;
+    size_t size = 0;
+    ZopfliDeflatePart(&options, 2, last, reinterpret_cast<const unsigned char*>(bytes.data()), 0, bytes.size(), &bit,
+                      &made, &size);
+    char* packed = room(size + storedHeader);
+    std::copy_n(made, size, packed);
+    free(made);
+    if (last) return {packed, size};
+    if (bit == 0 || bit > 5) packed[size++] = 0;  // room for the three bits of an empty stored block
+    std::copy_n("\0\0\xFF\xFF", 4, packed + size);
+    return {packed, size + 4};
+}
+
+std::string_view Deflater::storedPart(std::string_view bytes, bool last) {
+    char* packed = room(bytes.size() + (bytes.size() / longestStored + 1) * storedHeader);
+    char* at = packed;
+    do {
+        const size_t length = std::min(bytes.size(), longestStored);
+        *at++ = last && length == bytes.size();
+        for (const size_t value : {length, ~length}) {
+            *at++ = static_cast<char>(value);
+            *at++ = static_cast<char>(value >> 8);
+        }
+        at = std::copy_n(bytes.data(), length, at);
+        bytes.remove_prefix(length);
+    } while (!bytes.empty());
+    return {packed, static_cast<size_t>(at - packed)};
+}
+
+bool Deflater::isWorthIt(std::string_view bytes) {
+    if (bytes.size() < 2 * sampleSize) return true;
+    const size_t last = bytes.size() - sampleSize;
+    for (size_t from = 0; from < last + stretchOfSample; from += stretchOfSample) {
+        const std::string_view sample = bytes.substr(std::min(from, last), sampleSize);
+        // No room for a result that is not smaller: the packer gives up early.
+        char* packed = room(sampleSize);
+        if (libdeflate_deflate_compress(sampler, sample.data(), sample.size(), packed, sampleSize - sampleSize / 64))
+            return true;
+    }
+    return false;
+}

@@ -1,0 +1,91 @@
+#include <zstd.h>
+
+#include <algorithm>
+#include <new>
+
+#include "engine/codecs/coder_parts.h"
+
+namespace {
+
+class ZstdDecoder : public DecoderBase {
+public:
+    explicit ZstdDecoder(ByteSource& packed) : DecoderBase(packed), decoder(ZSTD_createDCtx()) {
+        if (!decoder) throw std::bad_alloc();
+        // Archives made with the longest windows, too; the memory is taken only when they need it.
+        ZSTD_DCtx_setParameter(decoder, ZSTD_d_windowLogMax, ZSTD_dParam_getBounds(ZSTD_d_windowLogMax).upperBound);
+    }
+    ~ZstdDecoder() override { ZSTD_freeDCtx(decoder); }
+
+    ptrdiff_t read(char* buffer, size_t room) override {
+        ZSTD_outBuffer out{buffer, room, 0};
+        while (out.pos == 0) {
+            if (in.pos == in.size && !flushing) {
+                const ptrdiff_t got = refill();
+                if (got < 0) return -1;
+                if (got == 0) return expected ? fail(EarlyEndText) : 0;
+                in = {input.data(), static_cast<size_t>(got), 0};
+            }
+            expected = ZSTD_decompressStream(decoder, &out, &in);
+            if (ZSTD_isError(expected)) return fail(ZSTD_getErrorName(expected));
+            flushing = expected && out.pos == out.size;  // more may be waiting
+        }
+        return static_cast<ptrdiff_t>(out.pos);
+    }
+
+private:
+    ZSTD_DCtx* decoder;
+    ZSTD_inBuffer in{};
+    size_t expected = 1;  // 0 between two frames
+    bool flushing = false;
+};
+
+class ZstdEncoder : public ByteSink {
+public:
+    ZstdEncoder(ByteSink& packed, const EncoderOptions& options)
+        : packed(packed), output(ZSTD_CStreamOutSize()), encoder(ZSTD_createCCtx()) {
+        if (!encoder) throw std::bad_alloc();
+        const int level = options.level < ZSTD_minCLevel() ? 1 : std::min(options.level, ZSTD_maxCLevel());
+        ZSTD_CCtx_setParameter(encoder, ZSTD_c_compressionLevel, level);
+        ZSTD_CCtx_setParameter(encoder, ZSTD_c_checksumFlag, 1);
+        if (options.threads > 1) {
+            ZSTD_CCtx_setParameter(encoder, ZSTD_c_nbWorkers, static_cast<int>(options.threads));
+        }
+        if (options.size >= 0) ZSTD_CCtx_setPledgedSrcSize(encoder, static_cast<uint64_t>(options.size));
+    }
+    ~ZstdEncoder() override { ZSTD_freeCCtx(encoder); }
+
+    bool write(std::string_view bytes) override { return run(bytes, ZSTD_e_continue); }
+    bool finish() override { return run({}, ZSTD_e_end) && packed.finish(); }
+    std::string trouble() const override { return reason; }
+
+private:
+    bool run(std::string_view bytes, ZSTD_EndDirective directive) {
+        ZSTD_inBuffer in{bytes.data(), bytes.size(), 0};
+        size_t waiting = 0;
+        do {
+            ZSTD_outBuffer out{output.data(), output.size(), 0};
+            waiting = ZSTD_compressStream2(encoder, &out, &in, directive);
+            if (ZSTD_isError(waiting)) {
+                reason = ZSTD_getErrorName(waiting);
+                return false;
+            }
+            if (out.pos && !packed.write({output.data(), out.pos})) return false;
+        } while (in.pos < in.size || (directive == ZSTD_e_end && waiting));
+        return true;
+    }
+
+    ByteSink& packed;
+    std::vector<char> output;
+    ZSTD_CCtx* encoder;
+    std::string reason;
+};
+
+}  // namespace
+
+std::unique_ptr<ByteSource> MakeZstdDecoder(ByteSource& packed) {
+    return std::make_unique<ZstdDecoder>(packed);
+}
+
+std::unique_ptr<ByteSink> MakeZstdEncoder(ByteSink& packed, const EncoderOptions& options) {
+    return std::make_unique<ZstdEncoder>(packed, options);
+}

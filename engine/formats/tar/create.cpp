@@ -1,0 +1,212 @@
+#include <algorithm>
+#include <map>
+#include <optional>
+
+#include "common/files/safe_file.h"
+#include "common/settings/profile.h"
+#include "common/text/texts.h"
+#include "engine/codecs/parallel.h"
+#include "engine/formats/tar/tar_handler.h"
+#include "engine/formats/tar/tar_header.h"
+#include "engine/formats/tar/tar_sources.h"
+
+namespace {
+
+constexpr size_t pieceSize = 1024 * 1024;
+
+// The new archive's bytes on their way to disk.
+class ArchiveSink : public ByteSink {
+public:
+    ArchiveSink(EngineRun& run, SafeFile& file) : run(run), file(file) {}
+    bool write(std::string_view bytes) override {
+        std::error_code reason;
+        if (file.write(bytes, reason)) return true;
+        run.abort(run.command.archive, SystemErrorText(reason));
+        return false;
+    }
+
+private:
+    EngineRun& run;
+    SafeFile& file;
+};
+
+class Job {
+public:
+    Job(EngineRun& run, TarArchiveKind kind)
+        : run(run),
+          kind(kind),
+          threads(WorkerCount(run.number("-mmt=", GetProfileInt("Tar32", "CpuThread")))),
+          keepsHardLinks(GetProfileInt("Tar32", "HardLnk") != 0),
+          sources(run.command, threads) {}
+
+    int all() {
+        std::error_code reason;
+        SafeFile file(run.command.archive, reason);
+        if (!file) {
+            run.failed(run.command.archive, SystemErrorText(reason));
+            return ArcFailed;
+        }
+        const uint64_t size = sources.totalSize();
+        run.start(size, static_cast<uint32_t>(sources.count()));
+        run.log("Creating archive: " + run.command.archive + "\n");
+        ArchiveSink sink(run, file);
+        const bool written = isSingleStream(kind) ? packFile(sink) : packTree(sink, size);
+        if (!written || run.cancelled()) {
+            const int code = run.outcome();
+            return code == ArcDone || code == ArcSomeFailed ? ArcFailed : code;
+        }
+        if (!file.commit(reason)) {
+            run.failed(run.command.archive, SystemErrorText(reason));
+            return ArcFailed;
+        }
+        if (run.has("-stl") && newest != NoTime) SetFileTimes(run.command.archive, newest, NoTime, reason);
+        return run.outcome();
+    }
+
+private:
+    EncoderOptions options() const {
+        EncoderOptions options;
+        options.level = static_cast<int>(std::clamp<int64_t>(run.number("-mx=", options.level), 0, 22));
+        options.threads = threads;
+        options.zopfli = GetProfileInt("Tar32", "Zopfli") != 0;
+        return options;
+    }
+
+    bool packTree(ByteSink& sink, uint64_t size) {
+        std::unique_ptr<ByteSink> encoder;
+        if (const std::optional<StreamCoding> coding = StreamCodingOf(kind)) {
+            EncoderOptions how = options();
+            how.expected = static_cast<int64_t>(size + TarBlockSize * 2 * sources.count());
+            encoder = MakeEncoder(*coding, sink, how);
+        }
+        TarWriter writer(encoder ? *encoder : sink);
+        uint32_t index = 0;
+        while (std::optional<TarSource> source = sources.next()) {
+            if (run.cancelled()) return false;
+            run.item(source->item.name, index++);
+            if (!source->trouble && isArchive(*source)) continue;
+            if (source->trouble)
+                leaveOut(*source);
+            else if (!store(writer, *source))
+                return false;
+        }
+        return writer.finish();
+    }
+
+    bool isArchive(const TarSource& source) const {
+        const FileStamp& archive = run.file().stamp;
+        return archive.inode && source.inode == archive.inode && source.path == run.command.archive;
+    }
+
+    void leaveOut(const TarSource& source) {
+        const std::string reason = SystemErrorText(source.trouble);
+        run.log(" Skipped: " + source.item.name + "  " + reason);
+        run.failed(source.path, reason);
+    }
+
+    bool store(TarWriter& writer, TarSource& source) {
+        TarItem& item = source.item;
+        if (keepsHardLinks && item.type == '0' && source.names > 1) {
+            const auto [first, isFirst] = linked.try_emplace({source.device, source.inode}, item.name);
+            if (!isFirst) {
+                item.type = '1';
+                item.target = first->second;
+                item.size = 0;
+            }
+        }
+        run.log(" Adding: " + item.name);
+        newest = std::max(newest, item.writeTime);
+        if (!writer.header(item)) return false;
+        if (item.size && !copy(writer, source)) return false;
+        run.count(item.type == '5', static_cast<uint64_t>(item.size));
+        return true;
+    }
+
+    // The header has promised a size: what is missing of it is filled with zeros, what came later is left out.
+    bool copy(TarWriter& writer, const TarSource& source) {
+        int64_t left = source.item.size;
+        const bool whole = read(source, [&](std::string_view bytes) {
+            left -= static_cast<int64_t>(bytes.size());
+            return writer.write(bytes);
+        });
+        if (!whole && run.cancelled()) return false;
+        if (left) {
+            run.log(" Changed: " + source.item.name);
+            run.failed(source.path, "読み込み中にファイルが変更されました。");
+            const std::string zeros(pieceSize, '\0');
+            for (; left && !run.cancelled(); left -= std::min<int64_t>(left, pieceSize)) {
+                if (!writer.write(std::string_view(zeros).substr(0, static_cast<size_t>(left)))) return false;
+            }
+        }
+        return writer.fillBlock();
+    }
+
+    // At most the size that the file had when it was opened. False: it has become shorter, or `take` refused.
+    template <typename Take>
+    bool read(const TarSource& source, Take take) {
+        if (!source.file) {
+            run.advance(source.contents.size());
+            return take(std::string_view(source.contents));
+        }
+        buffer.resize(pieceSize);
+        auto left = static_cast<uint64_t>(source.item.size);
+        for (uint64_t at = 0; left;) {
+            const ssize_t got =
+                pread(source.file.get(), buffer.data(), std::min<uint64_t>(left, pieceSize), static_cast<off_t>(at));
+            if (got < 0 && errno == EINTR) continue;
+            if (got <= 0 || run.cancelled() || !take(std::string_view(buffer.data(), static_cast<size_t>(got)))) {
+                return false;
+            }
+            at += static_cast<uint64_t>(got);
+            left -= static_cast<uint64_t>(got);
+            run.advance(static_cast<uint64_t>(got));
+        }
+        return true;
+    }
+
+    bool packFile(ByteSink& sink) {
+        const std::optional<TarSource> source = sources.count() == 1 ? sources.next() : std::nullopt;
+        if (source && source->trouble) {
+            leaveOut(*source);
+            return false;
+        }
+        if (!source || source->item.type != '0') {
+            run.failed(run.command.archive, "Directories cannot be compressed.");
+            return false;
+        }
+        const TarItem& item = source->item;
+        run.log("Compressing  " + item.name);
+        run.item(item.name, 0);
+        EncoderOptions how = options();
+        how.size = how.expected = item.size;
+        how.name = item.name.substr(item.name.rfind('/') + 1);
+        how.writeTime = newest = item.writeTime;
+        const std::unique_ptr<ByteSink> encoder = MakeEncoder(*StreamCodingOf(kind), sink, how);
+        if (!read(*source, [&](std::string_view bytes) { return encoder->write(bytes); }) || !encoder->finish()) {
+            run.log("  *error!!");
+            if (!run.cancelled()) run.failed(source->path, "読み込み中にファイルが変更されました。");
+            return false;
+        }
+        run.count(false, static_cast<uint64_t>(item.size));
+        return true;
+    }
+
+    EngineRun& run;
+    const TarArchiveKind kind;
+    const unsigned threads;
+    const bool keepsHardLinks;
+    TarSources sources;
+    std::map<std::pair<uint64_t, uint64_t>, std::string> linked;  // the first name of each file that has several
+    FileTime newest = NoTime;
+    std::vector<char> buffer;
+};
+
+}  // namespace
+
+int CreateTar(EngineRun& run) {
+    if (run.file().stamp.inode && !run.file().isEmpty) return ArcImpossible;
+    TarArchiveKind kind = run.command.tarKind;
+    if (kind == TarArchiveKind::TarZ || kind == TarArchiveKind::Z) return ArcImpossible;  // nobody writes it any more
+    if (kind != TarArchiveKind::Tar && !StreamCodingOf(kind)) kind = TarArchiveKind::TarXz;
+    return Job(run, kind).all();
+}

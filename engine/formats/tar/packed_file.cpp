@@ -1,0 +1,196 @@
+#include <fcntl.h>
+#include <lzma.h>
+#include <sys/stat.h>
+#include <zstd.h>
+
+#include <algorithm>
+#include <optional>
+
+#include "common/text/coding.h"
+#include "common/text/names.h"
+#include "common/text/texts.h"
+#include "engine/codecs/bytes.h"
+#include "engine/codecs/file_part.h"
+#include "engine/formats/tar/tar_handler.h"
+#include "engine/frontend/extraction.h"
+#include "engine/frontend/selection.h"
+
+namespace {
+
+constexpr uint64_t mostMemory = 256 << 20;  // for the index of an .xz file
+
+std::string lastPart(std::string_view path) {
+    return std::string(path.substr(path.rfind('/') + 1));
+}
+
+std::string readAt(const Descriptor& file, uint64_t at, size_t length, uint64_t size) {
+    std::string bytes(at < size ? std::min<uint64_t>(length, size - at) : 0, 0);
+    return ReadAt(file.get(), at, bytes.data(), bytes.size()) ? bytes : "";
+}
+
+// The archive's name without its last extension; a tar inside shows in the name.
+std::string SingleStreamOutputName(const std::string& archive, bool holdsTar) {
+    std::string name = lastPart(archive);
+    const size_t dot = name.rfind('.');
+    if (dot != name.npos) name.resize(dot);
+    if (name.empty()) return holdsTar ? "archive.tar" : "data";
+    return holdsTar && !name.ends_with(".tar") ? name + ".tar" : name;
+}
+
+// The header tells name and time, the end the size: of the last member only, and only its lower 32 bits.
+void ReadGzipMember(const Descriptor& file, uint64_t fileSize, PackedFile& known) {
+    constexpr size_t most = 70'000;
+    const std::string head = readAt(file, 0, most, fileSize), tail = readAt(file, fileSize - 8, 8, fileSize);
+    ByteReader header(head), end(tail);
+    header.skip(3);
+    const uint8_t flags = header.u8();
+    const uint32_t time = header.u32();
+    header.skip(2);
+    if (flags & 4) header.skip(header.u16());
+    if (time) known.writeTime = FromUnixTime(time);
+    if (flags & 8) {
+        const std::string_view rest = std::string_view(head).substr(header.position());
+        const std::string_view stored = rest.substr(0, rest.find('\0'));
+        std::string name = lastPart(IsValidUtf8(stored) ? NfdToNfcName(stored) : DecodeText(stored, OldCodePage()));
+        if (!name.empty() && name != "." && name != "..") known.name = name;
+    }
+    known.crc = end.u32();
+    const uint32_t size = end.u32();
+    const uint64_t overhead = header.position() + known.name.size() + size / 1000 + 100;
+    if (size + overhead >= fileSize) known.size = size;
+}
+
+int64_t xzSize(const Descriptor& file, uint64_t fileSize) {
+    lzma_stream stream = LZMA_STREAM_INIT;
+    lzma_index* index = nullptr;
+    if (lzma_file_info_decoder(&stream, &index, mostMemory, fileSize) != LZMA_OK) return -1;
+    std::string input;
+    uint64_t at = 0;
+    lzma_ret answer = LZMA_OK;
+    while (answer == LZMA_OK || answer == LZMA_SEEK_NEEDED) {
+        if (answer == LZMA_SEEK_NEEDED) at = stream.seek_pos;
+        if (answer == LZMA_SEEK_NEEDED || stream.avail_in == 0) {
+            input = readAt(file, at, 8192, fileSize);
+            at += input.size();
+            stream.next_in = reinterpret_cast<const uint8_t*>(input.data());
+            stream.avail_in = input.size();
+        }
+        answer = lzma_code(&stream, input.empty() ? LZMA_FINISH : LZMA_RUN);
+    }
+    const int64_t size = answer == LZMA_STREAM_END ? static_cast<int64_t>(lzma_index_uncompressed_size(index)) : -1;
+    lzma_end(&stream);
+    lzma_index_end(index, nullptr);
+    return size;
+}
+
+int64_t lzmaSize(const std::string& head) {
+    ByteReader header(head);
+    header.skip(5);
+    return header.ok() ? static_cast<int64_t>(header.u64()) : -1;  // all bits set: not known
+}
+
+// The first frame tells its size; it counts when no other one follows.
+int64_t zstdSize(const Descriptor& file, uint64_t fileSize, const std::string& head) {
+    const unsigned long long size = ZSTD_getFrameContentSize(head.data(), head.size());
+    if (size == ZSTD_CONTENTSIZE_UNKNOWN || size == ZSTD_CONTENTSIZE_ERROR || size > INT64_MAX) return -1;
+    ByteReader frame(head);
+    frame.skip(4);
+    const uint8_t flags = frame.u8();
+    constexpr uint8_t dictionaryBytes[] = {0, 1, 2, 4}, sizeBytes[] = {0, 2, 4, 8};
+    const bool single = flags & 0x20;
+    uint64_t at = 5 + !single + dictionaryBytes[flags & 3] + (flags >> 6 ? sizeBytes[flags >> 6] : single);
+    for (bool last = false; !last;) {
+        const std::string block = readAt(file, at, 3, fileSize);
+        if (block.size() < 3) return -1;
+        const uint32_t bits = static_cast<uint8_t>(block[0]) |
+                              static_cast<uint32_t>(static_cast<uint8_t>(block[1])) << 8 |
+                              static_cast<uint32_t>(static_cast<uint8_t>(block[2])) << 16;
+        last = bits & 1;
+        at += 3 + ((bits >> 1 & 3) == 1 ? 1 : bits >> 3);
+    }
+    at += flags & 4;  // its checksum
+    return at == fileSize ? static_cast<int64_t>(size) : -1;
+}
+
+}  // namespace
+
+PackedFile DescribePackedFile(const std::string& archive, TarArchiveKind kind) {
+    PackedFile known;
+    known.name = SingleStreamOutputName(archive, !isSingleStream(kind));
+    const Descriptor file(open(archive.c_str(), O_RDONLY | O_CLOEXEC));
+    struct stat status {};
+    if (!file || fstat(file.get(), &status) != 0) return known;
+    const auto size = static_cast<uint64_t>(status.st_size);
+    known.packedSize = status.st_size;
+    known.writeTime = WriteTimeOf(status);
+    const std::string head = readAt(file, 0, 32, size);
+    switch (StreamCodingOf(kind).value_or(StreamCoding::Pack)) {
+        case StreamCoding::Gzip:
+            known.method = "GZ";
+            ReadGzipMember(file, size, known);
+            break;
+        case StreamCoding::Bzip2:
+            known.method = "BZIP2";
+            break;
+        case StreamCoding::Xz:
+            known.method = "XZ";
+            known.size = xzSize(file, size);
+            break;
+        case StreamCoding::Lzma:
+            known.method = "LZMA";
+            known.size = lzmaSize(head);
+            break;
+        case StreamCoding::Zstd:
+            known.method = "ZSTD";
+            known.size = zstdSize(file, size, head);
+            break;
+        default:
+            known.method = "Z";
+    }
+    return known;
+}
+
+int ReadPackedFile(EngineRun& run, TarArchive& archive) {
+    const bool testing = run.command.letter == 't';
+    const PackedFile known = DescribePackedFile(run.command.archive, archive.kind());
+    Selection selection(run.command.names);
+    if (!selection.wants(known.name, 0)) {
+        for (const std::string& name : selection.notFound()) run.failed(name, FormatText(Str::NamedItemNotFound, name));
+        return run.outcome();
+    }
+    run.start(archive.size(), 1);
+    run.item(known.name, 0);
+    std::optional<Extraction> output;
+    std::optional<OutputFile> file;
+    if (!testing) {
+        output.emplace(run);
+        if (!output->ready()) return ArcFailed;
+        // Its size may be wrong, so it does not count.
+        if (auto made = output->create({.path = known.name, .index = 0, .writeTime = known.writeTime})) {
+            file.emplace(std::move(*made));
+        }
+        if (!file) {
+            run.log("Skipping    " + known.name);
+            return run.outcome();
+        }
+    }
+    std::error_code reason;
+    uint64_t size = 0;
+    bool goesOn = true;
+    for (std::string_view part; goesOn && !(part = archive.stream().some(UINT64_MAX)).empty();) {
+        size += part.size();
+        goesOn = !run.cancelled() && (!file || file->write(part, reason));
+    }
+    if (run.cancelled()) return run.outcome();
+    if (goesOn && archive.stream().failed()) {
+        run.log("Data Error\t" + known.name);
+        return TarDamaged(run, archive);
+    }
+    if (!goesOn || (file && !file->keep(reason))) {
+        run.failed(known.name, SystemErrorText(reason));
+        return run.outcome();
+    }
+    if (testing) run.count(false, size);
+    run.log((testing ? "Testing     " : "Extracting  ") + known.name);
+    return run.outcome();
+}

@@ -1,0 +1,130 @@
+#include "engine/formats/tar/tar_archive.h"
+
+#include <fcntl.h>
+#include <sys/stat.h>
+
+#include <cerrno>
+
+#include "common/settings/profile.h"
+#include "common/text/texts.h"
+#include "engine/codecs/file_part.h"
+#include "engine/codecs/parallel.h"
+
+namespace {
+
+// The archive's bytes; reading them moves the progress.
+class PackedBytes : public ByteSource {
+public:
+    PackedBytes(EngineRun& run, std::shared_ptr<const Descriptor> file, uint64_t size)
+        : run(run), file(std::move(file)), part(this->file->get(), 0, size) {}
+    ptrdiff_t read(char* buffer, size_t room) override {
+        if (run.cancelled()) return -1;
+        const ptrdiff_t got = part.read(buffer, room);
+        if (got > 0) run.advance(static_cast<uint64_t>(got));
+        return got;
+    }
+
+private:
+    EngineRun& run;
+    std::shared_ptr<const Descriptor> file;
+    FilePart part;
+};
+
+TarArchiveKind kindOf(const EngineRun& run) {
+    const ArcFile& file = run.file();
+    const TarArchiveKind kind = file.type == ArchiveTypeCode::Tar ? file.tarKind : run.command.tarKind;
+    return kind == TarArchiveKind::Unknown || kind == TarArchiveKind::Undetected ? TarArchiveKind::Tar : kind;
+}
+
+}  // namespace
+
+std::optional<StreamCoding> StreamCodingOf(TarArchiveKind kind) {
+    switch (kind) {
+        case TarArchiveKind::Gz:
+        case TarArchiveKind::TarGz:
+            return StreamCoding::Gzip;
+        case TarArchiveKind::Bz2:
+        case TarArchiveKind::TarBz2:
+            return StreamCoding::Bzip2;
+        case TarArchiveKind::Xz:
+        case TarArchiveKind::TarXz:
+            return StreamCoding::Xz;
+        case TarArchiveKind::Lzma:
+        case TarArchiveKind::TarLzma:
+            return StreamCoding::Lzma;
+        case TarArchiveKind::Zst:
+        case TarArchiveKind::TarZst:
+            return StreamCoding::Zstd;
+        case TarArchiveKind::Z:
+        case TarArchiveKind::TarZ:
+            return StreamCoding::Compress;
+        default:
+            return std::nullopt;
+    }
+}
+
+TarArchive::TarArchive(EngineRun& run)
+    : run(run),
+      what(kindOf(run)),
+      single(isSingleStream(what) || (what != TarArchiveKind::Tar && !GetProfileInt("Tar32", "ExtractTarInOneStep"))) {}
+
+bool TarArchive::open(bool keep) {
+    const std::string& path = run.command.archive;
+    const KnownTar known = FindKnownTar(run.file());
+    if (known.decoded && !single) {
+        total = known.decodedSize;
+        bytes = std::make_unique<TarFileStream>(known.decoded, total);
+        return true;
+    }
+    const auto file = std::make_shared<const Descriptor>(::open(path.c_str(), O_RDONLY | O_CLOEXEC));
+    struct stat status {};
+    if (!*file || fstat(file->get(), &status) != 0) {
+        run.failed(path, SystemErrorText({errno, std::generic_category()}));
+        return false;
+    }
+    total = static_cast<uint64_t>(status.st_size);
+    std::optional<StreamCoding> coding = StreamCodingOf(what);
+    if (!coding) {
+        bytes = std::make_unique<TarFileStream>(file, total);
+        return true;
+    }
+    char mark[2] = {};
+    if (coding == StreamCoding::Compress && ReadAt(file->get(), 0, mark, 2) && mark[1] == '\x1E') {
+        coding = StreamCoding::Pack;
+    }
+    isPacked = true;
+    packed = std::make_unique<PackedBytes>(run, file, total);
+    auto source = MakeDecoder(*coding, *packed, WorkerCount(GetProfileInt("Tar32", "CpuThread")));
+    decoder = source.get();
+    if (keep && !single) {
+        auto copying = std::make_unique<CopyingSource>(std::move(source));
+        copy = copying.get();
+        source = std::move(copying);
+    }
+    bytes = std::make_unique<TarDecodedStream>(std::move(source));
+    return true;
+}
+
+void TarArchive::tellProgress() {
+    if (isPacked) return;
+    run.advance(bytes->position() - told);
+    told = bytes->position();
+}
+
+bool TarArchive::finish() {
+    while (isPacked && !run.cancelled() && !bytes->some(UINT64_MAX).empty()) {
+    }
+    if (bytes->failed() || run.cancelled()) return false;
+    if (copy && copy->copy()) {
+        KnownTar known = FindKnownTar(run.file());
+        known.decoded = copy->copy();
+        known.decodedSize = copy->size();
+        RememberTar(run.file(), known);
+    }
+    return true;
+}
+
+std::string TarArchive::trouble() const {
+    std::string reason = decoder ? decoder->trouble() : "";
+    return reason.empty() ? FormatText(Str::UnsupportedOrBrokenArchive, run.command.archive) : reason;
+}

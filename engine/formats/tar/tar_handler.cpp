@@ -1,0 +1,119 @@
+#include "engine/formats/tar/tar_handler.h"
+
+#include <sys/stat.h>
+
+#include "common/text/coding.h"
+#include "engine/formats/tar/tar_names.h"
+#include "engine/formats/tar/tar_reader.h"
+
+namespace {
+
+ArcEntry emptyFacts() {
+    ArcEntry facts{};
+    facts.packedSize = facts.size = -1;
+    facts.writeTime = facts.createTime = NoTime;
+    facts.parent = UINT32_MAX;
+    facts.attributes = AttributeArchive;
+    facts.timeKind = TimeUnix;
+    facts.osType = 0xFF;
+    return facts;
+}
+
+ArcEntry factsOf(const TarEntry& entry, const TarNames& names, std::string_view path) {
+    ArcEntry facts = emptyFacts();
+    facts.size = entry.size;
+    facts.packedSize = TarPadded(entry.stored);
+    facts.writeTime = entry.writeTime;
+    facts.createTime = entry.createTime;
+    facts.archiveIndex = entry.index;
+    facts.mode = entry.mode;
+    if (!(entry.mode & S_IWUSR)) facts.attributes |= AttributeReadOnly;
+    if (entry.type == TarEntry::Folder) facts.kind |= EntryFolder | EntryOwnFolder;
+    if (entry.type == TarEntry::HardLink) facts.kind |= EntryHardLink;
+    if (names.isCompanion(path)) facts.kind |= EntryMacCompanion;
+    if (!IsAscii(entry.name) && IsValidUtf8(entry.name)) facts.nameCode = static_cast<uint8_t>(TextCoding::Utf8);
+    return facts;
+}
+
+std::string_view methodOf(const TarEntry& entry) {
+    return entry.form == TarForm::Gnu ? "tar GNU" : entry.form == TarForm::Pax ? "tar PAX" : "tar POSIX";
+}
+
+int listPackedFile(EngineRun& run, const TarArchive& archive, EntryBatch& batch) {
+    const PackedFile file = DescribePackedFile(run.command.archive, archive.kind());
+    ArcEntry facts = emptyFacts();
+    facts.size = file.size;
+    facts.packedSize = file.packedSize;
+    facts.writeTime = file.writeTime;
+    facts.crc = file.crc;
+    return batch.add(file.name, file.method, {}, facts) ? ArcDone : ArcCancelled;
+}
+
+int list(EngineRun& run, EntryBatch& batch) {
+    TarArchive archive(run);
+    if (archive.isSingle()) return listPackedFile(run, archive, batch);
+    if (!archive.open(true)) return ArcFailed;
+    run.start(archive.size(), 0);
+    TarNames names(run);
+    TarReader reader(archive.stream());
+    TarEntry entry;
+    bool any = false;
+    while (!run.cancelled() && reader.next(entry)) {
+        any = true;
+        archive.tellProgress();
+        const std::string path = names.path(entry.name);
+        if (path.empty() || names.isLeftOut(path)) continue;
+        const bool isLink = entry.type == TarEntry::Link || entry.type == TarEntry::HardLink;
+        const std::string target = isLink ? names.text(entry.target) : "";
+        if (!batch.add(path, methodOf(entry), target, factsOf(entry, names, path))) return ArcCancelled;
+    }
+    const bool sound = archive.finish() && !reader.damaged();
+    if (run.cancelled()) return ArcCancelled;
+    if (sound) return ArcDone;
+    run.failed(run.command.archive, archive.trouble());
+    return any ? ArcDamaged : ArcFailed;
+}
+
+int run(EngineRun& run) {
+    switch (run.command.letter) {
+        case 'l':
+            return ListTarText(run);
+        case 't':
+        case 'x':
+            return ReadTarEntries(run);
+        case 'a':
+            return CreateTar(run);
+        default:
+            return ArcImpossible;
+    }
+}
+
+// Every header has its checksum; of a packed archive only the first one is looked at.
+int check(const ArcFile& file, uint16_t& kind) {
+    ArcCommand command;
+    command.archive = file.path;
+    ArcResult ignored;
+    EngineRun quiet(command, nullptr, ignored, file);
+    TarArchive archive(quiet);
+    if (isSingleStream(archive.kind())) return 0x8000;
+    if (archive.isSingle() || !archive.open(false)) return archive.isSingle() ? 0x8000 : -1;
+    TarReader reader(archive.stream());
+    TarEntry entry;
+    bool any = false;
+    while (reader.next(entry)) {
+        any = true;
+        if (archive.kind() != TarArchiveKind::Tar) break;
+    }
+    kind = reader.damaged() ? 8 : 0;
+    return !reader.damaged() ? 1 : any ? 0 : -1;
+}
+
+}  // namespace
+
+const ArcHandler tarHandler = {list, run, check};
+
+int TarDamaged(EngineRun& run, const TarArchive& archive) {
+    if (run.cancelled()) return run.outcome();
+    run.failed(run.command.archive, archive.trouble());
+    return ArcDamaged;
+}

@@ -1,0 +1,264 @@
+#include "engine/formats/tar/tar_reader.h"
+
+#include <sys/stat.h>
+
+#include <algorithm>
+#include <charconv>
+
+namespace {
+
+constexpr int64_t longestText = 1 << 20;  // of a name or a set of records; no file system knows longer names
+constexpr size_t mostStretches = 1 << 22;
+
+std::optional<int64_t> decimal(std::string_view text) {
+    int64_t value = 0;
+    const auto [end, trouble] = std::from_chars(text.data(), text.data() + text.size(), value);
+    if (trouble != std::errc() || end != text.data() + text.size() || value < 0) return std::nullopt;
+    return value;
+}
+
+bool isZero(std::string_view block) {
+    return block.find_first_not_of('\0') == block.npos;
+}
+
+std::string_view fieldOf(std::string_view header, size_t at, size_t width) {
+    return header.substr(at, width);
+}
+
+FileTime timeIn(std::string_view field) {
+    if (field.find_first_not_of(std::string_view("\0 ", 2)) == field.npos) return NoTime;
+    const std::optional<int64_t> seconds = TarNumber(field);
+    return seconds ? FromUnixTime(*seconds) : NoTime;
+}
+
+FileTime creationTimeIn(std::string_view header) {
+    const FileTime time = timeIn(header.substr(357, 12));
+    return time == 0 ? NoTime : time;
+}
+
+}  // namespace
+
+bool TarReader::skipRest() {
+    const auto length = static_cast<uint64_t>(left + padding);
+    left = padding = 0;
+    return stream.skip(length) || fail();
+}
+
+std::string_view TarReader::contents() {
+    if (left == 0) return {};
+    const std::string_view part = stream.some(static_cast<uint64_t>(left));
+    left -= static_cast<int64_t>(part.size());
+    return part;
+}
+
+// All data of an extra header.
+bool TarReader::readText(int64_t size, std::string& text) {
+    text.clear();
+    if (size > longestText) return fail();
+    left = size;
+    padding = TarPadded(size) - size;
+    while (left) {
+        const std::string_view part = contents();
+        if (part.empty()) return fail();
+        text += part;
+    }
+    return skipRest();
+}
+
+void TarReader::readRecords(std::string_view records, Known& known) {
+    std::string_view key, value;
+    while (NextPaxRecord(records, key, value)) {
+        if (key == "path")
+            known.path = value;
+        else if (key == "linkpath")
+            known.target = value;
+        else if (key == "size")
+            known.size = decimal(value);
+        else if (key == "mtime")
+            known.writeTime = PaxTime(value);
+        else if (key == "ctime")
+            known.changeTime = PaxTime(value);
+        else if (key == "LIBARCHIVE.creationtime")
+            known.createTime = PaxTime(value);
+        else if (key == "GNU.sparse.name")
+            known.sparseName = value;
+        else if (key == "GNU.sparse.major")
+            known.sparse = known.sparseMapAhead = value == "1";
+        else if (key == "GNU.sparse.size" || key == "GNU.sparse.realsize")
+            known.realSize = decimal(value);
+        else if (key == "GNU.sparse.numblocks")
+            known.sparse = true;
+        else if (key == "GNU.sparse.offset" || key == "GNU.sparse.numbytes")
+            known.sparseNumbers.push_back(decimal(value).value_or(-1));
+        else if (key == "GNU.sparse.map") {
+            known.sparseNumbers.clear();
+            while (!value.empty()) {
+                const size_t comma = std::min(value.find(','), value.size());
+                known.sparseNumbers.push_back(decimal(value.substr(0, comma)).value_or(-1));
+                value.remove_prefix(std::min(comma + 1, value.size()));
+            }
+        }
+    }
+    if (!records.empty() && !isZero(records)) broken = true;
+}
+
+bool TarReader::setStretches(const std::vector<int64_t>& numbers, TarEntry& entry) {
+    int64_t at = 0, stored = 0;
+    entry.stretches.clear();
+    if (numbers.size() % 2) return fail();
+    for (size_t i = 0; i < numbers.size(); i += 2) {
+        const int64_t offset = numbers[i], length = numbers[i + 1];
+        if (offset < at || length < 0 || offset > entry.size || length > entry.size - offset) return fail();
+        if (length) entry.stretches.push_back({offset, length});
+        at = offset + length;
+        stored += length;
+    }
+    entry.sparse = true;
+    return stored <= left || fail();
+}
+
+// The map stands in the header and, when it is long, in the blocks behind it.
+bool TarReader::readOldSparse(const std::string& header, TarEntry& entry) {
+    constexpr size_t pairAt = 386, pairs = 4, moreAt = 482, sizeAt = 483, blockPairs = 21, blockMoreAt = 504;
+    std::vector<int64_t> numbers;
+    const auto take = [&numbers](std::string_view block, size_t at, size_t count) {
+        for (size_t i = 0; i < count && !isZero(fieldOf(block, at + 24 * i, 24)); ++i) {
+            numbers.push_back(TarNumber(fieldOf(block, at + 24 * i, 12)).value_or(-1));
+            numbers.push_back(TarNumber(fieldOf(block, at + 24 * i + 12, 12)).value_or(-1));
+        }
+    };
+    take(header, pairAt, pairs);
+    entry.size = std::max<int64_t>(TarNumber(fieldOf(header, sizeAt, 12)).value_or(0), 0);
+    for (bool more = header[moreAt]; more;) {
+        const std::string_view block = stream.block();
+        if (block.size() < TarBlockSize || numbers.size() > mostStretches) return fail();
+        take(block, 0, blockPairs);
+        more = block[blockMoreAt];
+    }
+    return setStretches(numbers, entry);
+}
+
+// The data begin with the map: lines of decimal numbers, filled up to whole blocks.
+bool TarReader::readSparseMapAhead(TarEntry& entry) {
+    std::string line;
+    std::vector<int64_t> numbers;
+    int64_t wanted = -1;
+    while (wanted < 0 || static_cast<int64_t>(numbers.size()) < wanted) {
+        if (left < static_cast<int64_t>(TarBlockSize)) return fail();
+        const std::string_view block = stream.block();
+        if (block.size() < TarBlockSize) return fail();
+        left -= static_cast<int64_t>(TarBlockSize);
+        for (const char letter : block) {
+            if (letter != '\n') {
+                line += letter;
+                continue;
+            }
+            const std::optional<int64_t> number = decimal(line);
+            line.clear();
+            if (!number) return fail();
+            if (wanted >= 0)
+                numbers.push_back(*number);
+            else if (*number > static_cast<int64_t>(mostStretches))
+                return fail();
+            else
+                wanted = 2 * *number;
+            if (static_cast<int64_t>(numbers.size()) == wanted) break;
+        }
+        if (line.size() > TarBlockSize) return fail();
+    }
+    return setStretches(numbers, entry);
+}
+
+bool TarReader::fill(const std::string& header, const Known& known, TarEntry& entry) {
+    constexpr size_t nameWidth = 100, prefixAt = 345, prefixWidth = 155, shortPrefixWidth = 131;
+    const char flag = header[156];
+    const bool isPosix = header.compare(257, 6, "ustar", 6) == 0;
+    const bool isGnu = header.compare(257, 8, "ustar  ", 8) == 0;
+
+    entry.name = known.sparseName ? *known.sparseName : known.path ? *known.path : "";
+    if (entry.name.empty()) {
+        entry.name = TarText(fieldOf(header, 0, nameWidth));
+        const bool keepsTimesThere = header.compare(508, 4, "tar", 4) == 0;
+        const std::string_view prefix =
+            TarText(fieldOf(header, prefixAt, keepsTimesThere ? shortPrefixWidth : prefixWidth));
+        if (isPosix && !prefix.empty()) {
+            entry.name = std::string(prefix).append(prefix.ends_with('/') ? "" : "/").append(entry.name);
+        }
+    }
+    entry.target = known.target ? *known.target : std::string(TarText(fieldOf(header, 157, nameWidth)));
+
+    const bool namesFolder = entry.name.ends_with('/');
+    entry.type = flag == '1'                                                        ? TarEntry::HardLink
+                 : flag == '2'                                                      ? TarEntry::Link
+                 : flag == '5' || flag == 'D' || (namesFolder && !known.sparseName) ? TarEntry::Folder
+                                                                                    : TarEntry::File;
+    const uint32_t permissions = static_cast<uint32_t>(TarNumber(fieldOf(header, 100, 8)).value_or(0644)) & 07777;
+    entry.mode = permissions | (entry.type == TarEntry::Folder ? S_IFDIR
+                                : entry.type == TarEntry::Link ? S_IFLNK
+                                                               : S_IFREG);
+    entry.writeTime = known.writeTime.value_or(timeIn(fieldOf(header, 136, 12)));
+    entry.createTime = known.createTime   ? *known.createTime
+                       : known.changeTime ? *known.changeTime
+                       : isGnu            ? creationTimeIn(header)
+                                          : NoTime;
+    entry.stored = entry.size = entry.type == TarEntry::File ? left : 0;
+    entry.sparse = false;
+    entry.stretches.clear();
+    if (flag == 'S') return readOldSparse(header, entry);
+    if (!known.sparse || entry.type != TarEntry::File) return true;
+    entry.size = known.realSize.value_or(0);
+    return known.sparseMapAhead ? readSparseMapAhead(entry) : setStretches(known.sparseNumbers, entry);
+}
+
+bool TarReader::next(TarEntry& entry) {
+    if (ended || !skipRest()) return false;
+    ended = true;  // until an entry is found
+    Known known = global;
+    bool hasRecords = false, afterExtra = false;
+    std::string text;
+    while (true) {
+        const std::string_view block = stream.block();
+        if (block.size() < TarBlockSize) return block.empty() && !afterExtra ? false : fail();
+        if (isZero(block)) return false;
+        if (!TarChecksumIsRight(block)) {  // perhaps the next headers are sound
+            broken = true;
+            continue;
+        }
+        const std::string header(block);
+        const std::optional<int64_t> size = TarNumber(fieldOf(header, 124, 12));
+        if (!size || *size < 0 || *size > INT64_MAX / 2) return fail();
+        const char flag = header[156];
+        if (flag == 'L' || flag == 'N' || flag == 'K' || flag == 'x' || flag == 'X' || flag == 'g') {
+            if (!readText(*size, text)) return false;
+            if (flag == 'g') {
+                readRecords(text, global);
+                if (!afterExtra) known = global;
+            } else if (flag == 'x' || flag == 'X') {
+                known.sparseNumbers.clear();
+                readRecords(text, known);
+                hasRecords = true;
+            } else {
+                (flag == 'K' ? known.target : known.path) = TarText(text);
+            }
+            afterExtra |= flag != 'g';
+            continue;
+        }
+        left = known.size.value_or(*size);
+        if (left > INT64_MAX / 2) return fail();
+        // Links and folders have no data, whatever size stands there; only pax means it.
+        const bool dataless = flag == '2' || flag == '5' || (flag == '1' && !hasRecords);
+        if (dataless) left = 0;
+        padding = TarPadded(left) - left;
+        const bool passedOver = flag == '3' || flag == '4' || flag == '6' || flag == 'V' || flag == 'M';
+        if (!passedOver) {
+            entry.form = hasRecords ? TarForm::Pax : TarIsPosixMagic(header) ? TarForm::Posix : TarForm::Gnu;
+            entry.index = count++;
+            if (!fill(header, known, entry)) return false;
+            ended = false;
+            return true;
+        }
+        if (!skipRest()) return false;
+        known = global;
+        hasRecords = afterExtra = false;
+    }
+}

@@ -1,0 +1,104 @@
+#pragma once
+
+#include <cstdint>
+#include <optional>
+#include <string>
+#include <string_view>
+#include <vector>
+
+#include "engine/formats/tar/tar_header.h"
+#include "engine/formats/tar/tar_stream.h"
+
+enum class TarForm : uint8_t { Gnu, Pax, Posix };
+
+struct TarEntry {
+    enum Type : uint8_t { File, Folder, Link, HardLink };
+    // A stretch of a sparse file that is stored; zeros lie between them.
+    struct Stretch {
+        int64_t at, length;
+    };
+    std::string name, target;  // bytes as stored
+    Type type = File;
+    TarForm form = TarForm::Posix;
+    uint32_t mode = 0;   // with type bits
+    uint32_t index = 0;  // place among the entries
+    int64_t size = 0;    // unpacked
+    int64_t stored = 0;  // in the archive, without padding
+    FileTime writeTime = NoTime, createTime = NoTime;
+    bool sparse = false;
+    std::vector<Stretch> stretches;
+};
+
+// Walks the entries of a tar archive of any form: v7, ustar, GNU, pax. Labels, devices and pipes are passed over.
+class TarReader {
+public:
+    explicit TarReader(TarStream& stream) : stream(stream) {}
+
+    // The next entry; what is left of the one before is skipped. False at the end and where nothing more makes sense.
+    bool next(TarEntry& entry);
+    // The next stored bytes of the entry; nothing at their end or when the archive breaks off.
+    std::string_view contents();
+    // Passes the unpacked contents on: bytes to `write`, lengths of zeros to `hole`. False when one of them refuses or
+    // the archive breaks off.
+    template <typename Write, typename Hole>
+    bool expand(const TarEntry& entry, Write write, Hole hole);
+    // Something was unreadable, or the archive ends too early.
+    bool damaged() const { return broken || stream.failed(); }
+
+private:
+    // What extended headers say of an entry.
+    struct Known {
+        std::optional<std::string> path, target, sparseName;
+        std::optional<int64_t> size, realSize;
+        std::optional<FileTime> writeTime, changeTime, createTime;
+        std::vector<int64_t> sparseNumbers;  // offset, length, offset, length ...
+        bool sparse = false, sparseMapAhead = false;
+    };
+
+    bool skipRest();
+    bool readText(int64_t size, std::string& text);
+    void readRecords(std::string_view records, Known& known);
+    bool fill(const std::string& header, const Known& known, TarEntry& entry);
+    bool readOldSparse(const std::string& header, TarEntry& entry);
+    bool readSparseMapAhead(TarEntry& entry);
+    bool setStretches(const std::vector<int64_t>& numbers, TarEntry& entry);
+    bool fail() {
+        broken = true;
+        return false;
+    }
+
+    TarStream& stream;
+    Known global;
+    int64_t left = 0, padding = 0;  // of the entry's data
+    uint32_t count = 0;
+    bool broken = false, ended = false;
+};
+
+template <typename Write, typename Hole>
+bool TarReader::expand(const TarEntry& entry, Write write, Hole hole) {
+    if (!entry.sparse) {
+        int64_t missing = entry.size;
+        while (missing) {
+            const std::string_view part = contents();
+            if (part.empty()) return fail();
+            if (!write(part)) return false;
+            missing -= static_cast<int64_t>(part.size());
+        }
+        return true;
+    }
+    int64_t at = 0;
+    std::string_view part;
+    for (const TarEntry::Stretch& stretch : entry.stretches) {
+        if (stretch.at > at && !hole(stretch.at - at)) return false;
+        for (int64_t missing = stretch.length; missing;) {
+            if (part.empty()) part = contents();
+            if (part.empty()) return fail();
+            const std::string_view now = part.substr(0, static_cast<size_t>(missing));
+            if (!write(now)) return false;
+            part.remove_prefix(now.size());
+            missing -= static_cast<int64_t>(now.size());
+        }
+        at = stretch.at + stretch.length;
+    }
+    return at == entry.size || hole(entry.size - at);
+}

@@ -1,0 +1,62 @@
+#include "engine/formats/tar/tar_stream.h"
+
+#include <algorithm>
+
+#include "engine/codecs/file_part.h"
+#include "engine/formats/tar/tar_header.h"
+
+std::string_view TarStream::some(uint64_t most) {
+    if (rest.empty()) rest = more();
+    const std::string_view part = rest.substr(0, std::min<uint64_t>(most, rest.size()));
+    rest.remove_prefix(part.size());
+    at += part.size();
+    return part;
+}
+
+std::string_view TarStream::block() {
+    return some(TarBlockSize);
+}
+
+bool TarStream::skip(uint64_t length) {
+    const uint64_t here = std::min<uint64_t>(length, rest.size());
+    rest.remove_prefix(here);
+    length -= here;
+    at += here;
+    const uint64_t unread = jump(length);
+    at += unread;
+    length -= unread;
+    while (length) {
+        const std::string_view part = some(length);
+        if (part.empty()) return false;
+        length -= part.size();
+    }
+    return true;
+}
+
+namespace {
+
+constexpr size_t least = 4 * 1024, mostAtOnce = 1024 * 1024;
+
+}  // namespace
+
+TarFileStream::TarFileStream(std::shared_ptr<const Descriptor> file, uint64_t size)
+    : file(std::move(file)), buffer(std::make_unique_for_overwrite<char[]>(mostAtOnce)), wanted(least), size(size) {}
+
+std::string_view TarFileStream::more() {
+    const size_t length = std::min<uint64_t>(wanted, size - next);
+    if (length == 0) return {};
+    if (!ReadAt(file->get(), next, buffer.get(), length)) {
+        bad = true;
+        return {};
+    }
+    next += length;
+    wanted = std::min(2 * wanted, mostAtOnce);
+    return {buffer.get(), length};
+}
+
+uint64_t TarFileStream::jump(uint64_t length) {
+    const uint64_t unread = std::min(length, size - next);
+    if (unread) wanted = std::max(wanted / 4, least);
+    next += unread;
+    return unread;
+}

@@ -1,0 +1,63 @@
+#pragma once
+
+#include <memory>
+#include <string>
+#include <string_view>
+
+#include "common/files/descriptor.h"
+#include "engine/codecs/read_ahead.h"
+
+// The bytes of an unpacked tar archive, in order. What is skipped in a file is not read.
+class TarStream {
+public:
+    virtual ~TarStream() = default;
+
+    // At least one byte, at most so many; nothing at the end. Valid until the next call.
+    std::string_view some(uint64_t most);
+    // One block, cut short at the end.
+    std::string_view block();
+    bool skip(uint64_t length);  // false when the end comes first
+    uint64_t position() const { return at; }
+    virtual bool failed() const = 0;  // the end came from damage
+
+protected:
+    virtual std::string_view more() = 0;           // whole blocks, except at the end
+    virtual uint64_t jump(uint64_t) { return 0; }  // how much of it was left out unread
+
+private:
+    std::string_view rest;
+    uint64_t at = 0;
+};
+
+// A file that holds the archive as it is.
+class TarFileStream : public TarStream {
+public:
+    TarFileStream(std::shared_ptr<const Descriptor> file, uint64_t size);
+    bool failed() const override { return bad; }
+
+protected:
+    std::string_view more() override;
+    uint64_t jump(uint64_t length) override;
+
+private:
+    std::shared_ptr<const Descriptor> file;
+    std::unique_ptr<char[]> buffer;
+    size_t wanted;  // less after each jump, more when everything is read
+    uint64_t next = 0, size;
+    bool bad = false;
+};
+
+// An archive that is decoded while it is read.
+class TarDecodedStream : public TarStream {
+public:
+    explicit TarDecodedStream(std::unique_ptr<ByteSource> source) : source(std::move(source)), ahead(*this->source) {}
+    bool failed() const override { return ahead.failed(); }
+    std::string trouble() const { return source->trouble(); }
+
+protected:
+    std::string_view more() override { return ahead.next(); }
+
+private:
+    std::unique_ptr<ByteSource> source;
+    ReadAhead ahead;
+};

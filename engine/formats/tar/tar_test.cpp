@@ -1,0 +1,305 @@
+#include <gtest/gtest.h>
+#include <sys/stat.h>
+
+#include <algorithm>
+#include <cstdlib>
+#include <filesystem>
+#include <fstream>
+#include <iterator>
+#include <map>
+
+#include "common/files/folders.h"
+#include "common/files/work_folders.h"
+#include "common/settings/profile.h"
+#include "common/text/coding.h"
+#include "engine/formats/tar/known_tars.h"
+#include "engine/formats/tar/tar_header.h"
+#include "engine/frontend/commands.h"
+
+namespace fs = std::filesystem;
+
+namespace {
+
+struct Listed {
+    std::string method, link;
+    ArcEntry facts;
+};
+
+std::string contentsOf(const fs::path& path) {
+    std::ifstream file(path, std::ios::binary);
+    return {std::istreambuf_iterator<char>(file), {}};
+}
+
+// Everything about a tree that an archive keeps; times in nanoseconds or in seconds.
+std::map<std::string, std::string> treeOf(const fs::path& root, bool exactTimes) {
+    std::map<std::string, std::string> tree;
+    std::map<ino_t, std::string> firstNames;
+    std::vector<fs::path> paths;
+    for (const auto& entry : fs::recursive_directory_iterator(root)) paths.push_back(entry.path());
+    std::ranges::sort(paths);
+    for (const fs::path& path : paths) {
+        struct stat status {};
+        EXPECT_EQ(lstat(path.c_str(), &status), 0);
+        const std::string name = path.lexically_relative(root);
+        std::string facts = std::to_string(status.st_mode) + " " +
+                            std::to_string(WriteTimeOf(status) / (exactTimes ? 1 : 1'000'000'000)) + " ";
+        if (S_ISLNK(status.st_mode)) facts += fs::read_symlink(path).string();
+        if (S_ISREG(status.st_mode)) facts += firstNames.try_emplace(status.st_ino, name).first->second;
+        if (S_ISREG(status.st_mode)) facts += std::to_string(std::hash<std::string>()(contentsOf(path)));
+        tree[name] = facts;
+    }
+    return tree;
+}
+
+class Tar : public testing::Test {
+protected:
+    void SetUp() override {
+        std::error_code reason;
+        folder = CreateTempWorkFolder("tartest", reason);
+        ASSERT_FALSE(reason) << reason.message();
+        umask(022);
+        source = folder / "source";
+        out = folder / "out";
+        fs::create_directory(source);
+    }
+    void TearDown() override {
+        std::error_code reason;
+        RemoveFolderTree(folder, reason);
+    }
+
+    void shell(const std::string& command) const {
+        ASSERT_EQ(std::system(("cd '" + folder.string() + "' && " + command).c_str()), 0) << command;
+    }
+    void makeSource() const {
+        const std::string name(120, 'n');
+        shell("cd source && mkdir -p d/" + name + " 日本 && echo a > d/" + name + "/" + name + " && echo b > 日本/語" +
+              " && head -c 700000 /dev/urandom > big && chmod 640 big && touch empty && chmod 755 empty" +
+              " && ln -s d/" + name + "/" + name + " long && ln -s nowhere dangling && ln big second && ln d/" + name +
+              "/" + name + " third && truncate -s 3000000 sparse" +
+              " && for i in $(seq 1 30); do printf x | dd of=sparse bs=1 seek=${i}0000 conv=notrunc 2>/dev/null; done" +
+              " && touch -d '1969-03-04 05:06:07' empty && touch -d '2001-02-03 04:05:06.123456789' big d");
+    }
+
+    int run(char letter, const fs::path& archive, std::vector<ArcName> names = {},
+            TarArchiveKind kind = TarArchiveKind::Tar) {
+        ArcCommand command;
+        command.type = ArchiveTypeCode::Tar;
+        command.tarKind = kind;
+        command.letter = letter;
+        command.archive = archive;
+        command.names = std::move(names);
+        command.overwrite = Overwrite::All;
+        if (letter == 'a')
+            command.baseFolder = source;
+        else
+            command.outputFolder = out;
+        return runCommand(command, nullptr, result);
+    }
+    std::map<std::string, Listed> list(const fs::path& archive, int expected = ArcDone) {
+        std::map<std::string, Listed> entries;
+        ArcCommand command;
+        command.type = ArchiveTypeCode::Tar;
+        command.archive = archive;
+        const auto add = [](void* owner, const ArcListItem* items, uint32_t count) {
+            for (uint32_t i = 0; i < count; ++i) {
+                (*static_cast<std::map<std::string, Listed>*>(owner))[std::string(items[i].path)] = {
+                    std::string(items[i].method), std::string(items[i].linkTarget), items[i].facts};
+            }
+            return 0;
+        };
+        EXPECT_EQ(listEntries(command, nullptr, &entries, add, result), expected);
+        return entries;
+    }
+    std::vector<ArcName> everything() const {
+        std::vector<ArcName> names;
+        for (const auto& [name, facts] : treeOf(source, false)) names.push_back({name});
+        return names;
+    }
+    void emptyOut() const {
+        fs::remove_all(out);
+        fs::create_directory(out);
+    }
+
+    fs::path folder, source, out;
+    ArcResult result;
+};
+
+std::string header(char type, const std::string& name, int64_t size, const std::string& target = "") {
+    std::string block(TarBlockSize, '\0');
+    block.replace(0, name.size(), name);
+    block.replace(157, target.size(), target);
+    block.replace(257, 8, std::string_view("ustar\00000", 8));
+    block[156] = type;
+    WriteTarNumber(block, 100, 8, 0644);
+    WriteTarNumber(block, 124, 12, size);
+    WriteTarNumber(block, 136, 12, 1'700'000'000);
+    WriteTarNumber(block, 148, 7, TarHeaderChecksum(block));
+    return block;
+}
+
+std::string data(std::string text) {
+    text.resize(static_cast<size_t>(TarPadded(static_cast<int64_t>(text.size()))));
+    return text;
+}
+
+}  // namespace
+
+TEST_F(Tar, ExtractsWhatTarAndBsdtarWrote) {
+    makeSource();
+    for (const char* command :
+         {"tar --format=gnu -S -cf a.tar -C source .", "tar --format=pax -S -cf a.tar -C source .",
+          "tar --format=pax -S --sparse-version=0.0 -czf a.tar -C source .",
+          "tar --format=pax -S --sparse-version=0.1 --zstd -cf a.tar -C source .",
+          "bsdtar --format=pax -cJf a.tar -C source .", "bsdtar --format=pax -cjf a.tar -C source ."}) {
+        shell(command);
+        emptyOut();
+        EXPECT_EQ(run('x', folder / "a.tar"), ArcDone) << command;
+        const bool exact = std::string(command).find("=pax") != std::string::npos;
+        EXPECT_EQ(treeOf(out, exact), treeOf(source, exact)) << command;
+        EXPECT_EQ(run('t', folder / "a.tar"), ArcDone) << command;
+    }
+    EXPECT_LT(fs::file_size(folder / "a.tar"), 3'000'000u);
+}
+
+TEST_F(Tar, OthersReadWhatIsWritten) {
+    makeSource();
+    WriteProfileInt("Tar32", "SymLnk", 1);
+    WriteProfileInt("Tar32", "HardLnk", 1);
+    const std::tuple<int, int, TarArchiveKind> cases[] = {
+        {0, 1, TarArchiveKind::Tar},   {1, 1, TarArchiveKind::TarGz},  {1, 0, TarArchiveKind::TarBz2},
+        {1, 1, TarArchiveKind::TarXz}, {0, 1, TarArchiveKind::TarZst}, {0, 1, TarArchiveKind::TarLzma}};
+    for (const auto& [form, extended, kind] : cases) {
+        WriteProfileInt("Tar32", "TarFomat", form);
+        WriteProfileInt("Tar32", "CreatePaxheaders", extended);
+        const std::string archive = kind == TarArchiveKind::TarLzma ? "b.tlz" : "b.tar";  // it has no signature
+        fs::remove(folder / archive);
+        ASSERT_EQ(run('a', folder / archive, everything(), kind), ArcDone) << archive << static_cast<int>(kind);
+        for (const char* tool : {"tar", "bsdtar"}) {
+            emptyOut();
+            shell(std::string(tool) + " -C out -xpf " + archive);
+            const bool exact = form && extended;
+            EXPECT_EQ(treeOf(out, exact), treeOf(source, exact)) << tool << static_cast<int>(kind);
+        }
+    }
+    EXPECT_EQ(run('a', folder / "b.tar", everything()), ArcImpossible);
+}
+
+TEST_F(Tar, ReadsHeadersOfAllKinds) {
+    const std::string longName(150, 'l'), old = EncodeText("表.txt", 932);
+    WriteProfileInt("Tar32", "CodePage", 932);
+    std::ofstream(folder / "a.tar", std::ios::binary)
+        << header('g', "global", 13) << data(PaxRecord("mtime", "1.5")) << header('7', "contiguous", 3) << data("abc")
+        << header('D', "dump/", 4) << data("data") << header('3', "device", 0) << header('K', "././@LongLink", 151)
+        << data(longName) << header('2', "link", 0, "cut") << header('1', "hard", 700, "contiguous")
+        << header('x', "PaxHeader", 0) << header('0', old, 1) << data("x") << header('0', "./a//b", 0)
+        << header('0', "x/.DS_Store", 0) << header('0', "x/._y", 0) << header('0', "./", 0);
+    const auto entries = list(folder / "a.tar");
+    ASSERT_EQ(entries.size(), 7u);
+    EXPECT_EQ(entries.at("contiguous").facts.size, 3);
+    EXPECT_EQ(entries.at("contiguous").facts.writeTime, 1'500'000'000);
+    EXPECT_EQ(entries.at("contiguous").method, "tar POSIX");
+    EXPECT_TRUE(entries.at("dump").facts.kind & EntryFolder);
+    EXPECT_EQ(entries.at("link").link, longName);
+    EXPECT_EQ(entries.at("hard").link, "contiguous");
+    EXPECT_EQ(entries.at("表.txt").facts.size, 1);
+    EXPECT_TRUE(entries.contains("a/b"));
+    EXPECT_TRUE(entries.at("x/._y").facts.kind & EntryMacCompanion);
+}
+
+TEST_F(Tar, DecodesAListedArchiveOnlyOnce) {
+    makeSource();
+    shell("tar -czf a.tgz -C source big");
+    std::error_code reason;
+    const auto isKept = [&] {
+        return FindKnownTar(probeArchive(folder / "a.tgz", ProbeDepth::Full, reason)).decoded != nullptr;
+    };
+    EXPECT_FALSE(isKept());
+    list(folder / "a.tgz");
+    EXPECT_TRUE(isKept());
+    emptyOut();
+    EXPECT_EQ(run('x', folder / "a.tgz", {{"big"}}), ArcDone);
+    EXPECT_EQ(contentsOf(out / "big"), contentsOf(source / "big"));
+
+    shell("tar -czf a.tgz -C source empty");  // another state of the archive
+    EXPECT_FALSE(isKept());
+    EXPECT_TRUE(list(folder / "a.tgz").contains("empty"));
+    EXPECT_TRUE(isKept());
+    ForgetTar(folder / "a.tgz");
+    EXPECT_FALSE(isKept());
+}
+
+TEST_F(Tar, DamageIsToldAndLeavesNoHalfFiles) {
+    makeSource();
+    shell(
+        "tar -cf a.tar -C source empty big && head -c 300000 a.tar > cut.tar && gzip -k a.tar"
+        " && head -c 300000 a.tar.gz > cut.tgz && cp a.tar.gz sum.tgz"
+        " && printf xxxx | dd of=sum.tgz bs=1 seek=$(($(stat -c %s sum.tgz) - 8)) conv=notrunc 2>/dev/null");
+    for (const char* name : {"cut.tar", "cut.tgz"}) {
+        emptyOut();
+        EXPECT_EQ(run('x', folder / name), ArcDamaged) << name;
+        EXPECT_EQ(treeOf(out, false).size(), 1u) << name;
+        EXPECT_EQ(result.failures.size(), 1u) << name;
+        EXPECT_EQ(list(folder / name, ArcDamaged).size(), 2u) << name;
+    }
+    EXPECT_EQ(run('t', folder / "sum.tgz"), ArcDamaged);
+    EXPECT_EQ(result.failures.at(0).reason, "CRC error!");
+}
+
+TEST_F(Tar, SinglePackedFiles) {
+    makeSource();
+    const std::string big = contentsOf(source / "big");
+    const std::tuple<TarArchiveKind, const char*, const char*> cases[] = {{TarArchiveKind::Gz, "x.gz", "big"},
+                                                                          {TarArchiveKind::Bz2, "x.bz2", "x"},
+                                                                          {TarArchiveKind::Xz, "x.xz", "x"},
+                                                                          {TarArchiveKind::Lzma, "x.lzma", "x"},
+                                                                          {TarArchiveKind::Zst, "x.zst", "x"}};
+    for (const auto& [kind, archive, name] : cases) {
+        ASSERT_EQ(run('a', folder / archive, {{"big"}}, kind), ArcDone) << archive;
+        const auto entries = list(folder / archive);
+        ASSERT_TRUE(entries.contains(name)) << archive;
+        EXPECT_EQ(entries.at(name).facts.size, kind == TarArchiveKind::Bz2 ? -1 : 700'000) << archive;
+        emptyOut();
+        EXPECT_EQ(run('x', folder / archive), ArcDone) << archive;
+        EXPECT_TRUE(contentsOf(out / name) == big) << archive;
+        EXPECT_EQ(run('t', folder / archive), ArcDone) << archive;
+    }
+    EXPECT_EQ(run('a', folder / "y.gz", {{"d"}}, TarArchiveKind::Gz), ArcFailed);
+    EXPECT_FALSE(fs::exists(folder / "y.gz"));
+
+    // A stored name counts as a file's name and nothing else.
+    std::string evil = contentsOf(folder / "x.gz");
+    evil.replace(10, 3, "../../evil");
+    std::ofstream(folder / "x.gz", std::ios::binary) << evil;
+    EXPECT_TRUE(list(folder / "x.gz").contains("evil"));
+
+    shell("tar -czf logs.tgz -C source big");
+    WriteProfileInt("Tar32", "ExtractTarInOneStep", 0);
+    EXPECT_TRUE(list(folder / "logs.tgz").contains("logs.tar"));
+}
+
+TEST_F(Tar, WhatCannotBeReadIsNamed) {
+    makeSource();
+    shell("mkfifo source/pipe");
+    EXPECT_EQ(run('a', folder / "a.tar", {{"empty"}, {"missing"}, {"pipe"}, {"big"}}), ArcSomeFailed);
+    EXPECT_EQ(result.failures.size(), 2u);
+    EXPECT_EQ(list(folder / "a.tar").size(), 2u);
+}
+
+TEST(TarHeader, NumbersTimesAndRecords) {
+    EXPECT_EQ(TarHeaderChecksum(std::string(TarBlockSize, '\0')), 256u);
+    EXPECT_FALSE(TarIsPosixMagic(std::string(257, '\0') + "ustar  "));
+    EXPECT_TRUE(TarIsPosixMagic(header('0', "a", 0)));
+    EXPECT_EQ(PaxRecord("path", std::string(101, 'n')).size(), 111u);
+    EXPECT_EQ(PaxRecord("path", std::string(995, 'n')).size(), 1006u);
+    EXPECT_EQ(PaxRecord("mtime", "1700000000").size(), 20u);
+    EXPECT_EQ(PaxRecord("size", "8589934592").size(), 19u);
+    for (const int64_t value :
+         {int64_t{0}, int64_t{077777777777}, TarLongSize, INT64_MAX, int64_t{-1}, int64_t{-86400}}) {
+        std::string field(12, '\0');
+        WriteTarNumber(field, 0, 12, value);
+        EXPECT_EQ(TarNumber(field), value);
+    }
+    for (const FileTime time : {int64_t{0}, int64_t{1'500'000'000}, int64_t{-1'250'000'000}, int64_t{-500'000'000}}) {
+        EXPECT_EQ(PaxTime(PaxTimeText(time)), time);
+    }
+}

@@ -1,0 +1,110 @@
+#include "engine/formats/tar/tar_writer.h"
+
+#include "common/settings/profile.h"
+#include "engine/formats/tar/tar_header.h"
+
+namespace {
+
+constexpr size_t nameWidth = 100, bufferSize = 512 * 1024;
+constexpr int64_t second = 1'000'000'000, mostOctal = 0x1FFFFF;
+
+int64_t secondsOf(FileTime time) {
+    return time == NoTime ? 0 : ToTimespec(time).tv_sec;
+}
+
+void putText(std::string& header, size_t at, size_t width, std::string_view text) {
+    header.replace(at, std::min(width, text.size()), text.substr(0, width));
+}
+
+}  // namespace
+
+TarWriter::TarWriter(ByteSink& out)
+    : out(out),
+      isPosix(GetProfileInt("Tar32", "TarFomat") != 0),
+      extendsAll(isPosix && GetProfileInt("Tar32", "CreatePaxheaders")),
+      storesCreation(GetProfileInt("Tar32", "CreateTime") != 0) {
+    buffer.reserve(bufferSize + TarBlockSize);
+}
+
+bool TarWriter::write(std::string_view bytes) {
+    position += bytes.size();
+    if (buffer.size() + bytes.size() > bufferSize && !flush()) return false;
+    if (bytes.size() >= bufferSize) return out.write(bytes);
+    buffer += bytes;
+    return true;
+}
+
+bool TarWriter::flush() {
+    const bool written = buffer.empty() || out.write(buffer);
+    buffer.clear();
+    return written;
+}
+
+bool TarWriter::fillBlock() {
+    return write(std::string((TarBlockSize - position % TarBlockSize) % TarBlockSize, '\0'));
+}
+
+bool TarWriter::finish() {
+    return write(std::string(2 * TarBlockSize, '\0')) && flush() && out.finish();
+}
+
+// A name that its field cannot hold, as an entry of its own.
+bool TarWriter::longText(char type, const std::string& text) {
+    const TarItem item{.name = "././@LongLink", .type = type, .size = static_cast<int64_t>(text.size()) + 1};
+    return put(item, false) && write(text) && write(std::string(1, '\0')) && fillBlock();
+}
+
+bool TarWriter::records(const TarItem& item) {
+    std::string text;
+    if (item.name.size() > nameWidth) text += PaxRecord("path", item.name);
+    if (item.readTime != NoTime) text += PaxRecord("atime", PaxTimeText(item.readTime));
+    if (item.writeTime != NoTime) text += PaxRecord("mtime", PaxTimeText(item.writeTime));
+    if (storesCreation && item.createTime != NoTime) text += PaxRecord("ctime", PaxTimeText(item.createTime));
+    if (item.size >= TarLongSize) text += PaxRecord("size", std::to_string(item.size));
+    if (item.target.size() > nameWidth) text += PaxRecord("linkpath", item.target);
+    TarItem header{.name = "PaxHeader/@PaxHeader", .type = 'x', .size = static_cast<int64_t>(text.size())};
+    header.writeTime = item.writeTime;
+    return put(header, false) && write(text) && fillBlock();
+}
+
+bool TarWriter::header(const TarItem& item) {
+    if (extendsAll) return records(item) && put(item, item.name.size() <= nameWidth);
+    if (item.target.size() >= nameWidth && !longText('K', item.target)) return false;
+    if (item.name.size() >= nameWidth && !longText('L', item.name)) return false;
+    return put(item, false);
+}
+
+bool TarWriter::put(const TarItem& item, bool splitName) {
+    std::string header(TarBlockSize, '\0');
+    std::string_view name = item.name;
+    const size_t slash = name.find('/');
+    if (splitName && slash != name.npos && slash > 0 && slash + 1 < name.size()) {
+        putText(header, 345, 155, name.substr(0, slash));
+        name.remove_prefix(slash + 1);
+    }
+    putText(header, 0, nameWidth, name);
+    const auto small = [&](size_t at, uint32_t value) {
+        if (value <= mostOctal) WriteTarNumber(header, at, 8, value);
+    };
+    small(100, item.mode);
+    small(108, item.user);
+    small(116, item.group);
+    WriteTarNumber(header, 124, 12, item.size);
+    WriteTarNumber(header, 136, 12, secondsOf(item.writeTime));
+    header[156] = item.type;
+    putText(header, 157, nameWidth, item.target);
+    if (isPosix) {
+        putText(header, 257, 8, std::string_view("ustar\00000", 8));
+        if (item.type != 'x') {
+            WriteTarNumber(header, 329, 8, 0);
+            WriteTarNumber(header, 337, 8, 0);
+        }
+    } else {
+        putText(header, 257, 8, std::string_view("ustar  \0", 8));
+        if (storesCreation && item.createTime != NoTime) WriteTarNumber(header, 357, 12, secondsOf(item.createTime));
+        WriteTarNumber(header, 369, 12, static_cast<int64_t>(position + TarBlockSize));
+    }
+    WriteTarNumber(header, 148, 7, TarHeaderChecksum(header));
+    header[155] = ' ';
+    return write(header);
+}

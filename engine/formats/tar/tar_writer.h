@@ -1,0 +1,39 @@
+#pragma once
+
+#include <cstdint>
+#include <string>
+#include <string_view>
+
+#include "common/files/times.h"
+#include "engine/codecs/stream.h"
+
+// What a header says of one entry.
+struct TarItem {
+    std::string name;  // with "/" at its end for a folder
+    std::string target;
+    char type = '0';  // '1' hard link, '2' symbolic link, '5' folder
+    uint32_t mode = 0644, user = 0, group = 0;
+    int64_t size = 0;
+    FileTime readTime = NoTime, writeTime = NoTime, createTime = NoTime;
+};
+
+// Writes a tar archive in GNU or POSIX form, as the settings want it.
+class TarWriter {
+public:
+    explicit TarWriter(ByteSink& out);
+    bool header(const TarItem& item);
+    bool write(std::string_view bytes);  // contents of the entry
+    bool fillBlock();                    // after the contents
+    bool finish();
+
+private:
+    bool longText(char type, const std::string& text);
+    bool records(const TarItem& item);
+    bool put(const TarItem& item, bool splitName);
+    bool flush();
+
+    ByteSink& out;
+    const bool isPosix, extendsAll, storesCreation;
+    std::string buffer;
+    uint64_t position = 0;
+};

@@ -1,0 +1,168 @@
+#include <gtest/gtest.h>
+
+#include <cstdlib>
+#include <filesystem>
+#include <fstream>
+
+#include "common/files/folders.h"
+#include "common/files/work_folders.h"
+#include "common/text/coding.h"
+#include "engine/zip/reader.h"
+#include "engine/zip/zip_handler.h"
+#include "engine/zip/zip_maker.h"
+
+namespace fs = std::filesystem;
+
+namespace {
+
+class ZipChange : public testing::Test {
+protected:
+    ZipChange() {
+        std::error_code reason;
+        folder = CreateTempWorkFolder("zipchange", reason);
+        command.archive = folder / "a.zip";
+    }
+    ~ZipChange() override {
+        std::error_code reason;
+        RemoveFolderTree(folder, reason);
+    }
+
+    void write(const std::vector<MadeEntry>& entries, const std::string& comment = {}) const {
+        std::ofstream(command.archive, std::ios::binary) << makeZip(entries, comment).all();
+    }
+    int run(char letter) {
+        command.letter = letter;
+        result = {};
+        ArcFile file;
+        file.path = command.archive;
+        EngineRun run(command, &host, result, file);
+        return zipHandler.run(run);
+    }
+    // Path and contents of each entry.
+    std::string seen() const {
+        ZipDirectory directory;
+        std::error_code reason;
+        if (!directory.open(command.archive, reason) || !directory.read([] { return false; })) return "unreadable";
+        ZipReader reader(directory);
+        std::string_view rest = directory.headers(), contents;
+        ZipEntry entry;
+        std::string text;
+        while (directory.next(rest, entry)) {
+            if (!text.empty()) text += ' ';
+            text += entry.rawName;
+            if (entry.isFolder()) continue;
+            const ZipState state = reader.contents(entry, directory.dataEnd(), contents);
+            text.append("=").append(state == ZipState::Good ? contents : "bad");
+        }
+        return text;
+    }
+    bool pleasesOthers() const {
+        const std::string quoted = "'" + command.archive + "'";
+        return std::system(("unzip -tqq " + quoted + " && 7z t " + quoted + " >/dev/null").c_str()) == 0;
+    }
+
+    fs::path folder;
+    ArcCommand command;
+    ZelborHost host{sizeof(ZelborHost)};
+    ArcResult result;
+};
+
+}  // namespace
+
+TEST_F(ZipChange, RenamesAndMoves) {
+    const std::vector<MadeEntry> entries = {
+        {"d/", ""},     {"d/x", "1", 8, 0, 3 << 8 | 20, 0100644u << 16, 0x58A66800, {}, {}, {}, {}, true},
+        {"d/e/y", "2"}, {"dx", "3"},
+        {"f", "4"},     {"f", "5"}};
+    const std::string before = "d/ d/x=1 d/e/y=2 dx=3 f=4 f=5";
+    constexpr auto Tree = ArcName::Tree, Entry = ArcName::Entry;
+    const struct {
+        std::vector<ArcName> names;
+        std::vector<std::string> targets;
+        Overwrite rule;
+        int code;
+        std::string after;
+    } cases[] = {
+        {{{"dx"}}, {"日本.txt"}, Overwrite::Ask, ArcDone, "d/ d/x=1 d/e/y=2 日本.txt=3 f=4 f=5"},
+        {{{"d", Tree}},
+         {"new/place"},
+         Overwrite::Ask,
+         ArcDone,
+         "new/place/ new/place/x=1 new/place/e/y=2 dx=3 f=4 f=5"},
+        {{{"d", Tree}, {"d/e", Tree}}, {"a", "b"}, Overwrite::Ask, ArcDone, "a/ a/x=1 b/y=2 dx=3 f=4 f=5"},
+        {{{"dx"}, {"d/x"}}, {"d/x", "dx"}, Overwrite::Ask, ArcDone, "d/ dx=1 d/e/y=2 d/x=3 f=4 f=5"},
+        {{{"f", Entry, 5}}, {"g"}, Overwrite::Ask, ArcDone, "d/ d/x=1 d/e/y=2 dx=3 f=4 g=5"},
+        {{{"dx"}}, {"d/x"}, Overwrite::Ask, ArcSomeFailed, before},
+        {{{"dx"}}, {"d/x"}, Overwrite::All, ArcDone, "d/ d/e/y=2 d/x=3 f=4 f=5"},
+        {{{"dx"}}, {"d"}, Overwrite::All, ArcSomeFailed, before},
+        {{{"d", Tree}}, {"d/e/z"}, Overwrite::All, ArcSomeFailed, before},
+        {{{"dx"}}, {"../up"}, Overwrite::All, ArcSomeFailed, before},
+        {{{"d?"}}, {"q"}, Overwrite::All, ArcSomeFailed, before},
+        {{{"dx"}}, {"dx"}, Overwrite::All, ArcNothingToDo, before},
+    };
+    for (const auto& each : cases) {
+        write(entries, "kept");
+        command.names = each.names;
+        command.targets = each.targets;
+        command.overwrite = each.rule;
+        EXPECT_EQ(run('n'), each.code) << each.after;
+        EXPECT_EQ(seen(), each.after);
+        if (each.names.size() == 2) {
+            EXPECT_TRUE(pleasesOthers());
+        }
+    }
+}
+
+TEST_F(ZipChange, ChangesAttributesAndTimes) {
+    write({{"d/", ""}, {"d/x", "1"}, {"y", "2"}});
+    command.names = {{"d", ArcName::Tree}};
+    command.change = EntryChange{AttributeReadOnly | AttributeHidden, FromUnixTime(1'600'000'001), std::nullopt};
+    EXPECT_EQ(run('A'), ArcDone);
+    EXPECT_EQ(seen(), "d/ d/x=1 y=2");
+    ZipDirectory directory;
+    std::error_code reason;
+    ASSERT_TRUE(directory.open(command.archive, reason) && directory.read([] { return false; }));
+    std::string_view rest = directory.headers();
+    ZipEntry entry;
+    ZipTimes times;
+    uint8_t kind = 0;
+    ASSERT_TRUE(directory.next(rest, entry) && directory.next(rest, entry));
+    EXPECT_EQ(entry.external & 0x27, 3u);
+    EXPECT_EQ(entry.mode(), 0100444u);
+    EXPECT_EQ(times.written(entry, kind), FromUnixTime(1'600'000'001));
+    ASSERT_TRUE(directory.next(rest, entry));
+    EXPECT_EQ(entry.mode(), 0100644u);
+    EXPECT_EQ(times.written(entry, kind), FromDosTime(0x58A66800));
+}
+
+TEST_F(ZipChange, ConvertsNames) {
+    const std::string old = EncodeText("表.txt", 932);
+    write(
+        {{old, "1", 0, 0, 20, 0x20}, {"é", "2"}, {"doc.txt", "3"}, {"doc.txt", "4"}, {"表.txt", "5", 0, ZipFlagUtf8}});
+    EXPECT_EQ(run('U'), ArcDone);
+    EXPECT_EQ(seen(), "表.txt=1 é=2 doc.txt=3 doc - copy.txt=4 表 - copy.txt=5");
+    EXPECT_EQ(run('U'), ArcNothingToDo);
+    EXPECT_TRUE(pleasesOthers());
+}
+
+TEST_F(ZipChange, EditsTheComment) {
+    write({{"x", "1"}}, "old");
+    static std::string answer, shown;
+    answer = "新しい";
+    host.comment = [](void*, const char* old, char* room, size_t size) -> int {
+        shown = old;
+        room[answer.copy(room, size - 1)] = 0;
+        return answer.empty() ? ZelborCancel : ZelborYes;
+    };
+    EXPECT_EQ(run('c'), ArcDone);
+    EXPECT_EQ(shown, "old");
+    EXPECT_EQ(run('c'), ArcNothingToDo);
+    EXPECT_EQ(shown, answer);
+    answer = std::string(70'000, 'x');
+    EXPECT_EQ(run('c'), ArcDone);
+    answer.clear();
+    EXPECT_EQ(run('c'), ArcCancelled);
+    EXPECT_EQ(shown, std::string(65'535, 'x'));
+    EXPECT_EQ(seen(), "x=1");
+    EXPECT_TRUE(pleasesOthers());
+}

@@ -1,0 +1,39 @@
+#include "engine/zip/decryption.h"
+
+#include <openssl/crypto.h>
+
+bool ZipDecryption::knows(const ZipEntry& entry) {
+    return entry.hasAes() || (entry.algorithm == 0 && !(entry.flags & ZipFlagStrong));
+}
+
+size_t ZipDecryption::headSize(const ZipEntry& entry) {
+    return entry.hasAes() ? ZipAesSaltSize(entry.algorithm) + ZipAesVerifierSize : ZipCryptoHeadSize;
+}
+
+size_t ZipDecryption::tailSize(const ZipEntry& entry) {
+    return entry.hasAes() ? ZipAesCodeSize : 0;
+}
+
+bool ZipDecryption::begin(const ZipEntry& entry, std::string_view password, std::string_view head) {
+    isAes = entry.hasAes();
+    if (isAes) {
+        if (!aes) aes.emplace();
+        return aes->beginDecrypt(password, entry.algorithm, head);
+    }
+    const bool sizesFollow = entry.flags & ZipFlagDescriptor;
+    const uint32_t check = sizesFollow ? entry.dosTime >> 8 & 0xFF : entry.crc >> 24;
+    return old.beginDecrypt(password, head, static_cast<uint8_t>(check));
+}
+
+void ZipDecryption::run(char* bytes, size_t length) {
+    if (isAes)
+        aes->decrypt(bytes, length);
+    else
+        old.decrypt(bytes, length);
+}
+
+bool ZipDecryption::end(std::string_view tail) {
+    if (!isAes) return true;
+    const auto code = aes->code();
+    return tail.size() == code.size() && CRYPTO_memcmp(tail.data(), code.data(), code.size()) == 0;
+}

@@ -1,0 +1,105 @@
+#include <bzlib.h>
+
+#include <algorithm>
+#include <new>
+#include <stdexcept>
+
+#include "engine/codecs/bytes.h"
+#include "engine/zip/pack_entry.h"
+
+namespace {
+
+// An entry is one single stream: some readers never come to the end of several.
+class Bzip2EntryEncoder : public ByteSink {
+public:
+    Bzip2EntryEncoder(ByteSink& packed, int level) : packed(packed), output(64 * 1024, 0) {
+        if (BZ2_bzCompressInit(&stream, std::clamp(level, 1, 9), 0, 0) != BZ_OK) throw std::bad_alloc();
+    }
+    ~Bzip2EntryEncoder() override { BZ2_bzCompressEnd(&stream); }
+
+    bool write(std::string_view bytes) override {
+        stream.next_in = const_cast<char*>(bytes.data());
+        stream.avail_in = static_cast<unsigned>(bytes.size());
+        while (stream.avail_in) {
+            if (!code(BZ_RUN)) return false;
+        }
+        return true;
+    }
+    bool finish() override {
+        while (!ended) {
+            if (!code(BZ_FINISH)) return false;
+        }
+        return packed.finish();
+    }
+
+private:
+    bool code(int action) {
+        stream.next_out = output.data();
+        stream.avail_out = static_cast<unsigned>(output.size());
+        const int answer = BZ2_bzCompress(&stream, action);
+        ended = answer == BZ_STREAM_END;
+        return answer >= BZ_OK && packed.write({output.data(), output.size() - stream.avail_out});
+    }
+
+    ByteSink& packed;
+    std::string output;
+    bz_stream stream{};
+    bool ended = false;
+};
+
+// An entry's LZMA data begins with the version of its maker and the coder's properties, without the size.
+class LzmaEntrySink : public ByteSink {
+public:
+    explicit LzmaEntrySink(ByteSink& packed) : packed(packed) {}
+    bool write(std::string_view bytes) override {
+        constexpr size_t headerSize = 13, propertiesSize = 5;
+        if (header.size() == headerSize) return packed.write(bytes);
+        const std::string_view part = bytes.substr(0, headerSize - header.size());
+        header += part;
+        bytes.remove_prefix(part.size());
+        if (header.size() < headerSize) return true;
+        ByteWriter start;
+        start.u8(9).u8(20).u16(propertiesSize).text(std::string_view(header).substr(0, propertiesSize));
+        return packed.write(start.bytes) && packed.write(bytes);
+    }
+    bool finish() override { return packed.finish(); }
+
+private:
+    ByteSink& packed;
+    std::string header;
+};
+
+class LzmaEntryEncoder : public ByteSink {
+public:
+    LzmaEntryEncoder(ByteSink& packed, const EncoderOptions& options)
+        : sink(packed), encoder(MakeEncoder(StreamCoding::Lzma, sink, options)) {}
+    bool write(std::string_view bytes) override { return encoder->write(bytes); }
+    bool finish() override { return encoder->finish(); }
+
+private:
+    LzmaEntrySink sink;
+    std::unique_ptr<ByteSink> encoder;
+};
+
+}  // namespace
+
+std::unique_ptr<ByteSink> ZipEncoder(const ZipPacking& packing, uint16_t method, ByteSink& packed, unsigned threads,
+                                     uint64_t size) {
+    EncoderOptions options;
+    options.level = packing.level;
+    options.threads = threads;
+    options.size = static_cast<int64_t>(size);
+    switch (method) {
+        case 12:
+            return std::make_unique<Bzip2EntryEncoder>(packed, packing.level);
+        case 14:
+            options.size = -1;
+            return std::make_unique<LzmaEntryEncoder>(packed, options);
+        case 93:
+            return MakeEncoder(StreamCoding::Zstd, packed, options);
+        case 95:
+            return MakeEncoder(StreamCoding::Xz, packed, options);
+        default:
+            throw std::invalid_argument("method");
+    }
+}

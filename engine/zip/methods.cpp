@@ -1,0 +1,99 @@
+#include "engine/zip/methods.h"
+
+#include <algorithm>
+#include <string>
+
+#include "engine/codecs/bytes.h"
+#include "engine/codecs/coders.h"
+#include "engine/codecs/inflate.h"
+
+namespace {
+
+class PlainSource : public ByteSource {
+public:
+    explicit PlainSource(ByteSource& packed) : packed(packed) {}
+    ptrdiff_t read(char* buffer, size_t room) override { return packed.read(buffer, room); }
+
+private:
+    ByteSource& packed;
+};
+
+// LZMA data has a header of its own here: version, size of the properties and these. Decoders know the one of ".lzma"
+// files: the properties, then the unpacked size.
+class LzmaSource : public ByteSource {
+public:
+    LzmaSource(const ZipEntry& entry, ByteSource& packed)
+        : packed(packed), size(entry.flags & endMarked ? UINT64_MAX : entry.size) {}
+
+    ptrdiff_t read(char* buffer, size_t room) override {
+        if (!decoder && !readHeader()) return -1;
+        return decoder->read(buffer, room);
+    }
+
+private:
+    static constexpr uint16_t endMarked = 2;
+    static constexpr size_t propertiesSize = 5;
+
+    class Renewed : public ByteSource {
+    public:
+        Renewed(std::string header, ByteSource& rest) : header(std::move(header)), rest(rest) {}
+        ptrdiff_t read(char* buffer, size_t room) override {
+            if (at == header.size()) return rest.read(buffer, room);
+            const size_t length = header.copy(buffer, room, at);
+            at += length;
+            return static_cast<ptrdiff_t>(length);
+        }
+
+    private:
+        std::string header;
+        size_t at = 0;
+        ByteSource& rest;
+    };
+
+    bool readHeader() {
+        char bytes[4 + propertiesSize];
+        for (size_t got = 0; got < sizeof bytes;) {
+            const ptrdiff_t part = packed.read(bytes + got, sizeof bytes - got);
+            if (part <= 0) return false;
+            got += static_cast<size_t>(part);
+        }
+        ByteReader header({bytes, sizeof bytes});
+        header.skip(2);
+        if (header.u16() != propertiesSize) return false;
+        ByteWriter renewed;
+        renewed.text(header.text(propertiesSize)).u64(size);
+        source = std::make_unique<Renewed>(std::move(renewed.bytes), packed);
+        decoder = MakeDecoder(StreamCoding::Lzma, *source);
+        return true;
+    }
+
+    ByteSource& packed;
+    uint64_t size;
+    std::unique_ptr<ByteSource> source, decoder;
+};
+
+}  // namespace
+
+bool ZipMethodIsKnown(uint16_t method) {
+    constexpr uint16_t known[] = {0, ZipMethodDeflate, ZipMethodBzip2, ZipMethodLzma, ZipMethodZstd, ZipMethodXz};
+    return std::ranges::count(known, method) != 0;
+}
+
+std::unique_ptr<ByteSource> MakeZipDecoder(const ZipEntry& entry, ByteSource& packed, unsigned threads) {
+    switch (entry.method) {
+        case 0:
+            return std::make_unique<PlainSource>(packed);
+        case ZipMethodDeflate:
+            return std::make_unique<InflateSource>(packed);
+        case ZipMethodBzip2:
+            return MakeDecoder(StreamCoding::Bzip2, packed);
+        case ZipMethodLzma:
+            return std::make_unique<LzmaSource>(entry, packed);
+        case ZipMethodZstd:
+            return MakeDecoder(StreamCoding::Zstd, packed);
+        case ZipMethodXz:
+            return MakeDecoder(StreamCoding::Xz, packed, threads);
+        default:
+            return nullptr;
+    }
+}

@@ -1,0 +1,11 @@
+#pragma once
+
+#include <memory>
+
+#include "engine/codecs/stream.h"
+#include "engine/zip/entry.h"
+
+bool ZipMethodIsKnown(uint16_t method);
+
+// Unpacks an entry's data, whatever its method. Null when that is unknown.
+std::unique_ptr<ByteSource> MakeZipDecoder(const ZipEntry& entry, ByteSource& packed, unsigned threads);

@@ -1,0 +1,84 @@
+#pragma once
+
+#include <cstdint>
+#include <optional>
+#include <string>
+#include <string_view>
+#include <vector>
+
+#include "common/files/safe_file.h"
+#include "engine/frontend/run.h"
+#include "engine/zip/directory.h"
+#include "engine/zip/records.h"
+
+// What an entry's headers shall say from now on; what is not set stays.
+struct ZipHeaderChange {
+    std::optional<std::string> name;  // UTF-8; a folder's ends in "/"
+    std::optional<uint32_t> external;
+    std::optional<FileTime> written, created;
+};
+
+// The archive that takes the old one's place: it is written beside it, entry by entry, and put there by one rename.
+// Until then the old one stays as it is, whatever happens. What is kept is copied, never packed again.
+class NewZip {
+public:
+    explicit NewZip(EngineRun& run) : run(run) {}
+
+    // Reads the old archive, when there is one, and begins the new one. False: the result says why.
+    bool open();
+    bool hasOld() const { return exists; }
+    const ZipDirectory& old() const { return directory; }
+
+    // The old entries, numbered as in the directory.
+    uint32_t oldCount() const { return static_cast<uint32_t>(places.size()); }
+    ZipEntry oldEntry(uint32_t index) const;  // texts lie in the old directory's memory
+    std::string_view oldRecord(uint32_t index) const { return directory.headers().substr(places[index].recordAt); }
+    // The local header's own words; they may differ from the directory's.
+    struct LocalHeader {
+        std::string fixed, name, extra;
+        uint64_t dataAt = 0;
+    };
+    bool readLocal(uint32_t index, LocalHeader& header) const;                                       // from any thread
+    uint64_t oldLength(uint32_t index) const { return places[index].end - places[index].headerAt; }  // header and data
+
+    // The next entry of the new archive is this old one, byte for byte or with changed headers.
+    bool keep(uint32_t index);
+    bool keep(uint32_t index, const ZipHeaderChange& change);
+
+    // The next entry is a new one: write its local header and data, then add what the directory shall say of it.
+    uint64_t position();  // where the next byte goes
+    bool write(std::string_view bytes);
+    bool writeAt(uint64_t at, std::string_view bytes);  // a header whose numbers were not known before
+    void add(const ZipRecord& record);
+    bool cutBack(uint64_t position);  // an entry that cannot be finished goes again
+
+    void setComment(std::string text) { comment = std::move(text); }  // else the old one stays
+
+    // Directory, end records, times, and the rename. The answer is the run's code. An archive that has lost its last
+    // entry stays as an empty one, or goes with the switch for the newest time.
+    int commit();
+
+private:
+    struct Place {
+        uint64_t headerAt, end, recordAt;  // in the file; where the next entry begins; in the directory
+    };
+    bool readOld();
+    bool placeEntries();
+    bool flushKept();
+    bool copy(uint64_t from, uint64_t to);
+    void takeNewest(const ZipEntry& entry);
+    bool setTime();
+    bool fail(const std::error_code& reason);
+
+    EngineRun& run;
+    bool exists = false;
+    ZipDirectory directory;
+    std::vector<Place> places;
+    std::optional<SafeFile> file;
+    std::string records;  // the new directory
+    uint64_t entries = 0, at = 0;
+    uint64_t keptFrom = 0, keptTo = 0;  // a stretch of the old file that is to be copied next
+    std::optional<std::string> comment;
+    ZipTimes times;
+    FileTime newest = NoTime, oldTime = NoTime;
+};

@@ -1,0 +1,124 @@
+#include "engine/zip/pack_entry.h"
+
+#include <sys/stat.h>
+
+#include <algorithm>
+#include <stdexcept>
+
+#include "common/text/coding.h"
+#include "common/text/names.h"
+#include "engine/codecs/inflate.h"
+
+namespace {
+
+constexpr uint32_t officeTime = 0x00210000;  // 1980-01-01
+constexpr uint16_t endMarkFlag = 0x0002;     // LZMA data that says itself where it ends
+
+uint32_t externalOf(const ZipPacking& packing, const ZipSourceFile& file) {
+    const bool folder = file.kind == ZipSourceFile::Folder, link = file.kind == ZipSourceFile::Link;
+    uint32_t mode = file.mode;
+    if (!packing.attributes && !link) mode = folder ? S_IFDIR | 0755 : S_IFREG | 0644;
+    const uint32_t dos = (folder ? 0x10u : 0x20u) | (mode & S_IWUSR ? 0u : 0x01u);
+    return mode << 16 | dos;
+}
+
+uint16_t levelFlags(int level) {
+    return level == 1 ? 0x6 : level == 2 ? 0x4 : level >= 8 ? 0x2 : 0;
+}
+
+}  // namespace
+
+uint16_t ZipMethodFor(const ZipPacking& packing, const ZipSource& source, const ZipSourceFile& file) {
+    if (file.kind != ZipSourceFile::File || file.size == 0 || packing.level == 0) return 0;
+    return !packing.storedNames.empty() && MatchAnyPattern(source.name, packing.storedNames) ? 0 : packing.method;
+}
+
+ZipRecord ZipRecordFor(const ZipPacking& packing, const ZipSource& source, const ZipSourceFile& file, uint16_t method,
+                       DosTimes& times) {
+    ZipRecord record;
+    const bool folder = file.kind == ZipSourceFile::Folder;
+    record.name = folder ? source.name + "/" : source.name;
+    if (!IsAscii(record.name) && IsValidUtf8(record.name)) record.flags |= ZipFlagUtf8;
+    if (method == 8) record.flags |= levelFlags(packing.level);
+    if (method == 14) record.flags |= endMarkFlag;
+    record.method = method;
+    record.neededBy = ZipVersionNeeded(method, false, folder);
+    record.madeBy = ZipMadeBy(record.neededBy);
+    record.external = source.external ? source.external : externalOf(packing, file);
+    record.dosTime = packing.office ? officeTime : times.of(file.written);
+    if (packing.exactTimes && !packing.office) {
+        record.localExtra = ZipUnixTime(file.written);
+        record.centralExtra = record.localExtra + ZipWindowsTimes(file.written, file.lastRead, file.created);
+    }
+    return record;
+}
+
+bool ZipEntryPacker::readContents(const ZipSource& source, std::string_view& contents, bool& changed,
+                                  std::error_code& reason) {
+    contents = file.target;
+    if (file.kind != ZipSourceFile::File || source.kind != ArcName::Entry) return true;
+    // One byte more than expected tells whether the file is growing. Files that the system makes up say 0.
+    constexpr size_t mostMadeUp = 1 << 20;
+    const size_t wanted = file.size ? file.size + 1 : mostMadeUp;
+    size_t got = 0;
+    char* bytes = room(wanted);
+    if (!file.read(0, bytes, wanted, got, reason)) return false;
+    if (file.size == 0 && got < wanted) file.size = got;
+    changed = got != file.size;
+    contents = {bytes, std::min<size_t>(got, file.size)};
+    file.size = contents.size();
+    return true;
+}
+
+std::string_view ZipEntryPacker::packContents(std::string_view contents, uint16_t& method) {
+    std::string_view packed = contents;
+    if (method == 8) {
+        if (packing.zopfli || deflater.isWorthIt(contents)) packed = deflater.whole(contents);
+    } else if (method != 0) {
+        encoded.text.clear();
+        const auto encoder = ZipEncoder(packing, method, encoded, 1, contents.size());
+        if (!encoder->write(contents) || !encoder->finish()) throw std::runtime_error(encoder->trouble());
+        packed = encoded.text;
+    }
+    if (packed.size() < contents.size()) return packed;
+    method = 0;
+    return contents;
+}
+
+bool ZipEntryPacker::pack(const ZipSource& source, std::string& bytes, Packed& packed, std::error_code& reason) {
+    std::string_view contents;
+    if (!file.open(baseFolder, source, packing.links, reason) ||
+        !readContents(source, contents, packed.changed, reason)) {
+        file.close();
+        return false;
+    }
+    file.close();
+    uint16_t method = ZipMethodFor(packing, source, file);
+    const std::string_view data = packContents(contents, method);
+
+    ZipRecord& record = packed.record = ZipRecordFor(packing, source, file, method, times);
+    record.crc = Crc32(0, contents);
+    record.size = packed.size = contents.size();
+    record.packedSize = data.size();
+    record.headerAt = bytes.size();
+    if (!packing.encryption.wanted() || (file.kind == ZipSourceFile::Folder && !packing.encryption.folders)) {
+        AppendLocalHeader(bytes, record);
+        bytes += data;
+        return true;
+    }
+    ZipEntryCipher cipher(packing.encryption);
+    const std::string head = cipher.begin(record);
+    if (head.empty()) {
+        reason = std::make_error_code(std::errc::no_such_device);
+        return false;
+    }
+    record.packedSize += cipher.overhead();
+    AppendLocalHeader(bytes, record);
+    bytes += head;
+    const size_t from = bytes.size();
+    bytes += data;
+    cipher.encrypt(bytes.data() + from, data.size());
+    bytes += cipher.end();
+    if (record.sizesFollow()) AppendDescriptor(bytes, record);
+    return true;
+}

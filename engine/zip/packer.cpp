@@ -1,0 +1,301 @@
+#include "engine/zip/packer.h"
+
+#include <algorithm>
+#include <mutex>
+
+#include "common/text/texts.h"
+#include "engine/codecs/in_order.h"
+#include "engine/codecs/inflate.h"
+
+namespace {
+
+constexpr uint64_t blockSize = 2 << 20;      // longer files are packed in such blocks
+constexpr uint64_t batchBytes = 512 * 1024;  // of small files
+constexpr uint32_t batchFiles = 128;
+constexpr uint64_t samples = 16;  // looks at a large file before its method is chosen
+constexpr const char* changedText = "読み込み中にファイルが変更されました。";
+
+}  // namespace
+
+struct ZipPacker::Large {
+    const ZipSource* source = nullptr;
+    std::once_flag opened;
+    ZipSourceFile file;
+    std::error_code trouble;
+    uint16_t method = 0;
+
+    // The writing side.
+    std::unique_ptr<ZipEntryCipher> cipher;
+    ZipRecord record;
+    uint64_t size = 0, dataAt = 0;
+    uint32_t crc = 0;
+    bool broken = false;
+    std::string room;
+
+    void open(const ZipPacking& packing, int baseFolder, ZipEntryPacker* packer) {
+        std::call_once(opened, [&] {
+            if (!file.open(baseFolder, *source, packing.links, trouble)) return;
+            method = ZipMethodFor(packing, *source, file);
+            if (method == 8 && !packing.zopfli && packer && !isWorthIt(*packer)) method = 0;
+        });
+    }
+
+private:
+    bool isWorthIt(ZipEntryPacker& packer) const {
+        constexpr size_t length = 32 * 1024;
+        char* bytes = packer.room(length);
+        for (uint64_t i = 0; i < samples; ++i) {
+            size_t got = 0;
+            std::error_code none;
+            if (!file.read(file.size / samples * i, bytes, length, got, none)) return true;
+            if (packer.deflate().isWorthIt({bytes, got})) return true;
+        }
+        return false;
+    }
+};
+
+ZipPacker::ZipPacker(EngineRun& run, NewZip& zip, const ZipPacking& packing, const std::vector<ZipSource>& sources,
+                     int baseFolder)
+    : run(run), zip(zip), packing(packing), sources(sources), baseFolder(baseFolder) {}
+
+ZipPacker::~ZipPacker() = default;
+
+void ZipPacker::plan(const std::vector<ZipStep>& wanted) {
+    uint64_t bytes = 0;
+    const auto joins = [&](Unit::Kind kind, uint64_t size) {
+        if (units.empty() || units.back().kind != kind) return false;
+        return kind == Unit::Keep || (units.back().to - units.back().from < batchFiles && bytes + size <= batchBytes);
+    };
+    for (uint32_t i = 0; i < wanted.size(); ++i) {
+        const uint64_t size = wanted[i].source == ZipStep::None ? 0 : sources[wanted[i].source].size;
+        if (size > blockSize) {
+            const auto large = std::make_shared<Large>();
+            large->source = &sources[wanted[i].source];
+            const bool inBlocks = packing.method == 8 || packing.level == 0;
+            const uint64_t blocks = inBlocks ? (size + blockSize - 1) / blockSize : 1;
+            for (uint64_t block = 0; block < blocks; ++block) {
+                units.push_back({inBlocks ? Unit::Block : Unit::Stream, i, i + 1, static_cast<uint32_t>(block), large});
+            }
+            continue;
+        }
+        const Unit::Kind kind = wanted[i].source == ZipStep::None ? Unit::Keep : Unit::Batch;
+        if (joins(kind, size)) {
+            units.back().to = i + 1;
+            bytes += size;
+        } else {
+            units.push_back({kind, i, i + 1});
+            bytes = size;
+        }
+    }
+}
+
+bool ZipPacker::write(const std::vector<ZipStep>& wanted) {
+    steps = &wanted;
+    plan(wanted);
+    const size_t ahead = 3 * packing.threads;
+    std::vector<Piece> pieces(ahead);
+    std::vector<std::unique_ptr<ZipEntryPacker>> packers(std::max(packing.threads, 1u));
+    bool whole = true;
+    RunInOrder(
+        units.size(), packing.threads, ahead,
+        [&](size_t unit, unsigned worker) {
+            if (run.cancelled() || units[unit].kind == Unit::Keep || units[unit].kind == Unit::Stream) return;
+            if (!packers[worker]) packers[worker] = std::make_unique<ZipEntryPacker>(packing, baseFolder);
+            make(units[unit], *packers[worker], pieces[unit % ahead]);
+        },
+        [&](size_t unit) {
+            whole = !run.cancelled() && take(units[unit], pieces[unit % ahead]);
+            units[unit].large.reset();
+            return whole;
+        });
+    return whole && !run.cancelled();
+}
+
+void ZipPacker::make(const Unit& unit, ZipEntryPacker& packer, Piece& piece) {
+    piece.bytes.clear();
+    if (unit.kind == Unit::Batch)
+        makeBatch(unit, packer, piece);
+    else
+        makeBlock(unit, packer, piece);
+}
+
+void ZipPacker::makeBatch(const Unit& unit, ZipEntryPacker& packer, Piece& piece) {
+    piece.entries.clear();
+    piece.reasons.assign(unit.to - unit.from, {});
+    for (uint32_t i = unit.from; i < unit.to && !run.cancelled(); ++i) {
+        const ZipSource& source = sources[(*steps)[i].source];
+        run.item(source.name, i);
+        ZipEntryPacker::Packed& packed = piece.entries.emplace_back();
+        packer.pack(source, piece.bytes, packed, piece.reasons[i - unit.from]);
+        run.advance(source.size);
+    }
+}
+
+void ZipPacker::makeBlock(const Unit& unit, ZipEntryPacker& packer, Piece& piece) {
+    Large& large = *unit.large;
+    large.open(packing, baseFolder, &packer);
+    piece.reasons.assign(1, large.trouble);
+    if (large.trouble) return;
+    run.item(large.source->name, unit.from);
+    const uint64_t at = unit.block * blockSize;
+    const bool last = at + blockSize >= large.source->size;
+    char* bytes = packer.room(blockSize);
+    size_t got = 0;
+    if (!large.file.read(at, bytes, std::min(blockSize, large.source->size - at), got, piece.reasons[0])) return;
+    const std::string_view contents(bytes, got);
+    piece.crc = Crc32(0, contents);
+    piece.size = got;
+    piece.bytes = large.method == 8 ? packer.deflate().part(contents, last) : contents;
+    run.advance(got);
+}
+
+bool ZipPacker::take(const Unit& unit, Piece& piece) {
+    switch (unit.kind) {
+        case Unit::Keep:
+            for (uint32_t i = unit.from; i < unit.to; ++i) {
+                if (!zip.keep((*steps)[i].keep)) return false;
+            }
+            return true;
+        case Unit::Batch:
+            return takeBatch(unit, piece);
+        case Unit::Block:
+            return takeBlock(unit, piece);
+        case Unit::Stream:
+            return takeStream(unit);
+    }
+    return false;
+}
+
+bool ZipPacker::refuse(const ZipSource& source, const std::error_code& reason) {
+    const std::string text = SystemErrorText(reason);
+    run.failed(source.name, text);
+    run.log(" Skipped:" + source.name + "  " + text);
+    return source.replaces == UINT32_MAX || zip.keep(source.replaces);
+}
+
+void ZipPacker::tell(const ZipSource& source, bool folder, uint64_t size, bool changed) {
+    ++count;
+    run.count(folder, size);
+    run.log((source.replaces != UINT32_MAX ? " Updating: " : " Adding: ") + source.name);
+    if (changed) run.failed(source.name, changedText);
+}
+
+bool ZipPacker::takeBatch(const Unit& unit, Piece& piece) {
+    const uint64_t at = zip.position();
+    if (!zip.write(piece.bytes)) return false;
+    for (uint32_t i = unit.from; i < unit.to; ++i) {
+        const ZipSource& source = sources[(*steps)[i].source];
+        const std::error_code& reason = piece.reasons[i - unit.from];
+        if (reason) {
+            if (!refuse(source, reason)) return false;
+            continue;
+        }
+        ZipEntryPacker::Packed& packed = piece.entries[i - unit.from];
+        packed.record.headerAt += at;
+        zip.add(packed.record);
+        tell(source, packed.record.name.ends_with('/'), packed.size, packed.changed);
+    }
+    return true;
+}
+
+bool ZipPacker::begin(Large& large) {
+    DosTimes times;
+    constexpr uint64_t growth = 64 << 20;  // what packing and encryption may add to four gigabytes
+    large.record = ZipRecordFor(packing, *large.source, large.file, large.method, times);
+    large.record.headerAt = zip.position();
+    const bool mayGrow = large.method != 0 || packing.encryption.wanted();
+    large.record.longSizes = large.source->size >= UINT32_MAX - (mayGrow ? growth : 0);
+    if (large.record.longSizes) {
+        large.record.neededBy = ZipVersionNeeded(large.method, true, false);
+        large.record.madeBy = ZipMadeBy(large.record.neededBy);
+    }
+    std::string head;
+    if (packing.encryption.wanted()) {
+        large.cipher = std::make_unique<ZipEntryCipher>(packing.encryption);
+        head = large.cipher->begin(large.record);
+        if (head.empty()) return false;
+    }
+    std::string header;  // its numbers come at the end
+    AppendLocalHeader(header, large.record);
+    large.dataAt = large.record.headerAt + header.size();
+    return zip.write(header + head);
+}
+
+bool ZipPacker::append(Large& large, std::string_view bytes) {
+    if (!large.cipher) return zip.write(bytes);
+    large.room = bytes;
+    large.cipher->encrypt(large.room.data(), large.room.size());
+    return zip.write(large.room);
+}
+
+bool ZipPacker::finish(Large& large) {
+    ZipRecord& record = large.record;
+    if (large.cipher && !zip.write(large.cipher->end())) return false;
+    record.size = large.size;
+    record.packedSize = zip.position() - large.dataAt;
+    if (!large.cipher || packing.encryption.strength == 0) record.crc = large.crc;
+    std::string bytes;
+    if (record.sizesFollow()) {
+        AppendDescriptor(bytes, record);
+        if (!zip.write(bytes)) return false;
+    } else {
+        AppendLocalHeader(bytes, record);
+        if (!zip.writeAt(record.headerAt, bytes)) return false;
+    }
+    zip.add(record);
+    const bool changed = large.size != large.source->size || large.file.hasGrownBeyond(large.size);
+    tell(*large.source, false, large.size, changed);
+    return true;
+}
+
+bool ZipPacker::takeBlock(const Unit& unit, Piece& piece) {
+    Large& large = *unit.large;
+    if (large.broken) return true;
+    if (piece.reasons[0]) {  // what was written of it goes again
+        large.broken = true;
+        return (unit.block == 0 || zip.cutBack(large.record.headerAt)) && refuse(*large.source, piece.reasons[0]);
+    }
+    if (unit.block == 0 && !begin(large)) return false;
+    large.crc = large.size ? JoinCrc32(large.crc, piece.crc, piece.size) : piece.crc;
+    large.size += piece.size;
+    if (!append(large, piece.bytes)) return false;
+    const bool last = (unit.block + 1) * blockSize >= large.source->size;
+    return !last || finish(large);
+}
+
+// Methods that are one stream use their own threads.
+bool ZipPacker::takeStream(const Unit& unit) {
+    class Sink : public ByteSink {
+    public:
+        Sink(ZipPacker& packer, Large& large) : packer(packer), large(large) {}
+        bool write(std::string_view bytes) override { return packer.append(large, bytes); }
+
+    private:
+        ZipPacker& packer;
+        Large& large;
+    };
+    Large& large = *unit.large;
+    large.open(packing, baseFolder, nullptr);
+    if (large.trouble) return refuse(*large.source, large.trouble);
+    if (!begin(large)) return false;
+    Sink sink(*this, large);
+    const auto encoder =
+        large.method ? ZipEncoder(packing, large.method, sink, packing.threads, large.source->size) : nullptr;
+    ByteSink& target = encoder ? *encoder : sink;
+    std::string room(blockSize, 0);
+    while (large.size < large.source->size && !run.cancelled()) {
+        size_t got = 0;
+        std::error_code reason;
+        const uint64_t wanted = std::min<uint64_t>(room.size(), large.source->size - large.size);
+        const bool readable = large.file.read(large.size, room.data(), wanted, got, reason);
+        // A stream that was promised more bytes cannot end early.
+        if (readable && got < wanted) reason = std::make_error_code(std::errc::io_error);
+        if (reason) return zip.cutBack(large.record.headerAt) && refuse(*large.source, reason);
+        const std::string_view contents(room.data(), got);
+        large.crc = Crc32(large.crc, contents);
+        large.size += got;
+        if (!target.write(contents)) return false;
+        run.advance(got);
+    }
+    return !run.cancelled() && target.finish() && finish(large);
+}

@@ -1,0 +1,72 @@
+#include <algorithm>
+
+#include "common/files/disk_names.h"
+#include "common/settings/profile.h"
+#include "common/text/names.h"
+#include "common/text/texts.h"
+#include "engine/codecs/parallel.h"
+#include "engine/zip/write_entries.h"
+
+namespace {
+
+constexpr const char* packedAlready = "*.lzh;*.zip;*.cab;*.gz;*.z;*.xz;*.bz2;*.zst;*.rar;*.7z;";
+constexpr int defaultLevel = 6;
+
+struct Method {
+    const char* name;
+    uint16_t number;
+};
+// PPMd (98) and Deflate64 (9) can only be read.
+constexpr Method methods[] = {{"Deflate", 8}, {"8", 8},      {"", 8},    {"Copy", 0},  {"Store", 0},
+                              {"0", 0},       {"BZip2", 12}, {"12", 12}, {"LZMA", 14}, {"14", 14},
+                              {"ZSTD", 93},   {"93", 93},    {"XZ", 95}, {"95", 95}};
+
+}  // namespace
+
+unsigned ZipStrengthOf(const EngineRun& run) {
+    const std::string method = run.value("-mem=").value_or("AES256");
+    return EqualNoCase(method, "ZipCrypto") ? 0
+           : EqualNoCase(method, "AES128")  ? 1
+           : EqualNoCase(method, "AES192")  ? 2
+                                            : 3;
+}
+
+bool RefuseLongPassword(EngineRun& run, const ZipEncryption& encryption) {
+    constexpr size_t longestTraditional = 256;
+    const size_t most = encryption.strength ? ZipAesLongestPassword : longestTraditional;
+    if (encryption.password.size() <= most) return false;
+    run.failed(run.command.archive, "パスワードが長すぎます。");
+    return true;
+}
+
+std::optional<ZipPacking> ZipPackingOf(EngineRun& run) {
+    ZipPacking packing;
+    const std::string wanted = run.value("-mm=").value_or("");
+    const auto method = std::ranges::find_if(methods, [&](const Method& m) { return EqualNoCase(m.name, wanted); });
+    if (method == std::end(methods)) {
+        run.failed(run.command.archive, std::string(GetText(Str::MethodNotSupported)) + " (" + wanted + ")");
+        return std::nullopt;
+    }
+    packing.method = method->number;
+    packing.office = IsOfficeDocumentExt(run.command.archive);
+    if (packing.office) packing.method = 8;
+    const auto highest = packing.method == 93 ? 22 : 9;
+    packing.level =
+        packing.office ? 9 : static_cast<int>(std::clamp<int64_t>(run.number("-mx=", defaultLevel), 0, highest));
+    if (packing.method == 0) packing.level = 0;
+    if (packing.method == 8 && packing.level > 0) {
+        packing.zopfli = packing.office ? GetProfileInt("Option", "use zopfli") : GetProfileInt("Zip32", "Zopfli");
+        if (packing.zopfli) packing.level = 9;
+    }
+    packing.exactTimes = !run.has("-mtc=off");
+    packing.attributes = !run.has("-g");
+    packing.links = GetProfileInt("Zip32", "Symlnk");
+    if (const auto list = run.value("-z="); list && !packing.office)
+        packing.storedNames = list->empty() ? packedAlready : *list;
+    packing.threads = WorkerCount(GetProfileInt("Zip32", "CpuThread"));
+    packing.encryption.folders = !GetProfileInt("Zip32", "NotEncryptDirs");
+    packing.encryption.strength = ZipStrengthOf(run);
+    packing.encryption.password = run.command.password.value_or("");
+    if (RefuseLongPassword(run, packing.encryption)) return std::nullopt;
+    return packing;
+}

@@ -1,0 +1,48 @@
+#include "engine/zip/passwords.h"
+
+#include <optional>
+#include <vector>
+
+#include "common/text/coding.h"
+
+namespace {
+
+// Archives hold no word on how a password became bytes: today it is UTF-8, older tools took the system's code page.
+std::vector<std::string> formsOf(const std::string& password) {
+    std::vector<std::string> forms = {password};
+    if (IsAscii(password)) return forms;
+    bool lossy = false;
+    std::string old = EncodeText(password, 932, &lossy);
+    if (!lossy && old != password) forms.insert(forms.begin(), std::move(old));
+    return forms;  // the last one comes first
+}
+
+}  // namespace
+
+ZipState ZipPasswords::read(const ZipEntry& entry, const std::string& path, const std::function<ZipState()>& attempt) {
+    ZipState state = attempt();
+    if (!entry.encrypted()) return state;
+    std::optional<std::string> tried;
+    std::vector<std::string> forms;
+    while (true) {
+        // The old encryption lets one wrong password in 256 pass; then the data makes no sense.
+        const bool doubtful = state == ZipState::BadData && !entry.hasAes() && current != proven;
+        if (state != ZipState::NeedsPassword && state != ZipState::WrongPassword && !doubtful) break;
+        if (forms.empty()) {
+            std::string next;
+            if (run.password(path, tried, next) != EngineRun::Answer::Given) return ZipState::Stopped;
+            if (doubtful && next == tried) return state;  // whoever insists is right: it is the data
+            tried = next;
+            forms = formsOf(next);
+        }
+        current = std::move(forms.back());
+        forms.pop_back();
+        reader.usePassword(current);
+        state = attempt();
+    }
+    if (state == ZipState::Good) {
+        proven = current;
+        if (tried) run.passwordAccepted(*tried);
+    }
+    return state;
+}

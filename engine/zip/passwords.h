@@ -1,0 +1,24 @@
+#pragma once
+
+#include <functional>
+#include <string>
+
+#include "engine/frontend/run.h"
+#include "engine/zip/reader.h"
+
+// Reads encrypted entries, with each password that the run knows or is told until one fits. One for each thread.
+class ZipPasswords {
+public:
+    ZipPasswords(EngineRun& run, ZipReader& reader) : run(run), reader(reader) {}
+
+    // `attempt` reads the entry and is called again for each password. Stopped: the entry is left out, and the result
+    // says so already.
+    ZipState read(const ZipEntry& entry, const std::string& path, const std::function<ZipState()>& attempt);
+
+    const std::string& accepted() const { return proven; }  // as bytes; what opened the last encrypted entry
+
+private:
+    EngineRun& run;
+    ZipReader& reader;
+    std::string current, proven;  // as bytes; `proven` has opened an entry
+};

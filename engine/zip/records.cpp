@@ -1,0 +1,174 @@
+#include "engine/zip/records.h"
+
+#include <algorithm>
+
+#include "engine/codecs/bytes.h"
+
+namespace {
+
+constexpr uint16_t zip64Field = 0x0001, windowsTimesField = 0x000A, unixTimeField = 0x5455;
+constexpr uint16_t zip64Version = 45;
+constexpr size_t zip64LocalSize = 16;
+
+uint32_t clamp32(uint64_t value) {
+    return static_cast<uint32_t>(std::min<uint64_t>(value, UINT32_MAX));
+}
+
+uint16_t clamp16(uint64_t value) {
+    return static_cast<uint16_t>(std::min<uint64_t>(value, UINT16_MAX));
+}
+
+bool isLong(uint64_t value) {
+    return value >= UINT32_MAX;
+}
+
+// Takes the bytes out of the writer again, so that many headers share one buffer.
+class Appending {
+public:
+    explicit Appending(std::string& target) : target(target) { out.bytes.swap(target); }
+    ~Appending() { out.bytes.swap(target); }
+    ByteWriter out;
+
+private:
+    std::string& target;
+};
+
+}  // namespace
+
+size_t ZipCentralLength(std::string_view record) {
+    ByteReader header(record);
+    header.skip(28);
+    const size_t name = header.u16(), extra = header.u16(), comment = header.u16();
+    return ZipCentralSize + name + extra + comment;
+}
+
+ZipRecord ZipRecordOf(const ZipEntry& entry, std::string_view record) {
+    ZipRecord made;
+    ByteReader header(record);
+    header.skip(10);
+    made.method = header.u16();  // as stored: 99 for AES
+    header.skip(24);
+    made.internal = header.u16();
+    made.name = entry.rawName;
+    made.centralExtra = WithoutField(entry.extra, zip64Field);
+    const size_t before = ZipCentralSize + entry.rawName.size() + entry.extra.size();
+    made.comment = record.substr(before, ZipCentralLength(record) - before);
+    made.size = entry.size;
+    made.packedSize = entry.packedSize;
+    made.headerAt = entry.headerAt;
+    made.crc = entry.crc;
+    made.dosTime = entry.dosTime;
+    made.external = entry.external;
+    made.madeBy = entry.madeBy;
+    made.neededBy = entry.neededBy;
+    made.flags = entry.flags;
+    return made;
+}
+
+void AppendLocalHeader(std::string& bytes, const ZipRecord& record) {
+    Appending header(bytes);
+    const bool known = !record.sizesFollow();
+    const bool longSizes = record.longSizes || isLong(record.size) || isLong(record.packedSize);
+    const size_t extra = record.localExtra.size() + (longSizes ? 4 + zip64LocalSize : 0);
+    header.out.u32(ZipLocalMark).u16(record.neededBy).u16(record.flags).u16(record.method).u32(record.dosTime);
+    header.out.u32(known ? record.crc : 0);
+    header.out.u32(longSizes ? UINT32_MAX : known ? clamp32(record.packedSize) : 0);
+    header.out.u32(longSizes ? UINT32_MAX : known ? clamp32(record.size) : 0);
+    header.out.u16(clamp16(record.name.size())).u16(clamp16(extra)).text(record.name);
+    if (longSizes) {
+        header.out.u16(zip64Field).u16(zip64LocalSize);
+        header.out.u64(known ? record.size : 0).u64(known ? record.packedSize : 0);
+    }
+    header.out.text(record.localExtra);
+}
+
+void AppendCentralHeader(std::string& bytes, const ZipRecord& record) {
+    Appending header(bytes);
+    const size_t longValues = isLong(record.size) + isLong(record.packedSize) + isLong(record.headerAt);
+    const size_t extra = record.centralExtra.size() + (longValues ? 4 + 8 * longValues : 0);
+    header.out.u32(ZipCentralMark).u16(record.madeBy);
+    header.out.u16(longValues ? std::max(record.neededBy, zip64Version) : record.neededBy);
+    header.out.u16(record.flags).u16(record.method).u32(record.dosTime).u32(record.crc);
+    header.out.u32(clamp32(record.packedSize)).u32(clamp32(record.size));
+    header.out.u16(clamp16(record.name.size())).u16(clamp16(extra)).u16(clamp16(record.comment.size()));
+    header.out.u16(0).u16(record.internal).u32(record.external).u32(clamp32(record.headerAt)).text(record.name);
+    if (longValues) {
+        header.out.u16(zip64Field).u16(static_cast<uint16_t>(8 * longValues));
+        for (const uint64_t value : {record.size, record.packedSize, record.headerAt}) {
+            if (isLong(value)) header.out.u64(value);
+        }
+    }
+    header.out.text(record.centralExtra).text(record.comment);
+}
+
+void AppendDescriptor(std::string& bytes, const ZipRecord& record) {
+    Appending header(bytes);
+    header.out.u32(ZipDescriptorMark).u32(record.crc);
+    if (record.longSizes || isLong(record.size) || isLong(record.packedSize))
+        header.out.u64(record.packedSize).u64(record.size);
+    else
+        header.out.u32(clamp32(record.packedSize)).u32(clamp32(record.size));
+}
+
+void AppendEndRecords(std::string& bytes, uint64_t entries, uint64_t directoryAt, uint64_t directorySize,
+                      std::string_view comment) {
+    Appending records(bytes);
+    const uint64_t end = directoryAt + directorySize;
+    if (entries >= UINT16_MAX || isLong(directorySize) || isLong(end)) {
+        records.out.u32(Zip64EndMark).u64(44).u16(zip64Version).u16(zip64Version).u32(0).u32(0);
+        records.out.u64(entries).u64(entries).u64(directorySize).u64(directoryAt);
+        records.out.u32(Zip64LocatorMark).u32(0).u64(end).u32(1);
+    }
+    records.out.u32(ZipEndMark).u16(0).u16(0).u16(clamp16(entries)).u16(clamp16(entries));
+    records.out.u32(clamp32(directorySize)).u32(clamp32(directoryAt)).u16(clamp16(comment.size())).text(comment);
+}
+
+uint16_t ZipVersionNeeded(uint16_t method, bool zip64, bool folder) {
+    if (zip64) return zip64Version;
+    switch (method) {
+        case 0:
+            return folder ? 20 : 10;
+        case 9:
+            return 21;
+        case 12:
+            return 46;
+        case 14:
+        case 98:
+            return 63;
+        default:
+            return 20;
+    }
+}
+
+uint16_t ZipMadeBy(uint16_t neededBy) {
+    constexpr uint16_t host = 3 << 8;
+    return host | (neededBy <= 20 ? 40 : neededBy);
+}
+
+std::string WithoutField(std::string_view extra, uint16_t id) {
+    std::string kept;
+    ByteReader fields(extra);
+    while (fields.left() >= 4) {
+        const size_t from = fields.position();
+        const uint16_t found = fields.u16(), size = fields.u16();
+        fields.skip(size);
+        if (found != id) kept += extra.substr(from, fields.position() - from);
+    }
+    return kept;
+}
+
+std::string ZipUnixTime(FileTime written) {
+    const timespec time = ToTimespec(written);
+    if (written == NoTime || time.tv_sec < INT32_MIN || time.tv_sec > INT32_MAX) return {};
+    ByteWriter field;
+    field.u16(unixTimeField).u16(5).u8(1).u32(static_cast<uint32_t>(time.tv_sec));
+    return field.bytes;
+}
+
+std::string ZipWindowsTimes(FileTime written, FileTime read, FileTime created) {
+    if (written == NoTime) return {};
+    const auto steps = [](FileTime time) { return time == NoTime ? 0 : ToWindowsTime(time); };
+    ByteWriter field;
+    field.u16(windowsTimesField).u16(32).u32(0).u16(1).u16(24).u64(steps(written)).u64(steps(read)).u64(steps(created));
+    return field.bytes;
+}

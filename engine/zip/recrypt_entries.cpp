@@ -1,0 +1,245 @@
+#include <algorithm>
+#include <functional>
+#include <memory>
+
+#include "common/settings/profile.h"
+#include "common/text/texts.h"
+#include "engine/codecs/file_part.h"
+#include "engine/codecs/in_order.h"
+#include "engine/codecs/inflate.h"
+#include "engine/codecs/parallel.h"
+#include "engine/zip/encrypt.h"
+#include "engine/zip/passwords.h"
+#include "engine/zip/write_entries.h"
+
+namespace {
+
+constexpr size_t pieceSize = 1 << 20;
+constexpr uint32_t mostTogether = 64;  // entries; making a key for each costs more than the rest
+
+// Encrypts or decrypts all entries of an archive; what is packed stays packed.
+class Recrypting {
+public:
+    Recrypting(EngineRun& run, bool encrypts, ZipEncryption encryption)
+        : run(run),
+          zip(run),
+          encrypts(encrypts),
+          encryption(std::move(encryption)),
+          threads(WorkerCount(GetProfileInt("Zip32", "CpuThread"))) {}
+
+    int all() {
+        if (!zip.open()) return ArcFailed;
+        if (!plan()) return ArcFailed;
+        if (wanted == 0) return ArcNothingToDo;
+        run.start(bytes, wanted);
+        run.status(GetText(encrypts ? Str::ConvertingToEncryptedZip : Str::RemovingEncryption), true);
+        for (unsigned i = 0; i < threads + 1; ++i) workers.push_back(std::make_unique<Worker>(*this));
+        const size_t ahead = 3 * threads;
+        std::vector<Piece> pieces(ahead);
+        bool whole = true;
+        RunInOrder(
+            units.size(), threads, ahead,
+            [&](size_t unit, unsigned worker) { make(units[unit], *workers[worker], pieces[unit % ahead]); },
+            [&](size_t unit) { return whole = !run.cancelled() && take(units[unit], pieces[unit % ahead]); });
+        if (!whole || run.cancelled()) return run.outcome() == ArcDone ? ArcFailed : run.outcome();
+        return changed ? zip.commit() : run.outcome();
+    }
+
+private:
+    struct Worker {
+        explicit Worker(Recrypting& job) : reader(job.zip.old()), passwords(job.run, reader), cipher(job.encryption) {}
+        ZipReader reader;
+        ZipPasswords passwords;
+        ZipEntryCipher cipher;
+        ZipDecryption decryption;
+        ZipNames names;
+    };
+    enum class Fate : uint8_t { Kept, Made, Damaged };
+    struct Item {
+        Fate fate = Fate::Kept;
+        ZipRecord record;
+        size_t from = 0, to = 0;  // in the piece's bytes
+    };
+    struct Piece {
+        std::string bytes;
+        std::vector<Item> items;
+    };
+    struct Unit {
+        uint32_t from, to;
+        bool large;
+    };
+    using Out = std::function<bool(std::string_view)>;
+
+    bool plan() {
+        uint64_t together = 0;
+        ZipNames names;
+        for (uint32_t index = 0; index < zip.oldCount(); ++index) {
+            const ZipEntry entry = zip.oldEntry(index);
+            if (encrypts && entry.encrypted()) {
+                const std::string path(names.path(entry));
+                run.failed(path, FormatText(Str::EntryAlreadyEncrypted, path));
+                return false;
+            }
+            const bool large = std::max(entry.packedSize, entry.size) > ZipReader::Small;
+            const bool joins = !units.empty() && !units.back().large && !large && together < pieceSize &&
+                               index - units.back().from < mostTogether;
+            if (joins)
+                units.back().to = index + 1;
+            else
+                units.push_back({index, index + 1, large});
+            together = (joins ? together : 0) + entry.packedSize;
+            bytes += zip.oldLength(index);
+            wanted += concerns(entry);
+        }
+        return true;
+    }
+
+    bool concerns(const ZipEntry& entry) const {
+        return encrypts ? encryption.folders || !entry.isFolder() : entry.encrypted();
+    }
+
+    void make(const Unit& unit, Worker& worker, Piece& piece) {
+        piece.bytes.clear();
+        piece.items.assign(unit.to - unit.from, {});
+        for (uint32_t index = unit.from; index < unit.to && !unit.large && !run.cancelled(); ++index) {
+            Item& item = piece.items[index - unit.from];
+            item.from = piece.bytes.size();
+            item.fate = recode(index, worker, item.record, [&](std::string_view made) {
+                piece.bytes += made;
+                return true;
+            });
+            item.to = piece.bytes.size();
+        }
+    }
+
+    bool take(const Unit& unit, Piece& piece) {
+        for (uint32_t index = unit.from; index < unit.to; ++index) {
+            Item& item = piece.items[index - unit.from];
+            const uint64_t at = zip.position();
+            if (unit.large)
+                item.fate =
+                    recode(index, *workers.back(), item.record, [&](std::string_view made) { return zip.write(made); });
+            if (item.fate == Fate::Damaged) return false;
+            if (item.fate == Fate::Kept) {
+                if (!zip.keep(index)) return false;
+                continue;
+            }
+            if (!zip.write(std::string_view(piece.bytes).substr(item.from, item.to - item.from))) return false;
+            item.record.headerAt = at;
+            zip.add(item.record);
+            changed = true;
+            run.count(item.record.name.ends_with('/'), item.record.size);
+        }
+        return true;
+    }
+
+    // Gives the entry's new header and data to `out`.
+    Fate recode(uint32_t index, Worker& worker, ZipRecord& record, const Out& out) {
+        const ZipEntry entry = zip.oldEntry(index);
+        const std::string path(worker.names.path(entry));
+        run.item(path, index);
+        if (!concerns(entry)) return Fate::Kept;
+        NewZip::LocalHeader local;
+        if (!zip.readLocal(index, local)) return damaged(path, ZipState::Cut, entry);
+        record = ZipRecordOf(entry, zip.oldRecord(index));
+        record.localExtra = WithoutField(WithoutField(local.extra, zip64Field), aesField);
+        record.flags &= static_cast<uint16_t>(~(ZipFlagDescriptor | ZipFlagEncrypted | ZipFlagStrong));
+        uint64_t from = local.dataAt, length = entry.packedSize;
+        std::string start;
+        if (encrypts) {
+            const std::string head = worker.cipher.begin(record);
+            if (head.empty()) return damaged(path, ZipState::Stopped, entry);
+            record.packedSize += worker.cipher.overhead();
+            AppendLocalHeader(start, record);
+            start += head;
+        } else {
+            const ZipState state = open(index, worker, entry, path, record.crc);
+            if (state == ZipState::Stopped && !run.cancelled()) return Fate::Kept;  // the user left it out
+            if (state != ZipState::Good) return damaged(path, state, entry);
+            std::string head(ZipDecryption::headSize(entry), 0);
+            if (!ReadAt(zip.old().file(), from, head.data(), head.size()) ||
+                !worker.decryption.begin(entry, worker.passwords.accepted(), head))
+                return damaged(path, ZipState::Cut, entry);
+            from += head.size();
+            length -= head.size() + ZipDecryption::tailSize(entry);
+            record.packedSize = length;
+            record.method = entry.method;
+            record.centralExtra = WithoutField(record.centralExtra, aesField);
+            AppendLocalHeader(start, record);
+        }
+        if (!out(start) || !copy(from, length, worker, out)) return damaged(path, ZipState::Cut, entry);
+        std::string end = encrypts ? worker.cipher.end() : std::string();
+        if (record.sizesFollow()) AppendDescriptor(end, record);
+        return out(end) ? Fate::Made : Fate::Damaged;
+    }
+
+    bool copy(uint64_t from, uint64_t length, Worker& worker, const Out& out) {
+        std::string room(std::min<uint64_t>(length, pieceSize), 0);
+        while (length > 0 && !run.cancelled()) {
+            const size_t size = std::min<uint64_t>(length, room.size());
+            if (!ReadAt(zip.old().file(), from, room.data(), size)) return false;
+            encrypts ? worker.cipher.encrypt(room.data(), size) : worker.decryption.run(room.data(), size);
+            if (!out({room.data(), size})) return false;
+            from += size;
+            length -= size;
+            run.advance(size);
+        }
+        return length == 0;
+    }
+
+    // Reads the whole entry: proves the password, and gives the CRC that AES entries do not have.
+    ZipState open(uint32_t index, Worker& worker, const ZipEntry& entry, const std::string& path, uint32_t& crc) {
+        const uint64_t end = entry.headerAt + zip.oldLength(index);
+        const bool large = std::max(entry.packedSize, entry.size) > ZipReader::Small;
+        return worker.passwords.read(entry, path, [&] {
+            crc = 0;
+            if (large) {
+                return worker.reader.stream(entry, end, [&](std::string_view contents) {
+                    crc = Crc32(crc, contents);
+                    return !run.cancelled();
+                });
+            }
+            std::string_view contents;
+            const ZipState state = worker.reader.contents(entry, end, contents);
+            crc = Crc32(0, contents);
+            return state;
+        });
+    }
+
+    Fate damaged(const std::string& path, ZipState state, const ZipEntry& entry) {
+        if (!run.cancelled()) run.abort(path, ZipStateText(state, entry));
+        return Fate::Damaged;
+    }
+
+    static constexpr uint16_t zip64Field = 0x0001, aesField = 0x9901;
+
+    EngineRun& run;
+    NewZip zip;
+    const bool encrypts;
+    const ZipEncryption encryption;
+    const unsigned threads;
+    std::vector<Unit> units;
+    std::vector<std::unique_ptr<Worker>> workers;  // the last one serves the large entries
+    uint64_t bytes = 0;
+    uint32_t wanted = 0;
+    bool changed = false;
+};
+
+}  // namespace
+
+int EncryptZip(EngineRun& run) {
+    ZipEncryption encryption;
+    encryption.strength = ZipStrengthOf(run);
+    encryption.password = run.command.password.value_or("");
+    encryption.folders = !GetProfileInt("Zip32", "NotEncryptDirs");
+    if (!encryption.wanted()) {
+        run.failed(run.command.archive, "パスワードが必要です。");
+        return ArcPasswordWrong;
+    }
+    if (RefuseLongPassword(run, encryption)) return ArcFailed;
+    return Recrypting(run, true, encryption).all();
+}
+
+int DecryptZip(EngineRun& run) {
+    return Recrypting(run, false, {}).all();
+}

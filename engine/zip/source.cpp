@@ -1,0 +1,110 @@
+#include "engine/zip/source.h"
+
+#include <fcntl.h>
+#include <sys/stat.h>
+#include <unistd.h>
+
+#include <cerrno>
+
+namespace {
+
+std::error_code lastError() {
+    return {errno, std::generic_category()};
+}
+
+FileTime timeOf(const struct statx_timestamp& time) {
+    return FromUnixTime(time.tv_sec, time.tv_nsec);
+}
+
+}  // namespace
+
+bool ZipSourceFile::takeFacts(int descriptor, const char* path, int flags, std::error_code& reason) {
+    struct statx facts {};
+    if (statx(descriptor, path, flags, STATX_BASIC_STATS | STATX_BTIME, &facts) != 0) {
+        reason = lastError();
+        return false;
+    }
+    mode = facts.stx_mode;
+    size = facts.stx_size;
+    written = timeOf(facts.stx_mtime);
+    lastRead = timeOf(facts.stx_atime);
+    created = facts.stx_mask & STATX_BTIME ? timeOf(facts.stx_btime) : NoTime;
+    return true;
+}
+
+bool ZipSourceFile::takeLink(int baseFolder, const ZipSource& source, std::error_code& reason) {
+    if (!takeFacts(baseFolder, source.path.c_str(), AT_SYMLINK_NOFOLLOW, reason)) return false;
+    char text[4097];
+    const ssize_t length = readlinkat(baseFolder, source.path.c_str(), text, sizeof text);
+    if (length < 0) {
+        reason = lastError();
+        return false;
+    }
+    target.assign(text, static_cast<size_t>(length));
+    size = target.size();
+    kind = Link;
+    return true;
+}
+
+bool ZipSourceFile::open(int baseFolder, const ZipSource& source, bool links, std::error_code& reason) {
+    target.clear();
+    if (source.kind == ArcName::NewFile || source.kind == ArcName::NewFolder) {
+        const bool folder = source.kind == ArcName::NewFolder;
+        kind = folder ? Folder : File;
+        mode = folder ? S_IFDIR | 0755 : S_IFREG | 0644;
+        size = 0;
+        timespec now{};
+        clock_gettime(CLOCK_REALTIME, &now);
+        written = lastRead = created = FromUnixTime(now.tv_sec, now.tv_nsec);
+        return true;
+    }
+    const int follow = links ? O_NOFOLLOW : 0;
+    file.reset(openat(baseFolder, source.path.c_str(), O_RDONLY | O_CLOEXEC | O_NONBLOCK | O_NOCTTY | follow));
+    if (!file) {
+        reason = lastError();
+        const bool mayBeLink = links ? errno == ELOOP : errno == ENOENT || errno == ELOOP;
+        std::error_code none;
+        if (!mayBeLink || !takeLink(baseFolder, source, none)) return false;
+        reason.clear();
+        return true;
+    }
+    if (!takeFacts(file.get(), "", AT_EMPTY_PATH, reason)) return false;
+    kind = S_ISDIR(mode) ? Folder : File;
+    if (kind == Folder) size = 0;
+    if (S_ISDIR(mode) || S_ISREG(mode)) return true;
+    reason = std::make_error_code(std::errc::not_supported);
+    return false;
+}
+
+bool ZipSourceFile::read(uint64_t at, char* buffer, size_t room, size_t& got, std::error_code& reason) const {
+    got = 0;
+    while (file && got < room) {
+        const ssize_t count = pread(file.get(), buffer + got, room - got, static_cast<off_t>(at + got));
+        if (count < 0 && errno == EINTR) continue;
+        if (count < 0) {
+            reason = lastError();
+            return false;
+        }
+        got += static_cast<size_t>(count);
+        // Files that the system makes up say 0, and only their end shows where they end.
+        if (count == 0 || (size && at + got >= size)) break;
+    }
+    return true;
+}
+
+bool ZipSourceFile::hasGrownBeyond(uint64_t known) const {
+    struct stat status {};
+    return file && fstat(file.get(), &status) == 0 && static_cast<uint64_t>(status.st_size) > known;
+}
+
+uint32_t DosTimes::of(FileTime time) {
+    // Every zone differs from the world's time by whole quarters of an hour.
+    constexpr int64_t second = 1'000'000'000, quarterLength = 15 * 60;
+    constexpr int64_t first = 315'619'200, last = 4'354'732'800;  // 1980 to 2107, a day off the limits
+    const int64_t seconds = time / second, number = seconds / quarterLength;
+    if (seconds < first || seconds > last) return ToDosTime(time);
+    Quarter& quarter = quarters[static_cast<size_t>(number) % quarters.size()];
+    if (quarter.number != number) quarter = {number, ToDosTime(number * quarterLength * second)};
+    const auto rest = static_cast<uint32_t>(seconds % quarterLength);
+    return quarter.start + ((rest / 60) << 5) + rest % 60 / 2;
+}

@@ -1,0 +1,60 @@
+#pragma once
+
+#include <array>
+#include <cstdint>
+#include <string>
+#include <system_error>
+
+#include "common/archives/command.h"
+#include "common/files/descriptor.h"
+#include "common/files/times.h"
+
+// One thing that goes into the archive.
+struct ZipSource {
+    std::string path;  // on disk: below the base folder, or absolute
+    std::string name;  // in the archive, without "/" at its end
+    ArcName::Kind kind = ArcName::Entry;
+    uint64_t size = 0;          // when it was counted; 0 for folders and links
+    FileTime written = NoTime;  // the same
+    bool folder = false;
+    uint32_t external = 0;           // attributes to keep instead of its own; 0: none
+    uint32_t replaces = UINT32_MAX;  // the old entry whose place it takes
+};
+
+// What the disk says of a source, and its contents.
+class ZipSourceFile {
+public:
+    enum Kind { File, Folder, Link };
+
+    // With `links`, links are stored as links; otherwise only those that lead nowhere.
+    bool open(int baseFolder, const ZipSource& source, bool links, std::error_code& reason);
+    // Fills the buffer from there on; fewer bytes at the end of the file.
+    bool read(uint64_t at, char* buffer, size_t room, size_t& got, std::error_code& reason) const;
+    bool hasGrownBeyond(uint64_t size) const;
+    void close() { file.reset(); }
+
+    Kind kind = File;
+    uint32_t mode = 0;  // with type bits
+    uint64_t size = 0;
+    FileTime written = NoTime, lastRead = NoTime, created = NoTime;
+    std::string target;  // of a link
+
+private:
+    bool takeFacts(int descriptor, const char* path, int flags, std::error_code& reason);
+    bool takeLink(int baseFolder, const ZipSource& source, std::error_code& reason);
+
+    Descriptor file;
+};
+
+// DOS times by the dozen: asking the system for the zone each time costs more than reading a small file.
+class DosTimes {
+public:
+    uint32_t of(FileTime time);
+
+private:
+    struct Quarter {
+        int64_t number = -1;
+        uint32_t start = 0;
+    };
+    std::array<Quarter, 256> quarters;
+};

@@ -1,0 +1,85 @@
+#include "engine/zip/volumes.h"
+
+#include <fcntl.h>
+#include <sys/stat.h>
+
+#include <algorithm>
+#include <cerrno>
+#include <filesystem>
+#include <utility>
+
+#include "engine/codecs/file_part.h"
+
+namespace {
+
+Descriptor openFile(const std::string& path, uint64_t& size, std::error_code& reason) {
+    struct stat status {};
+    Descriptor file(::open(path.c_str(), O_RDONLY | O_CLOEXEC | O_NONBLOCK));
+    if (!file || fstat(file.get(), &status) != 0) {
+        reason = {errno, std::generic_category()};
+        return {};
+    }
+    if (!S_ISREG(status.st_mode)) {
+        reason = std::make_error_code(std::errc::invalid_argument);
+        return {};
+    }
+    size = static_cast<uint64_t>(status.st_size);
+    return file;
+}
+
+}  // namespace
+
+bool ZipVolumes::open(const std::string& archive, std::error_code& reason) {
+    uint64_t size = 0;
+    Descriptor file = openFile(archive, size, reason);
+    path = archive;
+    files.clear();
+    ends = {size};
+    files.push_back(std::move(file));
+    return static_cast<bool>(files.back());
+}
+
+bool ZipVolumes::openOthers(uint32_t count, const Ask& ask) {
+    std::vector<Descriptor> opened;
+    std::vector<uint64_t> sizes;
+    const std::string stem = std::filesystem::path(path).replace_extension();
+    for (uint32_t volume = 1; volume <= count; ++volume) {
+        const std::string number = (volume < 10 ? "0" : "") + std::to_string(volume);
+        std::error_code reason;
+        uint64_t size = 0;
+        Descriptor file;
+        for (const std::string& name : {stem + ".z" + number, stem + ".Z" + number, path + ".z" + number}) {
+            if (!file) file = openFile(name, size, reason);
+        }
+        while (!file && ask) {
+            const std::optional<std::string> other = ask(stem + ".z" + number);
+            if (!other) break;
+            file = openFile(*other, size, reason);
+        }
+        if (!file) return false;
+        opened.push_back(std::move(file));
+        sizes.push_back(size);
+    }
+    opened.push_back(std::move(files.back()));
+    sizes.push_back(ends.back());
+    uint64_t end = 0;
+    for (uint64_t& size : sizes) size = end += size;
+    files = std::move(opened);
+    ends = std::move(sizes);
+    return true;
+}
+
+bool ZipVolumes::readAt(uint64_t at, char* buffer, size_t length) const {
+    if (files.size() == 1) return ReadAt(file(), at, buffer, length);
+    auto volume = static_cast<size_t>(std::ranges::upper_bound(ends, at) - ends.begin());
+    for (; length; ++volume) {
+        if (volume == files.size()) return false;
+        const uint64_t start = volume ? ends[volume - 1] : 0;
+        const size_t part = std::min<uint64_t>(length, ends[volume] - at);
+        if (!ReadAt(files[volume].get(), at - start, buffer, part)) return false;
+        at += part;
+        buffer += part;
+        length -= part;
+    }
+    return true;
+}

@@ -1,0 +1,32 @@
+#pragma once
+
+#include <cstdint>
+#include <functional>
+#include <optional>
+#include <string>
+#include <system_error>
+#include <vector>
+
+#include "common/files/descriptor.h"
+
+// The bytes of an archive. One that was split reads as if its volumes were one file.
+class ZipVolumes {
+public:
+    // Gets the name of a volume that is missing and gives the path of one, or nothing.
+    using Ask = std::function<std::optional<std::string>(const std::string& wanted)>;
+
+    bool open(const std::string& path, std::error_code& reason);  // of a split archive the last volume, "name.zip"
+    // Opens the volumes in front of it, "name.z01" and so on. False: one is missing.
+    bool openOthers(uint32_t count, const Ask& ask);
+
+    int file() const { return files.back().get(); }
+    uint64_t size() const { return ends.back(); }
+    // Where a volume begins; 0 until the others are open.
+    uint64_t startOf(uint32_t volume) const { return volume && volume < ends.size() ? ends[volume - 1] : 0; }
+    bool readAt(uint64_t at, char* buffer, size_t length) const;
+
+private:
+    std::string path;
+    std::vector<Descriptor> files;
+    std::vector<uint64_t> ends;
+};

@@ -1,0 +1,20 @@
+#pragma once
+
+#include <optional>
+
+#include "engine/zip/new_archive.h"
+#include "engine/zip/pack_entry.h"
+
+// The letters that write: a and f, d, E and D. The answer is an ArcResult code.
+int AddZipEntries(EngineRun& run);
+int DeleteZipEntries(EngineRun& run);
+int EncryptZip(EngineRun& run);
+int DecryptZip(EngineRun& run);
+
+// How the command's switches and the settings want entries packed. Nothing: refused, and the result says why.
+std::optional<ZipPacking> ZipPackingOf(EngineRun& run);
+// 0 traditional, 1 to 3 AES.
+unsigned ZipStrengthOf(const EngineRun& run);
+
+// What a run that only reads answers when a password is too long for AES.
+bool RefuseLongPassword(EngineRun& run, const ZipEncryption& encryption);

@@ -1,0 +1,388 @@
+#include "engine/zip/write_entries.h"
+
+#include <gtest/gtest.h>
+#include <signal.h>
+#include <sys/resource.h>
+#include <sys/stat.h>
+#include <sys/wait.h>
+
+#include <cstdlib>
+#include <filesystem>
+#include <fstream>
+#include <random>
+#include <sstream>
+
+#include "common/files/folders.h"
+#include "common/files/work_folders.h"
+#include "common/settings/profile.h"
+#include "engine/frontend/commands.h"
+#include "engine/frontend/zip_request.h"
+
+namespace fs = std::filesystem;
+
+namespace {
+
+std::string read(const fs::path& path) {
+    std::ostringstream text;
+    text << std::ifstream(path, std::ios::binary).rdbuf();
+    return text.str();
+}
+
+std::string noise(size_t size) {
+    std::mt19937 random(3);
+    std::string bytes(size, 0);
+    for (char& byte : bytes) byte = static_cast<char>(random());
+    return bytes;
+}
+
+class ZipWriting : public testing::Test {
+protected:
+    void SetUp() override {
+        std::error_code reason;
+        folder = CreateTempWorkFolder("zipwrite", reason);
+        ASSERT_FALSE(reason) << reason.message();
+        disk = folder / "disk";
+        out = folder / "out";
+        archive = folder / "a.zip";
+        fs::create_directories(disk);
+    }
+    void TearDown() override {
+        std::error_code reason;
+        RemoveFolderTree(folder, reason);
+    }
+
+    void put(const std::string& name, const std::string& contents, int64_t written = 1'600'000'000) {
+        fs::create_directories((disk / name).parent_path());
+        std::ofstream(disk / name, std::ios::binary) << contents;
+        std::error_code reason;
+        SetFileTimes(disk / name, FromUnixTime(written, 123'456'700), NoTime, reason);
+    }
+
+    ArcCommand command(char letter, std::vector<ArcName> names) const {
+        ArcCommand made;
+        made.type = ArchiveTypeCode::Zip;
+        made.letter = letter;
+        made.archive = archive;
+        made.baseFolder = letter == 'a' || letter == 'f' ? disk.string() : "";
+        made.outputFolder = letter == 'x' ? out.string() : "";
+        made.names = std::move(names);
+        made.overwrite = Overwrite::All;
+        return made;
+    }
+    int run(const ArcCommand& wanted, const ZelborHost* host = nullptr) { return runCommand(wanted, host, result); }
+    int run(char letter, std::vector<ArcName> names = {}) { return run(command(letter, std::move(names))); }
+
+    int shell(const std::string& line) const {
+        return std::system(("cd '" + folder.string() + "' && { " + line + "; } >log 2>&1").c_str());
+    }
+    // Paths with sizes in order, "a.txt 5|b/ 0|".
+    std::string listed() {
+        std::string text;
+        ArcResult ignored;
+        const ArcCommand wanted = command('l', {});
+        listEntries(
+            wanted, nullptr, &text,
+            [](void* owner, const ArcListItem* items, uint32_t count) {
+                for (uint32_t i = 0; i < count; ++i) {
+                    *static_cast<std::string*>(owner) +=
+                        std::string(items[i].path) + " " + std::to_string(items[i].facts.size) + "|";
+                }
+                return 0;
+            },
+            ignored);
+        return text;
+    }
+
+    fs::path folder, disk, out, archive;
+    ArcResult result;
+};
+
+TEST_F(ZipWriting, OthersRestoreEverything) {
+    WriteProfileInt("Zip32", "Symlnk", 1);
+    put("script.sh", "#!/bin/sh\n");
+    chmod((disk / "script.sh").c_str(), 0750);
+    put("日本/ソ.txt", std::string(100'000, 'x') + noise(100));
+    put("empty", "");
+    put("noise", noise(2'200'000));
+    put("large", std::string(2'100'000, 'y') + noise(50'000));
+    fs::create_symlink("日本/ソ.txt", disk / "link");
+    const std::vector<ArcName> all = {{"script.sh"}, {"日本", ArcName::Tree}, {"empty"}, {"noise"}, {"large"},
+                                      {"link"}};
+    const std::string python = "python3 -c \"import zipfile; assert zipfile.ZipFile('a.zip').testzip() is None\"";
+    struct Case {
+        std::vector<std::string> switches;
+        bool everybody;  // not only 7-Zip
+    };
+    for (const auto& [switches, everybody] : std::vector<Case>{{{}, true},
+                                                               {{"-mx=1"}, true},
+                                                               {{"-mx=9"}, true},
+                                                               {{"-mx=0", "-mtc=off"}, true},
+                                                               {{"-mm=BZip2"}, true},
+                                                               {{"-mm=LZMA", "-mx=1"}, false},
+                                                               {{"-mm=XZ", "-mx=1"}, false},
+                                                               {{"-mm=ZSTD", "-mx=3"}, false}}) {
+        SCOPED_TRACE(switches.empty() ? "" : switches[0]);
+        fs::remove(archive);
+        ArcCommand add = command('a', all);
+        add.switches = switches;
+        ASSERT_EQ(run(add), ArcDone) << (result.failures.empty() ? "" : result.failures[0].reason);
+        EXPECT_EQ(result.files, 6u);
+        EXPECT_EQ(result.folders, 1u);
+        if (everybody) {
+            EXPECT_EQ(shell("unzip -tq a.zip && zip -T a.zip && bsdtar -tf a.zip && " + python), 0)
+                << read(folder / "log");
+        }
+        if (switches.empty() || switches[0] != "-mm=ZSTD") {
+            EXPECT_EQ(shell("7z t a.zip"), 0) << read(folder / "log");
+        }
+        fs::remove_all(out);
+        EXPECT_EQ(run('x'), ArcDone);
+        EXPECT_EQ(shell("diff -r disk out"), 0) << read(folder / "log");
+    }
+    fs::remove(archive);
+    ASSERT_EQ(run('a', all), ArcDone);
+    fs::remove_all(out);
+    ASSERT_EQ(shell("unzip -q a.zip -d out && diff -r disk out"), 0) << read(folder / "log");
+    struct stat status {};
+    ASSERT_EQ(stat((out / "script.sh").c_str(), &status), 0);
+    EXPECT_EQ(status.st_mode & 0777, 0750u);
+    EXPECT_EQ(status.st_mtim.tv_sec, 1'600'000'000);
+    EXPECT_EQ(fs::read_symlink(out / "link"), "日本/ソ.txt");
+    fs::remove_all(out);
+    ASSERT_EQ(run('x'), ArcDone);
+    ASSERT_EQ(stat((out / "script.sh").c_str(), &status), 0);
+    EXPECT_EQ(status.st_mtim.tv_nsec, 123'456'700);
+}
+
+TEST_F(ZipWriting, ManyEntriesAndNone) {
+    std::vector<ArcName> names;
+    for (int i = 0; i < 70'000; ++i) names.push_back({"f" + std::to_string(i), ArcName::NewFile});
+    ASSERT_EQ(run('a', names), ArcDone);
+    EXPECT_EQ(shell("test $(unzip -l a.zip | tail -1 | awk '{print $2}') = 70000 && zip -T a.zip && 7z t a.zip && "
+                    "test $(bsdtar -tf a.zip | wc -l) = 70000"),
+              0)
+        << read(folder / "log");
+    for (ArcName& name : names) name.kind = ArcName::Entry;
+    ASSERT_EQ(run('d', names), ArcDone);
+    EXPECT_EQ(fs::file_size(archive), 22u);
+    EXPECT_EQ(shell("7z t a.zip && bsdtar -tf a.zip && python3 -m zipfile -t a.zip"), 0) << read(folder / "log");
+
+    ASSERT_EQ(run('a', {{"one", ArcName::NewFile}, {"sub", ArcName::NewFolder}}), ArcDone);
+    EXPECT_EQ(listed(), "one 0|sub 0|");
+    ArcCommand last = command('d', {{"one"}, {"sub"}});
+    last.switches = {"-stl"};
+    EXPECT_EQ(run(last), ArcDone);
+    EXPECT_TRUE(result.archiveGone);
+    EXPECT_FALSE(fs::exists(archive));
+}
+
+TEST_F(ZipWriting, OverwritesByTheRule) {
+    struct Case {
+        Overwrite rule;
+        int answer;  // of the host, for Ask
+        int code;
+        std::string listed;
+    };
+    const Case cases[] = {{Overwrite::All, 0, ArcDone, "old 4|new 4|other 1|"},
+                          {Overwrite::Newer, 0, ArcDone, "old 2|new 4|other 1|"},
+                          {Overwrite::Skip, 0, ArcNothingToDo, "old 2|new 2|other 1|"},
+                          {Overwrite::Rename, 0, ArcDone, "old 2|new 2|other 1|old (1) 4|new (1) 4|"},
+                          {Overwrite::Ask, ZelborYes, ArcDone, "old 4|new 4|other 1|"},
+                          {Overwrite::Ask, ZelborNo, ArcNothingToDo, "old 2|new 2|other 1|"},
+                          {Overwrite::Ask, ZelborNewer, ArcDone, "old 2|new 4|other 1|"},
+                          {Overwrite::Ask, ZelborCancel, ArcCancelled, "old 2|new 2|other 1|"}};
+    for (const Case& one : cases) {
+        SCOPED_TRACE(static_cast<int>(one.rule) * 10 + one.answer);
+        fs::remove(archive);
+        put("old", "12");
+        put("new", "12");
+        put("other", "1");
+        ASSERT_EQ(run('a', {{"old"}, {"new"}, {"other"}}), ArcDone);
+        put("old", "1234", 1'500'000'000);
+        put("new", "1234", 1'700'000'000);
+        ArcCommand again = command('a', {{"old"}, {"new"}});
+        again.overwrite = one.rule;
+        int answer = one.answer;
+        ZelborHost host{.size = sizeof host, .owner = &answer};
+        host.overwrite = [](void* owner, const ZelborItem*, const ZelborItem*, char*, size_t) {
+            return *static_cast<int*>(owner);
+        };
+        EXPECT_EQ(run(again, &host), one.code);
+        EXPECT_EQ(listed(), one.listed);
+    }
+    ArcCommand freshen = command('f', {{"other"}, {"new"}, {"more"}});
+    freshen.overwrite = Overwrite::Newer;
+    put("more", "x");
+    EXPECT_EQ(run(freshen), ArcDone);
+    EXPECT_EQ(listed(), "old 2|new 4|other 1|");
+}
+
+TEST_F(ZipWriting, NamesMeanExactlyOneEntry) {
+    for (const char* name : {"makefile", "Makefile", "*", "a?.txt", "ab.txt", "dir/x", "dirt"}) put(name, name);
+    ASSERT_EQ(run('a', {{"makefile"}, {"Makefile"}, {"*"}, {"a?.txt"}, {"ab.txt"}, {"dir", ArcName::Tree}, {"dirt"}}),
+              ArcDone);
+    ASSERT_EQ(run('d', {{"makefile"}, {"*"}, {"a?.txt"}, {"dir", ArcName::Tree}}), ArcDone);
+    EXPECT_EQ(listed(), "Makefile 8|ab.txt 6|dirt 4|");
+    EXPECT_EQ(run('d', {{"none"}, {"dirt"}}), ArcSomeFailed);
+    EXPECT_EQ(listed(), "Makefile 8|ab.txt 6|");
+    ArcCommand flat = command('a', {{"dir/x"}, {"dirt"}});
+    flat.switches = {"-j"};
+    flat.outputFolder = "in/../side";
+    EXPECT_EQ(run(flat), ArcDone);
+    EXPECT_EQ(listed(), "Makefile 8|ab.txt 6|x 5|dirt 4|");
+}
+
+TEST_F(ZipWriting, UntouchedEntriesKeepTheirBytes) {
+    // Another tool's archive, with fields that are not ours.
+    put("a", std::string(5000, 'a'));
+    put("b", "b");
+    put("c", std::string(3000, 'c'));
+    ASSERT_EQ(shell("cd disk && zip -q ../a.zip a b c"), 0);
+    const auto entries = [&] {
+        const std::string bytes = read(archive);
+        std::vector<std::string> found;
+        for (size_t at = 0; bytes.compare(at, 4, "PK\3\4") == 0;) {
+            const size_t next = std::min(bytes.find("PK\3\4", at + 4), bytes.find("PK\1\2", at + 4));
+            found.push_back(bytes.substr(at, next - at));
+            at = next;
+        }
+        return found;
+    };
+    const auto before = entries();
+    put("b", "a longer b", 1'700'000'000);
+    ASSERT_EQ(run('a', {{"b"}}), ArcDone);
+    const auto after = entries();
+    ASSERT_EQ(after.size(), 3u);
+    EXPECT_EQ(after[0], before[0]);
+    EXPECT_NE(after[1], before[1]);
+    EXPECT_EQ(after[2], before[2]);
+    EXPECT_EQ(shell("unzip -tq a.zip && 7z t a.zip"), 0) << read(folder / "log");
+}
+
+TEST_F(ZipWriting, TroubleLeavesTheOldArchive) {
+    put("a", "a");
+    ASSERT_EQ(run('a', {{"a"}}), ArcDone);
+    const std::string before = read(archive);
+
+    EXPECT_EQ(run('a', {{"gone"}}), ArcFailed);
+    EXPECT_EQ(read(archive), before);
+    EXPECT_EQ(run('a', {{"gone"}, {"a"}}), ArcSomeFailed);
+    ASSERT_EQ(result.failures.size(), 1u);
+    EXPECT_EQ(result.failures[0].path, "gone");
+
+    ArcCommand unknown = command('a', {{"a"}});
+    unknown.switches = {"-mm=PPMd"};
+    EXPECT_EQ(run(unknown), ArcFailed);
+    unknown.switches = {};
+    unknown.password = std::string(129, 'p');
+    EXPECT_EQ(run(unknown), ArcFailed);
+
+    // A limit on file sizes stands for the full disk.
+    const std::string sound = read(archive);
+    put("noise", noise(3'000'000));
+    signal(SIGXFSZ, SIG_IGN);
+    rlimit old{}, small{};
+    getrlimit(RLIMIT_FSIZE, &old);
+    small = {1'000'000, old.rlim_max};
+    setrlimit(RLIMIT_FSIZE, &small);
+    EXPECT_EQ(run('a', {{"noise"}}), ArcFailed);
+    setrlimit(RLIMIT_FSIZE, &old);
+    ASSERT_FALSE(result.failures.empty());
+    EXPECT_EQ(read(archive), sound);
+    EXPECT_EQ(std::distance(fs::directory_iterator(folder), {}), 2);  // no part of a new one
+}
+
+TEST_F(ZipWriting, AKillLeavesTheOldOrTheNewArchive) {
+    put("a", noise(3'000'000));
+    ASSERT_EQ(run('a', {{"a"}}), ArcDone);
+    for (int pause = 0; pause < 30; pause += 3) {
+        const pid_t child = fork();
+        if (child == 0) {
+            while (true) run('a', {{"a"}});
+        }
+        usleep(static_cast<useconds_t>(pause) * 1000);
+        kill(child, SIGKILL);
+        waitpid(child, nullptr, 0);
+        ASSERT_EQ(run('t'), ArcDone);
+        EXPECT_EQ(result.files, 1u);
+    }
+    EXPECT_EQ(run('a', {{"a"}}), ArcDone);  // takes away what a killed one left
+    EXPECT_EQ(std::distance(fs::directory_iterator(folder), {}), 2);
+}
+
+TEST_F(ZipWriting, Encrypts) {
+    put("a", std::string(5000, 'a'));
+    put("b", noise(5'000'000));
+    put("c", "c");
+    for (const char* method : {"ZipCrypto", "AES128", "AES256"}) {
+        SCOPED_TRACE(method);
+        fs::remove(archive);
+        ArcCommand add = command('a', {{"a"}, {"b"}});
+        add.switches = {std::string("-mem=") + method};
+        add.password = "パス";
+        ASSERT_EQ(run(add), ArcDone);
+        EXPECT_EQ(shell("7z t -pパス a.zip"), 0) << read(folder / "log");
+
+        // What joins later takes the archive's password and no other.
+        ArcCommand more = command('a', {{"c"}});
+        more.password = "wrong";
+        EXPECT_EQ(run(more), ArcPasswordWrong);
+        more.password = "パス";
+        ASSERT_EQ(run(more), ArcDone);
+        EXPECT_EQ(shell("7z t -pパス a.zip"), 0) << read(folder / "log");
+
+        ArcCommand whole = command('E', {});
+        whole.password = "again";
+        EXPECT_EQ(run(whole), ArcFailed);  // it is already
+        whole.letter = 'D';
+        EXPECT_EQ(run(whole), ArcPasswordWrong);
+        whole.password = "パス";
+        ASSERT_EQ(run(whole), ArcDone);
+        EXPECT_EQ(shell("unzip -tq a.zip"), 0) << read(folder / "log");
+        whole.letter = 'E';
+        whole.switches = add.switches;
+        ASSERT_EQ(run(whole), ArcDone);
+        EXPECT_EQ(shell("7z t -pパス a.zip"), 0) << read(folder / "log");
+    }
+}
+
+TEST_F(ZipWriting, OtherHostsRecordsMeanCommands) {
+    put("d/new.txt", "n", 1'700'000'000);
+    put("d/old.txt", "o", 1'400'000'000);
+    const auto text = [](const ArcCommand& made) {
+        std::string all = {made.letter, ' ', static_cast<char>('0' + static_cast<int>(made.overwrite))};
+        for (const std::string& word : made.switches) all += " " + word;
+        for (const ArcName& name : made.names) all += " " + name.path;
+        return all;
+    };
+    ZipRequest request{.archive = archive, .names = {"d"}};
+    const std::string base = disk;
+    request.options.baseFolder = base.c_str();
+    request.options.systemFiles = 1;
+    EXPECT_EQ(text(commandOf(request)), "a 1 d");
+    request.options.recursion = 1;
+    request.options.update = 1;
+    request.options.levelLetter = '6';
+    request.options.level = 7;
+    request.options.method = 93;
+    request.storedSuffixes = ".jpg:.png:";
+    EXPECT_EQ(text(commandOf(request)), "a 2 -mm=93 -mx=7 -z=*.jpg;*.png; d d/new.txt d/old.txt");
+    request.options.noFolders = request.options.afterDate = 1;
+    request.options.dateText = "2020-01-01";
+    EXPECT_EQ(text(commandOf(request)), "a 2 -mm=93 -mx=7 -z=*.jpg;*.png; d/new.txt");
+
+    CompZipOptions options{};
+    options.baseFolder = base.c_str();
+    options.recursion = options.move = options.systemFiles = 1;
+    const char* names[] = {"d"};
+    const CompZipList list = {1, nullptr, names};
+    ASSERT_EQ(CompZip(nullptr, archive.c_str(), &options, &list, nullptr, 0, nullptr, nullptr), ArcDone);
+    EXPECT_EQ(listed(), "d 0|d/new.txt 1|d/old.txt 1|");
+    EXPECT_FALSE(fs::exists(disk / "d"));
+    options = {};
+    options.encryption = 0x10002;
+    ASSERT_EQ(CompZip(nullptr, archive.c_str(), &options, nullptr, nullptr, 0, "secret", nullptr), ArcDone);
+    EXPECT_EQ(shell("7z t -psecret a.zip"), 0);
+}
+
+}  // namespace
