@@ -111,7 +111,8 @@ TEST_F(ProgramStart, WindowOpensBrowsesAndExtracts) {
     EXPECT_EQ(window.list().rows().rowCount(), 2);
     EXPECT_FALSE(window.commands().action(Cmd::FolderUp)->isEnabled());
 
-    EXPECT_TRUE(window.extractAll(folder / "window"));
+    WriteProfileInt("Option", "Exploler", 0);
+    EXPECT_TRUE(ExtractFiles(window.document(), &window, {}, folder / "window", ExtractWay::AtOnce).done);
     EXPECT_EQ(fs::file_size(folder / "window/top.txt"), 50000u);
 
     fs::copy_file(folder / "sample.zip", folder / "other.zip", fs::copy_options::overwrite_existing);

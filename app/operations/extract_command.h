@@ -1,0 +1,23 @@
+#pragma once
+
+#include <QString>
+#include <QWidget>
+#include <string>
+
+#include "app/operations/extract_place.h"
+
+class CKAVORODoc;
+
+// How much is asked before an extraction: with the dialog (unless the user switched it off), with the small one of the
+// address bar, or nothing for a folder used before.
+enum class ExtractWay { Dialog, Quick, AtOnce };
+
+struct ExtractOutcome {
+    bool done = false;   // everything is there
+    QString text;        // for the status bar; empty when nothing was tried
+};
+
+// Takes the selection, or everything, of the shown archive into `folder` or where the user wants it, and shows the folder
+// afterwards. Failures have been told when it returns.
+ExtractOutcome ExtractFiles(CKAVORODoc& document, QWidget* owner, const ArcSelection& what, const std::string& folder,
+                            ExtractWay way);
