@@ -1,5 +1,6 @@
 #include "engine/frontend/handler.h"
 
+#include "engine/formats/lzh/lzh_handler.h"
 #include "engine/formats/sevenzip/handler.h"
 #include "engine/formats/tar/tar_handler.h"
 #include "engine/zip/zip_handler.h"
@@ -40,6 +41,8 @@ bool EntryBatch::flush() {
 // Each family adds its line here.
 const ArcHandler* findHandler(ArchiveTypeCode type) {
     switch (type) {
+        case ArchiveTypeCode::Lzh:
+            return &lzhHandler;
         case ArchiveTypeCode::Zip:
         case ArchiveTypeCode::ZipWrite:
             return &zipHandler;

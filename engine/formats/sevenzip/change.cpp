@@ -16,20 +16,20 @@ namespace sz {
 
 namespace {
 
-std::vector<std::string> pathsOf(const Archive& archive) {
-    std::vector<std::string> paths;
-    for (uint32_t index = 0; index < archive.count(); ++index) paths.push_back(archive.path(index));
-    return paths;
+OldEntries entriesOf(const Archive& archive) {
+    OldEntries old{{}, [&archive](uint32_t index) { return archive.facts(index); }};
+    for (uint32_t index = 0; index < archive.count(); ++index) old.paths.push_back(archive.path(index));
+    return old;
 }
 
 // The archive's own time: that of its newest entry with -stl, the old one when the setting wants it kept.
-void setArchiveTime(const EngineRun& run, const Archive* old, const Plan& plan, int file) {
+void setArchiveTime(const EngineRun& run, const Archive* old, const ChangePlan& plan, int file) {
     FileTime time = NoTime;
     if (run.has("-stl")) {
-        for (const Plan::Item& item : plan.items) {
+        for (const ChangePlan::Item& item : plan.items) {
             uint8_t kind = 0;
-            time = std::max(time, item.fresh != Plan::None ? plan.fresh[item.fresh].writeTime
-                                                           : old->value(item.old, WriteTime).asTime(kind));
+            time = std::max(time, item.fresh != ChangePlan::None ? plan.fresh[item.fresh].writeTime
+                                                                 : old->value(item.old, WriteTime).asTime(kind));
         }
     } else if (old && GetProfileInt("Option", "PreserveModifiedDate") != 0) {
         time = run.file().stamp.writeTime;
@@ -50,7 +50,7 @@ bool copyStub(const std::string& module, SafeFile& file, uint64_t& length, std::
     return false;
 }
 
-int finish(EngineRun& run, SafeFile& file, const Archive* old, const Plan& plan) {
+int finish(EngineRun& run, SafeFile& file, const Archive* old, const ChangePlan& plan) {
     setArchiveTime(run, old, plan, file.descriptor());
     run.status(GetText(Str::WritingWorkFileBack), false);
     std::error_code reason;
@@ -66,16 +66,20 @@ int create(EngineRun& run) {
         run.failed(path, reason);
         return ArcFailed;
     };
-    if (run.command.letter != 'a') return ArcNothingToDo;
+    if (run.command.letter == 'f') return ArcNothingToDo;
+    if (run.command.letter != 'a') {  // an archive without entries
+        for (const ArcName& name : run.command.names)
+            run.failed(name.path, FormatText(Str::NamedItemNotFound, name.path));
+        return ArcDone;
+    }
     const Library library = Library::find();
     if (!library) return refuse(library.trouble());
     const bool isZip = run.has("-tzip");
     const auto writer = library.object<OutArchive>(isZip ? SevenZipFormatId::Zip : SevenZipFormatId::SevenZip);
     const auto settings = writer.as<Settings>();
-    if (!writer || !settings) return refuse(library.trouble());
+    if (!writer || !settings) return refuse(GetText(Str::FormatNotSupported));
 
-    const Archive nothing;
-    const Plan plan = planAdding(run, nothing, {});
+    const ChangePlan plan = planAdding(run, {});
     if (run.cancelled()) return ArcCancelled;
     if (plan.items.empty()) return refuse(GetText(Str::NothingToCompress));
     std::optional<std::string> password = run.command.password;
@@ -138,10 +142,10 @@ int changeArchive(EngineRun& run) {
     }
     run.log("Processing archive: " + run.command.archive + "\n");
     const char letter = run.command.letter;
-    const std::vector<std::string> old = pathsOf(archive);
-    const Plan plan = letter == 'd'   ? planDeleting(run, archive, old)
-                      : letter == 'n' ? planRenaming(run, archive, old)
-                                      : planAdding(run, archive, old);
+    const OldEntries old = entriesOf(archive);
+    const ChangePlan plan = letter == 'd'   ? planDeleting(run, old, "Deleting  ")
+                            : letter == 'n' ? planRenaming(run, old)
+                                            : planAdding(run, old);
     if (run.cancelled()) return ArcCancelled;
     if (!plan.changes) return run.outcome() == ArcDone ? ArcNothingToDo : run.outcome();
     std::optional<std::string> password;

@@ -42,10 +42,10 @@ struct Blocks {
     bool losesPart = false;            // an encrypted block that has to be packed again
 };
 
-Blocks lookAtBlocks(const Archive& archive, const Plan& plan) {
+Blocks lookAtBlocks(const Archive& archive, const ChangePlan& plan) {
     std::vector<bool> stays(archive.count());
-    for (const Plan::Item& item : plan.items) {
-        if (item.old != Plan::None) stays[item.old] = true;
+    for (const ChangePlan::Item& item : plan.items) {
+        if (item.old != ChangePlan::None) stays[item.old] = true;
     }
     struct Block {
         uint64_t bytes = 0;
@@ -70,7 +70,8 @@ Blocks lookAtBlocks(const Archive& archive, const Plan& plan) {
 
 }  // namespace
 
-bool provePassword(EngineRun& run, const Archive& archive, const Plan& plan, std::optional<std::string>& password) {
+bool provePassword(EngineRun& run, const Archive& archive, const ChangePlan& plan,
+                   std::optional<std::string>& password) {
     password = archive.namesPassword();
     if (password) return true;
     const Blocks blocks = lookAtBlocks(archive, plan);

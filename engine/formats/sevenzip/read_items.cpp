@@ -1,22 +1,18 @@
-#include <sys/stat.h>
-
 #include <algorithm>
-#include <memory>
 #include <optional>
 
 #include "common/text/texts.h"
-#include "engine/codecs/parallel.h"
-#include "engine/codecs/task_queue.h"
 #include "engine/formats/sevenzip/archive.h"
 #include "engine/formats/sevenzip/handler.h"
-#include "engine/frontend/extraction.h"
+#include "engine/formats/sevenzip/output.h"
+#include "engine/formats/sevenzip/position.h"
 #include "engine/frontend/selection.h"
 
 namespace sz {
 
 namespace {
 
-enum Outcome : int32_t { Good = 0, UnknownMethod = 1, BadData = 2, BadCrc = 3, WrongPassword = 9 };
+constexpr int32_t Good = 0;  // what the engine says of an item's contents
 
 const char* outcomeText(int32_t outcome) {
     constexpr const char* texts[] = {"Unsupported Method",
@@ -31,100 +27,13 @@ const char* outcomeText(int32_t outcome) {
     return outcome > 0 && outcome <= 9 ? texts[outcome - 1] : "Error";
 }
 
-// Takes the contents of one item: into memory when they are few or a link's target, else to the item's file.
-class Destination final : public Served<SequentialOutStream> {
-public:
-    Destination(Extraction& output, OutputItem item) : item(std::move(item)), output(output) {}
-
-    bool isOpen() {
-        if (!file) {
-            if (auto made = output.create(item)) file.emplace(std::move(*made));
-        }
-        return file.has_value();
-    }
-
-    // A file that cannot take its contents is no reason to keep the others from theirs.
-    Result Write(const void* data, uint32_t size, uint32_t* processed) override {
-        return guarded([&] {
-            if (processed) *processed = size;
-            const std::string_view bytes(static_cast<const char*>(data), size);
-            if (file && !reason) file->write(bytes, reason);
-            if (!file && !isRefused) contents += bytes;
-            if (!file && contents.size() > mostInMemory) moveToFile();
-            return Ok;
-        });
-    }
-
-    static constexpr int64_t mostInMemory = 256 * 1024;
-    OutputItem item;
-    std::optional<OutputFile> file;
-    std::string contents;
-    std::error_code reason;
-    bool isRefused = false;
-
-private:
-    void moveToFile() {  // the archive had promised less
-        isRefused = S_ISLNK(item.mode) || !isOpen();
-        if (file) file->write(contents, reason);
-        contents.clear();
-    }
-
-    Extraction& output;
-};
-
-// Puts small files on disk on other threads, many at a time, while the archive is read on.
-class SmallFiles {
-public:
-    SmallFiles(EngineRun& run, Extraction& output) : run(run), output(output), writers(WorkerCount()) {}
-
-    void add(OutputItem item, std::string contents) {
-        bytes += contents.size();
-        files.emplace_back(std::move(item), std::move(contents));
-        if (files.size() >= 64 || bytes >= 1024 * 1024) send();
-    }
-    void finish() {
-        send();
-        writers.finish();
-    }
-
-private:
-    using Files = std::vector<std::pair<OutputItem, std::string>>;
-    void send() {
-        bytes = 0;
-        writers.add([this, batch = std::make_shared<const Files>(std::exchange(files, {}))] {
-            for (const auto& [item, contents] : *batch) {
-                run.log((output.store(item, contents) ? "Extracting  " : "Skipping    ") + item.path);
-            }
-        });
-    }
-
-    EngineRun& run;
-    Extraction& output;
-    Files files;
-    size_t bytes = 0;
-    TaskQueue writers;  // last: it uses all of the above
-};
-
 // What the engine calls while it reads the wanted items; possibly on threads of its own, but for one item at a time.
 class Reading final : public Served<ExtractCallback, ReadPassword> {
 public:
-    Reading(EngineRun& run, Archive& archive, Extraction* output) : run(run), archive(archive), output(output) {
-        if (output) smallFiles.emplace(run, *output);
-    }
+    Reading(EngineRun& run, const Archive& archive, Output* output) : run(run), archive(archive), output(output) {}
 
-    Result SetTotal(uint64_t bytes) override {
-        if (!started) run.start(bytes, wantedItems);
-        started = true;
-        return state();
-    }
-
-    Result SetCompleted(const uint64_t* bytes) override {
-        if (bytes && *bytes > completed) {
-            run.advance(*bytes - completed);
-            completed = *bytes;
-        }
-        return state();
-    }
+    Result SetTotal(uint64_t bytes) override { return position.total(bytes, wantedItems); }
+    Result SetCompleted(const uint64_t* bytes) override { return position.reached(bytes); }
 
     Result GetStream(uint32_t index, SequentialOutStream** stream, int32_t mode) override {
         return guarded([&] {
@@ -135,8 +44,7 @@ public:
             if (!wanted || state() != Ok) return state();
             describe(index);
             run.item(item.path, index);
-            if (output && !isFolder) prepare(index);
-            if (output && isFolder) output->folder(item);
+            if (output) prepare(index);
             *stream = Ref<SequentialOutStream>(destination.get()).release();
             return state();
         });
@@ -180,7 +88,7 @@ public:
     uint32_t wantedItems = 0;
 
 private:
-    Result state() const { return run.cancelled() ? Aborted : Ok; }
+    Result state() const { return position.state(); }
 
     void describe(uint32_t index) {
         const ArcEntry facts = archive.facts(index);
@@ -196,19 +104,13 @@ private:
     }
 
     void prepare(uint32_t index) {
+        if (isFolder) return output->extraction.folder(item);
         const std::string target = archive.linkTarget(index), other = archive.text(index, HardLinkTarget);
-        if (!other.empty()) {
-            output->hardLink(item, other);
-        } else if (!target.empty()) {
-            output->link(item, target);
-        } else {
-            destination = make<Destination>(*output, item);
-            const bool isSmall = item.size >= 0 && item.size <= Destination::mostInMemory;
-            if (isSmall || S_ISLNK(item.mode) || destination->isOpen()) return;
-            destination = {};
-        }
-        wanted = !target.empty() || !other.empty();
-        if (!wanted) run.log("Skipping    " + item.path);
+        if (!other.empty()) return output->extraction.hardLink(item, other);
+        if (!target.empty()) return output->extraction.link(item, target);
+        destination = make<Destination>(run, *output, item);
+        wanted = destination->prepare();
+        if (!wanted) destination = {};
     }
 
     void finish(int32_t outcome, const Ref<Destination>& written) {
@@ -218,26 +120,18 @@ private:
             run.failed(item.path, outcomeText(outcome));
             return;
         }
-        if (!output) run.count(isFolder, isFolder || item.size < 0 ? 0 : static_cast<uint64_t>(item.size));
-        if (written && !written->file && !written->isRefused) {
-            if (!S_ISLNK(item.mode)) return smallFiles->add(std::move(item), std::move(written->contents));
-            output->link(item, std::move(written->contents));
-        }
+        if (written) return written->keep();
         run.log(line);
-        if (written && written->file && (written->reason || !written->file->keep(written->reason)))
-            run.failed(item.path, SystemErrorText(written->reason));
+        if (!output) run.count(isFolder, item.size < 0 ? 0 : static_cast<uint64_t>(item.size));
     }
 
     EngineRun& run;
-    Archive& archive;
-    Extraction* const output;
+    const Archive& archive;
+    Output* const output;
     OutputItem item;
     Ref<Destination> destination;
-    bool wanted = false, isFolder = false, isEncrypted = false, started = false;
-    uint64_t completed = 0;
-
-public:
-    std::optional<SmallFiles> smallFiles;
+    bool wanted = false, isFolder = false, isEncrypted = false;
+    Position position{run};
 };
 
 std::vector<uint32_t> choose(EngineRun& run, const Archive& archive) {
@@ -263,7 +157,7 @@ int readItems(EngineRun& run) {
     if (code != ArcDone) return code;
     run.log("Processing archive: " + run.command.archive + "\n");
     std::vector<uint32_t> items = choose(run, archive);
-    std::optional<Extraction> output;
+    std::optional<Output> output;
     if (run.command.letter == 'x' && !output.emplace(run).ready()) return ArcFailed;
 
     const auto reading = make<Reading>(run, archive, output ? &*output : nullptr);
@@ -298,10 +192,7 @@ int readItems(EngineRun& run) {
         }
         std::erase_if(items, [&](uint32_t item) { return item < *reading->locked; });  // these are done
     }
-    if (output) {
-        reading->smallFiles->finish();
-        output->finish();
-    }
+    if (output) output->finish();
     return ArcDone;
 }
 

@@ -448,6 +448,14 @@ TEST_F(SevenZip, ReadsOtherFormatsAndVolumes) {
     }
 }
 
+TEST_F(SevenZip, ArchiveTakesTheTimeOfItsNewestEntry) {
+    const fs::file_time_type old = fs::last_write_time(source / "readme.txt") - std::chrono::hours(24);
+    fs::last_write_time(source / "docs/b.txt", old);
+    ASSERT_EQ(run('a', {{"docs/b.txt"}, {"readme.txt"}}), ArcDone);
+    EXPECT_EQ(run('d', {{"readme.txt"}}, {"-stl"}), ArcDone) << failures();
+    EXPECT_LT(fs::last_write_time(archive) - old, std::chrono::microseconds(1));
+}
+
 TEST_F(SevenZip, ListsAsText) {
     ASSERT_EQ(create(), ArcDone);
     EXPECT_EQ(run('l'), ArcDone);

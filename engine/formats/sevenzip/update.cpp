@@ -1,6 +1,7 @@
 #include "engine/formats/sevenzip/update.h"
 
 #include "common/text/texts.h"
+#include "engine/formats/sevenzip/position.h"
 
 namespace sz {
 
@@ -9,40 +10,29 @@ namespace {
 // What the engine calls while it writes.
 class Writing final : public Served<UpdateCallback, WritePassword, ReadPassword> {
 public:
-    Writing(EngineRun& run, const Archive* old, const Plan& plan, const std::optional<std::string>& password)
+    Writing(EngineRun& run, const Archive* old, const ChangePlan& plan, const std::optional<std::string>& password)
         : run(run), old(old), plan(plan), password(password) {}
 
-    Result SetTotal(uint64_t bytes) override {
-        if (!started) run.start(bytes, static_cast<uint32_t>(plan.items.size()));
-        started = true;
-        return state();
-    }
-
-    Result SetCompleted(const uint64_t* bytes) override {
-        if (bytes && *bytes > completed) {
-            run.advance(*bytes - completed);
-            completed = *bytes;
-        }
-        return state();
-    }
+    Result SetTotal(uint64_t bytes) override { return position.total(bytes, plan.items.size()); }
+    Result SetCompleted(const uint64_t* bytes) override { return position.reached(bytes); }
 
     Result GetUpdateItemInfo(uint32_t index, int32_t* newData, int32_t* newProperties, uint32_t* oldIndex) override {
-        const Plan::Item& item = plan.items[index];
-        const bool isFresh = item.fresh != Plan::None;
+        const ChangePlan::Item& item = plan.items[index];
+        const bool isFresh = item.fresh != ChangePlan::None;
         if (newData) *newData = isFresh;
-        if (newProperties) *newProperties = isFresh || item.renamed != Plan::None;
+        if (newProperties) *newProperties = isFresh || item.renamed != ChangePlan::None;
         if (oldIndex) *oldIndex = item.old;
         return state();
     }
 
     Result GetProperty(uint32_t index, uint32_t property, Value* value) override {
         return guarded([&] {
-            const Plan::Item& item = plan.items[index];
+            const ChangePlan::Item& item = plan.items[index];
             if (property == IsAnti)
                 OwnValue::set(*value, false);
-            else if (item.fresh != Plan::None)
+            else if (item.fresh != ChangePlan::None)
                 give(plan.fresh[item.fresh], property, *value);
-            else if (property == Path && item.renamed != Plan::None)
+            else if (property == Path && item.renamed != ChangePlan::None)
                 OwnValue::set(*value, std::string_view(plan.paths[item.renamed]));
             else if (old)
                 return (*old)->GetProperty(item.old, property, value);
@@ -97,7 +87,7 @@ public:
     }
 
 private:
-    Result state() const { return run.cancelled() ? Aborted : Ok; }
+    Result state() const { return position.state(); }
 
     static void give(const NewItem& item, uint32_t property, Value& value) {
         switch (property) {
@@ -120,17 +110,16 @@ private:
 
     EngineRun& run;
     const Archive* const old;
-    const Plan& plan;
+    const ChangePlan& plan;
     const std::optional<std::string>& password;
     Ref<FileReader> reading;
     uint32_t current = 0;
-    bool started = false;
-    uint64_t completed = 0;
+    Position position{run};
 };
 
 }  // namespace
 
-bool writeArchive(EngineRun& run, const Ref<OutArchive>& writer, const Archive* old, const Plan& plan,
+bool writeArchive(EngineRun& run, const Ref<OutArchive>& writer, const Archive* old, const ChangePlan& plan,
                   const std::optional<std::string>& password, const Ref<FileWriter>& out) {
     const auto callback = make<Writing>(run, old, plan, password);
     const Result result = writer->UpdateItems(out.get(), static_cast<uint32_t>(plan.items.size()), callback.get());

@@ -4,24 +4,22 @@
 
 #include "common/files/disk_names.h"
 #include "common/text/texts.h"
-#include "engine/formats/sevenzip/plan.h"
+#include "engine/frontend/change_plan.h"
 #include "engine/frontend/selection.h"
 
-namespace sz {
-
-Plan planDeleting(EngineRun& run, const Archive&, const std::vector<std::string>& old) {
-    Plan plan;
+ChangePlan planDeleting(EngineRun& run, const OldEntries& old, std::string_view line) {
+    ChangePlan plan;
     if (run.command.names.empty()) return plan;  // nobody means everything by naming nothing here
     Selection selection(run.command.names);
-    selection.settle({old.begin(), old.end()});
-    for (uint32_t index = 0; index < old.size(); ++index) {
-        if (selection.wants(old[index], index))
-            run.log("Deleting  " + old[index]);
+    selection.settle({old.paths.begin(), old.paths.end()});
+    for (uint32_t index = 0; index < old.paths.size(); ++index) {
+        if (selection.wants(old.paths[index], index))
+            run.log(std::string(line) + old.paths[index]);
         else
             plan.items.push_back({.old = index});
     }
     for (const std::string& name : selection.notFound()) run.failed(name, FormatText(Str::NamedItemNotFound, name));
-    plan.changes = plan.items.size() < old.size();
+    plan.changes = plan.items.size() < old.paths.size();
     return plan;
 }
 
@@ -29,8 +27,7 @@ namespace {
 
 class Renaming {
 public:
-    Renaming(EngineRun& run, const Archive& archive, const std::vector<std::string>& old)
-        : run(run), archive(archive), old(old) {
+    Renaming(EngineRun& run, const OldEntries& old) : run(run), old(old) {
         const ArcCommand& command = run.command;
         for (size_t i = 0; i < command.names.size() && i < command.targets.size(); ++i) {
             const auto target = SanitizeExtractPath(command.targets[i], DiskRules::Unix);
@@ -41,21 +38,21 @@ public:
         }
     }
 
-    Plan all() {
-        for (uint32_t index = 0; index < old.size(); ++index) {
+    ChangePlan all() {
+        for (uint32_t index = 0; index < old.paths.size(); ++index) {
             std::string path = newPath(index);
-            if (!path.empty() && path != old[index]) moved.emplace(index, std::move(path));
+            if (!path.empty() && path != old.paths[index]) moved.emplace(index, std::move(path));
         }
         for (const auto& [path, pair] : pairs) {
             if (!pair.found) run.failed(path, FormatText(Str::NamedItemNotFound, path));
         }
         while (!settle()) continue;
-        Plan plan;
-        for (uint32_t index = 0; index < old.size(); ++index) {
+        ChangePlan plan;
+        for (uint32_t index = 0; index < old.paths.size(); ++index) {
             if (gone.contains(index)) continue;
-            Plan::Item item{.old = index};
+            ChangePlan::Item item{.old = index};
             if (const auto path = moved.find(index); path != moved.end()) {
-                run.log("Renaming  " + old[index] + " -> " + path->second);
+                run.log("Renaming  " + old.paths[index] + " -> " + path->second);
                 item.renamed = static_cast<uint32_t>(plan.paths.size());
                 plan.paths.push_back(std::move(path->second));
             }
@@ -77,8 +74,8 @@ private:
         gone.clear();
         std::unordered_map<std::string_view, uint32_t> staying;
         std::unordered_set<std::string_view> taken;
-        for (uint32_t index = 0; index < old.size(); ++index) {
-            if (!moved.contains(index)) staying.emplace(old[index], index);
+        for (uint32_t index = 0; index < old.paths.size(); ++index) {
+            if (!moved.contains(index)) staying.emplace(old.paths[index], index);
         }
         std::vector<uint32_t> refused;
         for (const auto& [index, path] : moved) {
@@ -90,13 +87,13 @@ private:
                 gone.insert(isFolder(index) ? index : there->second);  // two folders become one
         }
         for (const uint32_t index : refused) {
-            run.failed(old[index], FormatText(Str::CompressTargetExists, moved[index]));
+            run.failed(old.paths[index], FormatText(Str::CompressTargetExists, moved[index]));
             moved.erase(index);
         }
         return refused.empty();
     }
 
-    bool isFolder(uint32_t index) const { return archive.value(index, IsFolder).asTruth(); }
+    bool isFolder(uint32_t index) const { return (old.facts(index).kind & EntryFolder) != 0; }
 
     bool makesRoom(uint32_t coming, uint32_t there) const {
         return isFolder(coming) == isFolder(there) && (isFolder(there) || run.command.overwrite == Overwrite::All);
@@ -104,14 +101,14 @@ private:
 
     // By its own pair, else by that of the nearest folder above.
     std::string newPath(uint32_t index) {
-        const std::string& path = old[index];
+        const std::string& path = old.paths[index];
         for (size_t end = path.size(); end != path.npos && end > 0; end = path.rfind('/', end - 1)) {
             const auto [first, last] = pairs.equal_range(path.substr(0, end));
             for (auto at = first; at != last; ++at) {
                 Pair& pair = at->second;
                 const bool isItself = end == path.size();
                 const uint32_t wanted = pair.name.index;
-                const bool knowsIndex = wanted < old.size() && old[wanted] == path;
+                const bool knowsIndex = wanted < old.paths.size() && old.paths[wanted] == path;
                 if (isItself ? pair.name.kind != ArcName::Tree && knowsIndex && wanted != index
                              : pair.name.kind != ArcName::Tree)
                     continue;
@@ -123,8 +120,7 @@ private:
     }
 
     EngineRun& run;
-    const Archive& archive;
-    const std::vector<std::string>& old;
+    const OldEntries& old;
     std::unordered_multimap<std::string, Pair> pairs;
     std::map<uint32_t, std::string> moved;  // new paths
     std::unordered_set<uint32_t> gone;
@@ -132,8 +128,6 @@ private:
 
 }  // namespace
 
-Plan planRenaming(EngineRun& run, const Archive& archive, const std::vector<std::string>& old) {
-    return Renaming(run, archive, old).all();
+ChangePlan planRenaming(EngineRun& run, const OldEntries& old) {
+    return Renaming(run, old).all();
 }
-
-}  // namespace sz

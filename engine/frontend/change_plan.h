@@ -1,14 +1,14 @@
 #pragma once
 
 #include <cstdint>
+#include <functional>
 #include <string>
+#include <string_view>
 #include <vector>
 
+#include "common/archives/entry.h"
 #include "common/files/times.h"
-#include "engine/formats/sevenzip/archive.h"
 #include "engine/frontend/run.h"
-
-namespace sz {
 
 // Something that comes from disk, or an empty file or folder that has no source.
 struct NewItem {
@@ -23,7 +23,7 @@ struct NewItem {
 };
 
 // What an archive will consist of. Old entries that are not named here are left out.
-struct Plan {
+struct ChangePlan {
     static constexpr uint32_t None = UINT32_MAX;
     struct Item {
         uint32_t old = None;      // its place in the old archive
@@ -36,9 +36,13 @@ struct Plan {
     bool changes = false;
 };
 
-// Each makes the plan for its letters from the old entries' paths; what cannot be done is in the failures.
-Plan planAdding(EngineRun& run, const Archive& archive, const std::vector<std::string>& old);    // a, f
-Plan planDeleting(EngineRun& run, const Archive& archive, const std::vector<std::string>& old);  // d
-Plan planRenaming(EngineRun& run, const Archive& archive, const std::vector<std::string>& old);  // n
+// The entries that an archive has already, in its order. Paths of folders have no "/" at their end.
+struct OldEntries {
+    std::vector<std::string> paths;
+    std::function<ArcEntry(uint32_t index)> facts;  // asked only for those that matter
+};
 
-}  // namespace sz
+// Each makes the plan for its letters; what cannot be done is in the failures.
+ChangePlan planAdding(EngineRun& run, const OldEntries& old);                           // a, f
+ChangePlan planDeleting(EngineRun& run, const OldEntries& old, std::string_view line);  // d; "Deleting  "
+ChangePlan planRenaming(EngineRun& run, const OldEntries& old);                         // n

@@ -1,12 +1,10 @@
 #include <unordered_map>
 
 #include "common/text/texts.h"
-#include "engine/formats/sevenzip/plan.h"
-#include "engine/formats/sevenzip/sources.h"
+#include "engine/frontend/change_plan.h"
 #include "engine/frontend/disk_places.h"
+#include "engine/frontend/new_items.h"
 #include "engine/frontend/source_names.h"
-
-namespace sz {
 
 namespace {
 
@@ -19,17 +17,23 @@ bool isNewer(FileTime coming, const ArcEntry& there) {
     return coming / step > there.writeTime / step;
 }
 
+// What the entry that goes had, when it had any.
+uint32_t joinedAttributes(const ArcEntry& entry, uint32_t otherwise) {
+    constexpr uint32_t hasUnixMode = 0x8000;
+    if (entry.mode) return entry.attributes | hasUnixMode | entry.mode << 16;
+    return entry.attributes ? entry.attributes : otherwise;
+}
+
 class Adding {
 public:
-    Adding(EngineRun& run, const Archive& archive, const std::vector<std::string>& old)
-        : run(run), archive(archive), old(old), overwrite(run.command.overwrite) {
-        for (uint32_t index = 0; index < old.size(); ++index) {
+    Adding(EngineRun& run, const OldEntries& old) : run(run), old(old), overwrite(run.command.overwrite) {
+        for (uint32_t index = 0; index < old.paths.size(); ++index) {
             plan.items.push_back({.old = index});
-            places.emplace(old[index], index);
+            places.emplace(old.paths[index], index);
         }
     }
 
-    Plan all() {
+    ChangePlan all() {
         const bool onlyKnown = run.command.letter == 'f';
         for (const ArcName& name : findSources(run.command.baseFolder, run.command.names)) {
             if (run.cancelled()) break;
@@ -41,12 +45,12 @@ public:
             else if (!onlyKnown)
                 append(std::move(*item));
         }
-        std::erase_if(plan.items, [](const Plan::Item& item) { return item.old == None && item.fresh == None; });
+        std::erase_if(plan.items, [](const ChangePlan::Item& item) { return item.old == None && item.fresh == None; });
         return std::move(plan);
     }
 
 private:
-    static constexpr uint32_t None = Plan::None;
+    static constexpr uint32_t None = ChangePlan::None;
 
     void append(NewItem item) {
         places.emplace(item.path, static_cast<uint32_t>(plan.items.size()));
@@ -56,9 +60,9 @@ private:
     }
 
     void meet(NewItem item, uint32_t place) {
-        const Plan::Item there = plan.items[place];
+        const ChangePlan::Item there = plan.items[place];
         const bool isFolder =
-            there.fresh != None ? plan.fresh[there.fresh].isFolder : archive.value(there.old, IsFolder).asTruth();
+            there.fresh != None ? plan.fresh[there.fresh].isFolder : (old.facts(there.old).kind & EntryFolder) != 0;
         if (isFolder != item.isFolder) {
             run.failed(item.path, FormatText(Str::CannotAddNameExistsAsOtherKind, item.path));
         } else if (isFolder) {
@@ -78,9 +82,9 @@ private:
     }
 
     int judge(const NewItem& item, uint32_t index) {
-        const ArcEntry facts = archive.facts(index);
+        const ArcEntry facts = old.facts(index);
         if (overwrite == Overwrite::Ask) {
-            const ZelborItem there{old[index].c_str(), static_cast<uint64_t>(std::max<int64_t>(facts.size, 0)),
+            const ZelborItem there{old.paths[index].c_str(), static_cast<uint64_t>(std::max<int64_t>(facts.size, 0)),
                                    facts.writeTime};
             const ZelborItem coming{item.source.c_str(), item.size, item.writeTime};
             const int answer = run.overwrite(there, coming, nullptr);
@@ -101,9 +105,7 @@ private:
             if (at->second != place) plan.items[at->second] = {};
             at->second = place;
         }
-        if (run.has("-g"))
-            item.attributes =
-                static_cast<uint32_t>(archive.value(place, Attributes).asNumber().value_or(item.attributes));
+        if (run.has("-g")) item.attributes = joinedAttributes(old.facts(place), item.attributes);
         item.replaces = true;
         plan.items[place] = {.fresh = static_cast<uint32_t>(plan.fresh.size())};
         plan.fresh.push_back(std::move(item));
@@ -121,17 +123,14 @@ private:
     }
 
     EngineRun& run;
-    const Archive& archive;
-    const std::vector<std::string>& old;
+    const OldEntries& old;
     Overwrite overwrite;
-    Plan plan;
+    ChangePlan plan;
     std::unordered_multimap<std::string, uint32_t> places;  // in plan.items, by path
 };
 
 }  // namespace
 
-Plan planAdding(EngineRun& run, const Archive& archive, const std::vector<std::string>& old) {
-    return Adding(run, archive, old).all();
+ChangePlan planAdding(EngineRun& run, const OldEntries& old) {
+    return Adding(run, old).all();
 }
-
-}  // namespace sz

@@ -1,4 +1,4 @@
-#include "engine/formats/sevenzip/sources.h"
+#include "engine/frontend/new_items.h"
 
 #include <fcntl.h>
 #include <sys/stat.h>
@@ -10,8 +10,6 @@
 #include "common/files/disk_names.h"
 #include "common/text/texts.h"
 #include "engine/frontend/disk_places.h"
-
-namespace sz {
 
 namespace {
 
@@ -76,5 +74,3 @@ std::optional<NewItem> findSource(EngineRun& run, const ArcName& name) {
     if (run.has("-mtc=on")) item.createTime = birthTime(item.source);
     return item;
 }
-
-}  // namespace sz
