@@ -88,7 +88,7 @@ TEST_F(Extract, EverythingGoesIntoAFolderOfItsNameWhenThatHelps) {
     fs::rename(folder / "in/a", folder / "in/alone");
     pack("alone.zip", {"alone"});
     ASSERT_TRUE(document.openArchive(folder / "alone.zip"));
-    ScriptedUser user({{6}});  // without the doubled folder
+    ScriptedUser user({ScriptedUser::Answer{6}});  // without the doubled folder
     EXPECT_TRUE(ExtractFiles(document, nullptr, {}, out, ExtractWay::AtOnce).done);
     EXPECT_TRUE(fs::exists(out / "alone/b/deeper.txt"));
 }
@@ -97,13 +97,13 @@ TEST_F(Extract, ExistingFilesAreAskedAboutOnce) {
     write(out / "top.txt", "old");
     write(out / "a/b/deeper.txt", "old");
     {
-        ScriptedUser user({{7}, {1101}});  // not this one; stop
+        ScriptedUser user({ScriptedUser::Answer{7}, ScriptedUser::Answer{1101}});  // not this one; stop
         const ExtractOutcome outcome = ExtractFiles(document, nullptr, {}, out, ExtractWay::AtOnce);
         EXPECT_FALSE(outcome.done);
         EXPECT_EQ(textOf(out / "top.txt"), "old");
         EXPECT_EQ(textOf(out / "a/b/deeper.txt"), "old");
     }
-    ScriptedUser user({{1002}});  // all
+    ScriptedUser user({ScriptedUser::Answer{1002}});  // all
     EXPECT_TRUE(ExtractFiles(document, nullptr, {}, out, ExtractWay::AtOnce).done);
     EXPECT_EQ(user.said.size(), 1u);
     EXPECT_EQ(textOf(out / "top.txt"), "new");
@@ -116,7 +116,7 @@ TEST_F(Extract, SomeFailedMeansFailedAndNamesThem) {
     bytes[bytes.rfind("two", bytes.find("PK\1\2"))] ^= 1;  // its data, not its name
     std::ofstream(folder / "stored.zip", std::ios::binary) << bytes;
     ASSERT_TRUE(document.openArchive(folder / "stored.zip"));
-    ScriptedUser user({{1}});
+    ScriptedUser user({ScriptedUser::Answer{1}});
     const ExtractOutcome outcome = ExtractFiles(document, nullptr, {}, out, ExtractWay::AtOnce);
     EXPECT_FALSE(outcome.done);
     EXPECT_EQ(outcome.text, Tr(Str::CouldNotExtract));
@@ -130,12 +130,12 @@ TEST_F(Extract, SomeFailedMeansFailedAndNamesThem) {
 TEST_F(Extract, TheSmallDialogAsksAndRemembers) {
     WriteProfileString("DirHistory", "File1", "");
     {
-        ScriptedUser user({{2}});
+        ScriptedUser user({ScriptedUser::Answer{2}});
         EXPECT_FALSE(ExtractFiles(document, nullptr, {}, out, ExtractWay::Quick).done);
         EXPECT_FALSE(fs::exists(out));
         EXPECT_EQ(GetProfileString("DirHistory", "File1"), "");
     }
-    ScriptedUser user({{1}});
+    ScriptedUser user({ScriptedUser::Answer{1}});
     EXPECT_TRUE(ExtractFiles(document, nullptr, {}, out, ExtractWay::Quick).done);
     EXPECT_EQ(GetProfileString("DirHistory", "File1"), out.string() + "/");
     EXPECT_TRUE(fs::exists(out / "top.txt"));
