@@ -65,7 +65,7 @@ TEST_F(ProgramStart, WorksWithoutADisplayAndTellsByItsExitCode) {
         {{"-c-", "/A:2", "each", "in/資料", "in/top.txt"}, 0, "top.zip"},
         {{"-c-", "/A:17", "each", "in/top.txt"}, 2, "/A:"},
         {{"-c", "sample.zip"}, 2, "コマンドダイアログ"},
-        {{"/e", "sample.zip"}, 2, "-e"},
+        {{"/sign", "sample.zip"}, 2, "-sign"},
         {{"--what"}, 2, "--what"},
         {{"sample.zip"}, 1, "-x"},
         {{}, 1, "-x"},

@@ -53,9 +53,10 @@ QString above(const QString& folder) {
 
 std::vector<std::string> FindFolderCandidates(const std::string& typed) {
     if (typed.starts_with("//")) return networkShares(typed);
-    const std::string path = TypedFolder(typed) + (typed.ends_with('/') || typed == "~" ? "/" : "");
+    std::string path = TypedFolder(typed);
     if (!path.starts_with('/')) return {};
-    const size_t slash = path.find_last_not_of('/') == std::string::npos ? 0 : path.rfind('/');
+    if (path != "/" && (typed.ends_with('/') || typed == "~")) path += '/';
+    const size_t slash = path.rfind('/');
     const std::string folder = path.substr(0, slash + 1), name = path.substr(slash + 1);
     std::vector<std::string> found;
     std::error_code trouble;

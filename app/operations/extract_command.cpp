@@ -4,6 +4,7 @@
 
 #include "app/archiver/arc.h"
 #include "app/core/desktop.h"
+#include "app/core/file_jobs.h"
 #include "app/dialogs/quick_extract_dialog.h"
 #include "app/document/document.h"
 #include "app/operations/running.h"
@@ -36,17 +37,16 @@ bool ask(QWidget* owner, const ArcFile& archive, bool isAll, ExtractWay way, Ext
 }
 
 // The folder that receives the files, made when missing. False: the user has cancelled, or was told.
-bool settleFolder(QWidget* owner, const ArcFile& archive, const ArcEntryMap& entries, bool isAll, const ExtractPlan& plan,
-                  std::string& folder, RunningOperation& running) {
+bool settleFolder(QWidget* owner, const ArcFile& archive, const ArcEntryMap* entries, bool isAll, const ExtractPlan& plan,
+                  std::string& folder, ArcOperation& operation) {
     folder = plan.folder;
-    running.choices.folderPerArchive = plan.folderPerArchive;
     // Laid flat, or only a part: what the archive holds at its top says nothing then.
     const bool asItIs = isAll && !plan.choices.withoutFolders.value_or(false);
-    if (asItIs && !GetArc().ResolveExtractFolder(archive, &entries, folder, running)) return false;
+    if (asItIs && !GetArc().ResolveExtractFolder(archive, entries, folder, operation)) return false;
     if (!asItIs && plan.folderPerArchive) {
-        const bool short_ = plan.choices.withoutNumber.value_or(false);
         const std::string name = archive.path.substr(archive.path.rfind('/') + 1);
-        folder = short_ ? folder + "/" + StripNameSuffix(name) : MakeArchiveFolderPath(archive.path, folder);
+        folder = plan.choices.withoutNumber.value_or(false) ? folder + "/" + StripNameSuffix(name)
+                                                            : MakeArchiveFolderPath(archive.path, folder);
     }
     std::error_code trouble;
     if (MakeFolderTree(folder, trouble)) return true;
@@ -72,19 +72,39 @@ ExtractOutcome ExtractFiles(CKAVORODoc& document, QWidget* owner, const ArcSelec
     plan.folderPerArchive = archive.type != ArchiveTypeCode::Ftp && GetProfileInt("Option", "MKFolder");
     plan.opensFolder = GetProfileInt("Option", "Exploler");
     if (!ask(owner, archive, isAll, way, plan)) return {};
-    running.choices = plan.choices;
-    std::string target;
-    if (!settleFolder(owner, archive, *entries, isAll, plan, target, running)) return {};
+    const ExtractOutcome outcome = ExtractByPlan(owner, archive, entries.get(), what, plan, running);
+    running.finish();
+    if (outcome.done && way == ExtractWay::Quick) RememberExtractFolder(plan.folder);
+    FinishExtraction(owner, archive, plan, outcome);
+    return outcome;
+}
 
-    ArcCommand command = GetArc().MakeCommand(running.kind, archive, running.choices);
+ExtractOutcome ExtractByPlan(QWidget* owner, const ArcFile& archive, const ArcEntryMap* entries, const ArcSelection& what,
+                             const ExtractPlan& plan, ArcOperation& operation) {
+    operation.choices = plan.choices;
+    operation.choices.folderPerArchive = plan.folderPerArchive;
+    ExtractOutcome outcome;
+    if (!settleFolder(owner, archive, entries, what.isAll(), plan, outcome.folder, operation)) return outcome;
+    ArcCommand command = GetArc().MakeCommand(operation.kind, archive, operation.choices);
     command.names = what.names;
     command.baseFolder = what.baseFolder;
-    command.outputFolder = target;
-    const ArcResult result = GetArc().Command(command, running);
-    running.finish();
-    if (result.code == ArcCancelled) return {false, Label("解凍を中止しました。", "The extraction was stopped.")};
-    if (result.code != ArcDone) return {false, Tr(Str::CouldNotExtract)};
-    if (way == ExtractWay::Quick) RememberExtractFolder(plan.folder);
-    if (plan.opensFolder) OpenFolderWindow(target, target != plan.folder);
-    return {true, Tr(Str::ExtractedTo, target)};
+    command.outputFolder = outcome.folder;
+    const ArcResult result = GetArc().Command(command, operation);
+    outcome.done = result.code == ArcDone;
+    outcome.text = outcome.done                  ? Tr(Str::ExtractedTo, outcome.folder)
+                   : result.code == ArcCancelled ? Label("解凍を中止しました。", "The extraction was stopped.")
+                                                 : Tr(Str::CouldNotExtract);
+    return outcome;
+}
+
+// Nothing happens to an archive of which something is missing.
+void FinishExtraction(QWidget* owner, const ArcFile& archive, const ExtractPlan& plan, const ExtractOutcome& outcome) {
+    if (!outcome.done) return;
+    if (!plan.archiveGoesTo.empty()) {
+        const bool isTrash = plan.archiveGoesTo == ToTrash;
+        const FileJobResult moved = isTrash ? CopyFileWithProgress(owner, {archive.path}, {}, FileJob::Trash)
+                                            : CopyFileWithProgress(owner, {archive.path}, plan.archiveGoesTo + "/", FileJob::Move);
+        for (const auto& [path, reason] : moved.failures) ShowSystemErrorBox(reason, ToQString(path), owner);
+    }
+    if (plan.opensFolder) OpenFolderWindow(outcome.folder, outcome.folder != plan.folder);
 }

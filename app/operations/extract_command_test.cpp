@@ -140,3 +140,12 @@ TEST_F(Extract, TheSmallDialogAsksAndRemembers) {
     EXPECT_EQ(GetProfileString("DirHistory", "File1"), out.string() + "/");
     EXPECT_TRUE(fs::exists(out / "top.txt"));
 }
+
+TEST_F(Extract, WhenTheShownFolderIsGoneTheOneAboveItIsShown) {
+    document.current().currentFolder = "a/b/deep/more";
+    fs::remove_all(folder / "in/a/b/deep");
+    fs::remove(folder / "data.zip");
+    pack("data.zip", {"a"});
+    ASSERT_TRUE(document.refresh(document.current()));
+    EXPECT_EQ(document.current().currentFolder, "a/b");
+}
