@@ -41,6 +41,11 @@ void CMyDlgBar::setFolder(const std::string& folder) {
     m_box->setEditText(ToQString(folder.empty() || folder.ends_with('/') ? folder : folder + "/"));
 }
 
+void CMyDlgBar::keepFolder(const std::string& folder) {
+    setFolder(folder);
+    m_typed = true;
+}
+
 void CMyDlgBar::showDefault(const TabData& tab) {
     const std::string usual = DefaultExtractFolder(tab);
     m_box->setUsualFolder(usual);

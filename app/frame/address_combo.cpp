@@ -18,9 +18,9 @@
 
 namespace {
 
-constexpr int nameRole = Qt::UserRole, depthRole = Qt::UserRole + 1;
+constexpr int nameRole = Qt::UserRole, depthRole = Qt::UserRole + 1, iconRole = Qt::UserRole + 2;
 
-// An item's text is its whole path, for the field; the list shows its name below that of the folder above.
+// An item's text is its whole path, for the field; the list shows picture and name below those of the folder above.
 class FolderDelegate : public QStyledItemDelegate {
 public:
     using QStyledItemDelegate::QStyledItemDelegate;
@@ -29,6 +29,8 @@ protected:
     void initStyleOption(QStyleOptionViewItem* option, const QModelIndex& index) const override {
         QStyledItemDelegate::initStyleOption(option, index);
         option->text = index.data(nameRole).toString();
+        option->icon = index.data(iconRole).value<QIcon>();
+        option->features |= QStyleOptionViewItem::HasDecoration;
         option->rect.setLeft(option->rect.left() + index.data(depthRole).toInt() * option->decorationSize.width());
     }
 };
@@ -87,7 +89,8 @@ void CAddressComboBar::FillDropDown() {
         const bool isRoot = volume.root == "/";
         const char* icon = volume.isNetwork ? "folder-remote" : isRoot ? "drive-harddisk" : "drive-removable-media";
         const auto add = [&](const std::string& folder, const std::string& name, int depth, const char* picture) {
-            addItem(QIcon::fromTheme(picture), ToQString(folder.ends_with('/') ? folder : folder + "/"));
+            addItem(ToQString(folder.ends_with('/') ? folder : folder + "/"));
+            setItemData(count() - 1, QIcon::fromTheme(picture), iconRole);
             setItemData(count() - 1, ToQString(name), nameRole);
             setItemData(count() - 1, depth, depthRole);
         };

@@ -8,6 +8,7 @@
 #include "app/operations/extract_command.h"
 #include "app/views/entry_view.h"
 #include "common/look/message_box.h"
+#include "common/settings/profile.h"
 
 void CMainFrame::bindExtractCommands() {
     m_commands.bind(Cmd::Extract, [this] { OnExtract(); });
@@ -41,6 +42,9 @@ void CMainFrame::extract(const ArcSelection& what, const std::string& folder, Ex
     if (folder.empty()) return;
     const ExtractOutcome outcome = ExtractFiles(m_document, this, what, folder, way);
     if (!outcome.text.isEmpty()) showOutcome(outcome.text);
+    // The next one begins where this one went, unless every archive has its own place.
+    if (outcome.done && way == ExtractWay::Dialog && !GetProfileInt("Folders", "EAddress"))
+        m_addressBar->keepFolder(outcome.chosen);
 }
 
 void CMainFrame::OnExtract() {

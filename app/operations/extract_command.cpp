@@ -84,6 +84,7 @@ ExtractOutcome ExtractByPlan(QWidget* owner, const ArcFile& archive, const ArcEn
     operation.choices = plan.choices;
     operation.choices.folderPerArchive = plan.folderPerArchive;
     ExtractOutcome outcome;
+    outcome.chosen = plan.folder;
     if (!settleFolder(owner, archive, entries, what.isAll(), plan, outcome.folder, operation)) return outcome;
     ArcCommand command = GetArc().MakeCommand(operation.kind, archive, operation.choices);
     command.names = what.names;

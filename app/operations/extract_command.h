@@ -18,6 +18,7 @@ struct ExtractOutcome {
     bool done = false;   // everything is there
     QString text;        // for the status bar; empty when nothing was tried
     std::string folder;  // the one that received it
+    std::string chosen;  // by the user, perhaps above the archive's own
 };
 
 // Takes the selection, or everything, of the shown archive into `folder` or where the user wants it, and shows the folder
