@@ -50,6 +50,13 @@ QTreeWidgetItem* nearest(const QTreeWidget& tree, const std::string& path) {
     return best;
 }
 
+// Several items may show one folder: the home folder is also below the computer.
+void collectItems(QTreeWidgetItem* from, const std::string& path, std::vector<QTreeWidgetItem*>& found) {
+    if (!IsBelow(path, pathOf(from))) return;
+    if (pathOf(from) == path) return found.push_back(from);
+    for (int i = 0; i < from->childCount(); ++i) collectItems(from->child(i), path, found);
+}
+
 void collectLoaded(const QTreeWidgetItem* item, std::set<std::string>& paths) {
     if (isLoaded(item)) paths.insert(pathOf(item));
     for (int i = 0; i < item->childCount(); ++i) collectLoaded(item->child(i), paths);
@@ -138,11 +145,13 @@ void CSpecialBrowseFolder::load(QTreeWidgetItem* item) {
     read(path);
 }
 
-// The folders in `path` as they are on disk now. Several items may show it: the home folder is also below the computer.
+// The folders in `path` as they are on disk now.
 void CSpecialBrowseFolder::take(const std::string& path, const std::vector<std::string>& folders) {
     const QScopedValueRollback filling(m_filling, true);
-    for (QTreeWidgetItem* item : findItems("*", Qt::MatchWildcard | Qt::MatchRecursive)) {
-        if (pathOf(item) != path || (!isLoaded(item) && !item->isExpanded() && !IsBelow(m_wanted, path))) continue;
+    std::vector<QTreeWidgetItem*> items;
+    for (int i = 0; i < topLevelItemCount(); ++i) collectItems(topLevelItem(i), path, items);
+    for (QTreeWidgetItem* item : items) {
+        if (!isLoaded(item) && !item->isExpanded() && !IsBelow(m_wanted, path)) continue;
         item->setData(0, loadedRole, true);
         for (int i = item->childCount() - 1; i >= 0; --i) {
             const std::string child = pathOf(item->child(i));
