@@ -157,12 +157,28 @@ TEST_F(ArcChange, RefusesWhatCannotBeChanged) {
     }
 
     // Formats without a writer say so instead of making something else.
-    for (const CompressFormat format : {CompressFormat::Gca, CompressFormat::DgcaSfx, CompressFormat::Rk}) {
+    for (const CompressFormat format : {CompressFormat::Gca, CompressFormat::DgcaSfx, CompressFormat::Rk, CompressFormat::ImageTest}) {
         ArcCommand create = GetArc().MakeCommand(OperationKind::Create, {.path = archive}, {.format = format});
         create.names = {{.path = "/etc/hostname"}};
         EXPECT_EQ(GetArc().Command(create, operation).code, ArcImpossible);
         EXPECT_FALSE(fs::exists(archive));
     }
+}
+
+TEST_F(ArcChange, VerifiesByDecodingWhereThereIsNoChecksum) {
+    ScriptedUser user;
+    operation.choices.format = CompressFormat::TarGz;
+    const ArcFile target{.path = archive, .type = ArchiveTypeCode::Tar};
+    const ArcSources sources = GetArc().CollectFiles({folder / "in/docs"}, target, operation);
+    ArcCommand create = GetArc().MakeCommand(OperationKind::Create, target, operation.choices);
+    create.baseFolder = sources.baseFolder;
+    create.names = sources.names;
+    ASSERT_EQ(GetArc().Command(create, operation).code, ArcDone);
+    EXPECT_EQ(GetArc().VerifyStored(probed(), sources, "", operation).code, ArcDone);
+    std::ofstream(folder / "in/docs/a.txt") << "IN/docs/a.txt";  // as long as before
+    const ArcResult verified = GetArc().VerifyStored(probed(), sources, "", operation);
+    ASSERT_EQ(verified.failures.size(), 1u);
+    EXPECT_EQ(verified.failures[0].path, "docs/a.txt");
 }
 
 // Stands in for the program: notes its arguments and its list, and asks for the password as it does.

@@ -22,7 +22,7 @@ bool leadsUp(const std::string& folder) {
     return ("/" + folder + "/").find("/../") != std::string::npos;
 }
 
-// Formats that nobody makes any more, and what their users have always been told.
+// Formats that can only be read, and what their users have always been told.
 std::optional<std::string> reasonOfFormat(const ArcCommand& command) {
     const std::string name = command.archive.substr(command.archive.rfind('/') + 1);
     switch (command.type) {
@@ -31,6 +31,8 @@ std::optional<std::string> reasonOfFormat(const ArcCommand& command) {
         case ArchiveTypeCode::Rk:
             return GetText(Str::RkProgramNotFound);
         case ArchiveTypeCode::Unknown:
+        case ArchiveTypeCode::Arj:
+        case ArchiveTypeCode::Iso:
         case ArchiveTypeCode::Ish:
         case ArchiveTypeCode::InstallShield:
         case ArchiveTypeCode::Bga:
@@ -46,10 +48,7 @@ std::optional<std::string> reasonOfFormat(const ArcCommand& command) {
 // What is already there, looked at again: whoever forgot to ask MayChange must do no harm.
 std::optional<std::string> reasonAgainst(const ArcCommand& command) {
     if (command.letter == 'a' && leadsUp(command.outputFolder)) return GetText(Str::PathInvalidCannotAdd);
-    if (command.letter == 'a') {
-        if (auto reason = reasonOfFormat(command)) return reason;
-    }
-    if (!IsThere(command.archive)) return std::nullopt;
+    if (!IsThere(command.archive)) return command.letter == 'a' ? reasonOfFormat(command) : std::nullopt;
     std::error_code trouble;
     const ArcFile file = probeArchive(command.archive, ProbeDepth::Full, trouble);
     return trouble ? command.archive + "\n\n" + SystemErrorText(trouble) : ReasonAgainstChange(file);

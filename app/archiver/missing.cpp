@@ -24,7 +24,7 @@ std::optional<MissingPart> FindMissingPart(ArchiveTypeCode type, bool writes) {
                            "p7zip-full"};
     }
     if (type == ArchiveTypeCode::Rar && writes && !FindArcLibrary("RAR.EXE")) {
-        return MissingPart{missing("rar") + "\n\nRAR 書庫の作成と変更には rar プログラムが必要です。", "rar"};
+        return MissingPart{missing("rar") + "\n\nRAR 書庫の作成と変更には rar プログラム (Debian の non-free) が必要です。", "rar"};
     }
     if (type == ArchiveTypeCode::Dgca && !FindArcLibrary("DGCAC.EXE")) {
         return MissingPart{"実行には 'DGCAC.EXE' が必要です。", "", "Ungca32", "DgcaPath"};

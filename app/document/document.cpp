@@ -91,11 +91,11 @@ bool CKAVORODoc::closeTab(TabData& tab) {
     // It is destroyed at the end, when the views have let go of it.
     const std::unique_ptr<TabData> closed = std::move(m_tabs[place]);
     m_tabs.erase(m_tabs.begin() + static_cast<std::ptrdiff_t>(place));
+    GetArc().ForgetArchive(closed->path);
     if (m_tabs.empty()) {  // the window stays, with an empty tab
         m_tabs.push_back(std::make_unique<TabData>());
         m_tabs.front()->title = freeTitle();
     }
-    GetArc().ForgetArchive(closed->path);
     const bool wasCurrent = m_current == &tab;
     if (wasCurrent) m_current = m_tabs[place > 0 ? place - 1 : 0].get();
     emit tabsChanged();
@@ -160,7 +160,7 @@ bool CKAVORODoc::load(TabData& tab, ArcFile file, ArcOperation& running) {
     if (file.path == tab.path) {
         entries->takeMarks(*tab.entries);
     } else {
-        if (!letGo(tab)) return false;           // only now that there is something to take its place
+        if (!letGo(tab)) return false;  // only now that there is something to take its place
         GetArc().ForgetArchive(tab.path);
         tab.title = std::filesystem::path(file.path).filename();
         tab.currentFolder.clear();

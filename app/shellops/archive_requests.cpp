@@ -127,6 +127,32 @@ int RepairArchiveFromShell(const std::vector<std::string>& arguments) {
     return FinishRequest(arguments[0], result);
 }
 
+static int changeEncryption(const std::vector<std::string>& archives, OperationKind kind) {
+    ArcOperation operation;  // one password for all
+    operation.kind = kind;
+    int exitCode = exitDone;
+    for (const std::string& given : archives) {
+        const std::optional<ArcFile> file = openArchive(given);
+        if (!file || !GetArc().MayChange(*file, operation)) {
+            exitCode = exitFailed;
+            continue;
+        }
+        operation.choices.encrypt = true;
+        if (QueryArcPassword(*file, operation).cancelled) return FailRequest(given, "パスワードが必要です。");
+        const ArcCommand command = GetArc().MakeCommand(kind, *file, operation.choices);
+        if (FinishRequest(given, GetArc().Command(command, operation)) != exitDone) exitCode = exitFailed;
+    }
+    return exitCode;
+}
+
+int EncryptZipFromShell(const std::vector<std::string>& arguments) {
+    return changeEncryption(arguments, OperationKind::Encrypt);
+}
+
+int DecryptZipFromShell(const std::vector<std::string>& arguments) {
+    return changeEncryption(arguments, OperationKind::Decrypt);
+}
+
 int ListArchiveFromShell(const std::vector<std::string>& arguments) {
     const std::optional<ArcFile> file = OpenRequestedArchive(arguments[0]);
     if (!file) return exitFailed;

@@ -10,6 +10,8 @@ int ExtractFromShell(const std::vector<std::string>& arguments);          // arc
 int TestArchivesFromShell(const std::vector<std::string>& arguments);     // archives
 int ListArchiveFromShell(const std::vector<std::string>& arguments);      // archive
 int RepairArchiveFromShell(const std::vector<std::string>& arguments);    // archive
+int EncryptZipFromShell(const std::vector<std::string>& arguments);       // archives
+int DecryptZipFromShell(const std::vector<std::string>& arguments);       // archives
 // Both begin with the wishes "/A:22" (format) and "/P" (password).
 int StoreFromShell(const std::vector<std::string>& arguments);            // archive, files and folders
 int StoreEachFromShell(const std::vector<std::string>& arguments);        // folder, files and folders: an archive for each

@@ -109,11 +109,12 @@ int StoreFromShell(const std::vector<std::string>& arguments) {
         archive.tarKind = tarKind(*wishes->format, isOneFile(items));
     } else {
         const Finding named = byExtension(archive.path);
-        archive.type = named.type;
+        const bool onlyRead = named.type == ArchiveTypeCode::SevenZip && named.format != SevenZipFormatId::SevenZip;
+        archive.type = onlyRead ? ArchiveTypeCode::Unknown : named.type;
         archive.tarKind = named.tarKind;
     }
     if (archive.type == ArchiveTypeCode::Unknown) {
-        return FailRequest(archive.path, "書庫の形式が分かりません。名前に .zip や .7z などの拡張子を付けてください。");
+        return FailRequest(archive.path, "この名前からは、作成できる書庫の形式が分かりません。.zip や .7z などの拡張子を付けてください。");
     }
     return store(archive, items, *wishes);
 }

@@ -28,12 +28,15 @@ bool HandOverArchives(StartWishes& wishes) {
     if (archives.size() > 1 && (mode != tabs || !std::ranges::all_of(archives, isArchive))) return false;
     const std::vector<Instance> others = OtherInstances();
     if (others.empty()) return false;
-    // The first one is shown, the others stand behind it.
+    const bool several = archives.size() > 1;
+    const std::string first = archives.front(), inside = wishes.inside;
     HandOverMode how = HandOverMode::Plain;
     while (!archives.empty() && isTaken(HandOver(others.front(), archives.front(), wishes.inside, how))) {
         archives.erase(archives.begin());
         wishes.inside.clear();
         how = HandOverMode::Tab;
     }
+    // The first one is to be seen in the end, also when the window was busy and opens them one after another.
+    if (archives.empty() && several) HandOver(others.front(), first, inside, HandOverMode::Plain);
     return archives.empty();
 }

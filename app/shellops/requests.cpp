@@ -26,6 +26,8 @@ constexpr Request requests[] = {
     {"-c-", 2, any, StoreEachFromShell, "-c- [/A:形式] [/P] フォルダ 項目 ..."},
     {"-t", 1, any, TestArchivesFromShell, "-t 書庫 ..."},
     {"-clp", 1, 1, ListArchiveFromShell, "-clp 書庫"},
+    {"-E", 1, any, EncryptZipFromShell, "-E ZIP書庫 ..."},
+    {"-ED", 1, any, DecryptZipFromShell, "-ED ZIP書庫 ..."},
     {"-FF", 1, 1, RepairArchiveFromShell, "-FF 書庫"},
 };
 
@@ -38,8 +40,6 @@ constexpr struct {
     {"-crc", "ハッシュ値の一覧"},
     {"-d", "UU・Base64・MIME のデコード"},
     {"-div", "ファイルの分割"},
-    {"-E", "ZIP 書庫の暗号化"},
-    {"-ED", "ZIP 書庫の暗号化の解除"},
     {"-exp", "MS-Expand ファイルの展開"},
     {"-f", "書庫内検索"},
     {"-m", "ダイアログからの解凍"},
