@@ -132,7 +132,7 @@ static int changeEncryption(const std::vector<std::string>& archives, OperationK
     operation.kind = kind;
     int exitCode = exitDone;
     for (const std::string& given : archives) {
-        const std::optional<ArcFile> file = openArchive(given);
+        const std::optional<ArcFile> file = OpenRequestedArchive(given);
         if (!file || !GetArc().MayChange(*file, operation)) {
             exitCode = exitFailed;
             continue;
