@@ -12,6 +12,7 @@
 #include "app/archiver/arc.h"
 #include "app/core/scripted_user.h"
 #include "app/document/document.h"
+#include "app/operations/create_archive.h"
 #include "app/operations/delete_entries.h"
 #include "app/operations/move_entries.h"
 #include "app/operations/new_item.h"
@@ -276,6 +277,67 @@ TEST_F(Changes, EditedCopiesGoBackOrStay) {
     EXPECT_EQ(user.said.size(), 1u);
     TabData& again = open(archive);
     EXPECT_EQ((*again.entries)[again.entries->find("docs/a.txt")].size, 13);
+}
+
+TEST_F(Changes, CutEntriesSurviveWhatGoesWrongOnTheWay) {
+    std::string noise(3'000'000, '\0');
+    for (uint32_t state = 1; char& byte : noise) byte = static_cast<char>((state = state * 1664525 + 1013904223) >> 24);
+    write("in/docs/large", noise);
+    TabData& from = open(makeArchive("from", zip));
+    fs::remove(folder / "in/docs/large");
+    TabData& to = open(makeArchive("to", zip));
+    const std::string before = listed(from), there = listed(to);
+    {
+        ScriptedUser user;
+        const auto stop = QObject::connect(&document, &CKAVORODoc::operationChanged, [&] { document.cancelOperation(); });
+        EXPECT_FALSE(paste(from, {"docs"}, to, "x", true));
+        QObject::disconnect(stop);
+        const FullDisk disk(1'000'000);
+        EXPECT_FALSE(paste(from, {"docs"}, to, "x", true));
+    }
+    EXPECT_EQ(listed(to), there);
+    {
+        // Not wanted in place of what is there: a.txt stays where it was.
+        ScriptedUser user({{Button::No}, {Button::No}, {Button::No}});
+        WriteProfileInt("Option", "Update", 2);
+        paste(from, {"docs/a.txt"}, to, "docs", true);
+        WriteProfileInt("Option", "Update", 0);
+        EXPECT_EQ(listed(from), before);
+    }
+    // One damaged entry among the cut ones.
+    std::fstream file(from.path, std::ios::in | std::ios::out | std::ios::binary);
+    file.seekp(static_cast<std::streamoff>(fs::file_size(from.path) / 2));
+    file << "damaged";
+    file.close();
+    ScriptedUser user;
+    EXPECT_FALSE(paste(from, {"docs"}, to, "x", true));
+    EXPECT_EQ(listed(from), before);
+    EXPECT_EQ(listed(to), there);
+    EXPECT_FALSE(user.said.empty());
+}
+
+TEST_F(Changes, AReplacedArchiveStaysUntilTheNewOneIsWhole) {
+    CompressPlan plan;
+    plan.sources = {write("in/docs/a.txt", "letter a")};
+    plan.folder = folder;
+    plan.name = "there.zip";
+    plan.choices.format = CompressFormat::Zip;
+    plan.existing = CompressPlan::Replace;
+    plan.sourcesGo = CompressPlan::Delete;
+    plan.test = true;
+    makeArchive("there", zip);
+    const FileStamp old = fileStamp(plan.archive());
+    {
+        ScriptedUser user;
+        const FullDisk disk(50);
+        EXPECT_FALSE(CreateArchives(document, nullptr, plan));
+    }
+    EXPECT_EQ(fileStamp(plan.archive()), old);
+    EXPECT_TRUE(IsThere(plan.sources.front()));
+    ScriptedUser user({{Button::Yes}, {Button::Yes}});
+    EXPECT_TRUE(CreateArchives(document, nullptr, plan));
+    EXPECT_FALSE(IsThere(plan.sources.front()));
+    EXPECT_EQ(listed(open(plan.archive())), "a.txt|");
 }
 
 TEST_F(Changes, ANewArchiveIsLostOnlyOnPurpose) {

@@ -70,7 +70,9 @@ bool takeFiles(CKAVORODoc& document, QWidget* owner, const Transfer& transfer) {
     running.tab = &tab;
     if (!tab.isFree() && !GetArc().MayChange(tab, running)) return false;
     if (!confirmFiles(owner, transfer)) return false;
-    if (tab.isFree() && !ChooseNewArchive(document, owner, tab, running)) return false;
+    std::error_code ignored;
+    const bool oneFile = transfer.files.size() == 1 && fs::is_regular_file(transfer.files.front(), ignored);
+    if (tab.isFree() && !ChooseNewArchive(document, owner, tab, oneFile, running)) return false;
 
     const std::string folder = transfer.target.folder;
     const StoredFiles stored = StoreFiles(tab, transfer.files, folder, running);
@@ -129,7 +131,6 @@ private:
 
     StoredFiles store() {
         running.password.reset();  // the source's
-        running.choices = {};
         running.choices.filter = {0, 0};  // the user chose these entries
         if (source.path == target.path) running.choices.overwrite = Overwrite::Rename;
         return StoreFiles(target, files, transfer.target.folder, running);
@@ -175,7 +176,8 @@ bool carryEntries(CKAVORODoc& document, QWidget* owner, const Transfer& transfer
     const bool asks = transfer.gesture == Transfer::Drag && !GetProfileInt("Option", "CompressMsg");
     const Str question = transfer.move ? Str::FilesWillBeMovedToDropTarget : Str::FilesWillBeCopiedToDropTarget;
     if (asks && AppMessageBox(question, Box::OkCancel | Box::Question, owner) != Button::Ok) return false;
-    if (tab.isFree() && !ChooseNewArchive(document, owner, tab, running)) return false;
+    const bool oneFile = transfer.entries.size() == 1 && transfer.entries.front().kind != ArcName::Tree;
+    if (tab.isFree() && !ChooseNewArchive(document, owner, tab, oneFile, running)) return false;
     const bool done = Carrying(document, transfer, source, running).run();
     running.changesArchive = true;
     running.finish();
