@@ -130,7 +130,7 @@ INSTANTIATE_TEST_SUITE_P(Formats, ChangesIn,
                                          Format{".lzh", ArchiveTypeCode::Lzh}));
 
 TEST_P(ChangesIn, EntriesComeMoveChangeTheirNamesAndGo) {
-    ScriptedUser user({{Button::Ok}, {Button::Yes}, {Button::Yes}});
+    ScriptedUser user({{Button::Ok}, {Button::Yes}, {Button::Yes}, {Button::Ok}});  // the last: a new archive's format
     TabData& tab = open(makeArchive("a", GetParam()));
     EXPECT_TRUE(take(tab, "docs/sub", {write("new.txt", "new")}, false));
     EXPECT_EQ(listed(tab), "docs|docs/a.txt|docs/sub|docs/sub/c|docs/sub/new.txt|readme|");
@@ -343,11 +343,14 @@ TEST_F(Changes, AReplacedArchiveStaysUntilTheNewOneIsWhole) {
 TEST_F(Changes, ANewArchiveIsLostOnlyOnPurpose) {
     TabData& tab = document.current();
     {
-        ScriptedUser user;
+        ScriptedUser user({{Button::Ok}, {Button::Ok}, {Button::Ok}});  // the format
         EXPECT_FALSE(take(tab, "", {folder / "nowhere"}, false));
         EXPECT_TRUE(tab.isFree()) << "nothing came of it";
     }
-    EXPECT_TRUE(take(tab, "", {folder / "in/readme"}, false));
+    {
+        ScriptedUser user({ScriptedUser::Answer{Button::Ok}});
+        EXPECT_TRUE(take(tab, "", {folder / "in/readme"}, false));
+    }
     EXPECT_TRUE(tab.isNew);
     EXPECT_EQ(listed(tab), "readme|");
     ScriptedUser user({ScriptedUser::Answer{Button::Yes}});  // "save it?" yes, but no name is given

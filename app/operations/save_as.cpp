@@ -6,15 +6,14 @@
 #include "app/core/file_dialogs.h"
 #include "app/core/file_jobs.h"
 #include "app/document/document.h"
+#include "app/operations/private_folder.h"
 #include "app/operations/running.h"
 #include "app/operations/store_files.h"
 #include "app/operations/write_back.h"
 #include "app/views/columns.h"
 #include "app/views/entry_names.h"
 #include "common/files/disk_names.h"
-#include "common/files/folders.h"
 #include "common/files/safe_file.h"
-#include "common/files/work_folders.h"
 #include "common/look/message_box.h"
 #include "common/settings/profile.h"
 
@@ -104,21 +103,6 @@ bool copyOrMove(const TabData& tab, const std::string& target, QWidget* owner) {
     return false;
 }
 
-// A private folder that goes when the conversion is over.
-class Workshop {
-public:
-    Workshop() : path(CreateTempWorkFolder("convert", reason)) {}
-    ~Workshop() {
-        std::error_code ignored;
-        if (!path.empty()) RemoveFolderTree(path, ignored);
-    }
-    Workshop(const Workshop&) = delete;
-    Workshop& operator=(const Workshop&) = delete;
-
-    std::error_code reason;
-    const fs::path path;
-};
-
 bool canEncrypt(ArchiveTypeCode type) {
     return type == ArchiveTypeCode::Zip || type == ArchiveTypeCode::SevenZip || type == ArchiveTypeCode::Rar;
 }
@@ -144,7 +128,7 @@ bool convert(const TabData& tab, const Wish& wish, ArcOperation& operation, QWid
     }
     if (isEncrypted && QueryArcPassword(tab, operation).cancelled) return false;
 
-    const Workshop workshop;
+    const PrivateFolder workshop("convert");
     std::error_code trouble = workshop.reason;
     const fs::path files = workshop.path / "files";
     if (!trouble) fs::create_directory(files, trouble);

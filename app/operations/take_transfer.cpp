@@ -4,12 +4,12 @@
 #include <filesystem>
 
 #include "app/document/document.h"
+#include "app/operations/inner_path.h"
 #include "app/operations/move_entries.h"
 #include "app/operations/new_archive.h"
+#include "app/operations/private_folder.h"
 #include "app/operations/running.h"
 #include "app/operations/store_files.h"
-#include "common/files/folders.h"
-#include "common/files/work_folders.h"
 #include "common/look/message_box.h"
 #include "common/settings/profile.h"
 
@@ -17,37 +17,14 @@ namespace fs = std::filesystem;
 
 namespace {
 
-// A private folder that goes with the operation.
-class Stage {
-public:
-    Stage() : path(CreateTempWorkFolder("stage", reason)) {}
-    ~Stage() {
-        std::error_code ignored;
-        if (!path.empty()) RemoveFolderTree(path, ignored);
-    }
-    Stage(const Stage&) = delete;
-    Stage& operator=(const Stage&) = delete;
-
-    std::error_code reason;
-    const fs::path path;
-};
-
-std::string nameOf(const std::string& path) {
-    return path.substr(path.rfind('/') + 1);
-}
-
-std::string folderOf(const std::string& path) {
-    return path.substr(0, path.rfind('/') == path.npos ? 0 : path.rfind('/'));
-}
-
 // What arrived in the shown folder is selected there, or the folder that took it.
 void selectArrived(TabData& tab, const std::string& folder, const std::vector<std::string>& names) {
     tab.selectNext.clear();
     if (folder != tab.currentFolder) {
-        if (!folder.empty() && folderOf(folder) == tab.currentFolder) tab.selectNext = {folder};
+        if (!folder.empty() && InnerFolder(folder) == tab.currentFolder) tab.selectNext = {folder};
         return;
     }
-    for (const std::string& name : names) tab.selectNext.push_back(folder.empty() ? name : folder + "/" + name);
+    for (const std::string& name : names) tab.selectNext.push_back(InnerPath(folder, name));
 }
 
 bool confirmFiles(QWidget* owner, const Transfer& transfer) {
@@ -109,7 +86,7 @@ public:
         if (stored.done() && transfer.move && !running.cancel) removeOriginals(stored);
         if (stored.result.files + stored.result.folders > 0) {
             std::vector<std::string> names;
-            for (const ArcName& entry : transfer.entries) names.push_back(nameOf(entry.path));
+            for (const ArcName& entry : transfer.entries) names.push_back(InnerName(entry.path));
             selectArrived(target, transfer.target.folder, names);
         }
         return stored.done();
@@ -122,10 +99,10 @@ private:
         choices.attributes = true;  // scripts stay executable
         ArcCommand command = GetArc().MakeCommand(OperationKind::Extract, source, choices);
         command.names = transfer.entries;
-        command.baseFolder = folderOf(transfer.entries.front().path);
+        command.baseFolder = InnerFolder(transfer.entries.front().path);
         command.outputFolder = stage.path;
         if (GetArc().Command(command, running).code != ArcDone) return false;
-        for (const ArcName& entry : transfer.entries) files.push_back(stage.path / nameOf(entry.path));
+        for (const ArcName& entry : transfer.entries) files.push_back(stage.path / InnerName(entry.path));
         return std::all_of(files.begin(), files.end(), [](const std::string& file) { return IsThere(file); });
     }
 
@@ -154,7 +131,7 @@ private:
     const ArcFile source;
     TabData& target;
     RunningOperation& running;
-    const Stage stage;
+    const PrivateFolder stage{"stage"};
     std::vector<std::string> files;
 };
 

@@ -4,6 +4,7 @@
 
 #include "app/archiver/arc.h"
 #include "app/document/document.h"
+#include "app/operations/inner_path.h"
 #include "app/operations/running.h"
 #include "common/files/disk_names.h"
 #include "common/files/folders.h"
@@ -13,11 +14,6 @@
 namespace {
 
 namespace fs = std::filesystem;
-
-// Empty for the top level.
-std::string folderOf(const std::string& path) {
-    return path.substr(0, path.rfind('/') == std::string::npos ? 0 : path.rfind('/'));
-}
 
 // A new empty folder for one opened item, below the tab's own.
 std::string folderForItem(TabData& tab) {
@@ -55,7 +51,7 @@ std::vector<std::string> ExtractToTemp(const TabData& tab, const std::vector<uin
     std::vector<std::string> places;
     for (const uint32_t entry : wanted) {
         const std::string path = entries.path(entry);
-        if (paths == CopyPaths::OwnNames) command.baseFolder = folderOf(path);
+        if (paths == CopyPaths::OwnNames) command.baseFolder = InnerFolder(path);
         if (entries.isFolder(entry))
             command.names.push_back({path, ArcName::Tree});
         else
