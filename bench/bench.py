@@ -70,8 +70,10 @@ def zipped(name, source):
 OUT = CORPUS / "out"
 
 
-def jobs():
-    """Each job: its name and for each tool a command; OUT is emptied before every run."""
+# Each job: its name and for each tool a command; OUT is emptied before every run.
+
+
+def zip_jobs():
     sets = {
         "small": make("small", small_files),
         "text": make("text", text_files),
@@ -101,6 +103,40 @@ def jobs():
     }
 
 
+def engine_command(text, archive_type):
+    """A command for the engine library alone; the program has no request for it."""
+    call = "import ctypes, sys; sys.exit(ctypes.CDLL(sys.argv[1]).RetArc(None, sys.argv[2].encode(), None, 0, int(sys.argv[3])))"
+    return [sys.executable, "-S", "-E", "-c", call, Path(KAVORO).with_name("zelbor.so"), text, str(archive_type)]
+
+
+def seven_zip_jobs():
+    small = make("small", small_files)
+    yield "7z-create-small", {
+        "kavoro": engine_command(f'a -mx=5 "{OUT}/a.7z" "{small}" "*"', 22),
+        "7z": ["7z", "a", "-mx=5", "-bso0", "-bsp0", f"{OUT}/a.7z", f"{small}/."],
+    }
+    for name, source in {"small": small, "text": make("text", text_files)}.items():
+        made = make(name + "-7z", lambda part: subprocess.run(
+            ["7z", "a", "-mx=1", "-bso0", "-bsp0", part / "a.7z", "."], cwd=source, check=True)) / "a.7z"
+        yield f"7z-extract-{name}", {
+            "kavoro": [KAVORO, "-x", made, OUT],
+            "7z": ["7z", "x", "-bso0", "-bsp0", f"-o{OUT}", made],
+        }
+    yield "7z-one-folder", {
+        "kavoro": [KAVORO, "-x", made, OUT, "20"],
+        "7z": ["7z", "x", "-bso0", "-bsp0", f"-o{OUT}", made, "20"],
+    }
+
+
+FAMILIES = {"zip": zip_jobs, "7z": seven_zip_jobs}
+
+
+def jobs(wanted):
+    for family, its_jobs in FAMILIES.items():
+        if not wanted or any(word.startswith(family) for word in wanted):
+            yield from its_jobs()
+
+
 def seconds(command):
     shutil.rmtree(OUT, ignore_errors=True)
     OUT.mkdir(parents=True)
@@ -115,7 +151,7 @@ def seconds(command):
 def main():
     wanted = sys.argv[1:]
     print(f"{'job':24}{'tool':10}{'seconds':>9}{'ratio':>8}   (ratio: this tool's time / kavoro's)")
-    for name, tools in jobs():
+    for name, tools in jobs(wanted):
         if wanted and not any(name.startswith(word) for word in wanted):
             continue
         times = {tool: [] for tool in tools}

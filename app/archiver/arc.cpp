@@ -128,7 +128,7 @@ ArcResult CArc::Command(const ArcCommand& wanted, ArcOperation& operation) {
         OperationHost host(operation, command.password);
         result.code = RunOnWorker([&] { return LoadEngine()->run(&command, host.record(), &result); }, &operation.cancel);
         host.finish();
-        TellFailures(wanted, result);
+        if (operation.kind != OperationKind::Thumbnails) TellFailures(wanted, result);
     }
     operation.log += result.log;
     operation.result = result;

@@ -98,6 +98,12 @@ OperationHost::OperationHost(ArcOperation& operation, const std::optional<std::s
     callbacks.message = [](void* owner, int flags, const char* text, const char* help, const char* yes, const char* no) {
         return from(owner).message(flags, text, help, yes, no);
     };
+    if (operation.kind == OperationKind::Thumbnails) {       // nobody waits for these, so nobody is asked
+        callbacks.password = nullptr;
+        callbacks.nextVolume = nullptr;
+        callbacks.codePage = nullptr;
+        callbacks.message = nullptr;
+    }
 }
 
 OperationHost::~OperationHost() { delete dialog; }

@@ -1,17 +1,25 @@
 #include "app/core/application.h"
 
+#include <fcntl.h>
 #include <signal.h>
+#include <sys/file.h>
 #include <sys/socket.h>
 #include <unistd.h>
 
 #include <QApplication>
+#include <QCborArray>
 #include <QIcon>
 #include <QLibraryInfo>
 #include <QLocale>
+#include <QSessionManager>
 #include <QSocketNotifier>
 #include <QThreadPool>
 #include <QTranslator>
+#include <algorithm>
+#include <filesystem>
+#include <fstream>
 #include <iostream>
+#include <thread>
 
 #include "app/frame/main_frame.h"
 #include "app/shellops/requests.h"
@@ -29,6 +37,51 @@ int signalSockets[2];
 void tellSignal(int) {
     const char byte = 1;
     if (write(signalSockets[0], &byte, 1) != 1) _exit(1);
+}
+
+// Work that a run left behind when it was killed.
+void tellRescued(const std::vector<std::filesystem::path>& files) {
+    constexpr size_t mostNames = 10;
+    QString names;
+    for (size_t i = 0; i < std::min(files.size(), mostNames); ++i) names += "\n" + ToQString(files[i]);
+    if (files.size() > mostNames) names += "\n...";
+    AppMessageBox("前回の終了時に保存されていなかったファイルがあります。次の場所に残しました。\n" + names,
+                  Box::Information);
+}
+
+// Archives that were open when an update closed the window, each closed by a zero byte. The list is taken away first,
+// so that one that cannot be opened does no harm twice.
+std::vector<std::string> takeReopenList() {
+    const std::filesystem::path list = UserFolder(UserPlace::Runtime) / "reopen";
+    std::ifstream file(list, std::ios::binary);
+    std::vector<std::string> archives;
+    for (std::string path; std::getline(file, path, '\0');) archives.push_back(path);
+    std::error_code ignored;
+    std::filesystem::remove(list, ignored);
+    if (archives.size() > 1) archives.push_back(archives.front());  // the one that was shown is shown again
+    return archives;
+}
+
+// Of several starts at once the first one opens the window and the others find it. Whoever waits too long goes on
+// alone.
+Descriptor startLock() {
+    const std::filesystem::path path = UserFolder(UserPlace::Runtime) / "start.lock";
+    Descriptor file(open(path.c_str(), O_RDWR | O_CREAT | O_CLOEXEC, 0600));
+    for (int turn = 0; file && turn < 100 && flock(file.get(), LOCK_EX | LOCK_NB) != 0; ++turn) {
+        std::this_thread::sleep_for(std::chrono::milliseconds(30));
+    }
+    return file;
+}
+
+// Where the main window used last stands.
+std::optional<QRect> otherWindow() {
+    const std::vector<Instance> others = OtherInstances();
+    if (others.empty()) return std::nullopt;
+    const auto state = AskInstance(others.front(), {{"request", "state"}}, 1000);
+    const QCborArray place = state ? state->value(QLatin1String("place")).toArray() : QCborArray();
+    if (place.size() != 4) return std::nullopt;
+    const auto number = [&](qsizetype i) { return static_cast<int>(place.at(i).toInteger()); };
+    return QRect(number(0), number(1), number(2), number(3));
 }
 
 }  // namespace
@@ -55,11 +108,20 @@ QString CKAVOROApp::webBase() {
 
 int CKAVOROApp::run(const std::vector<std::string>& arguments) {
     startLook();
-    QThreadPool::globalInstance()->start([] { CleanTempWorkFolders(); });
+    QThreadPool::globalInstance()->start([this] {
+        const std::vector<std::filesystem::path> rescued = CleanTempWorkFolders();
+        if (!rescued.empty())
+            QMetaObject::invokeMethod(
+                this, [rescued] { tellRescued(rescued); }, Qt::QueuedConnection);
+    });
     watchSignals();
-    const RequestAnswer answer = RunRequests(arguments);
+    RequestAnswer answer = RunRequests(arguments);
     int exitCode = answer.exitCode;
-    if (!answer.ends) exitCode = handOver(answer.start) ? 0 : runWindow(answer.start);
+    if (!answer.ends) {
+        if (m_hasDisplay && !answer.start.ownWindow) m_startLock = startLock();
+        if (m_hasDisplay && arguments.empty()) answer.start.archives = takeReopenList();
+        exitCode = handOver(answer.start) ? 0 : runWindow(answer.start);
+    }
     end();
     return exitCode;
 }
@@ -78,6 +140,8 @@ void CKAVOROApp::startLook() {
     QApplication::setWindowIcon(QIcon::fromTheme("package-x-generic"));
     if (UserFolder(UserPlace::Data).empty()) {
         AppMessageBox("設定などを保存するフォルダを作成できません。", Box::Warning);
+    } else if (!ProfileIsStored()) {
+        AppMessageBox("設定ファイルを開けません。変更した設定は、終了すると失われます。", Box::Warning);
     }
 }
 
@@ -103,9 +167,20 @@ int CKAVOROApp::runWindow(const StartWishes& wishes) {
     m_window = &window;
     m_channel = std::make_unique<InstanceChannel>();
     m_channel->listen([&window](const QCborMap& request) { return window.answerInstance(request); });
-    window.place(wishes.place);
+    m_startLock.reset();
+    // The end of the desktop's session: questions only when it allows them, and a refusal holds it.
+    connect(
+        qApp, &QGuiApplication::commitDataRequest, &window,
+        [&window](QSessionManager& session) {
+            if (!session.allowsInteraction()) return;
+            if (!window.close()) session.cancel();
+            session.release();
+        },
+        Qt::DirectConnection);
+    window.place(wishes.place, otherWindow());
     window.show();
-    QMetaObject::invokeMethod(&window, [&] { window.openArchives(wishes.archives, wishes.inside); }, Qt::QueuedConnection);
+    QMetaObject::invokeMethod(
+        &window, [&] { window.openArchives(wishes.archives, wishes.inside); }, Qt::QueuedConnection);
     const int exitCode = QApplication::exec();
     m_window = nullptr;
     return exitCode;
@@ -138,5 +213,6 @@ void CKAVOROApp::end() {
 }
 
 void CKAVOROApp::showAbout() {
-    AppMessageBox(title() + " 9.2.0\n\n書庫をフォルダのように開き、解凍し、作るためのプログラムです。", Box::Information, m_window);
+    AppMessageBox(title() + " 9.2.0\n\n書庫をフォルダのように開き、解凍し、作るためのプログラムです。",
+                  Box::Information, m_window);
 }

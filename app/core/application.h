@@ -6,6 +6,7 @@
 #include <vector>
 
 #include "app/frame/recent_files.h"
+#include "common/files/descriptor.h"
 
 class CMainFrame;
 class InstanceChannel;
@@ -46,4 +47,5 @@ private:
     CMyRecent m_recent;
     CMainFrame* m_window = nullptr;
     std::unique_ptr<InstanceChannel> m_channel;
+    Descriptor m_startLock;  // held until this program can be found, or has handed its archive over
 };

@@ -1,10 +1,12 @@
 #include "app/core/file_dialogs.h"
 
+#include <QComboBox>
 #include <QFileDialog>
 #include <filesystem>
 
 #include "common/files/folders.h"
 #include "common/look/text.h"
+#include "common/settings/history.h"
 
 namespace {
 
@@ -21,17 +23,85 @@ std::vector<std::string> run(QFileDialog& dialog) {
     return chosen;
 }
 
+QString filterText(const QString& description, const QString& patterns) {
+    // Parentheses in a description would be taken for the patterns.
+    return QString(description).replace('(', "[").replace(')', "]") + " (" + (patterns == "*.*" ? "*" : patterns) + ")";
+}
+
+// What the name ends with among the choices' extensions: "tar.gz" before "gz".
+QString knownExtension(const QString& name, const std::vector<FormatChoice>& choices) {
+    QString longest;
+    for (const FormatChoice& choice : choices) {
+        if (choice.extension.size() > longest.size() && name.endsWith("." + choice.extension, Qt::CaseInsensitive)) {
+            longest = choice.extension;
+        }
+    }
+    return longest;
+}
+
+// The types of the dialog are the choices; the name follows them.
+void offerChoices(QFileDialog& dialog, const FileRequest& request, const QStringList& filters) {
+    dialog.selectNameFilter(filters.value(request.choice));
+    QObject::connect(&dialog, &QFileDialog::filterSelected, &dialog,
+                     [&dialog, &request, filters](const QString& filter) {
+                         const qsizetype chosen = filters.indexOf(filter);
+                         const QStringList selected = dialog.selectedFiles();
+                         if (chosen < 0 || selected.isEmpty()) return;
+                         const QString& extension = request.choices[static_cast<size_t>(chosen)].extension;
+                         QString name = selected.first().section('/', -1);
+                         // Qt has put the last part of "tar.gz" there already.
+                         QString old = knownExtension(name, request.choices);
+                         if (old.isEmpty() && name.endsWith("." + extension.section('.', -1)))
+                             old = extension.section('.', -1);
+                         if (name.isEmpty() || extension.isEmpty()) return;
+                         if (!old.isEmpty()) name.chop(old.size() + 1);
+                         dialog.selectFile(name + "." + extension);
+                     });
+}
+
+// The first extension that the chosen type accepts, for a name without one.
+QString defaultSuffix(const FileRequest& request) {
+    if (!request.choices.empty()) return request.choices[static_cast<size_t>(request.choice)].extension;
+    if (request.types.empty()) return {};
+    const QString first = request.types.front().second.section(' ', 0, 0);
+    return first.startsWith("*.") && !first.endsWith('*') ? first.mid(2) : QString();
+}
+
 }  // namespace
 
-std::vector<std::string> ShowFileDialog(const FileRequest& request) {
+std::vector<std::string> ShowFileDialog(FileRequest& request) {
     QFileDialog dialog(request.owner, request.title, nearestFolder(request.start));
-    dialog.setFileMode(request.mode == FileRequest::OpenMany ? QFileDialog::ExistingFiles : QFileDialog::ExistingFile);
-    QStringList types;
-    for (const auto& [description, patterns] : request.types) {
-        types << description + " (" + (patterns == "*.*" ? "*" : patterns) + ")";
+    QStringList filters;
+    for (const auto& [description, patterns] : request.types) filters << filterText(description, patterns);
+    if (!request.choices.empty()) {
+        filters.clear();
+        for (const FormatChoice& choice : request.choices) {
+            filters << filterText(choice.description, choice.extension.isEmpty() ? "*" : "*." + choice.extension);
+        }
     }
-    if (!types.isEmpty()) dialog.setNameFilters(types);
-    return run(dialog);
+    if (!filters.isEmpty()) dialog.setNameFilters(filters);
+    if (request.mode == FileRequest::Save) {
+        dialog.setAcceptMode(QFileDialog::AcceptSave);
+        dialog.setFileMode(QFileDialog::AnyFile);
+        dialog.setOption(QFileDialog::DontConfirmOverwrite, !request.askOverwrite);
+        dialog.setDefaultSuffix(defaultSuffix(request));
+        if (!request.name.empty()) dialog.selectFile(ToQString(request.name));
+    } else {
+        const bool many = request.mode == FileRequest::OpenMany;
+        dialog.setFileMode(many ? QFileDialog::ExistingFiles : QFileDialog::ExistingFile);
+    }
+    if (!request.choices.empty()) {
+        offerChoices(dialog, request, filters);
+        QObject::connect(&dialog, &QFileDialog::filterSelected, &dialog, [&](const QString& filter) {
+            request.choice = std::max(0, static_cast<int>(filters.indexOf(filter)));
+            dialog.setDefaultSuffix(defaultSuffix(request));
+        });
+    }
+    const std::vector<std::string> chosen = run(dialog);
+    if (!request.choices.empty()) {
+        request.choice = std::max(0, static_cast<int>(filters.indexOf(dialog.selectedNameFilter())));
+    }
+    return chosen;
 }
 
 std::string BrowseForFolder(QWidget* owner, const QString& title, const std::string& start) {
@@ -40,4 +110,34 @@ std::string BrowseForFolder(QWidget* owner, const QString& title, const std::str
     dialog.setOption(QFileDialog::ShowDirsOnly);
     const std::vector<std::string> chosen = run(dialog);
     return chosen.empty() ? std::string() : chosen.front();
+}
+
+namespace {
+std::string asEntry(std::string text, bool folders) {
+    if (folders && !text.empty() && !text.ends_with('/')) text += '/';
+    return text;
+}
+}  // namespace
+
+void LoadHistoryCombo(QComboBox* box, const char* section, const char* pattern, bool folders) {
+    for (const std::string& text : ReadHistory(section, pattern)) {
+        const QString shown = ToQString(asEntry(text, folders));
+        if (box->findText(shown, Qt::MatchExactly | Qt::MatchCaseSensitive) < 0) box->addItem(shown);
+    }
+}
+
+void SaveHistoryCombo(QComboBox* box, const std::string& text, const char* section, const char* pattern, size_t most,
+                      bool folders) {
+    const std::string entry = asEntry(text, folders);
+    if (!entry.empty()) {
+        const QString shown = ToQString(entry);
+        const int twin = box->findText(shown, Qt::MatchExactly | Qt::MatchCaseSensitive);
+        if (twin >= 0) box->removeItem(twin);
+        box->insertItem(0, shown);
+        box->setCurrentIndex(0);
+    }
+    while (box->count() > static_cast<int>(most)) box->removeItem(box->count() - 1);
+    std::vector<std::string> texts;
+    for (int i = 0; i < box->count(); ++i) texts.push_back(FromQString(box->itemText(i)));
+    WriteHistory(section, pattern, texts, most);
 }

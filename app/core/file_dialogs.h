@@ -6,15 +6,56 @@
 #include <utility>
 #include <vector>
 
+#include "common/archives/kinds.h"
+
+class QComboBox;
+
+// One of the formats under which a file can be saved; `value` is the caller's.
+struct FormatChoice {
+    QString description;
+    QString extension;  // without the first dot
+    int value = 0;
+};
+
 struct FileRequest {
-    enum Mode { Open, OpenMany };
+    enum Mode { Open, OpenMany, Save };
     QWidget* owner = nullptr;
     QString title;
-    std::string start;                                // the nearest folder that exists is shown
-    std::vector<std::pair<QString, QString>> types;   // description and patterns ("*.zip *.lzh")
+    std::string start;                               // the nearest folder that exists is shown
+    std::vector<std::pair<QString, QString>> types;  // description and patterns ("*.zip *.lzh")
     Mode mode = Open;
+    std::string name;                   // proposed when saving
+    bool askOverwrite = true;           // off for callers with a question of their own
+    std::vector<FormatChoice> choices;  // stand in place of `types`
+    int choice = 0;                     // place in `choices`: preselected, and the answer
 };
-std::vector<std::string> ShowFileDialog(const FileRequest& request);  // none: cancelled
+// None: cancelled. A saved name without an extension gets that of the chosen type.
+std::vector<std::string> ShowFileDialog(FileRequest& request);
+inline std::vector<std::string> ShowFileDialog(FileRequest&& request) {
+    return ShowFileDialog(request);
+}
 
 // Empty when cancelled.
 std::string BrowseForFolder(QWidget* owner, const QString& title, const std::string& start);
+
+// Formats for saving an archive under another name. The first one is the archive's own (value KeepFormat: only copy);
+// the others carry type and, for TAR, kind: FormatValue.
+constexpr int KeepFormat = -1;
+constexpr int FormatValue(ArchiveTypeCode type, TarArchiveKind kind = TarArchiveKind::NotTar) {
+    return static_cast<int>(type) | (kind == TarArchiveKind::NotTar ? 0 : static_cast<int>(kind) << 16);
+}
+std::vector<FormatChoice> ArchiveFormatChoices(ArchiveTypeCode current, TarArchiveKind kind, const QString& extension);
+
+// Self-extractors that can be made from an archive of that type: method in the lower half of the value, mode in the
+// upper one, as the builder takes them. Only kinds whose module is installed appear.
+struct SfxChoiceList {
+    std::vector<FormatChoice> choices;
+    int preselected = 0;
+};
+SfxChoiceList SfxChoices(ArchiveTypeCode type);
+
+// Histories of combo boxes. Loading adds what the box does not hold yet; saving puts the text first and drops its older
+// twin. With `folders` every entry ends in "/".
+void LoadHistoryCombo(QComboBox* box, const char* section, const char* pattern, bool folders = false);
+void SaveHistoryCombo(QComboBox* box, const std::string& text, const char* section, const char* pattern,
+                      size_t most = 20, bool folders = false);

@@ -90,7 +90,7 @@ TEST_F(ProgramStart, WindowOpensBrowsesAndExtracts) {
     EXPECT_TRUE(extract.isEnabled());
     EXPECT_EQ(window.document().current().currentFolder, "資料");
     EXPECT_EQ(window.list().selectedEntries().size(), 1u);
-    EXPECT_TRUE(window.windowTitle().endsWith("sample.zip [ZIP]")) << window.windowTitle().toStdString();
+    EXPECT_TRUE(window.windowTitle().endsWith("sample.zip [ZIP] - Kavoro")) << window.windowTitle().toStdString();
     EXPECT_EQ(application.recentFiles().archives().front(), folder / "sample.zip");
 
     window.tree().showFolder(window.document().current().entries->find("資料"));
@@ -105,7 +105,10 @@ TEST_F(ProgramStart, WindowOpensBrowsesAndExtracts) {
     EXPECT_TRUE(window.extractAll(folder / "window"));
     EXPECT_EQ(fs::file_size(folder / "window/top.txt"), 50000u);
 
+    fs::copy_file(folder / "sample.zip", folder / "other.zip", fs::copy_options::overwrite_existing);
     window.openArchives({folder / "sample.zip"});
+    EXPECT_EQ(window.document().tabs().size(), 1u) << "an open archive is shown, not opened twice";
+    window.openArchives({folder / "other.zip"});
     EXPECT_EQ(window.document().tabs().size(), 2u);
     window.commands().action(Cmd::CloseArchive)->trigger();
     window.commands().action(Cmd::CloseArchive)->trigger();
@@ -130,10 +133,13 @@ TEST_F(ProgramStart, DropsAndOtherProgramsOpenArchivesOfAnyName) {
     EXPECT_EQ(window.document().current().path, odd);
 
     const QByteArray second = QByteArray::fromStdString(folder / "sample.zip");
-    EXPECT_EQ(window.answerInstance({{"request", "open"}, {"archive", second}})[QLatin1String("answer")].toString(), "opened");
+    EXPECT_EQ(window.answerInstance({{"request", "open"}, {"archive", second}})[QLatin1String("answer")].toString(),
+              "opened");
     QCoreApplication::processEvents();
     EXPECT_EQ(window.document().tabs().size(), 2u);
     EXPECT_EQ(window.document().current().path, second.toStdString());
-    EXPECT_EQ(window.answerInstance({{"request", "open"}, {"archive", QByteArray("sample.zip")}})[QLatin1String("answer")].toString(),
-              "failed");
+    EXPECT_EQ(
+        window.answerInstance({{"request", "open"}, {"archive", QByteArray("sample.zip")}})[QLatin1String("answer")]
+            .toString(),
+        "failed");
 }

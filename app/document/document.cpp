@@ -4,7 +4,9 @@
 #include <filesystem>
 
 #include "app/archiver/arc.h"
+#include "app/document/release.h"
 #include "app/operations/running.h"
+#include "common/files/folders.h"
 #include "common/look/look.h"
 #include "common/look/message_box.h"
 #include "common/settings/profile.h"
@@ -13,20 +15,48 @@
 CKAVORODoc::CKAVORODoc(QObject* parent) : QObject(parent) {
     m_tabs.push_back(std::make_unique<TabData>());
     m_current = m_tabs.front().get();
+    m_current->title = freeTitle();
 }
 
 CKAVORODoc::~CKAVORODoc() {
     if (!m_operation) return;
-    m_operation->cancel = true;                  // its handler is still under way, without anything to work for
+    m_operation->cancel = true;  // its handler is still under way, without anything to work for
     m_operation->tab = nullptr;
     m_operation->changed = nullptr;
 }
 
+TabData* CKAVORODoc::findTab(const std::string& path) const {
+    const auto found = std::find_if(m_tabs.begin(), m_tabs.end(), [&](const auto& tab) { return tab->path == path; });
+    return found == m_tabs.end() || path.empty() ? nullptr : found->get();
+}
+
+size_t CKAVORODoc::placeOf(const TabData& tab) const {
+    const auto found = std::find_if(m_tabs.begin(), m_tabs.end(), [&](const auto& one) { return one.get() == &tab; });
+    return static_cast<size_t>(found - m_tabs.begin());
+}
+
+bool CKAVORODoc::isFull() const {
+    return static_cast<int64_t>(m_tabs.size()) >= std::max<int64_t>(GetProfileInt("Option", "MaxTab"), 2);
+}
+
+// "無題", "無題 (1)" ...
+std::string CKAVORODoc::freeTitle() const {
+    const std::string untitled = GetText(Str::Untitled);
+    std::string title = untitled;
+    const auto isTaken = [&] {
+        return std::any_of(m_tabs.begin(), m_tabs.end(), [&](const auto& tab) { return tab->title == title; });
+    };
+    for (int number = 1; isTaken(); ++number) title = untitled + " (" + std::to_string(number) + ")";
+    return title;
+}
+
 TabData& CKAVORODoc::addTab() {
     const auto behind = m_tabs.begin() + static_cast<std::ptrdiff_t>(placeOf(*m_current)) + 1;
-    TabData& tab = **m_tabs.insert(behind, std::make_unique<TabData>());
+    auto tab = std::make_unique<TabData>();
+    tab->title = freeTitle();
+    TabData& added = **m_tabs.insert(behind, std::move(tab));
     emit tabsChanged();
-    return tab;
+    return added;
 }
 
 void CKAVORODoc::selectTab(TabData& tab) {
@@ -35,9 +65,20 @@ void CKAVORODoc::selectTab(TabData& tab) {
     emit currentChanged();
 }
 
-size_t CKAVORODoc::placeOf(const TabData& tab) const {
-    const auto found = std::find_if(m_tabs.begin(), m_tabs.end(), [&](const auto& one) { return one.get() == &tab; });
-    return static_cast<size_t>(found - m_tabs.begin());
+void CKAVORODoc::moveTab(size_t from, size_t to) {
+    if (from == to || from >= m_tabs.size() || to >= m_tabs.size()) return;
+    std::unique_ptr<TabData> tab = std::move(m_tabs[from]);
+    m_tabs.erase(m_tabs.begin() + static_cast<std::ptrdiff_t>(from));
+    m_tabs.insert(m_tabs.begin() + static_cast<std::ptrdiff_t>(to), std::move(tab));
+}
+
+// The one way out for an archive.
+bool CKAVORODoc::letGo(TabData& tab) {
+    if (!AskAboutEditedItems(tab) || !AskSaveNewArchive(tab)) return false;
+    tab.openedItems.clear();
+    std::error_code ignored;  // what is left goes with the run's folder
+    if (!tab.workFolder.empty()) RemoveFolderTree(std::exchange(tab.workFolder, {}), ignored);
+    return true;
 }
 
 bool CKAVORODoc::closeTab(TabData& tab) {
@@ -45,16 +86,28 @@ bool CKAVORODoc::closeTab(TabData& tab) {
         AppMessageBox(Str::ArchiverBusy, Box::Warning);
         return false;
     }
+    if (!letGo(tab)) return false;
     const size_t place = placeOf(tab);
-    if (m_tabs.size() == 1) m_tabs.push_back(std::make_unique<TabData>());  // the window stays, with an empty tab
     // It is destroyed at the end, when the views have let go of it.
     const std::unique_ptr<TabData> closed = std::move(m_tabs[place]);
     m_tabs.erase(m_tabs.begin() + static_cast<std::ptrdiff_t>(place));
+    if (m_tabs.empty()) {  // the window stays, with an empty tab
+        m_tabs.push_back(std::make_unique<TabData>());
+        m_tabs.front()->title = freeTitle();
+    }
     const bool wasCurrent = m_current == &tab;
-    if (wasCurrent) m_current = m_tabs[std::min(place, m_tabs.size() - 1)].get();
+    if (wasCurrent) m_current = m_tabs[place > 0 ? place - 1 : 0].get();
     emit tabsChanged();
     if (wasCurrent) emit currentChanged();
     return true;
+}
+
+bool CKAVORODoc::closeOtherTabs(const TabData* kept) {
+    std::vector<TabData*> others;
+    for (auto tab = m_tabs.rbegin(); tab != m_tabs.rend(); ++tab) {
+        if (tab->get() != kept) others.push_back(tab->get());
+    }
+    return std::all_of(others.begin(), others.end(), [this](TabData* tab) { return closeTab(*tab); });
 }
 
 void CKAVORODoc::cancelOperation() {
@@ -72,8 +125,8 @@ bool CKAVORODoc::openArchive(const std::string& path, TabData& tab) {
     return true;
 }
 
-void CKAVORODoc::openWhenIdle(const std::string& path) {
-    m_waiting.push_back(path);
+void CKAVORODoc::openWhenIdle(const std::string& path, const std::string& inside) {
+    m_waiting.push_back({path, inside});
     afterOperation();
 }
 
@@ -86,8 +139,17 @@ bool CKAVORODoc::refresh(TabData& tab) {
 
 bool CKAVORODoc::refresh(TabData& tab, ArcOperation& running) {
     ArcFile file = tab;
-    file.stamp = {};                             // whatever it was, look again
+    file.stamp = {};  // whatever it was, look again
     return load(tab, file, running);
+}
+
+bool CKAVORODoc::refreshIfChanged(TabData& tab) {
+    if (m_operation || tab.isFree() || tab.isSite()) return false;
+    const FileStamp now = fileStamp(tab.path);
+    if (now == tab.stamp) return false;
+    const bool listed = refresh(tab);
+    if (!listed) tab.stamp = now;  // told once; looked at again when it changes again
+    return listed;
 }
 
 bool CKAVORODoc::load(TabData& tab, ArcFile file, ArcOperation& running) {
@@ -97,6 +159,7 @@ bool CKAVORODoc::load(TabData& tab, ArcFile file, ArcOperation& running) {
     if (file.path == tab.path) {
         entries->takeMarks(*tab.entries);
     } else {
+        if (!letGo(tab)) return false;  // only now that there is something to take its place
         tab.title = std::filesystem::path(file.path).filename();
         tab.currentFolder.clear();
         tab.isNew = false;
@@ -112,10 +175,16 @@ bool CKAVORODoc::load(TabData& tab, ArcFile file, ArcOperation& running) {
 }
 
 bool CKAVORODoc::mayClose() {
-    if (!m_operation) return true;
-    m_closing = true;
-    cancelOperation();
-    return false;
+    if (m_operation) {
+        m_closing = true;
+        cancelOperation();
+        return false;
+    }
+    std::vector<TabData*> asking;  // the others go without a word
+    for (const auto& tab : m_tabs) {
+        if (tab->isNew || !tab->openedItems.empty()) asking.push_back(tab.get());
+    }
+    return std::all_of(asking.begin(), asking.end(), [this](TabData* tab) { return closeTab(*tab); });
 }
 
 void CKAVORODoc::begin(ArcOperation& operation) {
@@ -139,10 +208,9 @@ void CKAVORODoc::afterOperation() {
         return;
     }
     if (m_waiting.empty()) return;
-    const std::string path = m_waiting.front();
+    const Waiting next = m_waiting.front();
     m_waiting.erase(m_waiting.begin());
-    const bool free = m_current->path.empty() && !m_current->isNew;
-    TabData& tab = free ? *m_current : addTab();
-    selectTab(tab);
-    if (!openArchive(path, tab) && !free) closeTab(tab);
+    emit openWanted(next.path, next.inside);
+    // It may have had no listing of its own, so nothing else would ask for the next one.
+    if (!m_waiting.empty()) QMetaObject::invokeMethod(this, &CKAVORODoc::afterOperation, Qt::QueuedConnection);
 }

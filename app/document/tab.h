@@ -2,15 +2,23 @@
 
 #include <memory>
 #include <string>
+#include <vector>
 
 #include "app/archiver/entries.h"
 #include "common/archives/probe.h"
+
+// An entry that is open in another program: where it lies on disk, and its stamp when it was put there.
+struct OpenedItem {
+    std::string entry, file;
+    FileStamp stamp;
+    bool isEdited() const { return fileStamp(file) != stamp; }
+};
 
 // One archive in the window. It is an ArcFile with more fields, so a tab goes wherever an ArcFile is wanted. Owned by
 // the document and changed on the window's thread.
 struct TabData : ArcFile {
     // archive
-    std::string title;
+    std::string title;                           // its file name, or "無題 (1)" while there is none
     bool isNew = false;                          // made here and not saved yet
     std::string parentArchive;                   // archive from which this one was opened
     // listing: arrives whole
@@ -20,5 +28,9 @@ struct TabData : ArcFile {
     // place
     std::string currentFolder;                   // "/"-separated, empty at the top
     std::string selectAfterLoad;
+    std::vector<OpenedItem> openedItems;         // each in a folder of its own below workFolder
     std::string workFolder;                      // opened entries; removed when the archive is closed
+
+    bool isFree() const { return path.empty() && !isNew; }
+    bool isSite() const { return type == ArchiveTypeCode::Ftp; }
 };

@@ -1,11 +1,11 @@
 #include "app/frame/command_table.h"
 
-#include <QMenu>
 #include <QMenuBar>
 #include <QRegularExpression>
-#include <QToolBar>
 #include <algorithm>
-#include <vector>
+#include <set>
+
+#include "common/settings/profile.h"
 
 namespace {
 
@@ -23,7 +23,8 @@ std::vector<Place> placesIn(const QString& menu) {
         for (const QString& text : QString(commandRows[i].place).split("; ")) {
             const QRegularExpressionMatch match = pattern.match(text);
             if (match.captured(1) != menu) continue;
-            places.push_back({match.captured(2).toInt(), match.captured(3).toInt(), match.captured(4), &commandRows[i]});
+            places.push_back(
+                {match.captured(2).toInt(), match.captured(3).toInt(), match.captured(4), &commandRows[i]});
         }
     }
     std::sort(places.begin(), places.end(),
@@ -31,16 +32,20 @@ std::vector<Place> placesIn(const QString& menu) {
     return places;
 }
 
-// Commands of other windows' menus have numbers and keys of their own.
+// Menus of other windows and of the list's header have numbers and keys of their own; state of a pane is no command.
 bool isMainWindowCommand(const CommandRow& row) {
-    static const QRegularExpression pattern("(^|; )(File|Edit|View|Tools|Help|Bar) \\d|^tool bar|^key only");
-    return QString(row.place).contains(pattern);
+    static const QRegularExpression others(
+        "log window|search results|about box|name menu|candidate list|media-size|list header|special colours|"
+        "menu bar|status bar, |tool bar that carries|right-drag menu|^none$");
+    const QString place = row.place;
+    return !place.isEmpty() && !place.contains(others);
 }
 
+// Keys that mean something else where a text is edited belong to the panes, which handle them; they are only shown.
 QList<QKeySequence> keys(const CommandRow& row) {
     QList<QKeySequence> result;
-    for (QString key : QString(row.keys).split("; ", Qt::SkipEmptyParts)) {
-        result.push_back(QKeySequence(key.remove(" in the list")));
+    for (const QString& key : QString(row.keys).split("; ", Qt::SkipEmptyParts)) {
+        if (key != "Enter" && !key.contains(" in ") && !key.contains("Tab")) result.push_back(QKeySequence(key));
     }
     return result;
 }
@@ -53,23 +58,57 @@ QString buttonText(const CommandRow& row) {
     return QString(row.menuText).section('\t', 0, 0).remove(marks);
 }
 
+QStringList conditionsOf(const CommandRow& row) {
+    const QString rule = row.rule;
+    if (rule.startsWith("as ")) {
+        const int number = rule.section(' ', 1, 1).toInt();
+        const auto* other = std::find_if(commandRows, commandRows + commandRowCount,
+                                         [&](const CommandRow& one) { return one.first == number; });
+        return conditionsOf(*other);
+    }
+    return rule == "always" ? QStringList() : rule.split("; ");
+}
+
+std::vector<int> withSeparators(const std::vector<Place>& places) {
+    std::vector<int> commands;
+    int group = 0;
+    for (const Place& place : places) {
+        if (group != 0 && group != place.group) commands.push_back(0);
+        group = place.group;
+        commands.push_back(place.row->first);
+    }
+    return commands;
+}
+
 }  // namespace
 
 CommandTable::CommandTable(QWidget* window) : QObject(window) {
+    std::set<QKeySequence> taken;  // a key belongs to the first command that names it
+    const bool pictures = GetProfileInt("Settings", "NotUseCoolMenu") == 0;
     for (size_t i = 0; i < commandRowCount; ++i) {
         const CommandRow& row = commandRows[i];
         if (!isMainWindowCommand(row) || m_actions.contains(row.first)) continue;
-        auto* action = new QAction(QIcon::fromTheme(row.icon), QString(row.menuText).section('\t', 0, 0), this);
+        QList<QKeySequence> own = keys(row);
+        own.removeIf([&](const QKeySequence& key) { return !taken.insert(key).second; });
+        const QString text = row.menuText;
+        auto* action = new QAction(QIcon::fromTheme(row.icon), own.isEmpty() ? text : text.section('\t', 0, 0), this);
         action->setObjectName(QString::number(row.first));
         action->setIconText(buttonText(row));
-        action->setShortcuts(keys(row));
+        action->setIconVisibleInMenu(pictures);
+        action->setShortcuts(own);
         action->setEnabled(false);
-        const QString key = action->shortcut().toString(QKeySequence::NativeText);
+        const QString key = own.isEmpty() ? text.section('\t', 1) : own.first().toString(QKeySequence::NativeText);
         action->setToolTip(key.isEmpty() ? action->iconText() : action->iconText() + " (" + key + ")");
         action->setStatusTip(QString(row.prompt).section('\n', 0, 0));
         window->addAction(action);
         m_actions.emplace(row.first, action);
+        m_bindings[row.first].conditions = conditionsOf(row);
     }
+}
+
+QAction* CommandTable::find(int command) const {
+    const auto found = m_actions.find(command);
+    return found == m_actions.end() ? nullptr : found->second;
 }
 
 void CommandTable::bind(Cmd command, Handler handler, Rule enabled) {
@@ -78,30 +117,59 @@ void CommandTable::bind(Cmd command, Handler handler, Rule enabled) {
         handler();
         update();
     });
-    m_rules[static_cast<int>(command)] = {std::move(enabled), {}};
+    Binding& binding = m_bindings[static_cast<int>(command)];
+    const QStringList conditions = enabled ? QStringList() : binding.conditions;
+    binding = {enabled ? std::move(enabled) : Rule([] { return true; }), {}, conditions};
 }
 
 void CommandTable::bindChecked(Cmd command, Handler handler, Rule checked, Rule enabled) {
     action(command)->setCheckable(true);
     bind(command, std::move(handler), std::move(enabled));
-    m_rules[static_cast<int>(command)].checked = std::move(checked);
+    m_bindings[static_cast<int>(command)].checked = std::move(checked);
+}
+
+bool CommandTable::allows(const Binding& binding, std::map<QString, bool>& answers) const {
+    if (!binding.enabled || !binding.enabled()) return false;
+    return std::all_of(binding.conditions.begin(), binding.conditions.end(), [&](const QString& condition) {
+        const auto [answer, isNew] = answers.try_emplace(condition, false);
+        if (isNew) {
+            const auto known = m_conditions.find(condition);
+            answer->second = known != m_conditions.end() && known->second();
+        }
+        return answer->second;
+    });
 }
 
 void CommandTable::update() {
-    for (const auto& [command, rules] : m_rules) {
+    std::map<QString, bool> answers;  // many rules share their parts
+    for (const auto& [command, binding] : m_bindings) {
         QAction* action = m_actions.at(command);
-        action->setEnabled(!rules.enabled || rules.enabled());
-        if (rules.checked) action->setChecked(rules.checked());
+        action->setEnabled(allows(binding, answers));
+        if (binding.checked) action->setChecked(binding.checked());
     }
 }
 
+QStringList CommandTable::unknownConditions() const {
+    QStringList unknown;
+    for (const auto& [command, binding] : m_bindings) {
+        for (const QString& condition : binding.conditions) {
+            if (!m_conditions.contains(condition)) unknown << condition;
+        }
+    }
+    return unknown;
+}
+
 void CommandTable::fillMenuBar(QMenuBar* bar) const {
-    const std::pair<const char*, Cmd> menus[] = {{"File", Cmd::MenuFile}, {"Edit", Cmd::MenuEdit}, {"View", Cmd::MenuView},
-                                                 {"Tools", Cmd::MenuTools}, {"Help", Cmd::MenuHelp}};
+    const std::pair<const char*, Cmd> menus[] = {{"File", Cmd::MenuFile},
+                                                 {"Edit", Cmd::MenuEdit},
+                                                 {"View", Cmd::MenuView},
+                                                 {"Tools", Cmd::MenuTools},
+                                                 {"Help", Cmd::MenuHelp}};
     for (const auto& [name, command] : menus) {
         const auto title = std::find_if(commandRows, commandRows + commandRowCount,
                                         [&](const CommandRow& row) { return row.first == static_cast<int>(command); });
         QMenu* top = bar->addMenu(title->menuText);
+        top->setObjectName(QString::number(title->first));
         std::map<QString, QMenu*> submenus;
         std::map<QMenu*, int> groups;  // the last one in each menu
         const auto open = [&](QMenu* menu, int group) {
@@ -125,11 +193,20 @@ void CommandTable::fillMenuBar(QMenuBar* bar) const {
     }
 }
 
-void CommandTable::fillToolBar(QToolBar* bar) const {
-    int group = 0;
-    for (const Place& place : placesIn("Bar")) {
-        if (group != 0 && group != place.group) bar->addSeparator();
-        group = place.group;
-        bar->addAction(m_actions.at(place.row->first));
+std::vector<int> CommandTable::firstToolBar() {
+    return withSeparators(placesIn("Bar"));
+}
+
+std::vector<int> CommandTable::toolBarCommands() {
+    static const QRegularExpression pattern("(?:^|; )tool bar (\\d+)");
+    std::map<int, int> inOrder;
+    for (size_t i = 0; i < commandRowCount; ++i) {
+        const QRegularExpressionMatch match = pattern.match(commandRows[i].place);
+        if (match.hasMatch() && commandRows[i].first != static_cast<int>(Cmd::UnusedLibraryUpdate)) {
+            inOrder.emplace(match.captured(1).toInt(), commandRows[i].first);
+        }
     }
+    std::vector<int> commands;
+    for (const auto& [place, command] : inOrder) commands.push_back(command);
+    return commands;
 }

@@ -1,39 +1,51 @@
 #pragma once
 
 #include <QAction>
+#include <QMenu>
 #include <QObject>
 #include <functional>
 #include <map>
+#include <vector>
 
 #include "commands_table.h"
 
 class QMenuBar;
-class QToolBar;
-class QWidget;
 
-// The window's commands as actions: texts, keys, icons and places come from the command table. A command is bound to its
-// one handler and the one rule that tells when it is enabled; one that is not bound stays disabled.
+// The window's commands as actions: texts, keys, icons, places and rules come from the command table. A command is
+// bound to its one handler; one that is not bound stays disabled.
 class CommandTable : public QObject {
     Q_OBJECT
 
 public:
     using Handler = std::function<void()>;
     using Rule = std::function<bool()>;
+    using Conditions = std::map<QString, Rule>;  // what the table's rules are made of: "not busy", "on an FTP site" ...
 
     explicit CommandTable(QWidget* window);
 
-    void bind(Cmd command, Handler handler, Rule enabled = {});  // no rule: always
+    void setConditions(Conditions conditions) { m_conditions = std::move(conditions); }
+    QStringList unknownConditions() const;  // parts of rules that nobody answers
+
+    // Without a rule of its own the command follows the table's.
+    void bind(Cmd command, Handler handler, Rule enabled = {});
     void bindChecked(Cmd command, Handler handler, Rule checked, Rule enabled = {});
     QAction* action(Cmd command) const { return m_actions.at(static_cast<int>(command)); }
-    void update();  // asks all rules again
+    QAction* find(int command) const;  // null: no command of this window
+    void update();                     // asks all rules again
 
     void fillMenuBar(QMenuBar* bar) const;
-    void fillToolBar(QToolBar* bar) const;  // the buttons a new user sees
+    // Commands of the tool bar in their order, 0 for a separator: all of them, and those that a new user sees.
+    static std::vector<int> toolBarCommands();
+    static std::vector<int> firstToolBar();
 
 private:
-    struct Rules {
+    struct Binding {
         Rule enabled, checked;
+        QStringList conditions;
     };
+    bool allows(const Binding& binding, std::map<QString, bool>& answers) const;
+
     std::map<int, QAction*> m_actions;
-    std::map<int, Rules> m_rules;
+    std::map<int, Binding> m_bindings;
+    Conditions m_conditions;
 };

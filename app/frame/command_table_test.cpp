@@ -4,7 +4,6 @@
 
 #include <QMainWindow>
 #include <QMenuBar>
-#include <QToolBar>
 #include <set>
 
 #include "common/look/look.h"
@@ -13,8 +12,10 @@ namespace {
 
 void collect(const QList<QAction*>& actions, std::vector<QAction*>& items) {
     for (QAction* action : actions) {
-        if (action->menu()) collect(action->menu()->actions(), items);
-        else if (!action->isSeparator()) items.push_back(action);
+        if (action->menu())
+            collect(action->menu()->actions(), items);
+        else if (!action->isSeparator())
+            items.push_back(action);
     }
 }
 
@@ -24,18 +25,17 @@ TEST(CommandTable, MenusHaveTextsAndNoKeyMeansTwoCommands) {
     ApplyLook();
     QMainWindow window;
     CommandTable commands(&window);
-    QToolBar bar;
     commands.fillMenuBar(window.menuBar());
-    commands.fillToolBar(&bar);
 
     std::vector<QAction*> items;
     collect(window.menuBar()->actions(), items);
     EXPECT_GT(items.size(), 80u);
     for (const QAction* item : items) EXPECT_FALSE(item->text().isEmpty()) << item->objectName().toStdString();
-    for (const QAction* button : bar.actions()) {
-        EXPECT_TRUE(button->isSeparator() || (!button->icon().isNull() && !button->iconText().isEmpty()))
-            << button->objectName().toStdString();
+    for (int command : CommandTable::toolBarCommands()) {
+        const QAction* button = commands.find(command);
+        EXPECT_TRUE(button && !button->icon().isNull() && !button->iconText().isEmpty()) << command;
     }
+    EXPECT_EQ(CommandTable::firstToolBar().front(), static_cast<int>(Cmd::OpenArchive));
     std::set<QString> keys;
     for (const QAction* action : window.actions()) {
         for (const QKeySequence& key : action->shortcuts()) {
@@ -49,7 +49,8 @@ TEST(CommandTable, OnlyBoundCommandsAreEverEnabled) {
     CommandTable commands(&window);
     bool allowed = false;
     int calls = 0;
-    commands.bind(Cmd::Refresh, [&] { ++calls; }, [&] { return allowed; });
+    commands.setConditions({{"not busy", [&] { return allowed; }}, {"archive has entries", [] { return true; }}});
+    commands.bind(Cmd::Refresh, [&] { ++calls; });
     commands.update();
     commands.action(Cmd::Refresh)->trigger();
     EXPECT_EQ(calls, 0);

@@ -1,18 +1,27 @@
-// What the main window's commands do, and when each is enabled.
+// What the main window's commands do. The command table tells when each is enabled.
 
-#include <QMenu>
-#include <QToolBar>
+#include <QClipboard>
+#include <QDesktopServices>
+#include <QGuiApplication>
+#include <QShortcut>
+#include <QUrl>
 #include <filesystem>
 
 #include "app/archiver/arc.h"
 #include "app/core/application.h"
+#include "app/core/desktop.h"
 #include "app/core/file_dialogs.h"
+#include "app/frame/address_bar.h"
 #include "app/frame/main_frame.h"
+#include "app/frame/notification_icon.h"
 #include "app/frame/status_bar.h"
+#include "app/frame/tab_bar.h"
 #include "app/operations/running.h"
 #include "app/views/entry_view.h"
 #include "app/views/folder_tree.h"
 #include "common/files/folders.h"
+#include "common/instances/instances.h"
+#include "common/look/look.h"
 #include "common/look/message_box.h"
 #include "common/modules/modules.h"
 #include "common/process/process.h"
@@ -20,77 +29,105 @@
 
 namespace {
 
-struct SortCommand {
-    Cmd command;
-    Column column;
-};
-constexpr SortCommand sortCommands[] = {
-    {Cmd::SortByName, Column::Name},       {Cmd::SortBySize, Column::Size},         {Cmd::SortByType, Column::Type},
-    {Cmd::SortByModified, Column::Modified}, {Cmd::SortByPackedSize, Column::PackedSize}, {Cmd::SortByRatio, Column::Ratio},
-    {Cmd::SortByMethod, Column::Method},   {Cmd::SortByAttributes, Column::Attributes}, {Cmd::SortByCrc, Column::Crc},
-    {Cmd::SortByCreated, Column::Created},
-};
-
-std::string folderOf(const std::string& archive) { return std::filesystem::path(archive).parent_path(); }
+std::string folderOf(const std::string& archive) {
+    return std::filesystem::path(archive).parent_path();
+}
 
 }  // namespace
 
 void CMainFrame::bindFileCommands() {
-    const auto idle = [this] { return isIdle(); };
     m_commands.bind(Cmd::NewWindow, [this] {
         std::error_code trouble;
-        if (!StartProgram({GetProgramFolder() / "kavoro"}, {}, trouble)) ShowSystemErrorBox(trouble, {}, this);
+        if (m_tabMode)
+            OnAddTab();
+        else if (!StartProgram({GetProgramFolder() / "kavoro"}, {}, trouble))
+            ShowSystemErrorBox(trouble, {}, this);
     });
-    m_commands.bind(Cmd::OpenArchive, [this] { OnFileOpen(); }, idle);
-    m_commands.bind(Cmd::CloseArchive, [this] { m_document.closeTab(m_document.current()); },
-                    [this] { return (isIdle() && hasArchive()) || m_document.tabs().size() > 1; });
-    m_commands.bind(Cmd::TestArchive, [this] { TestArchive(); }, [this] { return isIdle() && hasEntries(); });
+    m_commands.bind(Cmd::OpenArchive, [this] { OnFileOpen(); });
+    m_commands.bind(Cmd::CloseArchive, [this] { m_document.closeTab(m_document.current()); });
+    m_commands.bind(Cmd::TestArchive, [this] { TestArchive(); });
     // The window is gone before the command's caller has returned, so it closes a moment later.
-    m_commands.bind(Cmd::Exit, [this] { QMetaObject::invokeMethod(this, &QWidget::close, Qt::QueuedConnection); });
-    m_commands.bind(Cmd::ShowAbout, [this] { m_application.showAbout(); }, idle);
-    m_commands.action(Cmd::OpenRecentArchive)->setMenu(m_recentMenu = new QMenu(this));
-    m_commands.bind(Cmd::OpenRecentArchive, [] {},
-                    [this] { return isIdle() && !m_application.recentFiles().archives().empty(); });
-    fillRecentMenu();
-}
-
-void CMainFrame::fillRecentMenu() {
-    m_recentMenu->clear();
-    int number = 0;
-    for (const std::string& archive : m_application.recentFiles().archives()) {
-        const QString name = ToQString(CMyRecent::shortPath(archive)).replace("&", "&&");
-        const QString label = ++number <= 10 ? QString("&%1 %2").arg(number % 10).arg(name) : name;
-        // Opening fills this menu anew, so it waits until the menu has done with its item.
-        m_recentMenu->addAction(label, this, [this, archive] { openArchives({archive}); }, Qt::QueuedConnection);
-    }
+    const auto closeSoon = [this] { QMetaObject::invokeMethod(this, &QWidget::close, Qt::QueuedConnection); };
+    m_commands.bind(Cmd::Exit, closeSoon);
+    m_commands.bind(Cmd::CloseAllWindows, [closeSoon] {
+        for (const Instance& other : OtherInstances()) AskInstance(other, {{"request", "close"}}, [](const auto&) {});
+        closeSoon();
+    });
+    m_commands.bind(Cmd::ShowAbout, [this] { m_application.showAbout(); });
 }
 
 void CMainFrame::bindEditCommands() {
-    m_commands.bind(Cmd::Extract, [this] { OnExtract(); }, [this] { return isIdle() && hasEntries(); });
-    m_commands.bind(Cmd::SelectAll, [this] { m_list->selectAll(); }, [this] { return isIdle() && hasEntries(); });
-    m_commands.bind(Cmd::InvertSelection, [this] { m_list->invertSelection(); }, [this] { return isIdle() && hasEntries(); });
-    m_commands.bind(Cmd::FolderUp, [this] { OnFolderUp(); },
-                    [this] { return isIdle() && !m_document.current().currentFolder.empty(); });
+    m_commands.bind(Cmd::Extract, [this] { OnExtract(); });
+    m_commands.bind(Cmd::FolderUp, [this] { OnFolderUp(); });
+    m_commands.bind(Cmd::OpenSelectedEntries, [this] {
+        for (uint32_t entry : m_list->selectedEntries()) openEntry(entry);
+    });
+    m_commands.bind(Cmd::RunEntry, [this] { openEntry(m_list->selectedEntries().front()); });
+    m_commands.bind(Cmd::CopyInnerPath,
+                    [this] { QGuiApplication::clipboard()->setText(ToQString(m_document.current().currentFolder)); });
     m_commands.bind(Cmd::Escape, [this] { OnEscape(); });
+    m_commands.action(Cmd::Escape)->setAutoRepeat(false);  // held to stop a command, it would close the window next
+    m_commands.bind(Cmd::ClearBusyState, [this] { m_document.cancelOperation(); });
+
+    // Only the panes: in a text field this key deletes a letter.
+    for (QWidget* pane : {static_cast<QWidget*>(m_list), static_cast<QWidget*>(m_tree)}) {
+        auto* up = new QShortcut(Qt::Key_Backspace, pane, nullptr, nullptr, Qt::WidgetWithChildrenShortcut);
+        connect(up, &QShortcut::activated, m_commands.action(Cmd::FolderUp), &QAction::trigger);
+    }
+}
+
+void CMainFrame::bindTabCommands() {
+    // The commands of a tab's menu mean that tab, their keys the one that is shown.
+    const auto meant = [this]() -> TabData& { return m_menuTab ? *m_menuTab : m_document.current(); };
+    m_commands.bind(Cmd::AddTab, [this] { OnAddTab(); });
+    m_commands.bind(Cmd::CloseTab, [this, meant] { m_document.closeTab(meant()); });
+    m_commands.bind(
+        Cmd::CloseOtherTabs, [this, meant] { m_document.closeOtherTabs(&meant()); },
+        [this] { return isIdle() && m_document.tabs().size() > 1; });
+    m_commands.bind(Cmd::CloseAllTabs, [this] { m_document.closeOtherTabs(nullptr); });
+    m_commands.bind(Cmd::ShowTabList, [this] { showTabList(); });
+    connect(m_tabs, &QTabBar::tabCloseRequested, this,
+            [this](int index) { m_document.closeTab(*m_document.tabs()[static_cast<size_t>(index)]); });
+    connect(m_tabs, &QWidget::customContextMenuRequested, this, [this](const QPoint& place) { showTabMenu(place); });
+    const std::pair<const char*, int> keys[] = {
+        {"Ctrl+Tab", 1}, {"Ctrl+Shift+Tab", -1}, {"Ctrl+PgDown", 1}, {"Ctrl+PgUp", -1}};
+    for (const auto& [key, by] : keys) {
+        connect(new QShortcut(QKeySequence(key), this), &QShortcut::activated, this,
+                [this, step = by] { m_tabs->step(step); });
+    }
+}
+
+void CMainFrame::bindDesktopCommands() {
+    m_commands.bind(Cmd::OpenFolderInFileManager, [this] {
+        const std::string start = hasArchive() ? folderOf(m_document.current().path) : m_addressBar->folder();
+        const std::string folder = BrowseForFolder(this, "開くフォルダ", start);
+        if (!folder.empty()) OpenFolderWindow(folder);
+    });
+    m_commands.bind(
+        Cmd::ShowArchiveInFileManager, [this] { OpenFolderWindow(m_document.current().path, false, true); },
+        [this] { return hasArchive() && !m_document.current().isSite(); });
+    m_commands.bind(Cmd::ShowHelp, [] { ShowOnlineHelp("index.htm"); });
+    m_commands.bind(Cmd::OpenHomePage, [this] {
+        const QString page = CKAVOROApp::webBase();
+        if (page.isEmpty())
+            AppMessageBox("ホームページのアドレスが設定されていません。", Box::Information, this);
+        else
+            QDesktopServices::openUrl(QUrl(page));
+    });
+    m_commands.bind(Cmd::RemoveNotificationIcon, [this] { m_notification->hide(); });
+    m_commands.bind(Cmd::AddressUp, [this] { OnAddressUp(); });
+    m_commands.bind(Cmd::AddressExplore, [this] {
+        if (!m_addressBar->folder().empty()) OpenFolderWindow(m_addressBar->folder());
+    });
+    m_commands.bind(Cmd::AddressQuickExtract, [this] { OnAddressQuickExtract(); });
+    connect(m_addressBar, &CMyDlgBar::entered, m_commands.action(Cmd::AddressQuickExtract), &QAction::trigger);
 }
 
 void CMainFrame::bindViewCommands() {
-    // Whether a part is wanted, also while the window itself is hidden.
-    const auto toggle = [this](Cmd command, QWidget* part, const char* setting) {
-        m_commands.bindChecked(
-            command,
-            [part, setting] {
-                const bool show = part->isHidden();
-                part->setVisible(show);
-                if (setting) WriteProfileInt("Settings", setting, show);
-            },
-            [part] { return !part->isHidden(); });
-    };
-    toggle(Cmd::ToggleToolBar, m_toolBar, "ToolBar");
-    toggle(Cmd::ToggleFolderTree, m_tree, "ShowLeftView");
-    toggle(Cmd::ToggleStatusBar, m_status, nullptr);
-    m_commands.bind(Cmd::Refresh, [this] { m_document.refresh(m_document.current()); },
-                    [this] { return isIdle() && hasArchive(); });
+    // Also for an archive that was empty: somebody may have filled it.
+    m_commands.bind(
+        Cmd::Refresh, [this] { m_document.refresh(m_document.current()); },
+        [this] { return isIdle() && hasArchive(); });
     m_commands.bind(Cmd::ToggleMaximized, [this] { setWindowState(windowState() ^ Qt::WindowMaximized); });
     m_commands.bindChecked(
         Cmd::AlwaysOnTop,
@@ -99,40 +136,58 @@ void CMainFrame::bindViewCommands() {
             show();
         },
         [this] { return windowFlags().testFlag(Qt::WindowStaysOnTopHint); });
-    m_commands.bindChecked(Cmd::ViewDetailsFullRow, [] {}, [] { return true; });
-}
-
-void CMainFrame::bindSortCommands() {
-    for (const SortCommand& sort : sortCommands) {
-        const int column = static_cast<int>(sort.column);
-        m_commands.bindChecked(sort.command, [this, column] { m_list->sortBy(column, m_list->sortDirection()); },
-                               [this, column] { return m_list->sortColumn() == column; });
-    }
-    m_commands.bindChecked(Cmd::SortNone, [this] { m_list->sortBy(-1, Qt::AscendingOrder); },
-                           [this] { return m_list->sortColumn() < 0; });
-    const std::pair<Cmd, Qt::SortOrder> directions[] = {{Cmd::SortAscending, Qt::AscendingOrder},
-                                                        {Cmd::SortDescending, Qt::DescendingOrder}};
-    for (const auto& [command, direction] : directions) {
-        m_commands.bindChecked(command, [this, way = direction] { m_list->sortBy(m_list->sortColumn(), way); },
-                               [this, way = direction] { return m_list->sortColumn() >= 0 && m_list->sortDirection() == way; },
-                               [this] { return m_list->sortColumn() >= 0; });
-    }
 }
 
 void CMainFrame::OnFileOpen() {
     const std::string& shown = m_document.current().path;
-    const auto& recent = m_application.recentFiles().archives();
-    FileRequest request{this, "書庫ファイルを開く"};
-    request.mode = FileRequest::OpenMany;
-    request.start = folderOf(!shown.empty() ? shown : !recent.empty() ? recent.front() : std::string());
-    request.types = {{"書庫ファイル", "*.zip *.lzh *.7z *.rar *.cab *.tar *.tgz *.gz *.bz2 *.xz *.zst *.tbz *.txz *.arj *.iso *.exe"},
-                     {"すべてのファイル", "*.*"}};
+    FileRequest request{this, Tr(Str::OpenArchivePromptAndTip).section('\n', 0, 0)};
+    request.mode = m_tabMode ? FileRequest::OpenMany : FileRequest::Open;
+    if (m_tabMode) request.title += Tr(Str::NoteSeveralArchivesInTabs);
+    const bool besideOpen = GetProfileInt("Option", "OpenDir") == 1 && !shown.empty();
+    request.start = besideOpen ? folderOf(shown) : GetProfileString("Option", "OpenDefaultDir");
+    const QString all = Tr(Str::AllArchivesFilter);  // "All archives|*.lzh;*.zip|"
+    request.types = {{"書庫ファイル", all.section('|', 1, 1).replace(";", " ")}, {"すべてのファイル", "*.*"}};
     openArchives(ShowFileDialog(request));
 }
 
+void CMainFrame::OnAddTab() {
+    if (!isIdle()) return;
+    if (m_document.isFull())
+        AppMessageBox(Str::TooManyTabs, Box::Warning, this);
+    else
+        m_document.selectTab(m_document.addTab());
+}
+
 void CMainFrame::OnExtract() {
-    const std::string folder = BrowseForFolder(this, Tr(Str::ChooseExtractFolderTitle), folderOf(m_document.current().path));
-    if (!folder.empty()) extractAll(folder);
+    const bool fromBar = !m_addressBar->isHidden() && !m_addressBar->folder().empty();
+    const std::string start = fromBar ? m_addressBar->folder() : folderOf(m_document.current().path);
+    const std::string folder = BrowseForFolder(this, Tr(Str::ChooseExtractFolderTitle), start);
+    if (!folder.empty()) extractAndShow(folder);
+}
+
+// Extracts, remembers the folder and, when the user likes, shows it.
+void CMainFrame::extractAndShow(const std::string& folder) {
+    if (!extractAll(folder)) return;
+    m_addressBar->remember(folder);
+    if (GetProfileInt("Option", "Exploler")) OpenFolderWindow(folder);
+}
+
+// The folder above the typed one.
+void CMainFrame::OnAddressUp() {
+    const std::string folder = m_addressBar->folder();
+    if (!isIdle() || folder.empty()) return;
+    m_addressBar->setFolder(folderOf(folder));
+    m_addressBar->takeFocus();
+}
+
+void CMainFrame::OnAddressQuickExtract() {
+    const std::string folder = m_addressBar->folder();
+    if (!std::filesystem::path(folder).is_absolute()) {
+        AppMessageBox("解凍先のフォルダを / から始まるパスで入力してください。", Box::Warning, this);
+        m_addressBar->takeFocus();
+        return;
+    }
+    extractAndShow(folder);
 }
 
 bool CMainFrame::extractAll(const std::string& folder) {
@@ -151,9 +206,9 @@ bool CMainFrame::extractAll(const std::string& folder) {
     command.outputFolder = target;
     const ArcResult result = GetArc().Command(command, running);
     running.finish();
-    m_outcome = result.code == ArcDone        ? Tr(Str::ExtractedTo, target)
+    showOutcome(result.code == ArcDone        ? Tr(Str::ExtractedTo, target)
                 : result.code == ArcCancelled ? "解凍を中止しました。"
-                                              : Tr(Str::CouldNotExtract);
+                                              : Tr(Str::CouldNotExtract));
     return result.code == ArcDone;
 }
 
@@ -174,6 +229,12 @@ void CMainFrame::OnFolderUp() {
 }
 
 void CMainFrame::OnEscape() {
-    if (!isIdle()) m_document.cancelOperation();
-    else if (GetProfileInt("Option", "WaytoExit")) close();
+    if (!isIdle()) {
+        m_outcome = Tr(Str::OperationStopped);  // unless the command has more to say
+        m_document.cancelOperation();
+    } else if (m_addressBar->isAncestorOf(focusWidget())) {
+        m_list->setFocus();
+    } else if (GetProfileInt("Option", "WaytoExit")) {
+        close();
+    }
 }

@@ -1,61 +1,126 @@
 #include "app/frame/main_frame.h"
 
 #include <QApplication>
-#include <QCborArray>
-#include <QCloseEvent>
-#include <QMenuBar>
-#include <QMimeData>
-#include <QScreen>
+#include <QLabel>
 #include <QSplitter>
-#include <QToolBar>
+#include <QToolButton>
 #include <QVBoxLayout>
 #include <filesystem>
 #include <utility>
 
 #include "app/core/application.h"
+#include "app/frame/address_bar.h"
+#include "app/frame/close_button.h"
+#include "app/frame/notification_icon.h"
 #include "app/frame/status_bar.h"
 #include "app/frame/tab_bar.h"
+#include "app/frame/tool_bar.h"
 #include "app/frame/window_title.h"
 #include "app/views/entry_view.h"
 #include "app/views/folder_tree.h"
-#include "common/look/text.h"
+#include "common/files/folders.h"
+#include "common/look/message_box.h"
 #include "common/settings/profile.h"
-
-namespace {
-
-// The path's own bytes, which a QString may not be able to hold.
-std::string localPath(const QUrl& url) {
-    if (!url.isLocalFile()) return {};
-    return QByteArray::fromPercentEncoding(url.path(QUrl::FullyEncoded).toLatin1()).toStdString();
-}
-
-}  // namespace
 
 CMainFrame::CMainFrame(CKAVOROApp& application)
     : m_application(application),
       m_commands(this),
-      m_toolBar(new QToolBar(this)),
-      m_tabs(new CMyTabCtrl(m_document, this)),
+      m_toolBar(new CMainToolBar(m_commands, this)),
+      m_addressBar(new CMyDlgBar(m_commands, this)),
+      m_tabRow(new QWidget(this)),
+      m_tabs(new CMyTabCtrl(m_document, m_tabRow)),
+      m_tabListButton(new QToolButton(m_tabRow)),
       m_panes(new QSplitter(this)),
-      m_tree(new CKAVOROTree(m_panes)),
-      m_list(new CKAVOROView(m_panes)),
-      m_status(new ArchiveStatusBar(this)) {
+      m_tree(new CKAVOROTree),
+      m_treePane(makeTreePane()),
+      m_list(new CKAVOROView),
+      m_status(new ArchiveStatusBar(this)),
+      m_notification(new NotificationIcon(m_commands, this)) {
+    m_commands.setConditions(conditions());
     arrange();
     bindFileCommands();
     bindEditCommands();
+    bindTabCommands();
+    bindBarCommands();
     bindViewCommands();
-    bindSortCommands();
+    bindListCommands();
+    bindDesktopCommands();
+    makeMenus();
+    connectDocument();
+    restoreBars();
+    showTab();
+}
 
+CMainFrame::~CMainFrame() {
+    m_document.disconnect(this);
+    qApp->disconnect(this);
+}
+
+QWidget* CMainFrame::makeTreePane() {
+    auto* pane = new QWidget;
+    auto* caption = new QLabel(Tr(Str::FolderPaneCaption));
+    caption->setBuddy(m_tree);
+    QAction* hide = m_commands.action(Cmd::CloseFolderTree);
+    auto* close = new CloseButton(hide->iconText());
+    connect(close, &QAbstractButton::clicked, hide, &QAction::trigger);
+    auto* row = new QHBoxLayout;
+    row->setContentsMargins(8, 4, 4, 4);
+    row->addWidget(caption, 1);
+    row->addWidget(close);
+    auto* layout = new QVBoxLayout(pane);
+    layout->setContentsMargins(0, 0, 0, 0);
+    layout->setSpacing(0);
+    layout->addLayout(row);
+    layout->addWidget(m_tree, 1);
+    m_tree->setAccessibleName(caption->text());
+    return pane;
+}
+
+void CMainFrame::arrange() {
+    setAcceptDrops(true);
+    setStatusBar(m_status);
+
+    m_tabListButton->setDefaultAction(m_commands.action(Cmd::ShowTabList));
+    m_tabListButton->setAutoRaise(true);
+    m_tabListButton->setFocusPolicy(Qt::NoFocus);
+    auto* tabs = new QHBoxLayout(m_tabRow);
+    tabs->setContentsMargins(0, 0, 2, 0);
+    tabs->setSpacing(0);
+    tabs->addWidget(m_tabs, 1);
+    tabs->addWidget(m_tabListButton);
+
+    auto* middle = new QWidget(this);
+    auto* layout = new QVBoxLayout(middle);
+    layout->setContentsMargins(0, 0, 0, 0);
+    layout->setSpacing(0);
+    layout->addWidget(m_tabRow);
+    layout->addWidget(m_panes, 1);
+    setCentralWidget(middle);
+    m_panes->addWidget(m_treePane);
+    m_panes->addWidget(m_list);
+    m_panes->setHandleWidth(3);
+    m_panes->setChildrenCollapsible(false);
+    m_panes->setStretchFactor(1, 1);
+    m_list->setAccessibleName("書庫の内容");
+    setTabOrder(m_tree, m_list);
+    setTabOrder(m_list, m_addressBar);
+}
+
+void CMainFrame::connectDocument() {
     connect(&m_document, &CKAVORODoc::tabsChanged, m_tabs, &CMyTabCtrl::refill);
     connect(&m_document, &CKAVORODoc::currentChanged, this, &CMainFrame::showTab);
     connect(&m_document, &CKAVORODoc::listingChanged, this, [this](TabData* tab) {
         if (!tab->isNew && tab->parentArchive.empty()) m_application.recentFiles().add(tab->path);
-        fillRecentMenu();
-        if (tab == &m_document.current()) showTab();
-        else m_tabs->refill();
+        if (tab == &m_document.current())
+            showTab();
+        else
+            m_tabs->refill();
     });
     connect(&m_document, &CKAVORODoc::busyChanged, this, &CMainFrame::showBusy);
-    connect(&m_document, &CKAVORODoc::operationChanged, this, [this] { m_status->showProgress(m_document.operation()); });
+    connect(&m_document, &CKAVORODoc::operationChanged, this,
+            [this] { m_status->showProgress(m_document.operation()); });
+    connect(&m_document, &CKAVORODoc::openWanted, this,
+            [this](const std::string& archive, const std::string& inside) { openArchive(archive, inside); });
     connect(&m_document, &CKAVORODoc::closeWanted, this, &QWidget::close);
     connect(m_tree, &CKAVOROTree::folderOpened, this, &CMainFrame::openFolder);
     connect(m_list, &CKAVOROView::entryOpened, this, &CMainFrame::openEntry);
@@ -63,74 +128,65 @@ CMainFrame::CMainFrame(CKAVOROApp& application)
         if (isIdle()) m_status->showText(text);
         m_commands.update();
     });
-    // The right button stops a running operation, as the status bar says.
-    for (QWidget* pane : {static_cast<QWidget*>(m_list), static_cast<QWidget*>(m_tree)}) {
-        connect(pane, &QWidget::customContextMenuRequested, this, [this] { m_document.cancelOperation(); });
-    }
-    showTab();
+    connect(&m_application, &CKAVOROApp::settingsApplied, this, &CMainFrame::readSettings);
+    // Commands mean the pane that was used last.
+    connect(qApp, &QApplication::focusChanged, this, [this](const QWidget*, const QWidget* now) {
+        const auto isIn = [now](const QWidget* pane) { return now && (now == pane || pane->isAncestorOf(now)); };
+        if (!isIn(m_list) && !isIn(m_tree)) return;
+        m_document.setListFocus(isIn(m_list));
+        m_commands.update();
+    });
 }
 
-CMainFrame::~CMainFrame() { m_document.disconnect(this); }
-
-void CMainFrame::arrange() {
-    setAcceptDrops(true);
-    m_toolBar->setMovable(false);
-    m_toolBar->setToolButtonStyle(Qt::ToolButtonTextUnderIcon);
-    m_toolBar->setContextMenuPolicy(Qt::PreventContextMenu);
-    m_commands.fillMenuBar(menuBar());
-    m_commands.fillToolBar(m_toolBar);
-    addToolBar(m_toolBar);
-
-    auto* middle = new QWidget(this);
-    auto* layout = new QVBoxLayout(middle);
-    layout->setContentsMargins(0, 0, 0, 0);
-    layout->setSpacing(0);
-    layout->addWidget(m_tabs);
-    layout->addWidget(m_panes, 1);
-    setCentralWidget(middle);
-    m_panes->setHandleWidth(1);
-    m_panes->setChildrenCollapsible(false);
-    m_panes->setStretchFactor(1, 1);
-    const int stored = static_cast<int>(GetProfileInt("WindowSize", "SplitterX"));
-    const int treeWidth = HasProfileValue("WindowSize", "SplitterX") ? stored : fontMetrics().averageCharWidth() * 34;
-    m_panes->setSizes({treeWidth, 10 * treeWidth});
-    setStatusBar(m_status);
-
-    m_toolBar->setVisible(GetProfileInt("Settings", "ToolBar") != 0);
-    m_tree->setVisible(GetProfileInt("Settings", "ShowLeftView") != 0);
-}
-
-void CMainFrame::place(const std::optional<QRect>& wish) {
-    const QRect screen = QApplication::primaryScreen()->availableGeometry();
-    const auto value = [](const char* name) { return static_cast<int>(GetProfileInt("WindowSize", name)); };
-    QRect wanted(QPoint(value("Left"), value("Top")), QPoint(value("Right"), value("Bottom")));
-    if (wish) wanted = *wish;
-    else if (!HasProfileValue("WindowSize", "Right")) {
-        const QSize usual(fontMetrics().averageCharWidth() * 222, fontMetrics().height() * 42);
-        wanted = QRect(QPoint(), usual.boundedTo(screen.size() * 0.9));
-        wanted.moveCenter(screen.center());
-    }
-    if (!screen.intersects(wanted) || wanted.width() < 200) wanted = screen.adjusted(40, 40, -40, -40);
-    setGeometry(wanted);
-    if (!wish && value("Show") == 3) setWindowState(Qt::WindowMaximized);
+// After a change in the options.
+void CMainFrame::readSettings() {
+    m_toolBar->takePictures();
+    m_tabs->takeSettings();
+    m_addressBar->showDefault(m_document.current());
+    if (wantsTabs() != m_tabMode && (!m_tabMode || m_document.closeOtherTabs(&m_document.current())))
+        setTabMode(!m_tabMode);
+    m_commands.update();
 }
 
 void CMainFrame::openArchives(const std::vector<std::string>& archives, const std::string& inside) {
     for (const std::string& archive : archives) {
-        if (!isIdle()) {
-            m_document.openWhenIdle(archive);
-            continue;
-        }
-        TabData& shown = m_document.current();
-        const bool isFree = shown.path.empty();
-        TabData& tab = isFree ? shown : m_document.addTab();
-        if (&archive == &archives.front()) tab.selectAfterLoad = inside;
-        m_document.selectTab(tab);
-        if (m_document.openArchive(archive, tab)) continue;
-        m_application.recentFiles().remove(archive);
-        fillRecentMenu();
-        if (!isFree) m_document.closeTab(tab);
+        const std::string& place = &archive == &archives.front() ? inside : std::string();
+        if (isIdle())
+            openArchive(archive, place);
+        else
+            m_document.openWhenIdle(archive, place);
     }
+}
+
+void CMainFrame::openArchive(const std::string& archive, const std::string& inside, OpenPlace place) {
+    if (TabData* open = m_document.findTab(archive)) {
+        if (place != OpenPlace::Behind) m_document.selectTab(*open);
+        m_document.refreshIfChanged(*open);
+        if (!inside.empty() && place != OpenPlace::Behind) showInside(inside);
+        return;
+    }
+    TabData* tab = &m_document.current();
+    const bool ownTab = m_tabMode && !tab->isFree() && place != OpenPlace::Here;
+    if (ownTab && m_document.isFull()) {
+        AppMessageBox(Str::TooManyTabs, Box::Warning, this);
+        return;
+    }
+    if (ownTab) tab = &m_document.addTab();
+    tab->selectAfterLoad = inside;
+    if (place != OpenPlace::Behind) m_document.selectTab(*tab);
+    if (m_document.openArchive(archive, *tab)) return;
+    tab->selectAfterLoad.clear();
+    if (!IsThere(archive)) m_application.recentFiles().remove(archive);
+    if (ownTab) m_document.closeTab(*tab);
+}
+
+std::vector<std::string> CMainFrame::openPaths() const {
+    std::vector<std::string> paths = {m_document.current().path};
+    for (const auto& tab : m_document.tabs()) {
+        if (tab.get() != &m_document.current()) paths.push_back(tab->path);
+    }
+    std::erase(paths, std::string());
+    return paths;
 }
 
 uint32_t CMainFrame::currentFolder() {
@@ -146,117 +202,88 @@ void CMainFrame::openFolder(uint32_t folder) {
     m_commands.update();
 }
 
+// The folder of that entry, with the entry selected.
+void CMainFrame::showInside(const std::string& inside) {
+    const ArcEntryMap& entries = *m_document.current().entries;
+    const uint32_t entry = entries.find(inside);
+    if (entry == ArcEntryMap::None) return;
+    openFolder(entries[entry].parent);
+    m_list->selectEntry(entry);
+}
+
 void CMainFrame::openEntry(uint32_t entry) {
-    if ((*m_document.current().entries)[entry].kind & EntryFolder) openFolder(entry);
-    else m_status->showText("ファイルを開く機能はまだありません。先に書庫を解凍してください。");
+    if (m_document.current().entries->isFolder(entry))
+        openFolder(entry);
+    else
+        m_status->showText("ファイルを開く機能はまだありません。先に書庫を解凍してください。");
 }
 
 // Everything that depends on the shown archive.
 void CMainFrame::showTab() {
     TabData& tab = m_document.current();
-    m_tree->showArchive(tab.entries, ToQString(std::filesystem::path(tab.path).filename()));
-    uint32_t select = ArcEntryMap::None;
-    if (!tab.selectAfterLoad.empty()) {
-        select = tab.entries->find(tab.selectAfterLoad);
-        if (select != ArcEntryMap::None) {
-            const uint32_t above = (*tab.entries)[select].parent;
-            tab.currentFolder = above == ArcEntryMap::None ? std::string() : tab.entries->path(above);
-        }
-        tab.selectAfterLoad.clear();
-    }
-    m_list->storeSelection();
+    const QString name = tab.path.empty() ? QString() : ToQString(tab.title);
+    m_tree->showArchive(tab.entries, name, tab);
+    if (GetProfileInt("Settings", "AutoShowView")) m_treePane->setVisible(tab.totals.folders > 0);
+    m_list->setArchive(tab);
     openFolder(currentFolder());
-    m_list->restoreSelection();
-    if (select != ArcEntryMap::None) m_list->selectEntry(select);
-    m_list->setPlaceholder(tab.path.empty() ? "書庫ファイルをここへドロップするか、[開く] で選んでください。"
-                                            : "この書庫には何も入っていません。");
+    if (!tab.selectAfterLoad.empty() && hasEntries()) showInside(std::exchange(tab.selectAfterLoad, {}));
+    showPlaceholder();
+    m_addressBar->showDefault(tab);
     m_status->showCounts(tab);
     m_status->showText({});
     m_tabs->refill();
     updateTitle();
-    m_list->setFocus();
+    // Whoever is typing a folder or walking through the tree goes on.
+    const QWidget* focused = focusWidget();
+    if (focused != m_tree && !m_addressBar->isAncestorOf(focused)) m_list->setFocus();
+}
+
+void CMainFrame::showPlaceholder() {
+    const ArcOperation* operation = m_document.operation();
+    const bool isLoading =
+        operation && operation->kind == OperationKind::List && operation->tab == &m_document.current();
+    m_list->setPlaceholder(isLoading ? "開いています..."
+                           : !hasArchive() ? "書庫ファイルをここへドロップするか、[開く] で選んでください。"
+                                           : "この書庫には何も入っていません。");
 }
 
 void CMainFrame::showBusy() {
     if (!isIdle()) m_list->storeSelection();  // a new listing takes it over
     m_status->showProgress(m_document.operation());
+    m_tabs->refill();
+    showPlaceholder();
     if (isIdle()) {
         m_status->showCounts(m_document.current());
         // The handler has its outcome only after the operation ended.
-        QMetaObject::invokeMethod(this, [this] { m_status->showText(std::exchange(m_outcome, {})); }, Qt::QueuedConnection);
+        QMetaObject::invokeMethod(
+            this, [this] { m_status->showText(std::exchange(m_outcome, {})); }, Qt::QueuedConnection);
     }
     m_commands.update();
 }
 
+void CMainFrame::showOutcome(const QString& text) {
+    m_outcome = text;
+    if (isIdle()) m_status->showText(text);
+}
+
 void CMainFrame::updateTitle() {
     const TabData& tab = m_document.current();
-    setWindowTitle(tab.path.empty() ? CKAVOROApp::title() : ArchiveTitle(tab, *this));
+    const QString program = CKAVOROApp::title();
+    setWindowTitle(tab.isFree() ? program : ArchiveTitle(tab, *this) + " - " + program);
 }
 
-void CMainFrame::resizeEvent(QResizeEvent* event) {
-    QMainWindow::resizeEvent(event);
-    updateTitle();
-}
-
-void CMainFrame::closeEvent(QCloseEvent* event) {
-    if (!m_document.mayClose()) {
-        event->ignore();
+// The user comes back: another program may have changed or removed the archive.
+void CMainFrame::checkArchive() {
+    TabData& tab = m_document.current();
+    if (!isIdle() || tab.path.empty() || tab.isSite() || QApplication::activeModalWidget()) return;
+    if (IsThere(tab.path)) {
+        if (!m_document.refreshIfChanged(tab)) updateTitle();  // it may have become read-only
         return;
     }
-    ProfileTransaction all;
-    m_list->saveSettings();
-    if (!isMaximized() && !isFullScreen()) {
-        WriteProfileInt("WindowSize", "Left", geometry().left());
-        WriteProfileInt("WindowSize", "Top", geometry().top());
-        WriteProfileInt("WindowSize", "Right", geometry().right());
-        WriteProfileInt("WindowSize", "Bottom", geometry().bottom());
+    const std::string missing = tab.path;
+    AppMessageBox(Tr(Str::NamedItemNotFound, missing), Box::Error, this);
+    m_application.recentFiles().remove(missing);
+    while (TabData* gone = m_document.findTab(missing)) {
+        if (!m_document.closeTab(*gone)) return;
     }
-    WriteProfileInt("WindowSize", "Show", isMaximized() ? 3 : 9);
-    if (m_tree->isVisible()) WriteProfileInt("WindowSize", "SplitterX", m_panes->sizes().front());
-    all.commit();
-    event->accept();
-}
-
-void CMainFrame::dragEnterEvent(QDragEnterEvent* event) {
-    for (const QUrl& url : event->mimeData()->urls()) {
-        if (url.isLocalFile()) return event->acceptProposedAction();
-    }
-}
-
-void CMainFrame::dropEvent(QDropEvent* event) {
-    std::vector<std::string> archives;
-    for (const QUrl& url : event->mimeData()->urls()) {
-        if (std::string path = localPath(url); !path.empty()) archives.push_back(std::move(path));
-    }
-    event->acceptProposedAction();
-    // The other program waits until the drop has returned.
-    QMetaObject::invokeMethod(this, [this, archives] { openArchives(archives); }, Qt::QueuedConnection);
-}
-
-// Requests of other running programs. An archive is opened after the answer, because the other side waits for it.
-QCborMap CMainFrame::answerInstance(const QCborMap& request) {
-    const QString wanted = request[QLatin1String("request")].toString();
-    const auto bytes = [&](const char* name) { return request[QLatin1String(name)].toByteArray().toStdString(); };
-    if (wanted == "state") {
-        QCborArray archives;
-        for (const auto& tab : m_document.tabs()) archives.append(QByteArray::fromStdString(tab->path));
-        return {{"state", isIdle() ? "idle" : "busy"}, {"archives", archives}};
-    }
-    if (wanted == "close") {
-        QMetaObject::invokeMethod(this, &QWidget::close, Qt::QueuedConnection);
-        return {{"answer", isIdle() ? "done" : "refused"}};
-    }
-    if (wanted != "open" && wanted != "front") return {{"answer", "failed"}, {"reason", "unknown request"}};
-
-    const std::string archive = bytes("archive");
-    if (wanted == "open" && !std::filesystem::path(archive).is_absolute()) {
-        return {{"answer", "failed"}, {"reason", "no full path"}};
-    }
-    setWindowState(windowState() & ~Qt::WindowMinimized);
-    raise();
-    activateWindow();
-    if (wanted == "front") return {{"answer", "done"}};
-    QMetaObject::invokeMethod(this, [this, archive, inside = bytes("inside")] { openArchives({archive}, inside); },
-                              Qt::QueuedConnection);
-    return {{"answer", isIdle() ? "opened" : "waiting"}};
 }

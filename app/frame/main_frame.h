@@ -2,6 +2,7 @@
 
 #include <QCborMap>
 #include <QMainWindow>
+#include <QMenu>
 #include <optional>
 #include <string>
 #include <vector>
@@ -13,12 +14,14 @@ class ArchiveStatusBar;
 class CKAVOROApp;
 class CKAVOROTree;
 class CKAVOROView;
+class CMainToolBar;
+class CMyDlgBar;
 class CMyTabCtrl;
-class QMenu;
+class NotificationIcon;
 class QSplitter;
-class QToolBar;
+class QToolButton;
 
-// The main window: menu, tool bar, tabs, folder tree and list. What it shows is the document's.
+// The main window: menu, bars, tabs, folder tree and list. What it shows is the document's.
 class CMainFrame : public QMainWindow {
     Q_OBJECT
 
@@ -30,52 +33,111 @@ public:
     CommandTable& commands() { return m_commands; }
     CKAVOROView& list() { return *m_list; }
     CKAVOROTree& tree() { return *m_tree; }
+    CMyDlgBar& addressBar() { return *m_addressBar; }
+    NotificationIcon& notification() { return *m_notification; }
 
-    void place(const std::optional<QRect>& wish);
-    // The first archive goes into the current tab when that is empty, every other one into a tab of its own.
+    // Beside another window it stands a little lower and to the right, and stores no place of its own.
+    void place(const std::optional<QRect>& wish, const std::optional<QRect>& otherWindow = {});
+    // The first archive goes into the current tab when that is empty, every other one into a tab of its own; without
+    // tabs each takes the place of the last. An archive that is open already is shown.
     void openArchives(const std::vector<std::string>& archives, const std::string& inside = {});
     void openFolder(uint32_t folder);  // ArcEntryMap::None: the top
     bool extractAll(const std::string& folder);
+    void showOutcome(const QString& text);  // in the status bar, until something is selected
     QCborMap answerInstance(const QCborMap& request);
 
 protected:
+    bool event(QEvent* event) override;
     void closeEvent(QCloseEvent* event) override;
     void dragEnterEvent(QDragEnterEvent* event) override;
     void dropEvent(QDropEvent* event) override;
     void resizeEvent(QResizeEvent* event) override;
+    QMenu* createPopupMenu() override;  // of the bars
 
 private:
+    // main_frame.cpp
     void arrange();
+    QWidget* makeTreePane();
+    void connectDocument();
+    void readSettings();
+    void showTab();
+    void showBusy();
+    void showPlaceholder();
+    void updateTitle();
+    enum class OpenPlace { OwnTab, Behind, Here };  // Behind: a tab that is not shown; Here: in place of what is shown
+    void openArchive(const std::string& archive, const std::string& inside, OpenPlace place = OpenPlace::OwnTab);
+    std::vector<std::string> openPaths() const;  // the current one first
+    void showInside(const std::string& inside);
+    void checkArchive();
+    void openEntry(uint32_t entry);
+    uint32_t currentFolder();
+
+    // bars.cpp: what comes back at the next start
+    void restoreBars();
+    void saveSettings() const;
+    void writeReopenList(const std::vector<std::string>& archives) const;
+    void resetBars();
+    void lockBars(bool locked);
+    static bool wantsTabs();
+    void setTabMode(bool tabs);
+    void bindBarCommands();
+
+    // frame_commands.cpp
+    CommandTable::Conditions conditions();
     void bindFileCommands();
     void bindEditCommands();
+    void bindTabCommands();
     void bindViewCommands();
-    void bindSortCommands();
-    void fillRecentMenu();
-
+    void bindDesktopCommands();
     void OnFileOpen();
     void OnExtract();
+    void extractAndShow(const std::string& folder);
+    void OnAddTab();
     void OnFolderUp();
     void OnEscape();
     void TestArchive();
-    void openEntry(uint32_t entry);
+    void OnAddressUp();
+    void OnAddressQuickExtract();
 
-    void showTab();
-    void showBusy();
-    void updateTitle();
-    uint32_t currentFolder();
+    void bindListCommands();  // list_commands.cpp
+    void bindTreeBranch();
+
+    // frame_menus.cpp
+    void makeMenus();
+    void fillRecentItems(QMenu& menu, QAction* before);
+    void fillDestinations();
+    void showEntryMenu(const QPoint& place);
+    void showFolderMenu(const QPoint& place);
+    void showAreaMenu(const QPoint& place);
+    void showPaneMenu(QWidget* pane, const QPoint& place);
+    void showTabMenu(const QPoint& place);
+    void showTabList();
+    QAction* addRenamed(QMenu& menu, Cmd command, const QString& text);
+    void addSelfExtractor(QMenu& menu);
+
     bool isIdle() const { return !m_document.operation(); }
     bool hasArchive() const { return !m_document.current().path.empty(); }
     bool hasEntries() const { return m_document.current().entries->size() > 0; }
+    bool isChangeable() const;
 
     CKAVOROApp& m_application;
     CKAVORODoc m_document;
     CommandTable m_commands;
-    QToolBar* m_toolBar;
+    CMainToolBar* m_toolBar;
+    CMyDlgBar* m_addressBar;
+    QWidget* m_tabRow;
     CMyTabCtrl* m_tabs;
+    QToolButton* m_tabListButton;
     QSplitter* m_panes;
     CKAVOROTree* m_tree;
+    QWidget* m_treePane;
     CKAVOROView* m_list;
-    QMenu* m_recentMenu = nullptr;
-    QString m_outcome;  // of the last operation; stands in the status bar until something is selected
     ArchiveStatusBar* m_status;
+    NotificationIcon* m_notification;
+    QMenu *m_recentMenu, *m_destinationMenu, *m_viewMenu;
+    QList<QAction*> m_recentItems;  // in the File menu
+    QString m_outcome;              // of the last operation
+    TabData* m_menuTab = nullptr;   // the tab whose menu is open
+    bool m_tabMode = true;
+    bool m_besideOther = false;
 };

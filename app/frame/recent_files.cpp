@@ -1,8 +1,10 @@
 #include "app/frame/recent_files.h"
 
 #include <algorithm>
+#include <filesystem>
 
 #include "common/settings/history.h"
+#include "common/text/names.h"
 
 namespace {
 
@@ -25,9 +27,20 @@ void CMyRecent::add(const std::string& archive) {
     if (m_archives.size() > m_most) m_archives.resize(m_most);
 }
 
-void CMyRecent::remove(const std::string& archive) { std::erase(m_archives, archive); }
+void CMyRecent::remove(const std::string& archive) {
+    std::erase(m_archives, archive);
+}
 
-void CMyRecent::save() const { WriteHistory(section, pattern, m_archives, m_most); }
+void CMyRecent::removeMissing() {
+    std::erase_if(m_archives, [](const std::string& archive) {
+        std::error_code ignored;
+        return !archive.starts_with("//") && !IsFtpUrl(archive) && !std::filesystem::is_regular_file(archive, ignored);
+    });
+}
+
+void CMyRecent::save() const {
+    WriteHistory(section, pattern, m_archives, m_most);
+}
 
 std::string CMyRecent::shortPath(const std::string& archive) {
     const size_t firstEnd = archive.find('/', 1), nameStart = archive.rfind('/');

@@ -12,6 +12,9 @@ public:
     const std::vector<std::string>& archives() const { return m_archives; }
     void add(const std::string& archive);
     void remove(const std::string& archive);
+    void removeMissing();  // files that are gone; what lies on a network is not looked for
+    void clear() { m_archives.clear(); }
+    size_t most() const { return m_most; }
     void save() const;
 
     // At most 48 characters: the first folder, "...", and the file's name.

@@ -2,10 +2,36 @@
 
 #include <algorithm>
 
-#include "app/document/tab.h"
 #include "app/archiver/operation.h"
+#include "app/document/tab.h"
 #include "common/look/text.h"
 #include "common/text/sizes.h"
+
+namespace {
+
+// "a.txt を解凍中..."
+std::string runningText(const ArcOperation& operation) {
+    if (!operation.status.empty()) return operation.status;
+    const std::string& name = operation.currentName;
+    if (name.empty()) return {};
+    switch (operation.kind) {
+        case OperationKind::Extract:
+        case OperationKind::ExtractAll:
+        case OperationKind::ToWorkFolder:
+            return FormatText(Str::ExtractingNamed, name);
+        case OperationKind::Add:
+        case OperationKind::Freshen:
+        case OperationKind::WriteBack:
+        case OperationKind::Create:
+            return FormatText(Str::CompressingNamed, name);
+        case OperationKind::Test:
+            return FormatText(Str::TestingNamed, name);
+        default:
+            return name;
+    }
+}
+
+}  // namespace
 
 ArchiveStatusBar::ArchiveStatusBar(QWidget* parent)
     : QStatusBar(parent), m_text(new QLabel(this)), m_counts(new QLabel(this)), m_progress(new QProgressBar(this)) {
@@ -26,8 +52,8 @@ void ArchiveStatusBar::showCounts(const TabData& tab) {
     }
     const ListTotals& totals = tab.totals;
     m_counts->setText(QString("%1   Folder(s): %2  File(s): %3  Total: %4")
-                          .arg(ToQString(FormatSizeText(tab.size, SizeForm::Short)), ToQString(FormatThousands(totals.folders)),
-                               ToQString(FormatThousands(totals.files)),
+                          .arg(ToQString(FormatSizeText(tab.size, SizeForm::Short)),
+                               ToQString(FormatThousands(totals.folders)), ToQString(FormatThousands(totals.files)),
                                ToQString(FormatThousands(uint64_t(totals.folders) + totals.files))));
 }
 
@@ -55,5 +81,6 @@ void ArchiveStatusBar::showProgress(const ArcOperation* operation) {
         const double part = static_cast<double>(operation->done.bytes) / static_cast<double>(total);
         m_progress->setValue(static_cast<int>(std::min(part, 1.0) * 1000));
     }
-    if (!operation->currentName.empty()) showText(Tr(Str::EscToStopStatus, operation->currentName));
+    const std::string text = runningText(*operation);
+    if (!text.empty()) showText(operation->mayCancel ? Tr(Str::EscToStopStatus, text) : ToQString(text));
 }

@@ -8,7 +8,7 @@
 
 QString ArchiveTitle(const TabData& tab, const QWidget& window) {
     std::error_code ignored;
-    QString title = tab.isNew ? Tr(Str::Untitled) : ToQString(tab.path);
+    QString title = ToQString(tab.isNew ? tab.title : tab.path);
     if (!tab.isNew && CheckFileWritable(tab.path, ignored) != Access::Changeable) {
         title += " (" + Tr(Str::WriteProtectedMark) + ")";
     }

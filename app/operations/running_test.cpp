@@ -18,7 +18,8 @@ namespace {
 // Long work that ends when the user wants to stop, or after ten seconds with a wrong answer.
 bool workUntilStopped(ArcOperation& operation) {
     return RunOnWorker([&] {
-        for (int turn = 0; turn < 10'000 && !operation.cancel; ++turn) std::this_thread::sleep_for(std::chrono::milliseconds(1));
+        for (int turn = 0; turn < 10'000 && !operation.cancel; ++turn)
+            std::this_thread::sleep_for(std::chrono::milliseconds(1));
         return operation.cancel.load();
     });
 }
@@ -43,7 +44,7 @@ TEST(RunningOperation, IsTheOnlyOneAndStopsWithEsc) {
     ASSERT_TRUE(running);
     QTimer::singleShot(0, [&] {
         second = static_cast<bool>(RunningOperation(document, OperationKind::Test));
-        EXPECT_EQ(document.operation(), &running);           // the refused one changed nothing
+        EXPECT_EQ(document.operation(), &running);  // the refused one changed nothing
         document.cancelOperation();
     });
     EXPECT_TRUE(workUntilStopped(running));
@@ -79,6 +80,11 @@ TEST(RunningOperation, KeepsItsTabWhileOthersComeAndGo) {
 TEST(RunningOperation, ArchivesHandedOverWaitForItsEnd) {
     CKAVORODoc document;
     const std::string first = emptyArchive("first.zip"), second = emptyArchive("second.zip");
+    std::vector<std::string> opened;
+    QObject::connect(&document, &CKAVORODoc::openWanted, [&](const std::string& path) {
+        opened.push_back(path);
+        EXPECT_TRUE(document.openArchive(path));
+    });
     {
         RunningOperation running(document, OperationKind::Extract);
         QTimer::singleShot(0, [&] {
@@ -91,9 +97,7 @@ TEST(RunningOperation, ArchivesHandedOverWaitForItsEnd) {
     }
     settle();
     for (int turn = 0; turn < 100 && document.current().path != second; ++turn) settle();
-    ASSERT_EQ(document.tabs().size(), 2u);
-    EXPECT_EQ(document.tabs()[0]->path, first);
-    EXPECT_EQ(document.tabs()[1]->path, second);
+    EXPECT_EQ(opened, (std::vector{first, second}));
     EXPECT_EQ(document.current().path, second);
 }
 

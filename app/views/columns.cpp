@@ -32,12 +32,6 @@ QString nameText(std::string_view name) {
     return text;
 }
 
-// In thousandths; -1 where it means nothing.
-int64_t ratio(const ArcEntry& entry) {
-    if (IsFolder(entry) || entry.size <= 0 || entry.packedSize < 0) return -1;
-    return static_cast<int64_t>(static_cast<double>(entry.packedSize) * 1000 / static_cast<double>(entry.size) + 0.5);
-}
-
 std::string attributeLetters(const ArcEntry& entry) {
     std::string letters;
     letters += IsLink(entry) ? 'L' : IsFolder(entry) ? 'D' : entry.attributes & AttributeArchive ? 'A' : '-';
@@ -48,16 +42,24 @@ std::string attributeLetters(const ArcEntry& entry) {
     return letters;
 }
 
+QString crcText(uint32_t crc, int digits) {
+    return crc ? QString("%1").arg(crc, digits, 16, QChar('0')).toUpper() : QString();
+}
+
 QString sizeText(int64_t bytes) {
     return bytes < 0 ? QString() : ToQString(FormatSizeText(static_cast<uint64_t>(bytes), SizeForm::Column));
 }
 
-QString timeText(FileTime time) {
-    return time == NoTime ? QString() : ToQString(FormatDateTimeText(time, "%Y/%m/%d %H:%M:%S"));
+// "-rwxr-xr-x  [755]", as sites show it.
+QString permissionText(const ArcEntry& entry) {
+    QString text(S_ISLNK(entry.mode) ? "l" : IsFolder(entry) ? "d" : "-");
+    for (int bit = 8; bit >= 0; --bit) text += entry.mode >> bit & 1 ? "xwr"[bit % 3] : '-';
+    return text + QString("  [%1]").arg(entry.mode & 0777, 3, 8, QChar('0'));
 }
 
 QString typeText(const ArcEntryMap& entries, uint32_t entry) {
     if (IsLink(entries[entry])) return Tr(Str::SymbolicLink);
+    if (entries[entry].kind & EntryHardLink) return "Hardlink";
     return IsFolder(entries[entry]) ? Tr(Str::FolderTypeName) : FileTypeText(entries.name(entry));
 }
 
@@ -85,16 +87,26 @@ std::vector<int64_t> numberKeys(const std::vector<uint32_t>& rows, Number number
 
 std::vector<int64_t> sortKeys(const ArcEntryMap& entries, const std::vector<uint32_t>& rows, Column column) {
     switch (column) {
-        case Column::Name: return {};
-        case Column::Size: return numberKeys(rows, [&](uint32_t row) { return plainSize(entries, row); });
-        case Column::PackedSize: return numberKeys(rows, [&](uint32_t row) { return packedSize(entries, row); });
-        case Column::Modified: return numberKeys(rows, [&](uint32_t row) { return entries[row].writeTime; });
-        case Column::Created: return numberKeys(rows, [&](uint32_t row) { return entries[row].createTime; });
-        case Column::Ratio: return numberKeys(rows, [&](uint32_t row) { return ratio(entries[row]); });
-        case Column::Crc: return numberKeys(rows, [&](uint32_t row) { return int64_t(entries[row].crc); });
-        case Column::Type: return textKeys(rows, [&](uint32_t row) { return typeText(entries, row); });
-        case Column::Method: return textKeys(rows, [&](uint32_t row) { return entries.method(row); });
-        case Column::Attributes: return textKeys(rows, [&](uint32_t row) { return attributeLetters(entries[row]); });
+        case Column::Name:
+            return {};
+        case Column::Size:
+            return numberKeys(rows, [&](uint32_t row) { return plainSize(entries, row); });
+        case Column::PackedSize:
+            return numberKeys(rows, [&](uint32_t row) { return packedSize(entries, row); });
+        case Column::Modified:
+            return numberKeys(rows, [&](uint32_t row) { return entries[row].writeTime; });
+        case Column::Created:
+            return numberKeys(rows, [&](uint32_t row) { return entries[row].createTime; });
+        case Column::Ratio:
+            return numberKeys(rows, [&](uint32_t row) { return PackedRatio(entries[row]); });
+        case Column::Crc:
+            return numberKeys(rows, [&](uint32_t row) { return int64_t(entries[row].crc); });
+        case Column::Type:
+            return textKeys(rows, [&](uint32_t row) { return typeText(entries, row); });
+        case Column::Method:
+            return textKeys(rows, [&](uint32_t row) { return entries.method(row); });
+        case Column::Attributes:
+            return textKeys(rows, [&](uint32_t row) { return attributeLetters(entries[row]); });
     }
     return {};
 }
@@ -107,32 +119,64 @@ struct NamedRow {
 
 }  // namespace
 
-bool IsFolder(const ArcEntry& entry) { return entry.kind & EntryFolder; }
-bool IsLink(const ArcEntry& entry) { return entry.linkAt != 0 && !(entry.kind & EntryHardLink); }
+bool IsFolder(const ArcEntry& entry) {
+    return entry.kind & EntryFolder;
+}
+bool IsLink(const ArcEntry& entry) {
+    return entry.linkAt != 0 && !(entry.kind & EntryHardLink);
+}
 
-QString ColumnTitle(Column column) {
+int64_t PackedRatio(const ArcEntry& entry) {
+    if (IsFolder(entry) || entry.size <= 0 || entry.packedSize < 0) return -1;
+    return static_cast<int64_t>(static_cast<double>(entry.packedSize) * 1000 / static_cast<double>(entry.size) + 0.5);
+}
+
+QString TimeText(FileTime time) {
+    return time == NoTime ? QString() : ToQString(FormatDateTimeText(time, "%Y/%m/%d %H:%M:%S"));
+}
+
+QString ColumnTitle(Column column, const ArcFile& archive) {
+    const bool isSite = archive.type == ArchiveTypeCode::Ftp;
+    if (column == Column::Crc && archive.type == ArchiveTypeCode::Lzh) return "CRC16";
+    if (column == Column::Attributes && isSite) return Tr(Str::ColumnPermissions);
+    if (column == Column::Method && isSite) return Tr(Str::ColumnOwner);
+    if (column == Column::Method && archive.headerKind == SevenZipFormatId::Pe) return Tr(Str::ColumnCpuArchitecture);
     static constexpr Str titles[columnCount] = {
-        Str::ColumnName,       Str::ColumnSize,  Str::ColumnFileType, Str::ColumnModified,   Str::ColumnPackedSize,
-        Str::ColumnRatio,      Str::ColumnMethod, Str::ColumnAttributes, Str::ColumnCrc32, Str::ColumnCreated};
+        Str::ColumnName,  Str::ColumnSize,   Str::ColumnFileType,   Str::ColumnModified, Str::ColumnPackedSize,
+        Str::ColumnRatio, Str::ColumnMethod, Str::ColumnAttributes, Str::ColumnCrc32,    Str::ColumnCreated};
     return Tr(titles[static_cast<int>(column)]);
 }
 
-QString ColumnText(const ArcEntryMap& entries, uint32_t entry, Column column) {
+QString ColumnText(const ArcEntryMap& entries, uint32_t entry, Column column, ArchiveTypeCode type) {
     const ArcEntry& facts = entries[entry];
+    if (type == ArchiveTypeCode::Ftp) {  // nobody has counted what is in its folders
+        if (column == Column::PackedSize || column == Column::Ratio) return {};
+        if (column == Column::Size && IsFolder(facts)) return {};
+        if (column == Column::Attributes && facts.mode) return permissionText(facts);
+    }
     switch (column) {
-        case Column::Name: return nameText(entries.name(entry));
-        case Column::Size: return sizeText(plainSize(entries, entry));
-        case Column::Type: return typeText(entries, entry);
-        case Column::Modified: return timeText(facts.writeTime);
-        case Column::PackedSize: return sizeText(packedSize(entries, entry));
+        case Column::Name:
+            return nameText(entries.name(entry));
+        case Column::Size:
+            return sizeText(plainSize(entries, entry));
+        case Column::Type:
+            return typeText(entries, entry);
+        case Column::Modified:
+            return TimeText(facts.writeTime);
+        case Column::PackedSize:
+            return sizeText(packedSize(entries, entry));
         case Column::Ratio: {
-            const int64_t thousandths = ratio(facts);
+            const int64_t thousandths = PackedRatio(facts);
             return thousandths < 0 ? QString() : QString::number(static_cast<double>(thousandths) / 10, 'f', 1) + "%";
         }
-        case Column::Method: return IsFolder(facts) ? QString() : ToQString(entries.method(entry));
-        case Column::Attributes: return ToQString(attributeLetters(facts));
-        case Column::Crc: return facts.crc ? QString("%1").arg(facts.crc, 8, 16, QChar('0')).toUpper() : QString();
-        case Column::Created: return timeText(facts.createTime);
+        case Column::Method:
+            return IsFolder(facts) ? QString() : ToQString(entries.method(entry));
+        case Column::Attributes:
+            return ToQString(attributeLetters(facts));
+        case Column::Crc:
+            return crcText(facts.crc, type == ArchiveTypeCode::Lzh ? 4 : 8);
+        case Column::Created:
+            return TimeText(facts.createTime);
     }
     return {};
 }
@@ -168,8 +212,8 @@ void SortByColumn(const ArcEntryMap& entries, std::vector<uint32_t>& rows, Colum
     std::vector<KeyedRow> keyed;
     keyed.reserve(rows.size());
     for (size_t i = 0; i < rows.size(); ++i) keyed.push_back({keys[i], rows[i]});
-    const auto folders = std::find_if(keyed.begin(), keyed.end(),
-                                      [&](const KeyedRow& row) { return !IsFolder(entries[row.row]); });
+    const auto folders =
+        std::find_if(keyed.begin(), keyed.end(), [&](const KeyedRow& row) { return !IsFolder(entries[row.row]); });
     const auto before = [](const KeyedRow& a, const KeyedRow& b) { return a.key < b.key; };
     std::stable_sort(keyed.begin(), folders, before);
     std::stable_sort(folders, keyed.end(), before);

@@ -5,19 +5,23 @@
 #include <vector>
 
 #include "app/archiver/entries.h"
+#include "common/archives/probe.h"
 
 // The list's columns by their numbers, which settings and menus hold.
 enum class Column { Name, Size, Type, Modified, PackedSize, Ratio, Method, Attributes, Crc, Created };
 constexpr int columnCount = 10;
 
 // ArcEntryMap::marks: what outlives a new listing and the switch to another tab.
-constexpr uint8_t MarkSelected = 0x02, MarkOpened = 0x20;
+constexpr uint8_t MarkFocused = 0x01, MarkSelected = 0x02, MarkOpened = 0x20;
 
 bool IsFolder(const ArcEntry& entry);
 bool IsLink(const ArcEntry& entry);
 
-QString ColumnTitle(Column column);
-QString ColumnText(const ArcEntryMap& entries, uint32_t entry, Column column);
+// Some columns hold other things in some kinds of archives.
+QString ColumnTitle(Column column, const ArcFile& archive = {});
+QString ColumnText(const ArcEntryMap& entries, uint32_t entry, Column column, ArchiveTypeCode type = {});
+int64_t PackedRatio(const ArcEntry& entry);  // in thousandths; -1 where it means nothing
+QString TimeText(FileTime time);             // "2026/12/28 23:59:59"
 
 // Puts entries in the order of their names, folders first; the ground for every other order.
 void SortByName(const ArcEntryMap& entries, std::vector<uint32_t>& rows);

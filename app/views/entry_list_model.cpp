@@ -2,8 +2,13 @@
 
 #include <QSize>
 #include <algorithm>
+#include <filesystem>
 
+#include "app/views/column_filter.h"
+#include "app/views/entry_texts.h"
 #include "app/views/file_types.h"
+#include "common/look/text.h"
+#include "common/settings/profile.h"
 #include "common/text/names.h"
 
 namespace {
@@ -39,14 +44,31 @@ bool isNumber(Column column) {
 EntryListModel::EntryListModel(QObject* parent)
     : QAbstractTableModel(parent),
       m_entries(std::make_shared<ArcEntryMap>()),
-      m_folderIcon(ColourIcon("folder")) {
+      m_folderIcon(ColourIcon("folder")),
+      m_largeFolderIcon(ColourIcon("folder", true)) {
     m_pool.setMaxThreadCount(1);
 }
 
+void EntryListModel::setArchive(const ArcFile& archive) {
+    m_archive = archive;
+    emit headerDataChanged(Qt::Horizontal, 0, ::columnCount - 1);
+}
+
 void EntryListModel::show(std::shared_ptr<const ArcEntryMap> entries, uint32_t folder) {
-    beginResetModel();
     m_entries = std::move(entries);
     m_folder = folder;
+    m_filterCategory.clear();
+    refill();
+}
+
+void EntryListModel::setFilter(Column column, const QString& category) {
+    m_filterColumn = column;
+    m_filterCategory = category;
+    refill();
+}
+
+void EntryListModel::refill() {
+    beginResetModel();
     m_byName.reset();
     m_rows = unsortedRows();
     m_sorting = false;
@@ -55,11 +77,42 @@ void EntryListModel::show(std::shared_ptr<const ArcEntryMap> entries, uint32_t f
     if (m_column >= 0) startSorting();
 }
 
-std::vector<uint32_t> EntryListModel::unsortedRows() const {
+std::vector<uint32_t> EntryListModel::folderRows() const {
     const auto children = m_entries->size() ? m_entries->children(m_folder) : std::span<const uint32_t>();
-    std::vector<uint32_t> rows(children.begin(), children.end());
+    return {children.begin(), children.end()};
+}
+
+std::vector<uint32_t> EntryListModel::unsortedRows() const {
+    std::vector<uint32_t> rows = folderRows();
+    if (!m_filterCategory.isEmpty()) {
+        const EntryCategories categories(*m_entries, m_filterColumn);
+        std::erase_if(rows, [&](uint32_t row) { return categories.of(row) != m_filterCategory; });
+    }
     std::stable_partition(rows.begin(), rows.end(), [this](uint32_t row) { return IsFolder((*m_entries)[row]); });
     return rows;
+}
+
+std::vector<QString> EntryListModel::filterCategories(Column column) const {
+    return EntryCategories(*m_entries, column).among(folderRows());
+}
+
+QIcon EntryListModel::icon(int row, bool large) const {
+    const uint32_t number = entry(row);
+    const ArcEntry& facts = (*m_entries)[number];
+    const QIcon& folder = large ? m_largeFolderIcon : m_folderIcon;
+    if (IsFolder(facts)) return folder;
+    if (!IsLink(facts)) return FileTypeIcon(m_entries->name(number), large);
+    return LinkIcon(leadsToFolder(number) ? folder : FileTypeIcon(m_entries->linkTarget(number), large));
+}
+
+// Only the archive's own entries tell; what lies on the disk has nothing to do with it.
+bool EntryListModel::leadsToFolder(uint32_t link) const {
+    if ((*m_entries)[link].kind & EntryFolderLink) return true;
+    const std::filesystem::path above = std::filesystem::path(m_entries->path(link)).parent_path();
+    std::string target = (above / m_entries->linkTarget(link)).lexically_normal();
+    while (target.ends_with('/')) target.pop_back();
+    const uint32_t found = m_entries->find(target);
+    return found != ArcEntryMap::None && m_entries->isFolder(found);
 }
 
 int EntryListModel::rowOf(uint32_t entry) const {
@@ -71,33 +124,48 @@ int EntryListModel::rowCount(const QModelIndex& parent) const {
     return parent.isValid() ? 0 : static_cast<int>(m_rows.size());
 }
 
-int EntryListModel::columnCount(const QModelIndex& parent) const { return parent.isValid() ? 0 : ::columnCount; }
+int EntryListModel::columnCount(const QModelIndex& parent) const {
+    return parent.isValid() ? 0 : ::columnCount;
+}
 
 QVariant EntryListModel::data(const QModelIndex& index, int role) const {
-    const uint32_t row = entry(index.row());
+    const int row = index.row();
     const auto column = static_cast<Column>(index.column());
-    if (role == Qt::DisplayRole) {
-        const QString text = ColumnText(*m_entries, row, column);
-        return isNumber(column) ? text + numberMargin : text;
-    }
+    if (role == Qt::DisplayRole) return isNumber(column) ? text(row, column) + numberMargin : text(row, column);
     if (role == Qt::TextAlignmentRole && isNumber(column)) return int(Qt::AlignRight | Qt::AlignVCenter);
+    if (role == Qt::ForegroundRole) {
+        const QColor colour = m_colours.textOf(*m_entries, entry(row));
+        return colour.isValid() ? QVariant(colour) : QVariant();
+    }
+    if (role == Qt::ToolTipRole && !GetProfileInt("Settings", "NotShowToolTip")) {
+        return PlainTip(EntryTip(*m_entries, entry(row)));
+    }
     if (column != Column::Name) return {};
     if (role == Qt::SizeHintRole) return QSize(0, m_rowHeight);
-    const ArcEntry& facts = (*m_entries)[row];
-    if (role == Qt::DecorationRole) {
-        if (IsFolder(facts) || facts.kind & EntryFolderLink) return m_folderIcon;
-        return FileTypeIcon(IsLink(facts) ? m_entries->linkTarget(row) : m_entries->name(row));
+    if (role == Qt::DecorationRole) return icon(row, false);
+    return {};
+}
+
+QModelIndexList EntryListModel::match(const QModelIndex& start, int role, const QVariant& value, int hits,
+                                      Qt::MatchFlags flags) const {
+    if (role != Qt::DisplayRole || hits != 1) return QAbstractTableModel::match(start, role, value, hits, flags);
+    const QString typed = value.toString();
+    const int count = rowCount();
+    for (int i = 0; i < count; ++i) {
+        const int row = (start.row() + i) % count;
+        const std::string_view name = m_entries->name(entry(row));
+        // Letters never take more than four bytes, so the start of a long name tells enough.
+        if (ToQString(name.substr(0, static_cast<size_t>(typed.size()) * 4)).startsWith(typed, Qt::CaseInsensitive)) {
+            return {index(row, start.column())};
+        }
     }
-    // A name that turns its own direction can pretend to be another kind of file.
-    if (role == Qt::ForegroundRole && ContainsRtlOverride(m_entries->name(row))) return QColor(225, 60, 60);
-    if (role == Qt::ToolTipRole) return ColumnText(*m_entries, row, column);
     return {};
 }
 
 QVariant EntryListModel::headerData(int section, Qt::Orientation orientation, int role) const {
     if (orientation != Qt::Horizontal) return {};
     const auto column = static_cast<Column>(section);
-    if (role == Qt::DisplayRole) return isNumber(column) ? ColumnTitle(column) + numberMargin : ColumnTitle(column);
+    if (role == Qt::DisplayRole) return isNumber(column) ? title(column) + numberMargin : title(column);
     if (role == Qt::TextAlignmentRole) {
         return int((isNumber(column) ? Qt::AlignRight : Qt::AlignLeft) | Qt::AlignVCenter);
     }
@@ -109,8 +177,10 @@ void EntryListModel::sort(int column, Qt::SortOrder order) {
     m_ascending = order == Qt::AscendingOrder;
     ++m_request;
     m_sorting = false;
-    if (column < 0) takeOrder(unsortedRows());
-    else startSorting();
+    if (column < 0)
+        takeOrder(unsortedRows());
+    else
+        startSorting();
 }
 
 void EntryListModel::startSorting() {
@@ -136,6 +206,7 @@ void EntryListModel::startSorting() {
 
 // Selection and focus stay with their entries.
 void EntryListModel::takeOrder(std::vector<uint32_t> rows) {
+    emit reordering();
     emit layoutAboutToBeChanged({}, VerticalSortHint);
     const QModelIndexList old = persistentIndexList();
     std::vector<uint32_t> places;

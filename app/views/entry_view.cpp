@@ -1,215 +1,271 @@
 #include "app/views/entry_view.h"
 
+#include <QApplication>
 #include <QEvent>
-#include <QHeaderView>
-#include <QPainter>
+#include <QKeyEvent>
+#include <QLabel>
+#include <QMenu>
+#include <QMouseEvent>
+#include <QScrollBar>
+#include <QVBoxLayout>
+#include <QWheelEvent>
 #include <algorithm>
 
-#include "common/look/text.h"
+#include "app/views/column_filter.h"
+#include "common/look/controls.h"
 #include "common/settings/profile.h"
-#include "common/text/sizes.h"
 
 namespace {
 
-std::string widthName(int column) { return "Column(" + std::to_string(column + 1) + ")"; }
-
-// Adds air above and below the text.
-int heightOfRows(const QWidget& view) { return std::max(view.fontMetrics().height() + 10, 26); }
-
-QFont listFont(QFont font) {
-    const std::string family = GetProfileString("Fonts", "FontName");
-    if (!family.empty()) font.setFamily(ToQString(family));
-    if (HasProfileValue("Fonts", "FontPoint")) {
-        const auto points = static_cast<int>(GetProfileInt("Fonts", "FontPoint"));
-        font.setPointSize(points > 0 ? points : 9);
-    }
-    if (HasProfileValue("Fonts", "Bold")) font.setBold(GetProfileInt("Fonts", "Bold") >= 700);
-    font.setItalic(GetProfileInt("Fonts", "Italic") != 0);
-    return font;
-}
+constexpr int longPress = 400, afterScrolling = 100;  // milliseconds
+constexpr int wheelForStep = 240;                     // two notches of an ordinary wheel
 
 }  // namespace
 
 CKAVOROView::CKAVOROView(QWidget* parent)
-    : QTreeView(parent), m_nameFollowsWindow(!HasProfileValue("Column", "Column(1)")) {
-    setFont(listFont(font()));
-    setModel(&m_rows);
-    setRootIsDecorated(false);
-    setItemsExpandable(false);
-    setUniformRowHeights(true);
-    setAllColumnsShowFocus(true);
-    setTextElideMode(Qt::ElideMiddle);  // keeps the extension in view
-    setSelectionMode(ExtendedSelection);
-    setEditTriggers(NoEditTriggers);
+    : QStackedWidget(parent),
+      m_selection(&m_rows),
+      m_details(new EntryDetails(m_rows, m_selection, m_background, this)),
+      m_grid(new EntryGrid(m_rows, m_selection, m_background, this)),
+      m_hint(new QWidget(this)),
+      m_hintText(new QLabel),
+      m_nameFollowsWindow(!HasProfileValue("Column", "Column(1)")) {
+    addWidget(m_details);
+    addWidget(m_grid);
     setContextMenuPolicy(Qt::CustomContextMenu);
-    setFrameShape(NoFrame);
-    m_rows.setRowHeight(heightOfRows(*this));
-    setIconSize(QSize(20, 20));
+    m_details->setAccessibleName(Label("ファイル一覧", "Files"));
+    m_grid->setAccessibleName(Label("ファイル一覧", "Files"));
+    m_hint->setAttribute(Qt::WA_TransparentForMouseEvents);
+    m_hintText->setWordWrap(true);
+    m_hintText->setAlignment(Qt::AlignHCenter | Qt::AlignTop);
+    m_hintText->setForegroundRole(QPalette::PlaceholderText);
+    auto* hintRows = new QVBoxLayout(m_hint);
+    hintRows->setSpacing(16);
+    hintRows->addWidget(IconLabel("package-x-generic", 64), 0, Qt::AlignHCenter);
+    hintRows->addWidget(m_hintText, 1);
 
-    header()->setSectionsMovable(true);
-    header()->setStretchLastSection(false);
-    header()->setSortIndicatorClearable(true);
-    header()->setSortIndicator(-1, Qt::AscendingOrder);
-    setSortingEnabled(true);
+    connectView(m_details, m_details->header());
+    connectView(m_grid, m_grid->header());
+    EntryHeader *header = &m_details->header(), *gridHeader = &m_grid->header();
+    connect(header, &QHeaderView::sortIndicatorChanged, gridHeader, &QHeaderView::setSortIndicator);
+    connect(gridHeader, &QHeaderView::sortIndicatorChanged, header, &QHeaderView::setSortIndicator);
+    connect(header, &QHeaderView::sortIndicatorChanged, this, &CKAVOROView::lookChanged);
+    connect(header, &QHeaderView::sectionResized, this, [this, header](int column) {
+        if (column == 0 && header->underMouse()) m_nameFollowsWindow = false;
+    });
+
+    connect(&m_selection, &QItemSelectionModel::selectionChanged, this, [this] {
+        if (!m_filling) tellSelection();
+    });
+    connect(&m_rows, &EntryListModel::reordering, this, [this] {
+        if (m_filling) return;
+        storeSelection();
+        m_filling = true;  // thousands of single rows would be moved one by one
+        m_selection.clearSelection();
+        m_filling = false;
+    });
+    connect(&m_rows, &EntryListModel::sorted, this, [this] {
+        if (!m_filling) restoreSelection();
+    });
+    connect(&m_rows, &QAbstractItemModel::modelReset, this, &CKAVOROView::placeHint);
+    connect(&m_pictures, &Thumbnails::made, m_grid->viewport(), QOverload<>::of(&QWidget::update));
+    m_fitLater.setSingleShot(true);
+    connect(&m_fitLater, &QTimer::timeout, this, &CKAVOROView::fitColumns);
+    m_selectLater.setSingleShot(true);
+    readSettings();
     placeColumns();
+    readViewMode();
+    applyLook();
+}
 
-    connect(this, &QTreeView::activated, this, [this](const QModelIndex& index) {
-        emit entryOpened(m_rows.entry(index.row()));
+CKAVOROView::~CKAVOROView() {
+    m_filling = true;
+    delete m_details;  // before the rows and the selection that they show
+    delete m_grid;
+}
+
+void CKAVOROView::connectView(QAbstractItemView* view, EntryHeader& header) {
+    view->installEventFilter(this);
+    view->viewport()->installEventFilter(this);
+    view->setContextMenuPolicy(Qt::CustomContextMenu);
+    connect(view, &QWidget::customContextMenuRequested, this, [this, view](const QPoint& place) {
+        emit customContextMenuRequested(mapFromGlobal(view->viewport()->mapToGlobal(place)));
     });
-    connect(selectionModel(), &QItemSelectionModel::selectionChanged, this,
-            [this] { emit selectionTextChanged(selectionText()); });
-    connect(header(), &QHeaderView::sectionResized, this, [this](int column) {
-        if (column == 0 && header()->underMouse()) m_nameFollowsWindow = false;
+    connect(view, &QAbstractItemView::activated, this, [this](const QModelIndex& index) {
+        if (!m_openOnClick) emit entryOpened(m_rows.entry(index.row()));
     });
+    connect(view, &QAbstractItemView::clicked, this, [this](const QModelIndex& index) {
+        if (m_openOnClick) emit entryOpened(m_rows.entry(index.row()));
+    });
+    connect(view, &QAbstractItemView::entered, this, [this](const QModelIndex& index) {
+        if (!m_selectOnPoint || QApplication::mouseButtons()) return;
+        m_selectLater.disconnect();
+        m_selectLater.callOnTimeout(this, [this, entry = m_rows.entry(index.row())] { selectEntry(entry); });
+        m_selectLater.start(longPress);
+    });
+    connect(view->verticalScrollBar(), &QScrollBar::valueChanged, this, [this] {
+        if (m_autoFit == 1) m_fitLater.start(afterScrolling);
+    });
+    connect(&header, &EntryHeader::allToggled, this, [this] {
+        if (isAllSelected())
+            m_selection.clearSelection();
+        else
+            selectAll();
+    });
+    connect(&header, &EntryHeader::filterWanted, this,
+            [this](int column, const QPoint& place) { showFilterMenu(static_cast<Column>(column), place); });
+    connect(&header, &QWidget::customContextMenuRequested, this,
+            [this, &header](const QPoint& place) { showColumnMenu(header.mapToGlobal(place)); });
+}
+
+QAbstractItemView* CKAVOROView::view() const {
+    return currentWidget() == m_grid ? static_cast<QAbstractItemView*>(m_grid) : m_details;
+}
+
+void CKAVOROView::setArchive(const ArcFile& archive) {
+    m_archive = archive;
+    m_rows.setArchive(archive);
 }
 
 void CKAVOROView::showFolder(std::shared_ptr<ArcEntryMap> entries, uint32_t folder) {
+    storeSelection();
+    m_pictures.stop();
+    m_selectLater.stop();
     m_entries = std::move(entries);
+    m_pictures.setArchive(m_archive, m_entries);
+    m_filling = true;
     m_rows.show(m_entries, folder);
-    if (m_rows.rowCount() > 0) selectionModel()->setCurrentIndex(m_rows.index(0, 0), QItemSelectionModel::NoUpdate);
-    scrollToTop();
-    emit selectionTextChanged({});  // a new folder has no selection, and the views tell no change of it
-}
-
-void CKAVOROView::storeSelection() {
-    if (!m_entries) return;
-    for (uint8_t& mark : m_entries->marks) mark &= static_cast<uint8_t>(~MarkSelected);
-    for (uint32_t entry : selectedEntries()) m_entries->marks[entry] |= MarkSelected;
-}
-
-void CKAVOROView::restoreSelection() {
-    QItemSelection selection;
-    const int rows = m_rows.rowCount();
-    const auto isMarked = [this](int row) { return (m_entries->marks[m_rows.entry(row)] & MarkSelected) != 0; };
-    for (int first = 0; first < rows; ++first) {
-        if (!isMarked(first)) continue;
-        int last = first;
-        while (last + 1 < rows && isMarked(last + 1)) ++last;
-        selection.select(m_rows.index(first, 0), m_rows.index(last, columnCount - 1));
-        first = last;
-    }
-    selectionModel()->select(selection, QItemSelectionModel::ClearAndSelect);
-}
-
-void CKAVOROView::selectEntry(uint32_t entry) {
-    const int row = m_rows.rowOf(entry);
-    if (row >= 0) setCurrentIndex(m_rows.index(row, 0));
-}
-
-std::vector<uint32_t> CKAVOROView::selectedEntries() const {
-    std::vector<uint32_t> entries;
-    for (const QItemSelectionRange& range : selectionModel()->selection()) {
-        for (int row = range.top(); row <= range.bottom(); ++row) entries.push_back(m_rows.entry(row));
-    }
-    return entries;
-}
-
-void CKAVOROView::sortBy(int column, Qt::SortOrder order) { header()->setSortIndicator(column, order); }
-
-int CKAVOROView::sortColumn() const { return header()->sortIndicatorSection() < columnCount ? header()->sortIndicatorSection() : -1; }
-
-Qt::SortOrder CKAVOROView::sortDirection() const { return header()->sortIndicatorOrder(); }
-
-void CKAVOROView::invertSelection() {
-    const int rows = m_rows.rowCount();
-    if (rows == 0) return;
-    const QItemSelection all(m_rows.index(0, 0), m_rows.index(rows - 1, columnCount - 1));
-    selectionModel()->select(all, QItemSelectionModel::Toggle);
+    m_filling = false;
+    for (EntryHeader* header : {&m_details->header(), &m_grid->header()}) header->setFiltered(-1);
+    restoreSelection();
+    if (m_autoFit == 1) m_fitLater.start(0);
 }
 
 void CKAVOROView::setPlaceholder(const QString& text) {
-    m_placeholder = text;
-    viewport()->update();
+    m_hintText->setText(text);
+    placeHint();
 }
 
-void CKAVOROView::paintEvent(QPaintEvent* event) {
-    QTreeView::paintEvent(event);
-    if (m_rows.rowCount() > 0 || m_placeholder.isEmpty()) return;
-    QPainter painter(viewport());
-    QRect picture(0, 0, 64, 64);
-    picture.moveCenter(viewport()->rect().center() - QPoint(0, 48));
-    painter.setOpacity(0.6);
-    QIcon::fromTheme("package-x-generic").paint(&painter, picture);
-    painter.setOpacity(1);
-    painter.setPen(palette().color(QPalette::PlaceholderText));
-    const QRect below = viewport()->rect().adjusted(20, 0, -20, 0);
-    painter.drawText(QRect(QPoint(below.left(), picture.bottom() + 16), below.bottomRight()),
-                     Qt::AlignHCenter | Qt::AlignTop | Qt::TextWordWrap, m_placeholder);
+void CKAVOROView::placeHint() {
+    m_hint->setVisible(m_rows.rowCount() == 0 && !m_hintText->text().isEmpty());
+    m_hint->setGeometry(rect().adjusted(20, height() / 3, -20, 0));
+    m_hint->raise();
 }
 
-QString CKAVOROView::selectionText() const {
-    const std::vector<uint32_t> selected = selectedEntries();
-    if (selected.empty()) return {};
-    const ArcEntryMap& entries = m_rows.entries();
-    if (selected.size() == 1) return ToQString(entries.path(selected.front()));
-    uint64_t size = 0, packed = 0;
-    for (uint32_t entry : selected) {
-        const ArcEntry& facts = entries[entry];
-        if (IsFolder(facts)) {
-            const ListTotals totals = entries.totals(entry);
-            size += totals.size;
-            packed += totals.packedSize;
-        } else {
-            size += static_cast<uint64_t>(std::max<int64_t>(facts.size, 0));
-            packed += static_cast<uint64_t>(std::max<int64_t>(facts.packedSize, 0));
+bool CKAVOROView::eventFilter(QObject* watched, QEvent* event) {
+    switch (event->type()) {
+        case QEvent::KeyPress:
+            if (takeKey(*static_cast<QKeyEvent*>(event))) return true;
+            break;
+        case QEvent::Leave:
+            m_selectLater.stop();
+            break;
+        case QEvent::Wheel: {
+            const auto* wheel = static_cast<QWheelEvent*>(event);
+            if (wheel->modifiers() != Qt::ControlModifier) break;
+            m_wheel += wheel->angleDelta().y();
+            if (std::abs(m_wheel) >= wheelForStep) zoom(std::exchange(m_wheel, 0));
+            return true;
         }
+        case QEvent::MouseButtonPress:
+            if (pressBox(*static_cast<QMouseEvent*>(event))) return true;
+            if (m_autoFit == -1 && static_cast<QMouseEvent*>(event)->button() == Qt::LeftButton)
+                m_fitLater.start(longPress);
+            break;
+        case QEvent::MouseButtonRelease:
+        case QEvent::MouseMove:
+            if (m_autoFit == -1) m_fitLater.stop();
+            if (!m_boxPressed) break;
+            m_boxPressed = static_cast<QMouseEvent*>(event)->buttons() != Qt::NoButton;
+            return true;
+        case QEvent::MouseButtonDblClick: {
+            const auto* click = static_cast<QMouseEvent*>(event);
+            if (pressBox(*click)) return true;
+            if (click->button() != Qt::LeftButton) break;
+            const bool onEntry = view()->indexAt(click->pos()).isValid();
+            if (!onEntry && m_upOnDoubleClick) emit upWanted();
+            if (!onEntry || !(click->modifiers() & Qt::AltModifier)) break;
+            emit propertiesWanted();
+            return true;
+        }
+        default:
+            break;
     }
-    return Tr(Str::SeveralSelectedStatus, selected.size(), FormatThousands(size), FormatThousands(packed));
+    return QStackedWidget::eventFilter(watched, event);
 }
 
-// The stored width, but never less than the column's title and a usual value need.
-int CKAVOROView::defaultWidth(Column column) const {
-    static constexpr const char* samples[columnCount] = {"", "999,999 KB", "MMMMMMMMMMMMMM", "2026/12/28 23:59:59", "99,999 KB", "100.0%",
-                                                         "Deflate", "-SHRG",   "DDDDDDDD", "2026/12/28 23:59:59"};
-    const auto number = static_cast<int>(column);
-    const int title = fontMetrics().horizontalAdvance(ColumnTitle(column)) + fontMetrics().height() + 10;
-    const int value = fontMetrics().horizontalAdvance(samples[number]) + 2 * fontMetrics().averageCharWidth() + 12;
-    return std::max({static_cast<int>(GetProfileInt("Column", widthName(number))), title, value});
+bool CKAVOROView::pressBox(const QMouseEvent& click) {
+    const QModelIndex index = view()->indexAt(click.pos());
+    if (click.button() != Qt::LeftButton || !index.isValid()) return false;
+    const QRect box = currentWidget() == m_grid ? m_grid->boxOf(index) : m_details->boxOf(index);
+    if (!box.contains(click.pos())) return false;
+    m_boxPressed = true;
+    m_selection.setCurrentIndex(index, QItemSelectionModel::Toggle | QItemSelectionModel::Rows);
+    return true;
 }
 
-void CKAVOROView::placeColumns() {
-    std::string order = GetProfileString("Column", "Order");
-    if (order.size() != static_cast<size_t>(GetProfileInt("Column", "Count"))) order = "012345678";
-    for (int column = 0; column < columnCount; ++column) {
-        const bool stored = HasProfileValue("Column", widthName(column));
-        const auto width = static_cast<int>(GetProfileInt("Column", widthName(column)));
-        header()->resizeSection(column, stored && width > 0 ? width : defaultWidth(static_cast<Column>(column)));
-        header()->setSectionHidden(column, column != 0 && order.find(static_cast<char>('0' + column)) == std::string::npos);
+// Where plus and minus lie differs between keyboards; both want Shift on some.
+bool CKAVOROView::takeKey(const QKeyEvent& key) {
+    const bool hasShift = key.modifiers() & Qt::ShiftModifier;
+    if (key.modifiers() & Qt::ControlModifier) {
+        if (key.key() == Qt::Key_Plus || (key.key() == Qt::Key_Equal && !hasShift)) return zoom(1);
+        const bool isMinus =
+            key.key() == Qt::Key_Minus || key.key() == Qt::Key_Underscore || key.key() == Qt::Key_Equal;
+        return isMinus && zoom(-1);
     }
-    int place = 0;
-    for (char digit : order) {
-        if (digit >= '0' && digit <= '9') header()->moveSection(header()->visualIndex(digit - '0'), place++);
+    if (key.key() != Qt::Key_Down || key.modifiers() != Qt::AltModifier) return false;
+    showFilterMenu(static_cast<Column>(std::max(sortColumn(), 0)), view()->viewport()->mapToGlobal(QPoint(0, 0)));
+    return true;
+}
+
+void CKAVOROView::sortBy(int column, Qt::SortOrder order) {
+    m_details->header().setSortIndicator(column, order);
+}
+
+int CKAVOROView::sortColumn() const {
+    const int column = m_details->header().sortIndicatorSection();
+    return column < columnCount ? column : -1;
+}
+
+Qt::SortOrder CKAVOROView::sortDirection() const {
+    return m_details->header().sortIndicatorOrder();
+}
+
+void CKAVOROView::fillFilterMenu(QMenu* menu, Column column) {
+    const QString chosen = m_rows.filterColumn() == column ? m_rows.filterCategory() : QString();
+    for (const QString& category : m_rows.filterCategories(column)) {
+        QAction* item = menu->addAction(EntryCategories::title(category).replace("&", "&&"));
+        item->setCheckable(true);
+        item->setChecked(category == chosen);
+        connect(item, &QAction::triggered, this,
+                [this, column, category, chosen] { filter(column, category == chosen ? QString() : category); });
     }
 }
 
-void CKAVOROView::saveSettings() const {
-    std::string order;
-    for (int place = 0; place < columnCount; ++place) {
-        const int column = header()->logicalIndex(place);
-        if (header()->isSectionHidden(column)) continue;
-        order += static_cast<char>('0' + column);
-        if (column == 0 && m_nameFollowsWindow) continue;
-        const bool isDefault = header()->sectionSize(column) == defaultWidth(static_cast<Column>(column));
-        if (isDefault && !HasProfileValue("Column", widthName(column))) continue;
-        WriteProfileInt("Column", widthName(column), header()->sectionSize(column));
-    }
-    WriteProfileInt("Column", "Count", static_cast<int64_t>(order.size()));
-    WriteProfileString("Column", "Order", order);
+void CKAVOROView::showFilterMenu(Column column, const QPoint& place) {
+    QMenu menu(this);
+    fillFilterMenu(&menu, column);
+    if (!menu.isEmpty()) menu.exec(place);
 }
 
-void CKAVOROView::fitNameColumn() {
-    if (!m_nameFollowsWindow) return;
-    const int others = header()->length() - header()->sectionSize(0);
-    const int character = fontMetrics().horizontalAdvance("0");
-    header()->resizeSection(0, std::clamp(viewport()->width() - others, 28 * character, 70 * character));
+void CKAVOROView::filter(Column column, const QString& category) {
+    storeSelection();
+    m_filling = true;
+    m_rows.setFilter(column, category);
+    m_filling = false;
+    for (EntryHeader* header : {&m_details->header(), &m_grid->header()}) {
+        header->setFiltered(category.isEmpty() ? -1 : static_cast<int>(column));
+    }
+    restoreSelection();
 }
 
 void CKAVOROView::resizeEvent(QResizeEvent* event) {
-    QTreeView::resizeEvent(event);
+    QStackedWidget::resizeEvent(event);
     fitNameColumn();
+    placeHint();
 }
 
 void CKAVOROView::changeEvent(QEvent* event) {
-    QTreeView::changeEvent(event);
-    if (event->type() == QEvent::FontChange || event->type() == QEvent::StyleChange) m_rows.setRowHeight(heightOfRows(*this));
+    QStackedWidget::changeEvent(event);
+    if (event->type() == QEvent::PaletteChange || event->type() == QEvent::StyleChange) applyColours();
 }

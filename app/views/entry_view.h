@@ -1,46 +1,122 @@
 #pragma once
 
-#include <QTreeView>
+#include <QStackedWidget>
+#include <QTimer>
 
+#include "app/views/entry_details.h"
+#include "app/views/entry_grid.h"
 #include "app/views/entry_list_model.h"
+#include "app/views/thumbnails.h"
 
-// The list: entries of the open folder.
-class CKAVOROView : public QTreeView {
+class QLabel;
+class QMenu;
+
+// The numbers are stored.
+enum class ViewMode { LargeIcons = 0, Details = 1, SmallIcons = 2, List = 3, Tiles = 4, DetailsLine = 32 };
+
+// The list: entries of the open folder, as columns or side by side. Selection and focus are kept as marks of the
+// entries, so they are there again after sorting, a new listing, another folder or another tab.
+class CKAVOROView : public QStackedWidget {
     Q_OBJECT
 
 public:
     explicit CKAVOROView(QWidget* parent = nullptr);
+    ~CKAVOROView() override;
 
+    // contents
     EntryListModel& rows() { return m_rows; }
+    void setArchive(const ArcFile& archive);  // before its first folder is shown
     void showFolder(std::shared_ptr<ArcEntryMap> entries, uint32_t folder);
-    void storeSelection();    // as marks of the entries
-    void restoreSelection();
+    void setPlaceholder(const QString& text);  // shown while there are no rows
+
+    // selection
+    void storeSelection();  // as marks; call it before the archive is listed again
     void selectEntry(uint32_t entry);
+    void selectAll();
+    void invertSelection();
     std::vector<uint32_t> selectedEntries() const;
+    int selectedCount() const;
+    bool isAllSelected() const { return selectedCount() == m_rows.rowCount(); }
+    uint32_t currentEntry() const;  // with the focus; ArcEntryMap::None when there is none
+
+    // order and filter
     void sortBy(int column, Qt::SortOrder order);  // -1: the archive's own order
     int sortColumn() const;
     Qt::SortOrder sortDirection() const;
-    void invertSelection();
-    void setPlaceholder(const QString& text);  // shown while there are no rows
+    void fillFilterMenu(QMenu* menu, Column column);  // its items do their work themselves
+    void showFilterMenu(Column column, const QPoint& place);
+
+    // look
+    void setViewMode(ViewMode mode);
+    ViewMode viewMode() const { return m_mode; }
+    void showNextViewMode();
+    void setThumbnails(bool on);
+    bool showsThumbnails() const { return m_thumbnails; }
+    void setThumbnailSize(int pixels);  // shows them, too
+    int thumbnailSize() const { return m_thumbnailSize; }
+    bool zoom(int direction);  // false at the end of the scale
+    void showColumnMenu(const QPoint& place);
+    void showColumnSettings();
+    void fitColumns();    // to what is in view
+    void readSettings();  // after a change in the options
     void saveSettings() const;
 
 signals:
     void entryOpened(uint32_t entry);
+    void propertiesWanted();
+    void upWanted();
     void selectionTextChanged(const QString& text);
+    void lookChanged();  // view mode, pictures, order or columns
+    void listFontChanged(const QFont& font);
 
 protected:
+    bool eventFilter(QObject* watched, QEvent* event) override;
     void changeEvent(QEvent* event) override;
-    void paintEvent(QPaintEvent* event) override;
     void resizeEvent(QResizeEvent* event) override;
 
 private:
+    void connectView(QAbstractItemView* view, EntryHeader& header);
+    QAbstractItemView* view() const;
+    void restoreSelection();
+    void selectRanges(const QItemSelection& selection);
+    template <typename Wanted>
+    QItemSelection rowsThat(Wanted wanted) const;
+    void tellSelection();
+    void filter(Column column, const QString& category);
+
+    bool takeKey(const QKeyEvent& key);
+    bool pressBox(const QMouseEvent& click);
+    void readViewMode();
+    void applyLook();
+    void applyColours();
+    GridLook gridLook() const;
+    std::vector<Column> tileColumns() const;
+    bool hasColumn(Column column) const { return !m_details->header().isSectionHidden(static_cast<int>(column)); }
+    void showColumn(Column column, bool show);
     void placeColumns();
+    void placeHint();
     void fitNameColumn();
     int defaultWidth(Column column) const;
-    QString selectionText() const;
 
     std::shared_ptr<ArcEntryMap> m_entries;
+    ArcFile m_archive;
     EntryListModel m_rows;
-    QString m_placeholder;
-    bool m_nameFollowsWindow;  // until the user gives the name column a width
+    RowSelection m_selection;
+    ListBackground m_background;
+    Thumbnails m_pictures;
+    EntryDetails* m_details;
+    EntryGrid* m_grid;
+    QWidget* m_hint;
+    QLabel* m_hintText;
+    QTimer m_fitLater, m_selectLater;
+    ViewMode m_mode = ViewMode::Details;
+    bool m_thumbnails = false;
+    int m_thumbnailSize = 96;
+    int m_wheel = 0;            // turned so far, until it is enough for a step
+    bool m_boxPressed = false;  // its release belongs to it, too
+    bool m_filling = false;     // rows change without the user's doing
+    bool m_nameFollowsWindow;   // until the user gives the name column a width
+    bool m_ownFont = false;     // the user has zoomed; before, the list follows the desktop's font
+    bool m_upOnDoubleClick = false, m_openOnClick = false, m_selectOnPoint = false;
+    int m_autoFit = -1;  // Option/ColumnAutoResize
 };

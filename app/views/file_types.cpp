@@ -1,6 +1,7 @@
 #include "app/views/file_types.h"
 
 #include <QMimeDatabase>
+#include <QPainter>
 #include <mutex>
 #include <string>
 #include <unordered_map>
@@ -50,23 +51,42 @@ QString FileTypeText(std::string_view name) {
     return known.emplace(key, describe(key)).first->second;
 }
 
-QIcon FileTypeIcon(std::string_view name) {
-    static ByEnding<QIcon> known;
+QIcon FileTypeIcon(std::string_view name, bool large) {
+    static ByEnding<QIcon> knownSmall, knownLarge;
+    ByEnding<QIcon>& known = large ? knownLarge : knownSmall;
     const std::string_view key = ending(name);
     const auto found = known.find(key);
     if (found != known.end()) return found->second;
     if (known.size() > 20000) known.clear();
     const QMimeType type = mimeType(key);
-    QIcon icon = ColourIcon(type.iconName());
-    if (icon.isNull()) icon = ColourIcon(type.genericIconName());
-    if (icon.isNull()) icon = ColourIcon("unknown");
+    QIcon icon;
+    for (const QString& wanted : {type.iconName(), type.genericIconName(), QString("unknown")}) {
+        icon = ColourIcon(wanted, large);
+        if (!icon.isNull()) break;
+    }
     return known.emplace(key, icon).first->second;
 }
 
-QIcon ColourIcon(const QString& name) {
+QIcon LinkIcon(const QIcon& target) {
+    static std::unordered_map<qint64, QIcon> known;
+    const auto [place, isNew] = known.try_emplace(target.cacheKey());
+    if (!isNew) return place->second;
+    QPixmap picture = target.pixmap(QSize(256, 256), 1.0);
+    const int side = picture.width() * 2 / 5;
+    QPainter painter(&picture);
+    painter.setRenderHint(QPainter::SmoothPixmapTransform);
+    painter.drawPixmap(QRect(0, picture.height() - side, side, side),
+                       QIcon::fromTheme("emblem-symbolic-link").pixmap(QSize(22, 22), 1.0));  // it has no larger one
+    painter.end();
+    place->second.addPixmap(picture);
+    place->second.addPixmap(picture, QIcon::Selected);
+    return place->second;
+}
+
+QIcon ColourIcon(const QString& name, bool large) {
     const QIcon theme = QIcon::fromTheme(name);
     if (theme.isNull()) return theme;
-    const QPixmap picture = theme.pixmap(QSize(64, 64), 1.0);
+    const QPixmap picture = theme.pixmap(large ? QSize(256, 256) : QSize(64, 64), 1.0);
     QIcon icon(picture);
     icon.addPixmap(picture, QIcon::Selected);  // else it is tinted and vanishes in the selection
     return icon;

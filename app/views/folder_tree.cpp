@@ -1,12 +1,19 @@
 #include "app/views/folder_tree.h"
 
 #include <QHeaderView>
+#include <QHelpEvent>
+#include <QKeyEvent>
+#include <QToolTip>
+#include <utility>
 
 #include "app/views/columns.h"
+#include "app/views/entry_texts.h"
+#include "common/look/controls.h"
 #include "common/settings/profile.h"
 
 CKAVOROTree::CKAVOROTree(QWidget* parent) : QTreeView(parent) {
     setModel(&m_folders);
+    setAccessibleName(Label("フォルダツリー", "Folders"));
     setHeaderHidden(true);
     setUniformRowHeights(true);
     setEditTriggers(NoEditTriggers);
@@ -14,11 +21,22 @@ CKAVOROTree::CKAVOROTree(QWidget* parent) : QTreeView(parent) {
     setFrameShape(NoFrame);
     setIconSize(QSize(20, 20));
     setIndentation(16);
+    // Long names make the tree wider than its pane instead of being cut.
+    header()->setStretchLastSection(false);
+    header()->setSectionResizeMode(QHeaderView::ResizeToContents);
     connect(this, &QTreeView::expanded, this, [this](const QModelIndex& index) { markOpened(index, true); });
     connect(this, &QTreeView::collapsed, this, [this](const QModelIndex& index) { markOpened(index, false); });
-    connect(selectionModel(), &QItemSelectionModel::currentChanged, this, [this](const QModelIndex& index) {
-        if (!m_following && index.isValid()) emit folderOpened(m_folders.folder(index));
+    connect(selectionModel(), &QItemSelectionModel::currentChanged, this, [this] {
+        if (!m_following && !m_running) openCurrent();
     });
+    connect(this, &QTreeView::clicked, this, [this](const QModelIndex& index) {
+        if (GetProfileInt("Option", "PointClick") && GetProfileInt("Option", "OpenSingleClick")) expand(index);
+        if (m_folders.folder(index) == ArcEntryMap::None) tellTotals();
+    });
+}
+
+void CKAVOROTree::openCurrent() {
+    if (currentIndex().isValid()) emit folderOpened(m_folders.folder(currentIndex()));
 }
 
 // Open folders are marks of their entries, so they outlive a new listing.
@@ -29,8 +47,9 @@ void CKAVOROTree::markOpened(const QModelIndex& index, bool opened) {
     mark = static_cast<uint8_t>(opened ? mark | MarkOpened : mark & ~MarkOpened);
 }
 
-void CKAVOROTree::showArchive(std::shared_ptr<ArcEntryMap> entries, const QString& name) {
+void CKAVOROTree::showArchive(std::shared_ptr<ArcEntryMap> entries, const QString& name, const ArcFile& archive) {
     m_entries = std::move(entries);
+    m_archive = archive;
     m_following = true;
     m_folders.show(m_entries, name);
     m_following = false;
@@ -49,4 +68,86 @@ void CKAVOROTree::showFolder(uint32_t folder) {
     setCurrentIndex(index);
     scrollTo(index);
     m_following = false;
+}
+
+bool CKAVOROTree::isBranchOpen() const {
+    // The archive's own node is always open: its folders tell.
+    const QModelIndex index = currentIndex();
+    const bool isTop = m_folders.folder(index) == ArcEntryMap::None;
+    return isExpanded(isTop ? m_folders.index(0, 0, index) : index);
+}
+
+void CKAVOROTree::toggleBranch() {
+    toggleBelow(currentIndex());
+}
+
+void CKAVOROTree::toggleBelow(const QModelIndex& index) {
+    if (!m_folders.hasChildren(index)) return;
+    const bool isTop = m_folders.folder(index) == ArcEntryMap::None;
+    const bool isOpen = isExpanded(isTop ? m_folders.index(0, 0, index) : index);
+    m_following = true;  // closing a folder must not lead the list elsewhere
+    if (!isOpen) {
+        expandRecursively(index);
+    } else {
+        scheduleDelayedItemsLayout();  // once, not for every folder
+        if (!isTop) collapse(index);
+        collapseBelow(index);
+    }
+    m_following = false;
+    if (isOpen) openCurrent();
+    scrollTo(index);
+}
+
+void CKAVOROTree::collapseBelow(const QModelIndex& index) {
+    for (int row = 0; row < m_folders.rowCount(index); ++row) {
+        const QModelIndex child = m_folders.index(row, 0, index);
+        if (!isExpanded(child)) continue;
+        collapse(child);
+        collapseBelow(child);
+    }
+}
+
+void CKAVOROTree::tellTotals() {
+    const ListTotals totals = m_entries && m_entries->size() ? m_entries->totals(ArcEntryMap::None) : ListTotals{};
+    if (totals.size || totals.packedSize) emit statusTextWanted(ArchiveTotalsText(totals));
+}
+
+void CKAVOROTree::keyPressEvent(QKeyEvent* event) {
+    m_running = event->key() == Qt::Key_Up || event->key() == Qt::Key_Down;
+    QTreeView::keyPressEvent(event);
+}
+
+void CKAVOROTree::keyReleaseEvent(QKeyEvent* event) {
+    QTreeView::keyReleaseEvent(event);
+    if (!event->isAutoRepeat() && std::exchange(m_running, false)) openCurrent();
+}
+
+void CKAVOROTree::mousePressEvent(QMouseEvent* event) {
+    const QModelIndex index = indexAt(event->pos());
+    const bool onArrow = index.isValid() && event->pos().x() < visualRect(index).left();
+    if (onArrow && event->modifiers() == Qt::ControlModifier) return toggleBelow(index);
+    QTreeView::mousePressEvent(event);
+    if (!index.isValid()) tellTotals();
+}
+
+void CKAVOROTree::changeEvent(QEvent* event) {
+    QTreeView::changeEvent(event);
+    if (event->type() == QEvent::PaletteChange || event->type() == QEvent::StyleChange) m_folders.readColours();
+}
+
+void CKAVOROTree::resizeEvent(QResizeEvent* event) {
+    QTreeView::resizeEvent(event);
+    header()->setMinimumSectionSize(viewport()->width());
+}
+
+bool CKAVOROTree::viewportEvent(QEvent* event) {
+    if (event->type() != QEvent::ToolTip || !m_entries) return QTreeView::viewportEvent(event);
+    const auto* help = static_cast<QHelpEvent*>(event);
+    const QModelIndex index = indexAt(help->pos());
+    if (!index.isValid() || m_folders.folder(index) != ArcEntryMap::None) return QTreeView::viewportEvent(event);
+    if (!GetProfileInt("Settings", "NotShowToolTip")) {
+        QToolTip::showText(help->globalPos(), PlainTip(ArchiveTip(m_archive, *m_entries)), viewport(),
+                           visualRect(index));
+    }
+    return true;
 }

@@ -3,6 +3,7 @@
 #include <QTreeView>
 
 #include "app/views/folder_tree_model.h"
+#include "common/archives/probe.h"
 
 // The folders of the open archive.
 class CKAVOROTree : public QTreeView {
@@ -11,16 +12,36 @@ class CKAVOROTree : public QTreeView {
 public:
     explicit CKAVOROTree(QWidget* parent = nullptr);
 
-    void showArchive(std::shared_ptr<ArcEntryMap> entries, const QString& name);
+    void showArchive(std::shared_ptr<ArcEntryMap> entries, const QString& name, const ArcFile& archive = {});
     void showFolder(uint32_t folder);  // opens the way to it, without folderOpened
+
+    // Everything below the current folder.
+    bool hasBranch() const { return m_folders.hasChildren(currentIndex()); }
+    bool isBranchOpen() const;
+    void toggleBranch();
 
 signals:
     void folderOpened(uint32_t folder);  // ArcEntryMap::None: the top
+    void statusTextWanted(const QString& text);
+
+protected:
+    void keyPressEvent(QKeyEvent* event) override;
+    void keyReleaseEvent(QKeyEvent* event) override;
+    void mousePressEvent(QMouseEvent* event) override;
+    void changeEvent(QEvent* event) override;
+    bool viewportEvent(QEvent* event) override;
+    void resizeEvent(QResizeEvent* event) override;
 
 private:
     void markOpened(const QModelIndex& index, bool opened);
+    void openCurrent();
+    void toggleBelow(const QModelIndex& index);
+    void collapseBelow(const QModelIndex& index);
+    void tellTotals();
 
     std::shared_ptr<ArcEntryMap> m_entries;
+    ArcFile m_archive;
     FolderTreeModel m_folders;
     bool m_following = false;
+    bool m_running = false;  // an arrow key is held: the list waits until it is released
 };

@@ -66,8 +66,10 @@ bool FolderTreeModel::hasChildren(const QModelIndex& parent) const {
 QVariant FolderTreeModel::data(const QModelIndex& index, int role) const {
     const uint32_t entry = folder(index);
     const bool isArchive = entry == ArcEntryMap::None;
-    if (role == Qt::DisplayRole || role == Qt::ToolTipRole) {
-        return isArchive ? m_archiveName : ToQString(m_entries->name(entry));
+    if (role == Qt::DisplayRole) return isArchive ? m_archiveName : ToQString(m_entries->name(entry));
+    if (role == Qt::ForegroundRole && !isArchive) {
+        const QColor colour = m_colours.textOf(*m_entries, entry);
+        return colour.isValid() ? QVariant(colour) : QVariant();
     }
     if (role == Qt::DecorationRole) return isArchive ? m_archiveIcon : m_folderIcon;
     return {};

@@ -7,6 +7,7 @@
 #include <vector>
 
 #include "app/archiver/entries.h"
+#include "app/views/entry_colours.h"
 
 // The archive's folders below one node for the archive itself. Children are looked up when a node is opened.
 class FolderTreeModel : public QAbstractItemModel {
@@ -18,6 +19,7 @@ public:
     void show(std::shared_ptr<const ArcEntryMap> entries, const QString& archiveName);  // an empty name: nothing
     uint32_t folder(const QModelIndex& index) const;  // ArcEntryMap::None for the archive's node
     QModelIndex indexOf(uint32_t folder) const;
+    void readColours() { m_colours = EntryColours::stored(); }
 
     QModelIndex index(int row, int column, const QModelIndex& parent = {}) const override;
     QModelIndex parent(const QModelIndex& index) const override;
@@ -31,6 +33,7 @@ private:
 
     std::shared_ptr<const ArcEntryMap> m_entries;
     QString m_archiveName;
+    EntryColours m_colours = EntryColours::stored();
     QIcon m_archiveIcon, m_folderIcon;
     mutable std::unordered_map<uint32_t, std::vector<uint32_t>> m_subfolders;  // of opened nodes, in their order
     mutable std::unordered_map<uint32_t, int> m_rows;                          // place of a folder below its parent

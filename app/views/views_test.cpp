@@ -1,12 +1,18 @@
 #include <gtest/gtest.h>
 
+#include <QApplication>
 #include <QEventLoop>
+#include <QListWidget>
+#include <QMenu>
+#include <QMouseEvent>
 #include <QTimer>
 
 #include "app/views/entry_list_model.h"
 #include "app/views/entry_view.h"
 #include "app/views/folder_tree.h"
 #include "common/look/text.h"
+#include "common/settings/profile.h"
+#include "common/testing/window_tests.h"
 
 namespace {
 
@@ -72,6 +78,108 @@ TEST(EntryList, SelectionStaysWithItsEntry) {
     EXPECT_EQ(view.selectedEntries().size(), 4u);
 }
 
+TEST(EntryList, MarksComeBackWithTheirFolderAndANewListing) {
+    CKAVOROView view;
+    const auto table = sampleTable();
+    view.showFolder(table, ArcEntryMap::None);
+    view.selectEntry(table->find("b9.txt"));
+    view.showFolder(table, table->find("docs"));
+    EXPECT_TRUE(view.selectedEntries().empty());
+    view.showFolder(table, ArcEntryMap::None);
+    EXPECT_EQ(view.selectedEntries(), std::vector{table->find("b9.txt")});
+
+    view.storeSelection();
+    const auto again = std::make_shared<ArcEntryMap>();
+    again->add("new.txt", facts(1));
+    again->add("b9.txt", facts(300));
+    again->finish();
+    again->takeMarks(*table);
+    view.showFolder(again, ArcEntryMap::None);
+    EXPECT_EQ(view.selectedEntries(), std::vector{again->find("b9.txt")});
+    EXPECT_EQ(view.currentEntry(), again->find("b9.txt"));
+}
+
+TEST(EntryList, FilterShowsOneCategoryAndFindsTypedNames) {
+    CKAVOROView view;
+    const auto table = sampleTable();
+    view.showFolder(table, ArcEntryMap::None);
+    QMenu menu;
+    view.fillFilterMenu(&menu, Column::Method);
+    ASSERT_EQ(menu.actions().size(), 2);
+    menu.actions().front()->trigger();
+    EXPECT_EQ(names(view.rows()), "b10.txt A.png ");
+    EXPECT_EQ(view.rows().match(view.rows().index(0, 3), Qt::DisplayRole, "a", 1, {}).value(0).row(), 1);
+
+    QMenu again;
+    view.fillFilterMenu(&again, Column::Method);
+    EXPECT_TRUE(again.actions().front()->isChecked());
+    again.actions().front()->trigger();
+    EXPECT_EQ(view.rows().rowCount(), 5) << "choosing it once more takes it away";
+}
+
+TEST(EntryList, ABoxAddsItsEntryToTheSelection) {
+    CKAVOROView view;
+    view.resize(900, 600);
+    view.show();
+    const auto table = sampleTable();
+    view.showFolder(table, ArcEntryMap::None);
+    view.setViewMode(ViewMode::SmallIcons);
+    QApplication::processEvents();
+    const auto* grid = view.findChild<EntryGrid*>();
+    for (const char* name : {"b9.txt", "A.png"}) {
+        const QPoint box = grid->boxOf(view.rows().index(view.rows().rowOf(table->find(name)), 0)).center();
+        for (const QEvent::Type type : {QEvent::MouseButtonPress, QEvent::MouseButtonRelease}) {
+            const bool isPress = type == QEvent::MouseButtonPress;
+            QMouseEvent event(type, box, grid->viewport()->mapToGlobal(box), Qt::LeftButton,
+                              isPress ? Qt::LeftButton : Qt::NoButton, Qt::NoModifier);
+            QApplication::sendEvent(grid->viewport(), &event);
+        }
+    }
+    EXPECT_EQ(view.selectedEntries(), (std::vector{table->find("b9.txt"), table->find("A.png")}));
+}
+
+TEST(EntryList, LookComesBackAtTheNextStart) {
+    {
+        CKAVOROView view;
+        view.setThumbnailSize(64);
+        EXPECT_TRUE(view.zoom(1));
+        EXPECT_EQ(view.thumbnailSize(), 96);
+        view.setThumbnails(false);
+        view.setViewMode(ViewMode::Tiles);
+        view.sortBy(static_cast<int>(Column::Modified), Qt::DescendingOrder);
+        view.saveSettings();
+    }
+    CKAVOROView view;
+    EXPECT_EQ(view.viewMode(), ViewMode::Tiles);
+    EXPECT_EQ(view.thumbnailSize(), 96);
+    EXPECT_FALSE(view.showsThumbnails());
+    EXPECT_EQ(view.sortColumn(), static_cast<int>(Column::Modified));
+    EXPECT_EQ(view.sortDirection(), Qt::DescendingOrder);
+}
+
+TEST(EntryList, ColumnDialogShowsHidesAndOrders) {
+    CKAVOROView view;
+    WhenDialogOpens([](QWidget* dialog) {
+        auto* columns = Control<QListWidget>(dialog, 1284);
+        columns->setCurrentRow(1);  // the size goes before the name
+        Press(dialog, 1803);
+        columns->item(2)->setCheckState(Qt::Unchecked);
+        auto* lines = Control<QListWidget>(dialog, 1285);
+        while (lines->count() > 1) {
+            lines->setCurrentRow(1);
+            Press(dialog, 1232);
+        }
+        columns->setCurrentRow(3);
+        Press(dialog, 1877);
+        Press(dialog, 1);
+    });
+    view.showColumnSettings();
+    view.saveSettings();
+    EXPECT_EQ(GetProfileString("Column", "Order"), "10345678");
+    EXPECT_EQ(GetProfileInt("Column", "Count"), 8);
+    EXPECT_EQ(GetProfileString("Column", "TileOrder"), "20") << "the third column on the only line";
+}
+
 TEST(EntryList, SortsAMillionEntriesOnAWorker) {
     auto table = std::make_shared<ArcEntryMap>();
     constexpr uint32_t count = 1'000'000;
@@ -121,4 +229,9 @@ TEST(FolderTree, ShowsFoldersAndFollowsTheList) {
     EXPECT_EQ(opened, 0u) << "only the user's own choice is told";
     tree.setCurrentIndex(docs);
     EXPECT_EQ(opened, table->find("docs"));
+
+    tree.toggleBranch();
+    EXPECT_FALSE(tree.isExpanded(docs));
+    tree.toggleBranch();
+    EXPECT_TRUE(tree.isExpanded(docs));
 }

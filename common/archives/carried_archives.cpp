@@ -5,6 +5,8 @@
 #include <algorithm>
 #include <bitset>
 
+#include "common/archives/crc16.h"
+
 namespace {
 
 constexpr uint64_t SearchLength = 8 * 1024 * 1024, RarSearchLength = 1024 * 1024;
@@ -15,15 +17,6 @@ constexpr int MostTries = 1000;  // a file made of marks must not keep the windo
 uint32_t crc32Of(std::string_view bytes) {
     return static_cast<uint32_t>(
         ::crc32(0, reinterpret_cast<const Bytef*>(bytes.data()), static_cast<uInt>(bytes.size())));
-}
-
-uint16_t crc16Of(std::string_view bytes) {
-    uint16_t crc = 0;
-    for (const char byte : bytes) {
-        crc ^= static_cast<uint8_t>(byte);
-        for (int i = 0; i < 8; ++i) crc = static_cast<uint16_t>(crc & 1 ? crc >> 1 ^ 0xA001 : crc >> 1);
-    }
-    return crc;
 }
 
 bool isSevenZip(Bytes header) {
@@ -53,7 +46,7 @@ bool isLongLzh(Bytes header) {
         if (header.at(at + width) == 0) {
             std::string zeroed(header.text().substr(0, total));
             zeroed[at + width + 1] = zeroed[at + width + 2] = 0;
-            return crc16Of(zeroed) == header.word(at + width + 1);
+            return Crc16(0, zeroed) == header.word(at + width + 1);
         }
         at += size;
     }

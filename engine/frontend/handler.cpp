@@ -1,5 +1,7 @@
 #include "engine/frontend/handler.h"
 
+#include "engine/formats/lzh/lzh_handler.h"
+#include "engine/formats/sevenzip/handler.h"
 #include "engine/zip/zip_handler.h"
 
 namespace {
@@ -38,9 +40,15 @@ bool EntryBatch::flush() {
 // Each family adds its line here.
 const ArcHandler* findHandler(ArchiveTypeCode type) {
     switch (type) {
+        case ArchiveTypeCode::Lzh:
+            return &lzhHandler;
         case ArchiveTypeCode::Zip:
         case ArchiveTypeCode::ZipWrite:
             return &zipHandler;
+        case ArchiveTypeCode::SevenZip:
+        case ArchiveTypeCode::Arj:
+        case ArchiveTypeCode::Iso:
+            return &sevenZipHandler;
         default:
             return nullptr;
     }

@@ -1,0 +1,62 @@
+#include <QPointer>
+#include <QTimer>
+#include <mutex>
+
+#include "app/core/file_jobs.h"
+#include "common/look/look.h"
+#include "engine/dialogs/progress.h"
+
+namespace {
+constexpr int showDelay = 500, interval = 100;  // milliseconds
+}
+
+// The worker only writes numbers; the window looks at them ten times a second.
+struct CMyAnimate::State {
+    std::atomic<uint64_t> total = 0, done = 0;
+    std::atomic<bool> cancelled = false;
+    std::mutex lock;  // guards the text
+    std::string text;
+    QPointer<ProgressDialog> dialog;
+    QTimer refresh;
+};
+
+CMyAnimate::CMyAnimate(QWidget* owner, int kind) : m_state(std::make_unique<State>()) {
+    if (!HasDisplay()) return;
+    State& state = *m_state;
+    state.dialog = new ProgressDialog(owner, ProgressKind::Copy);
+    const bool mayCancel = kind == 1 || kind == 2;
+    if (!mayCancel) state.dialog->setStatus({}, false);
+    QObject::connect(&state.refresh, &QTimer::timeout, &state.refresh, [&state, shownTotal = uint64_t{0}]() mutable {
+        if (!state.dialog) return;
+        if (const uint64_t total = state.total; total != shownTotal) state.dialog->setTotal(shownTotal = total);
+        state.dialog->setPosition(state.done);
+        {
+            const std::lock_guard guard(state.lock);
+            state.dialog->setItem(state.text);
+        }
+        if (state.dialog->cancelled()) state.cancelled = true;
+    });
+    state.refresh.start(interval);
+    QTimer::singleShot(showDelay, state.dialog, &QWidget::show);
+}
+
+CMyAnimate::~CMyAnimate() {
+    delete m_state->dialog;
+}
+
+void CMyAnimate::setTotal(uint64_t bytes) {
+    m_state->total = bytes;
+}
+
+void CMyAnimate::setDone(uint64_t bytes) {
+    m_state->done = bytes;
+}
+
+void CMyAnimate::setText(const std::string& path) {
+    const std::lock_guard guard(m_state->lock);
+    m_state->text = path;
+}
+
+std::atomic<bool>& CMyAnimate::cancelFlag() {
+    return m_state->cancelled;
+}

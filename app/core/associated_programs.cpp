@@ -1,0 +1,76 @@
+// GIO and Qt both use the word "signals", so this file does without Qt's.
+#undef signals
+#include <gio/gdesktopappinfo.h>
+#include <gio/gio.h>
+#define signals Q_SIGNALS
+
+#include <QFile>
+#include <memory>
+
+#include "app/core/desktop.h"
+#include "common/look/text.h"
+
+namespace {
+
+struct Unref {
+    void operator()(gpointer object) const { g_object_unref(object); }
+};
+template <typename Object>
+using Owned = std::unique_ptr<Object, Unref>;
+
+std::string contentType(const std::string& nameOrType) {
+    const size_t slash = nameOrType.find('/');
+    const bool isType = slash != std::string::npos && slash > 0 && nameOrType.find('/', slash + 1) == std::string::npos;
+    if (isType) return nameOrType;
+    gchar* guessed = g_content_type_guess(nameOrType.c_str(), nullptr, 0, nullptr);
+    std::string type = guessed ? guessed : "";
+    g_free(guessed);
+    return type;
+}
+
+QIcon iconOf(GAppInfo* program) {
+    GIcon* icon = g_app_info_get_icon(program);
+    if (!icon) return {};
+    gchar* text = g_icon_to_string(icon);
+    const QString name = QString::fromUtf8(text);
+    g_free(text);
+    return name.startsWith('/') ? QIcon(name) : QIcon::fromTheme(name);
+}
+
+}  // namespace
+
+std::vector<AssociatedProgram> FindAssociatedProgram(const std::string& nameOrType) {
+    const std::string type = contentType(nameOrType);
+    std::vector<AssociatedProgram> programs;
+    const auto add = [&](GAppInfo* program) {
+        const char* id = g_app_info_get_id(program);
+        if (!id) return;
+        for (const AssociatedProgram& known : programs) {
+            if (known.id == id) return;
+        }
+        programs.push_back({QString::fromUtf8(g_app_info_get_display_name(program)), iconOf(program), id});
+    };
+    if (const Owned<GAppInfo> first{g_app_info_get_default_for_type(type.c_str(), FALSE)}) add(first.get());
+    GList* all = g_app_info_get_all_for_type(type.c_str());
+    for (GList* one = all; one; one = one->next) add(G_APP_INFO(one->data));
+    g_list_free_full(all, g_object_unref);
+    return programs;
+}
+
+bool AssociatedProgram::open(const std::vector<std::string>& files, std::error_code& reason) const {
+    const Owned<GDesktopAppInfo> program{g_desktop_app_info_new(id.c_str())};
+    if (!program) {
+        reason = std::make_error_code(std::errc::no_such_file_or_directory);
+        return false;
+    }
+    GList* list = nullptr;
+    for (const std::string& file : files) list = g_list_append(list, g_file_new_for_path(file.c_str()));
+    GError* trouble = nullptr;
+    const bool started = g_app_info_launch(G_APP_INFO(program.get()), list, nullptr, &trouble);
+    g_list_free_full(list, g_object_unref);
+    if (!started) {
+        g_clear_error(&trouble);
+        reason = std::make_error_code(std::errc::no_such_file_or_directory);
+    }
+    return started;
+}

@@ -1,0 +1,55 @@
+#include "app/core/confirm_dialog.h"
+
+#include <QCheckBox>
+#include <QStyle>
+#include <QVBoxLayout>
+
+#include "common/look/controls.h"
+#include "common/look/message_box.h"
+#include "common/settings/profile.h"
+
+namespace {
+
+class ConfirmDialog : public QDialog {
+public:
+    ConfirmDialog(QWidget* owner, const QString& question, bool cancelFirst) : QDialog(owner) {
+        setWindowTitle(Label("確認", "Confirm"));
+        setAccessibleDescription(question);
+        notAgain =
+            Numbered(new QCheckBox(Label("次回からこのメッセージを表示しない", "Don't show this message again")), 1094);
+        auto* text = new QHBoxLayout;
+        text->setSpacing(16);
+        text->addWidget(IconLabel("dialog-question"), 0, Qt::AlignTop);
+        text->addWidget(new TextPane(question), 1);
+        auto* ok = Numbered(new QPushButton("OK", this), Button::Ok);
+        auto* cancel = Numbered(new QPushButton(Label("キャンセル", "Cancel"), this), Button::Cancel);
+        connect(ok, &QPushButton::clicked, this, [this] { done(Button::Ok); });
+        connect(cancel, &QPushButton::clicked, this, [this] { done(Button::Cancel); });
+        auto* layout = new QVBoxLayout(this);
+        layout->setContentsMargins(20, 16, 20, 16);
+        layout->setSpacing(14);
+        layout->addLayout(text);
+        layout->addWidget(notAgain);
+        layout->addLayout(ButtonRow({ok, cancel}));
+        if (cancelFirst) {
+            cancel->setDefault(true);
+            cancel->setFocus();
+        }
+    }
+    QCheckBox* notAgain;
+};
+
+}  // namespace
+
+int ConfirmDlgProc(QWidget* owner, const std::string& file) {
+    const bool runs = !file.empty();
+    const QString question =
+        runs ? Tr(Str::RunUnsignedProgramQuestion) + "\n\n" + ToQString(file)
+             : Label("解凍先フォルダの履歴を消去します。", "The history of extraction folders will be cleared.");
+    const Shown<ConfirmDialog> dialog(owner, question, !runs);
+    const int answer = dialog.ask(Button::Cancel);
+    if (answer == Button::Ok && dialog->notAgain->isChecked()) {
+        WriteProfileInt("Option", runs ? "ExecuteMsg" : "HistDelMsg", 1);
+    }
+    return answer;
+}

@@ -1,0 +1,70 @@
+#include "app/core/desktop.h"
+
+#include <QApplication>
+#include <QDBusConnection>
+#include <QDBusMessage>
+#include <QDBusPendingCallWatcher>
+#include <QUrl>
+#include <filesystem>
+
+#include "common/look/message_box.h"
+#include "common/modules/modules.h"
+#include "common/process/process.h"
+#include "common/settings/profile.h"
+
+namespace {
+
+namespace fs = std::filesystem;
+
+void openByDefaultProgram(const std::string& folder) {
+    std::error_code trouble;
+    const std::vector<AssociatedProgram> programs = FindAssociatedProgram("inode/directory");
+    if (!programs.empty() && programs.front().open({folder}, trouble)) return;
+    if (StartProgram({"xdg-open", folder}, {}, trouble)) return;
+    ShowSystemErrorBox(trouble, "フォルダを開くプログラムを起動できません。\n" + ToQString(folder));
+}
+
+// Percent-encoded from the path's own bytes, which need not be UTF-8.
+QString fileUrl(const std::string& path) {
+    return "file://" + QString::fromLatin1(QByteArray::fromStdString(path).toPercentEncoding("/"));
+}
+
+}  // namespace
+
+void OpenFolderWindow(const std::string& path, bool madeFolder, bool select) {
+    std::error_code trouble;
+    const bool fromAbove =
+        select || !fs::is_directory(path, trouble) || (madeFolder && !GetProfileInt("Option", "UpperOpen"));
+    std::string item = path;
+    while (item.size() > 1 && item.ends_with('/')) item.pop_back();
+    const std::string folder = fromAbove ? fs::path(item).parent_path().string() : item;
+
+    if (GetProfileInt("Option", "UseFiler")) {
+        std::vector<std::string> program = SplitArguments(GetProfileString("Option", "Filer"));
+        if (!program.empty()) {
+            program.push_back(folder);
+            if (!StartProgram(program, {}, trouble)) ShowSystemErrorBox(trouble, ToQString(program.front()));
+            return;
+        }
+    }
+    QDBusMessage call =
+        QDBusMessage::createMethodCall("org.freedesktop.FileManager1", "/org/freedesktop/FileManager1",
+                                       "org.freedesktop.FileManager1", fromAbove ? "ShowItems" : "ShowFolders");
+    call << QStringList(fileUrl(item)) << QString();
+    if (!QDBusConnection::sessionBus().isConnected()) return openByDefaultProgram(folder);
+    auto* answer = new QDBusPendingCallWatcher(QDBusConnection::sessionBus().asyncCall(call), qApp);
+    QObject::connect(answer, &QDBusPendingCallWatcher::finished, qApp, [answer, folder] {
+        if (answer->isError()) openByDefaultProgram(folder);
+        answer->deleteLater();
+    });
+}
+
+void PlaySound(const std::string& file) {
+    std::error_code trouble;
+    if (!file.empty() && fs::exists(file, trouble)) {
+        for (const char* player : {"pw-play", "paplay", "aplay"}) {
+            if (FindArcLibrary(player) && StartProgram({player, file}, {}, trouble)) return;
+        }
+    }
+    QApplication::beep();
+}

@@ -1,0 +1,26 @@
+#pragma once
+
+#include <QIcon>
+#include <QString>
+#include <string>
+#include <system_error>
+#include <vector>
+
+// What the desktop does for us. Nothing here waits.
+
+// Shows the folder; a file, or with `select` a folder too, is shown selected in the folder above. A folder that was
+// just made for an archive is shown itself or from above, as Option/UpperOpen says.
+void OpenFolderWindow(const std::string& path, bool madeFolder = false, bool select = false);
+
+// A program that the desktop knows for a kind of file.
+struct AssociatedProgram {
+    QString name;
+    QIcon icon;
+    std::string id;  // its desktop file
+    bool open(const std::vector<std::string>& files, std::error_code& reason) const;
+};
+// For a file's name or a MIME type; the default program stands first.
+std::vector<AssociatedProgram> FindAssociatedProgram(const std::string& nameOrType);
+
+// By whichever player is there, else the beep.
+void PlaySound(const std::string& file);

@@ -1,0 +1,36 @@
+#include "app/core/desktop.h"
+
+#include <gtest/gtest.h>
+
+#include <chrono>
+#include <cstdlib>
+#include <filesystem>
+#include <fstream>
+#include <thread>
+
+#include "common/files/folders.h"
+
+namespace fs = std::filesystem;
+
+TEST(Desktop, ProgramsForAFileTypeOpenFilesOfAnyName) {
+    const fs::path folder = fs::temp_directory_path() / "programs";
+    const fs::path applications = UserFolder(UserPlace::Data).parent_path() / "applications";
+    fs::create_directories(applications);
+    fs::create_directories(folder);
+    std::ofstream(applications / "copier.desktop")
+        << "[Desktop Entry]\nType=Application\nName=Copier\nMimeType=text/x-kavoro;\n"
+        << "Exec=cp %f " << (folder / "opened").string() << "\n";
+    std::ofstream(applications / "mimeinfo.cache") << "[MIME Cache]\ntext/x-kavoro=copier.desktop;\n";
+    const std::vector<AssociatedProgram> programs = FindAssociatedProgram("text/x-kavoro");
+    ASSERT_EQ(programs.size(), 1u);
+    EXPECT_EQ(programs.front().name, "Copier");
+
+    const fs::path odd = folder / "it's \"odd\" $HOME.txt";
+    std::ofstream(odd) << "text";
+    std::error_code reason;
+    EXPECT_TRUE(programs.front().open({odd}, reason));
+    for (int turn = 0; turn < 500 && !fs::exists(folder / "opened"); ++turn) {
+        std::this_thread::sleep_for(std::chrono::milliseconds(10));
+    }
+    EXPECT_TRUE(fs::exists(folder / "opened"));
+}

@@ -1,0 +1,255 @@
+#include "app/core/file_jobs.h"
+
+#include <fcntl.h>
+#include <sys/stat.h>
+#include <unistd.h>
+
+#include <QFile>
+#include <filesystem>
+#include <optional>
+
+#include "app/core/worker.h"
+#include "common/archives/probe.h"
+#include "common/files/folders.h"
+#include "common/files/safe_file.h"
+#include "common/files/times.h"
+#include "common/files/work_folders.h"
+#include "common/look/message_box.h"
+#include "common/settings/profile.h"
+#include "common/text/names.h"
+#include "engine/dialogs/questions.h"
+
+namespace {
+
+namespace fs = std::filesystem;
+
+uint64_t sizeOf(const fs::path& path) {
+    std::error_code ignored;
+    if (fs::is_symlink(path, ignored) || !fs::is_directory(path, ignored)) {
+        return fs::is_regular_file(path, ignored) ? fs::file_size(path, ignored) : 0;
+    }
+    uint64_t bytes = 0;
+    for (fs::recursive_directory_iterator i(path, fs::directory_options::skip_permission_denied, ignored), end;
+         i != end && !ignored; i.increment(ignored)) {
+        std::error_code gone;
+        if (i->is_regular_file(gone) && !i->is_symlink(gone)) bytes += i->file_size(gone);
+    }
+    return bytes;
+}
+
+ZelborItem itemOf(const std::string& path) {
+    struct stat status = {};
+    if (stat(path.c_str(), &status) != 0) return {path.c_str(), 0, NoTime};
+    return {path.c_str(), static_cast<uint64_t>(status.st_size), WriteTimeOf(status)};
+}
+
+// One job on its worker.
+class Run {
+public:
+    Run(QWidget* owner, FileJob job, const FileJobOptions& options, CMyAnimate& progress)
+        : m_owner(owner),
+          m_moves(job == FileJob::Move),
+          m_options(options),
+          m_progress(progress),
+          m_existing(options.existing) {}
+
+    FileJobResult result;
+
+    // False when the item, or anything in it, did not arrive. Then the source stays.
+    bool transfer(const fs::path& source, const fs::path& target) {
+        if (m_progress.cancelled()) return false;
+        m_progress.setText(source);
+        std::error_code trouble;
+        const fs::file_status status = fs::symlink_status(source, trouble);
+        if (trouble) return fail(source, trouble);
+        if (fs::is_directory(status)) return transferFolder(source, target);
+        if (!mayPut(source, target)) return false;
+        if (!put(source, target, status, trouble)) return fail(source, trouble);
+        m_done += fs::is_regular_file(fs::symlink_status(target, trouble)) ? fs::file_size(target, trouble) : 0;
+        m_progress.setDone(m_done);
+        return true;
+    }
+
+    bool fail(const fs::path& path, const std::error_code& reason) {
+        result.failures.push_back({path, reason});
+        return false;
+    }
+
+private:
+    bool transferFolder(const fs::path& source, const fs::path& target) {
+        std::error_code trouble;
+        const fs::path inner = fs::weakly_canonical(target, trouble), outer = fs::canonical(source, trouble);
+        const fs::path way = inner.lexically_relative(outer);
+        if (!m_options.flat && !way.empty() && *way.begin() != "..") {
+            return fail(source, std::make_error_code(std::errc::invalid_argument));  // into itself
+        }
+        if (!m_options.flat && !MakeFolderTree(target, trouble)) return fail(target, trouble);
+        std::vector<fs::path> children;  // read first: what we make must not be met again
+        for (fs::directory_iterator i(source, trouble), end; !trouble && i != end; i.increment(trouble)) {
+            children.push_back(i->path());
+        }
+        if (trouble) return fail(source, trouble);
+        bool complete = true;
+        for (const fs::path& child : children) {
+            const fs::path to = m_options.flat && fs::is_directory(fs::symlink_status(child, trouble))
+                                    ? target
+                                    : target / child.filename();
+            complete &= transfer(child, to);
+        }
+        if (!complete) return false;
+        if (!m_options.flat) keepFolderFacts(source, target);
+        if (m_moves && !fs::remove(source, trouble)) return fail(source, trouble);
+        return true;
+    }
+
+    static void keepFolderFacts(const fs::path& source, const fs::path& target) {
+        struct stat status = {};
+        std::error_code ignored;
+        if (stat(source.c_str(), &status) != 0) return;
+        chmod(target.c_str(), status.st_mode & 07777);
+        SetFileTimes(target, WriteTimeOf(status), NoTime, ignored);
+    }
+
+    bool put(const fs::path& source, const fs::path& target, const fs::file_status& status,
+             std::error_code& trouble) const {
+        if (m_moves) return MoveFile(source, target, trouble);
+        if (!fs::is_symlink(status)) return CopyFile(source, target, trouble);
+        if (fs::symlink_status(target, trouble).type() != fs::file_type::not_found) fs::remove(target, trouble);
+        trouble.clear();
+        fs::copy_symlink(source, target, trouble);
+        return !trouble;
+    }
+
+    bool mayPut(const fs::path& source, const fs::path& target) {
+        if (!IsThere(target)) return true;
+        std::error_code trouble;
+        if (fs::equivalent(source, target, trouble)) return fail(source, std::make_error_code(std::errc::file_exists));
+        const std::string there = target, coming = source;
+        const ZelborItem old = itemOf(there), young = itemOf(coming);
+        FileJobOptions::Existing rule = m_existing;
+        if (rule == FileJobOptions::Ask) {
+            if (m_options.noQuestions) return fail(target, std::make_error_code(std::errc::file_exists));
+            ZelborAnswer answer = ZelborCancel;
+            RunInWindow([&] { answer = AskOverwrite(m_owner, old, young, nullptr); });
+            if (answer == ZelborCancel) m_progress.cancelFlag() = true;
+            if (answer == ZelborAll) m_existing = FileJobOptions::All;
+            if (answer == ZelborNewer)
+                rule = m_existing = FileJobOptions::Newer;
+            else
+                return answer == ZelborYes || answer == ZelborAll;
+        }
+        return rule == FileJobOptions::All || (rule == FileJobOptions::Newer && young.writeTime > old.writeTime);
+    }
+
+    QWidget* m_owner;
+    bool m_moves;
+    const FileJobOptions& m_options;
+    CMyAnimate& m_progress;
+    FileJobOptions::Existing m_existing;
+    uint64_t m_done = 0;
+};
+
+bool askDelete(QWidget* owner, const std::string& path) {
+    int answer = Button::No;
+    RunInWindow([&] {
+        answer = AppMessageBox("ごみ箱に移動できません。完全に削除しますか？\n\n" + ToQString(path),
+                               Box::YesNo | Box::Warning | Box::SecondDefault, owner);
+    });
+    return answer == Button::Yes;
+}
+
+void removeItem(Run& run, QWidget* owner, const std::string& path, FileJob job, bool mayAsk) {
+    std::error_code trouble;
+    // Qt's trash takes only names that it can hold.
+    if (job == FileJob::Trash) {
+        const QString name = QString::fromStdString(path);
+        if (name.toStdString() == path && QFile::moveToTrash(name)) return;
+        if (!IsThere(path)) {
+            run.fail(path, std::make_error_code(std::errc::no_such_file_or_directory));
+            return;
+        }
+        if (!mayAsk || !askDelete(owner, path)) {
+            run.fail(path, std::make_error_code(std::errc::operation_canceled));
+            return;
+        }
+    }
+    const bool isFolder = fs::is_directory(fs::symlink_status(path, trouble));
+    const bool gone = isFolder ? RemoveFolderTree(path, trouble) : fs::remove(path, trouble);
+    if (!gone) run.fail(path, trouble ? trouble : std::make_error_code(std::errc::no_such_file_or_directory));
+}
+
+}  // namespace
+
+FileJobResult CopyFileWithProgress(QWidget* owner, const std::vector<std::string>& sources, const std::string& target,
+                                   FileJob job, const FileJobOptions& options) {
+    CMyAnimate progress(owner, 1);
+    Run run(owner, job, options, progress);
+    RunOnWorker(
+        [&] {
+            if (job == FileJob::Trash || job == FileJob::Delete) {
+                for (const std::string& source : sources) {
+                    if (progress.cancelled()) return;
+                    progress.setText(source);
+                    removeItem(run, owner, source, job, !options.noQuestions);
+                }
+                return;
+            }
+            uint64_t total = 0;
+            for (const std::string& source : sources) total += sizeOf(source);
+            progress.setTotal(total);
+            std::error_code trouble;
+            const bool intoFolder = sources.size() > 1 || target.ends_with('/') || fs::is_directory(target, trouble);
+            const fs::path folder = intoFolder ? fs::path(target) : fs::path(target).parent_path();
+            if (!MakeFolderTree(folder, trouble)) {
+                run.fail(folder, trouble);
+                return;
+            }
+            for (std::string source : sources) {
+                while (source.size() > 1 && source.ends_with('/')) source.pop_back();
+                const bool isFolder = fs::is_directory(fs::symlink_status(source, trouble));
+                const fs::path name = fs::path(source).filename();
+                run.transfer(source, !intoFolder                ? fs::path(target)
+                                     : options.flat && isFolder ? folder
+                                                                : folder / name);
+            }
+        },
+        &progress.cancelFlag());
+    run.result.cancelled = progress.cancelled();
+    run.result.done = !run.result.cancelled && run.result.failures.empty();
+    return run.result;
+}
+
+std::string CopyToTempFile(const std::string& first, const std::string& second, std::error_code& reason) {
+    const fs::path joined = GetUniqueTempPath("stage", fs::path(first).filename(), reason);
+    if (joined.empty() || !CopyFile(first, joined, reason)) return {};
+    const Descriptor from(open(second.c_str(), O_RDONLY | O_CLOEXEC)),
+        to(open(joined.c_str(), O_WRONLY | O_APPEND | O_CLOEXEC));
+    const auto fail = [&] {
+        reason = {errno, std::generic_category()};
+        std::error_code ignored;
+        RemoveFolderTree(joined.parent_path(), ignored);
+        return std::string();
+    };
+    if (!from || !to) return fail();
+    std::string buffer(1 << 20, '\0');
+    for (;;) {
+        const ssize_t count = read(from.get(), buffer.data(), buffer.size());
+        if (count == 0) return joined;
+        if (count < 0 || !WriteAll(to.get(), std::string_view(buffer).substr(0, static_cast<size_t>(count)), reason))
+            return fail();
+    }
+}
+
+void MakeBackupCopy(const ArcFile& archive) {
+    if (!GetProfileInt("Option", "Backup") || IsFtpUrl(archive.path) || !IsThere(archive.path)) return;
+    const fs::path name = fs::path(archive.path).filename();
+    const std::string filter = GetProfileString("Folders", "BackupFilter"),
+                      folder = GetProfileString("Folders", "Backup");
+    if (folder.empty() || (!filter.empty() && !MatchAnyPattern(name.string(), filter))) return;
+    std::error_code trouble;
+    const bool copied = RunOnWorker([&] {
+        return MakeFolderTree(folder, trouble) &&
+               CopyFile(archive.path, fs::path(folder) / (name.string() + ".bak"), trouble);
+    });
+    if (!copied) ShowSystemErrorBox(trouble, "書庫のバックアップを作成できませんでした。\n" + ToQString(name));
+}

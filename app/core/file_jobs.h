@@ -1,0 +1,60 @@
+#pragma once
+
+#include <QString>
+#include <atomic>
+#include <memory>
+#include <string>
+#include <system_error>
+#include <vector>
+
+class QWidget;
+
+// Progress of a long file job, shown after half a second. All but the making and the end may be called from the worker.
+class CMyAnimate {
+public:
+    CMyAnimate(QWidget* owner, int kind);  // the kinds 1 and 2 can be cancelled
+    ~CMyAnimate();
+    CMyAnimate(const CMyAnimate&) = delete;
+    CMyAnimate& operator=(const CMyAnimate&) = delete;
+
+    void setTotal(uint64_t bytes);
+    void setDone(uint64_t bytes);
+    void setText(const std::string& path);
+    std::atomic<bool>& cancelFlag();  // set by the user, or by whoever wants the job to stop
+    bool cancelled() { return cancelFlag(); }
+
+private:
+    struct State;
+    std::unique_ptr<State> m_state;
+};
+
+enum class FileJob { Copy, Move, Trash, Delete };
+struct FileJobOptions {
+    enum Existing { Ask, All, None, Newer };
+    QString title;
+    Existing existing = Ask;
+    bool flat = false;         // only the files, without their folders
+    bool noQuestions = false;  // what would need one fails
+};
+struct FileJobResult {
+    struct Failure {
+        std::string path;
+        std::error_code reason;
+    };
+    bool done = false, cancelled = false;
+    std::vector<Failure> failures;
+};
+
+// Files and folders on disk, on a worker while the window lives. A single source with a file's name as target is copied
+// under that name; folders are merged; a source goes only when its copy is complete; links stay links. What cannot go
+// to the trash is deleted only after a question. Anything failed means the job failed.
+FileJobResult CopyFileWithProgress(QWidget* owner, const std::vector<std::string>& sources, const std::string& target,
+                                   FileJob job, const FileJobOptions& options = {});
+
+// A new private file that holds both, one behind the other. Empty, and the reason, when that failed.
+std::string CopyToTempFile(const std::string& first, const std::string& second, std::error_code& reason);
+
+struct ArcFile;
+// Before an archive is changed: with Option/Backup 1 and a name that matches Folders/BackupFilter it is copied to the
+// backup folder as its name and ".bak". When that fails the user is told, and the change goes on.
+void MakeBackupCopy(const ArcFile& archive);

@@ -1,0 +1,86 @@
+#include "app/core/file_jobs.h"
+
+#include <gtest/gtest.h>
+
+#include <filesystem>
+#include <fstream>
+
+#include "common/files/folders.h"
+#include "common/files/work_folders.h"
+
+namespace fs = std::filesystem;
+
+namespace {
+
+void write(const fs::path& path, const std::string& text) {
+    fs::create_directories(path.parent_path());
+    std::ofstream(path, std::ios::binary) << text;
+}
+
+std::string read(const fs::path& path) {
+    std::ifstream file(path, std::ios::binary);
+    return {std::istreambuf_iterator<char>(file), {}};
+}
+
+class FileJobs : public testing::Test {
+protected:
+    fs::path folder = [] {
+        std::error_code reason;
+        return CreateTempWorkFolder("stage", reason);
+    }();
+    ~FileJobs() override {
+        std::error_code reason;
+        RemoveFolderTree(folder, reason);
+    }
+};
+
+}  // namespace
+
+TEST_F(FileJobs, FoldersAreMergedAndLinksStayLinks) {
+    write(folder / "from/a/one", "1");
+    write(folder / "from/a/b/two", "22");
+    fs::create_symlink("one", folder / "from/a/link");
+    write(folder / "to/a/old", "old");
+    const FileJobResult result = CopyFileWithProgress(nullptr, {folder / "from/a"}, folder / "to/", FileJob::Copy);
+    EXPECT_TRUE(result.done);
+    EXPECT_EQ(read(folder / "to/a/b/two"), "22");
+    EXPECT_EQ(read(folder / "to/a/old"), "old");
+    EXPECT_EQ(fs::read_symlink(folder / "to/a/link"), "one");
+    EXPECT_TRUE(fs::exists(folder / "from/a/one"));
+}
+
+TEST_F(FileJobs, MovingKeepsWhatCouldNotArrive) {
+    write(folder / "from/a/new", "new");
+    write(folder / "from/a/same", "young");
+    write(folder / "to/a/same", "old");
+    FileJobOptions options;
+    options.existing = FileJobOptions::None;
+    CopyFileWithProgress(nullptr, {folder / "from/a"}, folder / "to", FileJob::Move, options);
+    EXPECT_EQ(read(folder / "to/a/new"), "new");
+    EXPECT_EQ(read(folder / "to/a/same"), "old");
+    EXPECT_EQ(read(folder / "from/a/same"), "young");
+    EXPECT_FALSE(fs::exists(folder / "from/a/new"));
+}
+
+TEST_F(FileJobs, AFolderDoesNotGoIntoItself) {
+    write(folder / "a/one", "1");
+    const FileJobResult result = CopyFileWithProgress(nullptr, {folder / "a"}, folder / "a/inner/", FileJob::Copy);
+    EXPECT_FALSE(result.done);
+    EXPECT_EQ(result.failures.size(), 1u);
+}
+
+TEST_F(FileJobs, OneSourceTakesTheTargetsName) {
+    write(folder / "one", "1");
+    EXPECT_TRUE(CopyFileWithProgress(nullptr, {folder / "one"}, folder / "deep/two", FileJob::Copy).done);
+    EXPECT_EQ(read(folder / "deep/two"), "1");
+    EXPECT_FALSE(CopyFileWithProgress(nullptr, {folder / "missing"}, folder / "three", FileJob::Copy).done);
+}
+
+TEST_F(FileJobs, JoinedFilesStandOneBehindTheOther) {
+    write(folder / "head", "head ");
+    write(folder / "tail", "tail");
+    std::error_code reason;
+    EXPECT_EQ(read(CopyToTempFile(folder / "head", folder / "tail", reason)), "head tail");
+    EXPECT_EQ(CopyToTempFile(folder / "head", folder / "missing", reason), "");
+    EXPECT_TRUE(reason);
+}

@@ -1,0 +1,105 @@
+#include "app/document/document.h"
+
+#include <gtest/gtest.h>
+
+#include <filesystem>
+#include <fstream>
+
+#include "app/core/scripted_user.h"
+#include "app/document/release.h"
+#include "common/files/folders.h"
+#include "common/look/message_box.h"
+#include "common/settings/profile.h"
+
+namespace fs = std::filesystem;
+
+namespace {
+
+// An archive without entries needs no engine.
+std::string emptyArchive(const fs::path& path) {
+    std::ofstream(path, std::ios::binary) << std::string("PK\5\6") + std::string(18, '\0');
+    return path;
+}
+
+std::string temporary(const char* name) {
+    return emptyArchive(fs::temp_directory_path() / name);
+}
+
+// As the Add command leaves it: in a work folder, under no name of its own.
+TabData& newArchive(CKAVORODoc& document) {
+    std::error_code reason;
+    TabData& tab = document.current();
+    tab.path = emptyArchive(FillNewArchiveName(ArchiveTypeCode::Zip, reason));
+    tab.isNew = true;
+    return tab;
+}
+
+}  // namespace
+
+TEST(Document, AnUnsavedNewArchiveGoesOnlyWhenTheUserSaysSo) {
+    CKAVORODoc document;
+    const std::string path = newArchive(document).path;
+    const std::string other = temporary("other.zip");
+    {
+        ScriptedUser user({{Button::Cancel}, {Button::Cancel}, {Button::Cancel}});
+        EXPECT_FALSE(document.mayClose());
+        EXPECT_FALSE(document.closeTab(document.current()));
+        EXPECT_FALSE(document.openArchive(other));
+        EXPECT_EQ(user.said.size(), 3u);
+    }
+    EXPECT_EQ(document.current().path, path);
+    EXPECT_TRUE(IsThere(path));
+    {
+        ScriptedUser user;  // an archive that cannot be opened replaces nothing
+        EXPECT_FALSE(document.openArchive("/nowhere.zip"));
+    }
+    EXPECT_EQ(document.current().path, path);
+    ScriptedUser user({ScriptedUser::Answer{Button::No}});
+    EXPECT_TRUE(document.closeTab(document.current()));
+    EXPECT_FALSE(IsThere(path));
+    EXPECT_TRUE(document.current().isFree());
+}
+
+TEST(Document, AnEditedEntryIsNeverDroppedInSilence) {
+    CKAVORODoc document;
+    ASSERT_TRUE(document.openArchive(temporary("edited.zip")));
+    const std::string file = fs::temp_directory_path() / "entry.txt";
+    std::ofstream(file) << "old";
+    document.current().openedItems.push_back({"entry.txt", file, fileStamp(file)});
+    EXPECT_TRUE(document.refresh(document.current()));
+    std::ofstream(file) << "edited";
+    ScriptedUser user({{Button::Cancel}, {Button::No}});
+    EXPECT_FALSE(document.closeTab(document.current()));
+    EXPECT_TRUE(document.closeTab(document.current()));
+    EXPECT_EQ(user.said.size(), 2u);
+}
+
+TEST(Document, TabsAreNumberedMovedAndClosed) {
+    CKAVORODoc document;
+    TabData& first = document.current();
+    TabData& second = document.addTab();
+    TabData& third = document.addTab();  // behind the current one
+    EXPECT_EQ(first.title, "無題");
+    EXPECT_EQ(second.title, "無題 (1)");
+    EXPECT_EQ(third.title, "無題 (2)");
+    EXPECT_EQ(document.placeOf(third), 1u);
+    document.moveTab(0, 2);
+    EXPECT_EQ(document.placeOf(first), 2u);
+    document.selectTab(second);
+    EXPECT_TRUE(document.closeTab(second));
+    EXPECT_EQ(&document.current(), &third) << "the one to the left follows";
+    EXPECT_TRUE(document.closeOtherTabs(&first));
+    ASSERT_EQ(document.tabs().size(), 1u);
+    EXPECT_EQ(&document.current(), &first);
+    EXPECT_TRUE(document.closeOtherTabs(nullptr));
+    EXPECT_EQ(document.tabs().size(), 1u);
+}
+
+TEST(Document, TheSettingLimitsTabsToAtLeastTwo) {
+    WriteProfileInt("Option", "MaxTab", 0);
+    CKAVORODoc document;
+    EXPECT_FALSE(document.isFull());
+    document.addTab();
+    EXPECT_TRUE(document.isFull());
+    DeleteProfileValue("Option", "MaxTab");
+}

@@ -1,0 +1,97 @@
+#include "app/document/release.h"
+
+#include <filesystem>
+
+#include "app/core/file_dialogs.h"
+#include "app/core/file_jobs.h"
+#include "common/files/folders.h"
+#include "common/files/safe_file.h"
+#include "common/files/work_folders.h"
+#include "common/look/message_box.h"
+#include "common/settings/profile.h"
+
+namespace {
+
+namespace fs = std::filesystem;
+
+std::string usualExtension(const TabData& tab) {
+    switch (tab.type) {
+        case ArchiveTypeCode::Tar:
+            return archiveExtension(CompressFormat::Tar, false);
+        case ArchiveTypeCode::SevenZip:
+            return ".7z";
+        case ArchiveTypeCode::Lzh:
+            return ".lzh";
+        case ArchiveTypeCode::Cab:
+            return ".cab";
+        case ArchiveTypeCode::Rar:
+            return ".rar";
+        default:
+            return ".zip";
+    }
+}
+
+// Moves the new archive to where the user wants it; the tab then shows it there.
+bool saveNewArchive(TabData& tab) {
+    const QString extension = ToQString(usualExtension(tab)).mid(1);
+    FileRequest request;
+    request.title = "名前を付けて保存";
+    request.mode = FileRequest::Save;
+    request.start = GetProfileString("Folders", "SaveDir");
+    request.name = tab.title + FromQString("." + extension);
+    request.types = {{extension.toUpper(), "*." + extension}};
+    const std::vector<std::string> chosen = ShowFileDialog(request);
+    if (chosen.empty()) return false;
+    std::error_code trouble;
+    if (!MoveFile(tab.path, chosen.front(), trouble)) {
+        ShowSystemErrorBox(trouble, ToQString(chosen.front()));
+        return false;
+    }
+    tab.path = chosen.front();
+    tab.title = fs::path(tab.path).filename();
+    tab.isNew = false;
+    tab.stamp = fileStamp(tab.path);
+    return true;
+}
+
+}  // namespace
+
+bool AskSaveNewArchive(TabData& tab) {
+    if (!tab.isNew || !IsThere(tab.path)) return true;
+    const int answer = AppMessageBox(Str::SaveNewArchiveQuestion, Box::YesNoCancel | Box::Question);
+    if (answer == Button::Yes) return saveNewArchive(tab);
+    if (answer != Button::No) return false;
+    std::error_code ignored;
+    fs::remove(tab.path, ignored);
+    return true;
+}
+
+bool AskAboutEditedItems(TabData& tab) {
+    std::vector<std::string> edited;
+    QString names;
+    for (const OpenedItem& item : tab.openedItems) {
+        if (!IsThere(item.file) || !item.isEdited()) continue;
+        edited.push_back(item.file);
+        if (edited.size() <= 10) names += "\n" + ToQString(item.entry);
+    }
+    if (edited.empty()) return true;
+    const int answer = AppMessageBox("書庫から開いたファイルが編集されています。別のフォルダに保存しますか？\n" + names,
+                                     Box::YesNoCancel | Box::Question);
+    if (answer == Button::No) return true;
+    if (answer != Button::Yes) return false;
+    const std::string folder = BrowseForFolder(nullptr, "保存先のフォルダ", GetProfileString("Folders", "SaveDir"));
+    if (folder.empty()) return false;
+    const FileJobResult copied = CopyFileWithProgress(nullptr, edited, folder + "/", FileJob::Copy);
+    if (!copied.failures.empty()) {
+        ShowSystemErrorBox(copied.failures.front().reason, ToQString(copied.failures.front().path));
+    }
+    return copied.done;
+}
+
+std::string FillNewArchiveName(ArchiveTypeCode type, std::error_code& reason) {
+    const char* extension = type == ArchiveTypeCode::Cab    ? ".CAB"
+                            : type == ArchiveTypeCode::Rar  ? ".RAR"
+                            : type == ArchiveTypeCode::Dgca ? ".DGC"
+                                                            : ".TMP";
+    return GetUniqueTempPath("new", GetText(Str::NewArchivePlaceholder) + std::string(extension), reason);
+}

@@ -1,0 +1,17 @@
+#pragma once
+
+#include <string>
+#include <system_error>
+
+#include "app/document/tab.h"
+
+// What has to happen before an archive leaves its tab. Both give false when the user wants to keep it open.
+
+// An archive that was made here and has no place of its own yet: saves it, or deletes it when the user says so.
+bool AskSaveNewArchive(TabData& tab);
+
+// Entries that were edited in other programs and are not in the archive yet.
+bool AskAboutEditedItems(TabData& tab);
+
+// The path of an archive nobody has saved yet, alone in a work folder of its own.
+std::string FillNewArchiveName(ArchiveTypeCode type, std::error_code& reason);

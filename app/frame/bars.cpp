@@ -1,0 +1,171 @@
+// Bars, panes and the window's place: shown, hidden, locked, and back at the next start.
+
+#include <QApplication>
+#include <QMenuBar>
+#include <QScreen>
+#include <QSplitter>
+
+#include "app/core/application.h"
+#include "app/frame/address_bar.h"
+#include "app/frame/main_frame.h"
+#include "app/frame/status_bar.h"
+#include "app/frame/tab_bar.h"
+#include "app/frame/tool_bar.h"
+#include "app/views/entry_view.h"
+#include "app/views/folder_tree.h"
+#include "common/files/folders.h"
+#include "common/instances/instances.h"
+#include "common/look/text.h"
+#include "common/settings/profile.h"
+
+namespace {
+
+constexpr int beside = 25;                          // pixels right and down of another window
+constexpr int tabWindow = 2, oneWindow = 0;         // Option/ManyInstance
+constexpr int shownNormal = 9, shownMaximized = 3;  // WindowSize/Show
+
+bool setting(const char* name) {
+    return GetProfileInt("Settings", name) != 0;
+}
+
+int placeValue(const char* name) {
+    return static_cast<int>(GetProfileInt("WindowSize", name));
+}
+
+}  // namespace
+
+void CMainFrame::restoreBars() {
+    addToolBar(m_toolBar);
+    addToolBarBreak();
+    addToolBar(m_addressBar);
+    restoreState(QByteArray::fromStdString(GetProfileBinary("BarState", "ToolReBar")));
+    m_toolBar->setVisible(setting("ToolBar"));
+    m_addressBar->setVisible(setting("ShowAddressBar"));
+    m_status->setVisible(setting("StatusBar"));
+    m_treePane->setVisible(setting("ShowLeftView"));
+    lockBars(setting("FixReBar"));
+    setTabMode(wantsTabs());
+
+    const int treeWidth = HasProfileValue("WindowSize", "SplitterX") ? std::max(placeValue("SplitterX"), 2)
+                                                                     : fontMetrics().averageCharWidth() * 34;
+    m_panes->setSizes({treeWidth, 10 * treeWidth});
+}
+
+void CMainFrame::saveSettings() const {
+    ProfileTransaction all;
+    m_list->saveSettings();
+    WriteProfileInt("Settings", "ToolBar", !m_toolBar->isHidden());
+    WriteProfileInt("Settings", "ShowAddressBar", !m_addressBar->isHidden());
+    WriteProfileInt("Settings", "FixReBar", !m_toolBar->isMovable());
+    WriteProfileInt("Settings", "StatusBar", !m_status->isHidden());
+    if (!m_besideOther) {
+        const QRect place = normalGeometry();
+        WriteProfileInt("WindowSize", "Left", place.left());
+        WriteProfileInt("WindowSize", "Top", place.top());
+        WriteProfileInt("WindowSize", "Right", place.right());
+        WriteProfileInt("WindowSize", "Bottom", place.bottom());
+        WriteProfileInt("WindowSize", "Show", isMaximized() ? shownMaximized : shownNormal);
+        WriteProfileBinary("BarState", "ToolReBar", saveState().toStdString());
+    }
+    if (!m_treePane->isHidden()) WriteProfileInt("WindowSize", "SplitterX", m_panes->sizes().front());
+    if (!setting("AutoShowView")) WriteProfileInt("Settings", "ShowLeftView", !m_treePane->isHidden());
+    if (GetProfileInt("Option", "RemoveDirHist")) {
+        DeleteProfileSection("DirHistory");
+        DeleteProfileSection("CompressDirHistory");
+        m_application.recentFiles().clear();
+    }
+    all.commit();
+}
+
+// The new version opens these again. Written only while the installer works.
+void CMainFrame::writeReopenList(const std::vector<std::string>& archives) const {
+    if (!InstallerRunning() || archives.empty()) return;
+    std::string list;
+    for (const std::string& archive : archives) list += archive + '\0';
+    std::error_code ignored;  // then the new version starts without them
+    WriteFileOrFolder(UserFolder(UserPlace::Runtime) / "reopen", list, ignored);
+}
+
+void CMainFrame::place(const std::optional<QRect>& wish, const std::optional<QRect>& otherWindow) {
+    const QRect screen = QApplication::primaryScreen()->availableGeometry();
+    QRect wanted(QPoint(placeValue("Left"), placeValue("Top")), QPoint(placeValue("Right"), placeValue("Bottom")));
+    m_besideOther = otherWindow && !wish;
+    if (wish) {
+        wanted = *wish;
+    } else if (otherWindow) {
+        wanted = otherWindow->translated(beside, beside);
+        if (wanted.right() > screen.right() || wanted.bottom() > screen.bottom()) wanted.moveTopLeft(screen.topLeft());
+    } else if (!HasProfileValue("WindowSize", "Right")) {
+        const QSize usual(fontMetrics().averageCharWidth() * 222, fontMetrics().height() * 42);
+        wanted = QRect(QPoint(), usual.boundedTo(screen.size() * 0.9));
+        wanted.moveCenter(screen.center());
+    }
+    const QList<QScreen*> screens = QApplication::screens();
+    const bool isSeen = std::any_of(screens.begin(), screens.end(),
+                                    [&](const QScreen* one) { return one->availableGeometry().intersects(wanted); });
+    if (!isSeen || wanted.width() < 200) wanted = screen.adjusted(40, 40, -40, -40);
+    setGeometry(wanted);
+    if (!wish && !otherWindow && placeValue("Show") == shownMaximized) setWindowState(Qt::WindowMaximized);
+}
+
+void CMainFrame::lockBars(bool locked) {
+    m_toolBar->setMovable(!locked);
+    m_addressBar->setMovable(!locked);
+}
+
+void CMainFrame::resetBars() {
+    for (QToolBar* bar : {static_cast<QToolBar*>(m_toolBar), static_cast<QToolBar*>(m_addressBar)}) {
+        removeToolBar(bar);
+        addToolBar(Qt::TopToolBarArea, bar);
+        bar->show();
+    }
+    insertToolBarBreak(m_addressBar);
+    lockBars(false);
+}
+
+bool CMainFrame::wantsTabs() {
+    return GetProfileInt("Option", "ManyInstance") == tabWindow;
+}
+
+void CMainFrame::setTabMode(bool tabs) {
+    m_tabMode = tabs;
+    m_tabRow->setVisible(tabs);
+    // Closing a tab is what these keys mean as soon as there are tabs.
+    const QKeySequence close("Ctrl+W");
+    m_commands.action(Cmd::Exit)->setShortcut(tabs ? QKeySequence("Alt+F4") : close);
+    QList<QKeySequence> keys = {QKeySequence("Ctrl+F4")};
+    if (tabs) keys << close;
+    m_commands.action(Cmd::CloseArchive)->setShortcuts(keys);
+    m_commands.action(Cmd::NewWindow)->setText(tabs ? Tr(Str::NewTabMenu).section('\t', 0, 0) : "新規起動(&N)");
+}
+
+void CMainFrame::bindBarCommands() {
+    // Whether a part is wanted, also while the window itself is hidden.
+    const auto toggle = [this](std::initializer_list<Cmd> commands, QWidget* part) {
+        for (Cmd command : commands) {
+            m_commands.bindChecked(
+                command, [part] { part->setVisible(part->isHidden()); }, [part] { return !part->isHidden(); });
+        }
+    };
+    toggle({Cmd::ToggleToolBar, Cmd::ToggleToolBarFromBars}, m_toolBar);
+    toggle({Cmd::ToggleAddressBar, Cmd::ToggleAddressBarFromBars}, m_addressBar);
+    toggle({Cmd::ToggleFolderTree}, m_treePane);
+    toggle({Cmd::ToggleStatusBar}, m_status);
+    m_commands.bind(Cmd::CloseFolderTree, [this] { m_treePane->hide(); });
+    m_commands.bindChecked(
+        Cmd::LockBars, [this] { lockBars(m_toolBar->isMovable()); }, [this] { return !m_toolBar->isMovable(); });
+    m_commands.bind(Cmd::ResetBars, [this] { resetBars(); });
+    m_commands.bind(Cmd::CustomizeToolBar, [this] { CustomizeToolBar(*m_toolBar, m_commands, this); });
+    m_commands.bind(Cmd::FocusAddressBar, [this] {
+        if (!m_addressBar->isHidden()) m_addressBar->takeFocus();
+    });
+    m_commands.bindChecked(
+        Cmd::ToggleTabWindow,
+        [this] {
+            if (m_tabMode && !m_document.closeOtherTabs(&m_document.current())) return;
+            setTabMode(!m_tabMode);
+            WriteProfileInt("Option", "ManyInstance", m_tabMode ? tabWindow : oneWindow);
+        },
+        [this] { return m_tabMode; });
+    m_commands.bind(Cmd::HideTabWindow, [this] { m_commands.action(Cmd::ToggleTabWindow)->trigger(); });
+}

@@ -1,0 +1,129 @@
+// What comes from the desktop and from other programs.
+
+#include <QApplication>
+#include <QCborArray>
+#include <QCloseEvent>
+#include <QMimeData>
+#include <filesystem>
+
+#include "app/frame/main_frame.h"
+#include "app/frame/tool_bar.h"
+#include "common/files/folders.h"
+#include "common/files/safe_file.h"
+#include "common/files/work_folders.h"
+
+namespace {
+
+namespace fs = std::filesystem;
+
+// The path's own bytes, which a QString may not be able to hold.
+std::string localPath(const QUrl& url) {
+    if (!url.isLocalFile()) return {};
+    return QByteArray::fromPercentEncoding(url.path(QUrl::FullyEncoded).toLatin1()).toStdString();
+}
+
+// An archive in another program's work folder goes with it, so we take a copy of our own. Empty: that failed.
+std::string keptArchive(const std::string& archive) {
+    const fs::path work = UserFolder(UserPlace::Cache) / "work";
+    const fs::path inside = fs::path(archive).lexically_relative(work);
+    if (inside.empty() || *inside.begin() == "..") return archive;
+    std::error_code trouble;
+    const fs::path own = GetUniqueTempPath("new", fs::path(archive).filename(), trouble);
+    return !own.empty() && CopyFile(archive, own, trouble) ? own.string() : std::string();
+}
+
+}  // namespace
+
+bool CMainFrame::event(QEvent* event) {
+    // Later, because a message box that closes brings us here too.
+    if (event->type() == QEvent::WindowActivate) {
+        QMetaObject::invokeMethod(this, &CMainFrame::checkArchive, Qt::QueuedConnection);
+    }
+    if (event->type() == QEvent::PaletteChange) m_toolBar->takePictures();
+    return QMainWindow::event(event);
+}
+
+void CMainFrame::resizeEvent(QResizeEvent* event) {
+    QMainWindow::resizeEvent(event);
+    updateTitle();
+}
+
+void CMainFrame::closeEvent(QCloseEvent* event) {
+    // A minimised window could hardly ask its questions.
+    if (isMinimized()) showNormal();
+    const std::vector<std::string> open = openPaths();
+    if (!m_document.mayClose()) {
+        event->ignore();
+        return;
+    }
+    writeReopenList(open);
+    saveSettings();
+    event->accept();
+}
+
+void CMainFrame::dragEnterEvent(QDragEnterEvent* event) {
+    for (const QUrl& url : event->mimeData()->urls()) {
+        if (url.isLocalFile()) return event->acceptProposedAction();
+    }
+}
+
+void CMainFrame::dropEvent(QDropEvent* event) {
+    std::vector<std::string> archives;
+    for (const QUrl& url : event->mimeData()->urls()) {
+        if (std::string path = localPath(url); !path.empty()) archives.push_back(std::move(path));
+    }
+    event->acceptProposedAction();
+    // The other program waits until the drop has returned.
+    QMetaObject::invokeMethod(
+        this, [this, archives] { openArchives(archives); }, Qt::QueuedConnection);
+}
+
+// Requests of other running programs. An archive is opened after the answer, because the other side waits for it.
+QCborMap CMainFrame::answerInstance(const QCborMap& request) {
+    const auto text = [&](const char* name) { return request[QLatin1String(name)].toString(); };
+    const auto bytes = [&](const char* name) { return request[QLatin1String(name)].toByteArray().toStdString(); };
+    const QString wanted = text("request");
+    if (wanted == "state") {
+        QCborArray archives;
+        for (const std::string& path : openPaths()) archives.append(QByteArray::fromStdString(path));
+        const QRect at = normalGeometry();
+        return {{"state", isIdle() ? "idle" : "busy"},
+                {"archives", archives},
+                {"place", QCborArray{at.x(), at.y(), at.width(), at.height()}}};
+    }
+    if (wanted == "close") {
+        if (QApplication::activeModalWidget())
+            return {{"answer", "refused"}};  // the user is in the middle of something
+        QMetaObject::invokeMethod(this, &QWidget::close, Qt::QueuedConnection);
+        return {{"answer", isIdle() ? "done" : "refused"}};
+    }
+    if (wanted != "open" && wanted != "front") return {{"answer", "failed"}, {"reason", "unknown request"}};
+
+    const OpenPlace place = text("mode") == "tab"    ? OpenPlace::Behind
+                            : text("mode") == "here" ? OpenPlace::Here
+                                                     : OpenPlace::OwnTab;
+    std::string archive = bytes("archive");
+    if (wanted == "open") {
+        if (!fs::path(archive).is_absolute()) return {{"answer", "failed"}, {"reason", "no full path"}};
+        const bool needsTab = m_tabMode && !m_document.current().isFree() && !m_document.findTab(archive);
+        if (needsTab && place != OpenPlace::Here && m_document.isFull()) return {{"answer", "full"}};
+        archive = keptArchive(archive);
+        if (archive.empty()) return {{"answer", "failed"}, {"reason", "the archive cannot be copied"}};
+    }
+    if (wanted == "front" || place != OpenPlace::Behind) {
+        setWindowState(windowState() & ~Qt::WindowMinimized);
+        raise();
+        activateWindow();
+    }
+    if (wanted == "front") return {{"answer", "done"}};
+    QMetaObject::invokeMethod(
+        this,
+        [this, archive, place, inside = bytes("inside")] {
+            if (isIdle())
+                openArchive(archive, inside, place);
+            else
+                m_document.openWhenIdle(archive, inside);
+        },
+        Qt::QueuedConnection);
+    return {{"answer", isIdle() ? "opened" : "waiting"}};
+}

@@ -1,0 +1,157 @@
+#include "app/frame/main_frame.h"
+
+#include <gtest/gtest.h>
+
+#include <QCloseEvent>
+#include <QCoreApplication>
+#include <QMenuBar>
+#include <filesystem>
+#include <fstream>
+
+#include "app/core/application.h"
+#include "app/core/scripted_user.h"
+#include "app/frame/address_bar.h"
+#include "app/frame/notification_icon.h"
+#include "app/frame/tool_bar.h"
+#include "common/look/message_box.h"
+#include "common/settings/profile.h"
+
+namespace fs = std::filesystem;
+
+namespace {
+
+class MainFrame : public testing::Test {
+protected:
+    // Archives without entries need no engine.
+    std::string archive(const char* name) const {
+        fs::create_directories(folder);
+        std::ofstream(folder / name, std::ios::binary) << std::string("PK\5\6") + std::string(18, '\0');
+        return folder / name;
+    }
+    static void settle() {
+        for (int turn = 0; turn < 10; ++turn) QCoreApplication::processEvents();
+    }
+    static QString ask(CMainFrame& window, const char* mode, const std::string& path) {
+        const QCborMap answer = window.answerInstance(
+            {{"request", "open"}, {"archive", QByteArray::fromStdString(path)}, {"mode", QLatin1String(mode)}});
+        settle();
+        return answer[QLatin1String("answer")].toString();
+    }
+    // The user comes back from another program.
+    static void activate(CMainFrame& window) {
+        QEvent event(QEvent::WindowActivate);
+        QCoreApplication::sendEvent(&window, &event);
+        settle();
+    }
+
+    const fs::path folder = fs::temp_directory_path() / "main frame";
+    CKAVOROApp application{true};
+};
+
+}  // namespace
+
+TEST_F(MainFrame, EveryRuleOfTheCommandTableIsAnswered) {
+    const CMainFrame window(application);
+    EXPECT_EQ(const_cast<CMainFrame&>(window).commands().unknownConditions(), QStringList());
+}
+
+TEST_F(MainFrame, OtherProgramsChooseTheTab) {
+    CMainFrame window(application);
+    CKAVORODoc& document = window.document();
+    window.openArchives({archive("one.zip")});
+    EXPECT_EQ(ask(window, "tab", archive("two.zip")), "opened");
+    ASSERT_EQ(document.tabs().size(), 2u);
+    EXPECT_EQ(document.current().path, archive("one.zip")) << "the user is not taken away";
+    EXPECT_EQ(ask(window, "here", archive("three.zip")), "opened");
+    EXPECT_EQ(document.tabs().size(), 2u);
+    EXPECT_EQ(document.current().path, archive("three.zip"));
+
+    WriteProfileInt("Option", "MaxTab", 2);
+    EXPECT_EQ(ask(window, "plain", archive("four.zip")), "full");
+    EXPECT_EQ(ask(window, "plain", archive("two.zip")), "opened") << "it has a tab already";
+    EXPECT_EQ(document.current().path, archive("two.zip"));
+    ScriptedUser user;
+    window.openArchives({archive("four.zip")});
+    EXPECT_EQ(user.said, std::vector{Tr(Str::TooManyTabs)});
+    EXPECT_EQ(document.tabs().size(), 2u);
+    DeleteProfileValue("Option", "MaxTab");
+}
+
+TEST_F(MainFrame, ComingBackNoticesWhatOthersDidToTheArchive) {
+    CMainFrame window(application);
+    const std::string path = archive("changing.zip");
+    window.openArchives({path});
+    int listings = 0;
+    QObject::connect(&window.document(), &CKAVORODoc::listingChanged, [&] { ++listings; });
+    activate(window);
+    EXPECT_EQ(listings, 0);
+    fs::last_write_time(path, fs::last_write_time(path) + std::chrono::seconds(5));
+    activate(window);
+    EXPECT_EQ(listings, 1);
+    fs::remove(path);
+    ScriptedUser user;
+    activate(window);
+    EXPECT_EQ(user.said, std::vector{Tr(Str::NamedItemNotFound, path)});
+    EXPECT_TRUE(window.document().current().isFree());
+}
+
+TEST_F(MainFrame, BarsComeBackAsTheyWereLeft) {
+    const std::vector<int> buttons = {static_cast<int>(Cmd::Extract), 0, static_cast<int>(Cmd::ShowOptions)};
+    {
+        CMainFrame window(application);
+        EXPECT_EQ(window.findChild<CMainToolBar*>()->buttons(), CommandTable::firstToolBar());
+        window.findChild<CMainToolBar*>()->setButtons(buttons);
+        window.commands().action(Cmd::ToggleAddressBar)->trigger();
+        window.commands().action(Cmd::LockBars)->trigger();
+        window.commands().action(Cmd::ToggleTabWindow)->trigger();
+        EXPECT_TRUE(window.close());
+    }
+    CMainFrame window(application);
+    const auto isChecked = [&](Cmd command) {
+        window.commands().update();
+        return window.commands().action(command)->isChecked();
+    };
+    EXPECT_EQ(window.findChild<CMainToolBar*>()->buttons(), buttons);
+    EXPECT_TRUE(window.addressBar().isHidden());
+    EXPECT_FALSE(isChecked(Cmd::ToggleAddressBar));
+    EXPECT_TRUE(isChecked(Cmd::LockBars));
+    EXPECT_FALSE(isChecked(Cmd::ToggleTabWindow));
+
+    window.openArchives({archive("one.zip"), archive("two.zip")});
+    EXPECT_EQ(window.document().tabs().size(), 1u) << "without tabs the next archive takes the place of the last";
+    window.commands().action(Cmd::ToggleTabWindow)->trigger();
+    window.commands().action(Cmd::ResetBars)->trigger();
+    EXPECT_FALSE(window.addressBar().isHidden());
+    EXPECT_FALSE(isChecked(Cmd::LockBars));
+    EXPECT_TRUE(window.close());
+}
+
+TEST_F(MainFrame, RecentArchivesStandInTheFileMenu) {
+    CMainFrame window(application);
+    const std::string path = archive("a & b.zip");
+    window.openArchives({path});
+    QMenu* file = window.menuBar()->actions().front()->menu();
+    emit file->aboutToShow();
+    QStringList shown;
+    for (const QAction* item : file->actions()) {
+        if (item->isVisible()) shown << item->text();
+    }
+    EXPECT_TRUE(shown.contains("&1 " + ToQString(CMyRecent::shortPath(path)).replace("&", "&&")))
+        << shown.join("|").toStdString();
+    EXPECT_FALSE(window.commands().action(Cmd::OpenRecentArchive)->isVisible());
+}
+
+TEST_F(MainFrame, TheFolderOfTheAddressBarIsTheUsers) {
+    CMainFrame window(application);
+    CMyDlgBar& bar = window.addressBar();
+    bar.setFolder("/data/in");
+    window.commands().action(Cmd::AddressUp)->trigger();
+    EXPECT_EQ(bar.folder(), "/data");
+    window.commands().action(Cmd::AddressUp)->trigger();
+    window.commands().action(Cmd::AddressUp)->trigger();
+    EXPECT_EQ(bar.folder(), "/");
+    WriteProfileInt("Folders", "EAddress", 1);
+    window.openArchives({archive("beside.zip")});
+    EXPECT_EQ(bar.folder(), folder);
+    DeleteProfileValue("Folders", "EAddress");
+}

@@ -1,0 +1,42 @@
+#pragma once
+
+#include <QColor>
+#include <QTreeView>
+
+#include "app/views/entry_header.h"
+#include "app/views/entry_list_model.h"
+#include "app/views/list_background.h"
+#include "app/views/row_selection.h"
+
+// The list with its columns.
+class EntryDetails : public QTreeView {
+    Q_OBJECT
+
+public:
+    EntryDetails(EntryListModel& rows, RowSelection& selection, const ListBackground& background, QWidget* parent);
+
+    EntryHeader& header() { return *m_header; }
+    void setWholeLines(bool whole) { m_wholeLines = whole; }
+    bool marksWholeLines() const;  // a sorted list always does
+    bool hasBoxes() const;
+    QRect boxOf(const QModelIndex& index) const;  // that selects the entry; empty: there is none
+    void setSortShade(const QColor& ascending, const QColor& descending);
+    void fitRows();  // their height follows the font
+
+protected:
+    void scrollContentsBy(int dx, int dy) override;
+    void paintEvent(QPaintEvent* event) override;
+    void drawRow(QPainter* painter, const QStyleOptionViewItem& option, const QModelIndex& index) const override;
+    QRegion visualRegionForSelection(const QItemSelection& selection) const override;
+    void changeEvent(QEvent* event) override;
+
+private:
+    void paintBehindRows();
+
+    EntryListModel& m_rows;
+    RowSelection& m_selection;
+    const ListBackground& m_background;
+    EntryHeader* m_header;
+    bool m_wholeLines = false;
+    QColor m_ascending, m_descending;
+};

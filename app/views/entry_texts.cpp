@@ -1,0 +1,88 @@
+#include "app/views/entry_texts.h"
+
+#include <algorithm>
+#include <filesystem>
+
+#include "app/views/columns.h"
+#include "common/files/folders.h"
+#include "common/look/text.h"
+#include "common/settings/profile.h"
+#include "common/text/sizes.h"
+
+namespace {
+
+bool showsKilobytes() {
+    return GetProfileInt("Settings", "fFileSize") != 0;
+}
+
+QString sizeWithUnit(uint64_t bytes) {
+    const QString text = ToQString(FormatSizeText(bytes, SizeForm::Column));
+    return showsKilobytes() ? text : text + " bytes";
+}
+
+ListTotals sumOf(const ArcEntryMap& entries, const std::vector<uint32_t>& selected) {
+    ListTotals sum{};
+    for (uint32_t entry : selected) {
+        const ArcEntry& facts = entries[entry];
+        if (IsFolder(facts)) {
+            const ListTotals below = entries.totals(entry);
+            sum.size += below.size;
+            sum.packedSize += below.packedSize;
+        } else {
+            sum.size += static_cast<uint64_t>(std::max<int64_t>(facts.size, 0));
+            sum.packedSize += static_cast<uint64_t>(std::max<int64_t>(facts.packedSize, 0));
+        }
+    }
+    return sum;
+}
+
+}  // namespace
+
+QString SelectionText(const ArcEntryMap& entries, const std::vector<uint32_t>& selected) {
+    if (selected.empty()) return {};
+    const ListTotals sum = sumOf(entries, selected);
+    if (selected.size() == 1) {
+        const ArcEntry& facts = entries[selected.front()];
+        const QString size = !IsFolder(facts) && facts.size < 0 ? "???" : sizeWithUnit(sum.size);
+        return ToQString(entries.path(selected.front())) + (IsFolder(facts) ? "/    " : "  ") + size + "  " +
+               TimeText(facts.writeTime);
+    }
+    const auto size = [](uint64_t bytes) { return FormatSizeText(bytes, SizeForm::Column); };
+    const QString text = Tr(Str::SeveralSelectedStatus, selected.size(), size(sum.size), size(sum.packedSize));
+    return showsKilobytes() ? QString(text).remove(" bytes") : text;
+}
+
+QString EntryTip(const ArcEntryMap& entries, uint32_t entry) {
+    const ArcEntry& facts = entries[entry];
+    const bool isMadeUp = IsFolder(facts) && !(facts.kind & EntryOwnFolder);
+    const QString kind = isMadeUp ? Tr(Str::VirtualFolder) : ColumnText(entries, entry, Column::Type);
+    QString text = ColumnText(entries, entry, Column::Name) + " (" + kind + ")";
+    if (IsLink(facts)) text += "\n => " + ToQString(entries.linkTarget(entry));
+    if (facts.writeTime != NoTime) text += "\n" + TimeText(facts.writeTime);
+    if (IsFolder(facts) || facts.size >= 0) text += "\n" + sizeWithUnit(sumOf(entries, {entry}).size);
+    return text;
+}
+
+QString ArchiveTip(const ArcFile& archive, const ArcEntryMap& entries) {
+    if (archive.path.empty() || entries.size() == 0) return {};
+    const std::filesystem::path path = archive.path;
+    const ListTotals totals = entries.totals(ArcEntryMap::None);
+    std::error_code ignored;
+    const bool isProtected = CheckFileWritable(archive.path, ignored) == Access::ReadOnly;
+    const std::string mark = isProtected ? " (" + GetText(Str::WriteProtectedMark) + ")" : std::string();
+    return Tr(Str::ArchiveTip, path.filename().native(), mark, path.parent_path().native(),
+              FromQString(TimeText(archive.stamp.writeTime)), FormatSizeText(archive.size, SizeForm::Short),
+              std::to_string(totals.files + totals.folders));
+}
+
+QString ArchiveTotalsText(const ListTotals& totals) {
+    const double ratio =
+        totals.size ? 100.0 * static_cast<double>(totals.packedSize) / static_cast<double>(totals.size) : 0;
+    const QString text = Tr(Str::ArchiveTotalsStatus, FormatSizeText(totals.size, SizeForm::Scaled),
+                            FormatSizeText(totals.packedSize, SizeForm::Scaled), ratio);
+    return showsKilobytes() ? QString(text).replace(" byte(s) ", " ") : text;
+}
+
+QString PlainTip(const QString& text) {
+    return text.isEmpty() ? text : "<p style='white-space:pre-wrap'>" + text.toHtmlEscaped() + "</p>";
+}

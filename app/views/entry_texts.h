@@ -1,0 +1,17 @@
+#pragma once
+
+#include <QString>
+#include <vector>
+
+#include "app/archiver/entries.h"
+#include "common/archives/probe.h"
+
+// What the status bar and the tool tips say about entries.
+
+QString SelectionText(const ArcEntryMap& entries, const std::vector<uint32_t>& selected);  // one: path, size and date
+QString EntryTip(const ArcEntryMap& entries, uint32_t entry);
+QString ArchiveTip(const ArcFile& archive, const ArcEntryMap& entries);
+QString ArchiveTotalsText(const ListTotals& totals);  // sizes and ratio of everything in the archive
+
+// A tool tip shows exactly this, whatever marks a name holds.
+QString PlainTip(const QString& text);

@@ -1,0 +1,316 @@
+// How CKAVOROView looks: view modes, pictures, font, colours and columns, and what of it is kept.
+
+#include <QMenu>
+#include <algorithm>
+#include <iterator>
+
+#include "app/views/column_dialog.h"
+#include "app/views/entry_view.h"
+#include "common/look/text.h"
+#include "common/settings/profile.h"
+
+namespace {
+
+constexpr int thumbnailSizes[] = {32, 48, 64, 96, 128, 192, 256};
+constexpr int usualThumbnail = 96;
+constexpr int thumbnailsOn = 0x10000;  // in Settings/AllIconBit
+// What Option/SortType holds for each column, and for none.
+constexpr int64_t sortNumbers[columnCount] = {32785, 32787, 32786, 32788, 32807, 32805, 32806, 32784, 32789, 32923};
+constexpr int64_t unsorted = 32809;
+constexpr int smallestFont = 2, largestFont = 72;
+
+std::string widthName(int column) {
+    return "Column(" + std::to_string(column + 1) + ")";
+}
+
+// It used to be a height in pixels, stored as a negative number.
+void replaceOldFontSize() {
+    if (!HasProfileValue("Fonts", "FontHeight")) return;
+    const int points = -static_cast<int32_t>(GetProfileInt("Fonts", "FontHeight")) * 72 / 96;
+    WriteProfileInt("Fonts", "FontPoint", points >= 9 && points <= 27 ? points : 9);
+    DeleteProfileValue("Fonts", "FontHeight");
+}
+
+QFont listFont(QFont font) {
+    const std::string family = GetProfileString("Fonts", "FontName");
+    if (!family.empty()) font.setFamily(ToQString(family));
+    if (HasProfileValue("Fonts", "FontPoint")) {
+        const auto points = static_cast<int>(GetProfileInt("Fonts", "FontPoint"));
+        font.setPointSize(points > 0 ? points : 9);
+    }
+    if (HasProfileValue("Fonts", "Bold")) font.setBold(GetProfileInt("Fonts", "Bold") >= 700);
+    font.setItalic(GetProfileInt("Fonts", "Italic") != 0);
+    return font;
+}
+
+bool isDigits(const std::string& text) {
+    return text.find_first_not_of("0123456789") == std::string::npos;
+}
+
+// The shown columns in their order, one digit each.
+std::string storedColumns() {
+    const std::string order = GetProfileString("Column", "Order");
+    const bool isRight = !order.empty() && order.size() == static_cast<size_t>(GetProfileInt("Column", "Count")) &&
+                         isDigits(order) && std::all_of(order.begin(), order.end(), [&](char digit) {
+                             return std::count(order.begin(), order.end(), digit) == 1;
+                         });
+    return isRight ? order : "012345678";
+}
+
+}  // namespace
+
+void CKAVOROView::readViewMode() {
+    const auto stored = static_cast<int>(GetProfileInt("Settings", "IconStyle"));
+    const bool isKnown = (stored >= 0 && stored <= 4) || stored == 32;
+    m_mode = isKnown ? static_cast<ViewMode>(stored) : stored == 1024 ? ViewMode::DetailsLine : ViewMode::Tiles;
+    const auto size = static_cast<int>(GetProfileInt("Option", "Thumbs"));
+    m_thumbnailSize = std::ranges::find(thumbnailSizes, size) != std::end(thumbnailSizes) ? size : usualThumbnail;
+    m_thumbnails = GetProfileInt("Option", "AllIconMenu") && GetProfileInt("Settings", "AllIconBit") & thumbnailsOn;
+    if (m_thumbnails) m_mode = ViewMode::LargeIcons;
+    const auto* sort = std::ranges::find(sortNumbers, GetProfileInt("Option", "SortType"));
+    const int64_t direction = GetProfileInt("Option", "SortFlag");
+    const bool isSorted = sort != std::end(sortNumbers) && direction >= 0;
+    sortBy(isSorted ? static_cast<int>(sort - sortNumbers) : -1,
+           direction == 0 ? Qt::DescendingOrder : Qt::AscendingOrder);
+    replaceOldFontSize();
+    m_ownFont = HasProfileValue("Fonts", "FontPoint");
+    setFont(listFont(font()));
+}
+
+void CKAVOROView::readSettings() {
+    m_upOnDoubleClick = GetProfileInt("Settings", "UpDblclk") == 0;
+    m_selectOnPoint = GetProfileInt("Option", "PointClick") != 0;
+    m_openOnClick = m_selectOnPoint && GetProfileInt("Option", "OpenSingleClick");
+    m_autoFit = static_cast<int>(GetProfileInt("Option", "ColumnAutoResize"));
+    m_background.read();
+    const bool showsArrow = GetProfileInt("Column", "NotShowBitmap") == 0;
+    m_details->header().showArrow(showsArrow);
+    m_grid->header().showArrow(showsArrow);
+    applyColours();
+}
+
+void CKAVOROView::applyColours() {
+    const EntryColours colours = EntryColours::stored();
+    m_rows.setColours(colours);
+    m_details->setSortShade(colours.ascending, colours.descending);
+}
+
+void CKAVOROView::setViewMode(ViewMode mode) {
+    m_mode = mode;
+    applyLook();
+}
+
+void CKAVOROView::showNextViewMode() {
+    static constexpr ViewMode round[] = {ViewMode::LargeIcons, ViewMode::SmallIcons,  ViewMode::List,
+                                         ViewMode::Details,    ViewMode::DetailsLine, ViewMode::Tiles};
+    const auto* now = std::ranges::find(round, m_mode);
+    setViewMode(now + 1 < std::end(round) ? now[1] : round[0]);
+}
+
+void CKAVOROView::setThumbnails(bool on) {
+    m_thumbnails = on;
+    if (on) m_mode = ViewMode::LargeIcons;
+    applyLook();
+}
+
+void CKAVOROView::setThumbnailSize(int pixels) {
+    m_thumbnailSize = pixels;
+    m_thumbnails = true;
+    if (m_mode != ViewMode::Tiles || pixels != 48) m_mode = ViewMode::LargeIcons;
+    applyLook();
+}
+
+GridLook CKAVOROView::gridLook() const {
+    GridLook look;
+    if (m_mode == ViewMode::LargeIcons) {
+        look.form = GridLook::IconAbove;
+        look.icon = m_thumbnails ? m_thumbnailSize : 48;
+    } else if (m_mode == ViewMode::Tiles) {
+        look.form = GridLook::Tile;
+        look.icon = 48;
+        look.lines = tileColumns();
+    }
+    look.flowsDown = m_mode == ViewMode::List;
+    const bool isLarge = look.form != GridLook::IconBeside;
+    if (m_thumbnails && isLarge) look.pictures = const_cast<Thumbnails*>(&m_pictures);
+    return look;
+}
+
+void CKAVOROView::applyLook() {
+    const bool hadFocus = view()->hasFocus();
+    const bool isDetails = m_mode == ViewMode::Details || m_mode == ViewMode::DetailsLine;
+    const GridLook look = gridLook();
+    m_pictures.setSize(static_cast<int>(look.icon * devicePixelRatioF()));
+    m_details->setWholeLines(m_mode == ViewMode::DetailsLine);
+    m_grid->setLook(look);
+    m_grid->header().takeColumns(m_details->header());
+    m_grid->placeHeader();
+    setCurrentWidget(isDetails ? static_cast<QWidget*>(m_details) : m_grid);
+    setFocusProxy(view());
+    if (hadFocus) view()->setFocus();
+    if (m_selection.currentIndex().isValid()) view()->scrollTo(m_selection.currentIndex());
+    view()->viewport()->update();
+    placeHint();
+    emit lookChanged();
+}
+
+bool CKAVOROView::zoom(int direction) {
+    if (direction == 0) return false;
+    if (m_thumbnails && m_mode == ViewMode::LargeIcons) {
+        const auto* next = std::ranges::find(thumbnailSizes, m_thumbnailSize) + (direction > 0 ? 1 : -1);
+        if (next < std::begin(thumbnailSizes) || next >= std::end(thumbnailSizes)) return false;
+        setThumbnailSize(*next);
+        return true;
+    }
+    QFont larger = font();
+    const int points = qRound(QFontInfo(larger).pointSizeF()) + (direction > 0 ? 1 : -1);
+    if (points < smallestFont || points > largestFont) return false;
+    larger.setPointSize(points);
+    m_ownFont = true;
+    setFont(larger);
+    fitColumns();
+    emit listFontChanged(larger);
+    return true;
+}
+
+void CKAVOROView::fitColumns() {
+    if (m_rows.rowCount() == 0 || currentWidget() != m_details) return;
+    m_nameFollowsWindow = false;
+    EntryHeader& header = m_details->header();
+    for (int column = 0; column < columnCount; ++column) {
+        if (!header.isSectionHidden(column)) m_details->resizeColumnToContents(column);
+    }
+}
+
+// Digits are places in the header; the name stands on the first line anyway.
+std::vector<Column> CKAVOROView::tileColumns() const {
+    std::vector<Column> columns;
+    const EntryHeader& header = m_details->header();
+    for (char digit : GetProfileString("Column", "TileOrder")) {
+        if (digit < '0' || digit > '9') continue;
+        const auto column = static_cast<Column>(header.logicalIndex(digit - '0'));
+        if (column == Column::Name || !hasColumn(column) || std::ranges::find(columns, column) != columns.end())
+            continue;
+        columns.push_back(column);
+    }
+    return columns;
+}
+
+void CKAVOROView::showColumnMenu(const QPoint& place) {
+    QMenu menu(this);
+    const EntryHeader& header = m_details->header();
+    const auto add = [&](Column column, bool isShown) {
+        QAction* item = menu.addAction(m_rows.title(column));
+        item->setCheckable(true);
+        item->setChecked(isShown);
+        item->setEnabled(column != Column::Name);
+        connect(item, &QAction::triggered, this, [this, column](bool show) { showColumn(column, show); });
+    };
+    for (bool isShown : {true, false}) {
+        for (int at = 0; at < columnCount; ++at) {
+            const auto column = static_cast<Column>(header.logicalIndex(at));
+            if (hasColumn(column) == isShown) add(column, isShown);
+        }
+    }
+    menu.addSeparator();
+    menu.addAction(Tr(Str::ColumnDetailsMenu), this, &CKAVOROView::showColumnSettings);
+    menu.exec(place);
+}
+
+void CKAVOROView::showColumn(Column column, bool show) {
+    EntryHeader& header = m_details->header();
+    const int number = static_cast<int>(column);
+    header.setSectionHidden(number, !show);
+    // Hidden ones stand behind the shown ones, so that a place in the header is one that the user sees.
+    const auto shown = static_cast<int>(columnCount - header.hiddenSectionCount());
+    header.moveSection(header.visualIndex(number), show ? shown - 1 : columnCount - 1);
+    if (show && header.sectionSize(number) < 10) header.resizeSection(number, defaultWidth(column));
+    fitNameColumn();
+    applyLook();
+}
+
+void CKAVOROView::showColumnSettings() {
+    EntryHeader& header = m_details->header();
+    ColumnChoice choice;
+    for (int at = 0; at < columnCount; ++at) {
+        const auto column = static_cast<Column>(header.logicalIndex(at));
+        if (hasColumn(column)) choice.shown.push_back(column);
+    }
+    choice.tileLines = tileColumns();
+    if (!AskColumns(window(), m_archive, choice)) return;
+
+    for (int column = 1; column < columnCount; ++column) header.setSectionHidden(column, true);
+    int at = 0;
+    for (Column column : choice.shown) {
+        const int number = static_cast<int>(column);
+        header.setSectionHidden(number, false);
+        if (header.sectionSize(number) < 10) header.resizeSection(number, defaultWidth(column));
+        header.moveSection(header.visualIndex(number), at++);
+    }
+    std::string lines;
+    for (Column column : choice.tileLines) lines += std::to_string(header.visualIndex(static_cast<int>(column)));
+    WriteProfileString("Column", "TileOrder", lines + "0");
+    fitNameColumn();
+    applyLook();
+}
+
+// The stored width, but never less than the column's title and a usual value need.
+int CKAVOROView::defaultWidth(Column column) const {
+    static constexpr const char* samples[columnCount] = {
+        "",        "999,999 KB", "MMMMMMMMMMMMMM", "2026/12/28 23:59:59", "99,999 KB", "100.0%",
+        "Deflate", "-SHRG",      "DDDDDDDD",       "2026/12/28 23:59:59"};
+    const auto number = static_cast<int>(column);
+    const int value = fontMetrics().horizontalAdvance(samples[number]) + 2 * fontMetrics().averageCharWidth() + 12;
+    return std::max(
+        {static_cast<int>(GetProfileInt("Column", widthName(number))), m_details->header().titleWidth(number), value});
+}
+
+void CKAVOROView::placeColumns() {
+    EntryHeader& header = m_details->header();
+    const std::string order = storedColumns();
+    for (int column = 0; column < columnCount; ++column) {
+        const auto width = static_cast<int>(GetProfileInt("Column", widthName(column)));
+        const bool isOwn = HasProfileValue("Column", widthName(column)) && width > 0;
+        header.resizeSection(column, isOwn ? width : defaultWidth(static_cast<Column>(column)));
+        header.setSectionHidden(column,
+                                column != 0 && order.find(static_cast<char>('0' + column)) == std::string::npos);
+    }
+    int place = 0;
+    for (char digit : order) header.moveSection(header.visualIndex(digit - '0'), place++);
+}
+
+void CKAVOROView::fitNameColumn() {
+    if (!m_nameFollowsWindow) return;
+    EntryHeader& header = m_details->header();
+    const int others = header.length() - header.sectionSize(0);
+    const int character = fontMetrics().horizontalAdvance("0");
+    header.resizeSection(0, std::clamp(m_details->viewport()->width() - others, 28 * character, 70 * character));
+}
+
+void CKAVOROView::saveSettings() const {
+    const EntryHeader& header = m_details->header();
+    std::string order;
+    for (int place = 0; place < columnCount; ++place) {
+        const int column = header.logicalIndex(place);
+        if (header.isSectionHidden(column)) continue;
+        order += static_cast<char>('0' + column);
+        if (column == 0 && m_nameFollowsWindow) continue;
+        const bool isDefault = header.sectionSize(column) == defaultWidth(static_cast<Column>(column));
+        if (isDefault && !HasProfileValue("Column", widthName(column))) continue;
+        WriteProfileInt("Column", widthName(column), header.sectionSize(column));
+    }
+    WriteProfileInt("Column", "Count", static_cast<int64_t>(order.size()));
+    WriteProfileString("Column", "Order", order);
+
+    WriteProfileInt("Settings", "IconStyle", static_cast<int>(m_mode));
+    WriteProfileInt("Option", "Thumbs", m_thumbnailSize);
+    const int64_t kinds = GetProfileInt("Settings", "AllIconBit") & ~thumbnailsOn;
+    WriteProfileInt("Settings", "AllIconBit", m_thumbnails ? kinds | thumbnailsOn : kinds);
+    WriteProfileInt("Option", "SortType", sortColumn() < 0 ? unsorted : sortNumbers[sortColumn()]);
+    WriteProfileInt("Option", "SortFlag", sortColumn() < 0 ? -1 : sortDirection() == Qt::AscendingOrder);
+    if (!m_ownFont) return;
+    WriteProfileInt("Fonts", "FontPoint", font().pointSize());
+    WriteProfileInt("Fonts", "Bold", font().bold() ? 700 : 400);
+    WriteProfileInt("Fonts", "Italic", font().italic());
+    WriteProfileString("Fonts", "FontName", FromQString(font().family()));
+}

@@ -1,0 +1,34 @@
+#pragma once
+
+#include <condition_variable>
+#include <deque>
+#include <exception>
+#include <functional>
+#include <mutex>
+#include <thread>
+#include <vector>
+
+// Threads that do tasks in the order in which they come. The queue is short, so that whoever makes the tasks waits when
+// the threads fall behind.
+class TaskQueue {
+public:
+    explicit TaskQueue(unsigned workers);
+    ~TaskQueue();  // after the tasks that are under way; the others are dropped
+    TaskQueue(const TaskQueue&) = delete;
+    TaskQueue& operator=(const TaskQueue&) = delete;
+
+    void add(std::function<void()> task);
+    void finish();  // returns when all are done; the first exception of a task is thrown here
+
+private:
+    void run();
+    void end(bool drop);
+
+    const size_t most;
+    std::mutex lock;
+    std::condition_variable changed;
+    std::deque<std::function<void()>> tasks;
+    bool ended = false;
+    std::exception_ptr trouble;
+    std::vector<std::thread> threads;  // last: they use all of the above
+};

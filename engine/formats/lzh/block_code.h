@@ -1,0 +1,83 @@
+#pragma once
+
+#include <array>
+#include <cstdint>
+
+#include "engine/formats/lzh/bits.h"
+#include "engine/formats/lzh/code_table.h"
+
+// Numbers of the block format that decoder and encoder share.
+constexpr unsigned LzhCharacters = 510, LzhLengthCodes = 19;
+constexpr unsigned LzhPositionCodes(unsigned dictionaryBits) {
+    return dictionaryBits >= 15 ? dictionaryBits + 1 : 14;
+}
+constexpr unsigned LzhPositionCountBits(unsigned dictionaryBits) {
+    return dictionaryBits >= 15 ? 5 : 4;
+}
+
+// "-lh4-" to "-lh7-": every block brings its own Huffman codes.
+class LzhBlockCode {
+public:
+    void start(LzhBits& source, unsigned dictionaryBits) {
+        bits = &source;
+        positionBits = LzhPositionCountBits(dictionaryBits);
+        left = 0;
+    }
+    int item() {  // -1: no block can be like this
+        if (left == 0 && !readBlock()) return -1;
+        --left;
+        bits->fill();
+        return static_cast<int>(characters.read(*bits));
+    }
+    size_t position() {  // item() has left enough bits
+        const unsigned code = positions.read(*bits);
+        if (code < 2) return code;
+        if (code > 16) return SIZE_MAX - 1;  // farther back than any dictionary
+        const size_t rest = bits->peek(code - 1);
+        bits->drop(code - 1);
+        return (size_t{1} << (code - 1)) + rest;
+    }
+    size_t matchLength(int item) const { return static_cast<size_t>(item) - 253; }
+
+private:
+    bool readBlock();
+    template <typename Table>
+    bool readLengths(Table& table, unsigned countBits, unsigned special);
+    bool readCharacters();
+
+    LzhBits* bits = nullptr;
+    unsigned positionBits = 4, left = 0;
+    LzhCodeTable<12, LzhCharacters> characters;
+    LzhCodeTable<8, 32> positions, lengths;
+};
+
+// "-lh3-", the format before that.
+class LzhOldBlockCode {
+public:
+    explicit LzhOldBlockCode(LzhBits& bits) : bits(bits) {}
+    int item();
+    size_t position();
+    size_t matchLength(int item) const { return static_cast<size_t>(item) - 253; }
+
+private:
+    bool readBlock();
+    template <typename Table>
+    bool readCode(Table& table, unsigned count, bool flagged);
+
+    LzhBits& bits;
+    unsigned left = 0;
+    LzhCodeTable<12, 286> characters;
+    LzhCodeTable<8, 128> positions;
+};
+
+// The codes of positions that some old methods never change: 64 or 128 lengths, growing at fixed places.
+template <size_t Count>
+std::array<uint8_t, Count> LzhFixedLengths(uint8_t length, std::initializer_list<size_t> growsAt) {
+    std::array<uint8_t, Count> lengths{};
+    auto grows = growsAt.begin();
+    for (size_t code = 0; code < Count; ++code) {
+        for (; grows != growsAt.end() && *grows == code; ++grows) ++length;
+        lengths[code] = length;
+    }
+    return lengths;
+}

@@ -1,0 +1,153 @@
+#include "engine/formats/lzh/decoder.h"
+
+#include <array>
+
+#include "engine/formats/lzh/adaptive_code.h"
+#include "engine/formats/lzh/bits.h"
+#include "engine/formats/lzh/block_code.h"
+#include "engine/formats/lzh/window.h"
+
+namespace {
+
+// Each coding gives characters (up to 255) and matches (above), and for each match how far back it begins: 0 is the
+// byte before. Codes count from 3 bytes on at 256.
+
+// "-lzs-": a bit before each item.
+class LzsCode {
+public:
+    LzsCode(LzhBits& bits, const LzhWindow& window) : bits(bits), window(window) {}
+    int item() {
+        bits.fill();
+        return bits.take(1) ? static_cast<int>(bits.take(8)) : Match;
+    }
+    size_t position() {
+        const size_t place = bits.take(11);
+        length = bits.take(4) + 2;
+        return (window.produced() - place - 18) & 2047;
+    }
+    size_t matchLength(int) const { return length; }
+
+private:
+    static constexpr int Match = 256;
+    LzhBits& bits;
+    const LzhWindow& window;
+    size_t length = 0;
+};
+
+// "-lz5-": a byte before each eight items.
+class Lz5Code {
+public:
+    Lz5Code(LzhBits& bits, LzhWindow& window) : bits(bits), window(window) {
+        std::array<char, 4096> history;
+        history.fill(' ');
+        std::fill_n(history.begin(), 18, '\0');
+        size_t at = 18;
+        for (int byte = 0; byte < 256; ++byte) {
+            for (int i = 0; i < 13; ++i) history[at++] = static_cast<char>(byte);
+        }
+        for (int byte = 0; byte < 256; ++byte) history[at++] = static_cast<char>(byte);
+        for (int byte = 255; byte >= 0; --byte) history[at++] = static_cast<char>(byte);
+        for (int i = 0; i < 128; ++i) history[at++] = 0;
+        window.setHistory({history.data(), history.size()});
+    }
+    int item() {
+        if (flags <= 1) flags = bits.take(8) | 0x100;
+        const bool isCharacter = flags & 1;
+        flags >>= 1;
+        return isCharacter ? static_cast<int>(bits.take(8)) : Match;
+    }
+    size_t position() {
+        const size_t low = bits.take(8), high = bits.take(8);
+        length = (high & 15) + 3;
+        return (window.produced() - (low | (high >> 4) << 8) - 19) & 4095;
+    }
+    size_t matchLength(int) const { return length; }
+
+private:
+    static constexpr int Match = 256;
+    LzhBits& bits;
+    const LzhWindow& window;
+    unsigned flags = 0;
+    size_t length = 0;
+};
+
+template <typename Code>
+LzhDataState unpack(Code&& code, LzhBits& bits, LzhWindow& window, const LzhDecoder::Sink& sink) {
+    while (!window.isComplete()) {
+        for (const size_t limit = window.limit(); window.at < limit;) {
+            const int item = code.item();
+            if (item < 0) return LzhDataState::BadData;
+            if (item < 256) {
+                window.literal(static_cast<unsigned>(item));
+            } else {
+                const size_t distance = code.position() + 1;
+                if (distance > LzhWindow::History) return LzhDataState::BadData;
+                window.match(distance, code.matchLength(item));
+            }
+            if (bits.exhausted()) return LzhDataState::Cut;
+        }
+        if (!window.flush(sink)) return LzhDataState::Stopped;
+    }
+    return LzhDataState::Good;
+}
+
+LzhDataState copy(ByteSource& source, uint64_t size, const LzhDecoder::Sink& sink, std::vector<char>& buffer,
+                  uint16_t& crc) {
+    while (size) {
+        const ptrdiff_t length = source.read(buffer.data(), static_cast<size_t>(std::min<uint64_t>(size, buffer.size())));
+        if (length <= 0) return LzhDataState::Cut;
+        const std::string_view piece(buffer.data(), static_cast<size_t>(length));
+        crc = Crc16(crc, piece);
+        if (!sink(piece)) return LzhDataState::Stopped;
+        size -= piece.size();
+    }
+    return LzhDataState::Good;
+}
+
+}  // namespace
+
+struct LzhDecoder::Room {
+    LzhWindow window;
+    std::vector<char> input = std::vector<char>(128 * 1024);
+    LzhBlockCode blocks;
+    LzhAdaptiveCode adaptive;
+};
+
+LzhDecoder::LzhDecoder() : room(std::make_unique<Room>()) {}
+LzhDecoder::~LzhDecoder() = default;
+
+LzhDataState LzhDecoder::run(LzhMethod method, ByteSource& packed, uint64_t size, const Sink& sink, uint16_t& crc) {
+    crc = 0;
+    if (method == LzhMethod::Stored || method == LzhMethod::Lz4) return copy(packed, size, sink, room->input, crc);
+    LzhBits bits(packed, room->input);
+    LzhWindow& window = room->window;
+    window.start(size);
+    LzhDataState state = LzhDataState::BadData;
+    switch (method) {
+        case LzhMethod::Lh1:
+        case LzhMethod::Lh2:
+            room->adaptive.start(bits, window, method == LzhMethod::Lh2);
+            state = unpack(room->adaptive, bits, window, sink);
+            break;
+        case LzhMethod::Lh3:
+            state = unpack(LzhOldBlockCode(bits), bits, window, sink);
+            break;
+        case LzhMethod::Lh4:
+        case LzhMethod::Lh5:
+        case LzhMethod::Lh6:
+        case LzhMethod::Lh7:
+            room->blocks.start(bits, method == LzhMethod::Lh7 ? 16 : method == LzhMethod::Lh6 ? 15 : 13);
+            state = unpack(room->blocks, bits, window, sink);
+            break;
+        case LzhMethod::Lzs:
+            state = unpack(LzsCode(bits, window), bits, window, sink);
+            break;
+        case LzhMethod::Lz5:
+            state = unpack(Lz5Code(bits, window), bits, window, sink);
+            break;
+        default:
+            break;
+    }
+    crc = window.crc;
+    return state;
+}

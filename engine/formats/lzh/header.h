@@ -1,0 +1,56 @@
+#pragma once
+
+#include <cstdint>
+#include <string>
+#include <string_view>
+#include <utility>
+#include <vector>
+
+#include "common/files/times.h"
+
+enum class LzhMethod : uint8_t { Stored, Lh1, Lh2, Lh3, Lh4, Lh5, Lh6, Lh7, Lzs, Lz4, Lz5, Folder, Unknown };
+LzhMethod LzhMethodOf(std::string_view id);  // "-lh5-"
+
+// One member of an LZH archive: its header, and where it stands.
+struct LzhHeader {
+    std::string method = "-lh0-";
+    uint64_t packedSize = 0, size = 0;
+    FileTime writeTime = NoTime, createTime = NoTime, readTime = NoTime;
+    uint32_t mode = 0;  // Unix mode with type bits, 0: none stored
+    uint16_t attributes = 0x20, crc = 0;
+    uint8_t level = 2, system = 'M', timeKind = 0;
+    bool hasCrc = true;
+    std::string path;                                      // UTF-8; a folder's ends with "/"
+    std::string link;                                      // where a symbolic link leads
+    std::string comment;                                   // UTF-8
+    std::vector<std::pair<uint8_t, std::string>> further;  // extended headers that only pass through a change
+
+    uint64_t at = 0, dataAt = 0;
+    uint64_t end() const { return dataAt + packedSize; }
+    bool isFolder() const { return link.empty() && LzhMethodOf(method) == LzhMethod::Folder; }
+};
+
+// How the bytes of old names are read. Asks the settings once.
+class LzhNames {
+public:
+    LzhNames();
+    std::string text(std::string_view bytes, int markedPage) const;  // 0: the header marks none
+    std::string composed(std::string text) const;
+
+private:
+    int codePage;
+    bool compose;
+};
+
+enum class LzhHeaderState {
+    Good,
+    Damaged,      // a checksum or a length is wrong
+    Unsupported,  // a form that nobody wrote
+    Suspicious    // no name at all
+};
+
+// Takes a whole header apart; `bytes` begins with its first byte and ends with its last.
+LzhHeaderState ParseLzhHeader(std::string_view bytes, const LzhNames& names, LzhHeader& header);
+
+// The header as it stands in front of the data. A name, time or size that its level cannot hold gets level 2.
+std::string MakeLzhHeader(const LzhHeader& header);

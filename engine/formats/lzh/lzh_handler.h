@@ -1,0 +1,12 @@
+#pragma once
+
+#include "engine/formats/lzh/archive.h"
+#include "engine/frontend/handler.h"
+
+extern const ArcHandler lzhHandler;
+
+// Opens the command's archive and stands before its first header. False: the reason is in the result.
+bool OpenLzh(EngineRun& run, LzhArchive& archive);
+
+int ListLzhText(EngineRun& run);     // letter l
+int ReadLzhMembers(EngineRun& run);  // x and t

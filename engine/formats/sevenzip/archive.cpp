@@ -1,0 +1,203 @@
+#include "engine/formats/sevenzip/archive.h"
+
+#include <algorithm>
+#include <utility>
+
+#include "common/settings/profile.h"
+#include "common/text/texts.h"
+
+namespace sz {
+
+namespace {
+
+constexpr uint64_t furthestStart = 8 * 1024 * 1024;
+constexpr uint32_t folderBit = 0x10, hasUnixMode = 0x8000;
+
+// Asks for the password of encrypted names; without a run nobody is asked.
+class Opening final : public Served<OpenCallback, ReadPassword> {
+public:
+    explicit Opening(EngineRun* run) : run(run) {}
+
+    Result SetTotal(const uint64_t*, const uint64_t*) override { return state(); }
+    Result SetCompleted(const uint64_t*, const uint64_t*) override { return state(); }
+    Result CryptoGetTextPassword(Text* text) override {
+        return guarded([&] {
+            wasAsked = true;
+            if (!given && !refused) {
+                std::string answer;
+                if (run && run->password(run->command.archive, tried, answer) == EngineRun::Answer::Given)
+                    given = std::move(answer);
+                else
+                    refused = true;
+            }
+            if (refused) return Aborted;
+            *text = newText(*given);
+            return Ok;
+        });
+    }
+
+    void tryAnother() { tried = std::exchange(given, std::nullopt); }
+
+    std::optional<std::string> given;
+    bool wasAsked = false, refused = false;
+
+private:
+    Result state() const { return run && run->cancelled() ? Aborted : Ok; }
+    EngineRun* run;
+    std::optional<std::string> tried;
+};
+
+// Parts joined by "/", without empty ones and ".".
+std::string tidied(std::string path) {
+    if (!path.starts_with('/') && !path.starts_with("./") && path.find("//") == path.npos &&
+        path.find("/./") == path.npos && !path.ends_with('/') && !path.ends_with("/."))
+        return path;
+    std::string tidy;
+    for (size_t at = 0; at < path.size();) {
+        const size_t end = std::min(path.find('/', at), path.size());
+        const std::string_view part = std::string_view(path).substr(at, end - at);
+        if (!part.empty() && part != ".") (tidy += tidy.empty() ? "" : "/").append(part);
+        at = end + 1;
+    }
+    return tidy;
+}
+
+}  // namespace
+
+Archive::~Archive() {
+    if (archive) archive->Close();
+}
+
+std::vector<Archive::Way> Archive::waysTo(const ArcFile& file) {
+    using Format = SevenZipFormatId;
+    Format format = file.headerKind;
+    if (format == Format::None || format == Format::Unknown) {
+        format = file.type == ArchiveTypeCode::Arj   ? Format::Arj
+                 : file.type == ArchiveTypeCode::Iso ? Format::Iso
+                                                     : Format::SevenZip;
+    }
+    std::vector<Way> ways = {{format, file.dataOffset, file.dataOffset ? 0 : furthestStart}};
+    if (file.dataOffset) ways.push_back({format, 0, furthestStart});
+    if (format == Format::Udf) ways.push_back({Format::Iso, 0, 0});
+    if (file.container == ArcFile::SelfExtractor) ways.push_back({Format::Pe, 0, 0});
+    return ways;
+}
+
+bool Archive::tryOpen(const Library& library, const ArcFile& from, const Way& way, OpenCallback* callback,
+                      std::error_code& reason) {
+    archive = library.object<InArchive>(way.format);
+    if (!archive) return false;
+    stream = FileReader::open(from.path, reason, way.begin);
+    if (stream) stream->addVolumes(from.path);
+    if (!stream || archive->Open(stream.get(), &way.search, callback) != Ok) {
+        archive->Close();
+        archive = {};
+        return false;
+    }
+    constexpr uint32_t errorFlags = 71, headerError = 2, endMissing = 32;
+    OwnValue errors;
+    archive->GetArchiveProperty(errorFlags, &errors);
+    damaged = errors.asNumber().value_or(0) & (headerError | endMissing);
+    archive->GetNumberOfItems(&items);
+    kind = way.format;
+    file = from;
+    withoutMac = GetProfileInt("Option", "SkipMacRes") != 0;
+    return items > 0 || !damaged;
+}
+
+int Archive::open(EngineRun& run) {
+    const Library library = Library::find();
+    if (!library) {
+        run.failed(run.command.archive, library.trouble());
+        return ArcFailed;
+    }
+    std::error_code reason;
+    for (const Way& way : waysTo(run.file())) {
+        const auto callback = make<Opening>(&run);
+        while (true) {
+            callback->wasAsked = false;
+            if (tryOpen(library, run.file(), way, callback.get(), reason)) {
+                password = callback->given;
+                if (password) run.passwordAccepted(*password);
+                return ArcDone;
+            }
+            if (run.cancelled()) return run.outcome();
+            if (callback->refused) return ArcPasswordWrong;
+            if (!callback->wasAsked) break;
+            callback->tryAnother();
+        }
+        if (reason) break;
+    }
+    run.failed(run.command.archive, reason ? SystemErrorText(reason) : GetText(Str::NotRecognisedAsArchive));
+    return ArcFailed;
+}
+
+int Archive::probe(const ArcFile& from) {
+    const Library library = Library::find();
+    std::error_code reason;
+    for (const Way& way : waysTo(from)) {
+        const auto callback = make<Opening>(nullptr);
+        if (tryOpen(library, from, way, callback.get(), reason)) return 0;
+        if (callback->wasAsked) return 1;
+    }
+    return -1;
+}
+
+OwnValue Archive::value(uint32_t index, Property property) const {
+    OwnValue value;
+    archive->GetProperty(index, property, &value);
+    return value;
+}
+
+bool Archive::isListed(uint32_t index, std::string_view path) const {
+    using Format = SevenZipFormatId;
+    constexpr auto isSecondStream = static_cast<Property>(63);
+    if ((kind == Format::Ntfs || kind == Format::Wim) && value(index, isSecondStream).asTruth()) return false;
+    return !withoutMac || !(path.starts_with("__MACOSX/") || path.ends_with(".DS_Store"));
+}
+
+std::string Archive::path(uint32_t index) const {
+    std::string path = tidied(text(index, Path));
+    if (!path.empty()) return path;
+    // A format without names: the archive's own, without or with another extension.
+    std::string name = file.path.substr(file.path.rfind('/') + 1);
+    const size_t dot = name.rfind('.');
+    if (dot != name.npos && dot > 0) name.resize(dot);
+    const std::string extension = text(index, Extension);
+    if (items > 1) name += "_" + std::to_string(index + 1);
+    return extension.empty() ? name : name + "." + extension;
+}
+
+std::string Archive::method(uint32_t index) const {
+    std::string method = text(index, Method);
+    if (!method.empty() || value(index, IsFolder).asTruth()) return method;
+    const std::string tag = archiveTag(file.type, file.tarKind, kind, file.path);
+    return tag.size() > 2 ? tag.substr(1, tag.size() - 2) : tag;
+}
+
+ArcEntry Archive::facts(uint32_t index) const {
+    const auto number = [&](Property property) { return value(index, property).asNumber(); };
+    const auto size = [](std::optional<uint64_t> bytes) {
+        return bytes && *bytes <= INT64_MAX ? static_cast<int64_t>(*bytes) : -1;
+    };
+    ArcEntry facts{};
+    facts.parent = UINT32_MAX;
+    facts.archiveIndex = index;
+    const bool isFolder = value(index, IsFolder).asTruth();
+    facts.size = isFolder ? -1 : size(number(Size));
+    facts.packedSize = isFolder ? -1 : size(number(PackedSize));
+    // Only the first entry of a solid block tells its size.
+    if (kind == SevenZipFormatId::SevenZip && facts.packedSize == 0 && facts.size > 0) facts.packedSize = -1;
+    facts.createTime = value(index, CreateTime).asTime(facts.timeKind);
+    facts.writeTime = value(index, WriteTime).asTime(facts.timeKind);
+    facts.crc = static_cast<uint32_t>(number(Crc).value_or(0));
+    const auto attributes = static_cast<uint32_t>(number(Attributes).value_or(0));
+    facts.attributes = attributes & (AttributeReadOnly | AttributeHidden | AttributeSystem | AttributeArchive);
+    facts.mode = attributes & hasUnixMode ? attributes >> 16 : static_cast<uint32_t>(number(UnixMode).value_or(0));
+    if (isFolder || attributes & folderBit) facts.kind = EntryFolder | EntryOwnFolder;
+    if (value(index, Encrypted).asTruth()) facts.encryption = password ? EncryptState::Strong : EncryptState::Encrypted;
+    facts.osType = UINT8_MAX;
+    return facts;
+}
+
+}  // namespace sz

@@ -1,0 +1,66 @@
+#pragma once
+
+#include <optional>
+#include <string>
+#include <vector>
+
+#include "common/archives/entry.h"
+#include "engine/formats/sevenzip/library.h"
+#include "engine/formats/sevenzip/streams.h"
+#include "engine/formats/sevenzip/values.h"
+#include "engine/frontend/run.h"
+
+namespace sz {
+
+// An archive of any format that the 7-Zip engine reads.
+class Archive {
+public:
+    Archive() = default;
+    Archive(const Archive&) = delete;
+    Archive& operator=(const Archive&) = delete;
+    ~Archive();
+
+    // ArcDone, or another code with the reason in the failures. Encrypted names ask for the password here.
+    int open(EngineRun& run);
+    // Without a word to anybody; 0 sound, 1 its names are encrypted, -1 not of this type.
+    int probe(const ArcFile& file);
+
+    uint32_t count() const { return items; }
+    bool isDamaged() const { return damaged; }                                    // the directory breaks off
+    const std::optional<std::string>& namesPassword() const { return password; }  // set when names are encrypted
+    SevenZipFormatId format() const { return kind; }
+
+    // Not a second stream of a file, nor one for the Mac that nobody wants. `path` is the item's own.
+    bool isListed(uint32_t index, std::string_view path) const;
+    std::string path(uint32_t index) const;
+    std::string method(uint32_t index) const;
+    ArcEntry facts(uint32_t index) const;
+    std::string linkTarget(uint32_t index) const { return text(index, LinkTarget); }  // not of 7z: there it is the data
+    std::string text(uint32_t index, Property property) const { return value(index, property).asText(); }
+    OwnValue value(uint32_t index, Property property) const;
+
+    InArchive* operator->() const { return archive.get(); }
+    template <typename Interface>
+    Ref<Interface> as() const {
+        return archive.as<Interface>();
+    }
+
+private:
+    struct Way {
+        SevenZipFormatId format;
+        uint64_t begin, search;
+    };
+    static std::vector<Way> waysTo(const ArcFile& file);
+    bool tryOpen(const Library& library, const ArcFile& file, const Way& way, OpenCallback* callback,
+                 std::error_code& reason);
+
+    Ref<FileReader> stream;
+    Ref<InArchive> archive;
+    SevenZipFormatId kind = SevenZipFormatId::None;
+    ArcFile file;
+    std::optional<std::string> password;
+    uint32_t items = 0;
+    bool damaged = false, withoutMac = false;
+};
+
+}  // namespace sz

@@ -1,0 +1,175 @@
+#include <sys/stat.h>
+
+#include <unordered_map>
+
+#include "common/files/folders.h"
+#include "common/files/safe_file.h"
+#include "common/modules/modules.h"
+#include "common/settings/profile.h"
+#include "common/text/texts.h"
+#include "engine/formats/sevenzip/handler.h"
+#include "engine/formats/sevenzip/password_proof.h"
+#include "engine/formats/sevenzip/settings.h"
+#include "engine/formats/sevenzip/update.h"
+
+namespace sz {
+
+namespace {
+
+OldEntries entriesOf(const Archive& archive) {
+    OldEntries old{{}, [&archive](uint32_t index) { return archive.facts(index); }};
+    for (uint32_t index = 0; index < archive.count(); ++index) old.paths.push_back(archive.path(index));
+    return old;
+}
+
+// The archive's own time: that of its newest entry with -stl, the old one when the setting wants it kept.
+void setArchiveTime(const EngineRun& run, const Archive* old, const ChangePlan& plan, int file) {
+    FileTime time = NoTime;
+    if (run.has("-stl")) {
+        for (const ChangePlan::Item& item : plan.items) {
+            uint8_t kind = 0;
+            time = std::max(time, item.fresh != ChangePlan::None ? plan.fresh[item.fresh].writeTime
+                                                                 : old->value(item.old, WriteTime).asTime(kind));
+        }
+    } else if (old && GetProfileInt("Option", "PreserveModifiedDate") != 0) {
+        time = run.file().stamp.writeTime;
+    }
+    const timespec times[2] = {ToTimespec(NoTime), ToTimespec(time)};
+    if (time != NoTime) futimens(file, times);
+}
+
+bool copyStub(const std::string& module, SafeFile& file, uint64_t& length, std::error_code& reason) {
+    const auto stub = FileReader::open(module, reason);
+    if (!stub) return false;
+    std::vector<char> piece(1 << 17);
+    for (uint32_t count = 0; stub->Read(piece.data(), piece.size(), &count) == Ok; length += count) {
+        if (count == 0) return true;
+        if (!file.write({piece.data(), count}, reason)) return false;
+    }
+    reason = stub->trouble();
+    return false;
+}
+
+int finish(EngineRun& run, SafeFile& file, const Archive* old, const ChangePlan& plan) {
+    setArchiveTime(run, old, plan, file.descriptor());
+    run.status(GetText(Str::WritingWorkFileBack), false);
+    std::error_code reason;
+    const auto existing = old || run.file().isEmpty ? SafeFile::Replace : SafeFile::Keep;
+    if (file.commit(reason, existing)) return ArcDone;
+    run.failed(run.command.archive, SystemErrorText(reason));
+    return ArcFailed;
+}
+
+int create(EngineRun& run) {
+    const std::string& path = run.command.archive;
+    const auto refuse = [&](const std::string& reason) {
+        run.failed(path, reason);
+        return ArcFailed;
+    };
+    if (run.command.letter == 'f') return ArcNothingToDo;
+    if (run.command.letter != 'a') {  // an archive without entries
+        for (const ArcName& name : run.command.names)
+            run.failed(name.path, FormatText(Str::NamedItemNotFound, name.path));
+        return ArcDone;
+    }
+    const Library library = Library::find();
+    if (!library) return refuse(library.trouble());
+    const bool isZip = run.has("-tzip");
+    const auto writer = library.object<OutArchive>(isZip ? SevenZipFormatId::Zip : SevenZipFormatId::SevenZip);
+    const auto settings = writer.as<Settings>();
+    if (!writer || !settings) return refuse(GetText(Str::FormatNotSupported));
+
+    const ChangePlan plan = planAdding(run, {});
+    if (run.cancelled()) return ArcCancelled;
+    if (plan.items.empty()) return refuse(GetText(Str::NothingToCompress));
+    std::optional<std::string> password = run.command.password;
+    if (password && password->empty()) password.reset();
+    const WriteSettings wanted = isZip ? zipSettings(run, password.has_value())
+                                       : sevenZipSettings(run, password && run.has("-mhe=on"), run.has("-mtc=on"));
+    if (wanted.apply(*settings.get()) != Ok) return refuse(GetText(Str::MethodNotSupported));
+
+    std::error_code reason;
+    SafeFile file(path, reason);
+    if (!file) return refuse(SystemErrorText(reason));
+    uint64_t stubLength = 0;
+    if (const auto module = run.value("-sfx=")) {
+        const auto found = FindArcLibrary(module->empty() ? "7zCon.sfx" : *module);
+        if (!found) return refuse(FormatText(Str::NamedItemNotFound, module->empty() ? "7zCon.sfx" : *module));
+        if (!copyStub(found->string(), file, stubLength, reason)) return refuse(SystemErrorText(reason));
+        struct stat status {};
+        if (fstat(file.descriptor(), &status) == 0)
+            fchmod(file.descriptor(), status.st_mode | (status.st_mode & 0444) >> 2);
+    }
+    run.status(FormatText(Str::CreatingArchiveKind, isZip ? "ZIP" : "7z"), true);
+    run.log((stubLength ? "Creating self-extractor archive: " : "Processing archive: ") + path + "\n");
+    const auto out = make<FileWriter>(file.descriptor(), stubLength);
+    if (!writeArchive(run, writer, nullptr, plan, password, out)) return run.cancelled() ? ArcCancelled : ArcFailed;
+    return finish(run, file, nullptr, plan);
+}
+
+// Only a whole 7z archive at the beginning of its file.
+std::optional<std::string> reasonAgainst(const EngineRun& run) {
+    const ArcFile& file = run.file();
+    if (file.container == ArcFile::SelfExtractor) return GetText(Str::OnlyOwnSelfExtractorsEditable);
+    if (file.headerKind != SevenZipFormatId::SevenZip || file.dataOffset != 0 || run.has("-tzip") || run.value("-sfx="))
+        return GetText(Str::FormatNotSupported);
+    if (file.path.ends_with(".001") && IsThere(file.path.substr(0, file.path.size() - 1) + "2"))
+        return GetText(Str::IsMultiVolumeArchive);
+    return std::nullopt;
+}
+
+bool keepsTimes(const Archive& archive, Property property) {
+    for (uint32_t index = 0; index < archive.count(); ++index) {
+        if (archive.value(index, property).type != Value::Empty) return true;
+    }
+    return false;
+}
+
+}  // namespace
+
+int changeArchive(EngineRun& run) {
+    if (!IsThere(run.command.archive) || run.file().isEmpty) return create(run);
+    if (const auto reason = reasonAgainst(run)) {
+        run.failed(run.command.archive, *reason);
+        return ArcImpossible;
+    }
+    Archive archive;
+    const int code = archive.open(run);
+    if (code != ArcDone) return code;
+    if (archive.isDamaged()) {
+        run.failed(run.command.archive, GetText(Str::ArchiveIsBroken));
+        return ArcDamaged;
+    }
+    run.log("Processing archive: " + run.command.archive + "\n");
+    const char letter = run.command.letter;
+    const OldEntries old = entriesOf(archive);
+    const ChangePlan plan = letter == 'd'   ? planDeleting(run, old, "Deleting  ")
+                            : letter == 'n' ? planRenaming(run, old)
+                                            : planAdding(run, old);
+    if (run.cancelled()) return ArcCancelled;
+    if (!plan.changes) return run.outcome() == ArcDone ? ArcNothingToDo : run.outcome();
+    std::optional<std::string> password;
+    if (!provePassword(run, archive, plan, password)) return run.cancelled() ? run.outcome() : ArcPasswordWrong;
+
+    // The object that reads the old archive also writes the new one.
+    const auto writer = archive.as<OutArchive>();
+    const auto settings = archive.as<Settings>();
+    const bool createTimes = run.has("-mtc=on") || keepsTimes(archive, CreateTime);
+    if (!writer || !settings ||
+        sevenZipSettings(run, archive.namesPassword().has_value(), createTimes).apply(*settings.get()) != Ok) {
+        run.failed(run.command.archive, GetText(Str::MethodNotSupported));
+        return ArcFailed;
+    }
+    std::error_code reason;
+    SafeFile file(run.command.archive, reason);
+    if (!file) {
+        run.failed(run.command.archive, SystemErrorText(reason));
+        return ArcFailed;
+    }
+    run.status(FormatText(Str::UpdatingArchiveKind, "7z"), true);
+    const auto out = make<FileWriter>(file.descriptor(), 0);
+    if (!writeArchive(run, writer, &archive, plan, password, out)) return run.cancelled() ? ArcCancelled : ArcFailed;
+    return finish(run, file, &archive, plan);
+}
+
+}  // namespace sz

@@ -1,0 +1,44 @@
+#include "engine/formats/sevenzip/handler.h"
+
+#include "engine/formats/sevenzip/archive.h"
+
+namespace {
+
+int list(EngineRun& run, EntryBatch& batch) {
+    sz::Archive archive;
+    const int code = archive.open(run);
+    if (code != ArcDone) return code;
+    for (uint32_t index = 0; index < archive.count(); ++index) {
+        const std::string path = archive.path(index);
+        if (!archive.isListed(index, path)) continue;
+        const std::string target = archive.linkTarget(index);
+        if (!batch.add(path, archive.method(index), target, archive.facts(index))) return ArcCancelled;
+    }
+    return archive.isDamaged() ? ArcDamaged : ArcDone;
+}
+
+int run(EngineRun& run) {
+    switch (run.command.letter) {
+        case 'l':
+            return sz::listText(run);
+        case 't':
+        case 'x':
+            return sz::readItems(run);
+        case 'a':
+        case 'f':
+        case 'd':
+        case 'n':
+            return sz::changeArchive(run);
+        default:
+            return ArcImpossible;
+    }
+}
+
+int check(const ArcFile& file, uint16_t&) {
+    sz::Archive archive;
+    return archive.probe(file) < 0 ? -1 : !archive.isDamaged();
+}
+
+}  // namespace
+
+const ArcHandler sevenZipHandler = {list, run, check};

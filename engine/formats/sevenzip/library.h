@@ -1,0 +1,33 @@
+#pragma once
+
+#include <string>
+#include <string_view>
+
+#include "common/archives/kinds.h"
+#include "engine/formats/sevenzip/objects.h"
+
+namespace sz {
+
+// The 7-Zip engine library. What is missing once is looked for again, so that a user may install it meanwhile.
+class Library {
+public:
+    static Library find(std::string_view logicalName = "7z.dll");
+
+    explicit operator bool() const { return create; }
+    const std::string& trouble() const { return reason; }  // what is missing and which package brings it
+
+    // An object that reads or writes this format; null when the library has no such.
+    template <typename Interface>
+    Ref<Interface> object(SevenZipFormatId format) const {
+        Ref<Interface> made;
+        const Guid id = formatId(static_cast<uint8_t>(format));
+        if (create) create(&id, &Interface::id, made.receive());
+        return made;
+    }
+
+private:
+    Result (*create)(const Guid* object, const Guid* interface, void** made) = nullptr;
+    std::string reason;
+};
+
+}  // namespace sz

@@ -1,0 +1,97 @@
+#pragma once
+
+#include <atomic>
+#include <new>
+#include <utility>
+
+#include "engine/formats/sevenzip/interfaces.h"
+
+// Lifetimes of the objects that travel between the 7-Zip engine and us.
+
+namespace sz {
+
+// Holds one reference.
+template <typename Interface>
+class Ref {
+public:
+    Ref() = default;
+    explicit Ref(Interface* object) : object(object) {
+        if (object) object->AddRef();
+    }
+    Ref(const Ref& other) : Ref(other.object) {}
+    Ref(Ref&& other) noexcept : object(std::exchange(other.object, nullptr)) {}
+    Ref& operator=(Ref other) noexcept {
+        std::swap(object, other.object);
+        return *this;
+    }
+    ~Ref() {
+        if (object) object->Release();
+    }
+
+    Interface* get() const { return object; }
+    Interface* operator->() const { return object; }
+    explicit operator bool() const { return object; }
+    Interface* release() { return std::exchange(object, nullptr); }
+    void** receive() { return reinterpret_cast<void**>(&object); }  // for calls that give a reference; empty before
+
+    template <typename Other>
+    Ref<Other> as() const {
+        Ref<Other> other;
+        if (object) object->QueryInterface(Other::id, other.receive());
+        return other;
+    }
+
+private:
+    Interface* object = nullptr;
+};
+
+template <typename Object, typename... Arguments>
+Ref<Object> make(Arguments&&... arguments) {
+    return Ref<Object>(new Object(std::forward<Arguments>(arguments)...));
+}
+
+// An object that serves these interfaces. Its count starts at 0: whoever makes it takes the first reference.
+template <typename First, typename... Others>
+class Served : public First, public Others... {
+public:
+    Result QueryInterface(const Guid& id, void** object) final {
+        *object = nullptr;
+        if (id == unknownId) *object = static_cast<First*>(this);
+        offer<First>(id, object);
+        (offer<Others>(id, object), ...);
+        if (!*object) return NoInterface;
+        AddRef();
+        return Ok;
+    }
+    uint32_t AddRef() final { return ++references; }
+    uint32_t Release() final {
+        const uint32_t left = --references;
+        if (left == 0) delete this;
+        return left;
+    }
+
+protected:
+    Served() = default;
+    virtual ~Served() = default;
+
+private:
+    template <typename Interface>
+    void offer(const Guid& id, void** object) {
+        if (!*object && Interface::answers(id)) *object = static_cast<Interface*>(this);
+    }
+    std::atomic<uint32_t> references = 0;
+};
+
+// No exception may pass through the engine's frames.
+template <typename Work>
+Result guarded(Work work) {
+    try {
+        return work();
+    } catch (const std::bad_alloc&) {
+        return OutOfMemory;
+    } catch (...) {
+        return Failed;
+    }
+}
+
+}  // namespace sz

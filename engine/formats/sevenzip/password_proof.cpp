@@ -1,0 +1,98 @@
+#include "engine/formats/sevenzip/password_proof.h"
+
+#include <unordered_map>
+
+namespace sz {
+
+namespace {
+
+// Decodes one item to nowhere.
+class Trial final : public Served<ExtractCallback, ReadPassword> {
+public:
+    Trial(const EngineRun& run, std::string password) : run(run), password(std::move(password)) {}
+    Result SetTotal(uint64_t) override { return state(); }
+    Result SetCompleted(const uint64_t*) override { return state(); }
+    Result GetStream(uint32_t, SequentialOutStream** stream, int32_t) override {
+        *stream = nullptr;
+        return state();
+    }
+    Result PrepareOperation(int32_t) override { return state(); }
+    Result SetOperationResult(int32_t outcome) override {
+        isGood &= outcome == 0;
+        wasRead = true;
+        return state();
+    }
+    Result CryptoGetTextPassword(Text* text) override {
+        return guarded([&] {
+            *text = newText(password);
+            return Ok;
+        });
+    }
+    bool fits() const { return wasRead && isGood; }
+
+private:
+    Result state() const { return run.cancelled() ? Aborted : Ok; }
+    const EngineRun& run;
+    const std::string password;
+    bool isGood = true, wasRead = false;
+};
+
+struct Blocks {
+    std::optional<uint32_t> cheapest;  // the encrypted entry that is reached with the least decoding
+    bool losesPart = false;            // an encrypted block that has to be packed again
+};
+
+Blocks lookAtBlocks(const Archive& archive, const ChangePlan& plan) {
+    std::vector<bool> stays(archive.count());
+    for (const ChangePlan::Item& item : plan.items) {
+        if (item.old != ChangePlan::None) stays[item.old] = true;
+    }
+    struct Block {
+        uint64_t bytes = 0;
+        bool keeps = false, loses = false;
+    };
+    std::unordered_map<uint64_t, Block> blocks;
+    Blocks found;
+    uint64_t least = UINT64_MAX;
+    for (uint32_t index = 0; index < archive.count(); ++index) {
+        if (!archive.value(index, Encrypted).asTruth()) continue;
+        Block& block = blocks[archive.value(index, sz::Block).asNumber().value_or(UINT64_MAX)];
+        block.bytes += archive.value(index, Size).asNumber().value_or(0);
+        (stays[index] ? block.keeps : block.loses) = true;
+        found.losesPart |= block.keeps && block.loses;
+        if (block.bytes < least) {
+            least = block.bytes;
+            found.cheapest = index;
+        }
+    }
+    return found;
+}
+
+}  // namespace
+
+bool provePassword(EngineRun& run, const Archive& archive, const ChangePlan& plan,
+                   std::optional<std::string>& password) {
+    password = archive.namesPassword();
+    if (password) return true;
+    const Blocks blocks = lookAtBlocks(archive, plan);
+    if (!blocks.cheapest) {
+        // Nothing is encrypted yet: what comes is when the command says so.
+        if (run.command.password && !run.command.password->empty()) password = run.command.password;
+        return true;
+    }
+    if (plan.fresh.empty() && !blocks.losesPart) return true;
+    const uint32_t index = *blocks.cheapest;
+    std::string next;
+    while (run.password(archive.path(index), password, next) == EngineRun::Answer::Given) {
+        password = next;
+        const auto trial = make<Trial>(run, next);
+        if (archive->Extract(&index, 1, 1, trial.get()) == Ok && trial->fits()) {
+            run.passwordAccepted(next);
+            return true;
+        }
+        if (run.cancelled()) break;
+    }
+    return false;
+}
+
+}  // namespace sz

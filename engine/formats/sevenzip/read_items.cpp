@@ -1,0 +1,199 @@
+#include <algorithm>
+#include <optional>
+
+#include "common/text/texts.h"
+#include "engine/formats/sevenzip/archive.h"
+#include "engine/formats/sevenzip/handler.h"
+#include "engine/formats/sevenzip/output.h"
+#include "engine/formats/sevenzip/position.h"
+#include "engine/frontend/selection.h"
+
+namespace sz {
+
+namespace {
+
+constexpr int32_t Good = 0;  // what the engine says of an item's contents
+
+const char* outcomeText(int32_t outcome) {
+    constexpr const char* texts[] = {"Unsupported Method",
+                                     "Data Error",
+                                     "CRC Failed",
+                                     "Unavailable data",
+                                     "Unexpected end of data",
+                                     "There are some data after the end of the payload data",
+                                     "Is not archive",
+                                     "Headers Error",
+                                     "Wrong password"};
+    return outcome > 0 && outcome <= 9 ? texts[outcome - 1] : "Error";
+}
+
+// What the engine calls while it reads the wanted items; possibly on threads of its own, but for one item at a time.
+class Reading final : public Served<ExtractCallback, ReadPassword> {
+public:
+    Reading(EngineRun& run, const Archive& archive, Output* output) : run(run), archive(archive), output(output) {}
+
+    Result SetTotal(uint64_t bytes) override { return position.total(bytes, wantedItems); }
+    Result SetCompleted(const uint64_t* bytes) override { return position.reached(bytes); }
+
+    Result GetStream(uint32_t index, SequentialOutStream** stream, int32_t mode) override {
+        return guarded([&] {
+            *stream = nullptr;
+            item = {};
+            destination = {};
+            wanted = mode != Skip;
+            if (!wanted || state() != Ok) return state();
+            describe(index);
+            run.item(item.path, index);
+            if (output) prepare(index);
+            *stream = Ref<SequentialOutStream>(destination.get()).release();
+            return state();
+        });
+    }
+
+    Result PrepareOperation(int32_t) override { return state(); }
+
+    Result SetOperationResult(int32_t outcome) override {
+        return guarded([&] {
+            const Ref<Destination> written = std::exchange(destination, {});
+            if (!std::exchange(wanted, false)) return state();
+            // Nothing tells a wrong password from damaged data but that another item could be read with it.
+            if (outcome != Good && isEncrypted && !accepted) {
+                locked = item.index;
+                return Aborted;
+            }
+            if (outcome == Good && isEncrypted && !accepted && password && item.size > 0) {
+                run.passwordAccepted(*password);
+                accepted = true;
+            }
+            finish(outcome, written);
+            return state();
+        });
+    }
+
+    Result CryptoGetTextPassword(Text* text) override {
+        return guarded([&] {
+            if (!password) {
+                std::string answer;
+                if (run.password(item.path, std::nullopt, answer) != EngineRun::Answer::Given) return Aborted;
+                password = std::move(answer);
+            }
+            *text = newText(*password);
+            return Ok;
+        });
+    }
+
+    std::optional<std::string> password;
+    bool accepted = false;           // it has opened an item
+    std::optional<uint32_t> locked;  // the item that it did not open
+    uint32_t wantedItems = 0;
+
+private:
+    Result state() const { return position.state(); }
+
+    void describe(uint32_t index) {
+        const ArcEntry facts = archive.facts(index);
+        item.path = archive.path(index);
+        item.index = index;
+        item.size = facts.size;
+        item.writeTime = facts.writeTime;
+        item.mode = facts.mode;
+        item.attributes = facts.attributes;
+        item.timeKind = facts.timeKind;
+        isFolder = facts.kind & EntryFolder;
+        isEncrypted = facts.encryption != EncryptState::None;
+    }
+
+    void prepare(uint32_t index) {
+        if (isFolder) return output->extraction.folder(item);
+        const std::string target = archive.linkTarget(index), other = archive.text(index, HardLinkTarget);
+        if (!other.empty()) return output->extraction.hardLink(item, other);
+        if (!target.empty()) return output->extraction.link(item, target);
+        destination = make<Destination>(run, *output, item);
+        wanted = destination->prepare();
+        if (!wanted) destination = {};
+    }
+
+    void finish(int32_t outcome, const Ref<Destination>& written) {
+        const std::string line = (output ? isFolder ? "CreateDir   " : "Extracting  " : "Testing     ") + item.path;
+        if (outcome != Good) {
+            run.log(line + "\t\tError : " + outcomeText(outcome));
+            run.failed(item.path, outcomeText(outcome));
+            return;
+        }
+        if (written) return written->keep();
+        run.log(line);
+        if (!output) run.count(isFolder, item.size < 0 ? 0 : static_cast<uint64_t>(item.size));
+    }
+
+    EngineRun& run;
+    const Archive& archive;
+    Output* const output;
+    OutputItem item;
+    Ref<Destination> destination;
+    bool wanted = false, isFolder = false, isEncrypted = false;
+    Position position{run};
+};
+
+std::vector<uint32_t> choose(EngineRun& run, const Archive& archive) {
+    std::vector<std::string> paths;
+    for (uint32_t index = 0; index < archive.count(); ++index) paths.push_back(archive.path(index));
+    Selection selection(run.command.names);
+    if (!selection.everything()) selection.settle({paths.begin(), paths.end()});
+    std::vector<uint32_t> chosen;
+    for (uint32_t index = 0; index < archive.count(); ++index) {
+        if (archive.isListed(index, paths[index]) && selection.wants(paths[index], index)) chosen.push_back(index);
+    }
+    for (const std::string& name : selection.notFound()) run.failed(name, FormatText(Str::NamedItemNotFound, name));
+    return chosen;
+}
+
+}  // namespace
+
+// All items in one call, so that a solid block is decoded once. Only a password that does not fit makes another call,
+// which goes on with the item where that showed.
+int readItems(EngineRun& run) {
+    Archive archive;
+    const int code = archive.open(run);
+    if (code != ArcDone) return code;
+    run.log("Processing archive: " + run.command.archive + "\n");
+    std::vector<uint32_t> items = choose(run, archive);
+    std::optional<Output> output;
+    if (run.command.letter == 'x' && !output.emplace(run).ready()) return ArcFailed;
+
+    const auto reading = make<Reading>(run, archive, output ? &*output : nullptr);
+    reading->password = archive.namesPassword();
+    reading->accepted = reading->password.has_value();
+    reading->wantedItems = static_cast<uint32_t>(items.size());
+    const auto isEncrypted = [&](uint32_t index) { return archive.value(index, Encrypted).asTruth(); };
+    if (!reading->password) {
+        const auto first = std::find_if(items.begin(), items.end(), isEncrypted);
+        if (first != items.end()) reading->locked = *first;
+    }
+    while (!items.empty() && !run.cancelled()) {
+        if (const auto locked = std::exchange(reading->locked, std::nullopt)) {
+            std::string next;
+            if (run.password(archive.path(*locked), reading->password, next) == EngineRun::Answer::Given) {
+                reading->password = std::move(next);
+            } else {  // then all encrypted ones are left out; the question has named this one
+                for (const uint32_t item : items) {
+                    if (run.cancelled() || item == *locked || !isEncrypted(item)) continue;
+                    run.skipped();
+                    run.failed(archive.path(item), GetText(Str::WrongPassword));
+                }
+                std::erase_if(items, isEncrypted);
+                continue;
+            }
+        }
+        const Result result =
+            archive->Extract(items.data(), static_cast<uint32_t>(items.size()), !output, reading.get());
+        if (!reading->locked) {
+            if (result != Ok && !run.cancelled()) run.failed(run.command.archive, GetText(Str::ArchiveIsBroken));
+            break;
+        }
+        std::erase_if(items, [&](uint32_t item) { return item < *reading->locked; });  // these are done
+    }
+    if (output) output->finish();
+    return ArcDone;
+}
+
+}  // namespace sz

@@ -1,0 +1,63 @@
+#include "engine/formats/sevenzip/settings.h"
+
+#include <algorithm>
+
+#include "engine/codecs/parallel.h"
+
+namespace sz {
+
+namespace {
+
+uint32_t levelOf(const EngineRun& run) {
+    return static_cast<uint32_t>(std::clamp<int64_t>(run.number("-mx=", 5), 0, 9));
+}
+
+uint32_t threadsOf(const EngineRun& run) {
+    return WorkerCount(std::max<int64_t>(run.number("-mmt=", 0), 0));
+}
+
+}  // namespace
+
+Result WriteSettings::apply(Settings& settings) const {
+    std::vector<const wchar_t*> texts;
+    for (const std::wstring& name : names) texts.push_back(name.c_str());
+    return settings.SetProperties(texts.data(), values.data(), static_cast<uint32_t>(values.size()));
+}
+
+WriteSettings sevenZipSettings(const EngineRun& run, bool encryptNames, bool createTimes) {
+    WriteSettings settings;
+    const uint32_t level = levelOf(run);
+    const std::string method = run.value("-mm=").value_or("LZMA2");
+    const size_t plus = method.find('+');
+    settings.add("x", level);
+    if (level == 0) {
+        settings.add("0", std::string_view("Copy"));
+    } else if (plus == method.npos) {
+        settings.add("0", std::string_view(method));
+    } else {  // a filter for programs before the method
+        settings.add("f", std::string_view(method).substr(0, plus));
+        settings.add("0", std::string_view(method).substr(plus + 1));
+    }
+    const bool solid = !run.has("-ms=off");
+    settings.add("s", solid);
+    settings.add("qs", solid || run.has("-mqs=on"));
+    settings.add("hc", !run.has("-mhc=off"));
+    settings.add("he", encryptNames);
+    settings.add("tc", createTimes);
+    settings.add("mt", threadsOf(run));
+    return settings;
+}
+
+WriteSettings zipSettings(const EngineRun& run, bool encrypt) {
+    WriteSettings settings;
+    const uint32_t level = levelOf(run);
+    settings.add("x", level);
+    settings.add("m", level == 0 ? "Copy" : run.value("-mm=").value_or("Deflate"));
+    settings.add("mt", threadsOf(run));
+    settings.add("tc", !run.has("-mtc=off"));
+    settings.add("cu", true);
+    if (encrypt) settings.add("em", run.value("-mem=").value_or("ZipCrypto"));
+    return settings;
+}
+
+}  // namespace sz

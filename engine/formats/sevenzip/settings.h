@@ -1,0 +1,30 @@
+#pragma once
+
+#include <string>
+#include <utility>
+#include <vector>
+
+#include "engine/formats/sevenzip/values.h"
+#include "engine/frontend/run.h"
+
+namespace sz {
+
+// What the engine is told before it writes. All goes over in one call, because each call begins with the defaults.
+class WriteSettings {
+public:
+    template <typename Type>
+    void add(std::string_view name, Type value) {
+        names.push_back(toWide(name));
+        values.emplace_back(value);
+    }
+    Result apply(Settings& settings) const;
+
+private:
+    std::vector<std::wstring> names;
+    std::vector<OwnValue> values;
+};
+
+WriteSettings sevenZipSettings(const EngineRun& run, bool encryptNames, bool createTimes);
+WriteSettings zipSettings(const EngineRun& run, bool encrypt);
+
+}  // namespace sz

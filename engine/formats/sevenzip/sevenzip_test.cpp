@@ -1,0 +1,464 @@
+#include <gtest/gtest.h>
+#include <sys/stat.h>
+#include <unistd.h>
+
+#include <cstdlib>
+#include <filesystem>
+#include <fstream>
+#include <map>
+#include <sstream>
+
+#include "common/files/folders.h"
+#include "common/files/work_folders.h"
+#include "engine/formats/sevenzip/library.h"
+#include "engine/formats/sevenzip/values.h"
+#include "engine/frontend/commands.h"
+
+namespace fs = std::filesystem;
+
+namespace {
+
+using Names = std::vector<ArcName>;
+using Entries = std::map<std::string, ArcEntry>;
+
+class SevenZip : public testing::Test {
+protected:
+    void SetUp() override {
+        std::error_code reason;
+        folder = CreateTempWorkFolder("7ztest", reason);
+        ASSERT_FALSE(reason) << reason.message();
+        archive = folder / "a.7z";
+        source = folder / "in";
+        out = folder / "out";
+        for (const char* name : {"docs/deep", "empty"}) fs::create_directories(source / name);
+        put("readme.txt", "read me");
+        put("docs/a.txt", std::string(100'000, 'a'));
+        put("docs/b.txt", "b");
+        put("docs/deep/日本語.txt", "c");
+        put("run.sh", "#!/bin/sh\n");
+        chmod((source / "run.sh").c_str(), 0755);
+        fs::create_symlink("docs/a.txt", source / "link");
+        host.owner = this;
+        host.password = [](void* owner, const char*, const char*, int, char* answer, size_t room) -> int {
+            auto& self = *static_cast<SevenZip*>(owner);
+            const std::string text = self.questions < self.answers.size() ? self.answers[self.questions] : "!";
+            ++self.questions;
+            text.copy(answer, room - 1);
+            return text.empty() ? ZelborNo : text == "!" ? ZelborCancel : ZelborYes;
+        };
+    }
+    void TearDown() override {
+        std::error_code reason;
+        RemoveFolderTree(folder, reason);
+    }
+
+    void put(const std::string& name, const std::string& text) const {
+        std::ofstream(source / name, std::ios::binary) << text;
+    }
+    static std::string read(const fs::path& path) {
+        std::ostringstream text;
+        text << std::ifstream(path, std::ios::binary).rdbuf();
+        return text.str();
+    }
+
+    int run(char letter, Names names = {}, std::vector<std::string> switches = {},
+            std::vector<std::string> targets = {}, const std::string& inside = "") {
+        ArcCommand command;
+        command.type = ArchiveTypeCode::SevenZip;
+        command.letter = letter;
+        command.archive = archive;
+        command.names = std::move(names);
+        command.targets = std::move(targets);
+        command.switches = std::move(switches);
+        command.password = password;
+        command.overwrite = overwrite;
+        command.baseFolder = letter == 'a' || letter == 'f' ? source.string() : inside;
+        command.outputFolder = letter == 'x' ? out.string() : inside;
+        questions = 0;
+        return runCommand(command, &host, result);
+    }
+    int create(std::vector<std::string> switches = {}) {
+        return run('a', {{"readme.txt"}, {"docs", ArcName::Tree}, {"empty"}, {"run.sh"}, {"link"}},
+                   std::move(switches));
+    }
+
+    Entries list(int expected = ArcDone) {
+        Entries entries;
+        ArcCommand command;
+        command.type = ArchiveTypeCode::SevenZip;
+        command.archive = archive;
+        command.password = password;
+        questions = 0;
+        EXPECT_EQ(listEntries(
+                      command, &host, &entries,
+                      [](void* owner, const ArcListItem* items, uint32_t count) {
+                          for (uint32_t i = 0; i < count; ++i) {
+                              (*static_cast<Entries*>(owner))[std::string(items[i].path)] = items[i].facts;
+                          }
+                          return 0;
+                      },
+                      result),
+                  expected);
+        return entries;
+    }
+    static std::string namesOf(const Entries& entries) {
+        std::string names;
+        for (const auto& [name, facts] : entries) names += (names.empty() ? "" : " ") + name;
+        return names;
+    }
+    // An independent judge.
+    void expectSound(const std::string& key = "") const {
+        const std::string command = "7z t -p'" + key + "' '" + archive.string() + "' >/dev/null 2>&1";
+        EXPECT_EQ(std::system(command.c_str()), 0);
+    }
+    std::string failures() const {
+        std::string text;
+        for (const ArcFailure& failure : result.failures) text += failure.path + ": " + failure.reason + "\n";
+        return text;
+    }
+
+    fs::path folder, archive, source, out;
+    std::optional<std::string> password;
+    Overwrite overwrite = Overwrite::All;
+    std::vector<std::string> answers;  // to questions for a password; "" skips, "!" cancels
+    size_t questions = 0;
+    ZelborHost host{sizeof(ZelborHost)};
+    ArcResult result;
+};
+
+const char* const allNames = "docs docs/a.txt docs/b.txt docs/deep docs/deep/日本語.txt empty link readme.txt run.sh";
+
+}  // namespace
+
+TEST_F(SevenZip, NamesThePackageThatIsMissing) {
+    const sz::Library library = sz::Library::find("7zNoSuch.dll");
+    EXPECT_FALSE(library);
+    EXPECT_NE(library.trouble().find("p7zip-full"), std::string::npos);
+}
+
+TEST_F(SevenZip, NamesKeepTheirBytes) {
+    for (const std::string name :
+         {"plain", "日本語 😀", "\xFF\xFE\x81.txt", "a\xE3\x81", "\xEE\xBF\xA3\xEE\xBE\x81\xEE\xBE\x82"}) {
+        EXPECT_EQ(sz::fromWide(sz::toWide(name)), name);
+    }
+}
+
+TEST_F(SevenZip, CreatesWithEverySwitch) {
+    const std::vector<std::string> cases[] = {
+        {},
+        {"-mx=0", "-mm=LZMA"},
+        {"-mx=1", "-mm=LZMA2", "-mmt=2", "-ms=on", "-mhc=on", "-mqs=off"},
+        {"-mx=9", "-mm=LZMA", "-ms=off", "-mhc=off", "-mtc=on"},
+        {"-mm=PPMd"},
+        {"-mm=BZip2"},
+        {"-mm=Deflate"},
+        {"-mm=BCJ+LZMA"},
+        {"-mm=BCJ2+LZMA", "-mx=7"},
+        {"-tzip", "-mx=6", "-mm=Deflate"},
+        {"-tzip", "-mx=0"},
+        {"-tzip", "-mm=PPMd"},
+    };
+    for (const auto& switches : cases) {
+        SCOPED_TRACE(&switches - cases);
+        fs::remove(archive);
+        EXPECT_EQ(create(switches), ArcDone) << failures();
+        expectSound();
+    }
+}
+
+TEST_F(SevenZip, ModesLinksAndTimesTravelBothWays) {
+    put("\xFF.bin", "odd name");
+    ASSERT_EQ(create(), ArcDone) << failures();
+    ASSERT_EQ(run('a', {{"\xFF.bin"}}), ArcDone) << failures();
+    ASSERT_EQ(run('x'), ArcDone) << failures();
+    EXPECT_EQ(std::system(("diff -r --no-dereference '" + source.string() + "' '" + out.string() + "'").c_str()), 0);
+    for (const char* name : {"run.sh", "docs", "docs/deep/日本語.txt", "link"}) {
+        struct stat before {
+        }, after{};
+        lstat((source / name).c_str(), &before);
+        lstat((out / name).c_str(), &after);
+        EXPECT_EQ(before.st_mode, after.st_mode) << name;
+        if (S_ISLNK(before.st_mode)) continue;
+        EXPECT_EQ(before.st_mtim.tv_nsec / 100, after.st_mtim.tv_nsec / 100) << name;
+    }
+    EXPECT_EQ(result.files, 7u);
+}
+
+TEST_F(SevenZip, ChangesOnlyWhatIsMeant) {
+    struct Case {
+        const char* what;
+        char letter;
+        Names names;
+        std::vector<std::string> targets;
+        std::string inside;  // folder that things are added to
+        int code;
+        std::string names2;
+    };
+    put("new.txt", "new");
+    put("docs/b.txt", "changed");
+    const Case cases[] = {
+        {"add",
+         'a',
+         {{"new.txt"}},
+         {},
+         "docs/deep",
+         ArcDone,
+         "docs docs/a.txt docs/b.txt docs/deep docs/deep/new.txt docs/deep/日本語.txt empty link readme.txt run.sh"},
+        {"replace", 'a', {{"docs/b.txt"}}, {}, "", ArcDone, allNames},
+        {"freshen", 'f', {{"docs/b.txt"}, {"new.txt"}}, {}, "", ArcDone, allNames},
+        {"freshen nothing", 'f', {{"new.txt"}}, {}, "", ArcNothingToDo, allNames},
+        {"new folder",
+         'a',
+         {{"made", ArcName::NewFolder}},
+         {},
+         "empty",
+         ArcDone,
+         "docs docs/a.txt docs/b.txt docs/deep docs/deep/日本語.txt empty empty/made link readme.txt run.sh"},
+        {"new file",
+         'a',
+         {{"made.txt", ArcName::NewFile}},
+         {},
+         "",
+         ArcDone,
+         "docs docs/a.txt docs/b.txt docs/deep docs/deep/日本語.txt empty link made.txt readme.txt run.sh"},
+        {"delete a folder",
+         'd',
+         {{"docs/deep", ArcName::Tree}},
+         {},
+         "",
+         ArcDone,
+         "docs docs/a.txt docs/b.txt empty link readme.txt run.sh"},
+        {"delete a file",
+         'd',
+         {{"docs/a.txt"}},
+         {},
+         "",
+         ArcDone,
+         "docs docs/b.txt docs/deep docs/deep/日本語.txt empty link readme.txt run.sh"},
+        {"delete nothing known", 'd', {{"doc", ArcName::Tree}}, {}, "", ArcSomeFailed, allNames},
+        {"rename a folder",
+         'n',
+         {{"docs", ArcName::Tree}},
+         {"文書"},
+         "",
+         ArcDone,
+         "empty link readme.txt run.sh 文書 文書/a.txt 文書/b.txt 文書/deep 文書/deep/日本語.txt"},
+        {"move a file",
+         'n',
+         {{"readme.txt"}},
+         {"docs/deep/read"},
+         "",
+         ArcDone,
+         "docs docs/a.txt docs/b.txt docs/deep docs/deep/read docs/deep/日本語.txt empty link run.sh"},
+        {"rename onto another",
+         'n',
+         {{"readme.txt"}},
+         {"run.sh"},
+         "",
+         ArcDone,
+         "docs docs/a.txt docs/b.txt docs/deep docs/deep/日本語.txt empty link run.sh"},
+        {"swap", 'n', {{"readme.txt"}, {"run.sh"}}, {"run.sh", "readme.txt"}, "", ArcDone, allNames},
+        {"folder onto file", 'n', {{"empty", ArcName::Tree}}, {"run.sh"}, "", ArcSomeFailed, allNames},
+    };
+    for (const bool encrypted : {false, true}) {
+        fs::remove(archive);
+        password.reset();
+        if (encrypted) password = "鍵";
+        put("docs/b.txt", "b");
+        ASSERT_EQ(create({"-mhe=on"}), ArcDone) << failures();
+        put("docs/b.txt", "changed");
+        const std::string whole = read(archive);
+        const Entries before = list();
+        ASSERT_EQ(namesOf(before), allNames);
+        for (const Case& c : cases) {
+            SCOPED_TRACE(std::string(c.what) + (encrypted ? ", encrypted" : ""));
+            std::ofstream(archive, std::ios::binary) << whole;
+            EXPECT_EQ(run(c.letter, c.names, {}, c.targets, c.inside), c.code) << failures();
+            expectSound(password.value_or(""));
+            const Entries after = list();
+            EXPECT_EQ(namesOf(after), c.names2);
+            for (const auto& [name, facts] : after) {
+                const auto old = before.find(name);
+                const bool isMeant = name == "docs/b.txt" || name == "run.sh" || name == "readme.txt";
+                if (old == before.end() || isMeant) continue;
+                EXPECT_EQ(facts.crc, old->second.crc) << name;
+                EXPECT_EQ(facts.writeTime, old->second.writeTime) << name;
+                EXPECT_EQ(facts.mode, old->second.mode) << name;
+            }
+            if (encrypted) {  // without the password not even a name is seen
+                password.reset();
+                answers = {""};
+                EXPECT_TRUE(list(ArcPasswordWrong).empty());
+                password = "鍵";
+            }
+        }
+    }
+}
+
+TEST_F(SevenZip, OverwriteRuleHoldsForEntries) {
+    const struct {
+        Overwrite rule;
+        int answer, age;  // seconds by which the source is newer
+        int code;
+        std::string text;
+        bool renamed;
+    } cases[] = {
+        {Overwrite::All, 0, -10, ArcDone, "new", false},
+        {Overwrite::Newer, 0, -10, ArcNothingToDo, "old", false},
+        {Overwrite::Newer, 0, 10, ArcDone, "new", false},
+        {Overwrite::Skip, 0, 10, ArcNothingToDo, "old", false},
+        {Overwrite::Rename, 0, 10, ArcDone, "old", true},
+        {Overwrite::Ask, ZelborYes, -10, ArcDone, "new", false},
+        {Overwrite::Ask, ZelborNo, 10, ArcNothingToDo, "old", false},
+        {Overwrite::Ask, ZelborCancel, 10, ArcCancelled, "old", false},
+    };
+    static int answer = 0;
+    host.overwrite = [](void*, const ZelborItem*, const ZelborItem*, char*, size_t) { return answer; };
+    for (const auto& c : cases) {
+        SCOPED_TRACE(&c - cases);
+        fs::remove(archive);
+        fs::remove_all(out);
+        put("x.txt", "old");
+        ASSERT_EQ(run('a', {{"x.txt"}}), ArcDone);
+        const auto time = fs::last_write_time(source / "x.txt");
+        put("x.txt", "new");
+        fs::last_write_time(source / "x.txt", time + std::chrono::seconds(c.age));
+        overwrite = c.rule;
+        answer = c.answer;
+        EXPECT_EQ(run('a', {{"x.txt"}}), c.code) << failures();
+        overwrite = Overwrite::All;
+        ASSERT_EQ(run('x'), ArcDone);
+        EXPECT_EQ(read(out / "x.txt"), c.text);
+        EXPECT_EQ(fs::exists(out / "x (1).txt"), c.renamed);
+    }
+}
+
+TEST_F(SevenZip, PasswordsOfContents) {
+    password = "right";
+    ASSERT_EQ(create({"-ms=off"}), ArcDone) << failures();
+    password.reset();
+    ASSERT_EQ(run('a', {{"readme.txt"}}, {}, {}, "plain"), ArcPasswordWrong) << "nobody may add without the password";
+    const struct {
+        std::optional<std::string> own;
+        std::vector<std::string> answers;
+        int code;
+        size_t questions;
+        bool extracted;
+    } cases[] = {
+        {"right", {}, ArcDone, 0, true},        {std::nullopt, {"right"}, ArcDone, 1, true},
+        {"bad", {"right"}, ArcDone, 1, true},   {"bad", {"worse", "right"}, ArcDone, 2, true},
+        {"bad", {""}, ArcSomeFailed, 1, false}, {"bad", {"!"}, ArcPasswordWrong, 1, false},
+    };
+    for (const auto& c : cases) {
+        SCOPED_TRACE(&c - cases);
+        fs::remove_all(out);
+        password = c.own;
+        answers = c.answers;
+        EXPECT_EQ(run('x'), c.code) << failures();
+        EXPECT_EQ(questions, c.questions);
+        EXPECT_EQ(fs::exists(out / "docs/a.txt"), c.extracted);
+        EXPECT_EQ(run('t'), c.code) << failures();
+
+        // The same answers to a change: it is made, or the archive stays as it was.
+        const std::string before = read(archive);
+        EXPECT_EQ(run('a', {{"readme.txt"}}, {}, {}, "added"), c.extracted ? ArcDone : ArcPasswordWrong) << failures();
+        EXPECT_EQ(read(archive) != before, c.extracted);
+        expectSound("right");
+    }
+}
+
+TEST_F(SevenZip, FailureAndCancelLeaveTheOldFile) {
+    ASSERT_EQ(create(), ArcDone);
+    const std::string before = read(archive);
+    const auto isUntouched = [&] {
+        return read(archive) == before &&
+               std::distance(fs::directory_iterator(folder), fs::directory_iterator()) == 2;  // nothing beside it
+    };
+    EXPECT_EQ(run('a', {{"missing.txt"}}), ArcSomeFailed);
+    EXPECT_TRUE(isUntouched());
+    put("more.txt", std::string(1 << 20, 'x'));
+    host.position = [](void*, uint64_t) { return -1; };
+    EXPECT_EQ(run('a', {{"more.txt"}}), ArcCancelled);
+    EXPECT_TRUE(isUntouched());
+    fs::rename(archive, folder / "old.7z");
+    EXPECT_EQ(create(), ArcCancelled);
+    EXPECT_FALSE(fs::exists(archive));
+}
+
+TEST_F(SevenZip, DamagedFilesDoNotArrive) {
+    put("docs/b.txt", "the text that will be damaged");
+    ASSERT_EQ(create({"-mx=0", "-ms=off"}), ArcDone);
+    std::string bytes = read(archive);
+    bytes[bytes.find("the text")] ^= 1;
+    std::ofstream(archive, std::ios::binary) << bytes;
+    EXPECT_EQ(run('t'), ArcSomeFailed);
+    EXPECT_EQ(failures(), "docs/b.txt: CRC Failed\n");
+    EXPECT_EQ(run('x'), ArcSomeFailed);
+    EXPECT_FALSE(fs::exists(out / "docs/b.txt"));
+    EXPECT_EQ(read(out / "docs/deep/日本語.txt"), "c");
+    std::ofstream(archive, std::ios::binary) << bytes.substr(0, bytes.size() / 2);
+    EXPECT_NE(run('x'), ArcDone);
+    EXPECT_FALSE(result.failures.empty());
+}
+
+TEST_F(SevenZip, EmptiedArchivesStayAndTakeFilesAgain) {
+    ASSERT_EQ(create(), ArcDone);
+    Names all;
+    for (const auto& [name, facts] : list()) all.push_back({name});
+    EXPECT_EQ(run('d', all), ArcDone) << failures();
+    EXPECT_EQ(fs::file_size(archive), 32u);
+    EXPECT_EQ(create(), ArcDone) << failures();
+    EXPECT_EQ(namesOf(list()), allNames);
+}
+
+TEST_F(SevenZip, SelfExtractorsRunAndAreNotChanged) {
+    ASSERT_EQ(create({"-sfx="}), ArcDone) << failures();
+    EXPECT_EQ(namesOf(list()), allNames);
+    EXPECT_EQ(std::system((archive.string() + " -y -o" + out.string() + " >/dev/null").c_str()), 0);
+    EXPECT_EQ(read(out / "readme.txt"), "read me");
+    EXPECT_EQ(run('d', {{"readme.txt"}}), ArcImpossible);
+    EXPECT_EQ(create({"-sfx="}), ArcImpossible);
+    EXPECT_EQ(namesOf(list()), allNames);
+}
+
+TEST_F(SevenZip, ReadsOtherFormatsAndVolumes) {
+    const struct {
+        const char *name, *command;
+        std::string text;  // of readme.txt
+    } cases[] = {
+        {"a.cpio", "bsdtar --format=newc -cf $A .", "read me"},
+        {"a.arj", "arj a -r -i $A . >/dev/null", "read me"},
+        {"a.wim", "7z a $A . >/dev/null", "read me"},
+        {"a.7z.001", "7z a -v100 ${A%.001} . >/dev/null", "read me"},
+        {"a.iso", "genisoimage -quiet -R -o $A . 2>/dev/null", "read me"},
+    };
+    for (const auto& c : cases) {
+        SCOPED_TRACE(c.name);
+        archive = folder / c.name;
+        fs::remove_all(out);
+        const std::string command = "cd '" + source.string() + "' && A='" + archive.string() + "' && " + c.command;
+        if (std::system(command.c_str()) != 0) {
+            ADD_FAILURE() << "cannot be made";
+            continue;
+        }
+        EXPECT_EQ(run('t'), ArcDone) << failures();
+        EXPECT_EQ(run('x'), ArcDone) << failures();
+        EXPECT_EQ(read(out / "readme.txt"), c.text);
+        EXPECT_EQ(run('d', {{"readme.txt"}}), ArcImpossible);
+    }
+}
+
+TEST_F(SevenZip, ArchiveTakesTheTimeOfItsNewestEntry) {
+    const fs::file_time_type old = fs::last_write_time(source / "readme.txt") - std::chrono::hours(24);
+    fs::last_write_time(source / "docs/b.txt", old);
+    ASSERT_EQ(run('a', {{"docs/b.txt"}, {"readme.txt"}}), ArcDone);
+    EXPECT_EQ(run('d', {{"readme.txt"}}, {"-stl"}), ArcDone) << failures();
+    EXPECT_LT(fs::last_write_time(archive) - old, std::chrono::microseconds(1));
+}
+
+TEST_F(SevenZip, ListsAsText) {
+    ASSERT_EQ(create(), ArcDone);
+    EXPECT_EQ(run('l'), ArcDone);
+    EXPECT_NE(result.log.find("docs/deep/日本語.txt\n"), std::string::npos);
+    EXPECT_NE(result.log.find("6 files, 3 folders"), std::string::npos) << result.log;
+}

@@ -1,0 +1,135 @@
+#include "engine/formats/sevenzip/streams.h"
+
+#include <fcntl.h>
+#include <sys/stat.h>
+
+#include <algorithm>
+#include <cerrno>
+
+#include "engine/frontend/disk_places.h"
+
+namespace sz {
+
+namespace {
+
+Result seek(int64_t offset, uint32_t origin, uint64_t end, uint64_t& at, uint64_t* position) {
+    const uint64_t from[] = {0, at, end};
+    if (origin > 2) return BadSeek;
+    int64_t wanted = 0;
+    if (__builtin_add_overflow(static_cast<int64_t>(from[origin]), offset, &wanted) || wanted < 0) return NegativeSeek;
+    at = static_cast<uint64_t>(wanted);
+    if (position) *position = at;
+    return Ok;
+}
+
+}  // namespace
+
+bool FileReader::add(const std::string& path, std::error_code& reason) {
+    Descriptor file(::open(path.c_str(), O_RDONLY | O_NONBLOCK | O_CLOEXEC));
+    struct stat status {};
+    if (!file || fstat(file.get(), &status) != 0) {
+        reason = lastError();
+        return false;
+    }
+    if (!S_ISREG(status.st_mode)) {
+        reason =
+            std::make_error_code(S_ISDIR(status.st_mode) ? std::errc::is_a_directory : std::errc::invalid_argument);
+        return false;
+    }
+    const uint64_t end = whole + static_cast<uint64_t>(status.st_size);
+    parts.push_back({std::move(file), whole, end});
+    whole = end;
+    return true;
+}
+
+Ref<FileReader> FileReader::open(const std::string& path, std::error_code& reason, uint64_t begin) {
+    auto reader = make<FileReader>(begin);
+    if (!reader->add(path, reason)) return {};
+    return reader;
+}
+
+void FileReader::addVolumes(const std::string& first) {
+    if (!first.ends_with(".001")) return;
+    std::error_code noMore;
+    for (int next = 2; next < 1000; ++next) {
+        const std::string number = std::to_string(1000 + next).substr(1);
+        if (!add(first.substr(0, first.size() - 3) + number, noMore)) break;
+    }
+}
+
+Result FileReader::Read(void* data, uint32_t size, uint32_t* processed) {
+    if (processed) *processed = 0;
+    const uint64_t place = begin + at;
+    const auto part = std::find_if(parts.begin(), parts.end(), [&](const Part& p) { return place < p.end; });
+    if (part == parts.end() || size == 0) return Ok;
+    ssize_t count = 0;
+    do {
+        count = pread(part->file.get(), data, std::min<uint64_t>(size, part->end - place),
+                      static_cast<off_t>(place - part->start));
+    } while (count < 0 && errno == EINTR);
+    if (count < 0) {
+        failure = lastError();
+        return Failed;
+    }
+    at += static_cast<uint64_t>(count);
+    if (processed) *processed = static_cast<uint32_t>(count);
+    return Ok;
+}
+
+Result FileReader::Seek(int64_t offset, uint32_t origin, uint64_t* position) {
+    return seek(offset, origin, whole - std::min(begin, whole), at, position);
+}
+
+Result FileReader::GetSize(uint64_t* size) {
+    *size = whole - std::min(begin, whole);
+    return Ok;
+}
+
+Result TextReader::Read(void* data, uint32_t size, uint32_t* processed) {
+    const size_t count = at < text.size() ? text.copy(static_cast<char*>(data), size, at) : 0;
+    at += count;
+    if (processed) *processed = static_cast<uint32_t>(count);
+    return Ok;
+}
+
+Result TextReader::Seek(int64_t offset, uint32_t origin, uint64_t* position) {
+    return seek(offset, origin, text.size(), at, position);
+}
+
+Result TextReader::GetSize(uint64_t* size) {
+    *size = text.size();
+    return Ok;
+}
+
+Result FileWriter::Write(const void* data, uint32_t size, uint32_t* processed) {
+    uint32_t done = 0;
+    while (done < size) {
+        const ssize_t count =
+            pwrite(file, static_cast<const char*>(data) + done, size - done, static_cast<off_t>(begin + at));
+        if (count < 0 && errno == EINTR) continue;
+        if (count <= 0) {
+            reason = lastError();
+            return Failed;
+        }
+        done += static_cast<uint32_t>(count);
+        at += static_cast<uint64_t>(count);
+    }
+    end = std::max(end, at);
+    if (processed) *processed = done;
+    return Ok;
+}
+
+Result FileWriter::Seek(int64_t offset, uint32_t origin, uint64_t* position) {
+    return seek(offset, origin, end, at, position);
+}
+
+Result FileWriter::SetSize(uint64_t size) {
+    if (ftruncate(file, static_cast<off_t>(begin + size)) != 0) {
+        reason = lastError();
+        return Failed;
+    }
+    end = size;
+    return Ok;
+}
+
+}  // namespace sz

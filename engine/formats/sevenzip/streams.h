@@ -1,0 +1,66 @@
+#pragma once
+
+#include <string>
+#include <system_error>
+#include <vector>
+
+#include "common/files/descriptor.h"
+#include "engine/formats/sevenzip/objects.h"
+
+namespace sz {
+
+// A file from `begin` on.
+class FileReader final : public Served<InStream, StreamSize> {
+public:
+    // Null when it cannot be opened.
+    static Ref<FileReader> open(const std::string& path, std::error_code& reason, uint64_t begin = 0);
+    void addVolumes(const std::string& first);  // "name.001" was opened: "name.002" and so on follow it
+    explicit FileReader(uint64_t begin) : begin(begin) {}
+
+    Result Read(void* data, uint32_t size, uint32_t* processed) override;
+    Result Seek(int64_t offset, uint32_t origin, uint64_t* position) override;
+    Result GetSize(uint64_t* size) override;
+    const std::error_code& trouble() const { return failure; }
+
+private:
+    struct Part {
+        Descriptor file;
+        uint64_t start, end;  // within the whole
+    };
+    bool add(const std::string& path, std::error_code& reason);
+
+    const uint64_t begin;
+    std::vector<Part> parts;
+    uint64_t whole = 0, at = 0;
+    std::error_code failure;
+};
+
+class TextReader final : public Served<InStream, StreamSize> {
+public:
+    explicit TextReader(std::string text) : text(std::move(text)) {}
+    Result Read(void* data, uint32_t size, uint32_t* processed) override;
+    Result Seek(int64_t offset, uint32_t origin, uint64_t* position) override;
+    Result GetSize(uint64_t* size) override;
+
+private:
+    const std::string text;
+    uint64_t at = 0;
+};
+
+// Writes an archive behind what the file already holds.
+class FileWriter final : public Served<OutStream> {
+public:
+    explicit FileWriter(int file, uint64_t begin) : file(file), begin(begin) {}
+    Result Write(const void* data, uint32_t size, uint32_t* processed) override;
+    Result Seek(int64_t offset, uint32_t origin, uint64_t* position) override;
+    Result SetSize(uint64_t size) override;
+    const std::error_code& trouble() const { return reason; }
+
+private:
+    const int file;
+    const uint64_t begin;
+    uint64_t at = 0, end = 0;
+    std::error_code reason;
+};
+
+}  // namespace sz

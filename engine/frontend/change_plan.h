@@ -1,0 +1,48 @@
+#pragma once
+
+#include <cstdint>
+#include <functional>
+#include <string>
+#include <string_view>
+#include <vector>
+
+#include "common/archives/entry.h"
+#include "common/files/times.h"
+#include "engine/frontend/run.h"
+
+// Something that comes from disk, or an empty file or folder that has no source.
+struct NewItem {
+    std::string path;    // in the archive
+    std::string source;  // on disk
+    std::string linkTarget;
+    uint64_t size = 0;
+    FileTime writeTime = NoTime, createTime = NoTime;
+    uint32_t attributes = 0;  // DOS bits below, the Unix mode above
+    bool isFolder = false;
+    bool replaces = false;  // an entry that goes when this one comes
+};
+
+// What an archive will consist of. Old entries that are not named here are left out.
+struct ChangePlan {
+    static constexpr uint32_t None = UINT32_MAX;
+    struct Item {
+        uint32_t old = None;      // its place in the old archive
+        uint32_t renamed = None;  // its new path in `paths`
+        uint32_t fresh = None;    // place in `fresh`, for one that is no old entry
+    };
+    std::vector<Item> items;
+    std::vector<std::string> paths;
+    std::vector<NewItem> fresh;
+    bool changes = false;
+};
+
+// The entries that an archive has already, in its order. Paths of folders have no "/" at their end.
+struct OldEntries {
+    std::vector<std::string> paths;
+    std::function<ArcEntry(uint32_t index)> facts;  // asked only for those that matter
+};
+
+// Each makes the plan for its letters; what cannot be done is in the failures.
+ChangePlan planAdding(EngineRun& run, const OldEntries& old);                           // a, f
+ChangePlan planDeleting(EngineRun& run, const OldEntries& old, std::string_view line);  // d; "Deleting  "
+ChangePlan planRenaming(EngineRun& run, const OldEntries& old);                         // n

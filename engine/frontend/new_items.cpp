@@ -1,0 +1,76 @@
+#include "engine/frontend/new_items.h"
+
+#include <fcntl.h>
+#include <sys/stat.h>
+#include <unistd.h>
+
+#include <chrono>
+#include <filesystem>
+
+#include "common/files/disk_names.h"
+#include "common/text/texts.h"
+#include "engine/frontend/disk_places.h"
+
+namespace {
+
+constexpr uint32_t folderBit = 0x10, hasUnixMode = 0x8000;
+
+uint32_t attributesOf(uint32_t mode, bool plain) {
+    uint32_t attributes = S_ISDIR(mode) ? folderBit : AttributeArchive;
+    if (plain && !S_ISLNK(mode)) return attributes;
+    if (!(mode & 0200)) attributes |= AttributeReadOnly;
+    return attributes | hasUnixMode | mode << 16;
+}
+
+FileTime birthTime(const std::string& path) {
+    struct statx facts {};
+    if (statx(AT_FDCWD, path.c_str(), AT_SYMLINK_NOFOLLOW, STATX_BTIME, &facts) != 0 || !(facts.stx_mask & STATX_BTIME))
+        return NoTime;
+    return FromUnixTime(facts.stx_btime.tv_sec, facts.stx_btime.tv_nsec);
+}
+
+FileTime now() {
+    return std::chrono::duration_cast<std::chrono::nanoseconds>(std::chrono::system_clock::now().time_since_epoch())
+        .count();
+}
+
+}  // namespace
+
+std::optional<NewItem> findSource(EngineRun& run, const ArcName& name) {
+    const ArcCommand& command = run.command;
+    const auto refuse = [&](const std::error_code& reason) {
+        run.failed(name.path, SystemErrorText(reason));
+        return std::nullopt;
+    };
+    const auto inside = SanitizeExtractPath(run.has("-j") ? nameOf(name.path) : name.path, DiskRules::Unix);
+    if (!inside) return refuse(std::make_error_code(std::errc::invalid_argument));
+    NewItem item;
+    item.path = command.outputFolder.empty() ? *inside : command.outputFolder + "/" + *inside;
+    if (name.kind == ArcName::NewFile || name.kind == ArcName::NewFolder) {
+        item.isFolder = name.kind == ArcName::NewFolder;
+        item.attributes = attributesOf(item.isFolder ? S_IFDIR | 0755 : S_IFREG | 0644, run.has("-g"));
+        item.writeTime = now();
+        return item;
+    }
+    item.source =
+        name.path.starts_with('/') || command.baseFolder.empty() ? name.path : command.baseFolder + "/" + name.path;
+    struct stat status {};
+    if (lstat(item.source.c_str(), &status) != 0) return refuse(lastError());
+    item.isFolder = S_ISDIR(status.st_mode);
+    if (S_ISLNK(status.st_mode)) {
+        std::error_code reason;
+        item.linkTarget = std::filesystem::read_symlink(item.source, reason).string();
+        if (reason) return refuse(reason);
+        item.size = item.linkTarget.size();
+    } else if (S_ISREG(status.st_mode)) {
+        // Nothing may go for the sake of a file that cannot be read.
+        if (faccessat(AT_FDCWD, item.source.c_str(), R_OK, AT_EACCESS) != 0) return refuse(lastError());
+        item.size = static_cast<uint64_t>(status.st_size);
+    } else if (!item.isFolder) {
+        return refuse(std::make_error_code(std::errc::operation_not_supported));
+    }
+    item.attributes = attributesOf(status.st_mode, run.has("-g"));
+    item.writeTime = WriteTimeOf(status);
+    if (run.has("-mtc=on")) item.createTime = birthTime(item.source);
+    return item;
+}

@@ -1,0 +1,133 @@
+#include <map>
+#include <unordered_map>
+#include <unordered_set>
+
+#include "common/files/disk_names.h"
+#include "common/text/texts.h"
+#include "engine/frontend/change_plan.h"
+#include "engine/frontend/selection.h"
+
+ChangePlan planDeleting(EngineRun& run, const OldEntries& old, std::string_view line) {
+    ChangePlan plan;
+    if (run.command.names.empty()) return plan;  // nobody means everything by naming nothing here
+    Selection selection(run.command.names);
+    selection.settle({old.paths.begin(), old.paths.end()});
+    for (uint32_t index = 0; index < old.paths.size(); ++index) {
+        if (selection.wants(old.paths[index], index))
+            run.log(std::string(line) + old.paths[index]);
+        else
+            plan.items.push_back({.old = index});
+    }
+    for (const std::string& name : selection.notFound()) run.failed(name, FormatText(Str::NamedItemNotFound, name));
+    plan.changes = plan.items.size() < old.paths.size();
+    return plan;
+}
+
+namespace {
+
+class Renaming {
+public:
+    Renaming(EngineRun& run, const OldEntries& old) : run(run), old(old) {
+        const ArcCommand& command = run.command;
+        for (size_t i = 0; i < command.names.size() && i < command.targets.size(); ++i) {
+            const auto target = SanitizeExtractPath(command.targets[i], DiskRules::Unix);
+            if (target)
+                pairs.emplace(command.names[i].path, Pair{command.names[i], *target, false});
+            else
+                run.failed(command.names[i].path, GetText(Str::NameHasForbiddenCharacters));
+        }
+    }
+
+    ChangePlan all() {
+        for (uint32_t index = 0; index < old.paths.size(); ++index) {
+            std::string path = newPath(index);
+            if (!path.empty() && path != old.paths[index]) moved.emplace(index, std::move(path));
+        }
+        for (const auto& [path, pair] : pairs) {
+            if (!pair.found) run.failed(path, FormatText(Str::NamedItemNotFound, path));
+        }
+        while (!settle()) continue;
+        ChangePlan plan;
+        for (uint32_t index = 0; index < old.paths.size(); ++index) {
+            if (gone.contains(index)) continue;
+            ChangePlan::Item item{.old = index};
+            if (const auto path = moved.find(index); path != moved.end()) {
+                run.log("Renaming  " + old.paths[index] + " -> " + path->second);
+                item.renamed = static_cast<uint32_t>(plan.paths.size());
+                plan.paths.push_back(std::move(path->second));
+            }
+            plan.items.push_back(item);
+        }
+        plan.changes = !moved.empty();
+        return plan;
+    }
+
+private:
+    struct Pair {
+        ArcName name;
+        std::string target;
+        bool found;
+    };
+
+    // Refuses what has no room. That stays where it is and may be in the way of others: false, look again.
+    bool settle() {
+        gone.clear();
+        std::unordered_map<std::string_view, uint32_t> staying;
+        std::unordered_set<std::string_view> taken;
+        for (uint32_t index = 0; index < old.paths.size(); ++index) {
+            if (!moved.contains(index)) staying.emplace(old.paths[index], index);
+        }
+        std::vector<uint32_t> refused;
+        for (const auto& [index, path] : moved) {
+            const auto there = staying.find(path);
+            const bool isFree = there == staying.end();
+            if (!taken.insert(path).second || (!isFree && !makesRoom(index, there->second)))
+                refused.push_back(index);
+            else if (!isFree)
+                gone.insert(isFolder(index) ? index : there->second);  // two folders become one
+        }
+        for (const uint32_t index : refused) {
+            run.failed(old.paths[index], FormatText(Str::CompressTargetExists, moved[index]));
+            moved.erase(index);
+        }
+        return refused.empty();
+    }
+
+    bool isFolder(uint32_t index) const { return (old.facts(index).kind & EntryFolder) != 0; }
+
+    bool makesRoom(uint32_t coming, uint32_t there) const {
+        return isFolder(coming) == isFolder(there) && (isFolder(there) || run.command.overwrite == Overwrite::All);
+    }
+
+    // By its own pair, else by that of the nearest folder above.
+    std::string newPath(uint32_t index) {
+        const std::string& path = old.paths[index];
+        for (size_t end = path.size(); end != path.npos && end > 0; end = path.rfind('/', end - 1)) {
+            const auto [first, last] = pairs.equal_range(path.substr(0, end));
+            for (auto at = first; at != last; ++at) {
+                Pair& pair = at->second;
+                const bool isItself = end == path.size();
+                const uint32_t wanted = pair.name.index;
+                const bool knowsIndex = wanted < old.paths.size() && old.paths[wanted] == path;
+                if (isItself ? pair.name.kind != ArcName::Tree && knowsIndex && wanted != index
+                             : pair.name.kind != ArcName::Tree)
+                    continue;
+                pair.found = true;
+                return pair.target + path.substr(end);
+            }
+        }
+        return {};
+    }
+
+    EngineRun& run;
+    const OldEntries& old;
+    std::unordered_multimap<std::string, Pair> pairs;
+    std::map<uint32_t, std::string> moved;  // new paths
+    std::unordered_set<uint32_t> gone;
+};
+
+}  // namespace
+
+ChangePlan planRenaming(EngineRun& run, const OldEntries& old) {
+    return Renaming(run, old).all();
+}
