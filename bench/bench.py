@@ -93,6 +93,12 @@ def zip_jobs():
             "7z": ["7z", "x", "-bso0", f"-o{OUT}", made],
             "bsdtar": ["bsdtar", "-xf", made, "-C", OUT],
         }
+        yield f"zip-test-{name}", {
+            "kavoro": [KAVORO, "-t", made],
+            "unzip": ["unzip", "-tqq", made],
+            "7z": ["7z", "t", "-bso0", made],
+            "bsdtar": ["sh", "-c", 'exec bsdtar -xOf "$0" >/dev/null', made],
+        }
     for name, source in sets.items():
         packed = {
             "kavoro": writing(OUT / "a.zip", source),

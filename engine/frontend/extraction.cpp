@@ -36,7 +36,11 @@ bool IsLater(FileTime first, FileTime second, FileTime stored, uint8_t timeKind)
 }
 
 Extraction::Extraction(EngineRun& run)
-    : run(run), withoutFolders(run.has("-j")), plainAttributes(run.has("-g")), overwrite(run.command.overwrite) {
+    : run(run),
+      origin(run),
+      withoutFolders(run.has("-j")),
+      plainAttributes(run.has("-g")),
+      overwrite(run.command.overwrite) {
     const std::string& destination = run.command.outputFolder;
     std::error_code reason;
     if (destination.empty())
@@ -163,7 +167,8 @@ Extraction::Existing Extraction::judge(const OutputItem& item, const Folder& fol
         overwrite = rule;
     }
     if (rule == Overwrite::All) return Existing::Replace;
-    if (rule == Overwrite::Newer) return IsLater(item.writeTime, WriteTimeOf(there), item.writeTime, item.timeKind) ? Existing::Replace : skip();
+    if (rule == Overwrite::Newer)
+        return IsLater(item.writeTime, WriteTimeOf(there), item.writeTime, item.timeKind) ? Existing::Replace : skip();
     if (rule == Overwrite::Rename) return rename(name);
     return skip();
 }
@@ -290,6 +295,7 @@ bool OutputFile::write(std::string_view bytes, std::error_code& reason) {
 }
 
 bool OutputFile::keep(std::error_code& reason) {
+    extraction->origin.put(file.get());
     if (writeTime != NoTime) {
         const timespec times[2] = {ToTimespec(NoTime), ToTimespec(writeTime)};
         futimens(file.get(), times);  // a time that the disk cannot keep is no reason to lose the file

@@ -20,7 +20,8 @@ extern "C" int LLVMFuzzerTestOneInput(const uint8_t* data, size_t size) {
     command.password = "pass";
     ArcFile archive;
     archive.path = path;
-    zipHandler.check(archive);
+    uint16_t kind = 0;
+    zipHandler.check(archive, kind);
     for (const char letter : {'L', 'l', 't'}) {
         command.letter = letter;
         ArcResult result;

@@ -5,8 +5,8 @@
 
 #include "common/text/coding.h"
 #include "common/text/texts.h"
-#include "engine/codecs/bytes.h"
 #include "engine/zip/change_entries.h"
+#include "engine/zip/header_check.h"
 #include "engine/zip/reader.h"
 #include "engine/zip/write_entries.h"
 
@@ -116,37 +116,15 @@ int run(EngineRun& run) {
     }
 }
 
-// Compares each local header with the directory. The kinds are 1 size, 2 packed size, 3 length of the name, 4 name, 8
-// other.
 int check(const ArcFile& file, uint16_t& kind) {
+    constexpr int cannotSay = 0x8000;
     ZipDirectory directory;
     std::error_code reason;
-    if (!directory.open(file.path, reason) || !directory.read([] { return false; })) return -1;
-    std::string_view rest = directory.headers();
-    ZipEntry entry;
-    std::string local;
-    uint64_t count = 0;
-    for (; directory.next(rest, entry); ++count) {
-        local.resize(ZipLocalSize + entry.rawName.size());
-        kind = 8;
-        if (!directory.readAt(entry.headerAt, local.data(), local.size())) return 0;
-        ByteReader header(local);
-        if (header.u32() != ZipLocalMark) return 0;
-        header.skip(2);
-        const uint16_t flags = header.u16();
-        header.skip(10);
-        const uint32_t packedSize = header.u32(), size = header.u32();
-        const bool sizesFollow = flags & ZipFlagDescriptor,
-                   sizesAreLong = packedSize == UINT32_MAX || size == UINT32_MAX;
-        const bool sizesStand = !sizesFollow && !sizesAreLong;
-        kind = sizesStand && size != entry.size               ? 1
-               : sizesStand && packedSize != entry.packedSize ? 2
-               : header.u16() != entry.rawName.size()         ? 3
-               : !local.ends_with(entry.rawName)              ? 4
-                                                              : 0;
-        if (kind) return 0;
-    }
-    return directory.complete(count) ? 1 : 0;
+    const auto goOn = [] { return false; };
+    if (!directory.open(file.path, reason) || !directory.read(goOn)) return -1;
+    if (!directory.openVolumes(nullptr, goOn)) return cannotSay;
+    kind = CheckZipHeaders(directory);
+    return kind == 0;
 }
 
 }  // namespace

@@ -302,6 +302,24 @@ TEST_F(Zip, ReadsLongArchives) {
     EXPECT_EQ(read(out / "long"), "long");
 }
 
+// As macOS writes them: everything behind the first entry stands 4 GiB further than the numbers can say.
+TEST_F(Zip, FindsEntriesBehindNumbersThatAreCut) {
+    const std::string first(100, 'x');
+    const std::string bytes = makeZip({{"a", first}, {"b", "second"}, {"c", "third", 8}}).all();
+    const size_t firstEnd = ZipLocalSize + 1 + first.size();
+    std::ofstream file(archive, std::ios::binary);
+    file << bytes.substr(0, firstEnd);
+    file.seekp(static_cast<std::streamoff>(firstEnd + (uint64_t{1} << 32)));
+    file << bytes.substr(firstEnd);
+    file.close();
+    const std::vector<Listed> listed = list();
+    ASSERT_EQ(listed.size(), 3u);
+    EXPECT_EQ(listed[0].facts.size, 100 + (int64_t{1} << 32));
+    EXPECT_EQ(listed[0].facts.packedSize, 100 + (int64_t{1} << 32));
+    EXPECT_EQ(run('x', {{"b"}, {"c"}}), ArcDone);
+    EXPECT_EQ(read(out / "b") + read(out / "c"), "secondthird");
+}
+
 TEST_F(Zip, TakesTheEntryThatIsMeant) {
     write(makeZip({{"same", "first"}, {"same", "second"}, {"other", "x"}}).all());
     EXPECT_EQ(run('x', {{"same", ArcName::Entry, 0}}), ArcDone);
@@ -328,11 +346,34 @@ TEST_F(Zip, ChecksHeadersAndWritesATable) {
     EXPECT_EQ(run('l'), ArcDone);
     EXPECT_NE(result.log.find("2024/05/06 13:00:00 ----  Deflate  "), std::string::npos) << result.log;
     EXPECT_NE(result.log.find("   2 files"), std::string::npos) << result.log;
-    std::string odd = sound.all();
-    odd[ZipLocalSize] = 'F';
-    write(odd);
-    EXPECT_EQ(zipHandler.check(file, kind), 0);
-    EXPECT_EQ(kind, 4);
+    const auto local = [](size_t at, char byte) { return std::pair(at, byte); };
+    const std::vector<MadeEntry> streamed = {{"file.txt", std::string(1000, 'x'), 8, 0, 0, 0, 0, {}, {}, {}, {}, true}};
+    const size_t descriptorAt = makeZip(streamed).local.size() - 16;
+    const struct {
+        std::string bytes;
+        std::pair<size_t, char> change;
+        uint16_t kind;
+    } cases[] = {
+        {sound.all(), local(22, 1), 1},
+        {sound.all(), local(18, 1), 2},
+        {sound.all(), local(26, 7), 3},
+        {sound.all(), local(ZipLocalSize, 'F'), 4},
+        {sound.all(), local(0, 'X'), 6},
+        {makeZip(streamed).all(), local(0, 'P'), 0},
+        {makeZip(streamed).all(), local(descriptorAt + 8, 99), 10},
+        {makeZip(streamed).all(), local(26, 7), 0x103},
+        {makeZip({{"f", "x", 0, 0, 0, 0, 0, field(1, "1234")}}).all(), local(0, 'P'), 101},
+    };
+    for (const auto& each : cases) {
+        std::string odd = each.bytes;
+        odd[each.change.first] = each.change.second;
+        write(odd);
+        EXPECT_EQ(zipHandler.check(file, kind), each.kind == 0);
+        EXPECT_EQ(kind, each.kind);
+    }
+    write("12345" + sound.all());
+    run('t');
+    EXPECT_NE(result.log.find("ファイルの先頭に 5 バイトの余分なデータがあります。"), std::string::npos) << result.log;
 }
 
 // Archives of other tools: each cipher and method, and one in volumes.
@@ -360,7 +401,7 @@ protected:
 TEST_F(ForeignZip, ReadsEveryMethod) {
     for (const std::string method : {"Copy", "Deflate", "BZip2", "LZMA"}) {
         fs::remove(archive);
-        make("7z a -tzip -mm=" + method + " a.zip");
+        make("7z a -mx=1 -tzip -mm=" + method + " a.zip");
         EXPECT_EQ(run('t'), ArcDone) << method;
         EXPECT_EQ(run('x'), ArcDone) << method;
         expectWhole(method);
@@ -390,7 +431,7 @@ TEST_F(ForeignZip, AsksForPasswordsUntilOneFits) {
             {{"", "", "", ""}, ArcSomeFailed, 0},
         };
         fs::remove(archive);
-        make("7z a -tzip -pright -mem=" + method + " a.zip");
+        make("7z a -mx=1 -tzip -pright -mem=" + method + " a.zip");
         for (const auto& each : cases) {
             ASSERT_TRUE(WriteProfileInt("Zip32", "DecCpuThread", 1));
             fs::remove_all(out);

@@ -1,0 +1,155 @@
+#include "engine/zip/header_check.h"
+
+#include <algorithm>
+#include <atomic>
+#include <iterator>
+#include <vector>
+
+#include "engine/codecs/bytes.h"
+#include "engine/codecs/parallel.h"
+
+namespace {
+
+enum Kind : uint16_t {
+    Sound = 0,
+    Size = 1,
+    PackedSize = 2,
+    NameLength = 3,
+    Name = 4,
+    Offset = 6,
+    LongName = 7,
+    Unknown = 8,
+    Descriptor = 10,
+    LongSize = 11,
+    LongPackedSize = 12,
+    LocalField = 100,
+    CentralField = 101,
+    NameLengthOfStream = NameLength | 0x100,  // the sizes follow the data
+    Program = 0x8000,
+};
+
+constexpr struct {
+    uint16_t kind;
+    const char* text;
+} texts[] = {
+    {Size, "Uncompressed size in local header and central header is different."},
+    {PackedSize, "Compressed size in local header and central header is different."},
+    {NameLength, "File name length in local header and central header is different."},
+    {NameLengthOfStream, "File name length in local header and central header is different."},
+    {Name, "File names in local header and central header are different."},
+    {Offset, "Offset mismatch."},
+    {LongName, "File name is too long."},
+    {Descriptor, "Extended local header is different."},
+    {LongSize, "Uncompressed size in ZIP64 extended header does not match the local or central header."},
+    {LongPackedSize, "Compressed size in ZIP64 extended header does not match the local or central header."},
+    {LocalField, "ZIP64 extended header size is incorrect (local)."},
+    {CentralField, "ZIP64 extended header size is incorrect (central)."},
+    {Program, "PE header is incorrect."},
+};
+
+constexpr size_t longestName = 8318;
+constexpr size_t together = 1024;  // entries that one thread takes at a time
+
+// The ZIP64 field's bytes; nothing when there is none.
+std::string_view longField(std::string_view extra) {
+    ByteReader fields(extra);
+    while (fields.left() >= 4) {
+        const uint16_t id = fields.u16(), size = fields.u16();
+        const std::string_view field = fields.text(size);
+        if (id == 1) return field;
+    }
+    return {};
+}
+
+// Behind the data stands a record with or without a mark, its sizes in 4 or in 8 bytes.
+Kind checkDescriptor(const ZipDirectory& directory, const ZipEntry& entry, uint64_t at) {
+    char bytes[24] = {};
+    if (at > directory.dataEnd()) return Descriptor;
+    const size_t length = std::min<uint64_t>(sizeof bytes, directory.dataEnd() - at);
+    if (!directory.readAt(at, bytes, length)) return Descriptor;
+    for (const size_t from : {4, 8}) {
+        ByteReader narrow(std::string_view(bytes, length).substr(std::min(from, length)));
+        ByteReader wide = narrow;
+        const bool isNarrow = narrow.u32() == static_cast<uint32_t>(entry.packedSize) &&
+                              narrow.u32() == static_cast<uint32_t>(entry.size) && narrow.ok();
+        if (isNarrow || (wide.u64() == entry.packedSize && wide.u64() == entry.size && wide.ok())) return Sound;
+    }
+    return Descriptor;
+}
+
+Kind checkEntry(const ZipDirectory& directory, const ZipEntry& entry, std::string& room) {
+    if (entry.rawName.size() > longestName) return LongName;
+    const size_t centralField = longField(entry.extra).size();
+    if ((centralField > 0 && centralField < 8) || centralField > 28) return CentralField;
+    if (entry.packedSize > directory.fileSize()) return LongPackedSize;
+    if (entry.headerAt > directory.dataEnd() || directory.dataEnd() - entry.headerAt < ZipLocalSize) return Offset;
+
+    room.resize(std::min<uint64_t>(512, directory.dataEnd() - entry.headerAt));
+    if (!directory.readAt(entry.headerAt, room.data(), room.size())) return Unknown;
+    ByteReader header(room);
+    if (header.u32() != ZipLocalMark) return Offset;
+    header.skip(2);
+    const uint16_t flags = header.u16();
+    header.skip(10);
+    uint64_t packedSize = header.u32(), size = header.u32();
+    const bool sizesFollow = flags & ZipFlagDescriptor;
+    const uint16_t nameLength = header.u16(), extraLength = header.u16();
+    if (nameLength != entry.rawName.size()) return sizesFollow ? NameLengthOfStream : NameLength;
+    const size_t whole = ZipLocalSize + nameLength + extraLength;
+    if (whole > room.size()) {
+        room.resize(whole);
+        if (!directory.readAt(entry.headerAt, room.data(), whole)) return Offset;
+    }
+    const std::string_view texts = std::string_view(room).substr(ZipLocalSize, nameLength + extraLength);
+    if (texts.substr(0, nameLength) != entry.rawName) return Name;
+
+    const bool isLong = size == UINT32_MAX || packedSize == UINT32_MAX;
+    const std::string_view field = longField(texts.substr(nameLength));
+    if (isLong && !field.empty()) {
+        if (field.size() < 8 || field.size() > 28) return LocalField;
+        ByteReader longSizes(field);
+        if (size == UINT32_MAX) size = longSizes.u64();
+        if (packedSize == UINT32_MAX && longSizes.left()) packedSize = longSizes.u64();
+    }
+    if (sizesFollow) return checkDescriptor(directory, entry, entry.headerAt + whole + entry.packedSize);
+    if (size != entry.size) return isLong ? LongSize : Size;
+    if (packedSize != entry.packedSize) return isLong ? LongPackedSize : PackedSize;
+    return Sound;
+}
+
+}  // namespace
+
+uint16_t CheckZipHeaders(const ZipDirectory& directory) {
+    std::vector<size_t> begins;  // of the records that each piece of work starts with
+    uint64_t count = 0;
+    std::string_view rest = directory.headers();
+    ZipEntry entry;
+    for (;; ++count) {
+        const size_t at = directory.headers().size() - rest.size();
+        if (!directory.next(rest, entry)) break;
+        if (count % together == 0) begins.push_back(at);
+    }
+    std::atomic<uint64_t> first = UINT64_MAX;  // the entry's number and its kind in the lower half
+    RunParallel(begins.size(), WorkerCount(), [&](size_t piece, unsigned) {
+        std::string_view records = directory.headers().substr(begins[piece]);
+        std::string room;
+        ZipEntry each;
+        for (uint64_t i = 0; i < together && directory.next(records, each); ++i) {
+            const Kind kind = checkEntry(directory, each, room);
+            if (kind == Sound) continue;
+            const uint64_t found = (piece * together + i) << 16 | kind;
+            uint64_t known = first;
+            while (found < known && !first.compare_exchange_weak(known, found)) {
+            }
+            return false;
+        }
+        return true;
+    });
+    if (first != UINT64_MAX) return static_cast<uint16_t>(first);
+    return directory.complete(count) ? Sound : Unknown;
+}
+
+const char* ZipHeaderErrorText(uint16_t kind) {
+    const auto* found = std::ranges::find(texts, kind, [](const auto& each) { return each.kind; });
+    return found == std::end(texts) ? "An unknown header error was detected." : found->text;
+}
