@@ -70,7 +70,12 @@ def zipped(name, source):
 OUT = CORPUS / "out"
 
 
-# Each job: its name and for each tool a command; OUT is emptied before every run.
+# Each job: its name, for each tool a command, and where they start when that matters; OUT is emptied before every run.
+
+
+def writing(archive, folder, *names):
+    library = Path(KAVORO).parent / "zelbor.so"
+    return [sys.executable, Path(__file__).parent / "make_zip.py", library, archive, folder, *names]
 
 
 def zip_jobs():
@@ -94,6 +99,26 @@ def zip_jobs():
             "7z": ["7z", "t", "-bso0", made],
             "bsdtar": ["sh", "-c", 'exec bsdtar -xOf "$0" >/dev/null', made],
         }
+    for name, source in sets.items():
+        packed = {
+            "kavoro": writing(OUT / "a.zip", source),
+            "zip": ["zip", "-6qr", OUT / "a.zip", "."],
+            "7z": ["7z", "a", "-tzip", "-mx=5", "-bso0", OUT / "a.zip", "."],
+            "bsdtar": ["bsdtar", "-acf", OUT / "a.zip", "."],
+        }
+        if name == "big":
+            packed["pigz"] = ["sh", "-c", f"pigz -c big.txt > '{OUT}/a.gz'"]
+        if name == "noise":
+            packed["zip -0"] = ["zip", "-0qr", OUT / "a.zip", "."]
+        yield f"zip-create-{name}", packed, source
+    # One small file in a large archive: every tool starts with a copy of its own.
+    changed = sets["text"] / "00" / "0000.txt"
+    start = f"cp --reflink=auto '{CORPUS}/text-zip/a.zip' '{OUT}/a.zip' && exec "
+    yield "zip-update", {
+        "kavoro": ["sh", "-c", start + " ".join(f"'{word}'" for word in writing(OUT / "a.zip", sets["text"], "00/0000.txt"))],
+        "zip": ["sh", "-c", start + f"zip -q '{OUT}/a.zip' 00/{changed.name}"],
+        "7z": ["sh", "-c", start + f"7z u -bso0 '{OUT}/a.zip' 00/{changed.name}"],
+    }, sets["text"]
     made = zipped("small", sets["small"])
     yield "zip-list", {
         "kavoro": [KAVORO, "-clp", made],
@@ -137,11 +162,11 @@ def jobs(wanted):
             yield from its_jobs()
 
 
-def seconds(command):
+def seconds(command, folder):
     shutil.rmtree(OUT, ignore_errors=True)
     OUT.mkdir(parents=True)
     start = time.monotonic()
-    done = subprocess.run(command, stdout=subprocess.DEVNULL, stderr=subprocess.PIPE, check=False)
+    done = subprocess.run(command, stdout=subprocess.DEVNULL, stderr=subprocess.PIPE, check=False, cwd=folder)
     spent = time.monotonic() - start
     if done.returncode != 0:
         raise RuntimeError(f"{command[0]} ended with {done.returncode}: {done.stderr.decode(errors='replace')[-500:]}")
@@ -151,13 +176,13 @@ def seconds(command):
 def main():
     wanted = sys.argv[1:]
     print(f"{'job':24}{'tool':10}{'seconds':>9}{'ratio':>8}   (ratio: this tool's time / kavoro's)")
-    for name, tools in jobs(wanted):
+    for name, tools, *folder in jobs(wanted):
         if wanted and not any(name.startswith(word) for word in wanted):
             continue
         times = {tool: [] for tool in tools}
         for run in range(RUNS + 1):
             for tool, command in tools.items():
-                spent = seconds(command)
+                spent = seconds(command, folder[0] if folder else None)
                 if run:  # the first run warms the caches
                     times[tool].append(spent)
         own = statistics.median(times["kavoro"])

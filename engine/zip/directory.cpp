@@ -103,7 +103,8 @@ bool ZipDirectory::readEnd(uint64_t at, std::string_view bytes) {
     const uint16_t commentLength = reader.u16();
     const bool maximum = record.entries == UINT16_MAX || record.size == UINT32_MAX || record.offset == UINT32_MAX ||
                          record.disk == UINT16_MAX || record.directoryDisk == UINT16_MAX;
-    if (maximum) readZip64(at, record);
+    // Some writers add the larger records without need; then the directory does not end here either.
+    if (maximum || (at >= locatorSize && hasMark(at - locatorSize, Zip64LocatorMark))) readZip64(at, record);
 
     const bool endsFile = at + ZipEndSize + commentLength == fileSize();
     // An empty archive is told from four bytes by chance by its place.
