@@ -265,6 +265,26 @@ TEST_F(ZipWriting, UntouchedEntriesKeepTheirBytes) {
     EXPECT_EQ(shell("unzip -tq a.zip && 7z t a.zip"), 0) << read(folder / "log");
 }
 
+TEST_F(ZipWriting, AnEditedCopyDoesNotChangeTheMode) {
+    put("script", "1");
+    chmod((disk / "script").c_str(), 0750);
+    put("dos", "1");
+    ASSERT_EQ(run('a', {{"script"}}), ArcDone);
+    ASSERT_EQ(
+        shell("python3 -c \"import zipfile; i = zipfile.ZipInfo('dos'); i.create_system = 0; i.external_attr = 32; "
+              "zipfile.ZipFile('a.zip', 'a').writestr(i, 'x')\""),
+        0)
+        << read(folder / "log");
+    chmod((disk / "script").c_str(), 0600);
+    ArcCommand back = command('a', {{"script"}, {"dos"}});
+    back.switches = {"-g"};
+    ASSERT_EQ(run(back), ArcDone);
+    ASSERT_EQ(shell("unzip -q a.zip -d out"), 0) << read(folder / "log");
+    const auto mode = [&](const char* name) { return static_cast<unsigned>(fs::status(out / name).permissions()); };
+    EXPECT_EQ(mode("script"), 0750u);
+    EXPECT_EQ(mode("dos") & 0600, 0600u);
+}
+
 TEST_F(ZipWriting, AddsToOtherToolsArchives) {
     put("a", std::string(5000, 'a'));
     put("more", "m");
