@@ -4,6 +4,9 @@
 #include <sys/resource.h>
 #include <sys/stat.h>
 
+#include <QDialogButtonBox>
+#include <QFileDialog>
+#include <QPushButton>
 #include <csignal>
 #include <filesystem>
 #include <fstream>
@@ -20,10 +23,12 @@
 #include "app/operations/store_files.h"
 #include "app/operations/take_transfer.h"
 #include "app/operations/write_back.h"
+#include "app/operations/zip_encryption.h"
 #include "app/views/entry_names.h"
 #include "common/files/folders.h"
 #include "common/look/message_box.h"
 #include "common/settings/profile.h"
+#include "common/testing/window_tests.h"
 
 namespace fs = std::filesystem;
 
@@ -338,6 +343,58 @@ TEST_F(Changes, AReplacedArchiveStaysUntilTheNewOneIsWhole) {
     EXPECT_TRUE(CreateArchives(document, nullptr, plan));
     EXPECT_FALSE(IsThere(plan.sources.front()));
     EXPECT_EQ(listed(open(plan.archive())), "a.txt|");
+}
+
+TEST_F(Changes, AnArchiveIsSavedInAnotherFormat) {
+    WriteProfileString("Folders", "SaveDir", folder.native());
+    const auto saveAs = [&](const QString& type) {
+        WhenDialogOpens([type](QWidget* window) {
+            auto* dialog = qobject_cast<QFileDialog*>(window);
+            ASSERT_TRUE(dialog);
+            for (const QString& filter : dialog->nameFilters()) {
+                if (!filter.startsWith(type)) continue;
+                dialog->selectNameFilter(filter);
+                emit dialog->filterSelected(filter);
+            }
+            dialog->findChild<QDialogButtonBox*>()->button(QDialogButtonBox::Save)->click();
+        });
+        SaveArchiveAs(document, nullptr);
+    };
+    const std::string old = makeArchive("a", zip);
+    TabData& tab = open(old);
+    const std::string contents = listed(tab);
+    saveAs("7Z");
+    EXPECT_EQ(tab.path, (folder / "a (1).7z").string());
+    EXPECT_EQ(tab.type, ArchiveTypeCode::SevenZip);
+    EXPECT_EQ(listed(tab), contents);
+    EXPECT_TRUE(IsThere(old));
+    saveAs("TAR-GZ");
+    EXPECT_EQ(tab.title, "a (2).tgz");
+    EXPECT_EQ(listed(tab), contents);
+    {
+        const FullDisk disk(20);
+        ScriptedUser user;
+        ArcOperation operation;
+        EXPECT_EQ(SaveArchive(tab, operation), "") << "no failure is called a success";
+    }
+    DeleteProfileValue("Folders", "SaveDir");
+}
+
+TEST_F(Changes, AZipArchiveIsEncryptedAndDecryptedAsAWhole) {
+    TabData& tab = open(makeArchive("a", zip));
+    const auto isEncrypted = [&] { return SelectionEncryption(*tab.entries, {}) != EncryptState::None; };
+    WriteProfileInt("Unzip32", "NotUsePasswordMask", 1);  // typed once
+    {
+        ScriptedUser user({{Button::Ok}, {Button::Ok, "secret"}});
+        EXPECT_TRUE(EncryptZip(document, nullptr));
+    }
+    EXPECT_TRUE(isEncrypted());
+    ScriptedUser user;
+    EXPECT_TRUE(DecryptZip(document, nullptr)) << "the password is known";
+    EXPECT_FALSE(isEncrypted());
+    EXPECT_FALSE(DecryptZip(document, nullptr));
+    EXPECT_EQ(user.said, std::vector{Tr(Str::NotEncrypted, tab.path)});
+    DeleteProfileValue("Unzip32", "NotUsePasswordMask");
 }
 
 TEST_F(Changes, ANewArchiveIsLostOnlyOnPurpose) {

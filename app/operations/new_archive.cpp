@@ -15,11 +15,14 @@ bool StartUsualArchive(CKAVORODoc& document, TabData& tab) {
     return document.startNewArchive(tab, type);
 }
 
-bool ChooseNewArchive(CKAVORODoc& document, QWidget* owner, TabData& tab, bool oneFile, ArcOperation& operation) {
+bool ChooseNewArchive(CKAVORODoc& document, QWidget* owner, TabData& tab, const std::string& oneFile,
+                      ArcOperation& operation) {
     const QString question = "作成する書庫形式を選択してください。";
-    if (!AskArchiveFormat(owner, question, oneFile, operation.choices)) return false;
+    if (!AskArchiveFormat(owner, question, !oneFile.empty(), operation.choices)) return false;
     const CompressFormat format = operation.choices.format.value_or(CompressFormat::Zip);
-    if (!document.startNewArchive(tab, archiveType(format))) return false;
-    tab.tarKind = tarKind(format, oneFile);
+    const TarArchiveKind kind = tarKind(format, !oneFile.empty());
+    const std::string name = isSingleStream(kind) ? oneFile + archiveExtension(format, true) : std::string();
+    if (!document.startNewArchive(tab, archiveType(format), name)) return false;
+    tab.tarKind = kind;
     return true;
 }

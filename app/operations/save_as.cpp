@@ -77,7 +77,10 @@ struct Wish {
     int format = KeepFormat;
 };
 Wish ask(const TabData& tab, QWidget* owner) {
-    const std::string extension = tab.isNew ? extensionOfType(tab) : extensionOfName(tab.title);
+    const bool isStream = tab.isNew && isSingleStream(tab.tarKind);  // named after its entry from the start
+    const std::string extension = isStream    ? fs::path(tab.path).extension().string()
+                                  : tab.isNew ? extensionOfType(tab)
+                                              : extensionOfName(tab.title);
     const std::string stem =
         tab.isNew ? nameFromContents(tab) : tab.title.substr(0, tab.title.size() - extension.size());
     FileRequest request;
@@ -85,7 +88,7 @@ Wish ask(const TabData& tab, QWidget* owner) {
     request.title = Tr(Str::SaveArchiveAsTitle);
     request.mode = FileRequest::Save;
     request.start = proposedFolder(tab);
-    request.name = MakeUniqueName(request.start, stem + extension);
+    request.name = MakeUniqueName(request.start, isStream ? fs::path(tab.path).filename().string() : stem + extension);
     const QString shown = ToQString(extension).mid(1);
     request.choices = ArchiveFormatChoices(tab.type, tab.tarKind, shown);
     const std::vector<std::string> chosen = ShowFileDialog(request);

@@ -48,7 +48,8 @@ bool takeFiles(CKAVORODoc& document, QWidget* owner, const Transfer& transfer) {
     if (!tab.isFree() && !GetArc().MayChange(tab, running)) return false;
     if (!confirmFiles(owner, transfer)) return false;
     std::error_code ignored;
-    const bool oneFile = transfer.files.size() == 1 && fs::is_regular_file(transfer.files.front(), ignored);
+    const bool isOneFile = transfer.files.size() == 1 && fs::is_regular_file(transfer.files.front(), ignored);
+    const std::string oneFile = isOneFile ? InnerName(transfer.files.front()) : std::string();
     if (tab.isFree() && !ChooseNewArchive(document, owner, tab, oneFile, running)) return false;
 
     const std::string folder = transfer.target.folder;
@@ -153,7 +154,9 @@ bool carryEntries(CKAVORODoc& document, QWidget* owner, const Transfer& transfer
     const bool asks = transfer.gesture == Transfer::Drag && !GetProfileInt("Option", "CompressMsg");
     const Str question = transfer.move ? Str::FilesWillBeMovedToDropTarget : Str::FilesWillBeCopiedToDropTarget;
     if (asks && AppMessageBox(question, Box::OkCancel | Box::Question, owner) != Button::Ok) return false;
-    const bool oneFile = transfer.entries.size() == 1 && transfer.entries.front().kind != ArcName::Tree;
+    const ArcName& first = transfer.entries.front();
+    const bool isOneFile = transfer.entries.size() == 1 && first.kind != ArcName::Tree;
+    const std::string oneFile = isOneFile ? InnerName(first.path) : std::string();
     if (tab.isFree() && !ChooseNewArchive(document, owner, tab, oneFile, running)) return false;
     const bool done = Carrying(document, transfer, source, running).run();
     running.changesArchive = true;
