@@ -67,6 +67,15 @@ def zipped(name, source):
     return make(name + "-zip", lambda part: subprocess.run(["zip", "-qr", part / "a.zip", "."], cwd=source, check=True)) / "a.zip"
 
 
+def tarred(name, source, packer):
+    return make(f"{name}-tar-{packer}", lambda part: subprocess.run(
+        ["tar", "-cf", part / "a.tar", "-I", packer, "."], cwd=source, check=True)) / "a.tar"
+
+
+def lzh(name, source):
+    return make(name + "-lzh", lambda part: subprocess.run(["jlha", "aqo5", part / "a.lzh", "."], cwd=source, check=True)) / "a.lzh"
+
+
 OUT = CORPUS / "out"
 
 
@@ -93,6 +102,25 @@ def zip_jobs():
             "unzip": ["unzip", "-tqq", made],
             "7z": ["7z", "t", "-bso0", made],
             "bsdtar": ["sh", "-c", 'exec bsdtar -xOf "$0" >/dev/null', made],
+        }
+    for packer in "gzip", "zstd", "xz":
+        made = tarred("text", sets["text"], packer)
+        yield f"tar-extract-{packer}", {
+            "kavoro": [KAVORO, "-x", made, OUT],
+            "tar": ["tar", "-xf", made, "-C", OUT],
+            "bsdtar": ["bsdtar", "-xf", made, "-C", OUT],
+        }
+    for name in ("text", "big"):
+        made = lzh(name, sets[name])
+        yield f"lzh-extract-{name}", {
+            "kavoro": [KAVORO, "-x", made, OUT],
+            "jlha": ["jlha", "xqw=" + str(OUT), made],
+            "lhasa": ["lhasa", f"xqw={OUT}", made],
+            "7z": ["7z", "x", "-bso0", f"-o{OUT}", made],
+        }
+        yield f"lzh-pack-{name}", {
+            "kavoro": [KAVORO, "-a", "/A:0", OUT / "a.lzh", sets[name]],
+            "jlha": ["jlha", "aqo5", OUT / "a.lzh", sets[name]],
         }
     made = zipped("small", sets["small"])
     yield "zip-list", {

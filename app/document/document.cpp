@@ -91,11 +91,11 @@ bool CKAVORODoc::closeTab(TabData& tab) {
     // It is destroyed at the end, when the views have let go of it.
     const std::unique_ptr<TabData> closed = std::move(m_tabs[place]);
     m_tabs.erase(m_tabs.begin() + static_cast<std::ptrdiff_t>(place));
+    GetArc().ForgetArchive(closed->path);
     if (m_tabs.empty()) {  // the window stays, with an empty tab
         m_tabs.push_back(std::make_unique<TabData>());
         m_tabs.front()->title = freeTitle();
     }
-    GetArc().ForgetArchive(closed->path);
     const bool wasCurrent = m_current == &tab;
     if (wasCurrent) m_current = m_tabs[place > 0 ? place - 1 : 0].get();
     emit tabsChanged();

@@ -6,23 +6,10 @@
 
 #include "engine/codecs/inflate.h"
 #include "engine/codecs/parallel.h"
+#include "engine/codecs/text_source.h"
 #include "engine/codecs/write_behind.h"
 
 namespace {
-
-class TextSource : public ByteSource {
-public:
-    TextSource(std::string_view text, size_t piece) : text(text), piece(piece) {}
-    ptrdiff_t read(char* buffer, size_t room) override {
-        const size_t length = text.copy(buffer, std::min(room, piece));
-        text.remove_prefix(length);
-        return static_cast<ptrdiff_t>(length);
-    }
-
-private:
-    std::string_view text;
-    size_t piece;
-};
 
 // Everything the source gives; nothing when it reports damage.
 std::string readAll(ByteSource& source, size_t room) {

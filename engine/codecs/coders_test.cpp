@@ -8,24 +8,11 @@
 
 #include "common/files/folders.h"
 #include "common/files/work_folders.h"
+#include "engine/codecs/text_source.h"
 
 namespace fs = std::filesystem;
 
 namespace {
-
-class TextSource : public ByteSource {
-public:
-    TextSource(std::string_view text, size_t piece) : text(text), piece(piece) {}
-    ptrdiff_t read(char* buffer, size_t room) override {
-        const size_t length = text.copy(buffer, std::min(room, piece));
-        text.remove_prefix(length);
-        return static_cast<ptrdiff_t>(length);
-    }
-
-private:
-    std::string_view text;
-    size_t piece;
-};
 
 class TextSink : public ByteSink {
 public:

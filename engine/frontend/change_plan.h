@@ -26,15 +26,18 @@ struct NewItem {
 struct ChangePlan {
     static constexpr uint32_t None = UINT32_MAX;
     struct Item {
-        uint32_t old = None;      // its place in the old archive
-        uint32_t renamed = None;  // its new path in `paths`
-        uint32_t fresh = None;    // place in `fresh`, for one that is no old entry
+        uint32_t old = None;       // its place in the old archive
+        uint32_t renamed = None;   // its new path in `paths`
+        uint32_t fresh = None;     // place in `fresh`, for one that is no old entry
+        uint32_t replaced = None;  // the old entry that goes when that one comes
     };
     std::vector<Item> items;
     std::vector<std::string> paths;
     std::vector<NewItem> fresh;
     bool changes = false;
 };
+
+enum class LinksAs { Links, Contents };  // how a symbolic link goes in
 
 // The entries that an archive has already, in its order. Paths of folders have no "/" at their end.
 struct OldEntries {
@@ -43,6 +46,6 @@ struct OldEntries {
 };
 
 // Each makes the plan for its letters; what cannot be done is in the failures.
-ChangePlan planAdding(EngineRun& run, const OldEntries& old);                           // a, f
+ChangePlan planAdding(EngineRun& run, const OldEntries& old, LinksAs links);            // a, f
 ChangePlan planDeleting(EngineRun& run, const OldEntries& old, std::string_view line);  // d; "Deleting  "
 ChangePlan planRenaming(EngineRun& run, const OldEntries& old);                         // n

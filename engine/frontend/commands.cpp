@@ -16,8 +16,8 @@ int refuse(ArcResult& result, int code, const std::string& archive, const std::s
 }
 
 // Letters that work on an archive which does not exist yet.
-bool makesArchive(char letter) {
-    return letter == 'a';
+bool makesArchive(const ArcCommand& command) {
+    return command.letter == 'a' || (command.letter == 'j' && !command.names.empty());
 }
 
 int readNothing(EngineRun& run) {
@@ -41,7 +41,7 @@ int runHandler(const ArcCommand& command, const ZelborHost* host, ArcResult& res
             std::error_code trouble;
             file = probeArchive(command.archive, ProbeDepth::Full, trouble);
             if (trouble) return refuse(result, ArcFailed, command.archive, SystemErrorText(trouble));
-        } else if (!makesArchive(command.letter)) {
+        } else if (!makesArchive(command)) {
             return refuse(result, ArcNoSuchFile, command.archive, FormatText(Str::NamedItemNotFound, command.archive));
         }
         EngineRun run(command, host, result, std::move(file));

@@ -2,6 +2,7 @@
 
 #include <fcntl.h>
 #include <sys/stat.h>
+#include <sys/statvfs.h>
 
 #include <algorithm>
 #include <cerrno>
@@ -53,6 +54,14 @@ Extraction::Extraction(EngineRun& run)
         rules = DiskRulesOf(destination);
     else
         run.abort(destination, SystemErrorText(reason));
+}
+
+bool Extraction::hasRoom(uint64_t bytes) {
+    struct statvfs disk {};
+    if (fstatvfs(root.get(), &disk) != 0 || disk.f_blocks == 0) return true;  // not every disk tells
+    if (bytes / disk.f_frsize < disk.f_bavail) return true;
+    run.abort(run.command.outputFolder, SystemErrorText(std::make_error_code(std::errc::no_space_on_device)));
+    return false;
 }
 
 void Extraction::report(const std::string& path, const std::error_code& reason) {

@@ -66,6 +66,7 @@ class Extraction {
 public:
     explicit Extraction(EngineRun& run);
     bool ready() const { return static_cast<bool>(root); }  // else the reason is in the result
+    bool hasRoom(uint64_t bytes);  // on the disk; without it nothing begins, and the result says why
 
     // Nothing when the entry is left out: skipped, refused or cancelled; the result says so already.
     std::optional<OutputFile> create(const OutputItem& item);

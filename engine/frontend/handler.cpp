@@ -46,13 +46,13 @@ const ArcHandler* findHandler(ArchiveTypeCode type) {
         case ArchiveTypeCode::Zip:
         case ArchiveTypeCode::ZipWrite:
             return &zipHandler;
+        case ArchiveTypeCode::Tar:
+        case ArchiveTypeCode::TarBz:
+            return &tarHandler;
         case ArchiveTypeCode::SevenZip:
         case ArchiveTypeCode::Arj:
         case ArchiveTypeCode::Iso:
             return &sevenZipHandler;
-        case ArchiveTypeCode::Tar:
-        case ArchiveTypeCode::TarBz:
-            return &tarHandler;
         default:
             return nullptr;
     }

@@ -36,7 +36,7 @@ FileTime now() {
 
 }  // namespace
 
-std::optional<NewItem> findSource(EngineRun& run, const ArcName& name) {
+std::optional<NewItem> findSource(EngineRun& run, const ArcName& name, LinksAs links) {
     const ArcCommand& command = run.command;
     const auto refuse = [&](const std::error_code& reason) {
         run.failed(name.path, SystemErrorText(reason));
@@ -55,7 +55,8 @@ std::optional<NewItem> findSource(EngineRun& run, const ArcName& name) {
     item.source =
         name.path.starts_with('/') || command.baseFolder.empty() ? name.path : command.baseFolder + "/" + name.path;
     struct stat status {};
-    if (lstat(item.source.c_str(), &status) != 0) return refuse(lastError());
+    if (fstatat(AT_FDCWD, item.source.c_str(), &status, links == LinksAs::Links ? AT_SYMLINK_NOFOLLOW : 0) != 0)
+        return refuse(lastError());
     item.isFolder = S_ISDIR(status.st_mode);
     if (S_ISLNK(status.st_mode)) {
         std::error_code reason;

@@ -119,7 +119,8 @@ void OpenedArchive::fill(ArcItemInfo& info) {
     if (!isZip) copyText(info.name, item.path);
     info.timeKind = isZip && facts.timeKind == TimeUnix ? 0xFF : 0;
     info.versionNeeded = facts.neededBy;
-    info.versionMadeBy = facts.madeBy;
+    const bool isLzh = type == static_cast<int>(ArchiveTypeCode::Lzh);  // the header's level as a digit
+    info.versionMadeBy = static_cast<uint8_t>(facts.madeBy + (isLzh ? '0' : 0));
     copyText(info.attributes, attributeText(facts) + (facts.encryption == EncryptState::None ? "" : "G"));
     if (isZip || type == static_cast<int>(ArchiveTypeCode::SevenZip))
         info.methodText = item.method.c_str();

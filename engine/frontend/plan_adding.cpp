@@ -26,7 +26,8 @@ uint32_t joinedAttributes(const ArcEntry& entry, uint32_t otherwise) {
 
 class Adding {
 public:
-    Adding(EngineRun& run, const OldEntries& old) : run(run), old(old), overwrite(run.command.overwrite) {
+    Adding(EngineRun& run, const OldEntries& old, LinksAs links)
+        : run(run), old(old), links(links), overwrite(run.command.overwrite) {
         for (uint32_t index = 0; index < old.paths.size(); ++index) {
             plan.items.push_back({.old = index});
             places.emplace(old.paths[index], index);
@@ -37,7 +38,7 @@ public:
         const bool onlyKnown = run.command.letter == 'f';
         for (const ArcName& name : findSources(run.command.baseFolder, run.command.names)) {
             if (run.cancelled()) break;
-            std::optional<NewItem> item = findSource(run, name);
+            std::optional<NewItem> item = findSource(run, name, links);
             if (!item || (item->isFolder && run.has("-j"))) continue;
             const auto known = places.find(item->path);
             if (known != places.end())
@@ -107,7 +108,7 @@ private:
         }
         if (run.has("-g")) item.attributes = joinedAttributes(old.facts(place), item.attributes);
         item.replaces = true;
-        plan.items[place] = {.fresh = static_cast<uint32_t>(plan.fresh.size())};
+        plan.items[place] = {.fresh = static_cast<uint32_t>(plan.fresh.size()), .replaced = place};
         plan.fresh.push_back(std::move(item));
         plan.changes = true;
     }
@@ -124,6 +125,7 @@ private:
 
     EngineRun& run;
     const OldEntries& old;
+    const LinksAs links;
     Overwrite overwrite;
     ChangePlan plan;
     std::unordered_multimap<std::string, uint32_t> places;  // in plan.items, by path
@@ -131,6 +133,6 @@ private:
 
 }  // namespace
 
-ChangePlan planAdding(EngineRun& run, const OldEntries& old) {
-    return Adding(run, old).all();
+ChangePlan planAdding(EngineRun& run, const OldEntries& old, LinksAs links) {
+    return Adding(run, old, links).all();
 }

@@ -1,36 +1,7 @@
-#include <sys/mman.h>
-#include <unistd.h>
-
-#include <cstdlib>
-
-#include "common/files/safe_file.h"
-#include "engine/zip/reader.h"
+#include "engine/frontend/fuzzed_archive.h"
 #include "engine/zip/zip_handler.h"
 
-// Lists, checks and tests whatever the bytes say.
 extern "C" int LLVMFuzzerTestOneInput(const uint8_t* data, size_t size) {
-    static const int file = memfd_create("zip", 0);
-    static const std::string path = "/proc/self/fd/" + std::to_string(file);
-    std::error_code reason;
-    if (ftruncate(file, 0) != 0 || lseek(file, 0, SEEK_SET) != 0) abort();
-    if (!WriteAll(file, {reinterpret_cast<const char*>(data), size}, reason)) abort();
-
-    ArcCommand command;
-    command.archive = path;
-    command.password = "pass";
-    ArcFile archive;
-    archive.path = path;
-    uint16_t kind = 0;
-    zipHandler.check(archive, kind);
-    for (const char letter : {'L', 'l', 't'}) {
-        command.letter = letter;
-        ArcResult result;
-        EngineRun run(command, nullptr, result);
-        EntryBatch batch(run, nullptr, [](void*, const ArcListItem*, uint32_t) { return 0; });
-        if (letter == 'L')
-            zipHandler.list(run, batch);
-        else
-            zipHandler.run(run);
-    }
+    ReadFuzzedArchive(zipHandler, data, size);
     return 0;
 }

@@ -94,7 +94,8 @@ LzhDataState unpack(Code&& code, LzhBits& bits, LzhWindow& window, const LzhDeco
 LzhDataState copy(ByteSource& source, uint64_t size, const LzhDecoder::Sink& sink, std::vector<char>& buffer,
                   uint16_t& crc) {
     while (size) {
-        const ptrdiff_t length = source.read(buffer.data(), static_cast<size_t>(std::min<uint64_t>(size, buffer.size())));
+        const ptrdiff_t length =
+            source.read(buffer.data(), static_cast<size_t>(std::min<uint64_t>(size, buffer.size())));
         if (length <= 0) return LzhDataState::Cut;
         const std::string_view piece(buffer.data(), static_cast<size_t>(length));
         crc = Crc16(crc, piece);

@@ -138,14 +138,31 @@ void swapMacSeparators(std::string& name) {
     for (char& c : name) c = c == '/' ? ':' : c == ':' ? '/' : c;
 }
 
+// Without empty and "." parts, as everybody else knows the entry.
+void makePlain(std::string& path) {
+    if (!path.starts_with('/') && !path.starts_with("./") && path.find("//") == path.npos &&
+        path.find("/./") == path.npos)
+        return;
+    size_t to = 0;
+    for (size_t from = 0; from < path.size();) {
+        const size_t end = std::min(path.find('/', from), path.size() - 1) + 1;
+        const std::string_view part = std::string_view(path).substr(from, end - from);
+        if (part != "/" && part != "./") {
+            std::copy(path.begin() + from, path.begin() + end, path.begin() + to);
+            to += end - from;
+        }
+        from = end;
+    }
+    path.resize(to);
+}
+
 bool makePath(const LzhNames& names, NameParts& parts, LzhHeader& header) {
     if (header.system == 'm') swapMacSeparators(parts.name);
     // Amiga's archivers leave the folder's last separator out.
     if (!parts.folder.empty() && !parts.folder.ends_with('/')) parts.folder += '/';
     if (!parts.wideFolder.empty() && !parts.wideFolder.ends_with(u'/')) parts.wideFolder += u'/';
     std::string path = names.text(parts.folder + parts.name, parts.codePage);
-    if (!parts.wideName.empty() || !parts.wideFolder.empty())
-        path = Utf16ToUtf8(parts.wideFolder + parts.wideName);
+    if (!parts.wideName.empty() || !parts.wideFolder.empty()) path = Utf16ToUtf8(parts.wideFolder + parts.wideName);
     const bool isFolder = LzhMethodOf(header.method) == LzhMethod::Folder;
     if (path.empty()) return isFolder;  // some old archivers lost the names of folders
     if (header.level == 0 || !isUnixLike(header.system)) std::ranges::replace(path, '\\', '/');
@@ -158,6 +175,7 @@ bool makePath(const LzhNames& names, NameParts& parts, LzhHeader& header) {
     } else if (isFolder && !path.ends_with('/')) {
         path += '/';
     }
+    makePlain(path);
     header.path = std::move(path);
     return true;
 }
@@ -262,7 +280,8 @@ LzhHeaderState ParseLzhHeader(std::string_view bytes, const LzhNames& names, Lzh
     header.timeKind = isUnixTime ? TimeUnix : TimeDos;
 
     NameParts parts;
-    const LzhHeaderState state = isNew ? parseNew(bytes, reader, header, parts) : parseOld(bytes, reader, header, parts);
+    const LzhHeaderState state =
+        isNew ? parseNew(bytes, reader, header, parts) : parseOld(bytes, reader, header, parts);
     if (state != LzhHeaderState::Good) return state;
     return makePath(names, parts, header) ? LzhHeaderState::Good : LzhHeaderState::Suspicious;
 }

@@ -38,6 +38,7 @@ int ListLzhText(EngineRun& run) {
     uint64_t files = 0, size = 0, packed = 0;
     LzhHeader header;
     while (archive.next(header) && !run.cancelled()) {
+        if (header.path.empty()) continue;  // a folder that is the archive's own top
         char facts[40];
         snprintf(facts, sizeof facts, "%-5s %s %04X ", attributeLetters(header).c_str(), header.method.c_str(),
                  header.crc);
@@ -49,7 +50,8 @@ int ListLzhText(EngineRun& run) {
         packed += header.packedSize;
     }
     run.log(rule);
-    if (files) run.log(columns(size, packed, archive.writeTime()) + std::string(17, ' ') + std::to_string(files) + " file(s)");
+    if (files)
+        run.log(columns(size, packed, archive.writeTime()) + std::string(17, ' ') + std::to_string(files) + " file(s)");
     if (run.cancelled()) return ArcCancelled;
     if (archive.endText().empty()) return ArcDone;
     run.failed(run.command.archive, archive.endText());

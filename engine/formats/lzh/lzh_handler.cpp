@@ -10,23 +10,38 @@ constexpr size_t longestComments = 32768;
 
 uint8_t systemNumber(uint8_t id) {
     switch (id) {
-        case 0: return 10;
-        case '2': return 5;
-        case '3': return 13;
-        case '9': return 11;
-        case 'C': return 15;
-        case 'F': return 16;
-        case 'H': return 14;
-        case 'K': return 12;
-        case 'M': return 0;
-        case 'R': return 17;
-        case 'U': return 2;
-        case 'm': return 4;
-        default: return 0xFF;
+        case 0:
+            return 10;
+        case '2':
+            return 5;
+        case '3':
+            return 13;
+        case '9':
+            return 11;
+        case 'C':
+            return 15;
+        case 'F':
+            return 16;
+        case 'H':
+            return 14;
+        case 'K':
+            return 12;
+        case 'M':
+            return 0;
+        case 'R':
+            return 17;
+        case 'U':
+            return 2;
+        case 'm':
+            return 4;
+        default:
+            return 0xFF;
     }
 }
 
-ArcEntry factsOf(const LzhHeader& header, uint32_t index) {
+}  // namespace
+
+ArcEntry LzhFacts(const LzhHeader& header, uint32_t index) {
     ArcEntry facts{};
     facts.size = static_cast<int64_t>(std::min<uint64_t>(header.size, INT64_MAX));
     facts.packedSize = static_cast<int64_t>(header.packedSize);
@@ -44,6 +59,8 @@ ArcEntry factsOf(const LzhHeader& header, uint32_t index) {
     return facts;
 }
 
+namespace {
+
 std::string_view withoutSlash(std::string_view path) {
     while (path.ends_with('/')) path.remove_suffix(1);
     return path;
@@ -59,7 +76,7 @@ int list(EngineRun& run, EntryBatch& batch) {
             comments += "'" + header.path + "' comment:\r\n" + header.comment + "\r\n\r\n";
         const std::string_view path = withoutSlash(header.path);
         if (path.empty()) continue;
-        if (!batch.add(path, header.method, header.link, factsOf(header, index))) return ArcCancelled;
+        if (!batch.add(path, header.method, header.link, LzhFacts(header, index))) return ArcCancelled;
     }
     if (!comments.empty()) run.comment(comments);
     if (archive.endText().empty()) return ArcDone;
@@ -74,6 +91,15 @@ int run(EngineRun& run) {
         case 't':
         case 'x':
             return ReadLzhMembers(run);
+        case 'a':
+        case 'f':
+        case 'd':
+        case 'n':
+        case 'c':
+        case 'A':
+            return ChangeLzh(run);
+        case 'j':
+            return BareLzh(run);
         default:
             return ArcImpossible;
     }

@@ -27,7 +27,7 @@ public:
         run.start(bytes, static_cast<uint32_t>(members.size()));
         if (!testing) {
             output.emplace(run);
-            if (!output->ready()) return ArcFailed;
+            if (!output->ready() || !output->hasRoom(bytes)) return ArcFailed;
         }
         const unsigned threads = WorkerCount();
         std::vector<std::unique_ptr<Worker>> workers(threads);
@@ -61,8 +61,9 @@ private:
             for (const Member& member : members) paths.push_back(member.header.path);
             selection.settle(paths);
         }
-        std::erase_if(members, [&](const Member& member) { return !selection.wants(member.header.path, member.index); });
-        for (const Member& member : members) bytes += member.header.size;
+        std::erase_if(members,
+                      [&](const Member& member) { return !selection.wants(member.header.path, member.index); });
+        for (const Member& member : members) bytes += std::min(member.header.size, UINT64_MAX - bytes);
         for (const std::string& name : selection.notFound()) run.failed(name, FormatText(Str::NamedItemNotFound, name));
     }
 

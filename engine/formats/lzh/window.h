@@ -23,7 +23,9 @@ public:
         crc = 0;
     }
     // What stands before the first byte, for methods that do not begin with blanks.
-    void setHistory(std::string_view bytes) { memcpy(buffer.data() + History - bytes.size(), bytes.data(), bytes.size()); }
+    void setHistory(std::string_view bytes) {
+        memcpy(buffer.data() + History - bytes.size(), bytes.data(), bytes.size());
+    }
 
     uint64_t produced() const { return given + (at - from); }
     // Where the current piece is to end.

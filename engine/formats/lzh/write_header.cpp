@@ -90,8 +90,7 @@ std::string makeOld(const LzhHeader& header) {
     if (header.level == 1) {
         Chain extended(2);
         if (!name.folder.empty()) extended.add(LzhExtended::Folder, separated(name.folder, '\xFF'));
-        if (header.attributes != 0x20)
-            extended.add(LzhExtended::Attributes, ByteWriter().u16(header.attributes).bytes);
+        if (header.attributes != 0x20) extended.add(LzhExtended::Attributes, ByteWriter().u16(header.attributes).bytes);
         if (header.mode)
             extended.add(LzhExtended::UnixMode, ByteWriter().u16(static_cast<uint16_t>(header.mode)).bytes);
         for (const auto& [type, data] : header.further) extended.add(type, data);
@@ -141,7 +140,8 @@ std::string makeNew(const LzhHeader& header) {
     addWideNames(header, name, chain);
     if (header.writeTime != NoTime) {
         ByteWriter times;
-        for (const FileTime time : {header.createTime, header.writeTime, header.readTime}) times.u64(ToWindowsTime(time));
+        for (const FileTime time : {header.createTime, header.writeTime, header.readTime})
+            times.u64(ToWindowsTime(time));
         chain.add(LzhExtended::WindowsTimes, times.bytes);
     }
     if (header.size >= longSize || header.packedSize >= longSize)

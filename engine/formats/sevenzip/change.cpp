@@ -79,7 +79,7 @@ int create(EngineRun& run) {
     const auto settings = writer.as<Settings>();
     if (!writer || !settings) return refuse(GetText(Str::FormatNotSupported));
 
-    const ChangePlan plan = planAdding(run, {});
+    const ChangePlan plan = planAdding(run, {}, LinksAs::Links);
     if (run.cancelled()) return ArcCancelled;
     if (plan.items.empty()) return refuse(GetText(Str::NothingToCompress));
     std::optional<std::string> password = run.command.password;
@@ -145,7 +145,7 @@ int changeArchive(EngineRun& run) {
     const OldEntries old = entriesOf(archive);
     const ChangePlan plan = letter == 'd'   ? planDeleting(run, old, "Deleting  ")
                             : letter == 'n' ? planRenaming(run, old)
-                                            : planAdding(run, old);
+                                            : planAdding(run, old, LinksAs::Links);
     if (run.cancelled()) return ArcCancelled;
     if (!plan.changes) return run.outcome() == ArcDone ? ArcNothingToDo : run.outcome();
     std::optional<std::string> password;

@@ -1,0 +1,260 @@
+#include "engine/formats/lzh/lzh_handler.h"
+
+#include <gtest/gtest.h>
+#include <sys/stat.h>
+
+#include <cstdlib>
+#include <filesystem>
+#include <fstream>
+#include <map>
+#include <sstream>
+
+#include "common/files/folders.h"
+#include "common/files/work_folders.h"
+#include "engine/frontend/commands.h"
+
+namespace fs = std::filesystem;
+
+namespace {
+
+using Names = std::vector<ArcName>;
+using Switches = std::vector<std::string>;
+
+class Lzh : public testing::Test {
+protected:
+    void SetUp() override {
+        std::error_code reason;
+        folder = CreateTempWorkFolder("lzhtest", reason);
+        ASSERT_FALSE(reason) << reason.message();
+        archive = folder / "a.lzh";
+        source = folder / "in";
+        out = folder / "out";
+        fs::create_directories(source / "docs/deep");
+        put("readme.txt", "read me, read me, read me, read me");
+        put("docs/a.txt", std::string(3'000'000, 'a') + "b");
+        put("docs/deep/日本語.txt", "c");
+        put("run.sh", "#!/bin/sh\n");
+        chmod((source / "run.sh").c_str(), 0755);
+    }
+    void TearDown() override {
+        std::error_code reason;
+        RemoveFolderTree(folder, reason);
+    }
+
+    void put(const std::string& name, const std::string& text) const {
+        std::ofstream(source / name, std::ios::binary) << text;
+    }
+    static std::string read(const fs::path& path) {
+        std::ostringstream text;
+        text << std::ifstream(path, std::ios::binary).rdbuf();
+        return text.str();
+    }
+    void write(const std::string& bytes) const { std::ofstream(archive, std::ios::binary) << bytes; }
+
+    int run(char letter, Names names = {}, Switches switches = {}) {
+        command.type = ArchiveTypeCode::Lzh;
+        command.letter = letter;
+        command.archive = archive;
+        command.names = std::move(names);
+        command.switches = std::move(switches);
+        command.baseFolder = letter == 'a' || letter == 'f' ? source.string() : "";
+        command.outputFolder = letter == 'x' ? out.string() : inside;
+        return runCommand(command, &host, result);
+    }
+    int create(Switches switches = {}) {
+        return run('a', {{"readme.txt"}, {"docs"}, {"docs/a.txt"}, {"docs/deep/日本語.txt"}, {"run.sh"}},
+                   std::move(switches));
+    }
+
+    // Paths in archive order, one blank between them.
+    std::string list() {
+        std::string paths;
+        ArcCommand listing;
+        listing.type = ArchiveTypeCode::Lzh;
+        listing.archive = archive;
+        const auto add = [](void* owner, const ArcListItem* items, uint32_t count) {
+            auto& paths = *static_cast<std::string*>(owner);
+            for (uint32_t i = 0; i < count; ++i) paths.append(paths.empty() ? "" : " ").append(items[i].path);
+            return 0;
+        };
+        ArcResult listed;
+        EXPECT_EQ(listEntries(listing, &host, &paths, add, listed), ArcDone);
+        return paths;
+    }
+    // The judges of other makers know no more than level 2, or no UTF-8 in their own output.
+    void expectSound(const char* judge) const {
+        EXPECT_EQ(std::system((std::string(judge) + " '" + archive.string() + "' >/dev/null 2>&1").c_str()), 0)
+            << judge;
+    }
+    std::string failures() const {
+        std::string text;
+        for (const ArcFailure& failure : result.failures) text += failure.path + ": " + failure.reason + "\n";
+        return text;
+    }
+
+    fs::path folder, archive, source, out;
+    std::string inside;  // where new entries go in the archive
+    ArcCommand command{.overwrite = Overwrite::All};
+    ZelborHost host{sizeof(ZelborHost)};
+    ArcResult result;
+};
+
+const char* const allNames = "readme.txt docs docs/a.txt docs/deep/日本語.txt run.sh";
+
+}  // namespace
+
+TEST_F(Lzh, CreatedArchivesComeOutAgain) {
+    for (const char* level : {"-h=0", "-h=1", "-h=2", "-h=3"}) {
+        for (const char* method : {"-mm=lh0", "-mm=lh5", "-mm=lh6", "-mm=lh7"}) {
+            const std::string which = std::string(level) + " " + method;
+            fs::remove(archive);
+            fs::remove_all(out);
+            ASSERT_EQ(create({level, method}), ArcDone) << which << failures();
+            EXPECT_EQ(list(), allNames);
+            EXPECT_EQ(run('t'), ArcDone) << which << failures();
+            ASSERT_EQ(run('x'), ArcDone) << which << failures();
+            for (const char* name : {"readme.txt", "docs/a.txt", "docs/deep/日本語.txt", "run.sh"}) {
+                EXPECT_TRUE(read(out / name) == read(source / name)) << name;
+            }
+            expectSound("lhasa t");
+            if (level[3] != '3') expectSound("7z t");
+        }
+    }
+    struct stat status {};
+    ASSERT_EQ(stat((out / "run.sh").c_str(), &status), 0);
+    EXPECT_EQ(status.st_mode & 0777, 0755u);
+}
+
+TEST_F(Lzh, AddingReplacesInPlaceAndCopiesTheRest) {
+    ASSERT_EQ(create(), ArcDone) << failures();
+    const std::string before = read(archive);
+    put("readme.txt", "new");
+    command.overwrite = Overwrite::Newer;
+    fs::last_write_time(source / "readme.txt", fs::file_time_type::clock::now() - std::chrono::hours(48));
+    EXPECT_EQ(run('a', {{"readme.txt"}}), ArcNothingToDo);
+    EXPECT_TRUE(read(archive) == before);
+    command.overwrite = Overwrite::All;
+    EXPECT_EQ(run('f', {{"readme.txt"}, {"unknown.txt"}}), ArcSomeFailed);  // the second is not there at all
+    EXPECT_EQ(list(), allNames);
+    const std::string after = read(archive);
+    const size_t rest = before.find("-lhd-");
+    EXPECT_TRUE(after.ends_with(before.substr(rest))) << "the others are copied byte for byte";
+
+    put("x.png", std::string(1000, 'x'));
+    inside = "docs";
+    EXPECT_EQ(run('a', {{"x.png"}, {"new", ArcName::NewFolder}}, {"-z=*.png;"}), ArcDone) << failures();
+    EXPECT_EQ(list(), std::string(allNames) + " docs/x.png docs/new");
+    EXPECT_NE(read(archive).find(std::string(1000, 'x')), std::string::npos) << "stored as it is";
+    EXPECT_EQ(run('x'), ArcDone);
+    EXPECT_EQ(read(out / "readme.txt"), "new");
+}
+
+TEST_F(Lzh, WhatCannotBeReadCostsNothing) {
+    ASSERT_EQ(create(), ArcDone);
+    const std::string before = read(archive);
+    fs::remove(source / "readme.txt");
+    EXPECT_EQ(run('a', {{"readme.txt"}}), ArcSomeFailed);
+    EXPECT_TRUE(read(archive) == before);
+    host.position = [](void*, uint64_t) { return -1; };
+    EXPECT_EQ(run('a', {{"docs/a.txt"}}), ArcCancelled);
+    EXPECT_TRUE(read(archive) == before);
+    EXPECT_EQ(std::distance(fs::directory_iterator(folder), {}), 2) << "nothing else is left beside it";
+}
+
+TEST_F(Lzh, DeletingAndRenaming) {
+    ASSERT_EQ(create({"-h=1"}), ArcDone);
+    command.targets = {"文書", "docs.txt"};
+    EXPECT_EQ(run('n', {{"docs", ArcName::Tree}, {"readme.txt"}}), ArcDone) << failures();
+    EXPECT_EQ(list(), "docs.txt 文書 文書/a.txt 文書/deep/日本語.txt run.sh");
+    EXPECT_EQ(run('t'), ArcDone) << failures();
+    expectSound("7z t");
+    EXPECT_EQ(run('d', {{"文書/deep", ArcName::Tree}, {"RUN.SH"}}), ArcSomeFailed);
+    EXPECT_EQ(list(), "docs.txt 文書 文書/a.txt run.sh");
+    EXPECT_FALSE(result.archiveGone);
+    EXPECT_EQ(run('d', {{"*", ArcName::Pattern}}), ArcDone) << failures();
+    EXPECT_TRUE(result.archiveGone);
+    EXPECT_FALSE(fs::exists(archive));
+}
+
+TEST_F(Lzh, CommentsAttributesAndTimes) {
+    ASSERT_EQ(create(), ArcDone);
+    std::string shown;
+    host.owner = &shown;
+    host.comment = [](void* owner, const char* old, char* answer, size_t room) -> int {
+        *static_cast<std::string*>(owner) = old;
+        if (answer) std::string("注釈").copy(answer, room);
+        return ZelborYes;
+    };
+    EXPECT_EQ(run('c', {{"readme.txt"}}), ArcDone) << failures();
+    list();
+    EXPECT_EQ(shown, "'readme.txt' comment:\r\n注釈\r\n\r\n");
+
+    command.change = EntryChange{.attributes = 0x21, .writeTime = FromUnixTime(1'000'000'000)};
+    EXPECT_EQ(run('A', {{"run.sh"}}, {"-stl"}), ArcDone) << failures();
+    EXPECT_EQ(run('x'), ArcDone);
+    struct stat status {};
+    ASSERT_EQ(stat((out / "run.sh").c_str(), &status), 0);
+    EXPECT_EQ(status.st_mtime, 1'000'000'000);
+    EXPECT_EQ(status.st_mode & 0777, 0555u);
+
+    fs::remove(archive);
+    ASSERT_EQ(create({"-h=1"}), ArcDone);
+    const std::string before = read(archive);
+    EXPECT_EQ(run('A', {{"run.sh"}}), ArcSomeFailed);
+    EXPECT_TRUE(read(archive) == before);
+}
+
+TEST_F(Lzh, TestsTellWhatIsWrong) {
+    ASSERT_EQ(run('a', {{"readme.txt"}, {"run.sh"}}, {"-mm=lh0"}), ArcDone);
+    const std::string whole = read(archive);
+    std::string damaged = whole, badHeader = whole, lying = whole;
+    damaged[whole.find("read me")] = 'R';
+    badHeader[whole.rfind("-lh0-") + 20] = 'x';
+    lying[whole.rfind("-lh0-") + 8] = 0x7F;
+    const struct {
+        std::string bytes;
+        int code;
+        const char* text;
+    } cases[] = {
+        {whole, ArcDone, "CRC エラーはありません。"},
+        {whole.substr(0, whole.size() - 1), ArcDone, "CRC エラーはありません。"},
+        {whole.substr(0, whole.size() - 1) + "x", ArcEndMarkMissing, "エンドマークが存在しません。"},
+        {damaged, ArcHeaderError, "1 個の CRCエラーが見つかりました。"},
+        {badHeader, ArcDamaged, "書庫ファイルは壊れています。"},
+        {lying, ArcDamaged, "書庫ファイルは壊れています。"},
+        {whole.substr(0, whole.size() - 5), ArcDamaged, "書庫ファイルは壊れています。"},
+    };
+    for (const auto& [bytes, code, text] : cases) {
+        write(bytes);
+        EXPECT_EQ(run('t'), code) << text;
+        EXPECT_NE(result.log.find(text), std::string::npos) << result.log;
+    }
+    write(damaged);
+    EXPECT_EQ(run('x'), ArcSomeFailed);
+    EXPECT_FALSE(fs::exists(out / "readme.txt"));
+    EXPECT_TRUE(fs::exists(out / "run.sh"));
+    write(badHeader);
+    EXPECT_NE(run('d', {{"readme.txt"}}), ArcDone);
+    EXPECT_TRUE(read(archive) == badHeader) << "what stands behind the damage would be lost";
+
+    LzhHeader bomb;
+    bomb.path = "bomb";
+    bomb.method = "-lh5-";
+    bomb.size = uint64_t{1} << 60;
+    write(MakeLzhHeader(bomb));
+    EXPECT_EQ(run('x'), ArcFailed);
+    EXPECT_NE(failures(), "") << "no disk has so much room";
+}
+
+TEST_F(Lzh, ArchivesInPrograms) {
+    ASSERT_EQ(create(), ArcDone);
+    const std::string bare = read(archive), program = "#!/bin/sh\n" + std::string(700'000, '#') + "\n";
+    write(program + bare);
+    EXPECT_EQ(list(), allNames);
+    put("more", "more");
+    EXPECT_EQ(run('a', {{"more"}}), ArcDone) << failures();
+    EXPECT_TRUE(read(archive).starts_with(program));
+    EXPECT_EQ(run('d', {{"more"}}), ArcDone) << failures();
+    EXPECT_EQ(run('j'), ArcDone) << failures();
+    EXPECT_TRUE(read(archive) == bare);
+}

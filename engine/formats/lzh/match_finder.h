@@ -1,0 +1,111 @@
+#pragma once
+
+#include <cstdint>
+#include <cstring>
+#include <vector>
+
+struct LzhMatch {
+    uint16_t length, distance;  // distance 0: the last byte
+};
+
+// Finds what repeats: for each place the nearest match of every length, from a binary tree of the strings before it.
+class LzhMatchFinder {
+public:
+    static constexpr unsigned Longest = 256, Shortest = 3;
+
+    explicit LzhMatchFinder(unsigned dictionaryBits)
+        : mask((1u << dictionaryBits) - 1), near(1u << hashBits3), heads(1u << hashBits4), children(2 * (mask + 1)) {}
+
+    // `data` must be readable for 8 bytes beyond `size`.
+    void start(const uint8_t* bytes, size_t length) {
+        data = bytes;
+        size = static_cast<int32_t>(length);
+        std::fill(near.begin(), near.end(), -1);
+        std::fill(heads.begin(), heads.end(), -1);
+    }
+
+    // Takes the place in and writes its matches, longer and farther ones last. Places come one after another.
+    LzhMatch* find(int32_t at, LzhMatch* matches) { return step<true>(at, matches); }
+    void skip(int32_t at) { step<false>(at, nullptr); }
+
+private:
+    static constexpr unsigned hashBits3 = 14, hashBits4 = 16;
+    static constexpr int depth = 48, niceLength = 96;
+
+    static uint32_t load(const uint8_t* at) {
+        uint32_t value;
+        memcpy(&value, at, sizeof value);
+        return value;
+    }
+    static unsigned common(const uint8_t* a, const uint8_t* b, unsigned from, unsigned most) {
+        while (from < most) {
+            uint64_t x, y;
+            memcpy(&x, a + from, 8);
+            memcpy(&y, b + from, 8);
+            if (x != y) {
+                from += static_cast<unsigned>(__builtin_ctzll(x ^ y)) / 8;
+                return from < most ? from : most;
+            }
+            from += 8;
+        }
+        return most;
+    }
+
+    template <bool Wanted>
+    LzhMatch* step(int32_t at, LzhMatch* matches) {
+        const uint8_t* const here = data + at;
+        const auto most = static_cast<unsigned>(size - at < static_cast<int32_t>(Longest) ? size - at : Longest);
+        if (most < 4) return matches;
+        const uint32_t next = load(here);
+        const int32_t oldest = at - static_cast<int32_t>(mask);
+        unsigned best = Shortest - 1;
+
+        int32_t& same3 = near[((next & 0xFFFFFF) * 0x9E3779B1u) >> (32 - hashBits3)];
+        if (Wanted && same3 >= 0 && same3 >= oldest && ((load(data + same3) ^ next) & 0xFFFFFF) == 0) {
+            best = Shortest;
+            *matches++ = {Shortest, static_cast<uint16_t>(at - same3 - 1)};
+        }
+        same3 = at;
+
+        int32_t& head = heads[(next * 0x9E3779B1u) >> (32 - hashBits4)];
+        int32_t node = head;
+        head = at;
+        int32_t* smaller = &children[2 * (static_cast<uint32_t>(at) & mask)];
+        int32_t* greater = smaller + 1;
+        unsigned atSmaller = 0, atGreater = 0, length = 0;
+        const unsigned enough = most < niceLength ? most : niceLength;
+        for (int left = depth; node >= 0 && node >= oldest && left > 0; --left) {
+            const uint8_t* const there = data + node;
+            int32_t* const pair = &children[2 * (static_cast<uint32_t>(node) & mask)];
+            length = common(here, there, length, most);
+            if (Wanted && length > best) {
+                best = length;
+                *matches++ = {static_cast<uint16_t>(length), static_cast<uint16_t>(at - node - 1)};
+            }
+            if (length >= enough) {  // takes the node's place
+                *smaller = pair[0];
+                *greater = pair[1];
+                return matches;
+            }
+            if (there[length] < here[length]) {
+                *smaller = node;
+                smaller = &pair[1];
+                node = *smaller;
+                atSmaller = length;
+            } else {
+                *greater = node;
+                greater = &pair[0];
+                node = *greater;
+                atGreater = length;
+            }
+            length = atSmaller < atGreater ? atSmaller : atGreater;
+        }
+        *smaller = *greater = -1;
+        return matches;
+    }
+
+    const uint8_t* data = nullptr;
+    int32_t size = 0;
+    const uint32_t mask;
+    std::vector<int32_t> near, heads, children;
+};

@@ -1,0 +1,82 @@
+#include "engine/formats/lzh/pack_files.h"
+
+#include <fcntl.h>
+
+#include <algorithm>
+#include <cerrno>
+#include <memory>
+
+#include "common/archives/crc16.h"
+#include "common/files/descriptor.h"
+#include "engine/codecs/file_part.h"
+#include "engine/codecs/in_order.h"
+#include "engine/codecs/parallel.h"
+#include "engine/formats/lzh/encoder.h"
+
+namespace {
+
+constexpr uint64_t pieceSize = 1 << 20;
+constexpr size_t ahead = 4;  // pieces for each thread that may wait for an earlier one
+
+struct Place {
+    size_t source;
+    uint64_t at;
+};
+
+// One for each thread.
+class Worker {
+public:
+    LzhPiece make(const LzhSource& source, const Place& place) {
+        LzhPiece piece;
+        piece.source = place.source;
+        piece.isFirst = place.at == 0;
+        piece.length = std::min(pieceSize, source.size - place.at);
+        piece.isLast = place.at + piece.length == source.size;
+        const uint64_t before = source.method == LzhMethod::Stored ? 0 : std::min<uint64_t>(place.at, 1 << 16);
+        std::string bytes(before + piece.length, '\0');
+        const Descriptor file(open(source.path.c_str(), O_RDONLY | O_CLOEXEC));
+        errno = 0;
+        if (!file || !ReadAt(file.get(), place.at - before, bytes.data(), bytes.size())) {
+            piece.trouble = {errno ? errno : EIO, std::generic_category()};  // EIO: it has become shorter
+            return piece;
+        }
+        const std::string_view own = std::string_view(bytes).substr(before);
+        piece.crc = Crc16(0, own);
+        if (source.method != LzhMethod::Stored)
+            encoder(source.method).pack(std::string_view(bytes).substr(0, before), own, piece.bits);
+        if (source.method == LzhMethod::Stored || source.size <= pieceSize) piece.plain = std::move(bytes);
+        return piece;
+    }
+
+private:
+    LzhEncoder& encoder(LzhMethod method) {
+        if (!packer)
+            packer = std::make_unique<LzhEncoder>(method == LzhMethod::Lh7 ? 16 : method == LzhMethod::Lh6 ? 15 : 13);
+        return *packer;
+    }
+    std::unique_ptr<LzhEncoder> packer;  // all files of a run have the same method, or are stored
+};
+
+}  // namespace
+
+void PackLzhFiles(EngineRun& run, const std::vector<LzhSource>& sources, const std::function<bool(LzhPiece&&)>& take) {
+    std::vector<Place> places;
+    for (size_t source = 0; source < sources.size(); ++source) {
+        uint64_t at = 0;
+        do places.push_back({source, at});
+        while ((at += pieceSize) < sources[source].size);
+    }
+    const unsigned threads = WorkerCount();
+    std::vector<Worker> workers(threads);
+    std::vector<LzhPiece> pieces(threads * ahead);
+    RunInOrder(
+        places.size(), threads, pieces.size(),
+        [&](size_t place, unsigned worker) {
+            LzhPiece& piece = pieces[place % pieces.size()];
+            piece = {};
+            if (run.cancelled()) return;
+            piece = workers[worker].make(sources[places[place].source], places[place]);
+            run.advance(piece.length);
+        },
+        [&](size_t place) { return !run.cancelled() && take(std::move(pieces[place % pieces.size()])); });
+}

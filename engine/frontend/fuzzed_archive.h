@@ -1,0 +1,37 @@
+#pragma once
+
+#include <sys/mman.h>
+#include <unistd.h>
+
+#include <cstdlib>
+#include <string>
+
+#include "common/files/safe_file.h"
+#include "engine/frontend/handler.h"
+
+// For fuzz targets: lists, checks and tests whatever the bytes say.
+inline void ReadFuzzedArchive(const ArcHandler& handler, const uint8_t* data, size_t size) {
+    static const int file = memfd_create("archive", 0);
+    static const std::string path = "/proc/self/fd/" + std::to_string(file);
+    std::error_code reason;
+    if (ftruncate(file, 0) != 0 || lseek(file, 0, SEEK_SET) != 0) abort();
+    if (!WriteAll(file, {reinterpret_cast<const char*>(data), size}, reason)) abort();
+
+    ArcCommand command;
+    command.archive = path;
+    command.password = "pass";
+    ArcFile archive;
+    archive.path = path;
+    uint16_t kind = 0;
+    handler.check(archive, kind);
+    for (const char letter : {'L', 'l', 't'}) {
+        command.letter = letter;
+        ArcResult result;
+        EngineRun run(command, nullptr, result);
+        EntryBatch batch(run, nullptr, [](void*, const ArcListItem*, uint32_t) { return 0; });
+        if (letter == 'L')
+            handler.list(run, batch);
+        else
+            handler.run(run);
+    }
+}

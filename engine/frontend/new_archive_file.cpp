@@ -1,0 +1,115 @@
+#include "engine/frontend/new_archive_file.h"
+
+#include <sys/stat.h>
+#include <unistd.h>
+
+#include <algorithm>
+#include <string>
+
+#include "common/files/folders.h"
+#include "common/settings/profile.h"
+#include "common/text/texts.h"
+#include "engine/codecs/file_part.h"
+#include "engine/frontend/disk_places.h"
+
+namespace {
+
+constexpr uint64_t copyPiece = 16 << 20;  // between two looks at the cancel flag
+
+}  // namespace
+
+bool NewArchiveFile::fail(const std::error_code& reason) {
+    run.abort(run.command.archive, SystemErrorText(reason));
+    return false;
+}
+
+bool NewArchiveFile::open() {
+    const std::string& path = run.command.archive;
+    std::error_code reason;
+    exists = IsThere(path);
+    const Access access = exists ? CheckFileWritable(path, reason) : Access::Changeable;
+    if (access == Access::ReadOnly) {
+        run.failed(path, FormatText(Str::ArchiveIsWriteProtected, path));
+        return false;
+    }
+    if (access == Access::Unreadable) return fail(reason);
+    file.emplace(path, reason);
+    return *file || fail(reason);
+}
+
+bool NewArchiveFile::copy(int old, uint64_t from, uint64_t to) {
+    if (old != copied || from != copyTo) {
+        if (!copyAll()) return false;
+        copied = old;
+        copyFrom = from;
+    }
+    copyTo = to;
+    return !run.cancelled();
+}
+
+bool NewArchiveFile::copyAll() {
+    std::string room;
+    while (copyFrom < copyTo) {
+        if (run.cancelled()) return false;
+        const uint64_t wanted = std::min(copyTo - copyFrom, copyPiece);
+        auto offset = static_cast<off64_t>(copyFrom);
+        ssize_t done = room.empty() ? copy_file_range(copied, &offset, descriptor(), nullptr, wanted, 0) : -1;
+        if (done <= 0) {  // some file systems cannot, and a full disk is told by the next write
+            room.resize(wanted);
+            std::error_code reason;
+            if (!ReadAt(copied, copyFrom, room.data(), room.size()))
+                return fail(std::make_error_code(std::errc::io_error));
+            if (!file->write(room, reason)) return fail(reason);
+            done = static_cast<ssize_t>(wanted);
+        }
+        copyFrom += static_cast<uint64_t>(done);
+        at += static_cast<uint64_t>(done);
+    }
+    return true;
+}
+
+bool NewArchiveFile::write(std::string_view bytes) {
+    std::error_code reason;
+    if (!copyAll()) return false;
+    if (!file->write(bytes, reason)) return fail(reason);
+    at += bytes.size();
+    return true;
+}
+
+bool NewArchiveFile::writeAt(uint64_t place, std::string_view bytes) {
+    if (lseek(descriptor(), static_cast<off_t>(place), SEEK_SET) < 0) return fail(lastError());
+    std::error_code reason;
+    if (!file->write(bytes, reason)) return fail(reason);
+    return lseek(descriptor(), static_cast<off_t>(at), SEEK_SET) >= 0 || fail(lastError());
+}
+
+bool NewArchiveFile::rewind(uint64_t to) {
+    if (!copyAll()) return false;
+    at = to;
+    return (ftruncate(descriptor(), static_cast<off_t>(to)) == 0 &&
+            lseek(descriptor(), static_cast<off_t>(to), SEEK_SET) >= 0) ||
+           fail(lastError());
+}
+
+int NewArchiveFile::commit(FileTime newest) {
+    if (!copyAll() || run.cancelled()) return run.outcome();
+    const bool keepsOld = exists && GetProfileInt("Option", "PreserveModifiedDate") != 0;
+    const FileTime time = run.has("-stl") ? newest : keepsOld ? run.file().stamp.writeTime : NoTime;
+    const timespec times[2] = {ToTimespec(NoTime), ToTimespec(time)};
+    if (time != NoTime) futimens(descriptor(), times);
+    run.status(GetText(Str::WritingWorkFileBack), false);
+    std::error_code reason;
+    // A new archive can be made again, an old one cannot.
+    if (!file->commit(reason, exists ? SafeFile::Replace : SafeFile::Keep, exists ? SafeFile::ToDisk : SafeFile::Later))
+        fail(reason);
+    return run.outcome();
+}
+
+int NewArchiveFile::removeOld() {
+    if (run.cancelled()) return run.outcome();
+    if (unlink(run.command.archive.c_str()) != 0)
+        fail(lastError());
+    else
+        run.archiveGone();
+    return run.outcome();
+}

@@ -1,0 +1,40 @@
+#pragma once
+
+#include <cstdint>
+#include <optional>
+#include <string_view>
+
+#include "common/files/safe_file.h"
+#include "engine/frontend/run.h"
+
+// The archive that takes the old one's place: written beside it from front to end and put there by one rename. Until
+// then the old one stays as it is, whatever happens. Every refusal is in the result already.
+class NewArchiveFile {
+public:
+    explicit NewArchiveFile(EngineRun& run) : run(run) {}
+
+    bool open();  // false also when the old archive must not be changed
+    int descriptor() const { return file->descriptor(); }
+
+    // The next bytes are [from, to) of an old archive. Stretches that follow one another are copied as one.
+    bool copy(int old, uint64_t from, uint64_t to);
+    bool write(std::string_view bytes);
+    bool writeAt(uint64_t place, std::string_view bytes);  // a header whose numbers were not known before
+    uint64_t position() const { return at + (copyTo - copyFrom); }
+    bool rewind(uint64_t to);  // what stands from there on is dropped
+
+    // Gives it the time that switches and settings want, and its place. `newest` is that of its newest entry.
+    int commit(FileTime newest);
+    int removeOld();  // nothing is left to store
+
+private:
+    bool copyAll();
+    bool fail(const std::error_code& reason);
+
+    EngineRun& run;
+    std::optional<SafeFile> file;
+    bool exists = false;
+    uint64_t at = 0;
+    int copied = -1;  // the old archive whose bytes wait to be copied
+    uint64_t copyFrom = 0, copyTo = 0;
+};
