@@ -41,6 +41,7 @@ CMainFrame::CMainFrame(CKAVOROApp& application)
     bindFileCommands();
     bindEditCommands();
     bindEntryCommands();
+    bindExtractCommands();
     bindTabCommands();
     bindBarCommands();
     bindViewCommands();
