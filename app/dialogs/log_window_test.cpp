@@ -28,6 +28,7 @@ TEST(LogText, EndsInASummary) {
         {"header\r\nMelted   a.txt\r\nMelted   b.txt\r\n", "\n----\nExtracted 2 File(s).\n"},
         {"Frozen   docs/\nFrozen   docs/a.txt\n", "\n----\nCompressed 1 Folder(s) 1 File(s)\n"},
         {"Extracting from archive : a.zip\n\nExtracted   a.txt\nSkipped  b.txt\n", "\n----\nExtracted 1 File(s).\n"},
+        {"Tested   docs/\nTested   docs/a.txt\n", "\n----\nTested 1 Folder(s) 1 File(s)\n"},
         {"Deleting archive : a.zip\nDeleted  a.txt", "\n----\nDeleted 1 File(s).\n"},
         {"Tested   a.txt\n\naborted.\n", "aborted.\n"},
         {"List of extracted\nExtracted   a.txt\n", "a.txt\n"},
