@@ -72,6 +72,11 @@ void CMeltDlg::folderEdited() {
     m_withoutNumber->setEnabled(false);
     m_folder->setToolTip(m_folder->currentText());
     ShowFolderFreeSpace(typedFolder());
+    m_follow.start();
+}
+
+void CMeltDlg::followInTree() {
+    if (m_sync->isChecked()) m_tree->SelectPath(typedFolder());
 }
 
 // The field shows the whole way; the plan keeps the folder above the archive's own.
@@ -81,7 +86,7 @@ void CMeltDlg::addArchiveFolder(bool add) {
     m_plan.folder = folder;
     m_ownName = add ? archiveFolderName() : std::string();
     setDestination(add ? (fs::path(folder) / m_ownName).string() : folder);
-    if (m_sync->isChecked()) m_tree->SelectPath(folder);
+    followInTree();
 }
 
 void CMeltDlg::ShowFolderFreeSpace(const std::string& folder) {
@@ -127,7 +132,8 @@ void CMeltDlg::accept() {
     m_plan.folder = m_plan.folderPerArchive ? fs::path(folder).parent_path().string() : folder;
     m_plan.opensFolder = m_open->isChecked();
     m_plan.choices.folderPerArchive = m_plan.folderPerArchive;
-    m_plan.choices.withoutNumber = m_plan.folderPerArchive && m_withoutNumber->isEnabled() && m_withoutNumber->isChecked();
+    m_plan.choices.withoutNumber =
+        m_plan.folderPerArchive && m_withoutNumber->isEnabled() && m_withoutNumber->isChecked();
     m_plan.choices.overwrite = m_confirm->isChecked() ? Overwrite::Ask : Overwrite::All;
     m_plan.choices.withoutFolders = m_flat->isChecked();
     m_plan.choices.nextVolumes = m_volumes->isChecked();
