@@ -212,7 +212,7 @@ private:
                 continue;
             }
             sources[source].replaces = index;
-            if (!packing.attributes) sources[source].external = entry.external;
+            if (!packing.attributes && entry.mode()) sources[source].external = entry.external;
             steps.push_back({.source = source});
         }
         for (uint32_t i = 0; i < sources.size(); ++i) {

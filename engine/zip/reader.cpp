@@ -166,6 +166,7 @@ ZipState ZipReader::stream(const ZipEntry& entry, uint64_t limit, const Sink& si
     });
     while (char* room = output.room()) {
         const ptrdiff_t got = source->read(room, WriteBehind::PieceSize);
+        if (got > 0 && static_cast<uint64_t>(got) > left && directory.sizesAreCut()) left += uint64_t{1} << 32;
         if (got < 0 || static_cast<uint64_t>(got) > left) return ZipState::BadData;
         if (got == 0) break;
         left -= static_cast<uint64_t>(got);
