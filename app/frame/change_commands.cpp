@@ -59,11 +59,11 @@ void CMainFrame::bindChangeCommands() {
 
 void CMainFrame::OnAdd() {
     TabData& tab = m_document.current();
-    const QString title =
-        tab.isSite() ? "アップロードするファイルの指定" : "圧縮するファイル、またはフォルダの選択";
+    const QString title = tab.isSite() ? "アップロードするファイルの指定" : "圧縮するファイル、またはフォルダの選択";
     std::string start = GetProfileString("CompressDirHistory", "");
     if (start.empty()) start = GetProfileString("CompressDirHistory", "Dir1");
-    const PickedFiles picked = PickFilesAndFolders(this, title, start, tab.isSite() ? PickFor::Upload : PickFor::Archive);
+    const PickedFiles picked =
+        PickFilesAndFolders(this, title, start, tab.isSite() ? PickFor::Upload : PickFor::Archive);
     if (picked.paths.empty()) return;
     WriteProfileString("CompressDirHistory", "", std::filesystem::path(picked.paths.front()).parent_path().native());
     Transfer transfer;
@@ -118,7 +118,8 @@ bool CMainFrame::renameArchive(const QString& typed) {
     TabData& tab = m_document.current();
     const std::string name = FromQString(typed.trimmed());
     if (!isIdle() || tab.isNew || tab.isSite() || name.empty() || name == tab.title) return true;
-    if (!ValidateEntryName(name, NameUse::Archive, *tab.entries, ArcEntryMap::None, ArcEntryMap::None, this)) return false;
+    if (!ValidateEntryName(name, NameUse::Archive, *tab.entries, ArcEntryMap::None, ArcEntryMap::None, this))
+        return false;
     const std::string old = tab.path;
     if (RenameArchiveFile(m_document, this, tab, name)) m_application.recentFiles().remove(old);
     return true;

@@ -35,8 +35,8 @@ public:
     bool make(const std::vector<std::string>& sources, const std::string& path) {
         const std::vector<std::string> items = plan.belowFolder ? contentsOf(sources) : sources;
         running.choices = plan.choices;
-        const bool done = plan.existing == CompressPlan::Add && IsThere(path) ? addTo(path, items)
-                                                                             : makeNew(path, items);
+        const bool done =
+            plan.existing == CompressPlan::Add && IsThere(path) ? addTo(path, items) : makeNew(path, items);
         if (TabData* open = document.findTab(path)) document.RefreshAfterChange(*open, running);
         return done;
     }
