@@ -1,6 +1,5 @@
 // Commands that change archives: add, delete, rename, new items, encryption, time, another name.
 
-#include <algorithm>
 #include <filesystem>
 
 #include "app/core/application.h"
@@ -86,11 +85,10 @@ void CMainFrame::OnDelete() {
     const std::vector<uint32_t> selected = m_list->selectedEntries();
     if (selected.empty()) return;
     const EntryListModel& rows = m_list->rows();
-    const auto stays = [&](int row) {
-        return std::find(selected.begin(), selected.end(), rows.entry(row)) == selected.end();
-    };
     int next = rows.rowOf(selected.front()) - 1;
-    for (next = std::max(next, 0); next < rows.rowCount() && !stays(next); ++next) continue;
+    const int count = static_cast<int>(selected.size());
+    if (next < 0) next = 0;  // then the first row that stays; selected entries come in the order of their rows
+    while (next < count && rows.entry(next) == selected[static_cast<size_t>(next)]) ++next;
     const std::string name = next < rows.rowCount() ? entries.path(rows.entry(next)) : std::string();
     DeleteEntries(m_document, this, tab, SelectedNames(entries, selected), name);
 }

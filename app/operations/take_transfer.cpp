@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <filesystem>
+#include <unordered_set>
 
 #include "app/document/document.h"
 #include "app/operations/inner_path.h"
@@ -117,12 +118,11 @@ private:
     }
 
     void removeOriginals(const StoredFiles& stored) {
-        const std::vector<std::string> whole =
-            FindStoredSources(target, files, stored, transfer.target.folder, running);
+        const auto found = FindStoredSources(target, files, stored, transfer.target.folder, running);
+        const std::unordered_set<std::string> whole(found.begin(), found.end());
         ArcCommand command = GetArc().MakeCommand(OperationKind::Delete, source);
         for (size_t at = 0; at < files.size(); ++at) {
-            if (std::find(whole.begin(), whole.end(), files[at]) != whole.end())
-                command.names.push_back(transfer.entries[at]);
+            if (whole.contains(files[at])) command.names.push_back(transfer.entries[at]);
         }
         if (command.names.empty()) return;
         running.password.reset();
