@@ -55,6 +55,7 @@ CGCaComCfg::CGCaComCfg(QWidget* owner) : SettingsDialog(owner, "GCA / DGCA åœ§ç¸
     encryption->addWidget(encrypt);
     encryption->addWidget(Indented(ways));
     defaultPassword(encryption, "Ungca32");
+    addButtons();
 }
 
 bool CGCaComCfg::check() {

@@ -68,6 +68,7 @@ CRarCompCfg::CRarCompCfg(QWidget* owner) : SettingsDialog(owner, "RAR 圧縮時�
     label->setBuddy(switches);
     storing->addWidget(Row({label, switches}, false));
     onStore([=] { WriteProfileString("RAR", "UserSubOption", FromQString(switchesIn(switches->text()))); });
+    addButtons();
 }
 
 bool CRarCompCfg::check() {

@@ -20,14 +20,14 @@ struct Setting {
 // control numbers.
 class SettingsDialog : public QDialog {
 protected:
-    SettingsDialog(QWidget* owner, const QString& title, const char* helpTopic = nullptr);
+    SettingsDialog(QWidget* owner, const QString& title);
+    void addButtons(const char* helpTopic = nullptr);  // after all else, or Tab comes to them first
 
     // A group with its parts below each other, in the left (0) or the right column.
     QVBoxLayout* group(int column, const QString& title);
     void place(int column, QWidget* part) { m_columns[column]->addWidget(part); }
 
     QCheckBox* box(int number, const char* text, Setting setting, int checked = 1, int unchecked = 0);
-    QSpinBox* count(int number, Setting setting, int least, int most);
     QComboBox* list(int number, Setting setting, const QStringList& items, int first = 0);  // stores place + first
     QLineEdit* field(int number, Setting setting);
     struct Choice {

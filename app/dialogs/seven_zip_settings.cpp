@@ -84,6 +84,7 @@ C7ZipCompDefCfg::C7ZipCompDefCfg(QWidget* owner) : SettingsDialog(owner, "7Z 圧
     }
     showSwitches();
     onStore([this] { store(); });
+    addButtons();
 }
 
 QString C7ZipCompDefCfg::BuildSwitches() const {

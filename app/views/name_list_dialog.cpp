@@ -82,14 +82,6 @@ private:
         button(1755, "削除(&D)", &CFilterDlg::remove);
         buttons->addStretch();
 
-        auto* ok = Numbered(new QPushButton("&OK", this), Button::Ok);
-        auto* cancel = Numbered(new QPushButton("キャンセル(&C)", this), Button::Cancel);
-        connect(ok, &QPushButton::clicked, this, [this] {
-            tidy();
-            accept();
-        });
-        connect(cancel, &QPushButton::clicked, this, &QDialog::reject);
-
         auto* grid = new QGridLayout(this);
         grid->setContentsMargins(16, 14, 16, 14);
         grid->setSpacing(8);
@@ -98,6 +90,14 @@ private:
         grid->addWidget(note, 1, 1, Qt::AlignRight);
         grid->addWidget(m_list, 2, 0, 1, 2);
         grid->addLayout(buttons, 2, 2);
+
+        auto* ok = Numbered(new QPushButton("&OK", this), Button::Ok);
+        auto* cancel = Numbered(new QPushButton("キャンセル(&C)", this), Button::Cancel);
+        connect(ok, &QPushButton::clicked, this, [this] {
+            tidy();
+            accept();
+        });
+        connect(cancel, &QPushButton::clicked, this, &QDialog::reject);
         grid->addLayout(ButtonRow({ok, cancel}), 3, 0, 1, 3);
         grid->setColumnStretch(0, 1);
     }
