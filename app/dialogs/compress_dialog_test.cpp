@@ -9,6 +9,7 @@
 #include <filesystem>
 #include <fstream>
 
+#include "app/archiver/arc.h"
 #include "app/core/scripted_user.h"
 #include "app/dialogs/format_choice_dialog.h"
 #include "app/dialogs/volume_size_dialog.h"
@@ -102,6 +103,26 @@ TEST_F(CreationDialog, TypedExtensionChoosesTheFormat) {
         EXPECT_EQ(dialog->result(), QDialog::Accepted) << c.typed;
         EXPECT_EQ(dialog->plan().name, c.made);
         EXPECT_EQ(dialog->plan().choices.format, c.format) << c.typed;
+    }
+}
+
+// What a page answers is understood by those who make the archive.
+TEST_F(CreationDialog, EveryPageMakesAnArchive) {
+    for (const char* name : {"a.lzh", "a.zip", "a.tar", "a.tgz", "a.tar.zst", "a.7z"}) {
+        open();
+        type(1333, name);
+        pressOk();
+        const CompressPlan& made = dialog->plan();
+        const CompressFormat format = *made.choices.format;
+        const ArcFile file{.path = made.archive(), .type = archiveType(format), .tarKind = tarKind(format, false)};
+        ArcOperation operation;
+        operation.choices = made.choices;
+        const ArcSources sources = GetArc().CollectFiles(made.sources, file, operation);
+        ArcCommand command = GetArc().MakeCommand(OperationKind::Create, file, made.choices);
+        command.baseFolder = sources.baseFolder;
+        command.names = sources.names;
+        EXPECT_EQ(GetArc().Command(command, operation).code, ArcDone) << name;
+        EXPECT_EQ(GetArc().GetFileCount(GetArc().GetArcType(file.path, reason)), 2) << name;
     }
 }
 

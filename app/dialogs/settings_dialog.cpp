@@ -145,6 +145,26 @@ void SettingsDialog::defaultPassword(QVBoxLayout* to, const char* section) {
     };
 }
 
+void SettingsDialog::encryption(int column, const char* section) {
+    QVBoxLayout* inside = group(column, "暗号化");
+    inside->addWidget(box(1451, "暗号化(パスワード)書庫を作成(&P)", {section, "Encrypt"}));
+    inside->addWidget(Indented(box(1712, "ファイル名も暗号化(&A)", {section, "HeaderEncrypt"})));
+    defaultPassword(inside, section);
+}
+
+void SettingsDialog::recoveryRecord(QVBoxLayout* to, const char* section, int most, const QString& unit) {
+    const auto stored = static_cast<int>(GetProfileInt(section, "RecoveryRec"));
+    auto* use = Numbered(new QCheckBox("リカバリレコードを付加(&R)"), 1556);
+    auto* strength = Numbered(new QSpinBox, 1029);
+    use->setChecked(stored != 0);
+    strength->setRange(1, most);
+    strength->setValue(stored);
+    strength->setSuffix(unit);
+    EnabledBy(use, {strength});
+    onStore([=] { WriteProfileInt(section, "RecoveryRec", use->isChecked() ? strength->value() : 0); });
+    to->addWidget(Row({use, strength}));
+}
+
 QLineEdit* SettingsDialog::programPath(QVBoxLayout* to, int number, int browseNumber, Setting setting,
                                        const char* program) {
     auto* path = field(number, setting);

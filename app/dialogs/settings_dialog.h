@@ -42,6 +42,8 @@ protected:
     QWidget* threads(Setting setting);                                    // 0 stands for all processors
     void unpackedFiles(QVBoxLayout* to, const char* section, int field);  // patterns of files that are only stored
     void defaultPassword(QVBoxLayout* to, const char* section);
+    void encryption(int column, const char* section);  // a group: of contents, of names, with a default
+    void recoveryRecord(QVBoxLayout* to, const char* section, int most, const QString& unit = {});
     QLineEdit* programPath(QVBoxLayout* to, int field, int browse, Setting setting, const char* program);
 
     void onStore(std::function<void()> store) { m_store.push_back(std::move(store)); }
