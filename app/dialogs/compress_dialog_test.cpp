@@ -113,8 +113,7 @@ TEST_F(CreationDialog, EveryPageMakesAnArchive) {
         type(1333, name);
         pressOk();
         const CompressPlan& made = dialog->plan();
-        const CompressFormat format = *made.choices.format;
-        const ArcFile file{.path = made.archive(), .type = archiveType(format), .tarKind = tarKind(format, false)};
+        const ArcFile file = PlannedArchive(*made.choices.format, made.sources, made.archive());
         ArcOperation operation;
         operation.choices = made.choices;
         const ArcSources sources = GetArc().CollectFiles(made.sources, file, operation);
