@@ -63,60 +63,65 @@ def noise(folder):
             file.write(os.urandom(10_000_000))
 
 
-def zipped(name, source):
-    return make(name + "-zip", lambda part: subprocess.run(["zip", "-qr", part / "a.zip", "."], cwd=source, check=True)) / "a.zip"
-
-
-def tarred(name, source, packer):
-    return make(f"{name}-tar-{packer}", lambda part: subprocess.run(
-        ["tar", "-cf", part / "a.tar", "-I", packer, "."], cwd=source, check=True)) / "a.tar"
-
-
-def lzh(name, source):
-    return make(name + "-lzh", lambda part: subprocess.run(["jlha", "aqo5", part / "a.lzh", "."], cwd=source, check=True)) / "a.lzh"
-
-
 OUT = CORPUS / "out"
 
 
-# Each job: its name and for each tool a command; OUT is emptied before every run.
+def packed(name, file, command):
+    """An archive that another tool made of a part of the corpus."""
+    source = SOURCES[name]()
+    return make(f"{name}-{file}", lambda part: subprocess.run(
+        [*command, part / file, "."], cwd=source, check=True, stdout=subprocess.DEVNULL)) / file
+
+
+SOURCES = {
+    "small": lambda: make("small", small_files),
+    "text": lambda: make("text", text_files),
+    "big": lambda: make("big", big_file),
+    "noise": lambda: make("noise", noise),
+}
+
+
+def shell(line):
+    return ["sh", "-c", line]
+
+
+# Each job: its name and for each tool a command. The commands start in the corpus; OUT is emptied before every run.
 
 
 def zip_jobs():
-    sets = {
-        "small": make("small", small_files),
-        "text": make("text", text_files),
-        "big": make("big", big_file),
-        "noise": make("noise", noise),
-    }
-    for name, source in sets.items():
-        made = zipped(name, source)
+    for name in SOURCES:
+        made = packed(name, "a.zip", ["zip", "-qr"])
         yield f"zip-extract-{name}", {
             "kavoro": [KAVORO, "-x", made, OUT],
             "unzip": ["unzip", "-qq", made, "-d", OUT],
             "7z": ["7z", "x", "-bso0", f"-o{OUT}", made],
             "bsdtar": ["bsdtar", "-xf", made, "-C", OUT],
         }
-    for packer in "gzip", "zstd", "xz":
-        made = tarred("text", sets["text"], packer)
-        yield f"tar-extract-{packer}", {
-            "kavoro": [KAVORO, "-x", made, OUT],
-            "tar": ["tar", "-xf", made, "-C", OUT],
-            "bsdtar": ["bsdtar", "-xf", made, "-C", OUT],
+        yield f"zip-test-{name}", {
+            "kavoro": [KAVORO, "-t", made],
+            "unzip": ["unzip", "-tqq", made],
+            "7z": ["7z", "t", "-bso0", made],
+            "bsdtar": shell(f"exec bsdtar -xOf '{made}' >/dev/null"),
         }
-    for name in ("text", "big"):
-        made = lzh(name, sets[name])
-        yield f"lzh-extract-{name}", {
-            "kavoro": [KAVORO, "-x", made, OUT],
-            "jlha": ["jlha", "xqw=" + str(OUT), made],
-            "lhasa": ["lhasa", f"xqw={OUT}", made],
-            "7z": ["7z", "x", "-bso0", f"-o{OUT}", made],
+        tools = {
+            "kavoro": [KAVORO, "-a", OUT / "a.zip", name],
+            "zip": ["zip", "-6qr", OUT / "a.zip", name],
+            "7z": ["7z", "a", "-tzip", "-mx=5", "-bso0", OUT / "a.zip", name],
+            "bsdtar": ["bsdtar", "-acf", OUT / "a.zip", name],
         }
-        yield f"lzh-pack-{name}", {
-            "kavoro": [KAVORO, "-a", "/A:0", OUT / "a.lzh", sets[name]],
-            "jlha": ["jlha", "aqo5", OUT / "a.lzh", sets[name]],
-        }
-    made = zipped("small", sets["small"])
+        if name == "big":
+            tools["pigz"] = shell(f"pigz -c big/big.txt >'{OUT}/a.gz'")
+        if name == "noise":
+            tools["zip -0"] = ["zip", "-0qr", OUT / "a.zip", name]
+        yield f"zip-create-{name}", tools
+    # One small file in a large archive: every tool starts with a copy of its own.
+    start = f"cp --reflink=auto '{packed('text', 'a.zip', ['zip', '-qr'])}' '{OUT}/a.zip' && cd text && exec "
+    yield "zip-update", {
+        "kavoro": shell(start + f"'{KAVORO}' -a '{OUT}/a.zip' 00/0000.txt"),
+        "zip": shell(start + f"zip -q '{OUT}/a.zip' 00/0000.txt"),
+        "7z": shell(start + f"7z u -bso0 '{OUT}/a.zip' 00/0000.txt"),
+    }
+    made = packed("small", "a.zip", ["zip", "-qr"])
     yield "zip-list", {
         "kavoro": [KAVORO, "-clp", made],
         "unzip": ["unzip", "-l", made],
@@ -125,21 +130,43 @@ def zip_jobs():
     }
 
 
-def engine_command(text, archive_type):
-    """A command for the engine library alone; the program has no request for it."""
-    call = "import ctypes, sys; sys.exit(ctypes.CDLL(sys.argv[1]).RetArc(None, sys.argv[2].encode(), None, 0, int(sys.argv[3])))"
-    return [sys.executable, "-S", "-E", "-c", call, Path(KAVORO).with_name("zelbor.so"), text, str(archive_type)]
+def tar_jobs():
+    for packer, ending in {"gzip": "gz", "zstd": "zst", "xz": "xz"}.items():
+        made = packed("text", f"a.tar.{ending}", ["tar", "-I", packer, "-cf"])
+        yield f"tar-extract-{packer}", {
+            "kavoro": [KAVORO, "-x", made, OUT],
+            "tar": ["tar", "-xf", made, "-C", OUT],
+            "bsdtar": ["bsdtar", "-xf", made, "-C", OUT],
+        }
+    for packer, ending in {"pigz": "gz", "zstd -T0 -6": "zst", "xz -T0 -6": "xz"}.items():
+        yield f"tar-create-{packer.split()[0]}", {
+            "kavoro": [KAVORO, "-a", f"{OUT}/a.tar.{ending}", "text"],
+            "tar": ["tar", "-I", packer, "-cf", f"{OUT}/b.tar.{ending}", "text"],
+        }
+
+
+def lzh_jobs():
+    for name in "text", "big":
+        made = packed(name, "a.lzh", ["jlha", "aqo5"])
+        yield f"lzh-extract-{name}", {
+            "kavoro": [KAVORO, "-x", made, OUT],
+            "jlha": ["jlha", f"xqw={OUT}", made],
+            "lhasa": ["lhasa", f"xqw={OUT}", made],
+            "7z": ["7z", "x", "-bso0", f"-o{OUT}", made],
+        }
+        yield f"lzh-create-{name}", {
+            "kavoro": [KAVORO, "-a", OUT / "a.lzh", name],
+            "jlha": ["jlha", "aqo5", OUT / "a.lzh", name],
+        }
 
 
 def seven_zip_jobs():
-    small = make("small", small_files)
-    yield "7z-create-small", {
-        "kavoro": engine_command(f'a -mx=5 "{OUT}/a.7z" "{small}" "*"', 22),
-        "7z": ["7z", "a", "-mx=5", "-bso0", "-bsp0", f"{OUT}/a.7z", f"{small}/."],
-    }
-    for name, source in {"small": small, "text": make("text", text_files)}.items():
-        made = make(name + "-7z", lambda part: subprocess.run(
-            ["7z", "a", "-mx=1", "-bso0", "-bsp0", part / "a.7z", "."], cwd=source, check=True)) / "a.7z"
+    for name in "small", "text":
+        yield f"7z-create-{name}", {
+            "kavoro": [KAVORO, "-a", OUT / "a.7z", name],
+            "7z": ["7z", "a", "-mx=1", "-bso0", "-bsp0", OUT / "a.7z", name],
+        }
+        made = packed(name, "a.7z", ["7z", "a", "-mx=1", "-bso0", "-bsp0"])
         yield f"7z-extract-{name}", {
             "kavoro": [KAVORO, "-x", made, OUT],
             "7z": ["7z", "x", "-bso0", "-bsp0", f"-o{OUT}", made],
@@ -150,7 +177,7 @@ def seven_zip_jobs():
     }
 
 
-FAMILIES = {"zip": zip_jobs, "7z": seven_zip_jobs}
+FAMILIES = {"zip": zip_jobs, "tar": tar_jobs, "lzh": lzh_jobs, "7z": seven_zip_jobs}
 
 
 def jobs(wanted):
@@ -163,7 +190,7 @@ def seconds(command):
     shutil.rmtree(OUT, ignore_errors=True)
     OUT.mkdir(parents=True)
     start = time.monotonic()
-    done = subprocess.run(command, stdout=subprocess.DEVNULL, stderr=subprocess.PIPE, check=False)
+    done = subprocess.run(command, stdout=subprocess.DEVNULL, stderr=subprocess.PIPE, check=False, cwd=CORPUS)
     spent = time.monotonic() - start
     if done.returncode != 0:
         raise RuntimeError(f"{command[0]} ended with {done.returncode}: {done.stderr.decode(errors='replace')[-500:]}")

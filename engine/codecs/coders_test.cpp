@@ -119,7 +119,7 @@ TEST(Coders, PackWithZopfli) {
 
 TEST(Coders, ReadCompressFilesOfAllWidths) {
     std::string text = sample(60'000);
-    for (int i = 0; i < 300'000; ++i) text += static_cast<char>((i * i) >> 7);  // makes the table start again
+    for (unsigned i = 0; i < 300'000; ++i) text += static_cast<char>((i * i) >> 7);  // makes the table start again
     for (const char* width : {"10", "12", "16"}) {
         const std::string packed = byTool(std::string("compress -c -b ") + width, text);
         EXPECT_TRUE(unpack(StreamCoding::Compress, packed, 999) == text) << width;

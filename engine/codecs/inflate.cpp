@@ -35,6 +35,17 @@ InflateSource::InflateSource(ByteSource& packed) : packed(packed), state(std::ma
 
 InflateSource::~InflateSource() = default;
 
+void InflateSource::beginAt(std::string_view window, uint8_t byte, unsigned used) {
+    inflate_state& decoder = state->decoder;
+    if (!window.empty()) {
+        isal_inflate_set_dict(&decoder, reinterpret_cast<uint8_t*>(const_cast<char*>(window.data())),
+                              static_cast<uint32_t>(window.size()));
+    }
+    if (used == 0) return;
+    decoder.read_in = byte >> used;
+    decoder.read_in_length = static_cast<int32_t>(8 - used);
+}
+
 ptrdiff_t InflateSource::read(char* buffer, size_t room) {
     inflate_state& decoder = state->decoder;
     const auto size = static_cast<uint32_t>(std::min<size_t>(room, 1 << 30));

@@ -25,6 +25,8 @@ class InflateSource : public ByteSource {
 public:
     explicit InflateSource(ByteSource& packed);
     ~InflateSource() override;
+    // Begins within a stream: behind the last bytes before, and where `used` bits of a byte are done with.
+    void beginAt(std::string_view window, uint8_t byte, unsigned used);
     ptrdiff_t read(char* buffer, size_t room) override;
 
 private:

@@ -4,6 +4,7 @@
 #include <cstdint>
 #include <string>
 #include <string_view>
+#include <utility>
 
 // Bytes that are read in order: a part of a file, or what a decoder makes of another source.
 class ByteSource {
@@ -26,6 +27,24 @@ public:
 
 private:
     std::string_view bytes;
+};
+
+// Bytes that were taken from a source already, then what it still has.
+class PrefixedSource : public ByteSource {
+public:
+    PrefixedSource(std::string taken, ByteSource& rest) : taken(std::move(taken)), rest(rest) {}
+    ptrdiff_t read(char* buffer, size_t room) override {
+        if (at == taken.size()) return rest.read(buffer, room);
+        const size_t length = taken.copy(buffer, room, at);
+        at += length;
+        return static_cast<ptrdiff_t>(length);
+    }
+    std::string trouble() const override { return rest.trouble(); }
+
+private:
+    std::string taken;
+    size_t at = 0;
+    ByteSource& rest;
 };
 
 // Bytes that are written in order: a file, or an encoder in front of another sink.

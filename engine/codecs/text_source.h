@@ -1,14 +1,15 @@
 #pragma once
 
 #include <algorithm>
+#include <cstdint>
 #include <string_view>
 
 #include "engine/codecs/stream.h"
 
-// For tests: a text that comes in pieces.
+// For tests: a text as a source, whole or in pieces.
 class TextSource : public ByteSource {
 public:
-    TextSource(std::string_view text, size_t piece) : text(text), piece(piece) {}
+    explicit TextSource(std::string_view text, size_t piece = SIZE_MAX) : text(text), piece(piece) {}
     ptrdiff_t read(char* buffer, size_t room) override {
         const size_t length = text.copy(buffer, std::min(room, piece));
         text.remove_prefix(length);

@@ -37,7 +37,11 @@ bool IsLater(FileTime first, FileTime second, FileTime stored, uint8_t timeKind)
 }
 
 Extraction::Extraction(EngineRun& run)
-    : run(run), withoutFolders(run.has("-j")), plainAttributes(run.has("-g")), overwrite(run.command.overwrite) {
+    : run(run),
+      origin(run),
+      withoutFolders(run.has("-j")),
+      plainAttributes(run.has("-g")),
+      overwrite(run.command.overwrite) {
     const std::string& destination = run.command.outputFolder;
     std::error_code reason;
     if (destination.empty())
@@ -310,6 +314,7 @@ bool OutputFile::hole(uint64_t length, std::error_code& reason) {
 }
 
 bool OutputFile::keep(std::error_code& reason) {
+    extraction->origin.put(file.get());
     if (writeTime != NoTime) {
         const timespec times[2] = {ToTimespec(NoTime), ToTimespec(writeTime)};
         futimens(file.get(), times);  // a time that the disk cannot keep is no reason to lose the file

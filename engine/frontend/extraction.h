@@ -15,6 +15,7 @@
 #include "common/files/descriptor.h"
 #include "common/files/disk_names.h"
 #include "common/files/times.h"
+#include "engine/frontend/origin_mark.h"
 #include "engine/frontend/run.h"
 #include "engine/frontend/written_files.h"
 
@@ -100,6 +101,7 @@ private:
     void report(const std::string& path, const std::error_code& reason);
 
     EngineRun& run;
+    const OriginMark origin;
     Descriptor root;
     DiskRules rules = DiskRules::Unix;
     const bool withoutFolders, plainAttributes;

@@ -2,6 +2,7 @@
 
 #include <gtest/gtest.h>
 #include <sys/stat.h>
+#include <sys/xattr.h>
 
 #include <filesystem>
 #include <fstream>
@@ -289,4 +290,30 @@ TEST_F(ExtractionTest, ADestinationThatCannotBeMadeIsToldOnce) {
     command.outputFolder = folder / "file/below";
     EXPECT_EQ(extract({"a", "b"}), ArcFailed);
     EXPECT_EQ(result.failures.size(), 1u);
+}
+
+TEST_F(ExtractionTest, FilesFromElsewhereStayMarked) {
+    constexpr const char* attribute = "user.xdg.origin.url";
+    const std::string origin = "https://example.org/a.zip";
+    command.archive = world / "a.zip";
+    std::ofstream(command.archive) << "x";
+    if (setxattr(command.archive.c_str(), attribute, origin.data(), origin.size(), 0) != 0)
+        GTEST_SKIP() << "this disk keeps no such marks";
+    const auto markOf = [&](const std::string& name) {
+        char room[100];
+        const ssize_t length = getxattr((folder / name).c_str(), attribute, room, sizeof room);
+        return length < 0 ? std::string() : std::string(room, static_cast<size_t>(length));
+    };
+    extract({"nobody asked"});
+    EXPECT_EQ(markOf("nobody asked"), origin);
+    command.switches = {"--ZoneID"};
+    extract({"not wanted"});
+    EXPECT_EQ(markOf("not wanted"), "");
+    command.switches = {};
+    static int asked = 0;
+    host.message = [](void*, int, const char*, const char*, const char*, const char*) { return ++asked, 7; };
+    extract({"refused"});
+    extract({"refused again"});
+    EXPECT_EQ(markOf("refused") + markOf("refused again"), "");
+    EXPECT_EQ(asked, 1);
 }

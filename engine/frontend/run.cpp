@@ -185,10 +185,14 @@ std::optional<std::string> EngineRun::nextVolume(const std::string& wanted) {
     return std::string(room.data());
 }
 
-bool EngineRun::confirm(const std::string& warning) {
-    constexpr int errorWithYesNo = 0x14, yes = 6;  // as every message box of the system numbers them
+int EngineRun::message(int flags, const std::string& text) {
     const std::lock_guard hold(askLock);
-    return host.message && host.message(host.owner, errorWithYesNo, warning.c_str(), nullptr, nullptr, nullptr) == yes;
+    return host.message ? host.message(host.owner, flags, text.c_str(), nullptr, nullptr, nullptr) : -1;
+}
+
+bool EngineRun::confirm(const std::string& warning) {
+    constexpr int errorWithYesNo = 0x14, yes = 6;
+    return message(errorWithYesNo, warning) == yes;
 }
 
 void EngineRun::comment(const std::string& text) {

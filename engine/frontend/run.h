@@ -55,6 +55,8 @@ public:
     int overwrite(const ZelborItem& there, const ZelborItem& coming, std::string* newName);  // a ZelborAnswer
     int codePage(std::string_view bytes);                                                    // 0: keep the bytes
     std::optional<std::string> nextVolume(const std::string& wanted);
+    // A message box of the system: its flags and answers are numbered as everywhere. -1 when nobody answers.
+    int message(int flags, const std::string& text);
     bool confirm(const std::string& warning);  // an error box with Yes and No; true only for Yes
     void comment(const std::string& text);     // shows it
     // The text that shall take the old one's place, at most so many bytes; nothing when the user cancelled.

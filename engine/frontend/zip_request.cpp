@@ -1,5 +1,6 @@
 #include "engine/frontend/zip_request.h"
 
+#include <fcntl.h>
 #include <sys/stat.h>
 #include <unistd.h>
 
@@ -7,6 +8,7 @@
 #include <cstdio>
 #include <filesystem>
 
+#include "common/files/descriptor.h"
 #include "common/files/times.h"
 #include "engine/frontend/commands.h"
 #include "engine/frontend/source_names.h"
@@ -103,6 +105,8 @@ void removeSources(const ArcCommand& command, const ZelborHost* host, ArcResult&
         result.code = ArcSomeFailed;
         return;
     }
+    const Descriptor archive(open(command.archive.c_str(), O_RDONLY | O_CLOEXEC));
+    if (!archive || fsync(archive.get()) != 0) return;  // only what is on the disk may take their place
     for (auto name = command.names.rbegin(); name != command.names.rend(); ++name) {
         const fs::path path = fs::path(command.baseFolder) / name->path;
         if (unlink(path.c_str()) != 0) rmdir(path.c_str());

@@ -158,11 +158,13 @@ private:
         if (!smallest) return true;
         const ZipEntry entry = zip.oldEntry(*smallest);
         const std::string path(ZipNames().path(entry));
-        ZipReader reader(zip.old(), packing.threads);
+        ZipReader reader(zip.old());
         ZipPasswords passwords(run, reader);
         const uint64_t end = entry.headerAt + zip.oldLength(*smallest);
-        const ZipState state = passwords.read(
-            entry, path, [&] { return reader.stream(entry, end, [&](std::string_view) { return !run.cancelled(); }); });
+        const ZipState state = passwords.read(entry, path, [&] {
+            return reader.stream(
+                entry, end, [&](std::string_view) { return !run.cancelled(); }, packing.threads);
+        });
         if (state != ZipState::Good) {
             if (state != ZipState::Stopped) run.failed(path, ZipStateText(state, entry));
             return false;
@@ -210,7 +212,7 @@ private:
                 continue;
             }
             sources[source].replaces = index;
-            if (!packing.attributes) sources[source].external = entry.external;
+            if (!packing.attributes && entry.mode()) sources[source].external = entry.external;
             steps.push_back({.source = source});
         }
         for (uint32_t i = 0; i < sources.size(); ++i) {

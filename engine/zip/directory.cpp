@@ -1,13 +1,16 @@
 #include "engine/zip/directory.h"
 
 #include <algorithm>
+#include <vector>
 
 #include "engine/codecs/bytes.h"
+#include "engine/zip/records.h"
 
 namespace {
 
 constexpr uint64_t searchLimit = 10 * 1024 * 1024;  // how far before the file's end the end record may stand
 constexpr uint64_t largest = uint64_t{4} << 30;     // of a directory
+constexpr uint64_t numberEnd = uint64_t{1} << 32;   // of what has no long field
 constexpr uint32_t mostVolumes = 10'000;
 constexpr size_t locatorSize = 20, end64Size = 56;
 
@@ -100,7 +103,8 @@ bool ZipDirectory::readEnd(uint64_t at, std::string_view bytes) {
     const uint16_t commentLength = reader.u16();
     const bool maximum = record.entries == UINT16_MAX || record.size == UINT32_MAX || record.offset == UINT32_MAX ||
                          record.disk == UINT16_MAX || record.directoryDisk == UINT16_MAX;
-    if (maximum) readZip64(at, record);
+    // Some writers add the larger records without need; then the directory does not end here either.
+    if (maximum || (at >= locatorSize && hasMark(at - locatorSize, Zip64LocatorMark))) readZip64(at, record);
 
     const bool endsFile = at + ZipEndSize + commentLength == fileSize();
     // An empty archive is told from four bytes by chance by its place.
@@ -119,6 +123,7 @@ bool ZipDirectory::readEnd(uint64_t at, std::string_view bytes) {
     entries = record.entries;
     end = start;
     shift = lastDisk || record.offset > start ? 0 : start - record.offset;
+    cutNumbers = shift && shift % numberEnd == 0 && record.at == at && restoreNumbers();
     if (!placeEntries()) return false;
     remark.resize(std::min<uint64_t>(commentLength, fileSize() - at - ZipEndSize));
     if (!readAt(at + ZipEndSize, remark.data(), remark.size())) remark.clear();
@@ -131,6 +136,35 @@ bool ZipDirectory::load(uint64_t at, uint64_t size) {
     if (readAt(at, memory.data(), size)) return true;
     memory.clear();
     return false;
+}
+
+// Entries follow one another, so each one's header is the next that stands at a place with the right lower half.
+bool ZipDirectory::restoreNumbers() {
+    std::vector<ZipRecord> records;
+    std::string_view rest = headers();
+    ZipEntry entry;
+    uint64_t from = 0;
+    while (true) {
+        const std::string_view record = rest;
+        if (!ParseCentralHeader(rest, entry)) break;
+        uint64_t at = entry.headerAt + from / numberEnd * numberEnd;
+        while (at < end && (at < from || !hasMark(at, ZipLocalMark))) at += numberEnd;
+        if (at >= end) return false;
+        records.push_back(ZipRecordOf(entry, record));
+        records.back().headerAt = at;
+        from = at + ZipLocalSize;
+    }
+    std::string restored;
+    for (size_t i = 0; i < records.size(); ++i) {
+        ZipRecord& record = records[i];
+        const uint64_t room = (i + 1 < records.size() ? records[i + 1].headerAt : end) - record.headerAt;
+        if (room > record.packedSize) record.packedSize += (room - record.packedSize) / numberEnd * numberEnd;
+        while (record.size < record.packedSize && record.method == 0) record.size += numberEnd;
+        AppendCentralHeader(restored, record);
+    }
+    memory = std::move(restored);
+    shift = 0;
+    return true;
 }
 
 // Archives behind a program may count from the file's start or from their own: the first entry tells. False: this is

@@ -31,6 +31,9 @@ public:
 
     uint64_t dataEnd() const { return end; }  // no entry's data goes beyond this
     uint32_t volumes() const { return lastDisk + 1; }
+    // macOS writes long archives without long numbers. Where an entry stands is found again, but of its size only the
+    // lower half is known.
+    bool sizesAreCut() const { return cutNumbers; }
     const std::string& comment() const { return remark; }
     // Whether so many entries are all there are and no damage was seen. Some writers keep only 16 bits of the number.
     bool complete(uint64_t found) const { return whole && (found == entries || found % 65536 == entries); }
@@ -43,11 +46,12 @@ private:
     bool hasMark(uint64_t at, uint32_t mark) const;
     bool load(uint64_t at, uint64_t size);
     bool placeEntries();
+    bool restoreNumbers();
 
     ZipVolumes archive;
     uint64_t entries = 0, end = 0, shift = 0;
     uint32_t lastDisk = 0;
-    bool whole = true, joined = false;
+    bool whole = true, joined = false, cutNumbers = false;
     std::string remark, memory;
 };
 

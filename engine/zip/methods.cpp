@@ -6,8 +6,11 @@
 #include "engine/codecs/bytes.h"
 #include "engine/codecs/coders.h"
 #include "engine/codecs/inflate.h"
+#include "engine/codecs/parallel_inflate.h"
 
 namespace {
+
+constexpr uint64_t worthThreads = 8 << 20, mostGrowth = 20;  // what grows more needs too much memory at a time
 
 class PlainSource : public ByteSource {
 public:
@@ -34,22 +37,6 @@ private:
     static constexpr uint16_t endMarked = 2;
     static constexpr size_t propertiesSize = 5;
 
-    class Renewed : public ByteSource {
-    public:
-        Renewed(std::string header, ByteSource& rest) : header(std::move(header)), rest(rest) {}
-        ptrdiff_t read(char* buffer, size_t room) override {
-            if (at == header.size()) return rest.read(buffer, room);
-            const size_t length = header.copy(buffer, room, at);
-            at += length;
-            return static_cast<ptrdiff_t>(length);
-        }
-
-    private:
-        std::string header;
-        size_t at = 0;
-        ByteSource& rest;
-    };
-
     bool readHeader() {
         char bytes[4 + propertiesSize];
         for (size_t got = 0; got < sizeof bytes;) {
@@ -62,7 +49,7 @@ private:
         if (header.u16() != propertiesSize) return false;
         ByteWriter renewed;
         renewed.text(header.text(propertiesSize)).u64(size);
-        source = std::make_unique<Renewed>(std::move(renewed.bytes), packed);
+        source = std::make_unique<PrefixedSource>(std::move(renewed.bytes), packed);
         decoder = MakeDecoder(StreamCoding::Lzma, *source);
         return true;
     }
@@ -84,6 +71,8 @@ std::unique_ptr<ByteSource> MakeZipDecoder(const ZipEntry& entry, ByteSource& pa
         case 0:
             return std::make_unique<PlainSource>(packed);
         case ZipMethodDeflate:
+            if (threads > 1 && entry.packedSize >= worthThreads && entry.size / entry.packedSize < mostGrowth)
+                return std::make_unique<ParallelInflateSource>(packed, threads);
             return std::make_unique<InflateSource>(packed);
         case ZipMethodBzip2:
             return MakeDecoder(StreamCoding::Bzip2, packed);

@@ -74,7 +74,7 @@ public:
 
     int all() {
         run.log((testing ? "Processing archive : " : "Extracting from archive : ") + run.command.archive + "\n");
-        const unsigned threads = WorkerCount(GetProfileInt("Zip32", "DecCpuThread"));
+        threads = WorkerCount(GetProfileInt("Zip32", "DecCpuThread"));
         makePlan();
         cutIntoStretches(plan, threads);
         if (testing) {
@@ -89,9 +89,7 @@ public:
         }
         std::vector<std::unique_ptr<Worker>> workers;
         const size_t stretches = plan.stretches.size() - 1;
-        const auto shared = static_cast<unsigned>(threads / std::max<size_t>(stretches, 1));
-        for (unsigned i = 0; i < threads; ++i)
-            workers.push_back(std::make_unique<Worker>(run, directory, std::max(shared, 1u)));
+        for (unsigned i = 0; i < threads; ++i) workers.push_back(std::make_unique<Worker>(run, directory));
         std::vector<std::string> logs(stretches);
         RunParallel(stretches, threads, [&](size_t stretch, unsigned worker) {
             readStretch(*workers[worker], plan.stretches[stretch], plan.stretches[stretch + 1]);
@@ -109,8 +107,7 @@ public:
 
 private:
     struct Worker {
-        Worker(EngineRun& run, const ZipDirectory& directory, unsigned threads)
-            : reader(directory, threads), passwords(run, reader) {}
+        Worker(EngineRun& run, const ZipDirectory& directory) : reader(directory), passwords(run, reader) {}
         void note(std::string_view text, std::string_view path) { log.append(text).append(path).push_back('\n'); }
         ZipReader reader;
         ZipPasswords passwords;
@@ -208,6 +205,12 @@ private:
         return state;
     }
 
+    // The others have work of their own as long as this entry is not most of it.
+    unsigned threadsFor(const ZipEntry& entry) const {
+        const double share = static_cast<double>(entry.size) / static_cast<double>(std::max<uint64_t>(plan.bytes, 1));
+        return std::max(1u, static_cast<unsigned>(share * threads + 0.5));
+    }
+
     ZipState readLarge(Worker& worker, const Place& place, const ZipEntry& entry, const OutputItem& item) {
         if (entry.isLink()) return ZipState::BadData;  // no target is that long
         std::optional<OutputFile> file;
@@ -221,10 +224,11 @@ private:
         };
         const ZipState state = worker.passwords.read(entry, item.path, [&] {
             file.reset();
-            return worker.reader.stream(entry, place.end, [&](std::string_view bytes) {
+            const auto sink = [&](std::string_view bytes) {
                 run.advance(bytes.size());
                 return !run.cancelled() && (testing || (hasFile() && file->write(bytes, reason)));
-            });
+            };
+            return worker.reader.stream(entry, place.end, sink, threadsFor(entry));
         });
         if (state == ZipState::Good && testing) passed(worker, item.path, entry.size);
         if (state == ZipState::Good && !testing && hasFile() && file->keep(reason))
@@ -273,6 +277,7 @@ private:
     const ZipDirectory& directory;
     const bool testing;
     Plan plan;
+    unsigned threads = 1;
     uint64_t found = 0;
     uint16_t headerError = 0;
     std::atomic<int> crcErrors = 0;

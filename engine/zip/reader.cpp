@@ -150,7 +150,7 @@ ZipState ZipReader::contents(const ZipEntry& entry, uint64_t limit, std::string_
     return entry.hasAes() || Crc32(0, contents) == entry.crc ? ZipState::Good : ZipState::BadData;
 }
 
-ZipState ZipReader::stream(const ZipEntry& entry, uint64_t limit, const Sink& sink) {
+ZipState ZipReader::stream(const ZipEntry& entry, uint64_t limit, const Sink& sink, unsigned threads) {
     Data data;
     const ZipState state = locate(entry, limit, data);
     if (state != ZipState::Good) return state;
@@ -166,6 +166,7 @@ ZipState ZipReader::stream(const ZipEntry& entry, uint64_t limit, const Sink& si
     });
     while (char* room = output.room()) {
         const ptrdiff_t got = source->read(room, WriteBehind::PieceSize);
+        if (got > 0 && static_cast<uint64_t>(got) > left && directory.sizesAreCut()) left += uint64_t{1} << 32;
         if (got < 0 || static_cast<uint64_t>(got) > left) return ZipState::BadData;
         if (got == 0) break;
         left -= static_cast<uint64_t>(got);

@@ -26,8 +26,7 @@ std::string ZipStateText(ZipState state, const ZipEntry& entry);
 // Gives the contents of entries, checked. One for each thread; the directory is shared.
 class ZipReader {
 public:
-    // `threads` may work on one large entry where its method allows it.
-    explicit ZipReader(const ZipDirectory& directory, unsigned threads = 1) : directory(directory), threads(threads) {}
+    explicit ZipReader(const ZipDirectory& directory) : directory(directory) {}
 
     // The entries of this stretch are read next: one read for all of them.
     void prepare(uint64_t from, uint64_t to);
@@ -41,9 +40,9 @@ public:
     ZipState contents(const ZipEntry& entry, uint64_t limit, std::string_view& contents);
 
     // For entries of any size. The sink is called on another thread and answers false to stop; what it got counts only
-    // when the result is Good.
+    // when the result is Good. Where the method allows it, so many threads unpack.
     using Sink = std::function<bool(std::string_view)>;
-    ZipState stream(const ZipEntry& entry, uint64_t limit, const Sink& sink);
+    ZipState stream(const ZipEntry& entry, uint64_t limit, const Sink& sink, unsigned threads = 1);
 
 private:
     struct Data {
@@ -58,7 +57,6 @@ private:
     bool unpackSmall(const ZipEntry& entry, std::string_view packed);
 
     const ZipDirectory& directory;
-    const unsigned threads;
     MemoryInflater inflater;
     ZipDecryption decryption;
     std::string password;

@@ -35,6 +35,12 @@ std::string noise(size_t size) {
     return bytes;
 }
 
+std::string numbers(size_t size) {
+    std::string text;
+    for (int number = 0; text.size() < size; ++number) text += std::to_string(number * 7 % 10'007) + " ";
+    return text;
+}
+
 class ZipWriting : public testing::Test {
 protected:
     void SetUp() override {
@@ -101,10 +107,10 @@ TEST_F(ZipWriting, OthersRestoreEverything) {
     WriteProfileInt("Zip32", "Symlnk", 1);
     put("script.sh", "#!/bin/sh\n");
     chmod((disk / "script.sh").c_str(), 0750);
-    put("日本/ソ.txt", std::string(100'000, 'x') + noise(100));
+    put("日本/ソ.txt", numbers(20'000) + noise(100));
     put("empty", "");
     put("noise", noise(2'200'000));
-    put("large", std::string(2'100'000, 'y') + noise(50'000));
+    put("large", numbers(2'100'000) + noise(50'000));
     fs::create_symlink("日本/ソ.txt", disk / "link");
     const std::vector<ArcName> all = {{"script.sh"}, {"日本", ArcName::Tree}, {"empty"}, {"noise"}, {"large"},
                                       {"link"}};
@@ -257,6 +263,39 @@ TEST_F(ZipWriting, UntouchedEntriesKeepTheirBytes) {
     EXPECT_NE(after[1], before[1]);
     EXPECT_EQ(after[2], before[2]);
     EXPECT_EQ(shell("unzip -tq a.zip && 7z t a.zip"), 0) << read(folder / "log");
+}
+
+TEST_F(ZipWriting, AnEditedCopyDoesNotChangeTheMode) {
+    put("script", "1");
+    chmod((disk / "script").c_str(), 0750);
+    put("dos", "1");
+    ASSERT_EQ(run('a', {{"script"}}), ArcDone);
+    ASSERT_EQ(
+        shell("python3 -c \"import zipfile; i = zipfile.ZipInfo('dos'); i.create_system = 0; i.external_attr = 32; "
+              "zipfile.ZipFile('a.zip', 'a').writestr(i, 'x')\""),
+        0)
+        << read(folder / "log");
+    chmod((disk / "script").c_str(), 0600);
+    ArcCommand back = command('a', {{"script"}, {"dos"}});
+    back.switches = {"-g"};
+    ASSERT_EQ(run(back), ArcDone);
+    ASSERT_EQ(shell("unzip -q a.zip -d out"), 0) << read(folder / "log");
+    const auto mode = [&](const char* name) { return static_cast<unsigned>(fs::status(out / name).permissions()); };
+    EXPECT_EQ(mode("script"), 0750u);
+    EXPECT_EQ(mode("dos") & 0600, 0600u);
+}
+
+TEST_F(ZipWriting, AddsToOtherToolsArchives) {
+    put("a", std::string(5000, 'a'));
+    put("more", "m");
+    for (const char* maker : {"zip -q ../a.zip a", "cat a | zip -q ../a.zip -", "cat a | zip -fd -q ../a.zip -",
+                              "7z a -tzip ../a.zip a", "bsdtar -acf ../a.zip a", "python3 -m zipfile -c ../a.zip a"}) {
+        SCOPED_TRACE(maker);
+        fs::remove(archive);
+        ASSERT_EQ(shell(std::string("cd disk; ") + maker), 0) << read(folder / "log");
+        EXPECT_EQ(run('a', {{"more"}}), ArcDone) << (result.failures.empty() ? "" : result.failures[0].reason);
+        EXPECT_EQ(shell("unzip -tq a.zip && 7z t a.zip"), 0) << read(folder / "log");
+    }
 }
 
 TEST_F(ZipWriting, TroubleLeavesTheOldArchive) {

@@ -302,6 +302,24 @@ TEST_F(Zip, ReadsLongArchives) {
     EXPECT_EQ(read(out / "long"), "long");
 }
 
+// As macOS writes them: everything behind the first entry stands 4 GiB further than the numbers can say.
+TEST_F(Zip, FindsEntriesBehindNumbersThatAreCut) {
+    const std::string first(100, 'x');
+    const std::string bytes = makeZip({{"a", first}, {"b", "second"}, {"c", "third", 8}}).all();
+    const size_t firstEnd = ZipLocalSize + 1 + first.size();
+    std::ofstream file(archive, std::ios::binary);
+    file << bytes.substr(0, firstEnd);
+    file.seekp(static_cast<std::streamoff>(firstEnd + (uint64_t{1} << 32)));
+    file << bytes.substr(firstEnd);
+    file.close();
+    const std::vector<Listed> listed = list();
+    ASSERT_EQ(listed.size(), 3u);
+    EXPECT_EQ(listed[0].facts.size, 100 + (int64_t{1} << 32));
+    EXPECT_EQ(listed[0].facts.packedSize, 100 + (int64_t{1} << 32));
+    EXPECT_EQ(run('x', {{"b"}, {"c"}}), ArcDone);
+    EXPECT_EQ(read(out / "b") + read(out / "c"), "secondthird");
+}
+
 TEST_F(Zip, TakesTheEntryThatIsMeant) {
     write(makeZip({{"same", "first"}, {"same", "second"}, {"other", "x"}}).all());
     EXPECT_EQ(run('x', {{"same", ArcName::Entry, 0}}), ArcDone);
@@ -383,7 +401,7 @@ protected:
 TEST_F(ForeignZip, ReadsEveryMethod) {
     for (const std::string method : {"Copy", "Deflate", "BZip2", "LZMA"}) {
         fs::remove(archive);
-        make("7z a -tzip -mm=" + method + " a.zip");
+        make("7z a -mx=1 -tzip -mm=" + method + " a.zip");
         EXPECT_EQ(run('t'), ArcDone) << method;
         EXPECT_EQ(run('x'), ArcDone) << method;
         expectWhole(method);
@@ -413,7 +431,7 @@ TEST_F(ForeignZip, AsksForPasswordsUntilOneFits) {
             {{"", "", "", ""}, ArcSomeFailed, 0},
         };
         fs::remove(archive);
-        make("7z a -tzip -pright -mem=" + method + " a.zip");
+        make("7z a -mx=1 -tzip -pright -mem=" + method + " a.zip");
         for (const auto& each : cases) {
             ASSERT_TRUE(WriteProfileInt("Zip32", "DecCpuThread", 1));
             fs::remove_all(out);

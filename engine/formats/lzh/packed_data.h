@@ -1,28 +1,14 @@
 #pragma once
 
-#include <algorithm>
-#include <cstring>
 #include <string>
 #include <string_view>
 
 #include "common/archives/crc16.h"
+#include "engine/codecs/text_source.h"
 #include "engine/formats/lzh/decoder.h"
 #include "engine/formats/lzh/encoder.h"
 
-// For tests: bytes as a source, and the way through encoder and decoder.
-class TextSource : public ByteSource {
-public:
-    explicit TextSource(std::string_view text) : text(text) {}
-    ptrdiff_t read(char* buffer, size_t room) override {
-        const size_t length = std::min(room, text.size());
-        memcpy(buffer, text.data(), length);
-        text.remove_prefix(length);
-        return static_cast<ptrdiff_t>(length);
-    }
-
-private:
-    std::string_view text;
-};
+// For tests: the way through encoder and decoder.
 
 inline std::string PackLzhData(std::string_view data, LzhMethod method, size_t pieceSize) {
     LzhEncoder encoder(method == LzhMethod::Lh7 ? 16 : method == LzhMethod::Lh6 ? 15 : 13);

@@ -1,0 +1,118 @@
+#pragma once
+
+#include <algorithm>
+#include <array>
+#include <cstddef>
+#include <cstdint>
+#include <cstring>
+#include <memory>
+#include <string_view>
+
+// Inflates Deflate data block by block, from any bit on. Symbols are bytes, or 16 bits wide where what stands before
+// the data is not known yet: then they may also name a place in that.
+
+// The packed bits. Behind the bytes must be InflatePadding more that can be read.
+constexpr size_t InflatePadding = 32;
+
+class InflateBits {
+public:
+    InflateBits(std::string_view bytes, size_t bit)
+        : begin(bytes.data()), at(begin + bit / 8), end(begin + bytes.size()) {
+        refill();
+        skip(bit % 8);
+    }
+    // At least 56 bits are there afterwards; zeros behind the end.
+    void refill() {
+        uint64_t word = 0;
+        memcpy(&word, at, sizeof word);
+        buffer |= word << count;
+        at += (63 - count) >> 3;
+        count |= 56;
+    }
+    uint64_t peek() const { return buffer; }
+    void skip(unsigned bits) {
+        buffer >>= bits;
+        count -= bits;
+    }
+    unsigned take(unsigned bits) {
+        const auto value = static_cast<unsigned>(buffer & ((uint64_t{1} << bits) - 1));
+        skip(bits);
+        return value;
+    }
+    // For data that stands in whole bytes: what is left, and a way past some of it.
+    std::string_view bytes() const {
+        const char* const next = begin + (position() + 7) / 8;
+        return next < end ? std::string_view(next, static_cast<size_t>(end - next)) : std::string_view();
+    }
+    void skipBytes(size_t number) {
+        at = begin + (position() + 7) / 8 + number;
+        buffer = count = 0;
+    }
+    size_t position() const { return static_cast<size_t>(at - begin) * 8 - count; }
+    bool isOver() const { return at > end && position() > static_cast<size_t>(end - begin) * 8; }
+
+private:
+    const char *begin, *at, *end;
+    uint64_t buffer = 0;
+    unsigned count = 0;
+};
+
+// Room that grows; what lies behind the size is not set.
+template <typename Symbol>
+class InflateRoom {
+public:
+    Symbol* reserve(size_t more) {
+        if (size + more > capacity) {
+            capacity = std::max(size + more, 2 * capacity);
+            auto larger = std::make_unique_for_overwrite<Symbol[]>(capacity);
+            if (size) memcpy(larger.get(), symbols.get(), size * sizeof(Symbol));
+            symbols = std::move(larger);
+        }
+        return symbols.get();
+    }
+    void free() { *this = {}; }
+
+    std::unique_ptr<Symbol[]> symbols;
+    size_t size = 0, capacity = 0;
+};
+
+class BlockInflater {
+public:
+    enum End {
+        Next,  // another block follows
+        Last,  // this was the last one
+        Cut,   // the data ends within the block
+        TooLong,
+        Bad
+    };
+    // Inflates one block to the end of `room`, which holds what stands before it. After Cut, TooLong and Bad the room
+    // is as it was, and the bits stand anywhere.
+    template <typename Symbol>
+    End block(InflateBits& bits, InflateRoom<Symbol>& room, size_t longest);
+
+    // Whether a block that is not the last one, with codes of its own, can begin here. Few other places look so.
+    bool canBegin(InflateBits bits);
+
+private:
+    // Length of the code, kind and number of the bits behind it, and what they stand for.
+    using Entry = uint32_t;
+    static constexpr unsigned literalBits = 11, distanceBits = 8, longestCode = 15;
+    template <size_t Size, unsigned Bits>
+    struct Codes {
+        std::array<Entry, Size> entries;
+        template <typename Meaning>
+        bool build(const uint8_t* lengths, size_t number, bool mayLack, Meaning meaning);
+    };
+
+    bool readCodes(InflateBits& bits);
+    void setFixedCodes();
+    bool build(const uint8_t* lengths, size_t literalCount, size_t distanceCount);
+    template <typename Symbol>
+    End stored(InflateBits& bits, InflateRoom<Symbol>& room, size_t longest);
+    template <typename Symbol>
+    End coded(InflateBits& bits, InflateRoom<Symbol>& room, size_t longest);
+
+    Codes<2048 + 144 * 16, literalBits> literals;
+    Codes<256 + 16 * 128, distanceBits> distances;
+    Codes<128, 7> lengthCodes;
+};

@@ -1,0 +1,55 @@
+#pragma once
+
+#include <cstddef>
+#include <cstdint>
+#include <deque>
+#include <future>
+#include <memory>
+#include <string>
+#include <string_view>
+
+#include "engine/codecs/stream.h"
+
+// One long stream of raw Deflate data, inflated on several threads. Each takes a stretch, looks for a place where a
+// block begins, and inflates from there. What refers to the stretch before is put in when that is done. Streams that
+// don't allow it are inflated in order.
+class ParallelInflateSource : public ByteSource {
+public:
+    static constexpr size_t StretchSize = 2 << 20;  // packed bytes for each thread at a time
+    ParallelInflateSource(ByteSource& packed, unsigned threads, size_t stretchSize = StretchSize);
+    ~ParallelInflateSource() override;
+    ptrdiff_t read(char* buffer, size_t room) override;
+
+private:
+    struct Piece;
+    struct Stretch {
+        uint64_t begin = 0;  // in the packed data
+        std::string bytes;   // its own, the beginning of what follows, and padding
+        size_t own = 0, size = 0;
+        std::future<std::unique_ptr<Piece>> work;
+        std::unique_ptr<Piece> piece;
+    };
+
+    bool fill();
+    bool advance();
+    bool inflateInOrder(Stretch& stretch);
+    void take(std::unique_ptr<Piece> piece, uint64_t origin);
+    void remember(std::string_view bytes);
+    void goOnAlone();
+
+    ByteSource& packed;
+    const unsigned threads;
+    const size_t stretchSize, overlap;  // a block that begins in one stretch ends in the next
+    std::deque<Stretch> stretches;
+    std::string carried;  // read already: the beginning of the next stretch
+    uint64_t nextBegin = 0;
+    bool packedEnded = false, ended = false;
+
+    uint64_t position = 0;  // in bits: how far the stream has been inflated
+    std::string window;     // the last bytes before that
+    std::unique_ptr<Piece> current;
+    std::string early;          // the piece's beginning, once it is known
+    std::string_view ready[2];  // what read() gives next
+
+    std::unique_ptr<ByteSource> input, rest;  // once it goes on with one thread
+};
