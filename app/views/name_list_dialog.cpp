@@ -3,9 +3,11 @@
 #include <QHeaderView>
 #include <QKeyEvent>
 #include <QStyledItemDelegate>
+#include <QTimer>
 #include <QTreeWidget>
 #include <QVBoxLayout>
 #include <algorithm>
+#include <utility>
 
 #include "app/views/file_types.h"
 #include "common/look/controls.h"
@@ -159,9 +161,11 @@ private:
         describe(item);
         if (twin && !name.isEmpty()) {
             item->setText(0, {});  // goes when its field is closed
-            m_list->setCurrentItem(twin);
+            m_twin = twin;
         }
-        if (!allowed) AppMessageBox(Str::FilterHasForbiddenCharacters, Box::Warning, this);
+        if (allowed) return;
+        // Once the field in the row is closed: a box would take its focus.
+        QTimer::singleShot(0, this, [this] { AppMessageBox(Str::FilterHasForbiddenCharacters, Box::Warning, this); });
     }
 
     // A new row that got no name goes again.
@@ -170,9 +174,11 @@ private:
             if (m_list->topLevelItem(i)->text(0).isEmpty()) delete m_list->topLevelItem(i);
         }
         m_list->sortItems(0, Qt::AscendingOrder);
+        if (m_twin) m_list->setCurrentItem(std::exchange(m_twin, nullptr));
     }
 
     QTreeWidget* m_list;
+    QTreeWidgetItem* m_twin = nullptr;  // has the name that was typed for another row
     const bool m_plainNames;
 };
 
