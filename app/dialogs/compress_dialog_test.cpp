@@ -131,6 +131,8 @@ TEST_F(CreationDialog, RefusalsKeepItOpen) {
     EXPECT_EQ(pressOk(), std::vector{Tr(Str::EnterNewArchiveName)});
     type(1333, "a/b.zip");
     EXPECT_EQ(pressOk(), std::vector{Tr(Str::NameForbiddenCharacters)});
+    type(1333, "a.gca");  // no program makes it, and no other format may stand in
+    EXPECT_EQ(pressOk(), std::vector{Tr(Str::GcacProgramNeeded)});
     type(1333, "a.zip");
     type(1314, "sub/new");
     const QString question = Tr(Str::FolderMissingCreateQuestion, (folder / "sub/new").string());
