@@ -255,7 +255,9 @@ FormatPage* CMyCompressShExt::page() const {
 void CMyCompressShExt::showFormats(bool shown) {
     m_tabs->setVisible(shown);
     m_showFormats->setArrowType(shown ? Qt::UpArrow : Qt::DownArrow);
-    if (isVisible()) adjustSize();
+    if (!isVisible()) return;
+    layout()->activate();
+    resize(width(), sizeHint().height());
 }
 
 void CMyCompressShExt::nextFormat(int step) {
@@ -287,7 +289,7 @@ void CMyCompressShExt::SelectFormatTab() {
 }
 
 void CMyCompressShExt::done(int result) {
-    WriteProfileInt("ShellExt", "AllwaysArcTabOpen", m_tabs->isVisible());
+    WriteProfileInt("ShellExt", "AllwaysArcTabOpen", !m_tabs->isHidden());
     QDialog::done(result);
 }
 
