@@ -72,7 +72,7 @@ int runChange(const ArcCommand& command, const ZelborHost* host, ArcOperation& o
         return ArcImpossible;
     }
     const bool adds = command.letter == 'a' || command.letter == 'f';
-    if (adds && command.names.empty()) return ArcNothingToDo;
+    if (command.letter == 'a' && command.names.empty()) return ArcNothingToDo;
     int code = command.type == ArchiveTypeCode::Rar ? RunRarProgram(command, *host, operation.cancel, result)
                                                     : LoadEngine()->run(&command, host, &result);
     if (!adds) return code;
@@ -94,15 +94,19 @@ ArcResult CArc::Command(const ArcCommand& wanted, ArcOperation& operation) {
         OperationHost host(operation, command.password);
         result.code = RunOnWorker(
             [&] {
-                if (!changes) return LoadEngine()->run(&command, host.record(), &result);
-                const int code = runChange(command, host.record(), operation, result);
-                const bool stored = code == ArcDone || code == ArcSomeFailed;
-                if (stored) ArcPasswords().RememberArcPassword(command.archive, command.password.value_or(""));
-                return code;
+                return changes ? runChange(command, host.record(), operation, result)
+                               : LoadEngine()->run(&command, host.record(), &result);
             },
             &operation.cancel);
         host.finish();
-        if (changes) operation.left.clear();
+        if (changes) {
+            operation.left.clear();
+            // One that did not do is not the archive's; the one typed instead is remembered already.
+            const std::string fitting = host.hasAskedPassword() ? "" : command.password.value_or("");
+            if (result.code == ArcDone || result.code == ArcSomeFailed) {
+                ArcPasswords().RememberArcPassword(command.archive, fitting);
+            }
+        }
         if (operation.kind != OperationKind::Thumbnails) TellFailures(wanted, result);
     } else {
         result.failures.push_back({wanted.archive, operation.missing});  // the user has been told

@@ -164,6 +164,7 @@ void OperationHost::finish() {
 }
 
 int OperationHost::password(const char* archive, const char* item, bool wrong, char* answer, size_t room) {
+    asked = true;
     if (operation.cancel) return ZelborCancel;
     const auto offer = [&](const std::optional<std::string>& known) {
         return known && !known->empty() && triedPasswords.insert(*known).second && give(*known, answer, room);

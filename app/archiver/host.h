@@ -24,6 +24,7 @@ public:
     OperationHost& operator=(const OperationHost&) = delete;
 
     const ZelborHost* record() const { return &callbacks; }
+    bool hasAskedPassword() const { return asked; }  // the command's own did not do
     void finish();                               // what came last reaches the operation; the progress window closes
 
 private:
@@ -56,6 +57,7 @@ private:
     QElapsedTimer running;                       // since the dialog was made; short work never shows it
     bool finished = false;
     std::set<std::string> triedPasswords;
+    bool asked = false;
     bool askedOthers = false;                    // the other running programs, for its password
     std::string typedPassword;
     bool accepted = false;                       // it opened something: the rest of a batch tries it first

@@ -17,10 +17,15 @@
 
 namespace fs = std::filesystem;
 
+void CMeltDlg::goTo(const std::string& folder) {
+    chooseFolder(folder);
+    m_tree->SelectPath(folder);
+    m_tree->setFocus();
+}
+
 void CMeltDlg::goUp() {
-    const std::string above = fs::path(typedFolder()).parent_path();
-    chooseFolder(above);
-    if (m_sync->isChecked()) m_tree->SelectPath(above);
+    chooseFolder(fs::path(typedFolder()).parent_path());
+    followInTree();
     m_folder->setFocus();
 }
 
@@ -33,27 +38,19 @@ void CMeltDlg::syncTree() {
         if (!MakeFolderTree(folder, trouble)) return ShowSystemErrorBox(trouble, Tr(Str::CannotCreateFolder), this);
         m_tree->refresh();
     }
-    chooseFolder(folder);
-    m_tree->SelectPath(folder);
-    m_tree->setFocus();
+    goTo(folder);
 }
 
 void CMeltDlg::goToDesktop() {
-    chooseFolder(UserFolder(UserPlace::Desktop));
-    m_tree->SelectPath(m_base);
-    m_tree->setFocus();
+    goTo(UserFolder(UserPlace::Desktop));
 }
 
 void CMeltDlg::goToDocuments() {
-    chooseFolder(UserFolder(UserPlace::Documents));
-    m_tree->SelectPath(m_base);
-    m_tree->setFocus();
+    goTo(UserFolder(UserPlace::Documents));
 }
 
 void CMeltDlg::goToArchive() {
-    chooseFolder(fs::path(m_archive).parent_path());
-    m_tree->SelectPath(m_base);
-    m_tree->setFocus();
+    goTo(fs::path(m_archive).parent_path());
 }
 
 void CMeltDlg::newFolder() {
@@ -67,10 +64,8 @@ void CMeltDlg::newFolder() {
         if (!trouble) trouble = std::make_error_code(std::errc::file_exists);
         return ShowSystemErrorBox(trouble, Tr(Str::CannotCreateFolder), this);
     }
-    chooseFolder(folder);
     m_tree->refresh();
-    m_tree->SelectPath(folder);
-    m_tree->setFocus();
+    goTo(folder);
 }
 
 void CMeltDlg::renameFolder() {
@@ -86,16 +81,15 @@ void CMeltDlg::renameFolder() {
         const QString failed = Label("フォルダ名の変更はできませんでした。", "The folder could not be renamed.");
         return ShowSystemErrorBox(trouble, failed, this);
     }
-    chooseFolder(renamed);
     m_tree->refresh();
-    m_tree->SelectPath(renamed);
-    m_tree->setFocus();
+    goTo(renamed);
 }
 
 void CMeltDlg::deleteFolder() {
     const std::string folder = m_tree->GetSelectedPath();
     if (!m_tree->isOwnPlace()) return;
-    const QString question = Label("'%1'\n\nこのフォルダをごみ箱に移動しますか？", "'%1'\n\nMove this folder to the trash?");
+    const QString question =
+        Label("'%1'\n\nこのフォルダをごみ箱に移動しますか？", "'%1'\n\nMove this folder to the trash?");
     if (AppMessageBox(question.arg(ToQString(folder)), Box::YesNo | Box::Question, this) != Button::Yes) return;
     const FileJobResult result = CopyFileWithProgress(this, {folder}, {}, FileJob::Trash);
     const bool isRefused = !result.failures.empty() && result.failures.front().reason == std::errc::operation_canceled;
@@ -109,13 +103,14 @@ void CMeltDlg::deleteFolder() {
 
 void CMeltDlg::showFolderMenu(const QPoint& onScreen) {
     QMenu menu(this);
-    menu.addAction(QIcon::fromTheme("document-open-folder"), Label("エクスプローラで開く(&O)", "&Open in the file manager"),
+    menu.addAction(QIcon::fromTheme("document-open-folder"),
+                   Label("エクスプローラで開く(&O)", "&Open in the file manager"),
                    [this] { OpenFolderWindow(m_tree->GetSelectedPath()); });
     menu.addSeparator();
     menu.addAction(QIcon::fromTheme("folder-new"), Label("新しいフォルダの作成(&N)...", "&New folder..."), this,
                    &CMeltDlg::newFolder);
-    QAction* rename = menu.addAction(QIcon::fromTheme("edit-rename"), Label("フォルダ名変更(&R)...", "&Rename..."), this,
-                                     &CMeltDlg::renameFolder);
+    QAction* rename = menu.addAction(QIcon::fromTheme("edit-rename"), Label("フォルダ名変更(&R)...", "&Rename..."),
+                                     this, &CMeltDlg::renameFolder);
     QAction* remove = menu.addAction(QIcon::fromTheme("edit-delete"), Label("フォルダの削除(&D)", "&Delete"), this,
                                      &CMeltDlg::deleteFolder);
     rename->setEnabled(m_tree->isOwnPlace());

@@ -17,6 +17,7 @@
 #include "common/files/folders.h"
 #include "common/look/controls.h"
 #include "common/look/text.h"
+#include "common/text/names.h"
 
 namespace {
 
@@ -132,8 +133,8 @@ void CSpecialBrowseFolder::fillPlaces() {
         ++row;
     }
     for (int i = topLevelItemCount() - 1; i >= 0; --i) {
-        const bool stays = std::ranges::any_of(
-            places, [&](const Place& place) { return place.path == pathOf(topLevelItem(i)); });
+        const bool stays =
+            std::ranges::any_of(places, [&](const Place& place) { return place.path == pathOf(topLevelItem(i)); });
         if (!stays) delete takeTopLevelItem(i);
     }
 }
@@ -185,8 +186,10 @@ void CSpecialBrowseFolder::goOn() {
         const std::string above = pathOf(at) == "/" ? "/" : pathOf(at) + "/";
         const std::string next = m_wanted.substr(0, m_wanted.find('/', above.size()));
         std::error_code trouble;
-        if (std::filesystem::is_directory(next, trouble)) {  // a hidden one
-            at->addChild(newItem(next, ToQString(nameOf(next)), "folder"));
+        if (std::filesystem::is_directory(next, trouble)) {  // a hidden or a new one
+            int row = 0;
+            while (row < at->childCount() && ComparePathsLogical(pathOf(at->child(row)), next) < 0) ++row;
+            at->insertChild(row, newItem(next, ToQString(nameOf(next)), "folder"));
             return goOn();
         }
     }
