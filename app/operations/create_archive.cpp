@@ -77,6 +77,11 @@ private:
             const ArcCommand test = GetArc().MakeCommand(OperationKind::Test, archive);
             if (GetArc().Command(test, running).code != ArcDone) return false;
         }
+        if (plan.split && !isSplit) {
+            AppMessageBox(
+                "書庫の分割保存はまだできません。書庫は分割せずに作成しました。\n\n" + ToQString(archive.path),
+                Box::Information, owner);
+        }
         const SourcesGo how = plan.sourcesGo == CompressPlan::Delete ? SourcesGo::Deleted : SourcesGo::ToTrash;
         const bool gone = plan.sourcesGo == CompressPlan::Keep ||
                           RemoveStoredSources(owner, archive, items, stored, {}, how, running);
