@@ -173,7 +173,12 @@ int CKAVOROApp::runWindow(const StartWishes& wishes) {
     window.place(wishes.place, otherWindow());
     window.show();
     QMetaObject::invokeMethod(
-        &window, [&] { window.openArchives(wishes.archives, wishes.inside); }, Qt::QueuedConnection);
+        &window,
+        [&] {
+            if (wishes.sources.empty()) return window.openArchives(wishes.archives, wishes.inside);
+            if (!window.packFiles(wishes.sources)) window.close();
+        },
+        Qt::QueuedConnection);
     const int exitCode = QApplication::exec();
     m_window = nullptr;
     return exitCode;

@@ -95,6 +95,7 @@ CMyCompressShExt::CMyCompressShExt(QWidget* owner, const CompressPlan& proposed)
     showFormats(option("ShellExt", "AllwaysArcTabOpen"));
     chooseFormat(
         m_plan.choices.format.value_or(static_cast<CompressFormat>(GetProfileInt("Option", "SHCompressType"))));
+    if (m_plan.choices.encrypt) page()->encrypt(*m_plan.choices.encrypt);
     KeepDialogPlace(this, "MakeArcDlgSize");
     m_name->setFocus();
     m_name->lineEdit()->selectAll();
@@ -102,7 +103,8 @@ CMyCompressShExt::CMyCompressShExt(QWidget* owner, const CompressPlan& proposed)
 
 void CMyCompressShExt::makeBoxes() {
     m_sort = box(1571, "ファイル名順でソートして格納(&S)", option("Option", "CompSort"));
-    m_below = box(1640, "フォルダより下のファイルを圧縮(&C)", m_plan.belowFolder || option("ShellExt", "NotDirContained"));
+    m_below =
+        box(1640, "フォルダより下のファイルを圧縮(&C)", m_plan.belowFolder || option("ShellExt", "NotDirContained"));
     m_each = box(1858, "ファイル個別に書庫化(&I)", m_plan.oneEach);
     m_exclude.box = box(1723, "除外ファイル設定有効(&X)");
     m_newer.box = box(1007, "指定日時フィルタ有効(&M)");

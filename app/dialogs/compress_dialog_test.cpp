@@ -187,7 +187,7 @@ TEST(FormatChoice, RemembersFormatAndEncryption) {
         EXPECT_FALSE(Control<QCheckBox>(dialog, 1160)->isEnabled());
         Press(dialog, Button::Ok);
     });
-    EXPECT_TRUE(AskArchiveFormat(nullptr, "?", false, choices));
+    EXPECT_TRUE(AskArchiveFormat(nullptr, "?", false, false, choices) == FormatAnswer::Chosen);
     EXPECT_EQ(choices.format, CompressFormat::TarXz);
     WhenDialogOpens([](QWidget* dialog) {
         EXPECT_TRUE(Control<QAbstractButton>(dialog, 1124)->isChecked());
@@ -195,7 +195,7 @@ TEST(FormatChoice, RemembersFormatAndEncryption) {
         Press(dialog, 1160);
         Press(dialog, Button::Ok);
     });
-    EXPECT_TRUE(AskArchiveFormat(nullptr, "?", false, choices));
+    EXPECT_TRUE(AskArchiveFormat(nullptr, "?", false, false, choices) == FormatAnswer::Chosen);
     EXPECT_EQ(choices.format, CompressFormat::Zip);
     EXPECT_EQ(choices.encrypt, true);
 }

@@ -113,6 +113,9 @@ TEST_F(ExtractDialog, TheTreeFollowsTheDiskAndMakesRenamesAndDeletesFolders) {
     ASSERT_TRUE(WaitFor([&] { return tree->GetSelectedPath() == folder; }));
 
     fs::create_directories(folder / "by another program");
-    EXPECT_TRUE(WaitFor(
-        [&] { return !tree->findItems("by another program", Qt::MatchExactly | Qt::MatchRecursive).isEmpty(); }));
+    EXPECT_TRUE(WaitFor([&] {
+        fs::create_directory(folder / "restless");
+        fs::remove(folder / "restless");
+        return !tree->findItems("by another program", Qt::MatchExactly | Qt::MatchRecursive).isEmpty();
+    }));
 }

@@ -81,7 +81,7 @@ CSpecialBrowseFolder::CSpecialBrowseFolder(QWidget* parent)
     connect(&m_reload, &QTimer::timeout, this, &CSpecialBrowseFolder::reload);
     connect(&m_watcher, &QFileSystemWatcher::directoryChanged, this, [this](const QString& path) {
         m_changed.insert(FromQString(path));
-        m_reload.start();
+        if (!m_reload.isActive()) m_reload.start();  // a folder that never rests must not put it off for ever
     });
     if (m_mounts < 0) return;
     auto* mounted = new QSocketNotifier(m_mounts, QSocketNotifier::Exception, this);

@@ -36,10 +36,16 @@ public:
         buttons->insertWidget(0, m_remove);
         auto* grid = static_cast<QGridLayout*>(layout());
         grid->addLayout(buttons, grid->rowCount(), 0, 1, grid->columnCount());
-        if (auto* list = findChild<QTreeView*>("treeView")) list->setFocus();
     }
 
     PickedFiles picked() const { return {m_paths, m_remove->isChecked()}; }
+
+    // The base class gives the focus to its field for names, which is hidden here.
+    void setVisible(bool visible) override {
+        QFileDialog::setVisible(visible);
+        auto* list = findChild<QAbstractItemView*>(viewMode() == List ? "listView" : "treeView");
+        if (visible && list) list->setFocus();
+    }
 
 protected:
     void accept() override { take(); }  // Enter, or a double click on a file

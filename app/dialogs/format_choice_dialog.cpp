@@ -56,7 +56,9 @@ CompressFormat rememberedFormat() {
 
 class CCompressChoice : public QDialog {
 public:
-    CCompressChoice(QWidget* owner, const QString& question, bool oneFile) : QDialog(owner) {
+    static constexpr int withName = 2;  // an answer beside Accepted
+
+    CCompressChoice(QWidget* owner, const QString& question, bool oneFile, bool mayName) : QDialog(owner) {
         setWindowTitle("圧縮の確認");
         auto* group = new QGroupBox("圧縮形式(&T)");
         auto* inside = new QVBoxLayout(group);
@@ -87,7 +89,18 @@ public:
         connect(settings, &QPushButton::clicked, this, &CCompressChoice::openSettings);
         connect(ok, &QPushButton::clicked, this, &CCompressChoice::accept);
         connect(cancel, &QPushButton::clicked, this, &QDialog::reject);
-        layout->addLayout(ButtonRow({ok, cancel}));
+        QHBoxLayout* buttons = ButtonRow({ok, cancel});
+        if (mayName) {
+            auto* name = Numbered(new QPushButton("名前と保存先を指定(&N)...", this), nameButton);
+            name->setAutoDefault(false);
+            connect(name, &QPushButton::clicked, this, [this] {
+                m_withName = true;
+                accept();
+                m_withName = false;  // refused
+            });
+            buttons->insertWidget(0, name);
+        }
+        layout->addLayout(buttons);
 
         choose(rememberedFormat());
         m_formats->checkedButton()->setFocus();
@@ -107,7 +120,7 @@ protected:
             WriteProfileInt("Option", "CompressType", static_cast<int>(type));
             if (type == ArchiveTypeCode::Tar) WriteProfileInt("Tar32", "CompressType", storedKind(format()));
         }
-        QDialog::accept();
+        done(m_withName ? withName : Accepted);
     }
 
 private:
@@ -157,16 +170,20 @@ private:
         showEncryption();
     }
 
+    static constexpr int nameButton = 1092;
+    bool m_withName = false;
     QButtonGroup* m_formats;
     QCheckBox *m_encrypt, *m_remember;
 };
 
 }  // namespace
 
-bool AskArchiveFormat(QWidget* owner, const QString& question, bool oneFile, ArcChoices& choices) {
-    const Shown<CCompressChoice> dialog(owner, question, oneFile);
-    if (dialog.ask(QDialog::Rejected) != QDialog::Accepted) return false;
+FormatAnswer AskArchiveFormat(QWidget* owner, const QString& question, bool oneFile, bool mayName,
+                              ArcChoices& choices) {
+    const Shown<CCompressChoice> dialog(owner, question, oneFile, mayName);
+    const int answer = dialog.ask(QDialog::Rejected);
+    if (answer == QDialog::Rejected) return FormatAnswer::Cancelled;
     choices.format = dialog->format();
     choices.encrypt = dialog->encrypts();
-    return true;
+    return answer == CCompressChoice::withName ? FormatAnswer::WithName : FormatAnswer::Chosen;
 }

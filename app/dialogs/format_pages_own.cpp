@@ -108,6 +108,7 @@ public:
         m_encrypt->setChecked(GetProfileInt("Zip32", "Encrypt") != 0);
         showLevel();
     }
+    void encrypt(bool on) override { m_encrypt->setChecked(on); }
     void addTo(ArcChoices& choices) const override {
         choices.zipBySevenZip = bySevenZip();
         choices.level = m_level->level();

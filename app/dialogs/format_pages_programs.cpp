@@ -41,6 +41,7 @@ public:
         m_encrypt->setChecked(kind != 0);
         (kind == 2 ? m_keyFile : m_password)->setChecked(true);
     }
+    void encrypt(bool on) override { m_encrypt->setChecked(on); }
     void addTo(ArcChoices& choices) const override {
         choices.encrypt = m_encrypt->isChecked() && m_password->isChecked();
         choices.encryptionMethod = m_encrypt->isChecked() && m_keyFile->isChecked() ? "KeyFile" : "";
@@ -84,6 +85,7 @@ public:
         m_recovery->setChecked(recovery != 0);
         m_percent->setValue(recovery);
     }
+    void encrypt(bool on) override { m_encrypt->setChecked(on); }
     void addTo(ArcChoices& choices) const override {
         choices.level = std::max(0, m_method->currentIndex());
         choices.encrypt = m_encrypt->isChecked();
@@ -132,6 +134,7 @@ public:
         for (QWidget* part : std::initializer_list<QWidget*>{m_level, m_solid, m_header})
             part->setEnabled(!isSet("7-Zip", "UserOption"));
     }
+    void encrypt(bool on) override { m_encrypt->setChecked(on); }
     void addTo(ArcChoices& choices) const override {
         choices.level = std::max(0, m_level->currentIndex());
         choices.solid = m_solid->isChecked();

@@ -16,6 +16,7 @@
 #include "app/views/entry_names.h"
 #include "app/views/entry_view.h"
 #include "app/views/folder_tree.h"
+#include "common/look/message_box.h"
 #include "common/look/text.h"
 #include "common/settings/profile.h"
 
@@ -71,6 +72,18 @@ void CMainFrame::OnAdd() {
     transfer.gesture = Transfer::AddCommand;
     transfer.target = {Transfer::Target::InArchive, &tab, tab.currentFolder};
     TakeTransfer(m_document, this, transfer);
+}
+
+bool CMainFrame::packFiles(const std::vector<std::string>& files) {
+    std::error_code ignored;
+    const bool isOneFile = files.size() == 1 && !std::filesystem::is_directory(files.front(), ignored);
+    if (isOneFile && AppMessageBox(Str::NotAnArchiveCompressQuestion, Box::YesNo | Box::Question, this) != Button::Yes)
+        return false;
+    Transfer transfer;
+    transfer.files = files;
+    transfer.gesture = Transfer::AddCommand;
+    transfer.target = {Transfer::Target::InArchive, &m_document.current(), {}};
+    return TakeTransfer(m_document, this, transfer) || !m_document.current().isFree();
 }
 
 // Afterwards the entry above the first deleted one is selected; for a folder of the tree, the one that held it.

@@ -42,7 +42,9 @@ public:
     // The first archive goes into the current tab when that is empty, every other one into a tab of its own; without
     // tabs each takes the place of the last. An archive that is open already is shown.
     void openArchives(const std::vector<std::string>& archives, const std::string& inside = {});
-    void openFolder(uint32_t folder);  // ArcEntryMap::None: the top
+    // Into a new archive, for a window that has nothing else to show. False: nothing came of it.
+    bool packFiles(const std::vector<std::string>& files);
+    void openFolder(uint32_t folder);       // ArcEntryMap::None: the top
     void showOutcome(const QString& text);  // in the status bar, until something is selected
     QCborMap answerInstance(const QCborMap& request);
 
@@ -156,8 +158,8 @@ private:
     QMenu *m_recentMenu, *m_destinationMenu, *m_viewMenu;
     QList<QAction*> m_recentItems;  // in the File menu
     QList<QAction*> m_passwordItems;
-    QString m_outcome;              // of the last operation
-    TabData* m_menuTab = nullptr;   // the tab whose menu is open
+    QString m_outcome;             // of the last operation
+    TabData* m_menuTab = nullptr;  // the tab whose menu is open
     bool m_tabMode = true;
     bool m_besideOther = false;
 };

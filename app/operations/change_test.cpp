@@ -19,6 +19,7 @@
 #include "app/operations/delete_entries.h"
 #include "app/operations/move_entries.h"
 #include "app/operations/new_item.h"
+#include "app/operations/running.h"
 #include "app/operations/save_as.h"
 #include "app/operations/store_files.h"
 #include "app/operations/take_transfer.h"
@@ -334,15 +335,19 @@ TEST_F(Changes, AReplacedArchiveStaysUntilTheNewOneIsWhole) {
     plan.test = true;
     makeArchive("there", zip);
     const FileStamp old = fileStamp(plan.archive());
+    const auto create = [&] {
+        RunningOperation running(document, OperationKind::Create);
+        return CreateArchives(nullptr, plan, running).done;
+    };
     {
         ScriptedUser user;
         const FullDisk disk(50);
-        EXPECT_FALSE(CreateArchives(document, nullptr, plan));
+        EXPECT_FALSE(create());
     }
     EXPECT_EQ(fileStamp(plan.archive()), old);
     EXPECT_TRUE(IsThere(plan.sources.front()));
     ScriptedUser user({{Button::Yes}, {Button::Yes}});
-    EXPECT_TRUE(CreateArchives(document, nullptr, plan));
+    EXPECT_TRUE(create());
     EXPECT_FALSE(IsThere(plan.sources.front()));
     EXPECT_EQ(listed(open(plan.archive())), "a.txt|");
 }

@@ -3,13 +3,12 @@
 #include <filesystem>
 
 #include "app/dialogs/archive_name.h"
-#include "app/document/document.h"
-#include "app/operations/running.h"
 #include "app/operations/store_files.h"
 #include "common/files/folders.h"
 #include "common/files/safe_file.h"
 #include "common/files/work_folders.h"
 #include "common/look/message_box.h"
+#include "common/settings/profile.h"
 
 namespace fs = std::filesystem;
 
@@ -29,16 +28,13 @@ std::vector<std::string> contentsOf(const std::vector<std::string>& sources) {
 
 class Creation {
 public:
-    Creation(CKAVORODoc& document, QWidget* owner, const CompressPlan& plan, RunningOperation& running)
-        : document(document), owner(owner), plan(plan), running(running), format(*plan.choices.format) {}
+    Creation(QWidget* owner, const CompressPlan& plan, ArcOperation& running, CreatedArchives& created)
+        : owner(owner), plan(plan), running(running), created(created), format(*plan.choices.format) {}
 
     bool make(const std::vector<std::string>& sources, const std::string& path) {
         const std::vector<std::string> items = plan.belowFolder ? contentsOf(sources) : sources;
         running.choices = plan.choices;
-        const bool done =
-            plan.existing == CompressPlan::Add && IsThere(path) ? addTo(path, items) : makeNew(path, items);
-        if (TabData* open = document.findTab(path)) document.RefreshAfterChange(*open, running);
-        return done;
+        return plan.existing == CompressPlan::Add && IsThere(path) ? addTo(path, items) : makeNew(path, items);
     }
 
 private:
@@ -47,7 +43,7 @@ private:
         const ArcFile archive = GetArc().GetArcType(path, trouble);
         if (!GetArc().MayChange(archive, running)) return false;
         const StoredFiles stored = StoreFiles(archive, items, {}, running);
-        return stored.done() && finish(archive, items, stored);
+        return isStored(stored) && finish(archive, items, stored);
     }
 
     // Beside the old archive there is no free name for sure, so the new one grows in a private place.
@@ -62,7 +58,7 @@ private:
             return false;
         }
         const StoredFiles stored = StoreFiles(archive, items, {}, running);
-        if (!stored.done()) return false;
+        if (!isStored(stored)) return false;
         if (replaces && !MoveFile(archive.path, path, plan.existing == CompressPlan::Replace, trouble)) {
             ShowSystemErrorBox(trouble, ToQString(path), owner);
             return false;
@@ -71,7 +67,13 @@ private:
         return finish(archive, items, stored);
     }
 
+    bool isStored(const StoredFiles& stored) {
+        created.needsPassword = stored.result.code == ArcPasswordWrong && stored.result.failures.empty();
+        return stored.done();
+    }
+
     bool finish(const ArcFile& archive, const std::vector<std::string>& items, const StoredFiles& stored) {
+        created.made.push_back(archive.path);
         const bool isSplit = plan.choices.volumeKiB.value_or(0) != 0;
         if (plan.test && !isSplit) {
             const ArcCommand test = GetArc().MakeCommand(OperationKind::Test, archive);
@@ -85,14 +87,14 @@ private:
         const SourcesGo how = plan.sourcesGo == CompressPlan::Delete ? SourcesGo::Deleted : SourcesGo::ToTrash;
         const bool gone = plan.sourcesGo == CompressPlan::Keep ||
                           RemoveStoredSources(owner, archive, items, stored, {}, how, running);
-        if (plan.open && !isSplit) document.openWhenIdle(archive.path);
+        if (plan.open && !isSplit) created.toOpen.push_back(archive.path);
         return gone;
     }
 
-    CKAVORODoc& document;
     QWidget* owner;
     const CompressPlan& plan;
-    RunningOperation& running;
+    ArcOperation& running;
+    CreatedArchives& created;
     const CompressFormat format;
 };
 
@@ -103,26 +105,43 @@ bool isBuiltByTools(CompressFormat format) {
 
 }  // namespace
 
-bool CreateArchives(CKAVORODoc& document, QWidget* owner, const CompressPlan& plan) {
-    RunningOperation running(document, OperationKind::Create);
-    if (!running) return false;
+CompressPlan ProposeArchive(const std::vector<std::string>& sources) {
+    CompressPlan plan;
+    plan.sources = sources;
+    // Without a folder the archive lies beside its sources.
+    if (GetProfileInt("Folders", "SAddress") != 1) plan.folder = GetProfileString("Folders", "SaveDir");
+    return plan;
+}
+
+CreatedArchives CreateArchives(QWidget* owner, const CompressPlan& plan, ArcOperation& operation) {
+    CreatedArchives created;
     if (!plan.choices.format || isBuiltByTools(*plan.choices.format)) {
         AppMessageBox(Tr(Str::ArchiveNotCreated, plan.name), Box::Warning, owner);
-        return false;
+        return created;
     }
     std::error_code trouble;
     if (!plan.folder.empty() && !MakeFolderTree(plan.folder, trouble)) {
         ShowSystemErrorBox(trouble, Tr(Str::CannotCreateFolder), owner);
-        return false;
+        return created;
     }
-    Creation creation(document, owner, plan, running);
-    bool done = true;
-    if (!plan.oneEach) done = creation.make(plan.sources, plan.archive());
+    Creation creation(owner, plan, operation, created);
+    created.done = plan.oneEach || creation.make(plan.sources, plan.archive());
     for (const std::string& source : plan.oneEach ? plan.sources : std::vector<std::string>()) {
-        if (running.cancel) return false;
         const fs::path folder = plan.folder.empty() ? fs::path(source).parent_path() : fs::path(plan.folder);
-        if (!creation.make({source}, folder / SourceArchiveName(plan, source))) done = false;
+        if (operation.cancel || !creation.make({source}, folder / SourceArchiveName(plan, source)))
+            created.done = false;
+        if (operation.cancel) break;
     }
-    running.finish();
-    return done;
+    return created;
+}
+
+CreatedArchives CreateByDialog(QWidget* owner, CompressPlan plan, ArcOperation& operation) {
+    while (AskCompressPlan(owner, plan)) {
+        const CreatedArchives created = CreateArchives(owner, plan, operation);
+        const bool again = created.needsPassword && AppMessageBox(Str::EncryptedCreationStoppedGoBackQuestion,
+                                                                  Box::YesNo | Box::Question, owner) == Button::Yes;
+        if (!again) return created;
+        operation.cancel = false;
+    }
+    return {};
 }

@@ -5,6 +5,7 @@
 #include <unordered_set>
 
 #include "app/document/document.h"
+#include "app/operations/create_archive.h"
 #include "app/operations/inner_path.h"
 #include "app/operations/move_entries.h"
 #include "app/operations/new_archive.h"
@@ -41,6 +42,20 @@ bool confirmFiles(QWidget* owner, const Transfer& transfer) {
     return AppMessageBox(question, Box::OkCancel | Box::Question, owner) == Button::Ok;
 }
 
+// The user wants to settle name, place and everything else of the new archive at once.
+bool createByDialog(CKAVORODoc& document, QWidget* owner, const Transfer& transfer, RunningOperation& running) {
+    CompressPlan plan = ProposeArchive(transfer.files);
+    plan.choices = running.choices;
+    plan.open = true;
+    if (transfer.move) plan.sourcesGo = CompressPlan::ToTrash;
+    const CreatedArchives created = CreateByDialog(owner, plan, running);
+    for (const std::string& archive : created.made) {
+        if (TabData* open = document.findTab(archive)) document.RefreshAfterChange(*open, running);
+    }
+    for (const std::string& archive : created.toOpen) document.openWhenIdle(archive);
+    return created.done;
+}
+
 bool takeFiles(CKAVORODoc& document, QWidget* owner, const Transfer& transfer) {
     RunningOperation running(document, OperationKind::Add);
     if (!running) return false;
@@ -51,7 +66,11 @@ bool takeFiles(CKAVORODoc& document, QWidget* owner, const Transfer& transfer) {
     std::error_code ignored;
     const bool isOneFile = transfer.files.size() == 1 && fs::is_regular_file(transfer.files.front(), ignored);
     const std::string oneFile = isOneFile ? InnerName(transfer.files.front()) : std::string();
-    if (tab.isFree() && !ChooseNewArchive(document, owner, tab, oneFile, running)) return false;
+    if (tab.isFree()) {
+        const FormatAnswer answer = ChooseNewArchive(document, owner, tab, oneFile, true, running);
+        if (answer == FormatAnswer::WithName) return createByDialog(document, owner, transfer, running);
+        if (answer == FormatAnswer::Cancelled) return false;
+    }
 
     const std::string folder = transfer.target.folder;
     const StoredFiles stored = StoreFiles(tab, transfer.files, folder, running);
@@ -159,7 +178,8 @@ bool carryEntries(CKAVORODoc& document, QWidget* owner, const Transfer& transfer
     const ArcName& first = transfer.entries.front();
     const bool isOneFile = transfer.entries.size() == 1 && first.kind != ArcName::Tree;
     const std::string oneFile = isOneFile ? InnerName(first.path) : std::string();
-    if (tab.isFree() && !ChooseNewArchive(document, owner, tab, oneFile, running)) return false;
+    if (tab.isFree() && ChooseNewArchive(document, owner, tab, oneFile, false, running) != FormatAnswer::Chosen)
+        return false;
     const bool done = Carrying(document, transfer, source, running).run();
     running.changesArchive = true;
     running.finish();

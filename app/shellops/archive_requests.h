@@ -3,6 +3,8 @@
 #include <string>
 #include <vector>
 
+#include "app/shellops/requests.h"
+
 // Requests for one archive that need no window. Each gets what stands behind its switch, tells every failure and gives
 // the exit code.
 int ExtractToFolderFromShell(const std::vector<std::string>& arguments);  // archive, folder, entries (none: all)
@@ -13,5 +15,8 @@ int RepairArchiveFromShell(const std::vector<std::string>& arguments);    // arc
 int EncryptZipFromShell(const std::vector<std::string>& arguments);       // archives
 int DecryptZipFromShell(const std::vector<std::string>& arguments);       // archives
 // Both begin with the wishes "/A:22" (format) and "/P" (password).
-int StoreFromShell(const std::vector<std::string>& arguments);            // archive, files and folders
-int StoreEachFromShell(const std::vector<std::string>& arguments);        // folder, files and folders: an archive for each
+int StoreFromShell(const std::vector<std::string>& arguments);      // archive, files and folders
+int StoreEachFromShell(const std::vector<std::string>& arguments);  // folder, files and folders: an archive for each
+// "Compress" in the file manager: files and folders behind the same wishes, the creation dialog, and the window only
+// when the new archive is to be opened.
+RequestAnswer CreateFromShell(const std::vector<std::string>& arguments);

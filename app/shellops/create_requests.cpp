@@ -1,8 +1,10 @@
+#include <algorithm>
 #include <charconv>
 #include <filesystem>
 #include <iostream>
 #include <span>
 
+#include "app/operations/create_archive.h"
 #include "app/operations/store_files.h"
 #include "app/shellops/archive_requests.h"
 #include "app/shellops/reports.h"
@@ -10,6 +12,7 @@
 #include "common/archives/probe_parts.h"
 #include "common/files/disk_names.h"
 #include "common/files/folders.h"
+#include "common/look/look.h"
 #include "common/settings/profile.h"
 #include "common/text/texts.h"
 
@@ -54,6 +57,12 @@ std::string fullPath(const std::string& path) {
     return fs::absolute(path).lexically_normal();
 }
 
+bool isThereOrTold(const std::string& item) {
+    if (IsThere(item)) return true;
+    FailRequest(item, SystemErrorText(std::make_error_code(std::errc::no_such_file_or_directory)));
+    return false;
+}
+
 // Makes the archive, or adds to the one that is there.
 int store(const ArcFile& archive, const std::vector<std::string>& items, const Wishes& wishes) {
     const bool isNew = !IsThere(archive.path);
@@ -61,10 +70,7 @@ int store(const ArcFile& archive, const std::vector<std::string>& items, const W
     operation.kind = isNew ? OperationKind::Create : OperationKind::Add;
     if (isNew) operation.choices.format = wishes.format;
     if (wishes.encrypt) operation.choices.encrypt = true;
-    for (const std::string& item : items) {
-        if (!IsThere(item))
-            return FailRequest(item, SystemErrorText(std::make_error_code(std::errc::no_such_file_or_directory)));
-    }
+    if (!std::ranges::all_of(items, isThereOrTold)) return exitFailed;
     if (!isNew && !GetArc().MayChange(archive, operation)) return exitFailed;
     const StoredFiles stored = StoreFiles(archive, items, {}, operation);
     const ArcResult& result = stored.result;
@@ -112,7 +118,9 @@ int StoreFromShell(const std::vector<std::string>& arguments) {
         archive.tarKind = named.tarKind;
     }
     if (archive.type == ArchiveTypeCode::Unknown) {
-        return FailRequest(archive.path, "この名前からは、作成できる書庫の形式が分かりません。.zip や .7z などの拡張子を付けてください。");
+        return FailRequest(
+            archive.path,
+            "この名前からは、作成できる書庫の形式が分かりません。.zip や .7z などの拡張子を付けてください。");
     }
     return store(archive, items, *wishes);
 }
@@ -140,4 +148,27 @@ int StoreEachFromShell(const std::vector<std::string>& arguments) {
         if (store(file, {item}, *wishes) != exitDone) exitCode = exitFailed;
     }
     return exitCode;
+}
+
+RequestAnswer CreateFromShell(const std::vector<std::string>& arguments) {
+    const auto end = [](int exitCode) { return RequestAnswer{true, exitCode, {}}; };
+    const std::optional<Wishes> wishes = readWishes(arguments);
+    if (!wishes) return end(refuseFormat());
+    if (wishes->places.empty()) return FailRequest("-a /ct", "項目を指定してください。"), end(exitWrongCall);
+    if (!HasDisplay()) return end(FailRequest("-a /ct", "ダイアログを開くにはディスプレイが必要です。"));
+    std::vector<std::string> items;
+    for (const std::string& given : wishes->places) {
+        if (!isThereOrTold(given)) return end(exitFailed);
+        items.push_back(fullPath(given));
+    }
+    CompressPlan plan = ProposeArchive(items);
+    plan.choices.format = wishes->format;
+    if (wishes->encrypt) plan.choices.encrypt = true;
+    ArcOperation operation;
+    operation.kind = OperationKind::Create;
+    const CreatedArchives created = CreateByDialog(nullptr, plan, operation);
+    RequestAnswer answer = end(created.done ? exitDone : exitFailed);
+    answer.start.archives = created.toOpen;
+    answer.ends = created.toOpen.empty();
+    return answer;
 }

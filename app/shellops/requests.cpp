@@ -5,8 +5,10 @@
 #include <filesystem>
 #include <iostream>
 #include <span>
+#include <utility>
 
 #include "app/shellops/archive_requests.h"
+#include "common/archives/probe.h"
 #include "common/files/folders.h"
 
 namespace {
@@ -22,7 +24,7 @@ constexpr size_t any = SIZE_MAX;
 constexpr Request requests[] = {
     {"-x", 2, any, ExtractToFolderFromShell, "-x 書庫 フォルダ [項目 ...]"},
     {"-e", 1, any, ExtractFromShell, "-e 書庫 ..."},
-    {"-a", 2, any, StoreFromShell, "-a [/A:形式] [/P] 書庫 項目 ..."},
+    {"-a", 2, any, StoreFromShell, "-a [/A:形式] [/P] 書庫 項目 ...  (-a /ct 項目 ...: ダイアログで指定)"},
     {"-c-", 2, any, StoreEachFromShell, "-c- [/A:形式] [/P] フォルダ 項目 ..."},
     {"-t", 1, any, TestArchivesFromShell, "-t 書庫 ..."},
     {"-clp", 1, 1, ListArchiveFromShell, "-clp 書庫"},
@@ -35,20 +37,13 @@ constexpr Request requests[] = {
 constexpr struct {
     std::string_view form, work;
 } unserved[] = {
-    {"-c", "コマンドダイアログ"},
-    {"-cfg", "オプションの設定"},
-    {"-crc", "ハッシュ値の一覧"},
-    {"-d", "UU・Base64・MIME のデコード"},
-    {"-div", "ファイルの分割"},
-    {"-exp", "MS-Expand ファイルの展開"},
-    {"-f", "書庫内検索"},
-    {"-m", "ダイアログからの解凍"},
-    {"-M", "Office 文書の圧縮"},
-    {"-r", "プリセット圧縮"},
-    {"-s", "セットアップの実行"},
-    {"-sign", "デジタル署名"},
-    {"-u", "FTP アップロード"},
-    {"-update", "更新の確認"},
+    {"-c", "コマンドダイアログ"}, {"-cfg", "オプションの設定"},
+    {"-crc", "ハッシュ値の一覧"}, {"-d", "UU・Base64・MIME のデコード"},
+    {"-div", "ファイルの分割"},   {"-exp", "MS-Expand ファイルの展開"},
+    {"-f", "書庫内検索"},         {"-m", "ダイアログからの解凍"},
+    {"-M", "Office 文書の圧縮"},  {"-r", "プリセット圧縮"},
+    {"-s", "セットアップの実行"}, {"-sign", "デジタル署名"},
+    {"-u", "FTP アップロード"},   {"-update", "更新の確認"},
     {"-v", "JIS テキストの変換"},
 };
 
@@ -90,11 +85,21 @@ bool isStartWish(const std::string& argument) {
     return known && !IsThere(argument);
 }
 
+// What is there and no archive. A damaged archive is one by its name, and opening it tells what is wrong.
+bool isForPacking(const std::string& path) {
+    std::error_code trouble;
+    return IsThere(path) &&
+           (std::filesystem::is_directory(path, trouble) ||
+            (probeArchive(path, ProbeDepth::Quick, trouble).type == ArchiveTypeCode::Unknown && !trouble));
+}
+
 RequestAnswer runRequest(const std::string& form, std::span<const std::string> arguments) {
     if (form.starts_with('?')) return done(refuse("項目の一覧からの書庫の作成には、まだ対応していません: " + form));
     for (const auto& [known, work] : unserved) {
         if (form == known) return done(refuse(std::string(work) + "には、まだ対応していません: " + form));
     }
+    if (form == "-a" && !arguments.empty() && arguments.front() == "/ct")
+        return CreateFromShell({arguments.begin() + 1, arguments.end()});
     for (const Request& request : requests) {
         if (form != request.form) continue;
         if (arguments.size() < request.least || arguments.size() > request.most) {
@@ -131,5 +136,6 @@ RequestAnswer RunRequests(const std::vector<std::string>& arguments) {
             start.ownWindow = true;
         }
     }
+    if (std::ranges::any_of(start.archives, isForPacking)) start.sources = std::exchange(start.archives, {});
     return answer;
 }
