@@ -43,6 +43,13 @@ QSize TextPane::sizeHint() const {
     return height <= most ? QSize(width, height) : QSize(width + 20, most);  // room for the scroll bar
 }
 
+// A bar that came while the dialog was still small would narrow the text, which then needs the bar for good.
+void TextPane::resizeEvent(QResizeEvent* event) {
+    const bool fits = sizeHint().height() < fontMetrics().lineSpacing() * mostLines;
+    setVerticalScrollBarPolicy(fits ? Qt::ScrollBarAlwaysOff : Qt::ScrollBarAsNeeded);
+    QTextEdit::resizeEvent(event);
+}
+
 QHBoxLayout* ButtonRow(std::initializer_list<QPushButton*> buttons) {
     auto* row = new QHBoxLayout;
     row->setSpacing(8);
@@ -56,11 +63,15 @@ QHBoxLayout* ButtonRow(std::initializer_list<QPushButton*> buttons) {
 }
 
 int RunDialog(QDialog* dialog) {
-    QWidget* owner = dialog->parentWidget() ? dialog->parentWidget()->window() : nullptr;
+    const QPointer<QWidget> owner = dialog->parentWidget() ? dialog->parentWidget()->window() : nullptr;
     if (owner && owner->isMinimized()) owner->setWindowState(owner->windowState() & ~Qt::WindowMinimized);
     QTimer::singleShot(0, dialog, [dialog] {
         dialog->activateWindow();
         QApplication::alert(dialog);
     });
-    return dialog->exec();
+    const int answer = dialog->exec();
+    // After a chain of dialogs some desktops would leave the keyboard with none of our windows.
+    if (owner && owner->isVisible() && QApplication::applicationState() == Qt::ApplicationActive)
+        owner->activateWindow();
+    return answer;
 }
