@@ -222,3 +222,11 @@ TEST(VolumeSize, HasBoundsAndTwoUnits) {
         DeleteProfileValue(c.section, "VolumeSize");
     }
 }
+
+TEST_F(CreationDialog, EnterTakesTheProposedNameAndNoOlderOne) {
+    WriteHistory("CompressDirHistory", "File%d", {"older.zip"});
+    open();
+    PressKey(Control<QComboBox>(dialog.get(), 1333)->lineEdit(), Qt::Key_Return);
+    EXPECT_EQ(dialog->result(), QDialog::Accepted);
+    EXPECT_EQ(dialog->plan().name, "report.zip");
+}

@@ -103,6 +103,10 @@ bool CMyCompressShExt::eventFilter(QObject* watched, QEvent* event) {
             if (event->type() == QEvent::KeyPress) changeLetters(key->modifiers() & Qt::ShiftModifier);
             return true;
         }
+        // To the field a selection is the proposed end of a name, which Enter takes. The whole name is none.
+        QLineEdit* field = m_name->lineEdit();
+        const bool isEnter = key->key() == Qt::Key_Return || key->key() == Qt::Key_Enter;
+        if (isEnter && field->selectionStart() == 0) field->deselect();
     }
     return QDialog::eventFilter(watched, event);
 }
