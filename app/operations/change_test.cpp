@@ -354,8 +354,8 @@ TEST_F(Changes, AReplacedArchiveStaysUntilTheNewOneIsWhole) {
 
 TEST_F(Changes, AnArchiveIsSavedInAnotherFormat) {
     WriteProfileString("Folders", "SaveDir", folder.native());
-    const auto saveAs = [&](const QString& type) {
-        WhenDialogOpens([type](QWidget* window) {
+    const auto saveAs = [&](const QString& type, const QString& name = {}) {
+        WhenDialogOpens([type, name](QWidget* window) {
             auto* dialog = qobject_cast<QFileDialog*>(window);
             ASSERT_TRUE(dialog);
             for (const QString& filter : dialog->nameFilters()) {
@@ -363,6 +363,7 @@ TEST_F(Changes, AnArchiveIsSavedInAnotherFormat) {
                 dialog->selectNameFilter(filter);
                 emit dialog->filterSelected(filter);
             }
+            if (!name.isEmpty()) dialog->selectFile(name);
             dialog->findChild<QDialogButtonBox*>()->button(QDialogButtonBox::Save)->click();
         });
         SaveArchiveAs(document, nullptr);
@@ -377,6 +378,9 @@ TEST_F(Changes, AnArchiveIsSavedInAnotherFormat) {
     EXPECT_TRUE(IsThere(old));
     saveAs("TAR-GZ");
     EXPECT_EQ(tab.title, "a (2).tgz");
+    EXPECT_EQ(listed(tab), contents);
+    saveAs("現在の形式", "typed.lzh");
+    EXPECT_EQ(tab.type, ArchiveTypeCode::Lzh) << "the name says so";
     EXPECT_EQ(listed(tab), contents);
     {
         const FullDisk disk(20);

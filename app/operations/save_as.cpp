@@ -12,6 +12,7 @@
 #include "app/operations/write_back.h"
 #include "app/views/columns.h"
 #include "app/views/entry_names.h"
+#include "common/archives/probe_parts.h"
 #include "common/files/disk_names.h"
 #include "common/files/safe_file.h"
 #include "common/look/message_box.h"
@@ -76,6 +77,22 @@ struct Wish {
     std::string path;
     int format = KeepFormat;
 };
+
+// A typed extension that belongs to another of the offered formats chooses that one, so that no ZIP is called ".7z".
+int formatByName(const TabData& tab, const std::string& path, const std::vector<FormatChoice>& choices, int chosen) {
+    const auto value = [](ArchiveTypeCode type, TarArchiveKind kind) {
+        if (type != ArchiveTypeCode::Tar) return FormatValue(type);
+        return FormatValue(type, kind == TarArchiveKind::TarZst ? TarArchiveKind::Zst : kind);
+    };
+    const Finding named = byExtension(path);
+    const bool onlyRead = named.type == ArchiveTypeCode::SevenZip && named.format != SevenZipFormatId::SevenZip;
+    const int wanted = value(named.type, named.tarKind), own = value(tab.type, tab.tarKind);
+    if (onlyRead || wanted == (chosen == KeepFormat ? own : chosen)) return chosen;
+    if (wanted == own) return KeepFormat;
+    const bool isOffered = std::ranges::any_of(choices, [&](const FormatChoice& one) { return one.value == wanted; });
+    return isOffered ? wanted : chosen;
+}
+
 Wish ask(const TabData& tab, QWidget* owner) {
     const bool isStream = tab.isNew && isSingleStream(tab.tarKind);  // named after its entry from the start
     const std::string extension = isStream    ? fs::path(tab.path).extension().string()
@@ -93,7 +110,8 @@ Wish ask(const TabData& tab, QWidget* owner) {
     request.choices = ArchiveFormatChoices(tab.type, tab.tarKind, shown);
     const std::vector<std::string> chosen = ShowFileDialog(request);
     if (chosen.empty()) return {};
-    return {chosen.front(), request.choices[static_cast<size_t>(request.choice)].value};
+    const int format = request.choices[static_cast<size_t>(request.choice)].value;
+    return {chosen.front(), formatByName(tab, chosen.front(), request.choices, format)};
 }
 
 bool copyOrMove(const TabData& tab, const std::string& target, QWidget* owner) {
