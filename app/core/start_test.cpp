@@ -12,6 +12,7 @@
 
 #include "app/core/application.h"
 #include "app/frame/main_frame.h"
+#include "app/shellops/requests.h"
 #include "app/views/entry_view.h"
 #include "app/views/folder_tree.h"
 #include "common/look/look.h"
@@ -62,6 +63,7 @@ TEST_F(ProgramStart, WorksWithoutADisplayAndTellsByItsExitCode) {
         {{"/t", "made.7z", "broken.zip"}, 1, "broken.zip"},
         {{"-a", "made.unknown", "in"}, 1, ".zip"},
         {{"-a", "made.7z", "missing"}, 1, "missing"},
+        {{"-a", "/ct", "in/top.txt"}, 1, "/ct"},  // the dialog
         {{"-c-", "/A:2", "each", "in/資料", "in/top.txt"}, 0, "top.zip"},
         {{"-c-", "/A:17", "each", "in/top.txt"}, 2, "/A:"},
         {{"-c", "sample.zip"}, 2, "コマンドダイアログ"},
@@ -152,4 +154,21 @@ TEST_F(ProgramStart, DropsAndOtherProgramsOpenArchivesOfAnyName) {
         window.answerInstance({{"request", "open"}, {"archive", QByteArray("sample.zip")}})[QLatin1String("answer")]
             .toString(),
         "failed");
+}
+
+TEST_F(ProgramStart, WhatIsNoArchiveBecomesOne) {
+    const struct {
+        std::vector<std::string> given;
+        size_t archives, sources;
+    } cases[] = {{{"sample.zip"}, 1, 0},
+                 {{"sample.zip", "broken.zip"}, 2, 0},
+                 {{"in/top.txt"}, 0, 1},
+                 {{"sample.zip", "in"}, 0, 2},
+                 {{"missing"}, 1, 0}};
+    for (const auto& one : cases) {
+        const RequestAnswer answer = RunRequests(one.given);
+        EXPECT_FALSE(answer.ends);
+        EXPECT_EQ(answer.start.archives.size(), one.archives) << one.given.back();
+        EXPECT_EQ(answer.start.sources.size(), one.sources) << one.given.back();
+    }
 }

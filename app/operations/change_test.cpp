@@ -426,3 +426,14 @@ TEST_F(Changes, ANewArchiveIsLostOnlyOnPurpose) {
     EXPECT_TRUE(IsThere(tab.path));
     EXPECT_TRUE(tab.isNew);
 }
+
+TEST_F(Changes, ANewArchiveIsNamedAndPlacedAtOnce) {
+    WriteProfileString("Folders", "SaveDir", folder.native());
+    constexpr int nameAndPlace = 1092;
+    ScriptedUser user({{nameAndPlace}, {Button::Ok}, {Button::Yes}});  // and for good where there is no trash
+    EXPECT_TRUE(take(document.current(), "", {folder / "in/docs"}, true));
+    EXPECT_TRUE(document.current().isFree()) << "the window opens it as any other";
+    EXPECT_FALSE(IsThere(folder / "in/docs"));
+    EXPECT_EQ(listed(open(folder / "docs.zip")).substr(0, 4), "docs");
+    DeleteProfileValue("Folders", "SaveDir");
+}
