@@ -61,6 +61,25 @@ void CKAVOROView::selectEntry(uint32_t entry) {
     view()->scrollTo(m_rows.index(row, 0));
 }
 
+void CKAVOROView::selectPaths(const std::vector<std::string>& paths) {
+    const ArcEntryMap& entries = m_rows.entries();
+    std::vector<bool> wanted(static_cast<size_t>(m_rows.rowCount()));
+    int first = -1;
+    for (const std::string& path : paths) {
+        const uint32_t entry = entries.size() ? entries.find(path) : ArcEntryMap::None;
+        const int row = entry == ArcEntryMap::None ? -1 : m_rows.rowOf(entry);
+        if (row < 0) continue;
+        wanted[static_cast<size_t>(row)] = true;
+        if (first < 0 || row < first) first = row;
+    }
+    if (first < 0) return;
+    m_filling = true;
+    m_selection.setCurrentIndex(m_rows.index(first, 0), QItemSelectionModel::NoUpdate);
+    m_filling = false;
+    selectRanges(rowsThat([&](int row) { return wanted[static_cast<size_t>(row)]; }));
+    view()->scrollTo(m_rows.index(first, 0));
+}
+
 void CKAVOROView::selectAll() {
     selectRanges(rowsThat([](int) { return true; }));
 }
