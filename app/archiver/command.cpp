@@ -99,6 +99,7 @@ ArcResult CArc::Command(const ArcCommand& wanted, ArcOperation& operation) {
             },
             &operation.cancel);
         host.finish();
+<<<<<<< HEAD
         if (changes) {
             operation.left.clear();
             // One that did not do is not the archive's; the one typed instead is remembered already.
@@ -108,6 +109,11 @@ ArcResult CArc::Command(const ArcCommand& wanted, ArcOperation& operation) {
             }
         }
         if (operation.kind != OperationKind::Thumbnails) TellFailures(wanted, result);
+=======
+        if (changes) operation.left.clear();
+        const bool hasLogWindow = operation.kind == OperationKind::Test && operation.tab;
+        if (operation.kind != OperationKind::Thumbnails && !hasLogWindow) TellFailures(wanted, result);
+>>>>>>> openrun
     } else {
         result.failures.push_back({wanted.archive, operation.missing});  // the user has been told
     }

@@ -43,6 +43,7 @@ CMainFrame::CMainFrame(CKAVOROApp& application)
     bindEditCommands();
     bindChangeCommands();
     bindEntryCommands();
+    bindExtractCommands();
     bindTabCommands();
     bindBarCommands();
     bindViewCommands();

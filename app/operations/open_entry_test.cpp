@@ -44,7 +44,8 @@ protected:
         fs::create_symlink("docs/a.txt", folder / "in/link");
         fs::create_symlink("/etc", folder / "in/out");
         const std::string make =
-            "cd '" + (folder / "in").string() + "' && zip -qry ../a.zip . && zip -qP pass ../locked.zip run.sh";
+            "cd '" + (folder / "in").string() +
+            "' && zip -qry ../links.zip . && zip -qry ../a.zip . -x out && zip -qP pass ../locked.zip run.sh";
         ASSERT_EQ(std::system(make.c_str()), 0);
         ASSERT_TRUE(document.openArchive(folder / "a.zip"));
     }
@@ -88,6 +89,7 @@ TEST_F(Opening, CopiesLiveAloneAndPrivateUntilTheArchiveIsClosed) {
 }
 
 TEST_F(Opening, LinksAreShownWhereTheyLead) {
+    ASSERT_TRUE(document.openArchive(folder / "links.zip"));
     const ArcEntryMap& entries = *document.current().entries;
     EXPECT_EQ(FollowLinks(entries, find("link")), find("docs/a.txt"));
     EXPECT_EQ(FollowLinks(entries, find("docs")), find("docs"));

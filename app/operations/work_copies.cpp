@@ -4,6 +4,7 @@
 
 #include "app/archiver/arc.h"
 #include "app/document/document.h"
+#include "app/operations/extract_place.h"
 #include "app/operations/running.h"
 #include "common/files/disk_names.h"
 #include "common/files/folders.h"
@@ -13,11 +14,6 @@
 namespace {
 
 namespace fs = std::filesystem;
-
-// Empty for the top level.
-std::string folderOf(const std::string& path) {
-    return path.substr(0, path.rfind('/') == std::string::npos ? 0 : path.rfind('/'));
-}
 
 // A new empty folder for one opened item, below the tab's own.
 std::string folderForItem(TabData& tab) {
@@ -49,18 +45,15 @@ std::vector<std::string> ExtractToTemp(const TabData& tab, const std::vector<uin
         AppMessageBox(Str::DgcaNoSingleExtraction, Box::Warning);
         return {};
     }
-    const ArcEntryMap& entries = *tab.entries;
     ArcCommand command = GetArc().MakeCommand(OperationKind::ToWorkFolder, tab, operation.choices);
+    const ArcSelection selection = MakeExtractList(*tab.entries, wanted);
+    command.names = selection.names;
+    if (paths == CopyPaths::OwnNames) command.baseFolder = selection.baseFolder;
     command.outputFolder = folder;
     std::vector<std::string> places;
-    for (const uint32_t entry : wanted) {
-        const std::string path = entries.path(entry);
-        if (paths == CopyPaths::OwnNames) command.baseFolder = folderOf(path);
-        if (entries.isFolder(entry))
-            command.names.push_back({path, ArcName::Tree});
-        else
-            command.names.push_back({path, ArcName::Entry, entries[entry].archiveIndex});
-        const std::string inside = command.baseFolder.empty() ? path : path.substr(command.baseFolder.size() + 1);
+    for (const ArcName& name : command.names) {
+        const std::string inside =
+            command.baseFolder.empty() ? name.path : name.path.substr(command.baseFolder.size() + 1);
         places.push_back(folder + "/" + SanitizeExtractPath(inside, folder).value_or(""));
     }
     if (wanted.empty()) {

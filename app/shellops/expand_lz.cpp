@@ -3,6 +3,7 @@
 #include <mspack.h>
 
 #include <filesystem>
+#include <fstream>
 #include <memory>
 
 #include "common/files/disk_names.h"
@@ -23,6 +24,14 @@ std::string fullName(const std::string& packed, char missing) {
     return name;
 }
 
+// The library frees what it has not made when it is given anything else.
+bool isKwaj(const std::string& path) {
+    constexpr size_t headerLength = 14;
+    char start[headerLength] = {};
+    std::ifstream file(path, std::ios::binary);
+    return file.read(start, headerLength) && std::string_view(start, 8) == "KWAJ\x88\xF0\x27\xD1";
+}
+
 // One open packed file of either kind.
 class PackedFile {
 public:
@@ -30,7 +39,7 @@ public:
         : szdd(mspack_create_szdd_decompressor(nullptr), [](auto* made) { mspack_destroy_szdd_decompressor(made); }),
           kwaj(mspack_create_kwaj_decompressor(nullptr), [](auto* made) { mspack_destroy_kwaj_decompressor(made); }) {
         if (szdd) szddHeader = szdd->open(szdd.get(), path.c_str());
-        if (!szddHeader && kwaj) kwajHeader = kwaj->open(kwaj.get(), path.c_str());
+        if (!szddHeader && kwaj && isKwaj(path)) kwajHeader = kwaj->open(kwaj.get(), path.c_str());
         if (szddHeader) {
             name = fullName(path, szddHeader->missing_char);
             length = szddHeader->length;

@@ -16,7 +16,11 @@ TEST(ExpandLzFile, ExpandsAllAndNamesWhatFails) {
     fs::create_directories(folder / "out");
     const std::string text = "old installation disks " + std::string(5000, 'x') + " end";
     for (const char* name : {"setup.txt", "other.txt"}) std::ofstream(folder / name) << text;
-    ASSERT_EQ(std::system(("cd '" + folder.string() + "' && mscompress setup.txt other.txt > /dev/null").c_str()), 0);
+    ASSERT_EQ(std::system(("cd '" + folder.string() +
+                           "' && mscompress setup.txt other.txt > /dev/null && "
+                           "mv setup.txt_ setup.tx_ && mv other.txt_ other.tx_")
+                              .c_str()),
+              0);
     fs::copy_file(folder / "other.tx_", folder / "short.tx_");
     fs::resize_file(folder / "short.tx_", 40);
     std::ofstream(folder / "text.tx_") << "not packed";
