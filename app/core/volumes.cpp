@@ -35,9 +35,8 @@ std::string Volume::name() const {
 
 std::vector<Volume> MountedVolumes() {
     std::vector<Volume> volumes = {{"/", {}, false}};
-    const std::unique_ptr<FILE, int (*)(FILE*)> table(setmntent("/proc/self/mounts", "r"), [](FILE* file) {
-        return file ? endmntent(file) : 0;
-    });
+    const std::unique_ptr<FILE, int (*)(FILE*)> table(setmntent("/proc/self/mounts", "r"),
+                                                      [](FILE* file) { return file ? endmntent(file) : 0; });
     mntent entry = {};
     std::array<char, 8192> texts = {};
     while (table && getmntent_r(table.get(), &entry, texts.data(), texts.size())) {

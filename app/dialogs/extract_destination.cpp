@@ -1,9 +1,12 @@
 // The destination of the extraction dialog: what is typed, the archive's own folder below it, and the way out.
 
+#include <unistd.h>
+
 #include <QCheckBox>
 #include <QComboBox>
 #include <QLabel>
 #include <QLineEdit>
+#include <cerrno>
 #include <filesystem>
 
 #include "app/core/confirm_dialog.h"
@@ -31,11 +34,16 @@ QString withSlash(const std::string& folder) {
     return ToQString(folder.ends_with('/') ? folder : folder + "/");
 }
 
-// The nearest folder that is there says how much room a new one will have.
-std::optional<uint64_t> freeSpace(fs::path folder) {
+// What a folder that is still to be made depends on.
+fs::path nearestFolder(fs::path folder) {
     std::error_code trouble;
     while (folder.has_relative_path() && !fs::is_directory(folder, trouble)) folder = folder.parent_path();
-    const fs::space_info space = fs::space(folder, trouble);
+    return folder;
+}
+
+std::optional<uint64_t> freeSpace(const std::string& folder) {
+    std::error_code trouble;
+    const fs::space_info space = fs::space(nearestFolder(folder), trouble);
     if (trouble) return std::nullopt;
     return space.available;
 }
@@ -72,6 +80,11 @@ void CMeltDlg::folderEdited() {
     m_withoutNumber->setEnabled(false);
     m_folder->setToolTip(m_folder->currentText());
     ShowFolderFreeSpace(typedFolder());
+    m_follow.start();
+}
+
+void CMeltDlg::followInTree() {
+    if (m_sync->isChecked()) m_tree->SelectPath(typedFolder());
 }
 
 // The field shows the whole way; the plan keeps the folder above the archive's own.
@@ -81,7 +94,7 @@ void CMeltDlg::addArchiveFolder(bool add) {
     m_plan.folder = folder;
     m_ownName = add ? archiveFolderName() : std::string();
     setDestination(add ? (fs::path(folder) / m_ownName).string() : folder);
-    if (m_sync->isChecked()) m_tree->SelectPath(folder);
+    followInTree();
 }
 
 void CMeltDlg::ShowFolderFreeSpace(const std::string& folder) {
@@ -98,6 +111,10 @@ void CMeltDlg::ShowFolderFreeSpace(const std::string& folder) {
 // False when the user has to choose again.
 bool CMeltDlg::makeDestination(const std::string& folder) {
     std::error_code trouble;
+    if (access(nearestFolder(folder).c_str(), W_OK) != 0) {
+        ShowSystemErrorBox({errno, std::generic_category()}, ToQString(folder), this);
+        return false;
+    }
     if (fs::is_directory(folder, trouble)) return true;
     if (GetProfileInt("Option", "NotMakeDoubleDir")) return true;  // made by the extraction
     if (GetProfileInt("Option", "AskMakeFolder")) {
@@ -127,7 +144,8 @@ void CMeltDlg::accept() {
     m_plan.folder = m_plan.folderPerArchive ? fs::path(folder).parent_path().string() : folder;
     m_plan.opensFolder = m_open->isChecked();
     m_plan.choices.folderPerArchive = m_plan.folderPerArchive;
-    m_plan.choices.withoutNumber = m_plan.folderPerArchive && m_withoutNumber->isEnabled() && m_withoutNumber->isChecked();
+    m_plan.choices.withoutNumber =
+        m_plan.folderPerArchive && m_withoutNumber->isEnabled() && m_withoutNumber->isChecked();
     m_plan.choices.overwrite = m_confirm->isChecked() ? Overwrite::Ask : Overwrite::All;
     m_plan.choices.withoutFolders = m_flat->isChecked();
     m_plan.choices.nextVolumes = m_volumes->isChecked();

@@ -54,11 +54,18 @@ CMeltDlg::CMeltDlg(QWidget* owner, Mode mode, const ArcFile& archive, const Extr
     LoadHistoryCombo(m_folder, "DirHistory", "File%d", true);
     setDestination(m_plan.folder);
     if (m_makeFolder->isChecked()) addArchiveFolder(true);
-    connect(m_folder, &QComboBox::activated, this, [this] { chooseFolder(typedFolder()); });
+    connect(m_folder, &QComboBox::activated, this, [this] {
+        chooseFolder(typedFolder());
+        followInTree();
+    });
     connect(m_folder->lineEdit(), &QLineEdit::textEdited, this, &CMeltDlg::folderEdited);
     connect(m_candidates, &CMyIncSerchListBox::taken, this, &CMeltDlg::folderEdited);
     connect(m_makeFolder, &QCheckBox::clicked, this, &CMeltDlg::addArchiveFolder);
     connect(m_withoutNumber, &QCheckBox::clicked, this, [this] { addArchiveFolder(true); });
+    m_follow.setSingleShot(true);
+    m_follow.setInterval(400);
+    connect(&m_follow, &QTimer::timeout, this, &CMeltDlg::followInTree);
+    connect(m_sync, &QCheckBox::toggled, this, &CMeltDlg::followInTree);
     connect(m_moveArchive, &QCheckBox::toggled, m_moveTo, &QWidget::setEnabled);
     connect(m_tree, &CSpecialBrowseFolder::folderChosen, this, &CMeltDlg::chooseFolder);
     connect(m_tree, &CSpecialBrowseFolder::deleteWanted, this, &CMeltDlg::deleteFolder);
@@ -99,16 +106,17 @@ void CMeltDlg::makeParts(Mode mode, const ArcFile& archive) {
     m_candidates = new CMyIncSerchListBox(m_folder->lineEdit());
 
     const bool mayMakeFolder = isExtraction && archive.type != ArchiveTypeCode::Ftp;
-    m_makeFolder = box(1041, "書庫名でフォルダを作成し、そこへ解凍(&E)", "&Extract into a folder named after the archive",
-                       mayMakeFolder && m_plan.folderPerArchive);
+    m_makeFolder = box(1041, "書庫名でフォルダを作成し、そこへ解凍(&E)",
+                       "&Extract into a folder named after the archive", mayMakeFolder && m_plan.folderPerArchive);
     m_makeFolder->setEnabled(mayMakeFolder);
-    m_withoutNumber = box(1504, "末尾の数字を削除したフォルダ名を作成(&D)", "Without the number at the en&d of the name",
-                          m_plan.choices.withoutNumber.value_or(false));
+    m_withoutNumber = box(1504, "末尾の数字を削除したフォルダ名を作成(&D)",
+                          "Without the number at the en&d of the name", m_plan.choices.withoutNumber.value_or(false));
     const bool asks = GetProfileString("Option", "UserExtractOption").find("-c") != std::string::npos;
     m_confirm = box(1002, "上書時には確認メッセージを表示(&W)", "Ask before over&writing",
                     m_plan.choices.overwrite.value_or(asks ? Overwrite::Ask : Overwrite::All) == Overwrite::Ask);
     m_flat = box(1259, "フォルダ構造を無視して展開(&I)", "&Ignore the folders of the archive", false);
-    m_flat->setEnabled(isExtraction && archive.type != ArchiveTypeCode::Gca && archive.type != ArchiveTypeCode::GcaSecond);
+    m_flat->setEnabled(isExtraction && archive.type != ArchiveTypeCode::Gca &&
+                       archive.type != ArchiveTypeCode::GcaSecond);
     const bool isSet = isWhole && (m_plan.choices.nextVolumes.value_or(false) || isFirstCabinet(archive.path));
     m_volumes = box(1166, "マルチボリューム書庫の連続解凍(&V)", "Go on with the next &volumes", isSet);
     m_volumes->setEnabled(isSet);
@@ -120,6 +128,9 @@ void CMeltDlg::makeParts(Mode mode, const ArcFile& archive) {
                         mode == Request && GetProfileInt("Option", "MoveArc"));
     m_moveTo = Numbered(new QComboBox, 1265);
     m_moveTo->setEditable(true);
+    m_moveTo->setCompleter(nullptr);
+    m_moveTo->setInsertPolicy(QComboBox::NoInsert);
+    new CMyIncSerchListBox(m_moveTo->lineEdit());
     m_moveTo->setEnabled(m_moveArchive->isChecked());
 }
 
@@ -139,7 +150,7 @@ QGroupBox* CMeltDlg::makeArchiveGroup() {
                                                "The archive afterwards (to the trash or elsewhere)")),
                            1268);
     LoadHistoryCombo(m_moveTo, "MoveArcDirHist", "File%d", true);
-    m_moveTo->addItem(QIcon::fromTheme("user-trash"), Label("ごみ箱", "Trash"));
+    m_moveTo->addItem(Label("ごみ箱", "Trash"));
     m_moveTo->setCurrentIndex(0);
     auto* inside = new QVBoxLayout(group);
     inside->addWidget(m_moveArchive);
@@ -151,7 +162,8 @@ void CMeltDlg::arrange(Mode mode) {
     auto* destination = new QHBoxLayout;
     destination->setSpacing(4);
     destination->addWidget(m_folder, 1);
-    destination->addWidget(folderButton(1239, "go-up", Label("一つ上のフォルダへ", "Go to the folder above"), &CMeltDlg::goUp));
+    destination->addWidget(
+        folderButton(1239, "go-up", Label("一つ上のフォルダへ", "Go to the folder above"), &CMeltDlg::goUp));
     destination->addWidget(
         folderButton(1230, "view-refresh", Label("ツリーフォルダを同期", "Show it in the tree"), &CMeltDlg::syncTree));
 

@@ -1,6 +1,7 @@
 #pragma once
 
 #include <QDialog>
+#include <QTimer>
 #include <string>
 
 #include "app/archiver/operation.h"
@@ -56,6 +57,7 @@ private:
     void setDestination(const std::string& folder);
     void chooseFolder(const std::string& folder);  // by the tree, a button or the history: as it is, no folder added
     void folderEdited();
+    void followInTree();  // when the user wants the tree to follow
     void addArchiveFolder(bool add);
     void ShowFolderFreeSpace(const std::string& folder);
     bool makeDestination(const std::string& folder);
@@ -82,5 +84,6 @@ private:
     CMyIncSerchListBox* m_candidates;
     QCheckBox *m_makeFolder, *m_withoutNumber, *m_confirm, *m_flat, *m_volumes, *m_open, *m_sync, *m_moveArchive;
     CSpecialBrowseFolder* m_tree;
+    QTimer m_follow;  // runs while the user types
     int m_spaceAsked = 0;
 };

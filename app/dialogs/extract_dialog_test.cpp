@@ -44,7 +44,8 @@ protected:
     }
     static bool waitFor(const std::function<bool()>& done) {
         QElapsedTimer waited;
-        for (waited.start(); !done() && waited.elapsed() < 5000;) QApplication::processEvents(QEventLoop::AllEvents, 20);
+        for (waited.start(); !done() && waited.elapsed() < 5000;)
+            QApplication::processEvents(QEventLoop::AllEvents, 20);
         return done();
     }
 
@@ -119,7 +120,6 @@ TEST_F(ExtractDialog, TheTreeFollowsTheDiskAndMakesRenamesAndDeletesFolders) {
     ASSERT_TRUE(waitFor([&] { return tree->GetSelectedPath() == folder; }));
 
     fs::create_directories(folder / "by another program");
-    EXPECT_TRUE(waitFor([&] {
-        return !tree->findItems("by another program", Qt::MatchExactly | Qt::MatchRecursive).isEmpty();
-    }));
+    EXPECT_TRUE(waitFor(
+        [&] { return !tree->findItems("by another program", Qt::MatchExactly | Qt::MatchRecursive).isEmpty(); }));
 }

@@ -18,9 +18,8 @@
 namespace fs = std::filesystem;
 
 void CMeltDlg::goUp() {
-    const std::string above = fs::path(typedFolder()).parent_path();
-    chooseFolder(above);
-    if (m_sync->isChecked()) m_tree->SelectPath(above);
+    chooseFolder(fs::path(typedFolder()).parent_path());
+    followInTree();
     m_folder->setFocus();
 }
 
@@ -95,7 +94,8 @@ void CMeltDlg::renameFolder() {
 void CMeltDlg::deleteFolder() {
     const std::string folder = m_tree->GetSelectedPath();
     if (!m_tree->isOwnPlace()) return;
-    const QString question = Label("'%1'\n\nこのフォルダをごみ箱に移動しますか？", "'%1'\n\nMove this folder to the trash?");
+    const QString question =
+        Label("'%1'\n\nこのフォルダをごみ箱に移動しますか？", "'%1'\n\nMove this folder to the trash?");
     if (AppMessageBox(question.arg(ToQString(folder)), Box::YesNo | Box::Question, this) != Button::Yes) return;
     const FileJobResult result = CopyFileWithProgress(this, {folder}, {}, FileJob::Trash);
     const bool isRefused = !result.failures.empty() && result.failures.front().reason == std::errc::operation_canceled;
@@ -109,13 +109,14 @@ void CMeltDlg::deleteFolder() {
 
 void CMeltDlg::showFolderMenu(const QPoint& onScreen) {
     QMenu menu(this);
-    menu.addAction(QIcon::fromTheme("document-open-folder"), Label("エクスプローラで開く(&O)", "&Open in the file manager"),
+    menu.addAction(QIcon::fromTheme("document-open-folder"),
+                   Label("エクスプローラで開く(&O)", "&Open in the file manager"),
                    [this] { OpenFolderWindow(m_tree->GetSelectedPath()); });
     menu.addSeparator();
     menu.addAction(QIcon::fromTheme("folder-new"), Label("新しいフォルダの作成(&N)...", "&New folder..."), this,
                    &CMeltDlg::newFolder);
-    QAction* rename = menu.addAction(QIcon::fromTheme("edit-rename"), Label("フォルダ名変更(&R)...", "&Rename..."), this,
-                                     &CMeltDlg::renameFolder);
+    QAction* rename = menu.addAction(QIcon::fromTheme("edit-rename"), Label("フォルダ名変更(&R)...", "&Rename..."),
+                                     this, &CMeltDlg::renameFolder);
     QAction* remove = menu.addAction(QIcon::fromTheme("edit-delete"), Label("フォルダの削除(&D)", "&Delete"), this,
                                      &CMeltDlg::deleteFolder);
     rename->setEnabled(m_tree->isOwnPlace());

@@ -132,8 +132,8 @@ void CSpecialBrowseFolder::fillPlaces() {
         ++row;
     }
     for (int i = topLevelItemCount() - 1; i >= 0; --i) {
-        const bool stays = std::ranges::any_of(
-            places, [&](const Place& place) { return place.path == pathOf(topLevelItem(i)); });
+        const bool stays =
+            std::ranges::any_of(places, [&](const Place& place) { return place.path == pathOf(topLevelItem(i)); });
         if (!stays) delete takeTopLevelItem(i);
     }
 }

@@ -17,7 +17,7 @@ public:
     ~CSpecialBrowseFolder() override;
 
     std::string GetSelectedPath() const;
-    bool isOwnPlace() const;                   // a folder that may be renamed and deleted, not a place of the first level
+    bool isOwnPlace() const;  // a folder that may be renamed and deleted, not a place of the first level
     void SelectPath(const std::string& path);  // opens the way to it, or to the nearest folder that is there
     void refresh();                            // now, after a change of our own
 
@@ -42,10 +42,10 @@ private:
     void tellChoice();
 
     QFileSystemWatcher m_watcher;
-    QTimer m_reload;                 // a busy folder is read again once, not for each of its changes
+    QTimer m_reload;  // a busy folder is read again once, not for each of its changes
     std::set<std::string> m_changed;
-    std::string m_wanted;            // on the way to it
-    int m_mounts;                    // the system's table of volumes, to hear of changes
+    std::string m_wanted;  // on the way to it
+    int m_mounts;          // the system's table of volumes, to hear of changes
     bool m_filling = false;
     bool m_keyHeld = false, m_choiceWaits = false;
 };

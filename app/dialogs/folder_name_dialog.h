@@ -4,5 +4,6 @@
 
 class QWidget;
 
-// Asks for the name of a new folder in `folder`, or, with `rename`, for another one of `folder` itself. Empty: cancelled.
+// Asks for the name of a new folder in `folder`, or, with `rename`, for another one of `folder` itself. Empty:
+// cancelled.
 std::string FolderNameDlgProc(QWidget* owner, const std::string& folder, bool rename);

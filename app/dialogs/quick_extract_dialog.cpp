@@ -36,8 +36,10 @@ class QuickExtractDialog : public QDialog {
 public:
     QuickExtractDialog(QWidget* owner, const ArcFile& archive, const ExtractPlan& plan)
         : QDialog(owner),
-          makeFolder(Numbered(new QCheckBox(Label("書庫名でフォルダを作成(&M)", "&Make a folder named after the archive")), 1782)),
-          openFolder(Numbered(new QCheckBox(Label("解凍後、エクスプローラの自動起動(&A)", "Open the folder &afterwards")), 1461)) {
+          makeFolder(Numbered(
+              new QCheckBox(Label("書庫名でフォルダを作成(&M)", "&Make a folder named after the archive")), 1782)),
+          openFolder(Numbered(
+              new QCheckBox(Label("解凍後、エクスプローラの自動起動(&A)", "Open the folder &afterwards")), 1461)) {
         setWindowTitle(Label("クイック解凍", "Quick extraction"));
         makeFolder->setChecked(plan.folderPerArchive);
         openFolder->setChecked(plan.opensFolder);
@@ -51,7 +53,8 @@ public:
 
         auto* text = new QVBoxLayout;
         text->addWidget(folder);
-        text->addWidget(new QLabel(Label("上のフォルダへすべてのファイルが展開されます。", "All files are extracted into this folder.")));
+        text->addWidget(new QLabel(
+            Label("上のフォルダへすべてのファイルが展開されます。", "All files are extracted into this folder.")));
         auto* top = new QHBoxLayout;
         top->setSpacing(16);
         top->addWidget(Numbered(IconLabel("archive-extract"), 1171), 0, Qt::AlignTop);

@@ -19,7 +19,7 @@ public:
     std::string folder() const;  // absolute when it was typed so; without a "/" at its end; empty: none
     void setFolder(const std::string& folder);
     void keepFolder(const std::string& folder);  // as if the user had typed it
-    void showDefault(const TabData& tab);  // by the settings: beside the archive or the user's extraction folder
+    void showDefault(const TabData& tab);        // by the settings: beside the archive or the user's extraction folder
     void takeFocus();
 
 signals:

@@ -6,7 +6,8 @@
 class CMyIncSerchListBox;
 
 // The field with the folder into which archives are extracted. Its list shows the volumes and, below each, the desktop,
-// the usual folder and those used before with the folders above them; while the user types, matching folders are offered.
+// the usual folder and those used before with the folders above them; while the user types, matching folders are
+// offered.
 class CAddressComboBar : public QComboBox {
     Q_OBJECT
 

@@ -66,4 +66,3 @@ void CMainFrame::OnAddressUp() {
     m_addressBar->setFolder(std::filesystem::path(folder).parent_path());
     m_addressBar->takeFocus();
 }
-

@@ -149,7 +149,8 @@ void CMyIncSerchListBox::step(int row) {
 }
 
 bool CMyIncSerchListBox::pressKey(int key, bool shift) {
-    const int last = m_folders->rowCount() - 1, row = m_list->currentIndex().isValid() ? m_list->currentIndex().row() : -1;
+    const int last = m_folders->rowCount() - 1,
+              row = m_list->currentIndex().isValid() ? m_list->currentIndex().row() : -1;
     if (key == Qt::Key_Tab) key = shift ? Qt::Key_Up : Qt::Key_Down;
     switch (key) {
         case Qt::Key_Down:

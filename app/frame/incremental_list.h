@@ -10,21 +10,21 @@ class QLineEdit;
 class QListView;
 class QStringListModel;
 
-// The folders whose path begins like what was typed, letter case aside, in natural order. Hidden ones only for who types
-// their dot. Behind "//" stand the mounted network shares, found by the names of host and share. May take long: call it
-// on a worker.
+// The folders whose path begins like what was typed, letter case aside, in natural order. Hidden ones only for who
+// types their dot. Behind "//" stand the mounted network shares, found by the names of host and share. May take long:
+// call it on a worker.
 std::vector<std::string> FindFolderCandidates(const std::string& typed);
 
-// A typed folder as an absolute path: "~" is the home folder, "/" stands once between two parts. A relative one begins in
-// `base`; without a base it stays as it is.
+// A typed folder as an absolute path: "~" is the home folder, "/" stands once between two parts. A relative one begins
+// in `base`; without a base it stays as it is.
 std::string TypedFolder(const std::string& typed, const std::string& base = {});
 
 // Brings a folder field into that form, with "/" at its end.
 void NormalizeFolderEdit(QLineEdit* field);
 
 // Offers matching sub-folders below a field in which a folder is typed; one line in a dialog makes it, and it lives as
-// long as the field. Arrows, Tab and page keys walk through the list and fill the field, Enter or a click takes a folder,
-// Esc closes the list; a double click into the field opens it. The setting NotUseIncSearch switches it off.
+// long as the field. Arrows, Tab and page keys walk through the list and fill the field, Enter or a click takes a
+// folder, Esc closes the list; a double click into the field opens it. The setting NotUseIncSearch switches it off.
 class CMyIncSerchListBox : public QObject {
     Q_OBJECT
 

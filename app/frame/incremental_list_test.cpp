@@ -37,7 +37,8 @@ protected:
     }
     static bool waitFor(const std::function<bool()>& done) {
         QElapsedTimer waited;
-        for (waited.start(); !done() && waited.elapsed() < 5000;) QApplication::processEvents(QEventLoop::AllEvents, 20);
+        for (waited.start(); !done() && waited.elapsed() < 5000;)
+            QApplication::processEvents(QEventLoop::AllEvents, 20);
         return done();
     }
 

@@ -37,8 +37,8 @@ bool ask(QWidget* owner, const ArcFile& archive, bool isAll, ExtractWay way, Ext
 }
 
 // The folder that receives the files, made when missing. False: the user has cancelled, or was told.
-bool settleFolder(QWidget* owner, const ArcFile& archive, const ArcEntryMap* entries, bool isAll, const ExtractPlan& plan,
-                  std::string& folder, ArcOperation& operation) {
+bool settleFolder(QWidget* owner, const ArcFile& archive, const ArcEntryMap* entries, bool isAll,
+                  const ExtractPlan& plan, std::string& folder, ArcOperation& operation) {
     folder = plan.folder;
     // Laid flat, or only a part: what the archive holds at its top says nothing then.
     const bool asItIs = isAll && !plan.choices.withoutFolders.value_or(false);
@@ -79,8 +79,8 @@ ExtractOutcome ExtractFiles(CKAVORODoc& document, QWidget* owner, const ArcSelec
     return outcome;
 }
 
-ExtractOutcome ExtractByPlan(QWidget* owner, const ArcFile& archive, const ArcEntryMap* entries, const ArcSelection& what,
-                             const ExtractPlan& plan, ArcOperation& operation) {
+ExtractOutcome ExtractByPlan(QWidget* owner, const ArcFile& archive, const ArcEntryMap* entries,
+                             const ArcSelection& what, const ExtractPlan& plan, ArcOperation& operation) {
     operation.choices = plan.choices;
     operation.choices.folderPerArchive = plan.folderPerArchive;
     ExtractOutcome outcome;
@@ -92,19 +92,21 @@ ExtractOutcome ExtractByPlan(QWidget* owner, const ArcFile& archive, const ArcEn
     command.outputFolder = outcome.folder;
     const ArcResult result = GetArc().Command(command, operation);
     outcome.done = result.code == ArcDone;
+    outcome.whole = outcome.done && result.skipped == 0;
     outcome.text = outcome.done                  ? Tr(Str::ExtractedTo, outcome.folder)
                    : result.code == ArcCancelled ? Label("解凍を中止しました。", "The extraction was stopped.")
                                                  : Tr(Str::CouldNotExtract);
     return outcome;
 }
 
-// Nothing happens to an archive of which something is missing.
+// An archive of which something is missing stays where it is.
 void FinishExtraction(QWidget* owner, const ArcFile& archive, const ExtractPlan& plan, const ExtractOutcome& outcome) {
     if (!outcome.done) return;
-    if (!plan.archiveGoesTo.empty()) {
+    if (outcome.whole && !plan.archiveGoesTo.empty()) {
         const bool isTrash = plan.archiveGoesTo == ToTrash;
-        const FileJobResult moved = isTrash ? CopyFileWithProgress(owner, {archive.path}, {}, FileJob::Trash)
-                                            : CopyFileWithProgress(owner, {archive.path}, plan.archiveGoesTo + "/", FileJob::Move);
+        const FileJobResult moved =
+            isTrash ? CopyFileWithProgress(owner, {archive.path}, {}, FileJob::Trash)
+                    : CopyFileWithProgress(owner, {archive.path}, plan.archiveGoesTo + "/", FileJob::Move);
         for (const auto& [path, reason] : moved.failures) ShowSystemErrorBox(reason, ToQString(path), owner);
     }
     if (plan.opensFolder) OpenFolderWindow(outcome.folder, outcome.folder != plan.folder);

@@ -7,6 +7,7 @@
 #include <sstream>
 
 #include "app/core/scripted_user.h"
+#include "app/dialogs/extract_dialog.h"
 #include "app/document/document.h"
 #include "common/look/text.h"
 #include "common/process/process.h"
@@ -30,7 +31,8 @@ std::string textOf(const fs::path& path) {
 // Everything below the folder, relative to it.
 std::vector<std::string> below(const fs::path& folder) {
     std::vector<std::string> paths;
-    for (const auto& item : fs::recursive_directory_iterator(folder)) paths.push_back(item.path().lexically_relative(folder));
+    for (const auto& item : fs::recursive_directory_iterator(folder))
+        paths.push_back(item.path().lexically_relative(folder));
     std::ranges::sort(paths);
     return paths;
 }
@@ -52,7 +54,8 @@ protected:
         for (const char* name : {"Exploler", "ExtractMsg", "MKFolder"}) DeleteProfileValue("Option", name);
         fs::remove_all(folder);
     }
-    void pack(const std::string& name, const std::vector<std::string>& items, const std::vector<std::string>& more = {}) {
+    void pack(const std::string& name, const std::vector<std::string>& items,
+              const std::vector<std::string>& more = {}) {
         std::vector<std::string> arguments = {"zip", "-qr"};
         arguments.insert(arguments.end(), more.begin(), more.end());
         arguments.push_back(folder / name);
@@ -139,6 +142,28 @@ TEST_F(Extract, TheSmallDialogAsksAndRemembers) {
     EXPECT_TRUE(ExtractFiles(document, nullptr, {}, out, ExtractWay::Quick).done);
     EXPECT_EQ(GetProfileString("DirHistory", "File1"), out.string() + "/");
     EXPECT_TRUE(fs::exists(out / "top.txt"));
+}
+
+TEST_F(Extract, TheArchiveGoesAwayOnlyWhenAllOfItIsThere) {
+    ExtractPlan plan;
+    plan.folder = out;
+    plan.archiveGoesTo = folder / "done";
+    const ArcFile archive = document.current();
+    const auto extract = [&] {
+        ArcOperation operation;
+        operation.kind = OperationKind::ExtractAll;
+        FinishExtraction(nullptr, archive, plan, ExtractByPlan(nullptr, archive, nullptr, {}, plan, operation));
+    };
+    write(out / "top.txt", "old");
+    {
+        ScriptedUser user({ScriptedUser::Answer{7}});  // the old one stays
+        extract();
+        EXPECT_TRUE(fs::exists(archive.path));
+    }
+    fs::remove_all(out);
+    extract();
+    EXPECT_FALSE(fs::exists(archive.path));
+    EXPECT_TRUE(fs::exists(folder / "done/data.zip"));
 }
 
 TEST_F(Extract, WhenTheShownFolderIsGoneTheOneAboveItIsShown) {

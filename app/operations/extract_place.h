@@ -9,8 +9,8 @@ class ArcEntryMap;
 struct ArcFile;
 struct TabData;
 
-// What a command takes out of an archive: `names` as the archive has them, of which `baseFolder` disappears in front, so
-// that a folder arrives under its own name. No names: everything.
+// What a command takes out of an archive: `names` as the archive has them, of which `baseFolder` disappears in front,
+// so that a folder arrives under its own name. No names: everything.
 struct ArcSelection {
     std::vector<ArcName> names;
     std::string baseFolder;
