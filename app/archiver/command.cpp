@@ -99,7 +99,6 @@ ArcResult CArc::Command(const ArcCommand& wanted, ArcOperation& operation) {
             },
             &operation.cancel);
         host.finish();
-<<<<<<< HEAD
         if (changes) {
             operation.left.clear();
             // One that did not do is not the archive's; the one typed instead is remembered already.
@@ -108,12 +107,8 @@ ArcResult CArc::Command(const ArcCommand& wanted, ArcOperation& operation) {
                 ArcPasswords().RememberArcPassword(command.archive, fitting);
             }
         }
-        if (operation.kind != OperationKind::Thumbnails) TellFailures(wanted, result);
-=======
-        if (changes) operation.left.clear();
         const bool hasLogWindow = operation.kind == OperationKind::Test && operation.tab;
         if (operation.kind != OperationKind::Thumbnails && !hasLogWindow) TellFailures(wanted, result);
->>>>>>> openrun
     } else {
         result.failures.push_back({wanted.archive, operation.missing});  // the user has been told
     }
