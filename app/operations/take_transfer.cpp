@@ -50,6 +50,11 @@ void selectArrived(TabData& tab, const std::string& folder, const std::vector<st
     for (const std::string& name : names) tab.selectNext.push_back(folder.empty() ? name : folder + "/" + name);
 }
 
+// Whether a drag asks before anything changes.
+bool asksAboutDrags(const Transfer& transfer) {
+    return transfer.gesture == Transfer::Drag && !GetProfileInt("Option", "CompressMsg");
+}
+
 bool confirmFiles(QWidget* owner, const Transfer& transfer) {
     if (transfer.gesture == Transfer::AddCommand || GetProfileInt("Option", "CompressMsg")) return true;
     const bool hasFolders = std::any_of(transfer.files.begin(), transfer.files.end(), [](const std::string& file) {
@@ -172,9 +177,8 @@ bool carryEntries(CKAVORODoc& document, QWidget* owner, const Transfer& transfer
     if (transfer.move && !GetArc().MayChange(source, running)) return false;
     if (!tab.isFree() && tab.path != source.path && !GetArc().MayChange(tab, running)) return false;
     if (tab.path == source.path && !transfer.move && !GetArc().MayChange(tab, running)) return false;
-    const bool asks = transfer.gesture == Transfer::Drag && !GetProfileInt("Option", "CompressMsg");
     const Str question = transfer.move ? Str::FilesWillBeMovedToDropTarget : Str::FilesWillBeCopiedToDropTarget;
-    if (asks && AppMessageBox(question, Box::OkCancel | Box::Question, owner) != Button::Ok) return false;
+    if (asksAboutDrags(transfer) && AppMessageBox(question, Box::OkCancel | Box::Question, owner) != Button::Ok) return false;
     if (tab.isFree() && !ChooseNewArchive(document, owner, tab, running)) return false;
     const bool done = Carrying(document, transfer, source, running).run();
     running.changesArchive = true;
@@ -189,7 +193,7 @@ bool TakeTransfer(CKAVORODoc& document, QWidget* owner, const Transfer& transfer
     if (transfer.entries.empty()) return takeFiles(document, owner, transfer);
     if (transfer.move && transfer.archive == transfer.target.tab->path) {
         return MoveEntries(document, owner, *transfer.target.tab, transfer.entries, transfer.target.folder,
-                           transfer.gesture == Transfer::Drag);
+                           asksAboutDrags(transfer));
     }
     return carryEntries(document, owner, transfer);
 }

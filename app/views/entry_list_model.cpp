@@ -96,7 +96,15 @@ std::vector<QString> EntryListModel::filterCategories(Column column) const {
     return EntryCategories(*m_entries, column).among(folderRows());
 }
 
+// Pale when the entry is cut.
 QIcon EntryListModel::icon(int row, bool large) const {
+    const QIcon usual = kindIcon(row, large);
+    if (!(m_entries->marks[entry(row)] & MarkCut)) return usual;
+    constexpr int edge = 48;
+    return QIcon(usual.pixmap(QSize(edge, edge), 1, QIcon::Disabled));
+}
+
+QIcon EntryListModel::kindIcon(int row, bool large) const {
     const uint32_t number = entry(row);
     const ArcEntry& facts = (*m_entries)[number];
     const QIcon& folder = large ? m_largeFolderIcon : m_folderIcon;
