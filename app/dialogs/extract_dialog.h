@@ -65,6 +65,7 @@ private:
     void clearHistory();
 
     // extract_folder_buttons.cpp
+    void goTo(const std::string& folder);
     void goUp();
     void syncTree();
     void goToDesktop();

@@ -5,7 +5,6 @@
 #include <QApplication>
 #include <QCheckBox>
 #include <QComboBox>
-#include <QElapsedTimer>
 #include <QLineEdit>
 #include <filesystem>
 
@@ -41,12 +40,6 @@ protected:
         QLineEdit* field = Control<QComboBox>(&dialog, 1001)->lineEdit();
         field->setText(ToQString(text));
         emit field->textEdited(field->text());
-    }
-    static bool waitFor(const std::function<bool()>& done) {
-        QElapsedTimer waited;
-        for (waited.start(); !done() && waited.elapsed() < 5000;)
-            QApplication::processEvents(QEventLoop::AllEvents, 20);
-        return done();
     }
 
     const fs::path folder = fs::temp_directory_path() / "extract dialog";
@@ -96,14 +89,14 @@ TEST_F(ExtractDialog, TheTreeFollowsTheDiskAndMakesRenamesAndDeletesFolders) {
     plan.folderPerArchive = false;
     CMeltDlg dialog(nullptr, CMeltDlg::Selection, archive, plan);
     auto* tree = Control<CSpecialBrowseFolder>(&dialog, 1229);
-    ASSERT_TRUE(waitFor([&] { return tree->GetSelectedPath() == folder; }));
+    ASSERT_TRUE(WaitFor([&] { return tree->GetSelectedPath() == folder; }));
     {
         ScriptedUser user({{1, "made"}});
         Press(&dialog, 1233);
     }
     EXPECT_TRUE(fs::is_directory(folder / "made"));
     EXPECT_EQ(shown(dialog), base + "made/");
-    ASSERT_TRUE(waitFor([&] { return tree->GetSelectedPath() == base + "made"; }));
+    ASSERT_TRUE(WaitFor([&] { return tree->GetSelectedPath() == base + "made"; }));
     {
         ScriptedUser user({{1, "sub"}, {1}, {1, "renamed"}});  // with the message between them
         Press(&dialog, 1231);
@@ -111,15 +104,15 @@ TEST_F(ExtractDialog, TheTreeFollowsTheDiskAndMakesRenamesAndDeletesFolders) {
         Press(&dialog, 1231);
     }
     EXPECT_TRUE(fs::is_directory(folder / "renamed"));
-    ASSERT_TRUE(waitFor([&] { return tree->GetSelectedPath() == base + "renamed"; }));
+    ASSERT_TRUE(WaitFor([&] { return tree->GetSelectedPath() == base + "renamed"; }));
     {
         ScriptedUser user({ScriptedUser::Answer{6}, ScriptedUser::Answer{6}});  // and for good where there is no trash
         Press(&dialog, 1232);
     }
     EXPECT_FALSE(fs::exists(folder / "renamed"));
-    ASSERT_TRUE(waitFor([&] { return tree->GetSelectedPath() == folder; }));
+    ASSERT_TRUE(WaitFor([&] { return tree->GetSelectedPath() == folder; }));
 
     fs::create_directories(folder / "by another program");
-    EXPECT_TRUE(waitFor(
+    EXPECT_TRUE(WaitFor(
         [&] { return !tree->findItems("by another program", Qt::MatchExactly | Qt::MatchRecursive).isEmpty(); }));
 }

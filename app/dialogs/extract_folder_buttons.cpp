@@ -17,6 +17,12 @@
 
 namespace fs = std::filesystem;
 
+void CMeltDlg::goTo(const std::string& folder) {
+    chooseFolder(folder);
+    m_tree->SelectPath(folder);
+    m_tree->setFocus();
+}
+
 void CMeltDlg::goUp() {
     chooseFolder(fs::path(typedFolder()).parent_path());
     followInTree();
@@ -32,27 +38,19 @@ void CMeltDlg::syncTree() {
         if (!MakeFolderTree(folder, trouble)) return ShowSystemErrorBox(trouble, Tr(Str::CannotCreateFolder), this);
         m_tree->refresh();
     }
-    chooseFolder(folder);
-    m_tree->SelectPath(folder);
-    m_tree->setFocus();
+    goTo(folder);
 }
 
 void CMeltDlg::goToDesktop() {
-    chooseFolder(UserFolder(UserPlace::Desktop));
-    m_tree->SelectPath(m_base);
-    m_tree->setFocus();
+    goTo(UserFolder(UserPlace::Desktop));
 }
 
 void CMeltDlg::goToDocuments() {
-    chooseFolder(UserFolder(UserPlace::Documents));
-    m_tree->SelectPath(m_base);
-    m_tree->setFocus();
+    goTo(UserFolder(UserPlace::Documents));
 }
 
 void CMeltDlg::goToArchive() {
-    chooseFolder(fs::path(m_archive).parent_path());
-    m_tree->SelectPath(m_base);
-    m_tree->setFocus();
+    goTo(fs::path(m_archive).parent_path());
 }
 
 void CMeltDlg::newFolder() {
@@ -66,10 +64,8 @@ void CMeltDlg::newFolder() {
         if (!trouble) trouble = std::make_error_code(std::errc::file_exists);
         return ShowSystemErrorBox(trouble, Tr(Str::CannotCreateFolder), this);
     }
-    chooseFolder(folder);
     m_tree->refresh();
-    m_tree->SelectPath(folder);
-    m_tree->setFocus();
+    goTo(folder);
 }
 
 void CMeltDlg::renameFolder() {
@@ -85,10 +81,8 @@ void CMeltDlg::renameFolder() {
         const QString failed = Label("フォルダ名の変更はできませんでした。", "The folder could not be renamed.");
         return ShowSystemErrorBox(trouble, failed, this);
     }
-    chooseFolder(renamed);
     m_tree->refresh();
-    m_tree->SelectPath(renamed);
-    m_tree->setFocus();
+    goTo(renamed);
 }
 
 void CMeltDlg::deleteFolder() {

@@ -17,6 +17,7 @@
 #include "common/files/folders.h"
 #include "common/look/controls.h"
 #include "common/look/text.h"
+#include "common/text/names.h"
 
 namespace {
 
@@ -185,8 +186,10 @@ void CSpecialBrowseFolder::goOn() {
         const std::string above = pathOf(at) == "/" ? "/" : pathOf(at) + "/";
         const std::string next = m_wanted.substr(0, m_wanted.find('/', above.size()));
         std::error_code trouble;
-        if (std::filesystem::is_directory(next, trouble)) {  // a hidden one
-            at->addChild(newItem(next, ToQString(nameOf(next)), "folder"));
+        if (std::filesystem::is_directory(next, trouble)) {  // a hidden or a new one
+            int row = 0;
+            while (row < at->childCount() && ComparePathsLogical(pathOf(at->child(row)), next) < 0) ++row;
+            at->insertChild(row, newItem(next, ToQString(nameOf(next)), "folder"));
             return goOn();
         }
     }

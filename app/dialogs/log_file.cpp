@@ -35,12 +35,6 @@ std::optional<std::string> readWhole(const std::string& path) {
     return contents.str();
 }
 
-bool write(const std::string& path, const std::string& before, const std::string& block, std::error_code& trouble) {
-    SafeFile file(path, trouble);
-    return !trouble && file.write(before.empty() ? littleEndian(QString(QChar(byteOrderMark))) : before, trouble) &&
-           file.write(block, trouble) && file.commit(trouble);
-}
-
 void openInEditor(QWidget* owner, const std::string& path) {
     std::error_code trouble;
     std::vector<std::string> editor = SplitArguments(GetProfileString("Editor", "Editor"));
@@ -53,11 +47,20 @@ void openInEditor(QWidget* owner, const std::string& path) {
 
 }  // namespace
 
-std::string LogFileBlock(const QString& text, const QString& time) {
+bool WriteLogFile(const std::string& path, bool append, const QString& text, const QString& time,
+                  std::error_code& reason) {
+    const std::optional<std::string> before = append ? readWhole(path) : std::string();
+    if (!before) {
+        reason = std::make_error_code(std::errc::io_error);
+        return false;
+    }
     QString block = time + "\n" + text;
     if (!block.endsWith('\n')) block += '\n';
     block += QString(equalsSigns, '=') + "\n";
-    return littleEndian(block.replace("\n", "\r\n"));
+    SafeFile file(path, reason);
+    const std::string start = before->empty() ? littleEndian(QString(QChar(byteOrderMark))) : *before;
+    return !reason && file.write(start, reason) && file.write(littleEndian(block.replace("\n", "\r\n")), reason) &&
+           file.commit(reason);
 }
 
 void SaveLogToFile(QWidget* owner, const QString& text) {
@@ -71,21 +74,18 @@ void SaveLogToFile(QWidget* owner, const QString& text) {
     if (chosen.empty()) return;
     const std::string& path = chosen.front();
 
-    std::string before;
+    bool append = false;
     if (IsThere(path)) {
         const int answer = AppMessageBox(
             Label("既存のログファイルに追加して書きこみますか？\n※「いいえ」で新規にログファイルを作成します。",
                   "Append to the existing log file?\n* 'No' starts a new log file."),
             Box::YesNoCancel | Box::Question, owner);
         if (answer != Button::Yes && answer != Button::No) return;
-        const std::optional<std::string> old = answer == Button::Yes ? readWhole(path) : std::string();
-        if (!old) return ShowSystemErrorBox(std::make_error_code(std::errc::io_error), ToQString(path), owner);
-        before = *old;
+        append = answer == Button::Yes;
     }
     const QString time = QDateTime::currentDateTime().toString(Label("yyyy/MM/dd HH:mm:ss", "MM/dd/yyyy HH:mm:ss"));
     std::error_code trouble;
-    if (!write(path, before, LogFileBlock(text, time), trouble))
-        return ShowSystemErrorBox(trouble, ToQString(path), owner);
+    if (!WriteLogFile(path, append, text, time, trouble)) return ShowSystemErrorBox(trouble, ToQString(path), owner);
     WriteProfileString("Folders", "LogDir", path.substr(0, path.rfind('/') + 1));
     const int open =
         AppMessageBox(Label("ログファイルを開きますか？", "Open the log file?"), Box::YesNo | Box::Question, owner);

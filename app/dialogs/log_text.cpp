@@ -13,31 +13,16 @@ constexpr size_t shortestLine = 6;
 struct Beginning {
     std::string_view text;
     LogOperation operation;
-    bool countsFolders = false;  // a name that ends in "/" is one
 };
 // The first that fits counts.
 constexpr Beginning beginnings[] = {
-    {"Melt", LogOperation::Extracted},
-    {"Dele", LogOperation::Deleted},
-    {"dele", LogOperation::Deleted},
-    {"Test", LogOperation::Tested},
-    {"succ", LogOperation::Extracted},
-    {"ext", LogOperation::Extracted},
-    {"Ext", LogOperation::Extracted},
-    {"Compre", LogOperation::Compressed, true},
-    {"Froz", LogOperation::Compressed, true},
-    {"Add", LogOperation::Compressed, true},
-    {"add", LogOperation::Compressed, true},
-    {"zdd", LogOperation::Compressed, true},
-    {"A_a", LogOperation::Compressed, true},
-    {"a_a", LogOperation::Compressed, true},
-    {"z_a", LogOperation::Compressed, true},
-    {" Add", LogOperation::Compressed, true},
-    {" Updat", LogOperation::Compressed, true},
-    {"  Add", LogOperation::Compressed, true},
-    {"  add", LogOperation::Compressed, true},
-    {"    t", LogOperation::Tested},
-    {"  ext", LogOperation::Extracted},
+    {"Melt", LogOperation::Extracted},   {"Dele", LogOperation::Deleted},      {"dele", LogOperation::Deleted},
+    {"Test", LogOperation::Tested},      {"succ", LogOperation::Extracted},    {"ext", LogOperation::Extracted},
+    {"Ext", LogOperation::Extracted},    {"Compre", LogOperation::Compressed}, {"Froz", LogOperation::Compressed},
+    {"Add", LogOperation::Compressed},   {"add", LogOperation::Compressed},    {"zdd", LogOperation::Compressed},
+    {"A_a", LogOperation::Compressed},   {"a_a", LogOperation::Compressed},    {"z_a", LogOperation::Compressed},
+    {" Add", LogOperation::Compressed},  {" Updat", LogOperation::Compressed}, {"  Add", LogOperation::Compressed},
+    {"  add", LogOperation::Compressed}, {"    t", LogOperation::Tested},      {"  ext", LogOperation::Extracted},
 };
 
 // They name the archive and begin like its entries.
@@ -102,7 +87,7 @@ LogCounts CountLogLines(const std::string& log) {
         const Beginning* known = recognise(*line);
         if (!known) continue;
         counts.operation = known->operation;
-        const bool isFolder = known->countsFolders && (line->ends_with('/') || line->ends_with('\\'));
+        const bool isFolder = line->ends_with('/') || line->ends_with('\\');
         ++(isFolder ? counts.folders : counts.files);
     }
     return counts;

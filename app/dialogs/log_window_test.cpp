@@ -28,6 +28,7 @@ TEST(LogText, EndsInASummary) {
         {"header\r\nMelted   a.txt\r\nMelted   b.txt\r\n", "\n----\nExtracted 2 File(s).\n"},
         {"Frozen   docs/\nFrozen   docs/a.txt\n", "\n----\nCompressed 1 Folder(s) 1 File(s)\n"},
         {"Extracting from archive : a.zip\n\nExtracted   a.txt\nSkipped  b.txt\n", "\n----\nExtracted 1 File(s).\n"},
+        {"Tested   docs/\nTested   docs/a.txt\n", "\n----\nTested 1 Folder(s) 1 File(s)\n"},
         {"Deleting archive : a.zip\nDeleted  a.txt", "\n----\nDeleted 1 File(s).\n"},
         {"Tested   a.txt\n\naborted.\n", "aborted.\n"},
         {"List of extracted\nExtracted   a.txt\n", "a.txt\n"},
@@ -85,11 +86,23 @@ TEST_P(EngineLog, IsCounted) {
     expectCounted(GetArc().Command(extract, operation), LogOperation::Extracted);
 }
 
-TEST(LogFile, BlocksHaveTheirTimeAndEnd) {
-    EXPECT_EQ(LogFileBlock("a\nb", "now"), LogFileBlock("a\nb\n", "now"));
-    const std::string block = LogFileBlock("あ", "now");
-    EXPECT_TRUE(block.starts_with(std::string("n\0o\0w\0\r\0\n\0\x42\x30\r\0", 14)));
-    EXPECT_EQ(block.size(), 2u * (3 + 2 + 1 + 2 + 75 + 2));
+TEST(LogFile, HasOneMarkAndABlockForEachTime) {
+    const std::string path = fs::temp_directory_path() / "kavoro.log";
+    std::error_code reason;
+    const auto contents = [&] {
+        std::ifstream file(path, std::ios::binary);
+        return std::string(std::istreambuf_iterator<char>(file), {});
+    };
+    EXPECT_TRUE(WriteLogFile(path, false, "あ", "now", reason));
+    const std::string once = contents();
+    EXPECT_TRUE(once.starts_with(std::string("\xFF\xFEn\0o\0w\0\r\0\n\0\x42\x30\r\0", 16)));
+    EXPECT_EQ(once.size(), 2u * (1 + 3 + 2 + 1 + 2 + 75 + 2));
+    EXPECT_TRUE(WriteLogFile(path, true, "あ\n", "now", reason));
+    EXPECT_EQ(contents(), once + once.substr(2));
+    EXPECT_TRUE(WriteLogFile(path, false, "あ", "now", reason));
+    EXPECT_EQ(contents(), once);
+    EXPECT_FALSE(WriteLogFile("/nowhere/kavoro.log", false, "", "", reason));
+    EXPECT_TRUE(reason);
 }
 
 TEST(LogWindow, FindsAndSwitchesItselfOff) {

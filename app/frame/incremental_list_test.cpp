@@ -3,7 +3,6 @@
 #include <gtest/gtest.h>
 
 #include <QApplication>
-#include <QElapsedTimer>
 #include <QKeyEvent>
 #include <QLineEdit>
 #include <QListView>
@@ -11,6 +10,7 @@
 
 #include "common/files/folders.h"
 #include "common/look/text.h"
+#include "common/testing/window_tests.h"
 
 namespace fs = std::filesystem;
 
@@ -34,12 +34,6 @@ protected:
         ASSERT_TRUE(to);
         QKeyEvent event(QEvent::KeyPress, key, Qt::NoModifier);
         QApplication::sendEvent(to, &event);
-    }
-    static bool waitFor(const std::function<bool()>& done) {
-        QElapsedTimer waited;
-        for (waited.start(); !done() && waited.elapsed() < 5000;)
-            QApplication::processEvents(QEventLoop::AllEvents, 20);
-        return done();
     }
 
     const fs::path folder = fs::temp_directory_path() / "candidates";
@@ -73,7 +67,7 @@ TEST_F(FolderCandidates, AreChosenByKeys) {
     QObject::connect(&field, &QLineEdit::returnPressed, [&] { ++entered; });
     field.show();
     type(field, base + "o");
-    ASSERT_TRUE(waitFor([&] { return list.isOpen(); }));
+    ASSERT_TRUE(WaitFor([&] { return list.isOpen(); }));
     press(Qt::Key_Tab);
     EXPECT_EQ(FromQString(field.text()), base + "other");
     press(Qt::Key_Up);
@@ -86,7 +80,7 @@ TEST_F(FolderCandidates, AreChosenByKeys) {
     EXPECT_EQ(entered, 0) << "Enter belonged to the list";
 
     type(field, base + "out 2/");
-    ASSERT_TRUE(waitFor([&] { return list.isOpen(); }));
+    ASSERT_TRUE(WaitFor([&] { return list.isOpen(); }));
     press(Qt::Key_Escape);
     EXPECT_FALSE(list.isOpen());
     EXPECT_EQ(FromQString(field.text()), base + "out 2/");

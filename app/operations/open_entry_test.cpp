@@ -8,6 +8,7 @@
 
 #include "app/core/scripted_user.h"
 #include "app/document/document.h"
+#include "app/operations/expand_command.h"
 #include "app/operations/run_guard.h"
 #include "app/operations/work_copies.h"
 #include "common/files/folders.h"
@@ -122,6 +123,28 @@ TEST_F(Opening, ACancelledPasswordLeavesNothing) {
     EXPECT_EQ(OpenedCopy(document, find("run.sh")), "");
     EXPECT_TRUE(document.current().openedItems.empty());
     EXPECT_TRUE(fs::is_empty(document.current().workFolder));
+}
+
+TEST_F(Opening, MsExpandPutsTheFullNameBesideTheArchive) {
+    const std::string text = "old installation disks " + std::string(500, 'x');
+    fs::create_directory(folder / "old");
+    std::ofstream(folder / "old/SETUP.TXT") << text;
+    // The letter that the name has lost stands in the header.
+    const std::string make = "cd '" + (folder / "old").string() +
+                             "' && mscompress SETUP.TXT >/dev/null && mv SETUP.TXT_ SETUP.TX_ && rm SETUP.TXT && "
+                             "printf T | dd of=SETUP.TX_ bs=1 seek=9 conv=notrunc status=none && zip -q ../old.zip *";
+    ASSERT_EQ(std::system(make.c_str()), 0);
+    ASSERT_TRUE(document.openArchive(folder / "old.zip"));
+    WriteProfileInt("Option", "ExtractMsg", 1);
+    WriteProfileInt("Option", "Exploler", 0);
+    WriteProfileInt("Folders", "EAddress", 1);
+    ScriptedUser user({ScriptedUser::Answer{Button::Ok}});
+    ExpandEntries(document, nullptr, {find("SETUP.TX_")});
+    DeleteProfileValue("Option", "ExtractMsg");
+    DeleteProfileValue("Option", "Exploler");
+    DeleteProfileValue("Folders", "EAddress");
+    EXPECT_EQ(user.said, std::vector<QString>{Tr(Str::ExtractedTo, folder.string())});
+    EXPECT_EQ(contents(folder / "SETUP.TXT"), text);
 }
 
 TEST(RunGuard, KnowsProgramsAndTheirDisguises) {
