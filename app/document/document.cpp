@@ -9,6 +9,7 @@
 #include "app/operations/running.h"
 #include "app/operations/write_back.h"
 #include "common/files/folders.h"
+#include "common/files/work_folders.h"
 #include "common/look/look.h"
 #include "common/look/message_box.h"
 #include "common/settings/profile.h"
@@ -190,9 +191,10 @@ void CKAVORODoc::showMoved(TabData& tab, const std::string& path) {
     tab.stamp = {};
 }
 
-bool CKAVORODoc::startNewArchive(TabData& tab, ArchiveTypeCode type) {
+bool CKAVORODoc::startNewArchive(TabData& tab, ArchiveTypeCode type, const std::string& name) {
     std::error_code trouble;
-    const std::string path = FillNewArchiveName(type, trouble);
+    const std::string path =
+        name.empty() ? FillNewArchiveName(type, trouble) : GetUniqueTempPath("new", name, trouble).string();
     if (trouble) {
         ShowSystemErrorBox(trouble, Tr(Str::CannotCreateFolder));
         return false;

@@ -52,7 +52,8 @@ public:
     // The tab's archive lies elsewhere now; RefreshAfterChange follows.
     void showMoved(TabData& tab, const std::string& path);
     // Gives an empty tab a new archive that nobody has saved yet; its file comes with the first entry. False: told why.
-    bool startNewArchive(TabData& tab, ArchiveTypeCode type);
+    // `name` is for formats that name their one entry after the file.
+    bool startNewArchive(TabData& tab, ArchiveTypeCode type, const std::string& name = {});
 
     // For the window's close event: asks about every tab. False when the user wants to keep one, and while an operation
     // runs: it is asked to stop, and closeWanted comes when it has ended.

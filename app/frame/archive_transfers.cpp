@@ -29,7 +29,7 @@ std::string folderOf(const std::string& path) {
 bool mayArrive(const Transfer& transfer, const std::string& folder) {
     return std::none_of(transfer.entries.begin(), transfer.entries.end(), [&](const ArcName& entry) {
         const bool isInItself = folder == entry.path || folder.starts_with(entry.path + "/");
-        return folderOf(entry.path) == folder || (entry.kind == ArcName::Tree && isInItself);
+        return InnerFolder(entry.path) == folder || (entry.kind == ArcName::Tree && isInItself);
     });
 }
 

@@ -1,9 +1,10 @@
 // Commands that change archives: add, delete, rename, new items, encryption, time, another name.
 
 #include <algorithm>
+#include <filesystem>
 
 #include "app/core/application.h"
-#include "app/core/file_dialogs.h"
+#include "app/dialogs/file_picker.h"
 #include "app/frame/main_frame.h"
 #include "app/operations/archive_time.h"
 #include "app/operations/delete_entries.h"
@@ -58,15 +59,16 @@ void CMainFrame::bindChangeCommands() {
 
 void CMainFrame::OnAdd() {
     TabData& tab = m_document.current();
-    FileRequest request;
-    request.owner = this;
-    request.title = "圧縮するファイル、またはフォルダの選択";
-    request.mode = FileRequest::OpenMany;
-    request.start = GetProfileString("CompressDirHistory", "");
+    const QString title =
+        tab.isSite() ? "アップロードするファイルの指定" : "圧縮するファイル、またはフォルダの選択";
+    std::string start = GetProfileString("CompressDirHistory", "");
+    if (start.empty()) start = GetProfileString("CompressDirHistory", "Dir1");
+    const PickedFiles picked = PickFilesAndFolders(this, title, start, tab.isSite() ? PickFor::Upload : PickFor::Archive);
+    if (picked.paths.empty()) return;
+    WriteProfileString("CompressDirHistory", "", std::filesystem::path(picked.paths.front()).parent_path().native());
     Transfer transfer;
-    transfer.files = ShowFileDialog(request);
-    if (transfer.files.empty()) return;
-    WriteProfileString("CompressDirHistory", "", transfer.files.front().substr(0, transfer.files.front().rfind('/')));
+    transfer.files = picked.paths;
+    transfer.move = picked.removeSources;
     transfer.gesture = Transfer::AddCommand;
     transfer.target = {Transfer::Target::InArchive, &tab, tab.currentFolder};
     TakeTransfer(m_document, this, transfer);

@@ -4,6 +4,9 @@
 #include <sys/resource.h>
 #include <sys/stat.h>
 
+#include <QDialogButtonBox>
+#include <QFileDialog>
+#include <QPushButton>
 #include <csignal>
 #include <filesystem>
 #include <fstream>
@@ -12,6 +15,7 @@
 #include "app/archiver/arc.h"
 #include "app/core/scripted_user.h"
 #include "app/document/document.h"
+#include "app/operations/create_archive.h"
 #include "app/operations/delete_entries.h"
 #include "app/operations/move_entries.h"
 #include "app/operations/new_item.h"
@@ -19,10 +23,12 @@
 #include "app/operations/store_files.h"
 #include "app/operations/take_transfer.h"
 #include "app/operations/write_back.h"
+#include "app/operations/zip_encryption.h"
 #include "app/views/entry_names.h"
 #include "common/files/folders.h"
 #include "common/look/message_box.h"
 #include "common/settings/profile.h"
+#include "common/testing/window_tests.h"
 
 namespace fs = std::filesystem;
 
@@ -129,7 +135,7 @@ INSTANTIATE_TEST_SUITE_P(Formats, ChangesIn,
                                          Format{".lzh", ArchiveTypeCode::Lzh}));
 
 TEST_P(ChangesIn, EntriesComeMoveChangeTheirNamesAndGo) {
-    ScriptedUser user({{Button::Ok}, {Button::Yes}, {Button::Yes}});
+    ScriptedUser user({{Button::Ok}, {Button::Yes}, {Button::Yes}, {Button::Ok}});  // the last: a new archive's format
     TabData& tab = open(makeArchive("a", GetParam()));
     EXPECT_TRUE(take(tab, "docs/sub", {write("new.txt", "new")}, false));
     EXPECT_EQ(listed(tab), "docs|docs/a.txt|docs/sub|docs/sub/c|docs/sub/new.txt|readme|");
@@ -278,14 +284,130 @@ TEST_F(Changes, EditedCopiesGoBackOrStay) {
     EXPECT_EQ((*again.entries)[again.entries->find("docs/a.txt")].size, 13);
 }
 
+TEST_F(Changes, CutEntriesSurviveWhatGoesWrongOnTheWay) {
+    std::string noise(3'000'000, '\0');
+    for (uint32_t state = 1; char& byte : noise) byte = static_cast<char>((state = state * 1664525 + 1013904223) >> 24);
+    write("in/docs/large", noise);
+    TabData& from = open(makeArchive("from", zip));
+    fs::remove(folder / "in/docs/large");
+    TabData& to = open(makeArchive("to", zip));
+    const std::string before = listed(from), there = listed(to);
+    {
+        ScriptedUser user;
+        const auto stop = QObject::connect(&document, &CKAVORODoc::operationChanged, [&] { document.cancelOperation(); });
+        EXPECT_FALSE(paste(from, {"docs"}, to, "x", true));
+        QObject::disconnect(stop);
+        const FullDisk disk(1'000'000);
+        EXPECT_FALSE(paste(from, {"docs"}, to, "x", true));
+    }
+    EXPECT_EQ(listed(to), there);
+    {
+        // Not wanted in place of what is there: a.txt stays where it was.
+        ScriptedUser user({{Button::No}, {Button::No}, {Button::No}});
+        WriteProfileInt("Option", "Update", 2);
+        paste(from, {"docs/a.txt"}, to, "docs", true);
+        WriteProfileInt("Option", "Update", 0);
+        EXPECT_EQ(listed(from), before);
+    }
+    // One damaged entry among the cut ones.
+    std::fstream file(from.path, std::ios::in | std::ios::out | std::ios::binary);
+    file.seekp(static_cast<std::streamoff>(fs::file_size(from.path) / 2));
+    file << "damaged";
+    file.close();
+    ScriptedUser user;
+    EXPECT_FALSE(paste(from, {"docs"}, to, "x", true));
+    EXPECT_EQ(listed(from), before);
+    EXPECT_EQ(listed(to), there);
+    EXPECT_FALSE(user.said.empty());
+}
+
+TEST_F(Changes, AReplacedArchiveStaysUntilTheNewOneIsWhole) {
+    CompressPlan plan;
+    plan.sources = {write("in/docs/a.txt", "letter a")};
+    plan.folder = folder;
+    plan.name = "there.zip";
+    plan.choices.format = CompressFormat::Zip;
+    plan.existing = CompressPlan::Replace;
+    plan.sourcesGo = CompressPlan::Delete;
+    plan.test = true;
+    makeArchive("there", zip);
+    const FileStamp old = fileStamp(plan.archive());
+    {
+        ScriptedUser user;
+        const FullDisk disk(50);
+        EXPECT_FALSE(CreateArchives(document, nullptr, plan));
+    }
+    EXPECT_EQ(fileStamp(plan.archive()), old);
+    EXPECT_TRUE(IsThere(plan.sources.front()));
+    ScriptedUser user({{Button::Yes}, {Button::Yes}});
+    EXPECT_TRUE(CreateArchives(document, nullptr, plan));
+    EXPECT_FALSE(IsThere(plan.sources.front()));
+    EXPECT_EQ(listed(open(plan.archive())), "a.txt|");
+}
+
+TEST_F(Changes, AnArchiveIsSavedInAnotherFormat) {
+    WriteProfileString("Folders", "SaveDir", folder.native());
+    const auto saveAs = [&](const QString& type) {
+        WhenDialogOpens([type](QWidget* window) {
+            auto* dialog = qobject_cast<QFileDialog*>(window);
+            ASSERT_TRUE(dialog);
+            for (const QString& filter : dialog->nameFilters()) {
+                if (!filter.startsWith(type)) continue;
+                dialog->selectNameFilter(filter);
+                emit dialog->filterSelected(filter);
+            }
+            dialog->findChild<QDialogButtonBox*>()->button(QDialogButtonBox::Save)->click();
+        });
+        SaveArchiveAs(document, nullptr);
+    };
+    const std::string old = makeArchive("a", zip);
+    TabData& tab = open(old);
+    const std::string contents = listed(tab);
+    saveAs("7Z");
+    EXPECT_EQ(tab.path, (folder / "a (1).7z").string());
+    EXPECT_EQ(tab.type, ArchiveTypeCode::SevenZip);
+    EXPECT_EQ(listed(tab), contents);
+    EXPECT_TRUE(IsThere(old));
+    saveAs("TAR-GZ");
+    EXPECT_EQ(tab.title, "a (2).tgz");
+    EXPECT_EQ(listed(tab), contents);
+    {
+        const FullDisk disk(20);
+        ScriptedUser user;
+        ArcOperation operation;
+        EXPECT_EQ(SaveArchive(tab, operation), "") << "no failure is called a success";
+    }
+    DeleteProfileValue("Folders", "SaveDir");
+}
+
+TEST_F(Changes, AZipArchiveIsEncryptedAndDecryptedAsAWhole) {
+    TabData& tab = open(makeArchive("a", zip));
+    const auto isEncrypted = [&] { return SelectionEncryption(*tab.entries, {}) != EncryptState::None; };
+    WriteProfileInt("Unzip32", "NotUsePasswordMask", 1);  // typed once
+    {
+        ScriptedUser user({{Button::Ok}, {Button::Ok, "secret"}});
+        EXPECT_TRUE(EncryptZip(document, nullptr));
+    }
+    EXPECT_TRUE(isEncrypted());
+    ScriptedUser user;
+    EXPECT_TRUE(DecryptZip(document, nullptr)) << "the password is known";
+    EXPECT_FALSE(isEncrypted());
+    EXPECT_FALSE(DecryptZip(document, nullptr));
+    EXPECT_EQ(user.said, std::vector{Tr(Str::NotEncrypted, tab.path)});
+    DeleteProfileValue("Unzip32", "NotUsePasswordMask");
+}
+
 TEST_F(Changes, ANewArchiveIsLostOnlyOnPurpose) {
     TabData& tab = document.current();
     {
-        ScriptedUser user;
+        ScriptedUser user({{Button::Ok}, {Button::Ok}, {Button::Ok}});  // the format
         EXPECT_FALSE(take(tab, "", {folder / "nowhere"}, false));
         EXPECT_TRUE(tab.isFree()) << "nothing came of it";
     }
-    EXPECT_TRUE(take(tab, "", {folder / "in/readme"}, false));
+    {
+        ScriptedUser user({ScriptedUser::Answer{Button::Ok}});
+        EXPECT_TRUE(take(tab, "", {folder / "in/readme"}, false));
+    }
     EXPECT_TRUE(tab.isNew);
     EXPECT_EQ(listed(tab), "readme|");
     ScriptedUser user({ScriptedUser::Answer{Button::Yes}});  // "save it?" yes, but no name is given

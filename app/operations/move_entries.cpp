@@ -4,23 +4,12 @@
 
 #include "app/archiver/arc.h"
 #include "app/document/document.h"
+#include "app/operations/inner_path.h"
 #include "app/operations/running.h"
 #include "common/look/message_box.h"
 #include "engine/dialogs/questions.h"
 
 namespace {
-
-std::string nameOf(const std::string& path) {
-    return path.substr(path.rfind('/') + 1);
-}
-
-std::string joined(const std::string& folder, const std::string& name) {
-    return folder.empty() ? name : folder + "/" + name;
-}
-
-bool isIn(const std::string& path, const std::string& folder) {
-    return path == folder || path.starts_with(folder + "/");
-}
 
 ZelborItem itemOf(const ArcEntryMap& entries, const std::string& path) {
     const uint32_t entry = entries.find(path);
@@ -84,7 +73,7 @@ void followOpenedItems(TabData& tab, const ArcCommand& command) {
     for (OpenedItem& item : tab.openedItems) {
         for (size_t at = 0; at < command.names.size(); ++at) {
             const std::string& old = command.names[at].path;
-            if (!isIn(item.entry, old)) continue;
+            if (!IsWithin(item.entry, old)) continue;
             item.entry = command.targets[at] + item.entry.substr(old.size());
             break;
         }
@@ -105,8 +94,8 @@ bool MoveEntries(CKAVORODoc& document, QWidget* owner, TabData& tab, const std::
     if (!running) return false;
     running.tab = &tab;
     for (const ArcName& entry : entries) {
-        const std::string target = joined(folder, nameOf(entry.path));
-        if (target != entry.path && !(entry.kind == ArcName::Tree && isIn(folder, entry.path))) continue;
+        const std::string target = InnerPath(folder, InnerName(entry.path));
+        if (target != entry.path && !(entry.kind == ArcName::Tree && IsWithin(folder, entry.path))) continue;
         AppMessageBox(Tr(Str::SourceAndTargetFolderSame, entry.path), Box::Error, owner);
         return false;
     }
@@ -116,7 +105,7 @@ bool MoveEntries(CKAVORODoc& document, QWidget* owner, TabData& tab, const std::
     ArcCommand command = GetArc().MakeCommand(running.kind, tab);
     Conflicts conflicts(owner, tab);
     for (const ArcName& entry : entries) {
-        if (!conflicts.settle(entry, joined(folder, nameOf(entry.path)), command)) return false;
+        if (!conflicts.settle(entry, InnerPath(folder, InnerName(entry.path)), command)) return false;
     }
     if (command.names.empty() || !run(tab, command, running)) {
         running.finish();
@@ -134,12 +123,11 @@ bool RenameEntry(CKAVORODoc& document, TabData& tab, const ArcName& entry, const
     if (!GetArc().MayChange(tab, running)) return false;
     ArcCommand command = GetArc().MakeCommand(running.kind, tab);
     command.names = {entry};
-    const std::string folder = entry.path.substr(0, entry.path.size() - nameOf(entry.path).size());
-    command.targets = {folder + name};
+    command.targets = {InnerPath(InnerFolder(entry.path), name)};
     const bool done = run(tab, command, running);
     if (done) {
         // The user may have been inside the folder: the tree renames the one whose contents are shown.
-        if (isIn(tab.currentFolder, entry.path))
+        if (IsWithin(tab.currentFolder, entry.path))
             tab.currentFolder = command.targets.front() + tab.currentFolder.substr(entry.path.size());
         else
             tab.selectNext = command.targets;

@@ -4,6 +4,7 @@
 
 #include "app/archiver/arc.h"
 #include "app/document/document.h"
+#include "app/operations/inner_path.h"
 #include "app/operations/new_archive.h"
 #include "app/operations/running.h"
 #include "common/text/texts.h"
@@ -29,7 +30,7 @@ bool CreateNewItem(CKAVORODoc& document, TabData& tab, bool isFolder, const std:
     command.names = {{.path = name, .kind = isFolder ? ArcName::NewFolder : ArcName::NewFile}};
     command.outputFolder = tab.currentFolder;
     const bool done = GetArc().Command(command, running).code == ArcDone;
-    if (done) tab.selectNext = {tab.currentFolder.empty() ? name : tab.currentFolder + "/" + name};
+    if (done) tab.selectNext = {InnerPath(tab.currentFolder, name)};
     running.finish();
     return done;
 }

@@ -6,15 +6,14 @@
 #include "app/core/file_dialogs.h"
 #include "app/core/file_jobs.h"
 #include "app/document/document.h"
+#include "app/operations/private_folder.h"
 #include "app/operations/running.h"
 #include "app/operations/store_files.h"
 #include "app/operations/write_back.h"
 #include "app/views/columns.h"
 #include "app/views/entry_names.h"
 #include "common/files/disk_names.h"
-#include "common/files/folders.h"
 #include "common/files/safe_file.h"
-#include "common/files/work_folders.h"
 #include "common/look/message_box.h"
 #include "common/settings/profile.h"
 
@@ -78,7 +77,10 @@ struct Wish {
     int format = KeepFormat;
 };
 Wish ask(const TabData& tab, QWidget* owner) {
-    const std::string extension = tab.isNew ? extensionOfType(tab) : extensionOfName(tab.title);
+    const bool isStream = tab.isNew && isSingleStream(tab.tarKind);  // named after its entry from the start
+    const std::string extension = isStream    ? fs::path(tab.path).extension().string()
+                                  : tab.isNew ? extensionOfType(tab)
+                                              : extensionOfName(tab.title);
     const std::string stem =
         tab.isNew ? nameFromContents(tab) : tab.title.substr(0, tab.title.size() - extension.size());
     FileRequest request;
@@ -86,7 +88,7 @@ Wish ask(const TabData& tab, QWidget* owner) {
     request.title = Tr(Str::SaveArchiveAsTitle);
     request.mode = FileRequest::Save;
     request.start = proposedFolder(tab);
-    request.name = MakeUniqueName(request.start, stem + extension);
+    request.name = MakeUniqueName(request.start, isStream ? fs::path(tab.path).filename().string() : stem + extension);
     const QString shown = ToQString(extension).mid(1);
     request.choices = ArchiveFormatChoices(tab.type, tab.tarKind, shown);
     const std::vector<std::string> chosen = ShowFileDialog(request);
@@ -103,21 +105,6 @@ bool copyOrMove(const TabData& tab, const std::string& target, QWidget* owner) {
     AppMessageBox(Tr(Str::CouldNotCopyFile) + "\n\n" + ToQString(SystemErrorText(reason)), Box::Warning, owner);
     return false;
 }
-
-// A private folder that goes when the conversion is over.
-class Workshop {
-public:
-    Workshop() : path(CreateTempWorkFolder("convert", reason)) {}
-    ~Workshop() {
-        std::error_code ignored;
-        if (!path.empty()) RemoveFolderTree(path, ignored);
-    }
-    Workshop(const Workshop&) = delete;
-    Workshop& operator=(const Workshop&) = delete;
-
-    std::error_code reason;
-    const fs::path path;
-};
 
 bool canEncrypt(ArchiveTypeCode type) {
     return type == ArchiveTypeCode::Zip || type == ArchiveTypeCode::SevenZip || type == ArchiveTypeCode::Rar;
@@ -144,7 +131,7 @@ bool convert(const TabData& tab, const Wish& wish, ArcOperation& operation, QWid
     }
     if (isEncrypted && QueryArcPassword(tab, operation).cancelled) return false;
 
-    const Workshop workshop;
+    const PrivateFolder workshop("convert");
     std::error_code trouble = workshop.reason;
     const fs::path files = workshop.path / "files";
     if (!trouble) fs::create_directory(files, trouble);

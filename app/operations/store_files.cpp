@@ -64,9 +64,11 @@ StoredFiles StoreFiles(const ArcFile& archive, const std::vector<std::string>& f
                        ArcOperation& operation) {
     const bool isNew = archive.isEmpty || !IsThere(archive.path);
     StoredFiles stored;
-    stored.result.code = ArcCancelled;
     stored.sources = GetArc().CollectFiles(files, archive, operation);
-    if (stored.sources.names.empty() || QueryArcPassword(archive, operation).cancelled) return stored;
+    stored.result.code = operation.cancel ? ArcCancelled : ArcNothingToDo;
+    if (stored.sources.names.empty()) return stored;
+    stored.result.code = ArcPasswordWrong;
+    if (QueryArcPassword(archive, operation).cancelled) return stored;
     ArcCommand command =
         GetArc().MakeCommand(isNew ? OperationKind::Create : OperationKind::Add, archive, operation.choices);
     command.baseFolder = stored.sources.baseFolder;

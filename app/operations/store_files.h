@@ -11,7 +11,7 @@ class QWidget;
 // has asked CArc::MayChange before.
 struct StoredFiles {
     ArcSources sources;
-    ArcResult result;  // ArcCancelled and ArcNothingToDo included; failures have been told
+    ArcResult result;  // ArcPasswordWrong without failures: the user gave none. Failures have been told
     bool done() const { return result.code == ArcDone; }
 };
 // Into `folder` of the archive; empty: the top. Makes the archive when it is not there or empty. What lies in the folder

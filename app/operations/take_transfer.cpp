@@ -4,12 +4,12 @@
 #include <filesystem>
 
 #include "app/document/document.h"
+#include "app/operations/inner_path.h"
 #include "app/operations/move_entries.h"
 #include "app/operations/new_archive.h"
+#include "app/operations/private_folder.h"
 #include "app/operations/running.h"
 #include "app/operations/store_files.h"
-#include "common/files/folders.h"
-#include "common/files/work_folders.h"
 #include "common/look/message_box.h"
 #include "common/settings/profile.h"
 
@@ -17,37 +17,14 @@ namespace fs = std::filesystem;
 
 namespace {
 
-// A private folder that goes with the operation.
-class Stage {
-public:
-    Stage() : path(CreateTempWorkFolder("stage", reason)) {}
-    ~Stage() {
-        std::error_code ignored;
-        if (!path.empty()) RemoveFolderTree(path, ignored);
-    }
-    Stage(const Stage&) = delete;
-    Stage& operator=(const Stage&) = delete;
-
-    std::error_code reason;
-    const fs::path path;
-};
-
-std::string nameOf(const std::string& path) {
-    return path.substr(path.rfind('/') + 1);
-}
-
-std::string folderOf(const std::string& path) {
-    return path.substr(0, path.rfind('/') == path.npos ? 0 : path.rfind('/'));
-}
-
 // What arrived in the shown folder is selected there, or the folder that took it.
 void selectArrived(TabData& tab, const std::string& folder, const std::vector<std::string>& names) {
     tab.selectNext.clear();
     if (folder != tab.currentFolder) {
-        if (!folder.empty() && folderOf(folder) == tab.currentFolder) tab.selectNext = {folder};
+        if (!folder.empty() && InnerFolder(folder) == tab.currentFolder) tab.selectNext = {folder};
         return;
     }
-    for (const std::string& name : names) tab.selectNext.push_back(folder.empty() ? name : folder + "/" + name);
+    for (const std::string& name : names) tab.selectNext.push_back(InnerPath(folder, name));
 }
 
 // Whether a drag asks before anything changes.
@@ -75,7 +52,10 @@ bool takeFiles(CKAVORODoc& document, QWidget* owner, const Transfer& transfer) {
     running.tab = &tab;
     if (!tab.isFree() && !GetArc().MayChange(tab, running)) return false;
     if (!confirmFiles(owner, transfer)) return false;
-    if (tab.isFree() && !ChooseNewArchive(document, owner, tab, running)) return false;
+    std::error_code ignored;
+    const bool isOneFile = transfer.files.size() == 1 && fs::is_regular_file(transfer.files.front(), ignored);
+    const std::string oneFile = isOneFile ? InnerName(transfer.files.front()) : std::string();
+    if (tab.isFree() && !ChooseNewArchive(document, owner, tab, oneFile, running)) return false;
 
     const std::string folder = transfer.target.folder;
     const StoredFiles stored = StoreFiles(tab, transfer.files, folder, running);
@@ -112,7 +92,7 @@ public:
         if (stored.done() && transfer.move && !running.cancel) removeOriginals(stored);
         if (stored.result.files + stored.result.folders > 0) {
             std::vector<std::string> names;
-            for (const ArcName& entry : transfer.entries) names.push_back(nameOf(entry.path));
+            for (const ArcName& entry : transfer.entries) names.push_back(InnerName(entry.path));
             selectArrived(target, transfer.target.folder, names);
         }
         return stored.done();
@@ -125,23 +105,23 @@ private:
         choices.attributes = true;  // scripts stay executable
         ArcCommand command = GetArc().MakeCommand(OperationKind::Extract, source, choices);
         command.names = transfer.entries;
-        command.baseFolder = folderOf(transfer.entries.front().path);
+        command.baseFolder = InnerFolder(transfer.entries.front().path);
         command.outputFolder = stage.path;
         if (GetArc().Command(command, running).code != ArcDone) return false;
-        for (const ArcName& entry : transfer.entries) files.push_back(stage.path / nameOf(entry.path));
+        for (const ArcName& entry : transfer.entries) files.push_back(stage.path / InnerName(entry.path));
         return std::all_of(files.begin(), files.end(), [](const std::string& file) { return IsThere(file); });
     }
 
     StoredFiles store() {
-        running.password.reset();  // the source's
-        running.choices = {};
+        running.password.reset();         // the source's
         running.choices.filter = {0, 0};  // the user chose these entries
         if (source.path == target.path) running.choices.overwrite = Overwrite::Rename;
         return StoreFiles(target, files, transfer.target.folder, running);
     }
 
     void removeOriginals(const StoredFiles& stored) {
-        const std::vector<std::string> whole = FindStoredSources(target, files, stored, transfer.target.folder, running);
+        const std::vector<std::string> whole =
+            FindStoredSources(target, files, stored, transfer.target.folder, running);
         ArcCommand command = GetArc().MakeCommand(OperationKind::Delete, source);
         for (size_t at = 0; at < files.size(); ++at) {
             if (std::find(whole.begin(), whole.end(), files[at]) != whole.end())
@@ -158,7 +138,7 @@ private:
     const ArcFile source;
     TabData& target;
     RunningOperation& running;
-    const Stage stage;
+    const PrivateFolder stage{"stage"};
     std::vector<std::string> files;
 };
 
@@ -178,8 +158,12 @@ bool carryEntries(CKAVORODoc& document, QWidget* owner, const Transfer& transfer
     if (!tab.isFree() && tab.path != source.path && !GetArc().MayChange(tab, running)) return false;
     if (tab.path == source.path && !transfer.move && !GetArc().MayChange(tab, running)) return false;
     const Str question = transfer.move ? Str::FilesWillBeMovedToDropTarget : Str::FilesWillBeCopiedToDropTarget;
-    if (asksAboutDrags(transfer) && AppMessageBox(question, Box::OkCancel | Box::Question, owner) != Button::Ok) return false;
-    if (tab.isFree() && !ChooseNewArchive(document, owner, tab, running)) return false;
+    if (asksAboutDrags(transfer) && AppMessageBox(question, Box::OkCancel | Box::Question, owner) != Button::Ok)
+        return false;
+    const ArcName& first = transfer.entries.front();
+    const bool isOneFile = transfer.entries.size() == 1 && first.kind != ArcName::Tree;
+    const std::string oneFile = isOneFile ? InnerName(first.path) : std::string();
+    if (tab.isFree() && !ChooseNewArchive(document, owner, tab, oneFile, running)) return false;
     const bool done = Carrying(document, transfer, source, running).run();
     running.changesArchive = true;
     running.finish();

@@ -6,6 +6,7 @@
 #include "app/archiver/arc.h"
 #include "app/archiver/may_change.h"
 #include "app/document/document.h"
+#include "app/operations/inner_path.h"
 #include "app/operations/running.h"
 #include "common/files/folders.h"
 #include "common/look/message_box.h"
@@ -31,7 +32,7 @@ bool store(const TabData& tab, const OpenedItem& item, ArcOperation& operation) 
     ArcCommand command = GetArc().MakeCommand(OperationKind::WriteBack, tab);
     command.baseFolder = file.parent_path();
     command.names = {{.path = file.filename()}};
-    command.outputFolder = fs::path(item.entry).parent_path();
+    command.outputFolder = InnerFolder(item.entry);
     return GetArc().Command(command, operation).code == ArcDone;
 }
 

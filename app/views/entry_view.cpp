@@ -158,13 +158,14 @@ QRect CKAVOROView::newItemRect() const {
     const int rows = m_rows.rowCount();
     const QRect area = view()->viewport()->rect();
     const int height = fontMetrics().height() + 8;
-    QRect place(28, 2, 200, height);
+    constexpr int ownIcon = 24;  // stands among the others
+    QRect place(0, 2, 220, height);
     if (rows > 0) {
         const QRect last = nameRect(m_rows.index(rows - 1, 0));
-        place.moveTopLeft({last.left(), last.bottom() + 2});
+        place.moveTopLeft({std::max(last.left() - ownIcon, 0), last.bottom() + 2});
     }
     if (place.bottom() > area.bottom()) place.moveBottom(area.bottom() - 1);
-    if (place.left() < 0 || place.left() > area.right() - 100) place.moveLeft(28);
+    if (place.left() > area.right() - place.width()) place.moveLeft(0);
     return place;
 }
 
