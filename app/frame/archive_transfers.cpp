@@ -6,13 +6,13 @@
 #include <QGuiApplication>
 #include <QMenu>
 #include <algorithm>
-#include <filesystem>
 
 #include "app/frame/main_frame.h"
 #include "app/frame/tab_bar.h"
 #include "app/operations/clipboard_entries.h"
 #include "app/operations/drag_entries.h"
 #include "app/operations/drop_files.h"
+#include "app/operations/inner_path.h"
 #include "app/operations/take_transfer.h"
 #include "app/operations/transfer_data.h"
 #include "app/views/entry_view.h"
@@ -21,15 +21,10 @@
 
 namespace {
 
-std::string folderOf(const std::string& path) {
-    return std::filesystem::path(path).parent_path();
-}
-
 // Entries do not move to where they are, nor into themselves.
 bool mayArrive(const Transfer& transfer, const std::string& folder) {
     return std::none_of(transfer.entries.begin(), transfer.entries.end(), [&](const ArcName& entry) {
-        const bool isInItself = folder == entry.path || folder.starts_with(entry.path + "/");
-        return InnerFolder(entry.path) == folder || (entry.kind == ArcName::Tree && isInItself);
+        return InnerFolder(entry.path) == folder || (entry.kind == ArcName::Tree && IsWithin(folder, entry.path));
     });
 }
 
