@@ -112,7 +112,7 @@ protected:
         Transfer transfer;
         transfer.archive = tab().path;
         transfer.entries = SelectedNames(*tab().entries, entries);
-        return std::make_unique<TransferData>(transfer, std::vector<std::string>());
+        return std::make_unique<TransferData>(transfer, std::vector<std::string>(), nullptr);
     }
 
     const fs::path folder = fs::temp_directory_path() / "transfers";

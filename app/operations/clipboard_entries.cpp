@@ -11,8 +11,6 @@
 #include "app/operations/work_copies.h"
 #include "app/views/columns.h"
 #include "app/views/entry_names.h"
-#include "common/files/folders.h"
-#include "common/files/work_folders.h"
 #include "common/look/message_box.h"
 
 bool EntriesToClipboard(CKAVORODoc& document, const std::vector<uint32_t>& entries, ClipboardUse use) {
@@ -25,18 +23,15 @@ bool EntriesToClipboard(CKAVORODoc& document, const std::vector<uint32_t>& entri
     transfer.entries = SelectedNames(*tab.entries, entries);
     transfer.move = use == ClipboardUse::Cut;
     std::error_code trouble;
-    transfer.folder = CreateTempWorkFolder("clipboard", trouble);
+    const auto folder = std::make_shared<TransferFolder>("clipboard", trouble);
     if (trouble) {
         ShowSystemErrorBox(trouble, Tr(Str::CannotCreateFolder));
         return false;
     }
-    const std::vector<std::string> files = ExtractToTemp(tab, entries, transfer.folder, CopyPaths::OwnNames, running);
-    if (files.empty()) {
-        RemoveFolderTree(transfer.folder, trouble);
-        return false;
-    }
-    auto* data = new TransferData(transfer, files);
-    data->setLent();
+    const std::vector<std::string> files = ExtractToTemp(tab, entries, folder->path, CopyPaths::OwnNames, running);
+    if (files.empty()) return false;
+    folder->isLent = true;
+    auto* data = new TransferData(transfer, files, folder);
     QGuiApplication::clipboard()->setMimeData(data);
     return true;
 }

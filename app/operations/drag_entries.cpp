@@ -1,9 +1,9 @@
 #include "app/operations/drag_entries.h"
 
 #include <QGuiApplication>
-#include <QPointer>
 #include <QTimer>
 #include <algorithm>
+#include <memory>
 
 #include "app/archiver/arc.h"
 #include "app/document/document.h"
@@ -15,7 +15,6 @@
 #include "app/views/entry_names.h"
 #include "app/views/file_types.h"
 #include "common/files/folders.h"
-#include "common/files/work_folders.h"
 #include "common/look/message_box.h"
 
 namespace {
@@ -29,8 +28,8 @@ QPixmap pictureOf(const TabData& tab, const std::vector<uint32_t>& entries, cons
     return DragPicture(source, icon, text);
 }
 
-// Another program moves at its own pace and may fail. The originals are offered for deletion once none of the files is
-// left where it got them.
+// Another program may ask only after the drop whether to copy or to move, and does it at its own pace. The originals
+// are offered for deletion once none of the files is left where it got them.
 void deleteWhenTaken(CKAVORODoc& document, QWidget* owner, const Transfer& transfer, std::vector<std::string> files) {
     constexpr int pause = 500, longest = 5 * 60 * 1000;  // milliseconds; the files stay longer than that
     auto* timer = new QTimer(owner);
@@ -60,30 +59,33 @@ void DragEntries(CKAVORODoc& document, QWidget* source, const std::vector<uint32
         return;
     }
     std::error_code trouble;
-    Transfer transfer;
-    transfer.archive = tab.path;
-    transfer.entries = SelectedNames(*tab.entries, entries);
-    transfer.gesture = Transfer::Drag;
-    transfer.folder = CreateTempWorkFolder("drag", trouble);
+    const auto folder = std::make_shared<TransferFolder>("drag", trouble);
     if (trouble) {
         ShowSystemErrorBox(trouble, Tr(Str::CannotCreateFolder), source);
         return;
     }
-    const std::vector<std::string> files = PlacesInTemp(tab, entries, transfer.folder);
-    const QPointer<TransferData> data = new TransferData(transfer, files);
-    const auto takeOut = [&document, &tab, entries, listing = tab.entries, folder = transfer.folder, data] {
+    Transfer transfer;
+    transfer.archive = tab.path;
+    transfer.entries = SelectedNames(*tab.entries, entries);
+    transfer.gesture = Transfer::Drag;
+    const std::vector<std::string> files = PlacesInTemp(tab, entries, folder->path);
+    const auto takeOut = [&document, &tab, entries, listing = tab.entries, folder] {
         RunningOperation running(document, OperationKind::ToWorkFolder);
         if (!running || tab.entries != listing) return false;
         running.tab = &tab;
-        const bool isDone = !ExtractToTemp(tab, entries, folder, CopyPaths::OwnNames, running).empty();
-        if (isDone && data) data->setLent();
-        return isDone;
+        folder->isLent = !ExtractToTemp(tab, entries, folder->path, CopyPaths::OwnNames, running).empty();
+        return folder->isLent;
     };
-    DragRun drag{source, data, pictureOf(tab, entries, *source), takeOut, [&document] { document.cancelOperation(); }};
+    auto* data = new TransferData(transfer, files, folder);
     // There the desktop keeps the mouse to itself until the drag is over.
     if (QGuiApplication::platformName().startsWith("wayland")) data->makeWhenRead([takeOut] { takeOut(); });
+    DragRun drag{source, data, pictureOf(tab, entries, *source), takeOut, [&document] { document.cancelOperation(); }};
     const DragRun::End end = drag.run(Qt::CopyAction | Qt::MoveAction);
-    const bool isOutside = IsThere(transfer.folder) && std::any_of(files.begin(), files.end(), IsThere);
-    if (end.action == Qt::MoveAction && isOutside && !entries.empty() && isWritable(tab.type))
+    if (!folder->isLent) return;
+    if (end.isInterrupted) {  // the password is known now
+        folder->isLent = false;
+        AppMessageBox("準備ができました。もう一度ドラッグしてください。", Box::Information, source);
+    } else if (end.action != Qt::IgnoreAction && !entries.empty() && isWritable(tab.type)) {
         deleteWhenTaken(document, source->window(), transfer, files);
+    }
 }

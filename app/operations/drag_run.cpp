@@ -24,26 +24,27 @@ public:
     }
 
     bool isReleased() const { return m_isReleased; }
+    bool isInterrupted() const { return m_isInterrupted; }
 
 protected:
-    bool eventFilter(QObject*, QEvent* event) override {
+    bool eventFilter(QObject* receiver, QEvent* event) override {
         if (m_hasEnded) return false;
-        if (m_isPreparing) return holdBack(*event);
+        if (m_isPreparing) return holdBack(receiver, *event);
         if (event->type() != QEvent::MouseButtonRelease) return false;
         m_isReleased = true;
         if (!m_run.prepare || m_action == Qt::IgnoreAction || m_drag->target()) return false;
         m_isPreparing = true;
         const bool isReady = m_run.prepare();
         m_isPreparing = false;
-        if (m_hasEnded) return true;
+        if (m_hasEnded) return m_isInterrupted = true;
         if (!isReady) end();
         return !isReady;
     }
 
 private:
-    bool holdBack(const QEvent& event) {
-        QWidget* window = QApplication::activeModalWidget();
-        if (window && window->isVisible() && !qobject_cast<ProgressDialog*>(window)) {
+    bool holdBack(QObject* receiver, const QEvent& event) {
+        const auto* window = event.type() == QEvent::Show ? qobject_cast<QWidget*>(receiver) : nullptr;
+        if (window && window->isModal() && !qobject_cast<const ProgressDialog*>(window)) {
             end();
             return false;
         }
@@ -71,7 +72,7 @@ private:
     const DragRun& m_run;
     const QPointer<QDrag> m_drag;
     Qt::DropAction m_action = Qt::IgnoreAction;
-    bool m_isReleased = false, m_isPreparing = false, m_hasEnded = false;
+    bool m_isReleased = false, m_isPreparing = false, m_hasEnded = false, m_isInterrupted = false;
 };
 
 }  // namespace
@@ -85,7 +86,7 @@ DragRun::End DragRun::run(Qt::DropActions allowed) {
     }
     const Gate gate(*this, *drag);
     const Qt::DropAction action = drag->exec(allowed, Qt::CopyAction);
-    return {action, gate.isReleased()};
+    return {action, gate.isReleased(), gate.isInterrupted()};
 }
 
 QPixmap DragPicture(const QWidget& source, const QIcon& icon, const QString& text) {

@@ -8,6 +8,7 @@
 
 #include "app/core/file_urls.h"
 #include "common/files/folders.h"
+#include "common/files/work_folders.h"
 
 namespace {
 
@@ -15,11 +16,6 @@ namespace {
 constexpr auto gnomeFiles = "x-special/gnome-copied-files";
 constexpr auto kdeCut = "application/x-kde-cutselection";  // "1"
 constexpr auto whileOthersCopy = std::chrono::minutes(10);
-
-void removeFolder(const std::string& folder) {
-    std::error_code ignored;  // what is left goes with the program's own folder
-    if (!folder.empty()) RemoveFolderTree(folder, ignored);
-}
 
 QList<QUrl> urlsIn(const QMimeData& data) {
     if (data.hasUrls()) return data.urls();
@@ -31,8 +27,24 @@ QList<QUrl> urlsIn(const QMimeData& data) {
 
 }  // namespace
 
+TransferFolder::TransferFolder(std::string_view purpose, std::error_code& reason)
+    : path(CreateTempWorkFolder(purpose, reason)) {}
+
+TransferFolder::~TransferFolder() {
+    const auto remove = [folder = path] {
+        std::error_code ignored;  // what is left goes with the program's own folder
+        if (!folder.empty()) RemoveFolderTree(folder, ignored);
+    };
+    if (isLent && qApp)
+        QTimer::singleShot(whileOthersCopy, qApp, remove);
+    else
+        remove();
+}
+
 // Pasted elsewhere, cut entries are copied as well: nobody tells us whether they arrived.
-TransferData::TransferData(Transfer transfer, const std::vector<std::string>& files) : m_transfer(std::move(transfer)) {
+TransferData::TransferData(Transfer transfer, const std::vector<std::string>& files,
+                           std::shared_ptr<const TransferFolder> folder)
+    : m_transfer(std::move(transfer)), m_folder(std::move(folder)) {
     QList<QUrl> urls;
     QByteArray lines = "copy";
     for (const std::string& file : files) {
@@ -41,14 +53,6 @@ TransferData::TransferData(Transfer transfer, const std::vector<std::string>& fi
     }
     setUrls(urls);
     setData(gnomeFiles, lines);
-}
-
-TransferData::~TransferData() {
-    const auto remove = [folder = m_transfer.folder] { removeFolder(folder); };
-    if (m_isLent && qApp)
-        QTimer::singleShot(whileOthersCopy, qApp, remove);
-    else
-        remove();
 }
 
 QVariant TransferData::retrieveData(const QString& type, QMetaType preferred) const {

@@ -2,22 +2,36 @@
 
 #include <QMimeData>
 #include <functional>
+#include <memory>
 #include <string>
+#include <string_view>
+#include <system_error>
 #include <vector>
 
 #include "app/operations/transfer.h"
 
-// Entries on the clipboard or under the mouse. This window takes the Transfer; other programs see files, which lie in
-// its private folder. That goes with the data, or some time later when another program may still be copying from it.
+// The private folder in which entries become files for other programs. It goes with its last owner, or some time later
+// when another program may still be copying from it.
+class TransferFolder {
+public:
+    TransferFolder(std::string_view purpose, std::error_code& reason);
+    ~TransferFolder();
+    TransferFolder(const TransferFolder&) = delete;
+    TransferFolder& operator=(const TransferFolder&) = delete;
+
+    const std::string path;
+    bool isLent = false;  // another program got the files
+};
+
+// Entries on the clipboard or under the mouse. This window takes the Transfer; other programs see the files.
 class TransferData : public QMimeData {
     Q_OBJECT
 
 public:
-    TransferData(Transfer transfer, const std::vector<std::string>& files);
-    ~TransferData() override;
+    TransferData(Transfer transfer, const std::vector<std::string>& files,
+                 std::shared_ptr<const TransferFolder> folder);
 
     const Transfer& transfer() const { return m_transfer; }
-    void setLent() { m_isLent = true; }  // another program got the files
     // Where nothing tells when the mouse is released, the files are made when somebody first asks for them.
     void makeWhenRead(std::function<void()> make) { m_make = std::move(make); }
 
@@ -26,7 +40,7 @@ protected:
 
 private:
     const Transfer m_transfer;
-    bool m_isLent = false;
+    const std::shared_ptr<const TransferFolder> m_folder;
     mutable std::function<void()> m_make;
 };
 

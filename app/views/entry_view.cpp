@@ -88,6 +88,9 @@ CKAVOROView::~CKAVOROView() {
 }
 
 void CKAVOROView::connectView(QAbstractItemView* view, EntryHeader& header) {
+    // First, so that it is asked last: it keeps the mouse from whoever else waits for it.
+    auto* drag = new DragStart(*view, [this](const QModelIndex& index) { return handleOf(index); });
+    connect(drag, &DragStart::started, this, &CKAVOROView::dragStarted);
     view->installEventFilter(this);
     view->viewport()->installEventFilter(this);
     view->setContextMenuPolicy(Qt::CustomContextMenu);
@@ -109,8 +112,6 @@ void CKAVOROView::connectView(QAbstractItemView* view, EntryHeader& header) {
     connect(new SlowClick(*view), &SlowClick::clicked, this, [this] {
         if (!m_openOnClick && !m_selectOnPoint && selectedCount() == 1) emit renameWanted();
     });
-    auto* drag = new DragStart(*view, [this](const QModelIndex& index) { return handleOf(index); });
-    connect(drag, &DragStart::started, this, &CKAVOROView::dragStarted);
     connect(view->verticalScrollBar(), &QScrollBar::valueChanged, this, [this] {
         if (m_autoFit == 1) m_fitLater.start(afterScrolling);
     });
