@@ -91,7 +91,10 @@ protected:
         const Qt::DropActions all = Qt::CopyAction | Qt::MoveAction;
         QDragEnterEvent enter(place, all, &data, Qt::LeftButton, keys);
         QCoreApplication::sendEvent(&on, &enter);
-        if (!enter.isAccepted()) return Qt::IgnoreAction;
+        EXPECT_TRUE(enter.isAccepted()) << "nothing else would arrive";
+        QDragMoveEvent move(place, all, &data, Qt::LeftButton, keys);
+        QCoreApplication::sendEvent(&on, &move);
+        if (!move.isAccepted()) return Qt::IgnoreAction;
         QDropEvent event(place, all, &data, Qt::LeftButton, keys);
         QCoreApplication::sendEvent(&on, &event);
         settle();

@@ -92,6 +92,8 @@ bool TabDrags::eventFilter(QObject* watched, QEvent* event) {
             return true;
         }
         case QEvent::DragEnter:
+            static_cast<QDropEvent*>(event)->acceptProposedAction();  // else no moves would follow
+            return true;
         case QEvent::DragMove:
             follow(*static_cast<QDropEvent*>(event));
             return true;

@@ -28,6 +28,8 @@ DropArea::DropArea(QAbstractItemView& view, DropTaker& taker, FolderAt folderAt,
 bool DropArea::eventFilter(QObject* watched, QEvent* event) {
     switch (event->type()) {
         case QEvent::DragEnter:
+            static_cast<QDropEvent*>(event)->acceptProposedAction();  // else no moves would follow
+            return true;
         case QEvent::DragMove:
             follow(*static_cast<QDropEvent*>(event));
             return true;
