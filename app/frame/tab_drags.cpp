@@ -17,6 +17,7 @@
 #include "app/operations/drag_run.h"
 #include "app/operations/save_as.h"
 #include "app/views/columns.h"
+#include "app/views/entry_view.h"
 #include "app/views/file_types.h"
 #include "common/files/folders.h"
 #include "common/instances/instances.h"
@@ -45,17 +46,16 @@ std::set<std::string> runningWindows() {
     return sockets;
 }
 
-// The entry that the user looks at, else the folder.
+// What is selected in the shown folder, else the folder.
 std::string insideOf(const TabData& tab) {
     const ArcEntryMap& entries = *tab.entries;
     const uint32_t folder = tab.currentFolder.empty() ? ArcEntryMap::None : entries.find(tab.currentFolder);
     if (entries.size() == 0) return {};
-    const auto below = entries.children(folder);
-    const auto marked = std::find_if(below.begin(), below.end(), [&](uint32_t entry) {
-        return entries.marks[entry] & (MarkSelected | MarkFocused);
-    });
-    if (marked != below.end()) return entries.path(*marked);
-    return below.empty() || folder == ArcEntryMap::None ? tab.currentFolder : entries.path(below.front());
+    const auto shown = entries.children(folder);
+    const auto selected =
+        std::find_if(shown.begin(), shown.end(), [&](uint32_t entry) { return entries.marks[entry] & MarkSelected; });
+    if (selected != shown.end()) return entries.path(*selected);
+    return shown.empty() || folder == ArcEntryMap::None ? tab.currentFolder : entries.path(shown.front());
 }
 
 }  // namespace
@@ -172,6 +172,7 @@ void TabDrags::tearOff(TabData& tab, const QPoint& place) {
         document.closeTab(tab);
         return;
     }
+    m_window.list().storeSelection();
     constexpr int pause = 100, longest = 15000;  // milliseconds
     auto* timer = new QTimer(this);
     const auto look = [this, timer, before, archive = tab.path, inside = insideOf(tab), waited = 0]() mutable {
