@@ -108,3 +108,16 @@ std::string SourceArchiveName(const CompressPlan& plan, const std::string& sourc
     naming.extension = ExtensionCase(naming.base);
     return ExpandArchiveNameDate(naming);
 }
+
+ArcFile PlannedArchive(CompressFormat format, const std::vector<std::string>& sources, const std::string& archive) {
+    const std::string name = FoldCase(fs::path(archive).filename().string()), bare = archiveExtension(format, true);
+    std::error_code trouble;
+    bool oneFile = isStream(format) && sources.size() == 1 && !fs::is_directory(sources.front(), trouble);
+    if (oneFile && name.ends_with(".tar" + bare)) {
+        // "backup.tar" packed as "backup.tar.gz" is a tar already.
+        oneFile = name == FoldCase(fs::path(sources.front()).filename().string()) + bare;
+    } else if (oneFile) {
+        oneFile = name.ends_with(bare);
+    }
+    return {.path = archive, .type = archiveType(format), .tarKind = tarKind(format, oneFile)};
+}

@@ -53,6 +53,21 @@ TEST(ArchiveName, IsFreeInItsFolderAlsoAfterAChangeOfCase) {
     RemoveFolderTree(folder, reason);
 }
 
+TEST(ArchiveName, TellsABareStreamFromATar) {
+    const struct {
+        std::vector<std::string> sources;
+        const char* name;
+        TarArchiveKind kind;
+    } cases[] = {{{"/x/photo.jpg"}, "photo.jpg.xz", TarArchiveKind::Xz},
+                 {{"/x/photo.jpg"}, "photo.tar.xz", TarArchiveKind::TarXz},
+                 {{"/x/photo.jpg"}, "photo.txz", TarArchiveKind::TarXz},
+                 {{"/x/Backup.tar"}, "backup.tar.XZ", TarArchiveKind::Xz},
+                 {{"/x/a", "/x/b"}, "both.xz", TarArchiveKind::TarXz},
+                 {{"/"}, "folder.xz", TarArchiveKind::TarXz}};
+    for (const auto& c : cases)
+        EXPECT_EQ(PlannedArchive(CompressFormat::TarXz, c.sources, c.name).tarKind, c.kind) << c.name;
+}
+
 TEST(ArchiveName, DatesFitFileNames) {
     std::tm day{.tm_sec = 6, .tm_min = 32, .tm_hour = 12, .tm_mday = 3, .tm_mon = 0, .tm_year = 125, .tm_isdst = -1};
     const std::time_t time = std::mktime(&day);

@@ -22,7 +22,8 @@ namespace {
 constexpr CompressFormat plainFormats[] = {CompressFormat::Lzh,     CompressFormat::Zip,   CompressFormat::Cab,
                                            CompressFormat::Tar,     CompressFormat::TarGz, CompressFormat::TarBz2,
                                            CompressFormat::TarLzma, CompressFormat::TarXz, CompressFormat::TarZst,
-                                           CompressFormat::Rar,     CompressFormat::Dgca,  CompressFormat::SevenZip};
+                                           CompressFormat::Rar,     CompressFormat::Gca,   CompressFormat::Dgca,
+                                           CompressFormat::SevenZip};
 
 bool isSelfExtractor(CompressFormat format) {
     return archiveExtension(format, false) == ".exe";
@@ -53,8 +54,7 @@ bool canAdd(CompressFormat format) {
 void CMyCompressShExt::accept() {
     if (!checkFolder() || (!m_each->isChecked() && !checkName())) return;
     m_plan.existing = CompressPlan::New;
-    if (!m_each->isChecked()) takeFormatFromName();
-    fillPlan();
+    fillPlan(m_each->isChecked() ? page()->format() : takeFormatFromName());
     if (!CheckFormatTools()) return;
     if (!m_each->isChecked() && !askAboutExisting()) return;
     if (!askAboutVolumes()) return;
@@ -99,13 +99,13 @@ bool CMyCompressShExt::checkName() {
 }
 
 // A typed extension chooses the format, ".tar.gz" as well as ".tgz"; one that belongs to none is the user's own.
-void CMyCompressShExt::takeFormatFromName() {
+CompressFormat CMyCompressShExt::takeFormatFromName() {
     const std::string name = FoldCase(m_plan.name);
+    const CompressFormat now = page()->format();
     if (name.find('.') == name.npos) {
         m_plan.name += ArchiveExtension(m_naming);
-        return;
+        return now;
     }
-    const CompressFormat now = page()->format();
     const auto fits = [&](CompressFormat format) {
         return name.ends_with(archiveExtension(format, false, false)) ||
                name.ends_with(archiveExtension(format, false, true)) || name.ends_with(archiveExtension(format, true));
@@ -117,16 +117,18 @@ void CMyCompressShExt::takeFormatFromName() {
         const auto* found = std::find_if(std::begin(plainFormats), std::end(plainFormats), fits);
         if (found != std::end(plainFormats)) wanted = *found;
     }
-    if (wanted == now) return;
-    const std::string typed = m_plan.name;
-    chooseFormat(wanted);
-    m_name->setEditText(ToQString(typed));
+    if (wanted != now) {
+        chooseFormat(wanted);
+        m_name->setEditText(ToQString(m_plan.name));
+    }
+    return wanted;
 }
 
-void CMyCompressShExt::fillPlan() {
+void CMyCompressShExt::fillPlan(CompressFormat format) {
     ArcChoices choices;
-    choices.format = page()->format();
-    page()->addTo(choices);
+    choices.format = format;
+    // A format whose program is missing has no page.
+    if (archiveType(page()->format()) == archiveType(format)) page()->addTo(choices);
     if (m_sort->isEnabled()) choices.sorted = m_sort->isChecked();
     choices.filter.exclusionSet = m_exclude.box->checkState() == Qt::Checked ? m_exclude.set : 0;
     choices.filter.newerSlot = m_newer.box->checkState() == Qt::Checked ? m_newer.set : 0;
@@ -143,6 +145,10 @@ void CMyCompressShExt::fillPlan() {
 
 bool CMyCompressShExt::CheckFormatTools() {
     const CompressFormat format = *m_plan.choices.format;
+    if (format == CompressFormat::Gca) {
+        AppMessageBox(Str::GcacProgramNeeded, Box::Warning, this);
+        return false;
+    }
     ArcOperation operation;
     operation.changesArchive = true;
     if (!GetArc().CheckDll(archiveType(format), &operation)) return false;

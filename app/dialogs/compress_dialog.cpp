@@ -12,6 +12,7 @@
 
 #include "app/core/file_dialogs.h"
 #include "app/dialogs/parts.h"
+#include "app/frame/incremental_list.h"
 #include "app/views/file_types.h"
 #include "common/files/folders.h"
 #include "common/look/controls.h"
@@ -101,11 +102,11 @@ CMyCompressShExt::CMyCompressShExt(QWidget* owner, const CompressPlan& proposed)
 
 void CMyCompressShExt::makeBoxes() {
     m_sort = box(1571, "ファイル名順でソートして格納(&S)", option("Option", "CompSort"));
-    m_below = box(1640, "フォルダより下のファイルを圧縮(&C)", m_plan.belowFolder);
+    m_below = box(1640, "フォルダより下のファイルを圧縮(&C)", m_plan.belowFolder || option("ShellExt", "NotDirContained"));
     m_each = box(1858, "ファイル個別に書庫化(&I)", m_plan.oneEach);
     m_exclude.box = box(1723, "除外ファイル設定有効(&X)");
     m_newer.box = box(1007, "指定日時フィルタ有効(&M)");
-    m_open = box(1085, "作成した書庫を開く(&P)", m_plan.open);
+    m_open = box(1085, "作成した書庫を開く(&P)", m_plan.open || !option("Option", "SaveArcName"));
     m_delete = box(1086, "元ファイルをごみ箱へ(&D)", m_plan.sourcesGo != CompressPlan::Keep);
     m_forGood = box(1334, "ごみ箱に入れずに削除(&N)", m_plan.sourcesGo == CompressPlan::Delete);
     m_test = box(1087, "書庫の正当性の検査をする(&T)", m_plan.test);
@@ -171,6 +172,10 @@ QWidget* CMyCompressShExt::makeFields() {
     LoadHistoryCombo(m_name, "CompressDirHistory", "File%d");
     chooseFolder(m_plan.folder);
     m_name->lineEdit()->installEventFilter(this);
+    auto* candidates = new CMyIncSerchListBox(m_folder->lineEdit());
+    m_folder->setToolTip(Tr(option("Option", "NotUseIncSearch") ? Str::SearchBoxOff : Str::SearchBoxHint));
+    connect(candidates, &CMyIncSerchListBox::taken, this, [this] { chooseFolder(typedFolder()); });
+    connect(m_folder->lineEdit(), &QLineEdit::textEdited, this, [this] { m_naming.folder = typedFolder(); });
     connect(m_folder, &QComboBox::activated, this, [this] { chooseFolder(typedFolder()); });
     connect(m_name, &QComboBox::activated, this, [this] { m_typed = true; });
     connect(m_name->lineEdit(), &QLineEdit::textEdited, this, [this] {
@@ -229,7 +234,7 @@ QWidget* CMyCompressShExt::makeGroups() {
 
 void CMyCompressShExt::showRemembered() {
     if (!m_keepAfter->isChecked()) return;
-    m_open->setChecked(option("Old", "AfterOpenArc"));
+    if (HasProfileValue("Old", "AfterOpenArc")) m_open->setChecked(option("Old", "AfterOpenArc"));
     m_delete->setChecked(option("Old", "AfterDelete"));
     m_split->setChecked(option("Old", "AfterDivision"));
     m_test->setChecked(option("Old", "AfterCheck"));
@@ -250,7 +255,9 @@ FormatPage* CMyCompressShExt::page() const {
 void CMyCompressShExt::showFormats(bool shown) {
     m_tabs->setVisible(shown);
     m_showFormats->setArrowType(shown ? Qt::UpArrow : Qt::DownArrow);
-    if (isVisible()) adjustSize();
+    if (!isVisible()) return;
+    layout()->activate();
+    resize(width(), sizeHint().height());
 }
 
 void CMyCompressShExt::nextFormat(int step) {
@@ -282,7 +289,7 @@ void CMyCompressShExt::SelectFormatTab() {
 }
 
 void CMyCompressShExt::done(int result) {
-    WriteProfileInt("ShellExt", "AllwaysArcTabOpen", m_tabs->isVisible());
+    WriteProfileInt("ShellExt", "AllwaysArcTabOpen", !m_tabs->isHidden());
     QDialog::done(result);
 }
 

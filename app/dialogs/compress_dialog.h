@@ -50,12 +50,12 @@ private:
     // compress_accept.cpp: what OK does
     bool checkName();
     bool checkFolder();
-    void takeFormatFromName();
+    CompressFormat takeFormatFromName();
     bool askAboutExisting();
     bool CheckFormatTools();
     bool askAboutVolumes();
     void remember();
-    void fillPlan();
+    void fillPlan(CompressFormat format);
 
     CompressPlan m_plan;
     std::string m_sourceFolder;

@@ -9,6 +9,7 @@
 #include <filesystem>
 #include <fstream>
 
+#include "app/archiver/arc.h"
 #include "app/core/scripted_user.h"
 #include "app/dialogs/format_choice_dialog.h"
 #include "app/dialogs/volume_size_dialog.h"
@@ -105,12 +106,33 @@ TEST_F(CreationDialog, TypedExtensionChoosesTheFormat) {
     }
 }
 
+// What a page answers is understood by those who make the archive.
+TEST_F(CreationDialog, EveryPageMakesAnArchive) {
+    for (const char* name : {"a.lzh", "a.zip", "a.tar", "a.tgz", "a.tar.zst", "a.7z"}) {
+        open();
+        type(1333, name);
+        pressOk();
+        const CompressPlan& made = dialog->plan();
+        const ArcFile file = PlannedArchive(*made.choices.format, made.sources, made.archive());
+        ArcOperation operation;
+        operation.choices = made.choices;
+        const ArcSources sources = GetArc().CollectFiles(made.sources, file, operation);
+        ArcCommand command = GetArc().MakeCommand(OperationKind::Create, file, made.choices);
+        command.baseFolder = sources.baseFolder;
+        command.names = sources.names;
+        EXPECT_EQ(GetArc().Command(command, operation).code, ArcDone) << name;
+        EXPECT_EQ(GetArc().GetFileCount(GetArc().GetArcType(file.path, reason)), 2) << name;
+    }
+}
+
 TEST_F(CreationDialog, RefusalsKeepItOpen) {
     open();
     type(1333, "");
     EXPECT_EQ(pressOk(), std::vector{Tr(Str::EnterNewArchiveName)});
     type(1333, "a/b.zip");
     EXPECT_EQ(pressOk(), std::vector{Tr(Str::NameForbiddenCharacters)});
+    type(1333, "a.gca");  // no program makes it, and no other format may stand in
+    EXPECT_EQ(pressOk(), std::vector{Tr(Str::GcacProgramNeeded)});
     type(1333, "a.zip");
     type(1314, "sub/new");
     const QString question = Tr(Str::FolderMissingCreateQuestion, (folder / "sub/new").string());

@@ -8,16 +8,14 @@
 #include "app/core/file_dialogs.h"
 #include "app/dialogs/compress_dialog.h"
 #include "app/dialogs/name_menu.h"
+#include "app/frame/incremental_list.h"
 #include "common/look/text.h"
 
 namespace fs = std::filesystem;
 
 std::string CMyCompressShExt::typedFolder() const {
     const std::string typed = FromQString(m_folder->currentText().trimmed());
-    if (typed.empty()) return {};
-    fs::path folder = (fs::path(m_sourceFolder) / typed).lexically_normal();
-    if (!folder.has_filename() && folder.has_relative_path()) folder = folder.parent_path();
-    return folder;
+    return typed.empty() ? typed : TypedFolder(typed, m_sourceFolder);
 }
 
 void CMyCompressShExt::chooseFolder(const std::string& folder) {

@@ -4,6 +4,7 @@
 #include <vector>
 
 #include "app/archiver/operation.h"
+#include "common/archives/probe.h"
 
 class QWidget;
 
@@ -26,6 +27,10 @@ struct CompressPlan {
 
     std::string archive() const { return folder + (folder.ends_with('/') ? "" : "/") + name; }
 };
+
+// What the archive of these sources will be, for CollectFiles and MakeCommand. A single file goes into gz and its kin
+// as it is, unless the archive's name says that it is a tar.
+ArcFile PlannedArchive(CompressFormat format, const std::vector<std::string>& sources, const std::string& archive);
 
 // The creation dialog. Folder, name, format and what happens afterwards are remembered. False when cancelled.
 bool AskCompressPlan(QWidget* owner, CompressPlan& plan);

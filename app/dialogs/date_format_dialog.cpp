@@ -48,13 +48,6 @@ public:
         auto* label = new QLabel("書式(&F):");
         label->setBuddy(m_pattern);
 
-        auto* show = Numbered(new QPushButton("確認", this), 1230);
-        auto* help = Numbered(new QPushButton("ヘルプ(&H)", this), 1991);
-        auto* close = Numbered(new QPushButton("閉じる(&C)", this), 8);
-        connect(show, &QPushButton::clicked, this, [this] { check(); });
-        connect(help, &QPushButton::clicked, this, [this] { m_codes->setVisible(!m_codes->isVisible()); });
-        connect(close, &QPushButton::clicked, this, &DateFormatDialog::accept);
-
         auto* grid = new QGridLayout(this);
         grid->setContentsMargins(16, 14, 16, 14);
         grid->setSpacing(10);
@@ -63,6 +56,13 @@ public:
         grid->addWidget(m_date, 1, 1);
         grid->addWidget(new QLabel("例: %Y-%m-%d %H%M%S %a (2025-01-01 123206 Fri)"), 2, 0, 1, 2);
         grid->addWidget(makeCodes(), 3, 0, 1, 2);
+
+        auto* show = Numbered(new QPushButton("確認", this), 1230);
+        auto* help = Numbered(new QPushButton("ヘルプ(&H)", this), 1991);
+        auto* close = Numbered(new QPushButton("閉じる(&C)", this), 8);
+        connect(show, &QPushButton::clicked, this, [this] { check(); });
+        connect(help, &QPushButton::clicked, this, [this] { m_codes->setVisible(!m_codes->isVisible()); });
+        connect(close, &QPushButton::clicked, this, &DateFormatDialog::accept);
         grid->addLayout(ButtonRow({show, help, close}), 4, 0, 1, 2);
         grid->setRowStretch(3, 1);
     }

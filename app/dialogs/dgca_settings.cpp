@@ -18,15 +18,7 @@ CGCaComCfg::CGCaComCfg(QWidget* owner) : SettingsDialog(owner, "GCA / DGCA 圧�
     const auto modes =
         choices({"Ungca32", "CompressionMode"}, {{1454, "ソリッド圧縮(&S)", 2}, {1452, "非圧縮(&N)", 0}});
     packing->addWidget(Row({modes[0], modes[1]}));
-    const auto stored = static_cast<int>(GetProfileInt("Ungca32", "RecoveryRec"));
-    auto* recovery = Numbered(new QCheckBox("リカバリレコードを付加(&R)"), 1556);
-    auto* strength = Numbered(new QSpinBox, 1029);
-    recovery->setChecked(stored != 0);
-    strength->setRange(1, 9);
-    strength->setValue(stored);
-    EnabledBy(recovery, {strength});
-    onStore([=] { WriteProfileInt("Ungca32", "RecoveryRec", recovery->isChecked() ? strength->value() : 0); });
-    packing->addWidget(Row({recovery, strength}));
+    recoveryRecord(packing, "Ungca32", 9);
     unpackedFiles(packing, "Ungca32", 1008);
 
     const int64_t kind = GetProfileInt("Ungca32", "Encrypt");
@@ -55,6 +47,7 @@ CGCaComCfg::CGCaComCfg(QWidget* owner) : SettingsDialog(owner, "GCA / DGCA 圧�
     encryption->addWidget(encrypt);
     encryption->addWidget(Indented(ways));
     defaultPassword(encryption, "Ungca32");
+    addButtons();
 }
 
 bool CGCaComCfg::check() {

@@ -36,6 +36,7 @@ public:
         buttons->insertWidget(0, m_remove);
         auto* grid = static_cast<QGridLayout*>(layout());
         grid->addLayout(buttons, grid->rowCount(), 0, 1, grid->columnCount());
+        if (auto* list = findChild<QTreeView*>("treeView")) list->setFocus();
     }
 
     PickedFiles picked() const { return {m_paths, m_remove->isChecked()}; }

@@ -77,16 +77,16 @@ public:
         top->setSpacing(12);
         top->addWidget(IconLabel("dialog-question"), 0, Qt::AlignTop);
         top->addWidget(Numbered(new TextPane(question), 1147), 1, Qt::AlignVCenter);
-        auto* ok = Numbered(new QPushButton("&OK", this), Button::Ok);
-        auto* cancel = Numbered(new QPushButton("キャンセル", this), Button::Cancel);
-        connect(settings, &QPushButton::clicked, this, &CCompressChoice::openSettings);
-        connect(ok, &QPushButton::clicked, this, &CCompressChoice::accept);
-        connect(cancel, &QPushButton::clicked, this, &QDialog::reject);
         auto* layout = new QVBoxLayout(this);
         layout->setContentsMargins(16, 14, 16, 14);
         layout->setSpacing(12);
         layout->addLayout(top);
         layout->addWidget(group);
+        auto* ok = Numbered(new QPushButton("&OK", this), Button::Ok);
+        auto* cancel = Numbered(new QPushButton("キャンセル", this), Button::Cancel);
+        connect(settings, &QPushButton::clicked, this, &CCompressChoice::openSettings);
+        connect(ok, &QPushButton::clicked, this, &CCompressChoice::accept);
+        connect(cancel, &QPushButton::clicked, this, &QDialog::reject);
         layout->addLayout(ButtonRow({ok, cancel}));
 
         choose(rememberedFormat());

@@ -9,8 +9,7 @@
 #include "common/look/message_box.h"
 #include "common/settings/profile.h"
 
-CLHaCompDefCfg::CLHaCompDefCfg(QWidget* owner)
-    : SettingsDialog(owner, "LHA 圧縮時デフォルトの設定", "OPT_CMP_LHA.htm") {
+CLHaCompDefCfg::CLHaCompDefCfg(QWidget* owner) : SettingsDialog(owner, "LHA 圧縮時デフォルトの設定") {
     QVBoxLayout* packing = group(0, "圧縮方法");
     // The method stands among the general switches, "-a1 -jm4 ".
     const QString options = ToQString(GetProfileString("Option", "UserCompressOption"));
@@ -60,6 +59,7 @@ CLHaCompDefCfg::CLHaCompDefCfg(QWidget* owner)
     QVBoxLayout* storing = group(0, "格納方法");
     storing->addWidget(box(1189, "空フォルダも格納(&D)", {"Option", "DirHeader"}));
     unpackedFiles(storing, "Unlha32", 1006);
+    addButtons("OPT_CMP_LHA.htm");
 }
 
 CCabCompressLevel::CCabCompressLevel(QWidget* owner) : SettingsDialog(owner, "CAB 圧縮時デフォルトの設定") {
@@ -80,4 +80,5 @@ CCabCompressLevel::CCabCompressLevel(QWidget* owner) : SettingsDialog(owner, "CA
     const auto* stored = static_cast<QRadioButton*>(kinds[2]);
     unpacked->setEnabled(!stored->isChecked());
     connect(stored, &QRadioButton::toggled, unpacked, &QWidget::setDisabled);
+    addButtons();
 }

@@ -42,21 +42,9 @@ CRarCompCfg::CRarCompCfg(QWidget* owner) : SettingsDialog(owner, "RAR 圧縮時�
     packing->addWidget(box(1554, "ソリッド書庫を作成(&S)", {"RAR", "Solid"}));
     packing->addWidget(box(1557, "マルチメディア圧縮(&M)", {"RAR", "UseMcOption"}));
 
-    const auto stored = static_cast<int>(GetProfileInt("RAR", "RecoveryRec"));
-    auto* recovery = Numbered(new QCheckBox("リカバリレコードを付加(&R)"), 1556);
-    auto* percent = Numbered(new QSpinBox, 1029);
-    recovery->setChecked(stored != 0);
-    percent->setRange(1, 10);
-    percent->setValue(stored);
-    percent->setSuffix(" %");
-    EnabledBy(recovery, {percent});
-    onStore([=] { WriteProfileInt("RAR", "RecoveryRec", recovery->isChecked() ? percent->value() : 0); });
-    packing->addWidget(Row({recovery, percent}));
+    recoveryRecord(packing, "RAR", 10, " %");
 
-    QVBoxLayout* encryption = group(1, "暗号化");
-    encryption->addWidget(box(1451, "暗号化(パスワード)書庫を作成(&P)", {"RAR", "Encrypt"}));
-    encryption->addWidget(Indented(box(1712, "ファイル名も暗号化(&A)", {"RAR", "HeaderEncrypt"})));
-    defaultPassword(encryption, "RAR");
+    encryption(1, "RAR");
 
     QVBoxLayout* storing = group(1, "格納方法");
     storing->addWidget(box(1461, "空フォルダも格納(&D)", {"RAR", "DirHeader"}));
@@ -68,6 +56,7 @@ CRarCompCfg::CRarCompCfg(QWidget* owner) : SettingsDialog(owner, "RAR 圧縮時�
     label->setBuddy(switches);
     storing->addWidget(Row({label, switches}, false));
     onStore([=] { WriteProfileString("RAR", "UserSubOption", FromQString(switchesIn(switches->text()))); });
+    addButtons();
 }
 
 bool CRarCompCfg::check() {

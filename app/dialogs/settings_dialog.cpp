@@ -14,7 +14,7 @@
 #include "common/modules/modules.h"
 #include "common/settings/profile.h"
 
-SettingsDialog::SettingsDialog(QWidget* owner, const QString& title, const char* helpTopic) : QDialog(owner) {
+SettingsDialog::SettingsDialog(QWidget* owner, const QString& title) : QDialog(owner) {
     setWindowTitle(title);
     auto* columns = new QHBoxLayout;
     columns->setSpacing(16);
@@ -24,6 +24,13 @@ SettingsDialog::SettingsDialog(QWidget* owner, const QString& title, const char*
         column->setSpacing(12);
         columns->addLayout(column, 1);
     }
+    auto* layout = new QVBoxLayout(this);
+    layout->setContentsMargins(16, 14, 16, 14);
+    layout->setSpacing(14);
+    layout->addLayout(columns, 1);
+}
+
+void SettingsDialog::addButtons(const char* helpTopic) {
     auto* ok = Numbered(new QPushButton("&OK", this), Button::Ok);
     auto* cancel = Numbered(new QPushButton("キャンセル(&C)", this), Button::Cancel);
     connect(ok, &QPushButton::clicked, this, &SettingsDialog::accept);
@@ -35,11 +42,7 @@ SettingsDialog::SettingsDialog(QWidget* owner, const QString& title, const char*
         connect(help, &QPushButton::clicked, this, [helpTopic] { ShowOnlineHelp(helpTopic); });
         buttons->insertWidget(0, help);
     }
-    auto* layout = new QVBoxLayout(this);
-    layout->setContentsMargins(16, 14, 16, 14);
-    layout->setSpacing(14);
-    layout->addLayout(columns, 1);
-    layout->addLayout(buttons);
+    static_cast<QVBoxLayout*>(layout())->addLayout(buttons);
 }
 
 QVBoxLayout* SettingsDialog::group(int column, const QString& title) {
@@ -53,14 +56,6 @@ QCheckBox* SettingsDialog::box(int number, const char* text, Setting setting, in
     const int64_t stored = GetProfileInt(setting.section, setting.name);
     made->setChecked(unchecked == 0 ? stored != 0 : stored == checked);
     onStore([=] { WriteProfileInt(setting.section, setting.name, made->isChecked() ? checked : unchecked); });
-    return made;
-}
-
-QSpinBox* SettingsDialog::count(int number, Setting setting, int least, int most) {
-    auto* made = Numbered(new QSpinBox, number);
-    made->setRange(least, most);
-    made->setValue(static_cast<int>(GetProfileInt(setting.section, setting.name)));
-    onStore([=] { WriteProfileInt(setting.section, setting.name, made->value()); });
     return made;
 }
 
@@ -148,6 +143,26 @@ void SettingsDialog::defaultPassword(QVBoxLayout* to, const char* section) {
         password->setFocus();
         return false;
     };
+}
+
+void SettingsDialog::encryption(int column, const char* section) {
+    QVBoxLayout* inside = group(column, "暗号化");
+    inside->addWidget(box(1451, "暗号化(パスワード)書庫を作成(&P)", {section, "Encrypt"}));
+    inside->addWidget(Indented(box(1712, "ファイル名も暗号化(&A)", {section, "HeaderEncrypt"})));
+    defaultPassword(inside, section);
+}
+
+void SettingsDialog::recoveryRecord(QVBoxLayout* to, const char* section, int most, const QString& unit) {
+    const auto stored = static_cast<int>(GetProfileInt(section, "RecoveryRec"));
+    auto* use = Numbered(new QCheckBox("リカバリレコードを付加(&R)"), 1556);
+    auto* strength = Numbered(new QSpinBox, 1029);
+    use->setChecked(stored != 0);
+    strength->setRange(1, most);
+    strength->setValue(stored);
+    strength->setSuffix(unit);
+    EnabledBy(use, {strength});
+    onStore([=] { WriteProfileInt(section, "RecoveryRec", use->isChecked() ? strength->value() : 0); });
+    to->addWidget(Row({use, strength}));
 }
 
 QLineEdit* SettingsDialog::programPath(QVBoxLayout* to, int number, int browseNumber, Setting setting,

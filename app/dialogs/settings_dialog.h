@@ -20,14 +20,14 @@ struct Setting {
 // control numbers.
 class SettingsDialog : public QDialog {
 protected:
-    SettingsDialog(QWidget* owner, const QString& title, const char* helpTopic = nullptr);
+    SettingsDialog(QWidget* owner, const QString& title);
+    void addButtons(const char* helpTopic = nullptr);  // after all else, or Tab comes to them first
 
     // A group with its parts below each other, in the left (0) or the right column.
     QVBoxLayout* group(int column, const QString& title);
     void place(int column, QWidget* part) { m_columns[column]->addWidget(part); }
 
     QCheckBox* box(int number, const char* text, Setting setting, int checked = 1, int unchecked = 0);
-    QSpinBox* count(int number, Setting setting, int least, int most);
     QComboBox* list(int number, Setting setting, const QStringList& items, int first = 0);  // stores place + first
     QLineEdit* field(int number, Setting setting);
     struct Choice {
@@ -42,6 +42,8 @@ protected:
     QWidget* threads(Setting setting);                                    // 0 stands for all processors
     void unpackedFiles(QVBoxLayout* to, const char* section, int field);  // patterns of files that are only stored
     void defaultPassword(QVBoxLayout* to, const char* section);
+    void encryption(int column, const char* section);  // a group: of contents, of names, with a default
+    void recoveryRecord(QVBoxLayout* to, const char* section, int most, const QString& unit = {});
     QLineEdit* programPath(QVBoxLayout* to, int field, int browse, Setting setting, const char* program);
 
     void onStore(std::function<void()> store) { m_store.push_back(std::move(store)); }

@@ -68,10 +68,7 @@ C7ZipCompDefCfg::C7ZipCompDefCfg(QWidget* owner) : SettingsDialog(owner, "7Z 圧
     packing->addWidget(Indented(m_switches));
     place(0, threads({"7z", "CpuThread"}));
 
-    QVBoxLayout* encryption = group(1, "暗号化");
-    encryption->addWidget(box(1451, "暗号化(パスワード)書庫を作成(&P)", {"7-Zip", "Encrypt"}));
-    encryption->addWidget(Indented(box(1712, "ファイル名も暗号化(&N)", {"7-Zip", "HeaderEncrypt"})));
-    defaultPassword(encryption, "7-Zip");
+    encryption(1, "7-Zip");
     QVBoxLayout* storing = group(1, "格納方法");
     storing->addWidget(box(1461, "空フォルダも格納(&D)", {"7-Zip", "DirHeader"}));
     storing->addWidget(box(1960, "作成日時を格納(&T)", {"7z", "StoreCTime"}));
@@ -84,6 +81,7 @@ C7ZipCompDefCfg::C7ZipCompDefCfg(QWidget* owner) : SettingsDialog(owner, "7Z 圧
     }
     showSwitches();
     onStore([this] { store(); });
+    addButtons();
 }
 
 QString C7ZipCompDefCfg::BuildSwitches() const {

@@ -27,13 +27,20 @@ TEST(NameList, KeepsEachNameOnce) {
         WhenDialogOpens([&](QWidget* dialog) {
             if (c.renamed) {
                 const bool isForbidden = QString(c.renamed).contains('/');
-                if (isForbidden) WhenDialogOpens([](QWidget* box) { Press(box, Button::Ok); });
+                bool told = !isForbidden;
+                if (isForbidden) {
+                    WhenDialogOpens([&](QWidget* box) {
+                        told = true;
+                        Press(box, Button::Ok);
+                    });
+                }
                 auto* list = Control<QTreeWidget>(dialog, 1757);
                 list->editItem(list->topLevelItem(0), 0);
                 auto* field = list->findChild<QLineEdit*>();
                 field->setText(c.renamed);
                 PressKey(field, Qt::Key_Return);
-                QCoreApplication::processEvents();
+                do QCoreApplication::processEvents();
+                while (!told);
             }
             Press(dialog, Button::Ok);
         });

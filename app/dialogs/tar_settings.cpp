@@ -9,7 +9,7 @@
 #include "common/settings/profile.h"
 
 CGzipCompDlg::CGzipCompDlg(QWidget* owner, CompressFormat format)
-    : SettingsDialog(owner, {}, "OPT_CMP_TAR.htm"),
+    : SettingsDialog(owner, {}),
       m_format(format),
       m_level(new LevelBox(1096)),
       // 11 once stood for Zopfli
@@ -58,6 +58,7 @@ CGzipCompDlg::CGzipCompDlg(QWidget* owner, CompressFormat format)
         WriteProfileInt("Tar32", "GzipCompressLevel", m_plainLevel);
         WriteProfileInt("Tar32", "ZstdCompressLevel", m_zstdLevel);
     });
+    addButtons("OPT_CMP_TAR.htm");
 }
 
 void CGzipCompDlg::choose(CompressFormat format) {

@@ -19,7 +19,7 @@ class CMultiArc : public QDialog {
 public:
     CMultiArc(QWidget* owner, const char* section) : QDialog(owner), m_section(section) {
         setWindowTitle("マルチボリュームサイズの指定");
-        m_unit = Numbered(new QPushButton("K&B", this), 1645);
+        m_unit = Numbered(new QPushButton("K&B"), 1645);
         m_unit->setAutoDefault(false);
         m_size = Numbered(new QLineEdit, 1006);
         m_size->setValidator(new QRegularExpressionValidator(QRegularExpression("[0-9]{1,10}"), m_size));
@@ -48,6 +48,9 @@ public:
         EnabledBy(m_own, {m_size, m_unit});
         show(stored, m_own->isChecked() && stored > 10239);
 
+        auto* layout = new QVBoxLayout(this);
+        layout->addWidget(new QLabel("マルチボリュームサイズを指定してください。"));
+        layout->addWidget(group);
         auto* ok = Numbered(new QPushButton("&OK", this), Button::Ok);
         auto* cancel = Numbered(new QPushButton("キャンセル(&C)", this), Button::Cancel);
         connect(ok, &QPushButton::clicked, this, &CMultiArc::accept);
@@ -57,9 +60,6 @@ public:
             show(m_megabytes ? size * 1024 : size, !m_megabytes);
             m_size->setFocus();
         });
-        auto* layout = new QVBoxLayout(this);
-        layout->addWidget(new QLabel("マルチボリュームサイズを指定してください。"));
-        layout->addWidget(group);
         layout->addLayout(ButtonRow({ok, cancel}));
     }
 

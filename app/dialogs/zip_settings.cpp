@@ -39,7 +39,7 @@ QString methodIn(const char* name) {
 }  // namespace
 
 CZipCompDlg::CZipCompDlg(QWidget* owner)
-    : SettingsDialog(owner, "ZIP 圧縮時デフォルトの設定", "OPT_CMP_ZIP.htm"),
+    : SettingsDialog(owner, "ZIP 圧縮時デフォルトの設定"),
       m_engineMethod(methodIn("ZelBorMethod")),
       m_sevenZipMethod(methodIn("Method")),
       m_plainLevel(static_cast<int>(GetProfileInt("Zip32", "ZipCompressLevel"))),
@@ -69,6 +69,7 @@ CZipCompDlg::CZipCompDlg(QWidget* owner)
     connect(m_sevenZip, &QRadioButton::toggled, this, &CZipCompDlg::showWriter);
     showWriter();
     onStore([this] { store(); });
+    addButtons("OPT_CMP_ZIP.htm");
 }
 
 void CZipCompDlg::makeMethods() {

@@ -1,6 +1,5 @@
 // Commands that change archives: add, delete, rename, new items, encryption, time, another name.
 
-#include <algorithm>
 #include <filesystem>
 
 #include "app/core/application.h"
@@ -59,11 +58,11 @@ void CMainFrame::bindChangeCommands() {
 
 void CMainFrame::OnAdd() {
     TabData& tab = m_document.current();
-    const QString title =
-        tab.isSite() ? "アップロードするファイルの指定" : "圧縮するファイル、またはフォルダの選択";
+    const QString title = tab.isSite() ? "アップロードするファイルの指定" : "圧縮するファイル、またはフォルダの選択";
     std::string start = GetProfileString("CompressDirHistory", "");
     if (start.empty()) start = GetProfileString("CompressDirHistory", "Dir1");
-    const PickedFiles picked = PickFilesAndFolders(this, title, start, tab.isSite() ? PickFor::Upload : PickFor::Archive);
+    const PickedFiles picked =
+        PickFilesAndFolders(this, title, start, tab.isSite() ? PickFor::Upload : PickFor::Archive);
     if (picked.paths.empty()) return;
     WriteProfileString("CompressDirHistory", "", std::filesystem::path(picked.paths.front()).parent_path().native());
     Transfer transfer;
@@ -86,11 +85,10 @@ void CMainFrame::OnDelete() {
     const std::vector<uint32_t> selected = m_list->selectedEntries();
     if (selected.empty()) return;
     const EntryListModel& rows = m_list->rows();
-    const auto stays = [&](int row) {
-        return std::find(selected.begin(), selected.end(), rows.entry(row)) == selected.end();
-    };
     int next = rows.rowOf(selected.front()) - 1;
-    for (next = std::max(next, 0); next < rows.rowCount() && !stays(next); ++next) continue;
+    const int count = static_cast<int>(selected.size());
+    if (next < 0) next = 0;  // then the first row that stays; selected entries come in the order of their rows
+    while (next < count && rows.entry(next) == selected[static_cast<size_t>(next)]) ++next;
     const std::string name = next < rows.rowCount() ? entries.path(rows.entry(next)) : std::string();
     DeleteEntries(m_document, this, tab, SelectedNames(entries, selected), name);
 }
@@ -118,7 +116,8 @@ bool CMainFrame::renameArchive(const QString& typed) {
     TabData& tab = m_document.current();
     const std::string name = FromQString(typed.trimmed());
     if (!isIdle() || tab.isNew || tab.isSite() || name.empty() || name == tab.title) return true;
-    if (!ValidateEntryName(name, NameUse::Archive, *tab.entries, ArcEntryMap::None, ArcEntryMap::None, this)) return false;
+    if (!ValidateEntryName(name, NameUse::Archive, *tab.entries, ArcEntryMap::None, ArcEntryMap::None, this))
+        return false;
     const std::string old = tab.path;
     if (RenameArchiveFile(m_document, this, tab, name)) m_application.recentFiles().remove(old);
     return true;

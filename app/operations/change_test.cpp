@@ -229,7 +229,8 @@ TEST_F(Changes, SourcesGoOnlyWhenTheirEntriesAreThere) {
     {
         // Stopped while it is stored.
         ScriptedUser user;
-        const auto stop = QObject::connect(&document, &CKAVORODoc::operationChanged, [&] { document.cancelOperation(); });
+        const auto stop =
+            QObject::connect(&document, &CKAVORODoc::operationChanged, [&] { document.cancelOperation(); });
         EXPECT_FALSE(take(tab, "", {large}, true));
         QObject::disconnect(stop);
         EXPECT_TRUE(IsThere(large));
@@ -294,7 +295,8 @@ TEST_F(Changes, CutEntriesSurviveWhatGoesWrongOnTheWay) {
     const std::string before = listed(from), there = listed(to);
     {
         ScriptedUser user;
-        const auto stop = QObject::connect(&document, &CKAVORODoc::operationChanged, [&] { document.cancelOperation(); });
+        const auto stop =
+            QObject::connect(&document, &CKAVORODoc::operationChanged, [&] { document.cancelOperation(); });
         EXPECT_FALSE(paste(from, {"docs"}, to, "x", true));
         QObject::disconnect(stop);
         const FullDisk disk(1'000'000);

@@ -35,8 +35,8 @@ public:
     bool make(const std::vector<std::string>& sources, const std::string& path) {
         const std::vector<std::string> items = plan.belowFolder ? contentsOf(sources) : sources;
         running.choices = plan.choices;
-        const bool done = plan.existing == CompressPlan::Add && IsThere(path) ? addTo(path, items)
-                                                                             : makeNew(path, items);
+        const bool done =
+            plan.existing == CompressPlan::Add && IsThere(path) ? addTo(path, items) : makeNew(path, items);
         if (TabData* open = document.findTab(path)) document.RefreshAfterChange(*open, running);
         return done;
     }
@@ -76,6 +76,11 @@ private:
         if (plan.test && !isSplit) {
             const ArcCommand test = GetArc().MakeCommand(OperationKind::Test, archive);
             if (GetArc().Command(test, running).code != ArcDone) return false;
+        }
+        if (plan.split && !isSplit) {
+            AppMessageBox(
+                "書庫の分割保存はまだできません。書庫は分割せずに作成しました。\n\n" + ToQString(archive.path),
+                Box::Information, owner);
         }
         const SourcesGo how = plan.sourcesGo == CompressPlan::Delete ? SourcesGo::Deleted : SourcesGo::ToTrash;
         const bool gone = plan.sourcesGo == CompressPlan::Keep ||

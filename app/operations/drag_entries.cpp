@@ -80,12 +80,13 @@ void DragEntries(CKAVORODoc& document, QWidget* source, const std::vector<uint32
     // There the desktop keeps the mouse to itself until the drag is over.
     if (QGuiApplication::platformName().startsWith("wayland")) data->makeWhenRead([takeOut] { takeOut(); });
     DragRun drag{source, data, pictureOf(tab, entries, *source), takeOut, [&document] { document.cancelOperation(); }};
+    // File managers may move the files out of our folder, which is quicker; only Shift means the entries, too.
     const DragRun::End end = drag.run(Qt::CopyAction | Qt::MoveAction);
     if (!folder->isLent) return;
     if (end.isInterrupted) {  // the password is known now
         folder->isLent = false;
         AppMessageBox("準備ができました。もう一度ドラッグしてください。", Box::Information, source);
-    } else if (end.action != Qt::IgnoreAction && !entries.empty() && isWritable(tab.type)) {
+    } else if (end.wantsMove && end.action != Qt::IgnoreAction && !entries.empty() && isWritable(tab.type)) {
         deleteWhenTaken(document, source->window(), transfer, files);
     }
 }

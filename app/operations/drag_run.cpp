@@ -23,21 +23,21 @@ public:
         QTimer::singleShot(0, this, [this] { qApp->installEventFilter(this); });
     }
 
-    bool isReleased() const { return m_isReleased; }
-    bool isInterrupted() const { return m_isInterrupted; }
+    const DragRun::End& end() const { return m_end; }
 
 protected:
     bool eventFilter(QObject* receiver, QEvent* event) override {
         if (m_hasEnded) return false;
         if (m_isPreparing) return holdBack(receiver, *event);
         if (event->type() != QEvent::MouseButtonRelease) return false;
-        m_isReleased = true;
+        m_end.isReleased = true;
+        m_end.wantsMove = static_cast<QMouseEvent*>(event)->modifiers() & Qt::ShiftModifier;
         if (!m_run.prepare || m_action == Qt::IgnoreAction || m_drag->target()) return false;
         m_isPreparing = true;
         const bool isReady = m_run.prepare();
         m_isPreparing = false;
-        if (m_hasEnded) return m_isInterrupted = true;
-        if (!isReady) end();
+        if (m_hasEnded) return m_end.isInterrupted = true;
+        if (!isReady) cancel();
         return !isReady;
     }
 
@@ -45,7 +45,7 @@ private:
     bool holdBack(QObject* receiver, const QEvent& event) {
         const auto* window = event.type() == QEvent::Show ? qobject_cast<QWidget*>(receiver) : nullptr;
         if (window && window->isModal() && !qobject_cast<const ProgressDialog*>(window)) {
-            end();
+            cancel();
             return false;
         }
         switch (event.type()) {
@@ -64,7 +64,7 @@ private:
         }
     }
 
-    void end() {
+    void cancel() {
         m_hasEnded = true;
         QDrag::cancel();
     }
@@ -72,7 +72,8 @@ private:
     const DragRun& m_run;
     const QPointer<QDrag> m_drag;
     Qt::DropAction m_action = Qt::IgnoreAction;
-    bool m_isReleased = false, m_isPreparing = false, m_hasEnded = false, m_isInterrupted = false;
+    DragRun::End m_end;
+    bool m_isPreparing = false, m_hasEnded = false;
 };
 
 }  // namespace
@@ -86,7 +87,9 @@ DragRun::End DragRun::run(Qt::DropActions allowed) {
     }
     const Gate gate(*this, *drag);
     const Qt::DropAction action = drag->exec(allowed, Qt::CopyAction);
-    return {action, gate.isReleased(), gate.isInterrupted()};
+    End end = gate.end();
+    end.action = action;
+    return end;
 }
 
 QPixmap DragPicture(const QWidget& source, const QIcon& icon, const QString& text) {

@@ -18,6 +18,7 @@ struct DragRun {
     struct End {
         Qt::DropAction action = Qt::IgnoreAction;  // what the one who took it does with it
         bool isReleased = false;                   // false: cancelled
+        bool wantsMove = false;                    // Shift was held at the end
         bool isInterrupted = false;                // by a question while the data was prepared
     };
     End run(Qt::DropActions allowed);

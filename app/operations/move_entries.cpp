@@ -51,7 +51,8 @@ private:
     }
 
     ZelborAnswer askFolder(const std::string& target) {
-        const int answer = AppMessageBox(Tr(Str::MoveOverExistingFolderQuestion, target), Box::YesNoCancel | Box::Question, owner);
+        const int answer =
+            AppMessageBox(Tr(Str::MoveOverExistingFolderQuestion, target), Box::YesNoCancel | Box::Question, owner);
         return answer == Button::Yes ? ZelborYes : answer == Button::No ? ZelborNo : ZelborCancel;
     }
 

@@ -10,8 +10,8 @@
 #include "common/text/texts.h"
 
 std::string ProposeItemName(const TabData& tab, bool isFolder) {
-    const std::string usual = tab.isSite() ? (isFolder ? "NewFolder" : "NewFile")
-                                           : GetText(isFolder ? Str::NewFolderName : Str::NewFileName);
+    const std::string usual =
+        tab.isSite() ? (isFolder ? "NewFolder" : "NewFile") : GetText(isFolder ? Str::NewFolderName : Str::NewFileName);
     std::unordered_set<std::string_view> taken;
     for (uint32_t entry = 0; entry < tab.entries->size(); ++entry) {
         if (tab.entries->name(entry).starts_with(usual)) taken.insert(tab.entries->name(entry));

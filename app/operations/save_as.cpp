@@ -43,12 +43,12 @@ std::string extensionOfType(const TabData& tab) {
         case ArchiveTypeCode::Dgca:
             return ".dgc";
         case ArchiveTypeCode::Tar:
-            return tab.tarKind == TarGz                             ? named(CompressFormat::TarGz)
-                   : tab.tarKind == TarBz2                          ? named(CompressFormat::TarBz2)
-                   : tab.tarKind == TarLzma                         ? named(CompressFormat::TarLzma)
-                   : tab.tarKind == TarXz                           ? named(CompressFormat::TarXz)
-                   : tab.tarKind == TarZst || tab.tarKind == Zst    ? named(CompressFormat::TarZst)
-                                                                    : named(CompressFormat::Tar);
+            return tab.tarKind == TarGz                          ? named(CompressFormat::TarGz)
+                   : tab.tarKind == TarBz2                       ? named(CompressFormat::TarBz2)
+                   : tab.tarKind == TarLzma                      ? named(CompressFormat::TarLzma)
+                   : tab.tarKind == TarXz                        ? named(CompressFormat::TarXz)
+                   : tab.tarKind == TarZst || tab.tarKind == Zst ? named(CompressFormat::TarZst)
+                                                                 : named(CompressFormat::Tar);
         default:
             return ".zip";
     }
@@ -98,7 +98,8 @@ Wish ask(const TabData& tab, QWidget* owner) {
 
 bool copyOrMove(const TabData& tab, const std::string& target, QWidget* owner) {
     const FileJob job = tab.isNew ? FileJob::Move : FileJob::Copy;
-    const FileJobResult result = CopyFileWithProgress(owner, {tab.path}, target, job, {.existing = FileJobOptions::All});
+    const FileJobResult result =
+        CopyFileWithProgress(owner, {tab.path}, target, job, {.existing = FileJobOptions::All});
     if (result.done) return true;
     if (result.cancelled) return false;
     const std::error_code reason = result.failures.empty() ? std::error_code() : result.failures.front().reason;
@@ -127,7 +128,8 @@ bool convert(const TabData& tab, const Wish& wish, ArcOperation& operation, QWid
     const bool isEncrypted = SelectionEncryption(*tab.entries, {}) != EncryptState::None;
     if (isEncrypted && !canEncrypt(made.type)) {
         const QString question = "この形式では暗号化できません。暗号化せずに保存しますか？";
-        if (AppMessageBox(question, Box::OkCancel | Box::Warning | Box::SecondDefault, owner) != Button::Ok) return false;
+        if (AppMessageBox(question, Box::OkCancel | Box::Warning | Box::SecondDefault, owner) != Button::Ok)
+            return false;
     }
     if (isEncrypted && QueryArcPassword(tab, operation).cancelled) return false;
 
@@ -164,8 +166,8 @@ std::string SaveArchive(const TabData& tab, ArcOperation& operation, QWidget* ow
         AppMessageBox("書庫は既にその名前で保存されています。", Box::Information, owner);
         return {};
     }
-    const bool saved = wish.format == KeepFormat ? copyOrMove(tab, wish.path, owner)
-                                                 : convert(tab, wish, operation, owner);
+    const bool saved =
+        wish.format == KeepFormat ? copyOrMove(tab, wish.path, owner) : convert(tab, wish, operation, owner);
     if (!saved) return {};
     if (tab.isNew) fs::remove(tab.path, ignored);
     return wish.path;

@@ -93,8 +93,7 @@ std::vector<std::string> FindStoredSources(const ArcFile& archive, const std::ve
 }
 
 bool RemoveStoredSources(QWidget* owner, const ArcFile& archive, const std::vector<std::string>& files,
-                         const StoredFiles& stored, const std::string& folder, SourcesGo how,
-                         ArcOperation& operation) {
+                         const StoredFiles& stored, const std::string& folder, SourcesGo how, ArcOperation& operation) {
     const std::vector<std::string> paths = FindStoredSources(archive, files, stored, folder, operation);
     if (paths.empty()) return false;
     const FileJob job = how == SourcesGo::ToTrash ? FileJob::Trash : FileJob::Delete;

@@ -14,8 +14,8 @@ struct StoredFiles {
     ArcResult result;  // ArcPasswordWrong without failures: the user gave none. Failures have been told
     bool done() const { return result.code == ArcDone; }
 };
-// Into `folder` of the archive; empty: the top. Makes the archive when it is not there or empty. What lies in the folder
-// already is treated as the operation's choices and the settings say.
+// Into `folder` of the archive; empty: the top. Makes the archive when it is not there or empty. What lies in the
+// folder already is treated as the operation's choices and the settings say.
 StoredFiles StoreFiles(const ArcFile& archive, const std::vector<std::string>& files, const std::string& folder,
                        ArcOperation& operation);
 

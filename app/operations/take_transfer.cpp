@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <filesystem>
+#include <unordered_set>
 
 #include "app/document/document.h"
 #include "app/operations/inner_path.h"
@@ -115,17 +116,18 @@ private:
     StoredFiles store() {
         running.password.reset();         // the source's
         running.choices.filter = {0, 0};  // the user chose these entries
-        if (source.path == target.path) running.choices.overwrite = Overwrite::Rename;
+        const bool sameFolder =
+            source.path == target.path && InnerFolder(transfer.entries.front().path) == transfer.target.folder;
+        if (sameFolder) running.choices.overwrite = Overwrite::Rename;  // a copy beside the first one
         return StoreFiles(target, files, transfer.target.folder, running);
     }
 
     void removeOriginals(const StoredFiles& stored) {
-        const std::vector<std::string> whole =
-            FindStoredSources(target, files, stored, transfer.target.folder, running);
+        const auto found = FindStoredSources(target, files, stored, transfer.target.folder, running);
+        const std::unordered_set<std::string> whole(found.begin(), found.end());
         ArcCommand command = GetArc().MakeCommand(OperationKind::Delete, source);
         for (size_t at = 0; at < files.size(); ++at) {
-            if (std::find(whole.begin(), whole.end(), files[at]) != whole.end())
-                command.names.push_back(transfer.entries[at]);
+            if (whole.contains(files[at])) command.names.push_back(transfer.entries[at]);
         }
         if (command.names.empty()) return;
         running.password.reset();
@@ -155,8 +157,7 @@ bool carryEntries(CKAVORODoc& document, QWidget* owner, const Transfer& transfer
         return false;
     }
     if (transfer.move && !GetArc().MayChange(source, running)) return false;
-    if (!tab.isFree() && tab.path != source.path && !GetArc().MayChange(tab, running)) return false;
-    if (tab.path == source.path && !transfer.move && !GetArc().MayChange(tab, running)) return false;
+    if (!tab.isFree() && !GetArc().MayChange(tab, running)) return false;
     const Str question = transfer.move ? Str::FilesWillBeMovedToDropTarget : Str::FilesWillBeCopiedToDropTarget;
     if (asksAboutDrags(transfer) && AppMessageBox(question, Box::OkCancel | Box::Question, owner) != Button::Ok)
         return false;

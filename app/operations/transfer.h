@@ -7,9 +7,9 @@
 
 struct TabData;
 
-// What one Cut, Copy, drag or drop carries, and where it ends. Its maker fills it, the place that takes it sets `target`
-// and `join`, and nobody edits it later: a new Cut or Copy replaces it whole. The clipboard's is owned by the document, a
-// drag's lives as long as the drag.
+// What one Cut, Copy, drag or drop carries, and where it ends. Its maker fills it, the place that takes it sets
+// `target` and `join`, and nobody edits it later: a new Cut or Copy replaces it whole. The clipboard's is owned by the
+// document, a drag's lives as long as the drag.
 struct Transfer {
     // Entries of an archive that is open in this window, side by side in one of its folders; or files from outside.
     std::string archive;

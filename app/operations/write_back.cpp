@@ -44,8 +44,8 @@ bool WriteBackOpenedItems(TabData& tab, WriteBackWhen when, ArcOperation& operat
     for (OpenedItem& item : tab.openedItems) {
         if (!isOffered(item, when)) continue;
         const FileStamp now = fileStamp(item.file);
-        const int answer = AppMessageBox(Tr(Str::OpenedFileChangedUpdateQuestion, item.entry),
-                                         Box::YesNoCancel | Box::Question);
+        const int answer =
+            AppMessageBox(Tr(Str::OpenedFileChangedUpdateQuestion, item.entry), Box::YesNoCancel | Box::Question);
         item.offered = now;
         if (answer == Button::No) {
             if (when == WriteBackWhen::Closing) item.stamp = now;
@@ -55,7 +55,8 @@ bool WriteBackOpenedItems(TabData& tab, WriteBackWhen when, ArcOperation& operat
         if (store(tab, item, operation))
             item.stamp = now;  // saved again meanwhile: offered again
         else
-            AppMessageBox(Tr(Str::CouldNotCompress) + "\n\n編集したファイルは残っています。書庫を閉じるときに保存できます。\n" +
+            AppMessageBox(Tr(Str::CouldNotCompress) +
+                              "\n\n編集したファイルは残っています。書庫を閉じるときに保存できます。\n" +
                               ToQString(item.entry),
                           Box::Warning);
     }

@@ -21,7 +21,8 @@ bool decrypt(TabData& tab, RunningOperation& running) {
 bool encrypt(TabData& tab, RunningOperation& running) {
     running.choices.encrypt = true;
     if (QueryArcPassword(tab, running).cancelled) return false;
-    return GetArc().Command(GetArc().MakeCommand(OperationKind::Encrypt, tab, running.choices), running).code == ArcDone;
+    return GetArc().Command(GetArc().MakeCommand(OperationKind::Encrypt, tab, running.choices), running).code ==
+           ArcDone;
 }
 
 bool isEncrypted(const TabData& tab) {

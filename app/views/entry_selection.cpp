@@ -2,6 +2,7 @@
 // rows change places, because there it is cheap to move.
 
 #include <algorithm>
+#include <unordered_set>
 
 #include "app/views/entry_texts.h"
 #include "app/views/entry_view.h"
@@ -63,21 +64,18 @@ void CKAVOROView::selectEntry(uint32_t entry) {
 
 void CKAVOROView::selectPaths(const std::vector<std::string>& paths) {
     const ArcEntryMap& entries = m_rows.entries();
-    std::vector<bool> wanted(static_cast<size_t>(m_rows.rowCount()));
-    int first = -1;
+    std::unordered_set<uint32_t> wanted;
     for (const std::string& path : paths) {
-        const uint32_t entry = entries.size() ? entries.find(path) : ArcEntryMap::None;
-        const int row = entry == ArcEntryMap::None ? -1 : m_rows.rowOf(entry);
-        if (row < 0) continue;
-        wanted[static_cast<size_t>(row)] = true;
-        if (first < 0 || row < first) first = row;
+        if (entries.size()) wanted.insert(entries.find(path));
     }
-    if (first < 0) return;
+    const QItemSelection selection = rowsThat([&](int row) { return wanted.contains(m_rows.entry(row)); });
+    if (selection.isEmpty()) return;
+    const QModelIndex first = m_rows.index(selection.front().top(), 0);
     m_filling = true;
-    m_selection.setCurrentIndex(m_rows.index(first, 0), QItemSelectionModel::NoUpdate);
+    m_selection.setCurrentIndex(first, QItemSelectionModel::NoUpdate);
     m_filling = false;
-    selectRanges(rowsThat([&](int row) { return wanted[static_cast<size_t>(row)]; }));
-    view()->scrollTo(m_rows.index(first, 0));
+    selectRanges(selection);
+    view()->scrollTo(first);
 }
 
 void CKAVOROView::selectAll() {

@@ -34,7 +34,8 @@ void NameField::follow() {
     const int room = m_view.viewport()->width() - name.left() - 2;
     const int wanted = fontMetrics().horizontalAdvance(text()) + 3 * fontMetrics().averageCharWidth() + 8;
     const int height = std::max(name.height(), fontMetrics().height() + 6);
-    setGeometry(name.left(), name.center().y() - height / 2 + 1, std::min(room, std::max(name.width(), wanted)), height);
+    setGeometry(name.left(), name.center().y() - height / 2 + 1, std::min(room, std::max(name.width(), wanted)),
+                height);
 }
 
 void NameField::end(bool taken) {

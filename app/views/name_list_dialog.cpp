@@ -3,9 +3,11 @@
 #include <QHeaderView>
 #include <QKeyEvent>
 #include <QStyledItemDelegate>
+#include <QTimer>
 #include <QTreeWidget>
 #include <QVBoxLayout>
 #include <algorithm>
+#include <utility>
 
 #include "app/views/file_types.h"
 #include "common/look/controls.h"
@@ -82,14 +84,6 @@ private:
         button(1755, "削除(&D)", &CFilterDlg::remove);
         buttons->addStretch();
 
-        auto* ok = Numbered(new QPushButton("&OK", this), Button::Ok);
-        auto* cancel = Numbered(new QPushButton("キャンセル(&C)", this), Button::Cancel);
-        connect(ok, &QPushButton::clicked, this, [this] {
-            tidy();
-            accept();
-        });
-        connect(cancel, &QPushButton::clicked, this, &QDialog::reject);
-
         auto* grid = new QGridLayout(this);
         grid->setContentsMargins(16, 14, 16, 14);
         grid->setSpacing(8);
@@ -98,6 +92,14 @@ private:
         grid->addWidget(note, 1, 1, Qt::AlignRight);
         grid->addWidget(m_list, 2, 0, 1, 2);
         grid->addLayout(buttons, 2, 2);
+
+        auto* ok = Numbered(new QPushButton("&OK", this), Button::Ok);
+        auto* cancel = Numbered(new QPushButton("キャンセル(&C)", this), Button::Cancel);
+        connect(ok, &QPushButton::clicked, this, [this] {
+            tidy();
+            accept();
+        });
+        connect(cancel, &QPushButton::clicked, this, &QDialog::reject);
         grid->addLayout(ButtonRow({ok, cancel}), 3, 0, 1, 3);
         grid->setColumnStretch(0, 1);
     }
@@ -159,9 +161,11 @@ private:
         describe(item);
         if (twin && !name.isEmpty()) {
             item->setText(0, {});  // goes when its field is closed
-            m_list->setCurrentItem(twin);
+            m_twin = twin;
         }
-        if (!allowed) AppMessageBox(Str::FilterHasForbiddenCharacters, Box::Warning, this);
+        if (allowed) return;
+        // Once the field in the row is closed: a box would take its focus.
+        QTimer::singleShot(0, this, [this] { AppMessageBox(Str::FilterHasForbiddenCharacters, Box::Warning, this); });
     }
 
     // A new row that got no name goes again.
@@ -170,9 +174,11 @@ private:
             if (m_list->topLevelItem(i)->text(0).isEmpty()) delete m_list->topLevelItem(i);
         }
         m_list->sortItems(0, Qt::AscendingOrder);
+        if (m_twin) m_list->setCurrentItem(std::exchange(m_twin, nullptr));
     }
 
     QTreeWidget* m_list;
+    QTreeWidgetItem* m_twin = nullptr;  // has the name that was typed for another row
     const bool m_plainNames;
 };
 
