@@ -128,7 +128,7 @@ void ArchiveTransfers::take(QDropEvent& event, TabData& tab) {
 
 // Within an archive entries are moved, elsewhere copied; Ctrl copies and Shift moves.
 Qt::DropAction ArchiveTransfers::actionFor(const QDropEvent& event, const Transfer::Target& target) {
-    m_isRightDrag = event.buttons() & Qt::RightButton;
+    if (event.type() != QEvent::Drop) m_isRightDrag = event.buttons() & Qt::RightButton;
     const QMimeData& data = *event.mimeData();
     if (m_window.document().operation() || event.source() == &m_tabs || !HoldsTransfer(&data)) return Qt::IgnoreAction;
     const auto* own = qobject_cast<const TransferData*>(&data);

@@ -5,10 +5,12 @@
 #include <gtest/gtest.h>
 
 #include <QAbstractItemView>
+#include <QApplication>
 #include <QClipboard>
 #include <QDropEvent>
-#include <QGuiApplication>
+#include <QMenu>
 #include <QMimeData>
+#include <QTimer>
 #include <filesystem>
 #include <fstream>
 #include <optional>
@@ -26,6 +28,7 @@
 #include "app/views/folder_tree.h"
 #include "common/look/message_box.h"
 #include "common/settings/profile.h"
+#include "common/testing/window_tests.h"
 
 namespace fs = std::filesystem;
 
@@ -87,15 +90,16 @@ protected:
     }
 
     // The view's own events, with what the mouse carries. Gives what the other program is told.
-    Qt::DropAction drop(QWidget& on, const QPoint& place, const QMimeData& data, Qt::KeyboardModifiers keys = {}) {
+    Qt::DropAction drop(QWidget& on, const QPoint& place, const QMimeData& data, Qt::KeyboardModifiers keys = {},
+                        Qt::MouseButton button = Qt::LeftButton) {
         const Qt::DropActions all = Qt::CopyAction | Qt::MoveAction;
         QDragEnterEvent enter(place, all, &data, Qt::LeftButton, keys);
         QCoreApplication::sendEvent(&on, &enter);
         EXPECT_TRUE(enter.isAccepted()) << "nothing else would arrive";
-        QDragMoveEvent move(place, all, &data, Qt::LeftButton, keys);
+        QDragMoveEvent move(place, all, &data, button, keys);
         QCoreApplication::sendEvent(&on, &move);
         if (!move.isAccepted()) return Qt::IgnoreAction;
-        QDropEvent event(place, all, &data, Qt::LeftButton, keys);
+        QDropEvent event(place, all, &data, Qt::NoButton, keys);
         QCoreApplication::sendEvent(&on, &event);
         settle();
         return event.isAccepted() ? event.dropAction() : Qt::IgnoreAction;
@@ -243,6 +247,51 @@ TEST_F(Transfers, CtrlJoinsLzhArchivesAndCtrlShiftAnyFiles) {
     setFiles(files, {stub});
     drop(*listView().viewport(), placeInList("readme"), files, Qt::ControlModifier | Qt::ShiftModifier);
     EXPECT_EQ(fs::file_size(folder / "a_lzh.exe"), 4 + fs::file_size(lzh));
+}
+
+TEST_F(Transfers, TheRightButtonAsksWhatToDo) {
+    const std::string second = make("two.zip", ArchiveTypeCode::Zip), text = write("out/text", "text");
+    struct {
+        std::vector<std::string> files;
+        std::vector<Cmd> offered;
+        Cmd chosen;
+    } const cases[] = {
+        {{second}, {Cmd::CompressDropped, Cmd::BrowseDropped, Cmd::CancelDrop}, Cmd::CancelDrop},
+        {{second, archive}, {Cmd::CompressDropped, Cmd::AddDroppedToTabs, Cmd::CancelDrop}, Cmd::CancelDrop},
+        {{text}, {Cmd::CompressDropped, Cmd::CancelDrop}, Cmd::CompressDropped},
+    };
+    for (const auto& [files, offered, chosen] : cases) {
+        std::vector<Cmd> seen;
+        QTimer clicks;
+        clicks.callOnTimeout([&, wanted = chosen] {
+            auto* menu = qobject_cast<QMenu*>(QApplication::activePopupWidget());
+            if (!menu) return;
+            for (Cmd command : {Cmd::CompressDropped, Cmd::BrowseDropped, Cmd::AddDroppedToTabs, Cmd::CancelDrop}) {
+                if (window.commands().action(command)->isEnabled()) seen.push_back(command);
+            }
+            menu->setActiveAction(window.commands().action(wanted));
+            PressKey(menu, Qt::Key_Return);
+        });
+        clicks.start(10);
+        QMimeData data;
+        setFiles(data, files);
+        drop(*listView().viewport(), placeInList("docs"), data, {}, Qt::RightButton);
+        EXPECT_EQ(seen, offered);
+    }
+    EXPECT_TRUE(has("docs/text"));
+    EXPECT_EQ(window.document().tabs().size(), 1u);
+    EXPECT_FALSE(window.commands().action(Cmd::CompressDropped)->isEnabled());
+}
+
+TEST_F(Transfers, FilesPastedWithoutAnArchiveBecomeANewOne) {
+    trigger(Cmd::CloseArchive);
+    auto* data = new QMimeData;
+    setFiles(*data, {write("out/text", "text")});
+    QGuiApplication::clipboard()->setMimeData(data);
+    user.emplace(std::deque<ScriptedUser::Answer>{{Button::Ok}, {Button::No}});
+    trigger(Cmd::PasteFiles);
+    EXPECT_TRUE(has("text"));
+    EXPECT_TRUE(tab().isNew);
 }
 
 // What users' fingers know.
