@@ -61,7 +61,7 @@ std::string insideOf(const TabData& tab) {
 }  // namespace
 
 TabDrags::TabDrags(CMainFrame& window, CMyTabCtrl& bar, ArchiveTransfers& transfers)
-    : QObject(&window),
+    : DropSteps(&window),
       m_window(window),
       m_bar(bar),
       m_transfers(transfers),
@@ -91,24 +91,10 @@ bool TabDrags::eventFilter(QObject* watched, QEvent* event) {
             dragOut(m_bar.currentIndex());
             return true;
         }
-        case QEvent::DragEnter:
-            static_cast<QDropEvent*>(event)->acceptProposedAction();  // else no moves would follow
-            return true;
-        case QEvent::DragMove:
-            follow(*static_cast<QDropEvent*>(event));
-            return true;
-        case QEvent::DragLeave:
-            m_frame->hide();
-            return true;
-        case QEvent::Drop:
-            follow(*static_cast<QDropEvent*>(event));
-            m_frame->hide();
-            if (event->isAccepted()) drop(*static_cast<QDropEvent*>(event));
-            return true;
         default:
             break;
     }
-    return QObject::eventFilter(watched, event);
+    return takeDragEvent(*event) || QObject::eventFilter(watched, event);
 }
 
 void TabDrags::dragOut(int index) {

@@ -1,8 +1,9 @@
 #pragma once
 
-#include <QObject>
 #include <QPoint>
 #include <QRubberBand>
+
+#include "app/views/drop_area.h"
 
 class ArchiveTransfers;
 class CMainFrame;
@@ -12,7 +13,7 @@ struct TabData;
 
 // Tabs under the mouse. Along the bar they change places; out of the window they become a window of their own, or their
 // archive goes to the program that takes it. Files and entries dropped on a tab go into its archive.
-class TabDrags : public QObject {
+class TabDrags : public DropSteps {
     Q_OBJECT
 
 public:
@@ -26,8 +27,9 @@ protected:
 
 private:
     void dragOut(int index);
-    void follow(QDropEvent& event);
-    void drop(QDropEvent& event);
+    void follow(QDropEvent& event) override;
+    void leave() override { m_frame->hide(); }
+    void drop(QDropEvent& event) override;
 
     CMainFrame& m_window;
     CMyTabCtrl& m_bar;

@@ -28,13 +28,17 @@ void selectArrived(TabData& tab, const std::string& folder, const std::vector<st
     for (const std::string& name : names) tab.selectNext.push_back(InnerPath(folder, name));
 }
 
-// Whether a drag asks before anything changes.
+// A copy into a new archive only asks for its format.
+bool mayAsk(const Transfer& transfer) {
+    return !GetProfileInt("Option", "CompressMsg") && (transfer.move || !transfer.target.tab->isFree());
+}
+
 bool asksAboutDrags(const Transfer& transfer) {
-    return transfer.gesture == Transfer::Drag && !GetProfileInt("Option", "CompressMsg");
+    return transfer.gesture == Transfer::Drag && mayAsk(transfer);
 }
 
 bool confirmFiles(QWidget* owner, const Transfer& transfer) {
-    if (transfer.gesture == Transfer::AddCommand || GetProfileInt("Option", "CompressMsg")) return true;
+    if (transfer.gesture == Transfer::AddCommand || !mayAsk(transfer)) return true;
     const bool hasFolders = std::any_of(transfer.files.begin(), transfer.files.end(), [](const std::string& file) {
         std::error_code ignored;
         return fs::is_directory(file, ignored);

@@ -12,8 +12,29 @@ constexpr int tick = 100, untilOpened = 2000;  // milliseconds
 constexpr int edge = 20;                       // where a drag scrolls
 }  // namespace
 
+bool DropSteps::takeDragEvent(QEvent& event) {
+    switch (event.type()) {
+        case QEvent::DragEnter:
+            static_cast<QDropEvent&>(event).acceptProposedAction();  // else no moves would follow
+            return true;
+        case QEvent::DragMove:
+            follow(static_cast<QDropEvent&>(event));
+            return true;
+        case QEvent::DragLeave:
+            leave();
+            return true;
+        case QEvent::Drop:
+            follow(static_cast<QDropEvent&>(event));
+            leave();
+            if (event.isAccepted()) drop(static_cast<QDropEvent&>(event));
+            return true;
+        default:
+            return false;
+    }
+}
+
 DropArea::DropArea(QAbstractItemView& view, DropTaker& taker, FolderAt folderAt, std::function<uint32_t()> shownFolder)
-    : QObject(&view),
+    : DropSteps(&view),
       m_view(view),
       m_taker(taker),
       m_folderAt(std::move(folderAt)),
@@ -26,26 +47,11 @@ DropArea::DropArea(QAbstractItemView& view, DropTaker& taker, FolderAt folderAt,
 }
 
 bool DropArea::eventFilter(QObject* watched, QEvent* event) {
-    switch (event->type()) {
-        case QEvent::DragEnter:
-            static_cast<QDropEvent*>(event)->acceptProposedAction();  // else no moves would follow
-            return true;
-        case QEvent::DragMove:
-            follow(*static_cast<QDropEvent*>(event));
-            return true;
-        case QEvent::DragLeave:
-            leave();
-            return true;
-        case QEvent::Drop: {
-            auto& drop = *static_cast<QDropEvent*>(event);
-            follow(drop);
-            leave();
-            if (drop.isAccepted()) m_taker.take(drop, m_folder);
-            return true;
-        }
-        default:
-            return QObject::eventFilter(watched, event);
-    }
+    return takeDragEvent(*event) || QObject::eventFilter(watched, event);
+}
+
+void DropArea::drop(QDropEvent& event) {
+    m_taker.take(event, m_folder);
 }
 
 void DropArea::follow(QDropEvent& event) {

@@ -19,9 +19,23 @@ protected:
     ~DropTaker() = default;
 };
 
+// The steps of a drag over a widget, whose events come through a filter.
+class DropSteps : public QObject {
+    Q_OBJECT
+
+public:
+    using QObject::QObject;
+
+protected:
+    bool takeDragEvent(QEvent& event);           // false: it is another one
+    virtual void follow(QDropEvent& event) = 0;  // sets the action and accepts or refuses
+    virtual void leave() = 0;
+    virtual void drop(QDropEvent& event) = 0;  // after leave, and only what was accepted
+};
+
 // Leads drops on one view to the folder under the mouse, or else to the shown one. Frames the folder, opens it in a
 // tree when the drag rests on it, and scrolls near the edges.
-class DropArea : public QObject {
+class DropArea : public DropSteps {
     Q_OBJECT
 
 public:
@@ -32,8 +46,9 @@ protected:
     bool eventFilter(QObject* watched, QEvent* event) override;
 
 private:
-    void follow(QDropEvent& event);
-    void leave();
+    void follow(QDropEvent& event) override;
+    void leave() override;
+    void drop(QDropEvent& event) override;
     void rest();
 
     QAbstractItemView& m_view;
