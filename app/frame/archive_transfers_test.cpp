@@ -11,6 +11,7 @@
 #include <QMenu>
 #include <QMimeData>
 #include <QTimer>
+#include <algorithm>
 #include <filesystem>
 #include <fstream>
 #include <optional>
@@ -186,7 +187,8 @@ TEST_F(Transfers, CopiedEntriesAreFilesForOtherPrograms) {
     window.list().selectPaths({"docs", "readme"});
     trigger(Cmd::CopyEntries);
     const QMimeData& data = *QGuiApplication::clipboard()->mimeData();
-    const std::vector<std::string> files = filesOf(data);
+    std::vector<std::string> files = filesOf(data);
+    std::sort(files.begin(), files.end());  // the list may show them in any order
     ASSERT_EQ(files.size(), 2u);
     EXPECT_TRUE(fs::exists(files[0] + "/a.txt"));
     EXPECT_EQ(fs::file_size(files[1]), 7u);
