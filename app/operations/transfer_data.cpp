@@ -3,7 +3,10 @@
 #include <QCoreApplication>
 #include <QTimer>
 #include <QUrl>
+#include <algorithm>
 #include <chrono>
+#include <filesystem>
+#include <set>
 #include <utility>
 
 #include "app/core/file_urls.h"
@@ -16,6 +19,11 @@ namespace {
 constexpr auto gnomeFiles = "x-special/gnome-copied-files";
 constexpr auto kdeCut = "application/x-kde-cutselection";  // "1"
 constexpr auto whileOthersCopy = std::chrono::minutes(10);
+
+std::set<std::string>& lentFolders() {
+    static std::set<std::string> folders;
+    return folders;
+}
 
 QList<QUrl> urlsIn(const QMimeData& data) {
     if (data.hasUrls()) return data.urls();
@@ -34,11 +42,22 @@ TransferFolder::~TransferFolder() {
     const auto remove = [folder = path] {
         std::error_code ignored;  // what is left goes with the program's own folder
         if (!folder.empty()) RemoveFolderTree(folder, ignored);
+        lentFolders().erase(folder);
     };
-    if (isLent && qApp)
+    if (isLent && qApp) {
+        lentFolders().insert(path);
         QTimer::singleShot(whileOthersCopy, qApp, remove);
-    else
+    } else {
         remove();
+    }
+}
+
+// What was moved away needs nothing more.
+bool TransferFolder::areLent() {
+    return std::any_of(lentFolders().begin(), lentFolders().end(), [](const std::string& folder) {
+        std::error_code ignored;
+        return std::filesystem::directory_iterator(folder, ignored) != std::filesystem::directory_iterator();
+    });
 }
 
 // Pasted elsewhere, cut entries are copied as well: nobody tells us whether they arrived.

@@ -21,6 +21,9 @@ public:
 
     const std::string path;
     bool isLent = false;  // another program got the files
+
+    // At the end of the program: whether another one may still be copying. Then the next start removes the files.
+    static bool areLent();
 };
 
 // Entries on the clipboard or under the mouse. This window takes the Transfer; other programs see the files.
