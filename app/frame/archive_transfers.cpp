@@ -37,22 +37,17 @@ ArchiveTransfers::ArchiveTransfers(CMainFrame& window, const CMyTabCtrl& tabs)
     window.tree().takeDrops(*this);
     connect(&window.list(), &CKAVOROView::dragStarted, this,
             [this] { DragEntries(m_window.document(), &m_window.list(), m_window.list().selectedEntries()); });
-    connect(&window.tree(), &CKAVOROTree::dragStarted, this, [this] {
-        const uint32_t folder = shownFolder();
-        const std::vector<uint32_t> entries =
-            folder == ArcEntryMap::None ? std::vector<uint32_t>() : std::vector{folder};
-        DragEntries(m_window.document(), &m_window.tree(), entries);
-    });
+    connect(&window.tree(), &CKAVOROTree::dragStarted, this,
+            [this] { DragEntries(m_window.document(), &m_window.tree(), treeSelection()); });
     connect(QGuiApplication::clipboard(), &QClipboard::dataChanged, this, &ArchiveTransfers::showCutEntries);
 }
 
 void ArchiveTransfers::bindCommands() {
     CKAVORODoc& document = m_window.document();
     CommandTable& commands = m_window.commands();
-    commands.bind(Cmd::CutEntries,
-                  [=, this, &document] { EntriesToClipboard(document, selection(), ClipboardUse::Cut); });
+    commands.bind(Cmd::CutEntries, [this, &document] { EntriesToClipboard(document, selection(), ClipboardUse::Cut); });
     commands.bind(Cmd::CopyEntries,
-                  [=, this, &document] { EntriesToClipboard(document, selection(), ClipboardUse::Copy); });
+                  [this, &document] { EntriesToClipboard(document, selection(), ClipboardUse::Copy); });
     commands.bind(Cmd::PasteFiles, [this, &document] { PasteFromClipboard(document, &m_window); });
     commands.bind(
         Cmd::PasteAsDrop,
@@ -85,15 +80,18 @@ uint32_t ArchiveTransfers::shownFolder() const {
     return tab.currentFolder.empty() ? ArcEntryMap::None : tab.entries->find(tab.currentFolder);
 }
 
-std::vector<uint32_t> ArchiveTransfers::selection() const {
-    if (m_window.document().listFocus()) return m_window.list().selectedEntries();
+std::vector<uint32_t> ArchiveTransfers::treeSelection() const {
     const uint32_t folder = shownFolder();
     return folder == ArcEntryMap::None ? std::vector<uint32_t>() : std::vector{folder};
 }
 
+std::vector<uint32_t> ArchiveTransfers::selection() const {
+    return m_window.document().listFocus() ? m_window.list().selectedEntries() : treeSelection();
+}
+
 void ArchiveTransfers::showCutEntries() {
     MarkCutEntries(m_window.document());
-    m_window.list().update();
+    if (auto* view = qobject_cast<QAbstractItemView*>(m_window.list().currentWidget())) view->viewport()->update();
     m_window.commands().update();
 }
 

@@ -28,7 +28,8 @@ public:
 private:
     void bindCommands();
     uint32_t shownFolder() const;
-    std::vector<uint32_t> selection() const;  // none: the whole archive
+    std::vector<uint32_t> treeSelection() const;  // none: the whole archive
+    std::vector<uint32_t> selection() const;
     void showCutEntries();
 
     Transfer::Target targetIn(uint32_t folder) const;

@@ -1,5 +1,7 @@
 #include "app/views/entry_list_model.h"
 
+#include <QGuiApplication>
+#include <QPalette>
 #include <QSize>
 #include <algorithm>
 #include <filesystem>
@@ -142,6 +144,8 @@ QVariant EntryListModel::data(const QModelIndex& index, int role) const {
     if (role == Qt::DisplayRole) return isNumber(column) ? text(row, column) + numberMargin : text(row, column);
     if (role == Qt::TextAlignmentRole && isNumber(column)) return int(Qt::AlignRight | Qt::AlignVCenter);
     if (role == Qt::ForegroundRole) {
+        if (m_entries->marks[entry(row)] & MarkCut)
+            return QGuiApplication::palette().color(QPalette::Disabled, QPalette::Text);
         const QColor colour = m_colours.textOf(*m_entries, entry(row));
         return colour.isValid() ? QVariant(colour) : QVariant();
     }
