@@ -73,7 +73,7 @@ bool ZipEntryPacker::readContents(const ZipSource& source, std::string_view& con
 std::string_view ZipEntryPacker::packContents(std::string_view contents, uint16_t& method) {
     std::string_view packed = contents;
     if (method == 8) {
-        if (packing.zopfli || deflater.isWorthIt(contents)) packed = deflater.whole(contents);
+        packed = deflater.whole(contents);
     } else if (method != 0) {
         encoded.text.clear();
         const auto encoder = ZipEncoder(packing, method, encoded, 1, contents.size());

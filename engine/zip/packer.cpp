@@ -9,8 +9,8 @@
 
 namespace {
 
-constexpr uint64_t blockSize = 2 << 20;      // longer files are packed in such blocks
-constexpr uint64_t batchBytes = 512 * 1024;  // of small files
+constexpr uint64_t blockSize = Deflater::PartSize;  // longer files are packed in such blocks
+constexpr uint64_t batchBytes = 512 * 1024;         // of small files
 constexpr uint32_t batchFiles = 128;
 constexpr uint64_t samples = 16;  // looks at a large file before its method is chosen
 constexpr const char* changedText = "読み込み中にファイルが変更されました。";
