@@ -3,18 +3,14 @@
 #include "common/text/texts.h"
 #include "engine/frontend/change_plan.h"
 #include "engine/frontend/disk_places.h"
+#include "engine/frontend/extraction.h"
 #include "engine/frontend/new_items.h"
 #include "engine/frontend/source_names.h"
 
 namespace {
 
-// Times are compared as exactly as the coarser of the two is kept.
 bool isNewer(FileTime coming, const ArcEntry& there) {
-    constexpr FileTime second = 1'000'000'000;
-    if (there.writeTime == NoTime) return true;
-    if (there.timeKind == TimeDos) return coming - there.writeTime > 2 * second;
-    const FileTime step = there.timeKind == TimeUnix ? second : 100;
-    return coming / step > there.writeTime / step;
+    return there.writeTime == NoTime || IsLater(coming, there.writeTime, there.writeTime, there.timeKind);
 }
 
 // What the entry that goes had, when it had any.
