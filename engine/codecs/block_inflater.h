@@ -70,7 +70,6 @@ public:
         }
         return symbols.get();
     }
-    void free() { *this = {}; }
 
     std::unique_ptr<Symbol[]> symbols;
     size_t size = 0, capacity = 0;

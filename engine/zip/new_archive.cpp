@@ -188,10 +188,19 @@ void NewZip::add(const ZipRecord& record) {
     if (ParseCentralHeader(added, entry)) takeNewest(entry);
 }
 
+// Only what was made as a package stays one.
+ZipPackage NewZip::package() const {
+    std::string_view rest = records;
+    ZipEntry first;
+    const bool isMade =
+        entries > 2 && ParseCentralHeader(rest, first) && first.neededBy == 45 && (first.flags & ZipFlagDescriptor);
+    return isMade ? ZipPackageOf(run.command.archive) : ZipPackage::None;
+}
+
 int NewZip::commit() {
     if (exists && entries == 0 && run.has("-stl")) return file.removeOld();
     const uint64_t directoryAt = file.position(), directorySize = records.size();
-    AppendEndRecords(records, entries, directoryAt, directorySize, comment.value_or(directory.comment()));
+    AppendEndRecords(records, entries, directoryAt, directorySize, comment.value_or(directory.comment()), package());
     return file.write(records) ? file.commit(newest) : run.outcome();
 }
 

@@ -62,6 +62,7 @@ private:
     bool readOld();
     bool placeEntries();
     void takeNewest(const ZipEntry& entry);
+    ZipPackage package() const;
 
     EngineRun& run;
     NewArchiveFile file;
