@@ -57,6 +57,7 @@ int writeAnew(EngineRun& run, NewZip& zip, const std::vector<Fate>& fates) {
     uint64_t bytes = 0;
     for (uint32_t index = 0; index < fates.size(); ++index) bytes += fates[index].dropped ? 0 : zip.oldLength(index);
     run.start(bytes, static_cast<uint32_t>(touched));
+    if (!zip.begin()) return ArcFailed;
     for (uint32_t index = 0; index < fates.size(); ++index) {
         const Fate& fate = fates[index];
         if (isTouched(fate)) run.count(zip.oldEntry(index).isFolder(), 0);
@@ -144,6 +145,7 @@ int EditZipComment(EngineRun& run) {
     if (!text) return ArcCancelled;
     if (*text == old) return ArcNothingToDo;
     zip.setComment(*text);
+    if (!zip.begin()) return ArcFailed;
     for (uint32_t index = 0; index < zip.oldCount(); ++index) {
         if (!zip.keep(index)) return run.outcome() == ArcDone ? ArcFailed : run.outcome();
     }

@@ -33,7 +33,10 @@ std::string changedExtra(std::string_view extra, const ZipHeaderChange& change) 
 
 bool NewZip::open() {
     exists = IsThere(run.command.archive);
-    if (exists && !run.file().isEmpty && !readOld()) return false;
+    return !exists || run.file().isEmpty || readOld();
+}
+
+bool NewZip::begin() {
     if (!file.open()) return false;
     if (places.empty()) return true;
     // What stands before the first entry is our own self-extractor's program.

@@ -24,8 +24,9 @@ class NewZip {
 public:
     explicit NewZip(EngineRun& run) : run(run), file(run) {}
 
-    // Reads the old archive, when there is one, and begins the new one. False: the result says why.
+    // Reads the old archive, when there is one. False: the result says why.
     bool open();
+    bool begin();  // the new one, before anything is kept or added
     bool hasOld() const { return exists; }
     const ZipDirectory& old() const { return directory; }
 

@@ -87,8 +87,7 @@ std::string_view ZipEntryPacker::packContents(std::string_view contents, uint16_
 
 bool ZipEntryPacker::pack(const ZipSource& source, std::string& bytes, Packed& packed, std::error_code& reason) {
     std::string_view contents;
-    if (!file.open(baseFolder, source, packing.links, reason) ||
-        !readContents(source, contents, packed.changed, reason)) {
+    if (!file.open(source, packing.links, reason) || !readContents(source, contents, packed.changed, reason)) {
         file.close();
         return false;
     }

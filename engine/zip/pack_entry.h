@@ -50,8 +50,7 @@ public:
 // Makes whole entries in memory: for all but large files. One for each thread.
 class ZipEntryPacker {
 public:
-    ZipEntryPacker(const ZipPacking& packing, int baseFolder)
-        : packing(packing), baseFolder(baseFolder), deflater(packing.level, packing.zopfli) {}
+    explicit ZipEntryPacker(const ZipPacking& packing) : packing(packing), deflater(packing.level, packing.zopfli) {}
 
     struct Packed {
         ZipRecord record;      // headerAt counts from the beginning of `bytes`
@@ -73,7 +72,6 @@ private:
     std::string_view packContents(std::string_view contents, uint16_t& method);
 
     const ZipPacking& packing;
-    const int baseFolder;
     Deflater deflater;
     DosTimes times;
     ZipSourceFile file;

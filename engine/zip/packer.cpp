@@ -32,9 +32,9 @@ struct ZipPacker::Large {
     bool broken = false;
     std::string room;
 
-    void open(const ZipPacking& packing, int baseFolder, ZipEntryPacker* packer) {
+    void open(const ZipPacking& packing, ZipEntryPacker* packer) {
         std::call_once(opened, [&] {
-            if (!file.open(baseFolder, *source, packing.links, trouble)) return;
+            if (!file.open(*source, packing.links, trouble)) return;
             method = ZipMethodFor(packing, *source, file);
             if (method == 8 && !packing.zopfli && packer && !isWorthIt(*packer)) method = 0;
         });
@@ -54,9 +54,8 @@ private:
     }
 };
 
-ZipPacker::ZipPacker(EngineRun& run, NewZip& zip, const ZipPacking& packing, const std::vector<ZipSource>& sources,
-                     int baseFolder)
-    : run(run), zip(zip), packing(packing), sources(sources), baseFolder(baseFolder) {}
+ZipPacker::ZipPacker(EngineRun& run, NewZip& zip, const ZipPacking& packing, const std::vector<ZipSource>& sources)
+    : run(run), zip(zip), packing(packing), sources(sources) {}
 
 ZipPacker::~ZipPacker() = default;
 
@@ -100,7 +99,7 @@ bool ZipPacker::write(const std::vector<ZipStep>& wanted) {
         units.size(), packing.threads, ahead,
         [&](size_t unit, unsigned worker) {
             if (run.cancelled() || units[unit].kind == Unit::Keep || units[unit].kind == Unit::Stream) return;
-            if (!packers[worker]) packers[worker] = std::make_unique<ZipEntryPacker>(packing, baseFolder);
+            if (!packers[worker]) packers[worker] = std::make_unique<ZipEntryPacker>(packing);
             make(units[unit], *packers[worker], pieces[unit % ahead]);
         },
         [&](size_t unit) {
@@ -133,7 +132,7 @@ void ZipPacker::makeBatch(const Unit& unit, ZipEntryPacker& packer, Piece& piece
 
 void ZipPacker::makeBlock(const Unit& unit, ZipEntryPacker& packer, Piece& piece) {
     Large& large = *unit.large;
-    large.open(packing, baseFolder, &packer);
+    large.open(packing, &packer);
     piece.reasons.assign(1, large.trouble);
     if (large.trouble) return;
     run.item(large.source->name, unit.from);
@@ -275,7 +274,7 @@ bool ZipPacker::takeStream(const Unit& unit) {
         Large& large;
     };
     Large& large = *unit.large;
-    large.open(packing, baseFolder, nullptr);
+    large.open(packing, nullptr);
     if (large.trouble) return refuse(*large.source, large.trouble);
     if (!begin(large)) return false;
     Sink sink(*this, large);

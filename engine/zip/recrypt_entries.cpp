@@ -33,6 +33,7 @@ public:
         if (wanted == 0) return ArcNothingToDo;
         run.start(bytes, wanted);
         run.status(GetText(encrypts ? Str::ConvertingToEncryptedZip : Str::RemovingEncryption), true);
+        if (!zip.begin()) return ArcFailed;
         for (unsigned i = 0; i < threads + 1; ++i) workers.push_back(std::make_unique<Worker>(*this));
         const size_t ahead = 3 * threads;
         std::vector<Piece> pieces(ahead);

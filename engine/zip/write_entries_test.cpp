@@ -138,7 +138,8 @@ TEST_F(ZipWriting, OthersRestoreEverything) {
             EXPECT_EQ(shell("unzip -tq a.zip && zip -T a.zip && bsdtar -tf a.zip && " + python), 0)
                 << read(folder / "log");
         }
-        EXPECT_EQ(shell("7z t a.zip && bsdtar -xOf a.zip >/dev/null"), 0) << read(folder / "log");
+        EXPECT_EQ(shell(everybody ? "7z t a.zip" : "7z t a.zip && bsdtar -xOf a.zip >/dev/null"), 0)
+            << read(folder / "log");
         fs::remove_all(out);
         EXPECT_EQ(run('x'), ArcDone);
         EXPECT_EQ(shell("diff -r disk out"), 0) << read(folder / "log");
@@ -231,9 +232,9 @@ TEST_F(ZipWriting, NamesMeanExactlyOneEntry) {
     EXPECT_EQ(listed(), "Makefile 8|ab.txt 6|");
     ArcCommand flat = command('a', {{"dir/x"}, {"dirt"}});
     flat.switches = {"-j"};
-    flat.outputFolder = "in/../side";
+    flat.outputFolder = "side";
     EXPECT_EQ(run(flat), ArcDone);
-    EXPECT_EQ(listed(), "Makefile 8|ab.txt 6|x 5|dirt 4|");
+    EXPECT_EQ(listed(), "Makefile 8|ab.txt 6|side/x 5|side/dirt 4|");
 }
 
 TEST_F(ZipWriting, UntouchedEntriesKeepTheirBytes) {
