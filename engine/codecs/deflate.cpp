@@ -50,7 +50,7 @@ char* Deflater::room(size_t size) {
 // What repeats itself a lot, as programs' sources do, needs a longer search than other data to become as small as zlib
 // makes it. In a short text that costs nothing.
 std::string_view Deflater::pack(std::string_view bytes, size_t sample) {
-    constexpr size_t shortText = 16 * 1024, manyRepeats = sampleSize * 45 / 100;
+    constexpr size_t shortText = 16 * 1024, manyRepeats = sampleSize / 2;
     libdeflate_compressor* const own = bytes.size() < shortText || sample < manyRepeats ? denser : packer;
     const size_t most = libdeflate_deflate_compress_bound(own, bytes.size()) + storedHeader + 1;
     char* packed = room(most + InflatePadding);
