@@ -37,16 +37,6 @@ ZipRecord ZipRecordFor(const ZipPacking& packing, const ZipSource& source, const
 std::unique_ptr<ByteSink> ZipEncoder(const ZipPacking& packing, uint16_t method, ByteSink& packed, unsigned threads,
                                      uint64_t size);
 
-// Bytes kept in memory.
-class TextSink : public ByteSink {
-public:
-    bool write(std::string_view bytes) override {
-        text += bytes;
-        return true;
-    }
-    std::string text;
-};
-
 // Makes whole entries in memory: for all but large files. One for each thread.
 class ZipEntryPacker {
 public:
