@@ -62,9 +62,10 @@ private:
 
     // Freshening without names means every file that is still there.
     std::vector<ArcName> stillThere() const {
+        const std::string& base = run.command.baseFolder;
         std::vector<ArcName> names;
         for (const std::string& path : old.paths) {
-            if (IsThere(run.command.baseFolder + "/" + path)) names.push_back({path});
+            if (IsThere(base.empty() ? path : base + "/" + path)) names.push_back({path});
         }
         return names;
     }

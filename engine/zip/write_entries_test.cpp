@@ -220,6 +220,11 @@ TEST_F(ZipWriting, OverwritesByTheRule) {
     put("more", "x");
     EXPECT_EQ(run(freshen), ArcDone);
     EXPECT_EQ(listed(), "old 2|new 4|other 1|");
+    freshen.names.clear();  // all that are still there
+    put("other", "longer", 1'700'000'000);
+    fs::remove(disk / "new");
+    EXPECT_EQ(run(freshen), ArcDone);
+    EXPECT_EQ(listed(), "old 2|new 4|other 6|");
 }
 
 TEST_F(ZipWriting, NamesMeanExactlyOneEntry) {
