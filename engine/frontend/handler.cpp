@@ -1,5 +1,6 @@
 #include "engine/frontend/handler.h"
 
+#include "engine/formats/disc/disc_handler.h"
 #include "engine/formats/lzh/lzh_handler.h"
 #include "engine/formats/sevenzip/handler.h"
 #include "engine/formats/tar/tar_handler.h"
@@ -51,8 +52,9 @@ const ArcHandler* findHandler(ArchiveTypeCode type) {
             return &tarHandler;
         case ArchiveTypeCode::SevenZip:
         case ArchiveTypeCode::Arj:
-        case ArchiveTypeCode::Iso:
             return &sevenZipHandler;
+        case ArchiveTypeCode::Iso:
+            return &discHandler;
         default:
             return nullptr;
     }
