@@ -12,7 +12,7 @@
 
 namespace {
 
-constexpr uint64_t pieceSize = 1024 * 1024;
+constexpr uint64_t pieceSize = 128 * 1024;
 
 class Job {
 public:
