@@ -2,6 +2,7 @@
 
 #include "engine/formats/disc/disc_handler.h"
 #include "engine/formats/lzh/lzh_handler.h"
+#include "engine/formats/rar/rar_handler.h"
 #include "engine/formats/sevenzip/handler.h"
 #include "engine/formats/tar/tar_handler.h"
 #include "engine/zip/zip_handler.h"
@@ -53,6 +54,9 @@ const ArcHandler* findHandler(ArchiveTypeCode type) {
         case ArchiveTypeCode::SevenZip:
         case ArchiveTypeCode::Arj:
             return &sevenZipHandler;
+        case ArchiveTypeCode::Rar:
+        case ArchiveTypeCode::RarConsole:
+            return &rarHandler;
         case ArchiveTypeCode::Iso:
             return &discHandler;
         default:
