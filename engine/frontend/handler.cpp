@@ -1,5 +1,6 @@
 #include "engine/frontend/handler.h"
 
+#include "engine/formats/dgca/dgca_handler.h"
 #include "engine/formats/disc/disc_handler.h"
 #include "engine/formats/lzh/lzh_handler.h"
 #include "engine/formats/rar/rar_handler.h"
@@ -54,6 +55,8 @@ const ArcHandler* findHandler(ArchiveTypeCode type) {
         case ArchiveTypeCode::SevenZip:
         case ArchiveTypeCode::Arj:
             return &sevenZipHandler;
+        case ArchiveTypeCode::Dgca:
+            return &dgcaHandler;
         case ArchiveTypeCode::Rar:
         case ArchiveTypeCode::RarConsole:
             return &rarHandler;

@@ -4,15 +4,12 @@
 #include <optional>
 
 #include "common/text/texts.h"
-#include "engine/codecs/file_part.h"
 #include "engine/codecs/parallel.h"
 #include "engine/formats/disc/disc_handler.h"
-#include "engine/frontend/extraction.h"
+#include "engine/frontend/copy_contents.h"
 #include "engine/frontend/selection.h"
 
 namespace {
-
-constexpr uint64_t pieceSize = 128 * 1024;
 
 class Job {
 public:
@@ -27,10 +24,8 @@ public:
             output.emplace(run);
             if (!output->ready() || !output->hasRoom(bytes)) return ArcFailed;
         }
-        const unsigned threads = WorkerCount();
-        std::vector<std::string> pieces(threads);
-        RunParallel(chosen.size(), threads, [&](size_t item, unsigned worker) {
-            read(chosen[item], pieces[worker]);
+        RunParallel(chosen.size(), WorkerCount(), [&](size_t item, unsigned) {
+            read(chosen[item]);
             return !run.cancelled();
         });
         if (output) output->finish();
@@ -55,7 +50,7 @@ private:
         for (const std::string& name : selection.notFound()) run.failed(name, FormatText(Str::NamedItemNotFound, name));
     }
 
-    void read(uint32_t index, std::string& piece) {
+    void read(uint32_t index) {
         const DiscEntry& entry = contents.entries[index];
         OutputItem item;
         item.path = contents.path(entry);
@@ -83,46 +78,24 @@ private:
             output->folder(item);
         } else if (!entry.link.empty()) {
             output->link(item, entry.link);
-        } else if (!extract(entry, item, piece)) {
+        } else if (!extract(entry, item)) {
             return;
         }
         run.log(line);
     }
 
-    bool extract(const DiscEntry& entry, const OutputItem& item, std::string& piece) {
-        const DiscExtent* extents = contents.extents.data() + entry.firstExtent;
-        if (entry.size <= pieceSize && entry.extents <= 1 && (!entry.extents || extents->isStored)) {
-            if (!load(extents, 0, entry.size, piece)) return unreadable(item);
-            return output->store(item, piece);
-        }
+    bool extract(const DiscEntry& entry, const OutputItem& item) {
         std::optional<OutputFile> file = output->create(item);
-        if (!file) return false;
         std::error_code reason;
-        for (uint32_t number = 0; number < entry.extents && !reason; ++number) {
-            const DiscExtent& extent = extents[number];
-            if (!extent.isStored) {
-                file->hole(extent.length, reason);
-                continue;
-            }
-            for (uint64_t done = 0; done < extent.length && !reason; done += piece.size()) {
-                if (!load(&extent, done, std::min(pieceSize, extent.length - done), piece)) return unreadable(item);
-                if (run.cancelled()) return false;
-                file->write(piece, reason);
-            }
+        bool isWhole = file.has_value();
+        for (uint32_t number = 0; isWhole && number < entry.extents; ++number) {
+            const DiscExtent& extent = contents.extents[entry.firstExtent + number];
+            isWhole = extent.isStored
+                          ? CopyContents(run, image.bytes().descriptor(), extent.at, extent.length, *file, reason)
+                          : file->hole(extent.length, reason);
         }
-        if (!reason && file->keep(reason)) return true;
+        if (isWhole && file->keep(reason)) return true;
         if (reason && !run.cancelled()) run.failed(item.path, SystemErrorText(reason));
-        return false;
-    }
-
-    bool load(const DiscExtent* extent, uint64_t from, uint64_t length, std::string& piece) {
-        piece.resize(length);
-        run.advance(length);
-        return length == 0 || ReadAt(image.bytes().descriptor(), extent->at + from, piece.data(), piece.size());
-    }
-
-    bool unreadable(const OutputItem& item) {
-        run.failed(item.path, GetText(Str::ArchiveIsBroken));
         return false;
     }
 
