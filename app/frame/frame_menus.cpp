@@ -43,6 +43,7 @@ QString textOf(Str text) {
 
 void CMainFrame::makeMenus() {
     m_commands.fillMenuBar(menuBar());
+    bindPasswordArchives();
     const auto oneOf = [this](std::initializer_list<Cmd> commands) {
         auto* group = new QActionGroup(this);
         for (Cmd command : commands) group->addAction(m_commands.action(command));
@@ -85,7 +86,6 @@ void CMainFrame::makeMenus() {
     m_commands.bind(Cmd::ClearRecentDestinations, [this] {
         if (!GetProfileInt("Option", "HistDelMsg") && ConfirmDlgProc(this) != Button::Ok) return;
         WriteHistory("DirHistory", "File%d", {});
-        m_addressBar->forgetFolders();
     });
     const auto toggle = [this](Cmd command, const char* setting) {
         m_commands.bindChecked(
@@ -129,9 +129,7 @@ void CMainFrame::fillRecentItems(QMenu& menu, QAction* before) {
 void CMainFrame::fillDestinations() {
     m_destinationMenu->clear();
     const std::string archive = m_document.current().path;
-    const bool isBeside = GetProfileInt("Folders", "EAddress") && !archive.empty();
-    const std::string usual = withSlash(isBeside ? std::filesystem::path(archive).parent_path().string()
-                                                 : GetProfileString("Folders", "ExtractDir"));
+    const std::string usual = withSlash(DefaultExtractFolder(m_document.current()));
     std::vector<std::string> folders;
     for (const std::string& folder : ReadHistory("DirHistory", "File%d")) {
         if (folders.size() + 1 < mostDestinations && withSlash(folder) != usual) folders.push_back(withSlash(folder));
@@ -144,7 +142,7 @@ void CMainFrame::fillDestinations() {
         QAction* item = m_destinationMenu->addAction(menuText(shown));
         item->setEnabled(m_commands.action(Cmd::Extract)->isEnabled());
         connect(
-            item, &QAction::triggered, this, [this, folder] { extractAndShow(folder); }, Qt::QueuedConnection);
+            item, &QAction::triggered, this, [this, folder] { ExtractToHistoryDir(folder); }, Qt::QueuedConnection);
     }
     m_destinationMenu->addSeparator();
     if (hasHistory) {
@@ -240,10 +238,12 @@ constexpr Cmd line = static_cast<Cmd>(0);
 
 void CMainFrame::showEntryMenu(const QPoint& place) {
     QMenu menu(this);
-    addCommands(menu, m_commands,
-                {Cmd::OpenSelectedEntries, Cmd::OpenInTextEditor, Cmd::OpenInViewer, line, Cmd::Extract, Cmd::AddFiles,
-                 line, Cmd::CutEntries, Cmd::CopyEntries, Cmd::PasteFiles, line, Cmd::DeleteEntries, Cmd::RenameEntry,
-                 Cmd::ExpandMsExpand, line});
+    addCommands(menu, m_commands, {Cmd::OpenSelectedEntries});
+    if (m_list->selectedCount() == 1) addPrograms(menu, m_list->selectedEntries().front());
+    addCommands(
+        menu, m_commands,
+        {Cmd::OpenInTextEditor, Cmd::OpenInViewer, line, Cmd::Extract, Cmd::AddFiles, line, Cmd::CutEntries,
+         Cmd::CopyEntries, Cmd::PasteFiles, line, Cmd::DeleteEntries, Cmd::RenameEntry, Cmd::ExpandMsExpand, line});
     addSelfExtractor(menu);
     addCommands(menu, m_commands, {Cmd::SendToMenu, line, Cmd::ShowProperties});
     menu.setDefaultAction(m_commands.action(Cmd::OpenSelectedEntries));

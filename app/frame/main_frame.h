@@ -9,6 +9,7 @@
 
 #include "app/document/document.h"
 #include "app/frame/command_table.h"
+#include "app/operations/extract_command.h"
 
 class ArchiveStatusBar;
 class CKAVOROApp;
@@ -42,7 +43,6 @@ public:
     // tabs each takes the place of the last. An archive that is open already is shown.
     void openArchives(const std::vector<std::string>& archives, const std::string& inside = {});
     void openFolder(uint32_t folder);  // ArcEntryMap::None: the top
-    bool extractAll(const std::string& folder);
     void showOutcome(const QString& text);  // in the status bar, until something is selected
     QCborMap answerInstance(const QCborMap& request);
 
@@ -69,7 +69,6 @@ private:
     std::vector<std::string> openPaths() const;  // the current one first
     void showInside(const std::string& inside);
     void checkArchive();
-    void openEntry(uint32_t entry);
     uint32_t currentFolder();
 
     // bars.cpp: what comes back at the next start
@@ -90,14 +89,25 @@ private:
     void bindViewCommands();
     void bindDesktopCommands();
     void OnFileOpen();
-    void OnExtract();
-    void extractAndShow(const std::string& folder);
     void OnAddTab();
     void OnFolderUp();
     void OnEscape();
-    void TestArchive();
+
+    // extract_commands.cpp
+    void bindExtractCommands();
+    ArcSelection selection();
+    std::string MakeDestPath();
+    void extract(const ArcSelection& what, const std::string& folder, ExtractWay way);
+    void OnExtract();
+    void ExtractToHistoryDir(const std::string& folder);
+    void QuickExtract();
     void OnAddressUp();
-    void OnAddressQuickExtract();
+
+    // entry_commands.cpp
+    void bindEntryCommands();
+    void bindPasswordArchives();
+    void openEntry(uint32_t entry);
+    void addPrograms(QMenu& menu, uint32_t entry);  // that know the file
 
     void bindListCommands();  // list_commands.cpp
     void bindTreeBranch();
@@ -136,6 +146,7 @@ private:
     NotificationIcon* m_notification;
     QMenu *m_recentMenu, *m_destinationMenu, *m_viewMenu;
     QList<QAction*> m_recentItems;  // in the File menu
+    QList<QAction*> m_passwordItems;
     QString m_outcome;              // of the last operation
     TabData* m_menuTab = nullptr;   // the tab whose menu is open
     bool m_tabMode = true;
