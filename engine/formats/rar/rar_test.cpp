@@ -107,6 +107,11 @@ TEST_F(Rar, BothVersionsWithoutTheLibrary) {
         EXPECT_FALSE(fs::exists(out / "docs"));
         EXPECT_EQ(run('d', {{"link"}}), ArcImpossible);
 
+        fs::remove_all(out);
+        write("#!/bin/sh\n" + std::string(5000, '#') + "\n" + bytes);
+        EXPECT_EQ(run('x'), ArcDone) << "behind a program" << failures();
+        EXPECT_EQ(read(out / "docs/a.txt"), "hello");
+
         std::string damaged = bytes;
         damaged[damaged.find("hello")] = 'j';
         write(damaged);

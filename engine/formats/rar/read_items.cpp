@@ -2,6 +2,7 @@
 
 #include <algorithm>
 
+#include "common/text/sizes.h"
 #include "common/text/texts.h"
 #include "engine/codecs/inflate.h"
 #include "engine/formats/rar/rar_handler.h"
@@ -21,6 +22,8 @@ public:
         if (code != ArcDone && code != ArcDamaged) return code;
         accepted = password.has_value();
         run.log((testing ? "Processing archive : " : "Extracting from archive : ") + run.command.archive + "\n");
+        if (const uint64_t before = run.file().dataOffset; testing && before)
+            run.log(FormatText(Str::ExtraDataBeforeArchive, FormatThousands(before)) + "\n");
         const uint64_t bytes = choose();
         run.start(bytes, static_cast<uint32_t>(std::count(wanted.begin(), wanted.end(), true)));
         if (!testing) {
