@@ -70,7 +70,7 @@ void DiscImage::joinUnixFacts(const DiscTree& unixTree) {
         if (folder == folders.end()) continue;
         DiscEntry entry = *link;
         entry.folder = folder->second;
-        entry.extents = 0;
+        entry.firstExtent = entry.extents = 0;
         tree.entries.push_back(std::move(entry));
     }
 }
