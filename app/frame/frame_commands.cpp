@@ -112,10 +112,6 @@ void CMainFrame::bindDesktopCommands() {
 }
 
 void CMainFrame::bindViewCommands() {
-    // Also for an archive that was empty: somebody may have filled it.
-    m_commands.bind(
-        Cmd::Refresh, [this] { m_document.refresh(m_document.current()); },
-        [this] { return isIdle() && hasArchive(); });
     m_commands.bind(Cmd::ToggleMaximized, [this] { setWindowState(windowState() ^ Qt::WindowMaximized); });
     m_commands.bindChecked(
         Cmd::AlwaysOnTop,

@@ -16,6 +16,7 @@
 #include "app/frame/tab_bar.h"
 #include "app/frame/tool_bar.h"
 #include "app/frame/window_title.h"
+#include "app/operations/write_back.h"
 #include "app/views/entry_view.h"
 #include "app/views/folder_tree.h"
 #include "common/files/folders.h"
@@ -40,6 +41,7 @@ CMainFrame::CMainFrame(CKAVOROApp& application)
     arrange();
     bindFileCommands();
     bindEditCommands();
+    bindChangeCommands();
     bindEntryCommands();
     bindExtractCommands();
     bindTabCommands();
@@ -112,7 +114,7 @@ void CMainFrame::connectDocument() {
     connect(&m_document, &CKAVORODoc::tabsChanged, m_tabs, &CMyTabCtrl::refill);
     connect(&m_document, &CKAVORODoc::currentChanged, this, &CMainFrame::showTab);
     connect(&m_document, &CKAVORODoc::listingChanged, this, [this](TabData* tab) {
-        if (!tab->isNew && tab->parentArchive.empty()) m_application.recentFiles().add(tab->path);
+        if (!tab->path.empty() && !tab->isNew && tab->parentArchive.empty()) m_application.recentFiles().add(tab->path);
         if (tab == &m_document.current())
             showTab();
         else
@@ -222,6 +224,7 @@ void CMainFrame::showTab() {
     m_list->setArchive(tab);
     openFolder(currentFolder());
     if (!tab.selectAfterLoad.empty() && hasEntries()) showInside(std::exchange(tab.selectAfterLoad, {}));
+    if (!tab.selectNext.empty()) m_list->selectPaths(std::exchange(tab.selectNext, {}));
     showPlaceholder();
     m_addressBar->showDefault(tab);
     m_status->showCounts(tab);
@@ -272,6 +275,7 @@ void CMainFrame::checkArchive() {
     TabData& tab = m_document.current();
     if (!isIdle() || tab.path.empty() || tab.isSite() || QApplication::activeModalWidget()) return;
     if (IsThere(tab.path)) {
+        WriteBackOpenedItems(m_document, tab);
         if (!m_document.refreshIfChanged(tab)) updateTitle();  // it may have become read-only
         return;
     }

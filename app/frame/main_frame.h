@@ -109,6 +109,15 @@ private:
     void openEntry(uint32_t entry);
     void addPrograms(QMenu& menu, uint32_t entry);  // that know the file
 
+    // change_commands.cpp
+    void bindChangeCommands();
+    void OnAdd();
+    void OnDelete();
+    void beginRename();
+    bool rename(uint32_t entry, const QString& typed);
+    bool renameArchive(const QString& typed);
+    void createItem(bool isFolder, const QString& typed);
+
     void bindListCommands();  // list_commands.cpp
     void bindTreeBranch();
 
