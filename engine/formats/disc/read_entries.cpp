@@ -61,10 +61,7 @@ private:
         item.mode = entry.mode ? entry.mode | S_IWUSR : 0;
         item.attributes = entry.isHidden ? AttributeHidden : 0;
         run.item(item.path, index);
-        const std::string line = (testing          ? "Testing     "
-                                  : entry.isFolder ? "CreateDir   "
-                                                   : "Extracting  ") +
-                                 item.path;
+        const std::string line = (testing ? "Testing     " : "Extracting  ") + item.path + (entry.isFolder ? "/" : "");
         if (entry.isStrange || !image.isSound(entry)) {
             const std::string reason = GetText(entry.isStrange ? Str::FormatNotSupported : Str::ArchiveIsBroken);
             run.log(line + "\t\tError : " + reason);
