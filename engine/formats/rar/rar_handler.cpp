@@ -1,12 +1,12 @@
 #include "engine/formats/rar/rar_handler.h"
 
-#include <algorithm>
 #include <climits>
 
 #include "common/text/coding.h"
 #include "common/text/texts.h"
 #include "engine/formats/rar/unrar_library.h"
 #include "engine/formats/rar/utf8_names.h"
+#include "engine/formats/sevenzip/archive.h"
 #include "engine/formats/sevenzip/handler.h"
 #include "engine/frontend/list_text.h"
 
@@ -17,6 +17,7 @@ int list(EngineRun& run, EntryBatch& batch) {
     std::optional<std::string> password;
     const int code = ReadRarDirectory(run, items, password);
     for (const RarItem& item : items) {
+        if (item.isLeftOut) continue;
         if (!batch.add(item.path, item.method, item.link, item.facts)) return ArcCancelled;
     }
     return code;
@@ -60,22 +61,24 @@ std::string_view methodText(std::string_view method) {
 int readBySevenZip(EngineRun& run, std::vector<RarItem>& items) {
     const Utf8Names utf8;
     const int codePage = OldCodePage();
-    const auto add = [&](const ArcListItem& listed) {
+    sz::Archive archive;
+    const int code = archive.open(run);
+    if (code != ArcDone) return code;
+    for (uint32_t index = 0; index < archive.count() && !run.cancelled(); ++index) {
         RarItem item;
-        item.path = IsValidUtf8(listed.path) ? listed.path : DecodeText(listed.path, codePage);
-        item.link = listed.linkTarget;
-        if (!(listed.facts.kind & EntryFolder)) item.method = methodText(listed.method);
-        item.facts = listed.facts;
+        item.path = archive.path(index);
+        item.isLeftOut = !archive.isListed(index, item.path);
+        if (!IsValidUtf8(item.path)) item.path = DecodeText(item.path, codePage);
+        item.facts = archive.facts(index);
+        item.link = archive.linkTarget(index);
+        for (const sz::Property other : {sz::HardLinkTarget, sz::CopyTarget}) {
+            if (item.link.empty()) item.link = archive.text(index, other);
+            item.isHardLink = item.isHardLink || !archive.text(index, other).empty();
+        }
+        if (!item.isFolder()) item.method = methodText(archive.method(index));
         items.push_back(std::move(item));
-    };
-    EntryBatch batch(run, const_cast<void*>(static_cast<const void*>(&add)),
-                     [](void* owner, const ArcListItem* listed, uint32_t count) {
-                         std::for_each(listed, listed + count, *static_cast<decltype(add)*>(owner));
-                         return 0;
-                     });
-    const int code = sevenZipHandler.list(run, batch);
-    batch.flush();
-    return code;
+    }
+    return archive.isDamaged() ? ArcDamaged : ArcDone;
 }
 
 }  // namespace

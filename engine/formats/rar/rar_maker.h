@@ -13,6 +13,7 @@ struct MadeRarItem {
     uint32_t flags = 0;  // of the header, in the version's own numbers
     std::string whole;   // of an item in several volumes
     std::string link;    // version 5 only
+    uint64_t linkKind = 1;
 };
 
 namespace rar4 {
@@ -64,7 +65,7 @@ inline std::string item(const MadeRarItem& item) {
     const std::string& whole = item.whole.empty() ? item.data : item.whole;
     std::string extra;
     if (!item.link.empty()) {
-        extra = number(linkRecord) + number(1) + number(0) + number(item.link.size()) + item.link;
+        extra = number(linkRecord) + number(item.linkKind) + number(0) + number(item.link.size()) + item.link;
         extra = number(extra.size()) + extra;
     }
     const bool folder = (item.mode & 0170000) == 0040000, isLast = !(item.flags & GoesOn);

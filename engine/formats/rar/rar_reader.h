@@ -14,6 +14,7 @@ struct RarItem {
     std::string path, link, method;
     ArcEntry facts{};
     bool isHardLink = false;
+    bool isLeftOut = false;  // for the user it is not there
 
     bool isFolder() const { return facts.kind & EntryFolder; }
     bool isEncrypted() const { return facts.encryption != EncryptState::None; }

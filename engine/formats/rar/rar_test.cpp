@@ -125,6 +125,17 @@ TEST_F(Rar, BothVersionsWithoutTheLibrary) {
     }
 }
 
+TEST_F(Rar, ContentsThatAnotherItemHas) {
+    constexpr uint64_t hardLink = 4, copy = 5;
+    write(rar5::begin() + rar5::item({.name = ".DS_Store", .data = "left out"}) +
+          rar5::item({.name = "a", .data = "hello"}) + rar5::item({.name = "b", .link = "a", .linkKind = hardLink}) +
+          rar5::item({.name = "c", .link = "a", .linkKind = copy}) + rar5::end());
+    EXPECT_EQ(run('x'), ArcDone) << failures();
+    EXPECT_FALSE(fs::exists(out / ".DS_Store"));
+    EXPECT_EQ(read(out / "b"), "hello");
+    EXPECT_EQ(read(out / "c"), "hello");
+}
+
 TEST_F(Rar, SetsOfVolumes) {
     const std::string first(6000, 'a'), second(4000, 'b'), whole = first + second;
     const auto volumes = [&](const char* one, const char* two, const std::string& bytes, const std::string& more) {

@@ -43,8 +43,9 @@ private:
         selection.settle(paths);
         uint64_t bytes = 0;
         for (size_t index = 0; index < items.size(); ++index) {
-            wanted.push_back(selection.wants(items[index].path, static_cast<uint32_t>(index)));
-            const uint64_t size = static_cast<uint64_t>(std::max<int64_t>(items[index].facts.size, 0));
+            const RarItem& item = items[index];
+            wanted.push_back(!item.isLeftOut && selection.wants(item.path, static_cast<uint32_t>(index)));
+            const uint64_t size = static_cast<uint64_t>(std::max<int64_t>(item.facts.size, 0));
             if (wanted[index]) bytes += std::min(size, UINT64_MAX - bytes);
         }
         for (const std::string& name : selection.notFound()) run.failed(name, FormatText(Str::NamedItemNotFound, name));
@@ -135,15 +136,17 @@ private:
         const RarItem& item = items[index];
         const OutputItem described = describe(index);
         run.item(item.path, index);
-        if (!item.isFolder() && found.link.empty()) return takeContents(reader, item, described);
+        // Links of older archives are known by only one of the two.
+        const RarItem& link = item.link.empty() ? found : item;
+        if (!item.isFolder() && link.link.empty()) return takeContents(reader, item, described);
         if (testing)
             run.count(item.isFolder(), 0);
         else if (item.isFolder())
             output->folder(described);
-        else if (found.isHardLink)
-            output->hardLink(described, found.link);
+        else if (link.isHardLink)
+            output->hardLink(described, link.link);
         else
-            output->link(described, found.link);
+            output->link(described, link.link);
         passed(item);
         return RarStep::Good;
     }

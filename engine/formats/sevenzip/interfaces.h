@@ -77,6 +77,7 @@ enum Property : uint32_t {
     UnixMode = 53,
     LinkTarget = 54,
     HardLinkTarget = 90,
+    CopyTarget = 95,  // of an item that another one has the contents for
 };
 
 class Unknown {
