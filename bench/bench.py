@@ -177,7 +177,22 @@ def seven_zip_jobs():
     }
 
 
-FAMILIES = {"zip": zip_jobs, "tar": tar_jobs, "lzh": lzh_jobs, "7z": seven_zip_jobs}
+def disc_jobs():
+    for name in "big", "small":
+        made = packed(name, "a.iso", ["genisoimage", "-quiet", "-R", "-J", "-joliet-long", "-input-charset", "utf-8", "-o"])
+        yield f"disc-extract-{name}", {
+            "kavoro": [KAVORO, "-x", made, OUT],
+            "7z": ["7z", "x", "-bso0", "-bsp0", f"-o{OUT}", made],
+            "bsdtar": ["bsdtar", "-xf", made, "-C", OUT],
+        }
+    yield "disc-list", {
+        "kavoro": [KAVORO, "-clp", made],
+        "7z": ["7z", "l", made],
+        "bsdtar": ["bsdtar", "-tvf", made],
+    }
+
+
+FAMILIES = {"zip": zip_jobs, "tar": tar_jobs, "lzh": lzh_jobs, "7z": seven_zip_jobs, "disc": disc_jobs}
 
 
 def jobs(wanted):

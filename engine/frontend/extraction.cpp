@@ -60,7 +60,7 @@ bool Extraction::hasRoom(uint64_t bytes) {
     struct statvfs disk {};
     if (fstatvfs(root.get(), &disk) != 0 || disk.f_blocks == 0) return true;  // not every disk tells
     if (bytes / disk.f_frsize < disk.f_bavail) return true;
-    run.abort(run.command.outputFolder, SystemErrorText(std::make_error_code(std::errc::no_space_on_device)));
+    run.abort(run.command.outputFolder, GetText(Str::NotEnoughFreeSpace));
     return false;
 }
 

@@ -1,6 +1,9 @@
 #include "engine/frontend/handler.h"
 
+#include "engine/formats/dgca/dgca_handler.h"
+#include "engine/formats/disc/disc_handler.h"
 #include "engine/formats/lzh/lzh_handler.h"
+#include "engine/formats/rar/rar_handler.h"
 #include "engine/formats/sevenzip/handler.h"
 #include "engine/formats/tar/tar_handler.h"
 #include "engine/zip/zip_handler.h"
@@ -51,8 +54,14 @@ const ArcHandler* findHandler(ArchiveTypeCode type) {
             return &tarHandler;
         case ArchiveTypeCode::SevenZip:
         case ArchiveTypeCode::Arj:
-        case ArchiveTypeCode::Iso:
             return &sevenZipHandler;
+        case ArchiveTypeCode::Dgca:
+            return &dgcaHandler;
+        case ArchiveTypeCode::Rar:
+        case ArchiveTypeCode::RarConsole:
+            return &rarHandler;
+        case ArchiveTypeCode::Iso:
+            return &discHandler;
         default:
             return nullptr;
     }
