@@ -1,5 +1,6 @@
 #include "engine/frontend/handler.h"
 
+#include "engine/formats/cab/cab_handler.h"
 #include "engine/formats/lzh/lzh_handler.h"
 #include "engine/formats/sevenzip/handler.h"
 #include "engine/formats/tar/tar_handler.h"
@@ -43,6 +44,9 @@ const ArcHandler* findHandler(ArchiveTypeCode type) {
     switch (type) {
         case ArchiveTypeCode::Lzh:
             return &lzhHandler;
+        case ArchiveTypeCode::Cab:
+        case ArchiveTypeCode::CabSfx:
+            return &cabHandler;
         case ArchiveTypeCode::Zip:
         case ArchiveTypeCode::ZipWrite:
             return &zipHandler;
