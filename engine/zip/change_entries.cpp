@@ -5,6 +5,7 @@
 
 #include "common/text/coding.h"
 #include "common/text/texts.h"
+#include "engine/frontend/change_plan.h"
 #include "engine/frontend/selection.h"
 
 namespace {
@@ -18,18 +19,6 @@ uint32_t withAttributes(const ZipEntry& entry, uint32_t attributes) {
     if (entry.mode() == 0 || entry.isLink()) return external;
     if (attributes & AttributeReadOnly) return external & ~writeBits;
     return external & writeBits ? external : external | ownerWrites;
-}
-
-// A name that nothing else has: "doc.txt", "doc - copy.txt", "doc - copy - copy.txt".
-std::string uniqueName(std::string path, const std::unordered_set<std::string>& taken) {
-    while (taken.contains(path)) {
-        size_t end = path.size() - path.ends_with('/');
-        const size_t dot = path.rfind('.');
-        const size_t slash = path.rfind('/', end - 1);
-        if (end == path.size() && dot != path.npos && (slash == path.npos || dot > slash)) end = dot;
-        path.insert(end, GetText(Str::CopySuffix));
-    }
-    return path;
 }
 
 }  // namespace
@@ -88,7 +77,7 @@ int ConvertZipNames(EngineRun& run) {
     std::unordered_set<std::string> taken;
     for (uint32_t index = 0; index < paths.size(); ++index) {
         const ZipEntry entry = zip.oldEntry(index);
-        const std::string path = uniqueName(paths[index], taken);
+        const std::string path = FreeEntryName(paths[index], taken);
         taken.insert(path);
         const bool isMarked = IsAscii(path) || (entry.flags & ZipFlagUtf8);
         if (path == entry.rawName && isMarked) continue;

@@ -25,6 +25,14 @@ uint32_t CabChecksum(std::string_view bytes, uint32_t seed) {
     return seed ^ last;
 }
 
+std::string MakeCabBlock(std::string_view packed, uint16_t length, uint8_t reserve) {
+    ByteWriter sizes, block;
+    sizes.u16(static_cast<uint16_t>(packed.size())).u16(length);
+    block.bytes.reserve(8 + reserve + packed.size());
+    block.u32(CabChecksum(sizes.bytes, CabChecksum(packed, 0))).text(sizes.bytes).text(std::string(reserve, '\0'));
+    return std::move(block.text(packed).bytes);
+}
+
 uint32_t CabBlockReader::total() const {
     uint32_t blocks = 0;
     for (const CabFolder::Part& each : folder.parts) blocks += each.blocks;

@@ -10,6 +10,9 @@ constexpr size_t CabBlockSize = 32768;  // of unpacked bytes; only a folder's la
 
 uint32_t CabChecksum(std::string_view bytes, uint32_t seed);
 
+// A packed block with its header, which has `reserve` free bytes.
+std::string MakeCabBlock(std::string_view packed, uint16_t length, uint8_t reserve);
+
 // Reads the packed blocks of a folder one after another. A block that is split between two volumes comes whole.
 class CabBlockReader {
 public:

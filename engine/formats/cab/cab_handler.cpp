@@ -25,6 +25,19 @@ int run(EngineRun& run) {
         case 't':
         case 'x':
             return ReadCabFiles(run);
+        case 'a':
+        case 'd':
+        case 'n':
+        case 'A':
+        case 'U':
+        case 'F':
+            return ChangeCab(run);
+        case 'j':
+            return CutProgramOff(run, [](const std::string& path, uint64_t begin) {
+                Cabinet cabinet;
+                std::error_code reason;
+                return cabinet.open(path, begin, reason);
+            });
         default:
             return ArcImpossible;
     }

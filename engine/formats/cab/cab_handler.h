@@ -12,4 +12,4 @@ ArcEntry CabFacts(const CabFile& file, uint32_t index);
 
 int ListCabText(EngineRun& run);   // letter l
 int ReadCabFiles(EngineRun& run);  // x and t
-// int ChangeCab(EngineRun& run);     // a, d, n, A, U and F
+int ChangeCab(EngineRun& run);     // a, d, n, A, U and F

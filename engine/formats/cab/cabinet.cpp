@@ -83,6 +83,12 @@ Descriptor CabVolume::open() const {
     return Descriptor(::open(path.c_str(), O_RDONLY | O_CLOEXEC));
 }
 
+void CabFile::rename(const std::string& to) {
+    path = stored = to;
+    std::replace(stored.begin(), stored.end(), '/', '\\');
+    attributes |= Utf8Name;
+}
+
 std::optional<Cabinet::Tables> Cabinet::Tables::read(CabVolume& volume, std::error_code& reason) {
     const Descriptor file = volume.open();
     struct stat status {};
@@ -136,7 +142,7 @@ void Cabinet::Tables::readFolders(const Descriptor& file, CabVolume& volume, siz
         const uint64_t at = volume.begin + reader.u32();
         folder.parts.push_back({0, at, reader.u16()});
         folder.type = reader.u16();
-        reader.skip(volume.folderReserve);
+        folder.reserved = reader.text(volume.folderReserve);
         if (!reader.ok()) break;
         folders.push_back(std::move(folder));
     }
@@ -159,6 +165,7 @@ void Cabinet::Tables::readFiles(const Descriptor& file, CabVolume& volume, uint6
         const std::string_view name = textUpToZero(reader, bytes);
         if (!reader.ok() || name.empty()) break;
         entry.path = decoded(name, oldPage);
+        entry.stored = name;
         files.push_back(std::move(entry));
     }
     volume.isDamaged |= files.size() < number;

@@ -36,6 +36,7 @@ struct CabFolder {
     };
     std::vector<Part> parts;                    // in the volumes over which it goes
     uint16_t type = 0;                          // method, and its window above
+    std::string reserved;                       // bytes of other programs
     bool lacksBegin = false, lacksEnd = false;  // in volumes that are not here
 
     CabMethod method() const { return static_cast<CabMethod>(type & 15); }
@@ -44,11 +45,14 @@ struct CabFolder {
 struct CabFile {
     static constexpr uint16_t Utf8Name = 0x80;
 
-    std::string path;  // UTF-8, with "/"
+    std::string path;    // UTF-8, with "/"
+    std::string stored;  // the name as it stands in the cabinet
     uint32_t size = 0, offset = 0;
     uint32_t folder = 0;
     uint32_t dosTime = 0;  // the date above
     uint16_t attributes = 0;
+
+    void rename(const std::string& to);  // stored in UTF-8 from then on
 };
 
 // The directory of a cabinet, or of a set of them as far as its volumes are here.
