@@ -83,6 +83,8 @@ private:
         keepAll();
         const std::string storedNames = StoredPatterns(run);
         const uint16_t type = wantedType();
+        if (const int64_t volume = run.number("-v=", 0); volume > 0)  // only a folder's last file can cross a border
+            plan.fullFolder = std::min<uint64_t>(plan.fullFolder, static_cast<uint64_t>(volume) * 1024 / 8);
         bool changes = false;
         for (const NewItem& item : planAdding(run, {}, LinksAs::Contents).fresh) {
             if (item.isFolder) continue;  // cabinets hold files only

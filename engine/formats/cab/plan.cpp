@@ -1,11 +1,5 @@
 #include "engine/formats/cab/plan.h"
 
-namespace {
-
-constexpr uint64_t fullFolder = 900'000;  // small ones can be read side by side, and changed without packing much anew
-
-}  // namespace
-
 uint32_t CabPlan::keep(uint32_t oldFolder, uint16_t type) {
     folders.push_back({oldFolder, type});
     isOpen = false;

@@ -22,6 +22,9 @@ struct CabPlan {
     };
     std::vector<Folder> folders;
     std::vector<File> files;
+    // A new folder begins behind so much data. Small ones can be read side by side, and changed without packing much
+    // anew.
+    uint64_t fullFolder = 900'000;
 
     uint32_t keep(uint32_t oldFolder, uint16_t type);  // the new number
     // Into the last folder when it has the same type and room, else into a new one.

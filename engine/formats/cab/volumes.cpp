@@ -90,9 +90,25 @@ private:
         return size;
     }
 
+    // Readers take it that no file begins behind a border in the folder that lies across it. So the border comes after
+    // the begin of the last file, and a part of that block must fit here.
+    size_t unsplitSize(uint32_t folder) const {
+        const size_t last = blocks[folder].size() - 1;
+        const size_t border =
+            folderFiles[folder].empty() ? 0 : std::min(firstBlockOf(*folderFiles[folder].back()), last);
+        size_t size = folderSize + 1;
+        for (size_t block = 0; block <= border; ++block) {
+            size += namesOf(folder, block, block == 0) + blockHeader;
+            if (block < border) size += blocks[folder][block];
+        }
+        return size;
+    }
+
     bool addFolder(uint32_t folder) {
         const size_t count = blocks[folder].size();
         if (count == 0) return addEmpty(folder);
+        if (unsplitSize(folder) > left()) begin();
+        if (unsplitSize(folder) > left()) return false;
         size_t skipped = 0;
         bool isFirstHere = true;
         for (size_t block = 0; block < count;) {
@@ -102,12 +118,7 @@ private:
             // Behind a whole block there must be room for a part of the next one.
             const size_t nextPart = block + 1 < count ? blockHeader + 1 + namesOf(folder, block + 1, false) : 0;
             const bool isWhole = names + blockHeader + rest + nextPart <= left();
-            if (!isWhole && (names + blockHeader >= left() || rest < 2)) {
-                // Only the first block of a folder can get here, unless the volumes are too small for anything.
-                if (!isFirstHere || volume.slices.empty()) return false;
-                begin();
-                continue;
-            }
+            if (!isWhole && (names + blockHeader >= left() || rest < 2)) return false;
             if (isFirstHere) volume.slices.push_back({folder, block, block, skipped});
             Slice& slice = volume.slices.back();
             slice.lastBlock = block;
