@@ -33,12 +33,6 @@ std::string MakeCabBlock(std::string_view packed, uint16_t length, uint8_t reser
     return std::move(block.text(packed).bytes);
 }
 
-uint32_t CabBlockReader::total() const {
-    uint32_t blocks = 0;
-    for (const CabFolder::Part& each : folder.parts) blocks += each.blocks;
-    return blocks - static_cast<uint32_t>(folder.parts.size() - 1);  // one block lies across each border
-}
-
 bool CabBlockReader::enterPart() {
     if (part == folder.parts.size()) return false;
     const CabFolder::Part& next = folder.parts[part++];

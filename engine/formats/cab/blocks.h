@@ -24,7 +24,7 @@ public:
     std::string_view packed() const { return block; }
     uint16_t length() const { return unpackedLength; }
     uint32_t number() const { return count; }  // of the blocks so far
-    uint32_t total() const;                    // of blocks in the folder
+    uint32_t total() const { return folder.blocks(); }
     // The stretch of the file in which the last read data stands.
     uint64_t begin() const { return dataAt; }
     uint64_t end() const { return at; }

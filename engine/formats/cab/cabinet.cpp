@@ -83,6 +83,12 @@ Descriptor CabVolume::open() const {
     return Descriptor(::open(path.c_str(), O_RDONLY | O_CLOEXEC));
 }
 
+uint32_t CabFolder::blocks() const {
+    uint32_t count = 0;
+    for (const Part& part : parts) count += part.blocks;
+    return count - static_cast<uint32_t>(parts.size() - 1);
+}
+
 void CabFile::rename(const std::string& to) {
     path = stored = to;
     std::replace(stored.begin(), stored.end(), '/', '\\');

@@ -40,6 +40,7 @@ struct CabFolder {
     bool lacksBegin = false, lacksEnd = false;  // in volumes that are not here
 
     CabMethod method() const { return static_cast<CabMethod>(type & 15); }
+    uint32_t blocks() const;  // one lies across each border between volumes
 };
 
 struct CabFile {

@@ -57,7 +57,12 @@ private:
     // Only what is wanted is worth a question.
     bool lacksVolume() const {
         for (size_t i = 0; i < chosen.size(); ++i) {
-            if (cabinet.folders()[i].lacksEnd && !chosen[i].empty()) return true;
+            const CabFolder& folder = cabinet.folders()[i];
+            if (!folder.lacksEnd) continue;
+            const uint64_t whole = uint64_t{folder.blocks() - 1} * CabBlockSize;  // the last block goes on there
+            for (const uint32_t index : chosen[i]) {
+                if (uint64_t{cabinet.files()[index].offset} + cabinet.files()[index].size > whole) return true;
+            }
         }
         return false;
     }
