@@ -130,7 +130,8 @@ private:
         if (rule == FileJobOptions::Ask) {
             if (m_options.noQuestions) return fail(target, std::make_error_code(std::errc::file_exists));
             ZelborAnswer answer = ZelborCancel;
-            RunInWindow([&] { answer = AskOverwrite(m_owner, old, young, nullptr); });
+            const std::string question = "保存先のフォルダには既に '" + target.filename().string() + "' が存在します。";
+            RunInWindow([&] { answer = AskOverwrite(m_owner, old, young, nullptr, question); });
             if (answer == ZelborCancel) m_progress.cancelFlag() = true;
             if (answer == ZelborAll) m_existing = FileJobOptions::All;
             if (answer == ZelborNewer)

@@ -65,7 +65,7 @@ TEST_F(ProgramStart, WorksWithoutADisplayAndTellsByItsExitCode) {
         {{"-c-", "/A:2", "each", "in/資料", "in/top.txt"}, 0, "top.zip"},
         {{"-c-", "/A:17", "each", "in/top.txt"}, 2, "/A:"},
         {{"-c", "sample.zip"}, 2, "コマンドダイアログ"},
-        {{"/e", "sample.zip"}, 2, "-e"},
+        {{"/sign", "sample.zip"}, 2, "-sign"},
         {{"--what"}, 2, "--what"},
         {{"sample.zip"}, 1, "-x"},
         {{}, 1, "-x"},
@@ -111,7 +111,8 @@ TEST_F(ProgramStart, WindowOpensBrowsesAndExtracts) {
     EXPECT_EQ(window.list().rows().rowCount(), 2);
     EXPECT_FALSE(window.commands().action(Cmd::FolderUp)->isEnabled());
 
-    EXPECT_TRUE(window.extractAll(folder / "window"));
+    WriteProfileInt("Option", "Exploler", 0);
+    EXPECT_TRUE(ExtractFiles(window.document(), &window, {}, folder / "window", ExtractWay::AtOnce).done);
     EXPECT_EQ(fs::file_size(folder / "window/top.txt"), 50000u);
 
     fs::copy_file(folder / "sample.zip", folder / "other.zip", fs::copy_options::overwrite_existing);

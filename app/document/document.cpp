@@ -166,7 +166,9 @@ bool CKAVORODoc::load(TabData& tab, ArcFile file, ArcOperation& running) {
         tab.currentFolder.clear();
         tab.isNew = false;
     }
-    if (!tab.currentFolder.empty() && entries->find(tab.currentFolder) == ArcEntryMap::None) tab.currentFolder.clear();
+    // When the shown folder is gone, the nearest one above it is shown.
+    while (!tab.currentFolder.empty() && entries->find(tab.currentFolder) == ArcEntryMap::None)
+        tab.currentFolder = std::filesystem::path(tab.currentFolder).parent_path();
     static_cast<ArcFile&>(tab) = std::move(file);
     tab.entries = std::move(entries);
     tab.totals = tab.entries->totals(ArcEntryMap::None);

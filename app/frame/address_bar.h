@@ -1,11 +1,11 @@
 #pragma once
 
-#include <QComboBox>
 #include <QToolBar>
 #include <string>
 
 #include "app/frame/command_table.h"
 
+class CAddressComboBar;
 struct TabData;
 
 // The bar with the folder into which archives are extracted. The commands take their destination from it while it is
@@ -16,17 +16,16 @@ class CMyDlgBar : public QToolBar {
 public:
     CMyDlgBar(CommandTable& commands, QWidget* parent);
 
-    std::string folder() const;  // as typed, without a "/" at its end; empty: none
+    std::string folder() const;  // absolute when it was typed so; without a "/" at its end; empty: none
     void setFolder(const std::string& folder);
-    void showDefault(const TabData& tab);      // by the settings: beside the archive or the user's extraction folder
-    void remember(const std::string& folder);  // on top of the history
-    void forgetFolders();
+    void keepFolder(const std::string& folder);  // as if the user had typed it
+    void showDefault(const TabData& tab);        // by the settings: beside the archive or the user's extraction folder
     void takeFocus();
 
 signals:
     void entered();  // Enter in the field
 
 private:
-    QComboBox* m_box;
+    CAddressComboBar* m_box;
     bool m_typed = false;  // the user's own folder stays when another archive is shown
 };

@@ -57,7 +57,6 @@ void CMainFrame::bindFileCommands() {
 }
 
 void CMainFrame::bindEditCommands() {
-    m_commands.bind(Cmd::Extract, [this] { OnExtract(); });
     m_commands.bind(Cmd::FolderUp, [this] { OnFolderUp(); });
     m_commands.bind(Cmd::OpenSelectedEntries, [this] {
         for (uint32_t entry : m_list->selectedEntries()) openEntry(entry);
@@ -115,12 +114,6 @@ void CMainFrame::bindDesktopCommands() {
             QDesktopServices::openUrl(QUrl(page));
     });
     m_commands.bind(Cmd::RemoveNotificationIcon, [this] { m_notification->hide(); });
-    m_commands.bind(Cmd::AddressUp, [this] { OnAddressUp(); });
-    m_commands.bind(Cmd::AddressExplore, [this] {
-        if (!m_addressBar->folder().empty()) OpenFolderWindow(m_addressBar->folder());
-    });
-    m_commands.bind(Cmd::AddressQuickExtract, [this] { OnAddressQuickExtract(); });
-    connect(m_addressBar, &CMyDlgBar::entered, m_commands.action(Cmd::AddressQuickExtract), &QAction::trigger);
 }
 
 void CMainFrame::bindViewCommands() {
@@ -156,60 +149,6 @@ void CMainFrame::OnAddTab() {
         AppMessageBox(Str::TooManyTabs, Box::Warning, this);
     else
         m_document.selectTab(m_document.addTab());
-}
-
-void CMainFrame::OnExtract() {
-    const bool fromBar = !m_addressBar->isHidden() && !m_addressBar->folder().empty();
-    const std::string start = fromBar ? m_addressBar->folder() : folderOf(m_document.current().path);
-    const std::string folder = BrowseForFolder(this, Tr(Str::ChooseExtractFolderTitle), start);
-    if (!folder.empty()) extractAndShow(folder);
-}
-
-// Extracts, remembers the folder and, when the user likes, shows it.
-void CMainFrame::extractAndShow(const std::string& folder) {
-    if (!extractAll(folder)) return;
-    m_addressBar->remember(folder);
-    if (GetProfileInt("Option", "Exploler")) OpenFolderWindow(folder);
-}
-
-// The folder above the typed one.
-void CMainFrame::OnAddressUp() {
-    const std::string folder = m_addressBar->folder();
-    if (!isIdle() || folder.empty()) return;
-    m_addressBar->setFolder(folderOf(folder));
-    m_addressBar->takeFocus();
-}
-
-void CMainFrame::OnAddressQuickExtract() {
-    const std::string folder = m_addressBar->folder();
-    if (!std::filesystem::path(folder).is_absolute()) {
-        AppMessageBox("解凍先のフォルダを / から始まるパスで入力してください。", Box::Warning, this);
-        m_addressBar->takeFocus();
-        return;
-    }
-    extractAndShow(folder);
-}
-
-bool CMainFrame::extractAll(const std::string& folder) {
-    RunningOperation running(m_document, OperationKind::ExtractAll);
-    if (!running) return false;
-    const ArcFile archive = *running.tab;
-    const std::shared_ptr<ArcEntryMap> entries = running.tab->entries;
-    std::string target = folder;
-    if (!GetArc().ResolveExtractFolder(archive, entries.get(), target, running)) return false;
-    std::error_code trouble;
-    if (!MakeFolderTree(target, trouble)) {
-        ShowSystemErrorBox(trouble, ToQString(target), this);
-        return false;
-    }
-    ArcCommand command = GetArc().MakeCommand(running.kind, archive);
-    command.outputFolder = target;
-    const ArcResult result = GetArc().Command(command, running);
-    running.finish();
-    showOutcome(result.code == ArcDone        ? Tr(Str::ExtractedTo, target)
-                : result.code == ArcCancelled ? "解凍を中止しました。"
-                                              : Tr(Str::CouldNotExtract));
-    return result.code == ArcDone;
 }
 
 void CMainFrame::TestArchive() {

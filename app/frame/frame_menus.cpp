@@ -85,7 +85,6 @@ void CMainFrame::makeMenus() {
     m_commands.bind(Cmd::ClearRecentDestinations, [this] {
         if (!GetProfileInt("Option", "HistDelMsg") && ConfirmDlgProc(this) != Button::Ok) return;
         WriteHistory("DirHistory", "File%d", {});
-        m_addressBar->forgetFolders();
     });
     const auto toggle = [this](Cmd command, const char* setting) {
         m_commands.bindChecked(
@@ -129,9 +128,7 @@ void CMainFrame::fillRecentItems(QMenu& menu, QAction* before) {
 void CMainFrame::fillDestinations() {
     m_destinationMenu->clear();
     const std::string archive = m_document.current().path;
-    const bool isBeside = GetProfileInt("Folders", "EAddress") && !archive.empty();
-    const std::string usual = withSlash(isBeside ? std::filesystem::path(archive).parent_path().string()
-                                                 : GetProfileString("Folders", "ExtractDir"));
+    const std::string usual = withSlash(DefaultExtractFolder(m_document.current()));
     std::vector<std::string> folders;
     for (const std::string& folder : ReadHistory("DirHistory", "File%d")) {
         if (folders.size() + 1 < mostDestinations && withSlash(folder) != usual) folders.push_back(withSlash(folder));
@@ -144,7 +141,7 @@ void CMainFrame::fillDestinations() {
         QAction* item = m_destinationMenu->addAction(menuText(shown));
         item->setEnabled(m_commands.action(Cmd::Extract)->isEnabled());
         connect(
-            item, &QAction::triggered, this, [this, folder] { extractAndShow(folder); }, Qt::QueuedConnection);
+            item, &QAction::triggered, this, [this, folder] { ExtractToHistoryDir(folder); }, Qt::QueuedConnection);
     }
     m_destinationMenu->addSeparator();
     if (hasHistory) {

@@ -40,6 +40,7 @@ CMainFrame::CMainFrame(CKAVOROApp& application)
     arrange();
     bindFileCommands();
     bindEditCommands();
+    bindExtractCommands();
     bindTabCommands();
     bindBarCommands();
     bindViewCommands();

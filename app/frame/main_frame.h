@@ -9,6 +9,7 @@
 
 #include "app/document/document.h"
 #include "app/frame/command_table.h"
+#include "app/operations/extract_command.h"
 
 class ArchiveStatusBar;
 class CKAVOROApp;
@@ -42,7 +43,6 @@ public:
     // tabs each takes the place of the last. An archive that is open already is shown.
     void openArchives(const std::vector<std::string>& archives, const std::string& inside = {});
     void openFolder(uint32_t folder);  // ArcEntryMap::None: the top
-    bool extractAll(const std::string& folder);
     void showOutcome(const QString& text);  // in the status bar, until something is selected
     QCborMap answerInstance(const QCborMap& request);
 
@@ -90,14 +90,20 @@ private:
     void bindViewCommands();
     void bindDesktopCommands();
     void OnFileOpen();
-    void OnExtract();
-    void extractAndShow(const std::string& folder);
     void OnAddTab();
     void OnFolderUp();
     void OnEscape();
     void TestArchive();
+
+    // extract_commands.cpp
+    void bindExtractCommands();
+    ArcSelection selection();
+    std::string MakeDestPath();
+    void extract(const ArcSelection& what, const std::string& folder, ExtractWay way);
+    void OnExtract();
+    void ExtractToHistoryDir(const std::string& folder);
+    void QuickExtract();
     void OnAddressUp();
-    void OnAddressQuickExtract();
 
     void bindListCommands();  // list_commands.cpp
     void bindTreeBranch();

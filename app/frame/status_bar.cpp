@@ -71,9 +71,17 @@ void ArchiveStatusBar::resizeEvent(QResizeEvent* event) {
     fitText();
 }
 
+namespace {
+// While a command still asks its questions nothing moves.
+bool isAtWork(const ArcOperation& operation) {
+    return operation.kind == OperationKind::List || operation.total.bytes || !operation.currentName.empty() ||
+           !operation.status.empty();
+}
+}  // namespace
+
 void ArchiveStatusBar::showProgress(const ArcOperation* operation) {
-    m_progress->setVisible(operation != nullptr);
-    m_counts->setVisible(operation == nullptr);
+    m_progress->setVisible(operation && isAtWork(*operation));
+    m_counts->setVisible(!m_progress->isVisibleTo(this));
     if (!operation) return;
     const uint64_t total = operation->total.bytes;
     m_progress->setRange(0, total ? 1000 : 0);  // without a total the bar only shows that something goes on

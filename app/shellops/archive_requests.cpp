@@ -14,27 +14,6 @@ namespace {
 
 namespace fs = std::filesystem;
 
-// Nothing, and a message, when the file is missing or no archive.
-std::optional<ArcFile> openArchive(const std::string& given) {
-    std::error_code trouble;
-    const std::string path = fs::absolute(given).lexically_normal();
-    if (!fs::exists(path, trouble)) {
-        FailRequest(given, trouble ? SystemErrorText(trouble)
-                                   : SystemErrorText(std::make_error_code(std::errc::no_such_file_or_directory)));
-        return std::nullopt;
-    }
-    ArcFile file = GetArc().GetArcType(path, trouble);
-    if (trouble) {
-        FailRequest(given, SystemErrorText(trouble));
-        return std::nullopt;
-    }
-    if (file.type == ArchiveTypeCode::Unknown && !file.isEmpty) {
-        FailRequest(given, "書庫ファイルではないか、対応していない形式です。");
-        return std::nullopt;
-    }
-    return file;
-}
-
 // The entries that a user named: exactly, or with "*" and "?". False, and a message, when one is not there.
 bool findNames(ArcFile& file, const std::vector<std::string>& wanted, std::vector<ArcName>& names) {
     if (wanted.empty()) return true;
@@ -62,6 +41,26 @@ bool findNames(ArcFile& file, const std::vector<std::string>& wanted, std::vecto
 
 }  // namespace
 
+std::optional<ArcFile> OpenRequestedArchive(const std::string& given) {
+    std::error_code trouble;
+    const std::string path = fs::absolute(given).lexically_normal();
+    if (!fs::exists(path, trouble)) {
+        FailRequest(given, trouble ? SystemErrorText(trouble)
+                                   : SystemErrorText(std::make_error_code(std::errc::no_such_file_or_directory)));
+        return std::nullopt;
+    }
+    ArcFile file = GetArc().GetArcType(path, trouble);
+    if (trouble) {
+        FailRequest(given, SystemErrorText(trouble));
+        return std::nullopt;
+    }
+    if (file.type == ArchiveTypeCode::Unknown && !file.isEmpty) {
+        FailRequest(given, "書庫ファイルではないか、対応していない形式です。");
+        return std::nullopt;
+    }
+    return file;
+}
+
 int FailRequest(const std::string& what, const std::string& why) {
     std::cerr << "Kavoro: " << what << ": " << why << "\n";
     return exitFailed;
@@ -77,7 +76,7 @@ int FinishRequest(const std::string& archive, const ArcResult& result) {
 }
 
 int ExtractToFolderFromShell(const std::vector<std::string>& arguments) {
-    std::optional<ArcFile> file = openArchive(arguments[0]);
+    std::optional<ArcFile> file = OpenRequestedArchive(arguments[0]);
     if (!file) return exitFailed;
     std::vector<ArcName> names;
     if (!findNames(*file, {arguments.begin() + 2, arguments.end()}, names)) return exitFailed;
@@ -105,7 +104,7 @@ int TestArchivesFromShell(const std::vector<std::string>& arguments) {
     int exitCode = exitDone;
     for (const std::string& given : arguments) {
         if (given == "-a" && &given == &arguments.front() && arguments.size() > 1) continue;  // "test all these"
-        const std::optional<ArcFile> file = openArchive(given);
+        const std::optional<ArcFile> file = OpenRequestedArchive(given);
         const ArcResult result =
             file ? GetArc().Command(GetArc().MakeCommand(operation.kind, *file), operation) : ArcResult{};
         if (result.code == ArcDone) std::cout << given << ": 正常です。\n";
@@ -116,7 +115,7 @@ int TestArchivesFromShell(const std::vector<std::string>& arguments) {
 }
 
 int RepairArchiveFromShell(const std::vector<std::string>& arguments) {
-    const std::optional<ArcFile> file = openArchive(arguments[0]);
+    const std::optional<ArcFile> file = OpenRequestedArchive(arguments[0]);
     if (!file) return exitFailed;
     ArcOperation operation;
     operation.kind = OperationKind::Repair;
@@ -133,7 +132,7 @@ static int changeEncryption(const std::vector<std::string>& archives, OperationK
     operation.kind = kind;
     int exitCode = exitDone;
     for (const std::string& given : archives) {
-        const std::optional<ArcFile> file = openArchive(given);
+        const std::optional<ArcFile> file = OpenRequestedArchive(given);
         if (!file || !GetArc().MayChange(*file, operation)) {
             exitCode = exitFailed;
             continue;
@@ -155,7 +154,7 @@ int DecryptZipFromShell(const std::vector<std::string>& arguments) {
 }
 
 int ListArchiveFromShell(const std::vector<std::string>& arguments) {
-    const std::optional<ArcFile> file = openArchive(arguments[0]);
+    const std::optional<ArcFile> file = OpenRequestedArchive(arguments[0]);
     if (!file) return exitFailed;
     ArcOperation operation;
     operation.kind = OperationKind::List;

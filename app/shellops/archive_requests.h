@@ -6,6 +6,7 @@
 // Requests for one archive that need no window. Each gets what stands behind its switch, tells every failure and gives
 // the exit code.
 int ExtractToFolderFromShell(const std::vector<std::string>& arguments);  // archive, folder, entries (none: all)
+int ExtractFromShell(const std::vector<std::string>& arguments);          // archives; asks where to
 int TestArchivesFromShell(const std::vector<std::string>& arguments);     // archives
 int ListArchiveFromShell(const std::vector<std::string>& arguments);      // archive
 int RepairArchiveFromShell(const std::vector<std::string>& arguments);    // archive

@@ -1,8 +1,13 @@
 #pragma once
 
+#include <optional>
 #include <string>
 
 #include "common/archives/command.h"
+#include "common/archives/probe.h"
+
+// The archive that a request names. Nothing, and a message, when the file is missing or no archive.
+std::optional<ArcFile> OpenRequestedArchive(const std::string& given);
 
 // What a request without a window says on standard error, and the exit code that goes with it.
 int FailRequest(const std::string& what, const std::string& why);

@@ -21,6 +21,7 @@ struct Request {
 constexpr size_t any = SIZE_MAX;
 constexpr Request requests[] = {
     {"-x", 2, any, ExtractToFolderFromShell, "-x 書庫 フォルダ [項目 ...]"},
+    {"-e", 1, any, ExtractFromShell, "-e 書庫 ..."},
     {"-a", 2, any, StoreFromShell, "-a [/A:形式] [/P] 書庫 項目 ..."},
     {"-c-", 2, any, StoreEachFromShell, "-c- [/A:形式] [/P] フォルダ 項目 ..."},
     {"-t", 1, any, TestArchivesFromShell, "-t 書庫 ..."},
@@ -39,7 +40,6 @@ constexpr struct {
     {"-crc", "ハッシュ値の一覧"},
     {"-d", "UU・Base64・MIME のデコード"},
     {"-div", "ファイルの分割"},
-    {"-e", "ダイアログからの解凍"},
     {"-exp", "MS-Expand ファイルの展開"},
     {"-f", "書庫内検索"},
     {"-m", "ダイアログからの解凍"},

@@ -5,6 +5,7 @@
 #include <gtest/gtest.h>
 
 #include <QApplication>
+#include <QElapsedTimer>
 #include <QKeyEvent>
 #include <QTimer>
 
@@ -26,6 +27,12 @@ void WhenDialogOpens(std::function<void(QWidget*)> act) {
         act(dialog);
     });
     timer->start(1);
+}
+
+bool WaitFor(const std::function<bool()>& done) {
+    QElapsedTimer waited;
+    for (waited.start(); !done() && waited.elapsed() < 5000;) QApplication::processEvents(QEventLoop::AllEvents, 20);
+    return done();
 }
 
 void PressKey(QWidget* widget, int key) {

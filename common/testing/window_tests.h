@@ -19,4 +19,7 @@ inline void Press(const QWidget* dialog, int number) {
     Control<QAbstractButton>(dialog, number)->click();
 }
 
+// Lets the windows live until that is so; false after five seconds.
+bool WaitFor(const std::function<bool()>& done);
+
 void PressKey(QWidget* widget, int key);

@@ -25,15 +25,17 @@ QIcon fileIcon(const QString& name) {
 
 class OverwriteDialog : public EngineDialog {
 public:
-    OverwriteDialog(QWidget* owner, const ZelborItem& there, const ZelborItem& coming, std::string* newName)
+    OverwriteDialog(QWidget* owner, const ZelborItem& there, const ZelborItem& coming, std::string* newName,
+                    const std::string& wanted)
         : EngineDialog(owner, Label("ファイル上書きの確認", "Overwrite the file?")),
           path(coming.path),
           newName(newName) {
         const QString name = ToQString(there.path);
-        const QString question = newName ? Label("展開先には既に '%1' のファイルが存在します。",
-                                                 "'%1' already exists at the place of extraction.")
-                                               .arg(name)
-                                         : Tr(Str::CompressTargetExists, there.path);
+        const QString question = !wanted.empty() ? ToQString(wanted)
+                                 : newName ? Label("展開先には既に '%1' のファイルが存在します。",
+                                                   "'%1' already exists at the place of extraction.")
+                                                 .arg(name)
+                                           : Tr(Str::CompressTargetExists, there.path);
         addQuestion(Numbered(IconLabel("dialog-question"), 1010), Numbered(new TextPane(question, 8), 1009));
         addFile(Label("現在のファイル", "The file there"), name, there, 1105, 1007);
         addFile(Label("に新しい次のファイルを上書きしますか？", "Replace it with this one?"), name, coming, 1106, 1102);
@@ -96,9 +98,10 @@ private:
 
 }  // namespace
 
-ZelborAnswer AskOverwrite(QWidget* owner, const ZelborItem& there, const ZelborItem& coming, std::string* newName) {
+ZelborAnswer AskOverwrite(QWidget* owner, const ZelborItem& there, const ZelborItem& coming, std::string* newName,
+                          const std::string& question) {
     if (newName) newName->clear();
-    const Shown<OverwriteDialog> dialog(owner, there, coming, newName);
+    const Shown<OverwriteDialog> dialog(owner, there, coming, newName, question);
     switch (static_cast<OverwriteAnswer>(dialog.ask(static_cast<int>(OverwriteAnswer::Cancel)))) {
         case OverwriteAnswer::Overwrite:
             return ZelborYes;

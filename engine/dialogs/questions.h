@@ -18,8 +18,9 @@ ZelborAnswer AskPassword(QWidget* owner, const std::string& name, bool wrong, st
                          size_t longest = 255);
 
 // Any ZelborAnswer; ZelborRename comes with a new name in `newName`. Without `newName` (the target is an archive that
-// holds the name already) no renaming is offered.
-ZelborAnswer AskOverwrite(QWidget* owner, const ZelborItem& there, const ZelborItem& coming, std::string* newName);
+// holds the name already) no renaming is offered. `question` stands in place of the usual first sentence.
+ZelborAnswer AskOverwrite(QWidget* owner, const ZelborItem& there, const ZelborItem& coming, std::string* newName,
+                          const std::string& question = {});
 
 // Another name for the last part of the path, which differs from it and is no path. `why` stands above the field.
 std::optional<std::string> AskRename(QWidget* owner, const std::string& path, const std::string& why = {});

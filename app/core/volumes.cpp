@@ -1,0 +1,62 @@
+#include "app/core/volumes.h"
+
+#include <mntent.h>
+
+#include <algorithm>
+#include <array>
+#include <cstdio>
+#include <memory>
+#include <string_view>
+
+namespace {
+
+// Where desktops and people mount what comes and goes.
+bool isUsersPlace(std::string_view root) {
+    return root.starts_with("/media/") || root.starts_with("/run/media/") || root.starts_with("/mnt/");
+}
+
+bool isNetworkType(std::string_view type) {
+    constexpr std::array<std::string_view, 7> types = {"cifs", "smb3", "smbfs", "nfs", "nfs4", "fuse.sshfs", "davfs"};
+    return std::ranges::find(types, type) != types.end();
+}
+
+// "host:/share" and "//host/share" are written alike.
+std::string shareName(std::string device) {
+    const size_t colon = device.find(':');
+    if (colon == std::string::npos || device.starts_with("//")) return device;
+    return "//" + device.erase(colon, device[colon + 1] == '/' ? 1 : 0);
+}
+
+}  // namespace
+
+std::string Volume::name() const {
+    return root == "/" ? root : root.substr(root.rfind('/') + 1);
+}
+
+std::vector<Volume> MountedVolumes() {
+    std::vector<Volume> volumes = {{"/", {}, false}};
+    const std::unique_ptr<FILE, int (*)(FILE*)> table(setmntent("/proc/self/mounts", "r"),
+                                                      [](FILE* file) { return file ? endmntent(file) : 0; });
+    mntent entry = {};
+    std::array<char, 8192> texts = {};
+    while (table && getmntent_r(table.get(), &entry, texts.data(), texts.size())) {
+        const std::string root = entry.mnt_dir;
+        const bool isNetwork = isNetworkType(entry.mnt_type);
+        const bool isKnown = std::ranges::any_of(volumes, [&](const Volume& one) { return one.root == root; });
+        if (isKnown || (!isNetwork && !isUsersPlace(root))) continue;
+        volumes.push_back({root, isNetwork ? shareName(entry.mnt_fsname) : entry.mnt_fsname, isNetwork});
+    }
+    return volumes;
+}
+
+bool IsBelow(const std::string& path, const std::string& folder) {
+    return folder == "/" || path == folder || (path.starts_with(folder) && path[folder.size()] == '/');
+}
+
+Volume VolumeOf(const std::vector<Volume>& volumes, const std::string& path) {
+    const Volume* best = &volumes.front();
+    for (const Volume& volume : volumes) {
+        if (IsBelow(path, volume.root) && volume.root.size() > best->root.size()) best = &volume;
+    }
+    return *best;
+}

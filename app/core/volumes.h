@@ -1,0 +1,21 @@
+#pragma once
+
+#include <string>
+#include <vector>
+
+// A file system that a user knows as a place of its own: the computer's, a stick, a network share.
+struct Volume {
+    std::string root;    // "/media/anna/STICK"
+    std::string device;  // "//host/share" for shares of every kind
+    bool isNetwork = false;
+    std::string name() const;  // "STICK"; "/" for the computer's
+};
+
+// From the system's table alone: no disk wakes up and no dead share is waited for. The computer's own comes first.
+std::vector<Volume> MountedVolumes();
+
+// The one on which the path lies.
+Volume VolumeOf(const std::vector<Volume>& volumes, const std::string& path);
+
+// Whether the path is the folder or lies below it.
+bool IsBelow(const std::string& path, const std::string& folder);

@@ -1,0 +1,243 @@
+#include "app/dialogs/extract_dialog.h"
+
+#include <QCheckBox>
+#include <QComboBox>
+#include <QDragEnterEvent>
+#include <QGroupBox>
+#include <QLineEdit>
+#include <QMimeData>
+#include <QToolButton>
+#include <QUrl>
+#include <QVBoxLayout>
+#include <filesystem>
+
+#include "app/core/file_dialogs.h"
+#include "app/dialogs/extract_folder_tree.h"
+#include "app/frame/incremental_list.h"
+#include "common/archives/probe.h"
+#include "common/files/disk_names.h"
+#include "common/files/folders.h"
+#include "common/look/controls.h"
+#include "common/look/text.h"
+#include "common/settings/profile.h"
+#include "common/text/names.h"
+
+namespace {
+
+std::string nameOf(const std::string& path) {
+    return path.substr(path.rfind('/') + 1);
+}
+
+QCheckBox* box(int number, const char* japanese, const char* english, bool checked) {
+    auto* made = Numbered(new QCheckBox(Label(japanese, english)), number);
+    made->setChecked(checked);
+    return made;
+}
+
+// The first cabinet of a set asks for the others.
+bool isFirstCabinet(const std::string& archive) {
+    return FoldCase(archive).ends_with("1.cab");
+}
+
+}  // namespace
+
+CMeltDlg::CMeltDlg(QWidget* owner, Mode mode, const ArcFile& archive, const ExtractPlan& proposed)
+    : QDialog(owner), m_plan(proposed), m_archive(archive.path) {
+    if (m_plan.folder.empty()) m_plan.folder = UserFolder(UserPlace::Desktop);
+    m_base = m_plan.folder;
+    setWindowTitle(titleOf(mode, archive));
+    setAcceptDrops(true);
+    makeParts(mode, archive);
+    arrange(mode);
+    KeepDialogPlace(this, "ExtractDlgSize");
+
+    LoadHistoryCombo(m_folder, "DirHistory", "File%d", true);
+    setDestination(m_plan.folder);
+    if (m_makeFolder->isChecked()) addArchiveFolder(true);
+    connect(m_folder, &QComboBox::activated, this, [this] {
+        chooseFolder(typedFolder());
+        followInTree();
+    });
+    connect(m_folder->lineEdit(), &QLineEdit::textEdited, this, &CMeltDlg::folderEdited);
+    connect(m_candidates, &CMyIncSerchListBox::taken, this, &CMeltDlg::folderEdited);
+    connect(m_makeFolder, &QCheckBox::clicked, this, &CMeltDlg::addArchiveFolder);
+    connect(m_withoutNumber, &QCheckBox::clicked, this, [this] { addArchiveFolder(true); });
+    m_follow.setSingleShot(true);
+    m_follow.setInterval(400);
+    connect(&m_follow, &QTimer::timeout, this, &CMeltDlg::followInTree);
+    connect(m_sync, &QCheckBox::toggled, this, &CMeltDlg::followInTree);
+    connect(m_moveArchive, &QCheckBox::toggled, m_moveTo, &QWidget::setEnabled);
+    connect(m_tree, &CSpecialBrowseFolder::folderChosen, this, &CMeltDlg::chooseFolder);
+    connect(m_tree, &CSpecialBrowseFolder::deleteWanted, this, &CMeltDlg::deleteFolder);
+    connect(m_tree, &CSpecialBrowseFolder::menuWanted, this, &CMeltDlg::showFolderMenu);
+    m_tree->SelectPath(m_plan.folder);
+    m_folder->setFocus();
+    m_folder->lineEdit()->selectAll();
+}
+
+QString CMeltDlg::titleOf(Mode mode, const ArcFile& archive) const {
+    switch (mode) {
+        case Everything:
+        case Request:
+            return Label("解凍先の指定 (%1 の全解凍)", "Extract all of %1").arg(ToQString(nameOf(archive.path)));
+        case Selection:
+            return archive.type == ArchiveTypeCode::Ftp
+                       ? Label("ダウンロード先の指定", "Download to")
+                       : Label("解凍先の指定 (選択ファイルの解凍)", "Extract the selected files");
+        case Restore:
+            return Label("復元先の指定", "Restore to");
+        case Decode:
+            return Label("デコード先の指定", "Decode to");
+    }
+    return {};
+}
+
+void CMeltDlg::makeParts(Mode mode, const ArcFile& archive) {
+    const bool isWhole = mode == Everything || mode == Request;
+    const bool isExtraction = isWhole || mode == Selection;
+    m_freeSpace = Numbered(new QLabel, 1247);
+    m_folder = Numbered(new QComboBox, 1001);
+    m_folder->setEditable(true);
+    m_folder->setCompleter(nullptr);
+    m_folder->setInsertPolicy(QComboBox::NoInsert);
+    m_folder->setSizeAdjustPolicy(QComboBox::AdjustToMinimumContentsLengthWithIcon);
+    m_folder->setMinimumContentsLength(40);
+    m_freeSpace->setBuddy(m_folder);
+    m_candidates = new CMyIncSerchListBox(m_folder->lineEdit());
+
+    const bool mayMakeFolder = isExtraction && archive.type != ArchiveTypeCode::Ftp;
+    m_makeFolder = box(1041, "書庫名でフォルダを作成し、そこへ解凍(&E)",
+                       "&Extract into a folder named after the archive", mayMakeFolder && m_plan.folderPerArchive);
+    m_makeFolder->setEnabled(mayMakeFolder);
+    m_withoutNumber = box(1504, "末尾の数字を削除したフォルダ名を作成(&D)",
+                          "Without the number at the en&d of the name", m_plan.choices.withoutNumber.value_or(false));
+    const bool asks = GetProfileString("Option", "UserExtractOption").find("-c") != std::string::npos;
+    m_confirm = box(1002, "上書時には確認メッセージを表示(&W)", "Ask before over&writing",
+                    m_plan.choices.overwrite.value_or(asks ? Overwrite::Ask : Overwrite::All) == Overwrite::Ask);
+    m_flat = box(1259, "フォルダ構造を無視して展開(&I)", "&Ignore the folders of the archive", false);
+    m_flat->setEnabled(isExtraction && archive.type != ArchiveTypeCode::Gca &&
+                       archive.type != ArchiveTypeCode::GcaSecond);
+    const bool isSet = isWhole && (m_plan.choices.nextVolumes.value_or(false) || isFirstCabinet(archive.path));
+    m_volumes = box(1166, "マルチボリューム書庫の連続解凍(&V)", "Go on with the next &volumes", isSet);
+    m_volumes->setEnabled(isSet);
+    m_open = box(1009, "エクスプローラを起動(&A)", "Open the folder &afterwards", m_plan.opensFolder);
+    m_sync = box(1234, "ネットワーク・ツリーを同期する(&T)", "The &tree follows the folder above",
+                 GetProfileInt("Option", "ExtractDlgTree") != 0);
+    m_tree = Numbered(new CSpecialBrowseFolder, 1229);
+    m_moveArchive = box(1262, "書庫を以下のフォルダへ移動(&M)", "&Move the archive to this folder",
+                        mode == Request && GetProfileInt("Option", "MoveArc"));
+    m_moveTo = Numbered(new QComboBox, 1265);
+    m_moveTo->setEditable(true);
+    m_moveTo->setCompleter(nullptr);
+    m_moveTo->setInsertPolicy(QComboBox::NoInsert);
+    new CMyIncSerchListBox(m_moveTo->lineEdit());
+    m_moveTo->setEnabled(m_moveArchive->isChecked());
+}
+
+QToolButton* CMeltDlg::folderButton(int number, const char* icon, const QString& tip, void (CMeltDlg::*press)()) {
+    auto* button = Numbered(new QToolButton, number);
+    button->setIcon(QIcon::fromTheme(icon));
+    button->setToolTip(tip);
+    button->setAccessibleName(tip);
+    button->setAutoRaise(true);
+    button->setFocusPolicy(Qt::TabFocus);
+    connect(button, &QToolButton::clicked, this, press);
+    return button;
+}
+
+QGroupBox* CMeltDlg::makeArchiveGroup() {
+    auto* group = Numbered(new QGroupBox(Label("展開後の書庫の処理 (アーカイブをゴミ箱等へ移動)",
+                                               "The archive afterwards (to the trash or elsewhere)")),
+                           1268);
+    LoadHistoryCombo(m_moveTo, "MoveArcDirHist", "File%d", true);
+    m_moveTo->addItem(Label("ごみ箱", "Trash"));
+    m_moveTo->setCurrentIndex(0);
+    auto* inside = new QVBoxLayout(group);
+    inside->addWidget(m_moveArchive);
+    inside->addWidget(m_moveTo);
+    return group;
+}
+
+void CMeltDlg::arrange(Mode mode) {
+    auto* destination = new QHBoxLayout;
+    destination->setSpacing(4);
+    destination->addWidget(m_folder, 1);
+    destination->addWidget(
+        folderButton(1239, "go-up", Label("一つ上のフォルダへ", "Go to the folder above"), &CMeltDlg::goUp));
+    destination->addWidget(
+        folderButton(1230, "view-refresh", Label("ツリーフォルダを同期", "Show it in the tree"), &CMeltDlg::syncTree));
+
+    auto* boxes = new QGridLayout;
+    boxes->setHorizontalSpacing(24);
+    boxes->setVerticalSpacing(6);
+    boxes->addWidget(m_makeFolder, 0, 0);
+    auto* below = new QHBoxLayout;
+    below->setContentsMargins(22, 0, 0, 0);
+    below->addWidget(m_withoutNumber);
+    boxes->addLayout(below, 1, 0);
+    boxes->addWidget(m_open, 2, 0);
+    boxes->addWidget(m_confirm, 0, 1);
+    boxes->addWidget(m_flat, 1, 1);
+    boxes->addWidget(m_volumes, 2, 1);
+    boxes->setColumnStretch(1, 1);
+
+    auto* tools = new QHBoxLayout;
+    tools->setSpacing(2);
+    const auto add = [&](int number, const char* icon, const char* japanese, const char* english,
+                         void (CMeltDlg::*press)()) {
+        tools->addWidget(folderButton(number, icon, Label(japanese, english), press));
+    };
+    add(1238, "user-desktop", "デスクトップフォルダへ移動", "Go to the desktop", &CMeltDlg::goToDesktop);
+    add(1237, "folder-documents", "マイドキュメントフォルダへ移動", "Go to the documents", &CMeltDlg::goToDocuments);
+    add(1272, "package-x-generic", "書庫のフォルダへ移動", "Go to the archive's folder", &CMeltDlg::goToArchive);
+    tools->addSpacing(12);
+    add(1233, "folder-new", "新しいフォルダの作成", "New folder", &CMeltDlg::newFolder);
+    add(1231, "edit-rename", "フォルダ名変更", "Rename the folder", &CMeltDlg::renameFolder);
+    add(1232, "edit-delete", "フォルダの削除", "Delete the folder", &CMeltDlg::deleteFolder);
+    tools->addStretch(1);
+    tools->addWidget(m_sync);
+
+    auto* clear = Numbered(new QPushButton(Label("履歴のクリア", "Clear history"), this), 1003);
+    auto* ok = Numbered(new QPushButton("&OK", this), 1);
+    auto* close = Numbered(new QPushButton(Label("閉じる(&C)", "&Close"), this), 2);
+    clear->setAutoDefault(false);
+    connect(clear, &QPushButton::clicked, this, &CMeltDlg::clearHistory);
+    connect(ok, &QPushButton::clicked, this, &CMeltDlg::accept);
+    connect(close, &QPushButton::clicked, this, &QDialog::reject);
+    QHBoxLayout* buttons = ButtonRow({ok, close});
+    buttons->insertWidget(0, clear);
+
+    auto* layout = new QVBoxLayout(this);
+    layout->setContentsMargins(16, 14, 16, 14);
+    layout->setSpacing(8);
+    layout->addWidget(m_freeSpace);
+    layout->addLayout(destination);
+    layout->addLayout(boxes);
+    layout->addSpacing(4);
+    layout->addLayout(tools);
+    layout->addWidget(m_tree, 1);
+    if (mode == Request) {
+        layout->addWidget(makeArchiveGroup());
+    } else {
+        m_moveArchive->setParent(this);
+        m_moveTo->setParent(this);
+        m_moveArchive->hide();
+        m_moveTo->hide();
+    }
+    layout->addLayout(buttons);
+    m_tree->setMinimumHeight(10 * (fontMetrics().height() + 4));
+}
+
+void CMeltDlg::dragEnterEvent(QDragEnterEvent* event) {
+    if (event->mimeData()->urls().size() == 1) event->acceptProposedAction();
+}
+
+// One folder becomes the destination; anything else changes nothing.
+void CMeltDlg::dropEvent(QDropEvent* event) {
+    const QList<QUrl> dropped = event->mimeData()->urls();
+    std::error_code trouble;
+    const std::string path = dropped.size() == 1 ? FromQString(dropped.first().toLocalFile()) : std::string();
+    if (!std::filesystem::is_directory(path, trouble)) return;
+    chooseFolder(path);
+    activateWindow();
+}

@@ -1,0 +1,118 @@
+#include "app/dialogs/extract_dialog.h"
+
+#include <gtest/gtest.h>
+
+#include <QApplication>
+#include <QCheckBox>
+#include <QComboBox>
+#include <QLineEdit>
+#include <filesystem>
+
+#include "app/core/scripted_user.h"
+#include "app/dialogs/extract_folder_tree.h"
+#include "common/archives/probe.h"
+#include "common/look/text.h"
+#include "common/settings/history.h"
+#include "common/settings/profile.h"
+#include "common/testing/window_tests.h"
+
+namespace fs = std::filesystem;
+
+namespace {
+
+class ExtractDialog : public testing::Test {
+protected:
+    ExtractDialog() {
+        fs::remove_all(folder);
+        fs::create_directories(folder / "sub");
+        archive.path = folder / "data_01.tar.gz";
+        archive.type = ArchiveTypeCode::Tar;
+        plan.folder = folder;
+        plan.folderPerArchive = true;
+        WriteHistory("DirHistory", "File%d", {});
+    }
+    ~ExtractDialog() override { fs::remove_all(folder); }
+
+    static std::string shown(const CMeltDlg& dialog) {
+        return FromQString(Control<QComboBox>(&dialog, 1001)->currentText());
+    }
+    static void type(const CMeltDlg& dialog, const std::string& text) {
+        QLineEdit* field = Control<QComboBox>(&dialog, 1001)->lineEdit();
+        field->setText(ToQString(text));
+        emit field->textEdited(field->text());
+    }
+
+    const fs::path folder = fs::temp_directory_path() / "extract dialog";
+    const std::string base = folder.string() + "/";
+    ArcFile archive;
+    ExtractPlan plan;
+};
+
+}  // namespace
+
+TEST_F(ExtractDialog, TheArchivesFolderComesAndGoes) {
+    CMeltDlg dialog(nullptr, CMeltDlg::Everything, archive, plan);
+    EXPECT_EQ(shown(dialog), base + "data_01/");
+    Press(&dialog, 1504);
+    EXPECT_EQ(shown(dialog), base + "data/");
+    Press(&dialog, 1041);
+    EXPECT_EQ(shown(dialog), base);
+    EXPECT_FALSE(Control(&dialog, 1504)->isEnabled());
+    Press(&dialog, 1041);
+    EXPECT_EQ(shown(dialog), base + "data/");
+    Press(&dialog, 1);
+    EXPECT_EQ(dialog.result(), QDialog::Accepted);
+    EXPECT_EQ(dialog.plan().folder, folder);
+    EXPECT_TRUE(dialog.plan().folderPerArchive);
+    EXPECT_TRUE(dialog.plan().choices.withoutNumber.value_or(false));
+    EXPECT_EQ(ReadHistory("DirHistory", "File%d"), std::vector{base}) << "without the archive's own folder";
+}
+
+TEST_F(ExtractDialog, ATypedFolderIsTakenAsItIs) {
+    CMeltDlg dialog(nullptr, CMeltDlg::Everything, archive, plan);
+    ScriptedUser user;
+    for (const char* wrong : {"", "  ", "/a/../b"}) {
+        type(dialog, wrong);
+        dialog.show();
+        Press(&dialog, 1);
+        EXPECT_TRUE(dialog.isVisible()) << wrong;
+    }
+    EXPECT_EQ(user.said.size(), 3u);
+    type(dialog, "sub/new");
+    Press(&dialog, 1);
+    EXPECT_EQ(dialog.plan().folder, base + "sub/new");
+    EXPECT_FALSE(dialog.plan().folderPerArchive);
+    EXPECT_FALSE(fs::exists(folder / "sub/new")) << "the extraction makes it";
+}
+
+TEST_F(ExtractDialog, TheTreeFollowsTheDiskAndMakesRenamesAndDeletesFolders) {
+    plan.folderPerArchive = false;
+    CMeltDlg dialog(nullptr, CMeltDlg::Selection, archive, plan);
+    auto* tree = Control<CSpecialBrowseFolder>(&dialog, 1229);
+    ASSERT_TRUE(WaitFor([&] { return tree->GetSelectedPath() == folder; }));
+    {
+        ScriptedUser user({{1, "made"}});
+        Press(&dialog, 1233);
+    }
+    EXPECT_TRUE(fs::is_directory(folder / "made"));
+    EXPECT_EQ(shown(dialog), base + "made/");
+    ASSERT_TRUE(WaitFor([&] { return tree->GetSelectedPath() == base + "made"; }));
+    {
+        ScriptedUser user({{1, "sub"}, {1}, {1, "renamed"}});  // with the message between them
+        Press(&dialog, 1231);
+        EXPECT_TRUE(fs::is_directory(folder / "made")) << "never over another folder";
+        Press(&dialog, 1231);
+    }
+    EXPECT_TRUE(fs::is_directory(folder / "renamed"));
+    ASSERT_TRUE(WaitFor([&] { return tree->GetSelectedPath() == base + "renamed"; }));
+    {
+        ScriptedUser user({ScriptedUser::Answer{6}, ScriptedUser::Answer{6}});  // and for good where there is no trash
+        Press(&dialog, 1232);
+    }
+    EXPECT_FALSE(fs::exists(folder / "renamed"));
+    ASSERT_TRUE(WaitFor([&] { return tree->GetSelectedPath() == folder; }));
+
+    fs::create_directories(folder / "by another program");
+    EXPECT_TRUE(WaitFor(
+        [&] { return !tree->findItems("by another program", Qt::MatchExactly | Qt::MatchRecursive).isEmpty(); }));
+}

@@ -1,0 +1,90 @@
+#include "app/dialogs/quick_extract_dialog.h"
+
+#include <QCheckBox>
+#include <QGroupBox>
+#include <QLineEdit>
+#include <QResizeEvent>
+#include <QVBoxLayout>
+
+#include "common/archives/probe.h"
+#include "common/files/disk_names.h"
+#include "common/look/controls.h"
+#include "common/look/text.h"
+
+namespace {
+
+// A folder that is read, not changed: begin and end stay when it is too long for its field.
+class PathField : public QLineEdit {
+public:
+    PathField() { setReadOnly(true); }
+    void ShowPathShortened(const std::string& folder) {
+        m_path = ToQString(folder.ends_with('/') ? folder : folder + "/");
+        setToolTip(m_path);
+        resizeEvent(nullptr);
+    }
+
+protected:
+    void resizeEvent(QResizeEvent*) override {
+        setText(fontMetrics().elidedText(m_path, Qt::ElideMiddle, width() - 16));
+    }
+
+private:
+    QString m_path;
+};
+
+class QuickExtractDialog : public QDialog {
+public:
+    QuickExtractDialog(QWidget* owner, const ArcFile& archive, const ExtractPlan& plan)
+        : QDialog(owner),
+          makeFolder(Numbered(
+              new QCheckBox(Label("書庫名でフォルダを作成(&M)", "&Make a folder named after the archive")), 1782)),
+          openFolder(Numbered(
+              new QCheckBox(Label("解凍後、エクスプローラの自動起動(&A)", "Open the folder &afterwards")), 1461)) {
+        setWindowTitle(Label("クイック解凍", "Quick extraction"));
+        makeFolder->setChecked(plan.folderPerArchive);
+        openFolder->setChecked(plan.opensFolder);
+        auto* folder = Numbered(new PathField, 1006);
+        folder->setMinimumWidth(44 * fontMetrics().averageCharWidth());
+        const auto show = [=, path = archive.path, place = plan.folder](bool own) {
+            folder->ShowPathShortened(own ? MakeArchiveFolderPath(path, place) : place);
+        };
+        show(plan.folderPerArchive);
+        connect(makeFolder, &QCheckBox::toggled, folder, show);
+
+        auto* text = new QVBoxLayout;
+        text->addWidget(folder);
+        text->addWidget(new QLabel(
+            Label("上のフォルダへすべてのファイルが展開されます。", "All files are extracted into this folder.")));
+        auto* top = new QHBoxLayout;
+        top->setSpacing(16);
+        top->addWidget(Numbered(IconLabel("archive-extract"), 1171), 0, Qt::AlignTop);
+        top->addLayout(text, 1);
+        auto* group = new QGroupBox(Label("オプション", "Options"));
+        auto* options = new QVBoxLayout(group);
+        options->addWidget(makeFolder);
+        options->addWidget(openFolder);
+        auto* ok = Numbered(new QPushButton("&OK", this), 1);
+        auto* cancel = Numbered(new QPushButton(Label("キャンセル(&C)", "&Cancel"), this), 2);
+        connect(ok, &QPushButton::clicked, this, &QDialog::accept);
+        connect(cancel, &QPushButton::clicked, this, &QDialog::reject);
+        auto* layout = new QVBoxLayout(this);
+        layout->setContentsMargins(20, 16, 20, 16);
+        layout->setSpacing(14);
+        layout->addLayout(top);
+        layout->addWidget(group);
+        layout->addLayout(ButtonRow({ok, cancel}));
+        ok->setFocus();
+    }
+
+    QCheckBox *makeFolder, *openFolder;
+};
+
+}  // namespace
+
+bool QuickExtractDlgProc(QWidget* owner, const ArcFile& archive, ExtractPlan& plan) {
+    const Shown<QuickExtractDialog> dialog(owner, archive, plan);
+    if (!dialog.ask(0)) return false;
+    plan.folderPerArchive = dialog->makeFolder->isChecked();
+    plan.opensFolder = dialog->openFolder->isChecked();
+    return true;
+}

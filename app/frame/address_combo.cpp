@@ -1,0 +1,132 @@
+#include "app/frame/address_combo.h"
+
+#include <QAbstractItemView>
+#include <QKeyEvent>
+#include <QLineEdit>
+#include <QStyledItemDelegate>
+#include <algorithm>
+#include <filesystem>
+#include <set>
+
+#include "app/core/volumes.h"
+#include "app/frame/incremental_list.h"
+#include "common/files/folders.h"
+#include "common/look/text.h"
+#include "common/settings/history.h"
+#include "common/settings/profile.h"
+#include "common/text/names.h"
+
+namespace {
+
+constexpr int nameRole = Qt::UserRole, depthRole = Qt::UserRole + 1, iconRole = Qt::UserRole + 2;
+
+// An item's text is its whole path, for the field; the list shows picture and name below those of the folder above.
+class FolderDelegate : public QStyledItemDelegate {
+public:
+    using QStyledItemDelegate::QStyledItemDelegate;
+
+protected:
+    void initStyleOption(QStyleOptionViewItem* option, const QModelIndex& index) const override {
+        QStyledItemDelegate::initStyleOption(option, index);
+        option->text = index.data(nameRole).toString();
+        option->icon = index.data(iconRole).value<QIcon>();
+        option->features |= QStyleOptionViewItem::HasDecoration;
+        option->rect.setLeft(option->rect.left() + index.data(depthRole).toInt() * option->decorationSize.width());
+    }
+};
+
+struct ByPath {
+    bool operator()(const std::string& a, const std::string& b) const { return ComparePathsLogical(a, b) < 0; }
+};
+
+// Folders used before that are still there; shares are not asked.
+std::vector<std::string> usedFolders(const std::vector<Volume>& volumes) {
+    std::vector<std::string> folders;
+    for (const std::string& text : ReadHistory("DirHistory", "File%d")) {
+        const std::string folder = TypedFolder(text);
+        if (!folder.starts_with('/')) continue;
+        if (VolumeOf(volumes, folder).isNetwork || IsThere(folder)) folders.push_back(folder);
+    }
+    return folders;
+}
+
+}  // namespace
+
+CAddressComboBar::CAddressComboBar(QWidget* parent) : QComboBox(parent) {
+    setEditable(true);
+    setCompleter(nullptr);
+    setInsertPolicy(NoInsert);
+    setSizePolicy(QSizePolicy::Expanding, QSizePolicy::Preferred);
+    setMinimumContentsLength(20);
+    setSizeAdjustPolicy(AdjustToMinimumContentsLengthWithIcon);
+    setMaxVisibleItems(20);
+    view()->setItemDelegate(new FolderDelegate(view()));
+    m_candidates = new CMyIncSerchListBox(lineEdit());
+    connect(m_candidates, &CMyIncSerchListBox::taken, this, &CAddressComboBar::folderChanged);
+    connect(lineEdit(), &QLineEdit::returnPressed, this, &CAddressComboBar::entered);
+    connect(lineEdit(), &QLineEdit::textEdited, this, &CAddressComboBar::folderChanged);
+    connect(lineEdit(), &QLineEdit::textChanged, this, &CAddressComboBar::updateToolTips);
+    connect(this, &QComboBox::activated, this, &CAddressComboBar::folderChanged);
+    updateToolTips();
+}
+
+void CAddressComboBar::showPopup() {
+    m_candidates->close();
+    FillDropDown();
+    QComboBox::showPopup();
+}
+
+void CAddressComboBar::FillDropDown() {
+    const QString typed = currentText();
+    const QSignalBlocker quiet(this);
+    clear();
+    const std::vector<Volume> volumes = MountedVolumes();
+    std::vector<std::string> folders = usedFolders(volumes);
+    folders.insert(folders.end(), {UserFolder(UserPlace::Desktop), TypedFolder(m_usual)});
+    if (IsThere(TypedFolder(FromQString(typed)))) folders.push_back(TypedFolder(FromQString(typed)));
+    const std::string desktop = UserFolder(UserPlace::Desktop);
+    for (const Volume& volume : volumes) {
+        const bool isRoot = volume.root == "/";
+        const char* icon = volume.isNetwork ? "folder-remote" : isRoot ? "drive-harddisk" : "drive-removable-media";
+        const auto add = [&](const std::string& folder, const std::string& name, int depth, const char* picture) {
+            addItem(ToQString(folder.ends_with('/') ? folder : folder + "/"));
+            setItemData(count() - 1, QIcon::fromTheme(picture), iconRole);
+            setItemData(count() - 1, ToQString(name), nameRole);
+            setItemData(count() - 1, depth, depthRole);
+        };
+        add(volume.root, volume.name(), 0, icon);
+        std::set<std::string, ByPath> below;
+        for (const std::string& folder : folders) {
+            if (!folder.starts_with('/') || VolumeOf(volumes, folder).root != volume.root) continue;
+            for (std::string one = folder; one != volume.root; one = std::filesystem::path(one).parent_path())
+                below.insert(one);
+        }
+        const auto depthOf = [](const std::string& path) { return std::ranges::count(path, '/'); };
+        for (const std::string& folder : below) {
+            const auto depth = depthOf(folder) - (isRoot ? 0 : depthOf(volume.root));
+            add(folder, folder.substr(folder.rfind('/') + 1), static_cast<int>(depth),
+                folder == desktop ? "user-desktop" : "folder");
+        }
+    }
+    setCurrentIndex(findText(typed.endsWith('/') ? typed : typed + "/", Qt::MatchExactly | Qt::MatchCaseSensitive));
+    setEditText(typed);
+}
+
+void CAddressComboBar::updateToolTips() {
+    const bool isOff = GetProfileInt("Option", "NotUseIncSearch") != 0;
+    const QString hint = Tr(isOff ? Str::SearchBoxOff : Str::SearchBoxHint);
+    const bool tips = !GetProfileInt("Settings", "NotShowToolTip");
+    setToolTip(tips ? currentText() : QString());
+    lineEdit()->setToolTip(!tips ? QString() : currentText().isEmpty() ? hint : currentText() + "\n\n" + hint);
+}
+
+// Without the list the arrows and the wheel would change the folder unseen; Alt+Down opens it.
+void CAddressComboBar::keyPressEvent(QKeyEvent* event) {
+    const int key = event->key();
+    const bool isStep = key == Qt::Key_Up || key == Qt::Key_Down || key == Qt::Key_PageUp || key == Qt::Key_PageDown;
+    if (!isStep || event->modifiers() & Qt::AltModifier) QComboBox::keyPressEvent(event);
+}
+
+void CAddressComboBar::wheelEvent(QWheelEvent* event) {
+    event->ignore();
+}

@@ -1,0 +1,34 @@
+#pragma once
+
+#include <QComboBox>
+#include <string>
+
+class CMyIncSerchListBox;
+
+// The field with the folder into which archives are extracted. Its list shows the volumes and, below each, the desktop,
+// the usual folder and those used before with the folders above them; while the user types, matching folders are
+// offered.
+class CAddressComboBar : public QComboBox {
+    Q_OBJECT
+
+public:
+    explicit CAddressComboBar(QWidget* parent = nullptr);
+
+    void setUsualFolder(const std::string& folder) { m_usual = folder; }
+    void showPopup() override;
+
+signals:
+    void entered();        // Enter in the field while nothing is offered
+    void folderChanged();  // by the user
+
+protected:
+    void keyPressEvent(QKeyEvent* event) override;
+    void wheelEvent(QWheelEvent* event) override;
+
+private:
+    void FillDropDown();
+    void updateToolTips();
+
+    std::string m_usual;
+    CMyIncSerchListBox* m_candidates;
+};

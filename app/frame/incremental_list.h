@@ -1,0 +1,56 @@
+#pragma once
+
+#include <QObject>
+#include <functional>
+#include <string>
+#include <vector>
+
+class QCompleter;
+class QLineEdit;
+class QListView;
+class QStringListModel;
+
+// The folders whose path begins like what was typed, letter case aside, in natural order. Hidden ones only for who
+// types their dot. Behind "//" stand the mounted network shares, found by the names of host and share. May take long:
+// call it on a worker.
+std::vector<std::string> FindFolderCandidates(const std::string& typed);
+
+// A typed folder as an absolute path: "~" is the home folder, "/" stands once between two parts. A relative one begins
+// in `base`; without a base it stays as it is.
+std::string TypedFolder(const std::string& typed, const std::string& base = {});
+
+// Brings a folder field into that form, with "/" at its end.
+void NormalizeFolderEdit(QLineEdit* field);
+
+// Offers matching sub-folders below a field in which a folder is typed; one line in a dialog makes it, and it lives as
+// long as the field. Arrows, Tab and page keys walk through the list and fill the field, Enter or a click takes a
+// folder, Esc closes the list; a double click into the field opens it. The setting NotUseIncSearch switches it off.
+class CMyIncSerchListBox : public QObject {
+    Q_OBJECT
+
+public:
+    explicit CMyIncSerchListBox(QLineEdit* field);
+
+    bool isOpen() const;
+    void close();
+    void search();  // for what the field holds, as if it had just been typed
+
+signals:
+    void taken(const QString& folder);  // the field was filled from the list
+
+protected:
+    bool eventFilter(QObject* watched, QEvent* event) override;
+
+private:
+    bool pressKey(int key, bool shift);
+    void step(int row);
+    void take(const QString& folder);
+    void show(const std::vector<std::string>& folders);
+    void showMenu(const QPoint& place);
+
+    QLineEdit* m_field;
+    QStringListModel* m_folders;
+    QListView* m_list;
+    QCompleter* m_completer;  // places the list and lets the field have the keys
+    int m_search = 0;         // only the answer to the last one counts
+};

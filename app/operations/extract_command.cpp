@@ -1,0 +1,113 @@
+#include "app/operations/extract_command.h"
+
+#include <optional>
+
+#include "app/archiver/arc.h"
+#include "app/core/desktop.h"
+#include "app/core/file_jobs.h"
+#include "app/dialogs/quick_extract_dialog.h"
+#include "app/document/document.h"
+#include "app/operations/running.h"
+#include "common/files/disk_names.h"
+#include "common/files/folders.h"
+#include "common/look/controls.h"
+#include "common/look/message_box.h"
+#include "common/settings/profile.h"
+
+namespace {
+
+std::optional<Str> reasonAgainst(const ArcFile& archive, const ArcSelection& what) {
+    if (archive.type == ArchiveTypeCode::Dgca && !what.isAll()) return Str::DgcaNoSingleExtraction;
+    if (archive.type == ArchiveTypeCode::Ftp && what.isAll()) return Str::CannotDownloadEverything;
+    return std::nullopt;
+}
+
+bool askDialog(QWidget* owner, const ArcFile& archive, bool isAll, ExtractPlan& plan) {
+    const Shown<CMeltDlg> dialog(owner, isAll ? CMeltDlg::Everything : CMeltDlg::Selection, archive, plan);
+    if (!dialog.ask(0)) return false;
+    plan = dialog->plan();
+    WriteProfileInt("Option", "MKFolder", plan.folderPerArchive);
+    WriteProfileInt("Option", "Exploler", plan.opensFolder);
+    return true;
+}
+
+bool ask(QWidget* owner, const ArcFile& archive, bool isAll, ExtractWay way, ExtractPlan& plan) {
+    if (way == ExtractWay::Quick) return QuickExtractDlgProc(owner, archive, plan);
+    return way == ExtractWay::AtOnce || GetProfileInt("Option", "ExtractMsg") || askDialog(owner, archive, isAll, plan);
+}
+
+// The folder that receives the files, made when missing. False: the user has cancelled, or was told.
+bool settleFolder(QWidget* owner, const ArcFile& archive, const ArcEntryMap* entries, bool isAll,
+                  const ExtractPlan& plan, std::string& folder, ArcOperation& operation) {
+    folder = plan.folder;
+    // Laid flat, or only a part: what the archive holds at its top says nothing then.
+    const bool asItIs = isAll && !plan.choices.withoutFolders.value_or(false);
+    if (asItIs && !GetArc().ResolveExtractFolder(archive, entries, folder, operation)) return false;
+    if (!asItIs && plan.folderPerArchive) {
+        const std::string name = archive.path.substr(archive.path.rfind('/') + 1);
+        folder = plan.choices.withoutNumber.value_or(false) ? folder + "/" + StripNameSuffix(name)
+                                                            : MakeArchiveFolderPath(archive.path, folder);
+    }
+    std::error_code trouble;
+    if (MakeFolderTree(folder, trouble)) return true;
+    ShowSystemErrorBox(trouble, Tr(Str::CannotCreateFolder) + "\n" + ToQString(folder), owner);
+    return false;
+}
+
+}  // namespace
+
+ExtractOutcome ExtractFiles(CKAVORODoc& document, QWidget* owner, const ArcSelection& what, const std::string& folder,
+                            ExtractWay way) {
+    const bool isAll = what.isAll();
+    RunningOperation running(document, isAll ? OperationKind::ExtractAll : OperationKind::Extract);
+    if (!running) return {};
+    const ArcFile archive = *running.tab;
+    const std::shared_ptr<ArcEntryMap> entries = running.tab->entries;
+    if (const auto reason = reasonAgainst(archive, what)) {
+        AppMessageBox(*reason, Box::Warning, owner);
+        return {};
+    }
+    ExtractPlan plan;
+    plan.folder = folder;
+    plan.folderPerArchive = archive.type != ArchiveTypeCode::Ftp && GetProfileInt("Option", "MKFolder");
+    plan.opensFolder = GetProfileInt("Option", "Exploler");
+    if (!ask(owner, archive, isAll, way, plan)) return {};
+    const ExtractOutcome outcome = ExtractByPlan(owner, archive, entries.get(), what, plan, running);
+    running.finish();
+    if (outcome.done && way == ExtractWay::Quick) RememberExtractFolder(plan.folder);
+    FinishExtraction(owner, archive, plan, outcome);
+    return outcome;
+}
+
+ExtractOutcome ExtractByPlan(QWidget* owner, const ArcFile& archive, const ArcEntryMap* entries,
+                             const ArcSelection& what, const ExtractPlan& plan, ArcOperation& operation) {
+    operation.choices = plan.choices;
+    operation.choices.folderPerArchive = plan.folderPerArchive;
+    ExtractOutcome outcome;
+    outcome.chosen = plan.folder;
+    if (!settleFolder(owner, archive, entries, what.isAll(), plan, outcome.folder, operation)) return outcome;
+    ArcCommand command = GetArc().MakeCommand(operation.kind, archive, operation.choices);
+    command.names = what.names;
+    command.baseFolder = what.baseFolder;
+    command.outputFolder = outcome.folder;
+    const ArcResult result = GetArc().Command(command, operation);
+    outcome.done = result.code == ArcDone;
+    outcome.whole = outcome.done && result.skipped == 0;
+    outcome.text = outcome.done                  ? Tr(Str::ExtractedTo, outcome.folder)
+                   : result.code == ArcCancelled ? Label("解凍を中止しました。", "The extraction was stopped.")
+                                                 : Tr(Str::CouldNotExtract);
+    return outcome;
+}
+
+// An archive of which something is missing stays where it is.
+void FinishExtraction(QWidget* owner, const ArcFile& archive, const ExtractPlan& plan, const ExtractOutcome& outcome) {
+    if (!outcome.done) return;
+    if (outcome.whole && !plan.archiveGoesTo.empty()) {
+        const bool isTrash = plan.archiveGoesTo == ToTrash;
+        const FileJobResult moved =
+            isTrash ? CopyFileWithProgress(owner, {archive.path}, {}, FileJob::Trash)
+                    : CopyFileWithProgress(owner, {archive.path}, plan.archiveGoesTo + "/", FileJob::Move);
+        for (const auto& [path, reason] : moved.failures) ShowSystemErrorBox(reason, ToQString(path), owner);
+    }
+    if (plan.opensFolder) OpenFolderWindow(outcome.folder, outcome.folder != plan.folder);
+}

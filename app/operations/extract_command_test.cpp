@@ -1,0 +1,176 @@
+#include "app/operations/extract_command.h"
+
+#include <gtest/gtest.h>
+
+#include <filesystem>
+#include <fstream>
+#include <sstream>
+
+#include "app/core/scripted_user.h"
+#include "app/dialogs/extract_dialog.h"
+#include "app/document/document.h"
+#include "common/look/text.h"
+#include "common/process/process.h"
+#include "common/settings/profile.h"
+
+namespace fs = std::filesystem;
+
+namespace {
+
+void write(const fs::path& path, const std::string& text) {
+    fs::create_directories(path.parent_path());
+    std::ofstream(path) << text;
+}
+
+std::string textOf(const fs::path& path) {
+    std::ostringstream text;
+    text << std::ifstream(path).rdbuf();
+    return text.str();
+}
+
+// Everything below the folder, relative to it.
+std::vector<std::string> below(const fs::path& folder) {
+    std::vector<std::string> paths;
+    for (const auto& item : fs::recursive_directory_iterator(folder))
+        paths.push_back(item.path().lexically_relative(folder));
+    std::ranges::sort(paths);
+    return paths;
+}
+
+class Extract : public testing::Test {
+protected:
+    void SetUp() override {
+        fs::remove_all(folder);
+        write(folder / "in/a/b/deep/one.txt", "one");
+        write(folder / "in/a/b/deep/more/two.txt", "two");
+        write(folder / "in/a/b/deeper.txt", "no");
+        write(folder / "in/top.txt", "new");
+        pack("data.zip", {"a", "top.txt"});
+        WriteProfileInt("Option", "Exploler", 0);
+        WriteProfileInt("Option", "ExtractMsg", 1);
+        ASSERT_TRUE(document.openArchive(folder / "data.zip"));
+    }
+    void TearDown() override {
+        for (const char* name : {"Exploler", "ExtractMsg", "MKFolder"}) DeleteProfileValue("Option", name);
+        fs::remove_all(folder);
+    }
+    void pack(const std::string& name, const std::vector<std::string>& items,
+              const std::vector<std::string>& more = {}) {
+        std::vector<std::string> arguments = {"zip", "-qr"};
+        arguments.insert(arguments.end(), more.begin(), more.end());
+        arguments.push_back(folder / name);
+        arguments.insert(arguments.end(), items.begin(), items.end());
+        ConsoleOptions options;
+        options.folder = folder / "in";
+        std::error_code trouble;
+        ASSERT_EQ(RunConsoleTool(arguments, options, trouble).exitCode, 0) << trouble.message();
+    }
+    ArcSelection select(std::initializer_list<const char*> paths) {
+        std::vector<uint32_t> entries;
+        for (const char* path : paths) entries.push_back(document.current().entries->find(path));
+        return MakeExtractList(*document.current().entries, entries);
+    }
+
+    const fs::path folder = fs::temp_directory_path() / "extract command";
+    const fs::path out = folder / "out";
+    CKAVORODoc document;
+};
+
+}  // namespace
+
+TEST_F(Extract, ASelectedFolderArrivesUnderItsOwnName) {
+    EXPECT_TRUE(ExtractFiles(document, nullptr, select({"a/b/deep"}), out, ExtractWay::AtOnce).done);
+    EXPECT_EQ(below(out), (std::vector<std::string>{"deep", "deep/more", "deep/more/two.txt", "deep/one.txt"}));
+}
+
+TEST_F(Extract, EverythingGoesIntoAFolderOfItsNameWhenThatHelps) {
+    WriteProfileInt("Option", "MKFolder", 1);
+    EXPECT_TRUE(ExtractFiles(document, nullptr, {}, out, ExtractWay::AtOnce).done);
+    EXPECT_EQ(textOf(out / "data/top.txt"), "new");
+
+    fs::rename(folder / "in/a", folder / "in/alone");
+    pack("alone.zip", {"alone"});
+    ASSERT_TRUE(document.openArchive(folder / "alone.zip"));
+    ScriptedUser user({ScriptedUser::Answer{6}});  // without the doubled folder
+    EXPECT_TRUE(ExtractFiles(document, nullptr, {}, out, ExtractWay::AtOnce).done);
+    EXPECT_TRUE(fs::exists(out / "alone/b/deeper.txt"));
+}
+
+TEST_F(Extract, ExistingFilesAreAskedAboutOnce) {
+    write(out / "top.txt", "old");
+    write(out / "a/b/deeper.txt", "old");
+    {
+        ScriptedUser user({ScriptedUser::Answer{7}, ScriptedUser::Answer{1101}});  // not this one; stop
+        const ExtractOutcome outcome = ExtractFiles(document, nullptr, {}, out, ExtractWay::AtOnce);
+        EXPECT_FALSE(outcome.done);
+        EXPECT_EQ(textOf(out / "top.txt"), "old");
+        EXPECT_EQ(textOf(out / "a/b/deeper.txt"), "old");
+    }
+    ScriptedUser user({ScriptedUser::Answer{1002}});  // all
+    EXPECT_TRUE(ExtractFiles(document, nullptr, {}, out, ExtractWay::AtOnce).done);
+    EXPECT_EQ(user.said.size(), 1u);
+    EXPECT_EQ(textOf(out / "top.txt"), "new");
+    EXPECT_EQ(textOf(out / "a/b/deeper.txt"), "no");
+}
+
+TEST_F(Extract, SomeFailedMeansFailedAndNamesThem) {
+    pack("stored.zip", {"a", "top.txt"}, {"-0"});
+    std::string bytes = textOf(folder / "stored.zip");
+    bytes[bytes.rfind("two", bytes.find("PK\1\2"))] ^= 1;  // its data, not its name
+    std::ofstream(folder / "stored.zip", std::ios::binary) << bytes;
+    ASSERT_TRUE(document.openArchive(folder / "stored.zip"));
+    ScriptedUser user({ScriptedUser::Answer{1}});
+    const ExtractOutcome outcome = ExtractFiles(document, nullptr, {}, out, ExtractWay::AtOnce);
+    EXPECT_FALSE(outcome.done);
+    EXPECT_EQ(outcome.text, Tr(Str::CouldNotExtract));
+    ASSERT_EQ(user.said.size(), 1u);
+    EXPECT_TRUE(user.said.front().contains("two.txt")) << user.said.front().toStdString();
+    EXPECT_FALSE(fs::exists(out / "a/b/deep/more/two.txt"));
+    EXPECT_EQ(textOf(out / "a/b/deep/one.txt"), "one");
+    EXPECT_EQ(textOf(out / "top.txt"), "new");
+}
+
+TEST_F(Extract, TheSmallDialogAsksAndRemembers) {
+    WriteProfileString("DirHistory", "File1", "");
+    {
+        ScriptedUser user({ScriptedUser::Answer{2}});
+        EXPECT_FALSE(ExtractFiles(document, nullptr, {}, out, ExtractWay::Quick).done);
+        EXPECT_FALSE(fs::exists(out));
+        EXPECT_EQ(GetProfileString("DirHistory", "File1"), "");
+    }
+    ScriptedUser user({ScriptedUser::Answer{1}});
+    EXPECT_TRUE(ExtractFiles(document, nullptr, {}, out, ExtractWay::Quick).done);
+    EXPECT_EQ(GetProfileString("DirHistory", "File1"), out.string() + "/");
+    EXPECT_TRUE(fs::exists(out / "top.txt"));
+}
+
+TEST_F(Extract, TheArchiveGoesAwayOnlyWhenAllOfItIsThere) {
+    ExtractPlan plan;
+    plan.folder = out;
+    plan.archiveGoesTo = folder / "done";
+    const ArcFile archive = document.current();
+    const auto extract = [&] {
+        ArcOperation operation;
+        operation.kind = OperationKind::ExtractAll;
+        FinishExtraction(nullptr, archive, plan, ExtractByPlan(nullptr, archive, nullptr, {}, plan, operation));
+    };
+    write(out / "top.txt", "old");
+    {
+        ScriptedUser user({ScriptedUser::Answer{7}});  // the old one stays
+        extract();
+        EXPECT_TRUE(fs::exists(archive.path));
+    }
+    fs::remove_all(out);
+    extract();
+    EXPECT_FALSE(fs::exists(archive.path));
+    EXPECT_TRUE(fs::exists(folder / "done/data.zip"));
+}
+
+TEST_F(Extract, WhenTheShownFolderIsGoneTheOneAboveItIsShown) {
+    document.current().currentFolder = "a/b/deep/more";
+    fs::remove_all(folder / "in/a/b/deep");
+    fs::remove(folder / "data.zip");
+    pack("data.zip", {"a"});
+    ASSERT_TRUE(document.refresh(document.current()));
+    EXPECT_EQ(document.current().currentFolder, "a/b");
+}
