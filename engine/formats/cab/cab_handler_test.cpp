@@ -2,6 +2,7 @@
 
 #include "engine/codecs/bytes.h"
 #include "engine/formats/cab/blocks.h"
+#include "engine/formats/cab/lzx_encoder.h"
 #include "engine/formats/cab/tables.h"
 #include "engine/frontend/archive_test.h"
 
@@ -18,16 +19,25 @@ protected:
             EXPECT_TRUE(read(out / file) == read(source / file)) << file;
     }
 
-    // A cabinet of another maker: one folder of one block, and files of four bytes each.
-    void writeForeign(uint16_t type, const std::string& block, const std::vector<CabFile>& files) const {
+    // A cabinet of another maker, with one folder.
+    void writeForeign(uint16_t type, const std::vector<std::string>& blocks, const std::vector<CabFile>& files) const {
         const std::string header = NewCabHeader(1, 0, {});
-        CabTables tables;
-        for (const CabFile& file : files) tables.addFile(file, static_cast<uint16_t>(file.folder));
-        CabTables sized = tables;
-        sized.addFolder(0, 1, type, {});
-        tables.addFolder(sized.finish(header, 0).size(), 1, type, {});
-        const std::string data = MakeCabBlock(block, static_cast<uint16_t>(4 * files.size()), 0);
-        write(tables.finish(header, sized.finish(header, 0).size() + data.size()) + data);
+        const auto tables = [&](uint64_t dataAt, uint64_t size) {
+            CabTables made;
+            made.addFolder(dataAt, static_cast<uint16_t>(blocks.size()), type, {});
+            for (const CabFile& file : files) made.addFile(file, static_cast<uint16_t>(file.folder));
+            return made.finish(header, size);
+        };
+        uint32_t left = 0;
+        for (const CabFile& file : files) left = std::max(left, file.offset + file.size);
+        std::string data;
+        for (const std::string& block : blocks) {
+            const uint32_t length = std::min<uint32_t>(left, CabBlockSize);
+            data += MakeCabBlock(block, static_cast<uint16_t>(length), 0);
+            left -= length;
+        }
+        const size_t dataAt = tables(0, 0).size();
+        write(tables(dataAt, dataAt + data.size()) + data);
     }
     static CabFile fileOf(const std::string& name, uint32_t offset, uint32_t folder = 0) {
         CabFile file;
@@ -62,6 +72,27 @@ TEST_F(Cab, CreatedCabinetsComeOutAgain) {
     EXPECT_EQ(FormatDateTimeText(out / "run.sh", "%Y%m%d%H%M"), when);
     EXPECT_EQ(run('l'), ArcDone);
     EXPECT_NE(result.log.find("   3000046                            5 files\n"), std::string::npos) << result.log;
+}
+
+// Pieces of large files are packed side by side.
+TEST_F(Cab, LzxInPieces) {
+    std::string text;
+    for (uint32_t i = 0; text.size() < 5 * CabBlockSize + 100; ++i)
+        text += std::to_string(i * 2654435761u % 3001) + " ";
+    for (const unsigned window : {15u, 21u}) {
+        LzxEncoder encoder(window);
+        std::vector<std::string> blocks = encoder.pack(std::string_view(text).substr(0, 2 * CabBlockSize), true, false);
+        for (std::string& block : encoder.pack(std::string_view(text).substr(2 * CabBlockSize), false, true))
+            blocks.push_back(std::move(block));
+        CabFile file = fileOf("text", 0);
+        file.size = static_cast<uint32_t>(text.size());
+        writeForeign(CabTypeOf(CabMethod::Lzx, window), blocks, {file});
+        EXPECT_LT(fs::file_size(archive), text.size() / 2);
+        expectSound("cabextract -t");
+        expectSound("7z t");
+        EXPECT_EQ(run('x'), ArcDone) << failures();
+        EXPECT_TRUE(read(out / "text") == text);
+    }
 }
 
 TEST_F(Cab, Volumes) {
@@ -162,20 +193,18 @@ TEST_F(Cab, DeletingRenamingAndEditing) {
     }
 }
 
-// Quantum is in no tool of ours, and LZX data that is not packed any further can be written by hand.
 TEST_F(Cab, CabinetsOfOtherMakers) {
     const std::string old = "\x95\x5c.txt", wide(300, 'w');  // 表.txt, whose second byte is a backslash
-    writeForeign(0, "abcdefghabcd", {fileOf(old, 0, 0xFFFF), fileOf("d\\" + wide, 4), fileOf("twin", 4)});
+    writeForeign(0, {"abcdefgh"}, {fileOf(old, 0, 0xFFFF), fileOf("d\\" + wide, 4), fileOf("twin", 4)});
     EXPECT_EQ(list(), "表.txt d/" + wide + " twin");
     EXPECT_EQ(run('x', {{"表.txt"}, {"twin"}}), ArcDone) << failures();
     EXPECT_EQ(read(out / "表.txt") + read(out / "twin"), "abcdefgh");
     EXPECT_EQ(run('U'), ArcSomeFailed) << "one name is too long to be written";
     EXPECT_NE(read(archive).find("表.txt"), std::string::npos);
 
-    constexpr uint16_t lzx15 = 0x0F03;
     ByteWriter block;  // no translation of programs, kind 3, 4 bytes; three last distances; the bytes
     block.u16(0x3000).u16(0x0040).u32(1).u32(1).u32(1).text("LZX!");
-    writeForeign(lzx15, block.bytes, {fileOf("lzx", 0)});
+    writeForeign(CabTypeOf(CabMethod::Lzx, 15), {block.bytes}, {fileOf("lzx", 0)});
     EXPECT_EQ(run('t'), ArcDone) << result.log;
     EXPECT_EQ(run('x'), ArcDone) << failures();
     EXPECT_EQ(read(out / "lzx"), "LZX!");

@@ -273,7 +273,7 @@ std::string Cabinet::method(const CabFile& file) const {
         case 2:
             return "Quantum";
         case 3:
-            return "Lzx-" + std::to_string(type >> 8);
+            return "Lzx-" + std::to_string(CabWindowOf(type));
         case 15:
             return "Unknown";
         default:

@@ -11,6 +11,17 @@
 
 enum class CabMethod : uint8_t { Stored = 0, MsZip = 1, Quantum = 2, Lzx = 3 };
 
+// A folder's type holds the method, and the bits of its window above.
+constexpr CabMethod CabMethodOf(uint16_t type) {
+    return static_cast<CabMethod>(type & 15);
+}
+constexpr unsigned CabWindowOf(uint16_t type) {
+    return type >> 8 & 31;
+}
+constexpr uint16_t CabTypeOf(CabMethod method, unsigned windowBits = 0) {
+    return static_cast<uint16_t>(windowBits << 8 | static_cast<unsigned>(method));
+}
+
 // The cabinet as it lies in one file.
 struct CabVolume {
     std::string path;
@@ -39,7 +50,7 @@ struct CabFolder {
     std::string reserved;                       // bytes of other programs
     bool lacksBegin = false, lacksEnd = false;  // in volumes that are not here
 
-    CabMethod method() const { return static_cast<CabMethod>(type & 15); }
+    CabMethod method() const { return CabMethodOf(type); }
     uint32_t blocks() const;  // one lies across each border between volumes
 };
 

@@ -15,7 +15,8 @@ namespace {
 
 constexpr size_t longestName = 255;
 constexpr uint16_t changeableBits = AttributeReadOnly | AttributeHidden | AttributeSystem | AttributeArchive;
-constexpr uint16_t stored = static_cast<uint16_t>(CabMethod::Stored), msZip = static_cast<uint16_t>(CabMethod::MsZip);
+constexpr uint16_t stored = CabTypeOf(CabMethod::Stored), msZip = CabTypeOf(CabMethod::MsZip);
+constexpr unsigned smallestWindow = 15, largestWindow = 21;
 
 class Change {
 public:
@@ -111,14 +112,22 @@ private:
         return changes;
     }
 
-    uint16_t wantedType() {
+    uint16_t wantedType() const {
         const std::string method = run.value("-mm=").value_or("MSZIP");
-        if (method == "LZX") run.log("LZX -> MSZIP");
+        if (method == "LZX") {
+            const int64_t window =
+                std::clamp<int64_t>(run.number("-mx=", smallestWindow), smallestWindow, largestWindow);
+            return CabTypeOf(CabMethod::Lzx, static_cast<unsigned>(window));
+        }
         return method == "None" ? stored : msZip;
     }
 
     // What a folder is packed as when it loses something.
-    static uint16_t typeAgain(const CabFolder& folder) { return folder.method() == CabMethod::Stored ? stored : msZip; }
+    static uint16_t typeAgain(const CabFolder& folder) {
+        const unsigned window = CabWindowOf(folder.type);
+        const bool isLzx = folder.method() == CabMethod::Lzx && window >= smallestWindow && window <= largestWindow;
+        return isLzx ? folder.type : folder.method() == CabMethod::Stored ? stored : msZip;
+    }
 
     bool remove() {
         const ChangePlan wanted = planDeleting(run, oldEntries(), "Deleted  ");

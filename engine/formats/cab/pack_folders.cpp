@@ -13,10 +13,11 @@
 #include "engine/codecs/in_order.h"
 #include "engine/codecs/parallel.h"
 #include "engine/formats/cab/blocks.h"
+#include "engine/formats/cab/lzx_encoder.h"
 
 namespace {
 
-constexpr uint64_t pieceSize = 32 * CabBlockSize;
+constexpr uint64_t msZipPiece = 32 * CabBlockSize, lzxPiece = 128 * CabBlockSize;
 constexpr size_t ahead = 4;  // pieces for each thread that may wait for an earlier one
 
 class MsZipPacker {
@@ -59,7 +60,7 @@ private:
 
 struct Place {
     size_t folder;
-    uint64_t at;
+    uint64_t at, length;
 };
 
 // One for each thread.
@@ -70,22 +71,36 @@ public:
         CabPiece piece;
         piece.folder = place.folder;
         piece.isFirst = place.at == 0;
-        bytes.assign(std::min(pieceSize, folder.length - place.at), '\0');
+        bytes.assign(place.length, '\0');
         read(plan, folder, place.at, piece);
-        const bool isPacked = folder.type != 0;
-        if (isPacked && !packer) packer = std::make_unique<MsZipPacker>();
-        std::string_view before;
+        const std::vector<std::string> packed =
+            pack(folder.type, piece.isFirst, place.at + place.length == folder.length);
         for (size_t at = 0; at < bytes.size(); at += CabBlockSize) {
-            const std::string_view plain = std::string_view(bytes).substr(at, CabBlockSize);
-            const std::string packed = isPacked ? packer->block(before, plain) : std::string(plain);
-            piece.bytes += MakeCabBlock(packed, static_cast<uint16_t>(plain.size()), reserve);
-            ++piece.blocks;
-            before = plain;
+            const auto length = static_cast<uint16_t>(std::min(CabBlockSize, bytes.size() - at));
+            piece.bytes += MakeCabBlock(packed[piece.blocks++], length, reserve);
         }
         return piece;
     }
 
 private:
+    std::vector<std::string> pack(uint16_t type, bool isFirst, bool isLast) {
+        if (bytes.empty()) return {};
+        if (CabMethodOf(type) == CabMethod::Lzx) {
+            if (!lzx || lzx->windowBits != CabWindowOf(type)) lzx = std::make_unique<LzxEncoder>(CabWindowOf(type));
+            return lzx->pack(bytes, isFirst, isLast);
+        }
+        std::vector<std::string> blocks;
+        std::string_view before;
+        const bool isPacked = CabMethodOf(type) == CabMethod::MsZip;
+        if (isPacked && !msZip) msZip = std::make_unique<MsZipPacker>();
+        for (size_t at = 0; at < bytes.size(); at += CabBlockSize) {
+            const std::string_view plain = std::string_view(bytes).substr(at, CabBlockSize);
+            blocks.push_back(isPacked ? msZip->block(before, plain) : std::string(plain));
+            before = plain;
+        }
+        return blocks;
+    }
+
     void read(const CabPlan& plan, const CabPlan::Folder& folder, uint64_t from, CabPiece& piece) {
         const uint64_t to = from + bytes.size();
         auto file = std::partition_point(folder.files.begin(), folder.files.end(), [&](uint32_t index) {
@@ -109,7 +124,8 @@ private:
     }
 
     std::string bytes;
-    std::unique_ptr<MsZipPacker> packer;
+    std::unique_ptr<MsZipPacker> msZip;
+    std::unique_ptr<LzxEncoder> lzx;
 };
 
 }  // namespace
@@ -118,9 +134,11 @@ void PackCabFolders(EngineRun& run, const CabPlan& plan, uint8_t reserve, const 
     std::vector<Place> places;
     for (size_t folder = 0; folder < plan.folders.size(); ++folder) {
         if (plan.folders[folder].old) continue;
+        const uint64_t size = CabMethodOf(plan.folders[folder].type) == CabMethod::Lzx ? lzxPiece : msZipPiece;
+        const uint64_t length = plan.folders[folder].length;
         uint64_t at = 0;
-        do places.push_back({folder, at});
-        while ((at += pieceSize) < plan.folders[folder].length);
+        do places.push_back({folder, at, std::min(size, length - at)});
+        while ((at += size) < length);
     }
     const unsigned threads = WorkerCount();
     std::vector<Worker> workers(threads);
@@ -132,7 +150,7 @@ void PackCabFolders(EngineRun& run, const CabPlan& plan, uint8_t reserve, const 
             piece = {};
             if (run.cancelled()) return;
             piece = workers[worker].make(plan, places[place], reserve);
-            run.advance(std::min(pieceSize, plan.folders[places[place].folder].length - places[place].at));
+            run.advance(places[place].length);
         },
         [&](size_t place) { return !run.cancelled() && take(std::move(pieces[place % pieces.size()])); });
 }
