@@ -7,10 +7,12 @@
 #include "app/archiver/entries.h"
 #include "common/archives/probe.h"
 
-// An entry that is open in another program: where it lies on disk, and its stamp when it was put there.
+// An entry that is open in another program: where it lies on disk, and its stamp when it was put there. Writing it back
+// renews both stamps.
 struct OpenedItem {
     std::string entry, file;
     FileStamp stamp;
+    FileStamp archive = {};                      // the archive's, of which this is a copy
     bool isEdited() const { return fileStamp(file) != stamp; }
 };
 

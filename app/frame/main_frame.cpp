@@ -40,6 +40,7 @@ CMainFrame::CMainFrame(CKAVOROApp& application)
     arrange();
     bindFileCommands();
     bindEditCommands();
+    bindEntryCommands();
     bindExtractCommands();
     bindTabCommands();
     bindBarCommands();
@@ -210,13 +211,6 @@ void CMainFrame::showInside(const std::string& inside) {
     if (entry == ArcEntryMap::None) return;
     openFolder(entries[entry].parent);
     m_list->selectEntry(entry);
-}
-
-void CMainFrame::openEntry(uint32_t entry) {
-    if (m_document.current().entries->isFolder(entry))
-        openFolder(entry);
-    else
-        m_status->showText("ファイルを開く機能はまだありません。先に書庫を解凍してください。");
 }
 
 // Everything that depends on the shown archive.

@@ -69,7 +69,6 @@ private:
     std::vector<std::string> openPaths() const;  // the current one first
     void showInside(const std::string& inside);
     void checkArchive();
-    void openEntry(uint32_t entry);
     uint32_t currentFolder();
 
     // bars.cpp: what comes back at the next start
@@ -93,7 +92,6 @@ private:
     void OnAddTab();
     void OnFolderUp();
     void OnEscape();
-    void TestArchive();
 
     // extract_commands.cpp
     void bindExtractCommands();
@@ -104,6 +102,12 @@ private:
     void ExtractToHistoryDir(const std::string& folder);
     void QuickExtract();
     void OnAddressUp();
+
+    // entry_commands.cpp
+    void bindEntryCommands();
+    void bindPasswordArchives();
+    void openEntry(uint32_t entry);
+    void addPrograms(QMenu& menu, uint32_t entry);  // that know the file
 
     void bindListCommands();  // list_commands.cpp
     void bindTreeBranch();
@@ -142,6 +146,7 @@ private:
     NotificationIcon* m_notification;
     QMenu *m_recentMenu, *m_destinationMenu, *m_viewMenu;
     QList<QAction*> m_recentItems;  // in the File menu
+    QList<QAction*> m_passwordItems;
     QString m_outcome;              // of the last operation
     TabData* m_menuTab = nullptr;   // the tab whose menu is open
     bool m_tabMode = true;
