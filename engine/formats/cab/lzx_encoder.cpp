@@ -2,9 +2,9 @@
 
 #include <algorithm>
 #include <bit>
-#include <cmath>
 
 #include "engine/codecs/code_lengths.h"
+#include "engine/codecs/code_prices.h"
 
 namespace {
 
@@ -17,29 +17,6 @@ constexpr double headerBits = 900;  // of a block, more or less
 
 constexpr size_t slotsOf(unsigned windowBits) {
     return windowBits < 20 ? 2 * windowBits : windowBits == 20 ? 42 : 50;
-}
-
-uint16_t price(double total, uint32_t count) {
-    const double bits = std::log2(total / (count ? count : 0.4));
-    return static_cast<uint16_t>(std::clamp(bits, 0.5, 16.0) * 16);
-}
-
-template <size_t Size>
-void setPrices(const std::array<uint32_t, Size>& counts, std::array<uint16_t, Size>& prices) {
-    double total = 1;
-    for (const uint32_t count : counts) total += count;
-    for (size_t i = 0; i < Size; ++i) prices[i] = price(total, counts[i]);
-}
-
-template <size_t Size>
-double entropy(const std::array<uint32_t, Size>& counts) {
-    double total = 0, sum = 0;
-    for (const uint32_t count : counts) {
-        if (!count) continue;
-        total += count;
-        sum += count * std::log2(static_cast<float>(count));
-    }
-    return total > 0 ? total * std::log2(total) - sum : 0;
 }
 
 // Decoders want complete codes, so there are always two symbols.
@@ -91,12 +68,12 @@ void LzxEncoder::Counts::add(const Counts& other) {
 }
 
 double LzxEncoder::Counts::bits() const {
-    return entropy(codes) + entropy(longs) + headerBits;
+    return CodedBits(codes) + CodedBits(longs) + headerBits;
 }
 
 void LzxEncoder::Prices::follow(const Counts& counts) {
-    setPrices(counts.codes, codes);
-    setPrices(counts.longs, longs);
+    SetCodePrices(counts.codes, codes);
+    SetCodePrices(counts.longs, longs);
 }
 
 LzxEncoder::LzxEncoder(unsigned windowBits)

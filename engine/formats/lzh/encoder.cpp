@@ -2,9 +2,9 @@
 
 #include <algorithm>
 #include <bit>
-#include <cmath>
 
 #include "engine/codecs/code_lengths.h"
+#include "engine/codecs/code_prices.h"
 
 namespace {
 
@@ -15,29 +15,6 @@ constexpr unsigned longMatch = 96;  // taken without a look at what could follow
 constexpr uint32_t matchCode = 253;
 constexpr double headerBits = 450;  // of a block, more or less
 
-uint16_t price(double total, uint32_t count) {
-    const double bits = std::log2(total / (count ? count : 0.4));
-    return static_cast<uint16_t>(std::clamp(bits, 0.5, 16.0) * 16);
-}
-
-template <size_t Size>
-double entropy(const std::array<uint32_t, Size>& counts) {
-    double total = 0, sum = 0;
-    for (const uint32_t count : counts) {
-        if (!count) continue;
-        total += count;
-        sum += count * std::log2(static_cast<float>(count));
-    }
-    return total > 0 ? total * std::log2(total) - sum : 0;
-}
-
-template <typename Array>
-double totalOf(const Array& counts) {
-    double total = 1;
-    for (const uint32_t count : counts) total += count;
-    return total;
-}
-
 }  // namespace
 
 void LzhEncoder::Counts::add(const Counts& other) {
@@ -46,14 +23,13 @@ void LzhEncoder::Counts::add(const Counts& other) {
 }
 
 double LzhEncoder::Counts::bits() const {
-    return entropy(characters) + entropy(positions) + headerBits;
+    return CodedBits(characters) + CodedBits(positions) + headerBits;
 }
 
 void LzhEncoder::Prices::follow(const Counts& counts) {
-    const double all = totalOf(counts.characters), matches = totalOf(counts.positions);
-    for (size_t i = 0; i < characters.size(); ++i) characters[i] = price(all, counts.characters[i]);
-    for (size_t i = 0; i < positions.size(); ++i)
-        positions[i] = static_cast<uint16_t>(price(matches, counts.positions[i]) + 16 * (i > 1 ? i - 1 : 0));
+    SetCodePrices(counts.characters, characters);
+    SetCodePrices(counts.positions, positions);
+    for (size_t i = 2; i < positions.size(); ++i) positions[i] = static_cast<uint16_t>(positions[i] + 16 * (i - 1));
 }
 
 LzhEncoder::LzhEncoder(unsigned dictionaryBits)
