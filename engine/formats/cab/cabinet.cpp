@@ -80,7 +80,7 @@ struct Cabinet::Tables {
 };
 
 Descriptor CabVolume::open() const {
-    return Descriptor(::open(path.c_str(), O_RDONLY | O_CLOEXEC));
+    return Descriptor(::open(path.c_str(), O_RDONLY | O_CLOEXEC | O_NONBLOCK));  // a pipe must not stop us
 }
 
 uint32_t CabFolder::blocks() const {
