@@ -17,7 +17,7 @@ namespace fs = std::filesystem;
 
 namespace {
 
-constexpr size_t headerSize = 36, folderSize = 8, fileSize = 16;
+constexpr size_t folderSize = 8, fileSize = 16;
 constexpr uint16_t hasPrevious = 1, hasNext = 2, hasReserve = 4;
 constexpr uint16_t fromPrevious = 0xFFFD, toNext = 0xFFFE, throughout = 0xFFFF;  // instead of a folder's number
 
