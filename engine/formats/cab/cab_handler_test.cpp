@@ -234,6 +234,11 @@ TEST_F(Cab, DamageIsToldAndRepaired) {
     EXPECT_EQ(list(), "readme.txt b.txt");
     EXPECT_EQ(run('t'), ArcDone) << result.log;
     expectSound("cabextract -t");
+
+    writeForeign(0, {"abcdefgh"}, {fileOf("good", 0), fileOf("lost", 4, 7)});
+    EXPECT_EQ(run('d', {{"good"}}), ArcFailed) << "its folder of data does not exist";
+    EXPECT_EQ(run('F'), ArcSomeFailed);
+    EXPECT_EQ(list(), "good");
 }
 
 TEST_F(Cab, CabinetsInPrograms) {

@@ -51,9 +51,17 @@ private:
             run.failed(path, GetText(Str::MultiVolumeCabinetNotEditable));
         else if (isBroken && letter != 'F')
             run.failed(path, FormatText(Str::CabinetBrokenSizeMismatch, path));
+        else if (hasLostFiles() && letter != 'F')
+            run.failed(path, GetText(Str::ArchiveIsBroken));
         else
             return true;
         return false;
+    }
+
+    // Whose folder does not exist.
+    bool hasLostFiles() const {
+        return std::any_of(cabinet.files().begin(), cabinet.files().end(),
+                           [&](const CabFile& file) { return file.folder >= cabinet.folders().size(); });
     }
 
     int removeArchive() {
@@ -134,7 +142,7 @@ private:
         if (!wanted.changes) return false;
         std::vector<std::vector<uint32_t>> left(cabinet.folders().size());
         std::vector<size_t> before(left.size());
-        for (const CabFile& file : cabinet.files()) ++before[std::min<size_t>(file.folder, before.size() - 1)];
+        for (const CabFile& file : cabinet.files()) ++before[file.folder];
         for (const ChangePlan::Item& item : wanted.items) left[cabinet.files()[item.old].folder].push_back(item.old);
         for (uint32_t folder = 0; folder < left.size() && !run.cancelled(); ++folder) {
             if (left[folder].empty()) continue;
