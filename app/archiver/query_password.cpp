@@ -4,6 +4,7 @@
 #include "app/archiver/passwords.h"
 #include "app/archiver/switches.h"
 #include "app/security/arc_passwords.h"
+#include "app/security/default_password.h"
 #include "app/security/password_dialog.h"
 #include "common/files/folders.h"
 #include "common/look/look.h"
@@ -62,6 +63,7 @@ ArcPassword QueryArcPassword(const ArcFile& file, ArcOperation& operation) {
     }
     std::optional<std::string> text = operation.password;
     if (!text && isEncrypted) text = ArcPasswords().FindArcPassword(file.path);
+    if (!text && !isEncrypted && GetProfileInt(section, "UseDefPassWd") != 0) text = LoadDefaultPassword(section);
     if (!text && !isEncrypted && HasDisplay()) {
         const auto typed = AskNewPassword(QApplication::activeWindow(), nameOf(file.path), type,
                                           {{}, answer.method, answer.encryptNames});

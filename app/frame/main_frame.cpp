@@ -10,12 +10,15 @@
 
 #include "app/core/application.h"
 #include "app/frame/address_bar.h"
+#include "app/frame/archive_transfers.h"
 #include "app/frame/close_button.h"
 #include "app/frame/notification_icon.h"
 #include "app/frame/status_bar.h"
 #include "app/frame/tab_bar.h"
+#include "app/frame/tab_drags.h"
 #include "app/frame/tool_bar.h"
 #include "app/frame/window_title.h"
+#include "app/operations/write_back.h"
 #include "app/views/entry_view.h"
 #include "app/views/folder_tree.h"
 #include "common/files/folders.h"
@@ -35,11 +38,14 @@ CMainFrame::CMainFrame(CKAVOROApp& application)
       m_treePane(makeTreePane()),
       m_list(new CKAVOROView),
       m_status(new ArchiveStatusBar(this)),
-      m_notification(new NotificationIcon(m_commands, this)) {
+      m_notification(new NotificationIcon(m_commands, this)),
+      m_transfers(new ArchiveTransfers(*this, *m_tabs)),
+      m_tabDrags(new TabDrags(*this, *m_tabs, *m_transfers)) {
     m_commands.setConditions(conditions());
     arrange();
     bindFileCommands();
     bindEditCommands();
+    bindChangeCommands();
     bindEntryCommands();
     bindExtractCommands();
     bindTabCommands();
@@ -112,7 +118,7 @@ void CMainFrame::connectDocument() {
     connect(&m_document, &CKAVORODoc::tabsChanged, m_tabs, &CMyTabCtrl::refill);
     connect(&m_document, &CKAVORODoc::currentChanged, this, &CMainFrame::showTab);
     connect(&m_document, &CKAVORODoc::listingChanged, this, [this](TabData* tab) {
-        if (!tab->isNew && tab->parentArchive.empty()) m_application.recentFiles().add(tab->path);
+        if (!tab->path.empty() && !tab->isNew && tab->parentArchive.empty()) m_application.recentFiles().add(tab->path);
         if (tab == &m_document.current())
             showTab();
         else
@@ -222,6 +228,7 @@ void CMainFrame::showTab() {
     m_list->setArchive(tab);
     openFolder(currentFolder());
     if (!tab.selectAfterLoad.empty() && hasEntries()) showInside(std::exchange(tab.selectAfterLoad, {}));
+    if (!tab.selectNext.empty()) m_list->selectPaths(std::exchange(tab.selectNext, {}));
     showPlaceholder();
     m_addressBar->showDefault(tab);
     m_status->showCounts(tab);
@@ -272,6 +279,7 @@ void CMainFrame::checkArchive() {
     TabData& tab = m_document.current();
     if (!isIdle() || tab.path.empty() || tab.isSite() || QApplication::activeModalWidget()) return;
     if (IsThere(tab.path)) {
+        WriteBackOpenedItems(m_document, tab);
         if (!m_document.refreshIfChanged(tab)) updateTitle();  // it may have become read-only
         return;
     }
