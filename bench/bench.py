@@ -160,6 +160,21 @@ def lzh_jobs():
         }
 
 
+def cab_jobs():
+    for name in "text", "big":
+        # gcab takes no folders.
+        made = packed(name, "a.cab", shell('find . -type f -printf "%P\\n" | sort | xargs gcab -c -z "$0"'))
+        yield f"cab-extract-{name}", {
+            "kavoro": [KAVORO, "-x", made, OUT],
+            "cabextract": ["cabextract", "-q", "-d", OUT, made],
+            "7z": ["7z", "x", "-bso0", f"-o{OUT}", made],
+        }
+        yield f"cab-create-{name}", {
+            "kavoro": [KAVORO, "-a", OUT / "a.cab", name],
+            "gcab": shell(f"find {name} -type f | sort | xargs gcab -c -z {OUT / 'a.cab'}"),
+        }
+
+
 def seven_zip_jobs():
     for name in "small", "text":
         yield f"7z-create-{name}", {
@@ -192,7 +207,7 @@ def disc_jobs():
     }
 
 
-FAMILIES = {"zip": zip_jobs, "tar": tar_jobs, "lzh": lzh_jobs, "7z": seven_zip_jobs, "disc": disc_jobs}
+FAMILIES = {"zip": zip_jobs, "tar": tar_jobs, "lzh": lzh_jobs, "cab": cab_jobs, "7z": seven_zip_jobs, "disc": disc_jobs}
 
 
 def jobs(wanted):

@@ -4,6 +4,7 @@
 #include <functional>
 #include <string>
 #include <string_view>
+#include <unordered_set>
 #include <vector>
 
 #include "common/archives/entry.h"
@@ -50,3 +51,9 @@ struct OldEntries {
 ChangePlan planAdding(EngineRun& run, const OldEntries& old, LinksAs links);            // a, f
 ChangePlan planDeleting(EngineRun& run, const OldEntries& old, std::string_view line);  // d; "Deleting  "
 ChangePlan planRenaming(EngineRun& run, const OldEntries& old);                         // n
+
+// Names of files that go in as they are: those that are packed already, and what -z= adds.
+std::string StoredPatterns(const EngineRun& run);
+
+// A name that nothing else has: "doc.txt", "doc - copy.txt", "doc - copy - copy.txt".
+std::string FreeEntryName(std::string path, const std::unordered_set<std::string>& taken);

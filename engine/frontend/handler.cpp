@@ -1,5 +1,6 @@
 #include "engine/frontend/handler.h"
 
+#include "engine/formats/cab/cab_handler.h"
 #include "engine/formats/dgca/dgca_handler.h"
 #include "engine/formats/disc/disc_handler.h"
 #include "engine/formats/lzh/lzh_handler.h"
@@ -46,6 +47,9 @@ const ArcHandler* findHandler(ArchiveTypeCode type) {
     switch (type) {
         case ArchiveTypeCode::Lzh:
             return &lzhHandler;
+        case ArchiveTypeCode::Cab:
+        case ArchiveTypeCode::CabSfx:
+            return &cabHandler;
         case ArchiveTypeCode::Zip:
         case ArchiveTypeCode::ZipWrite:
             return &zipHandler;

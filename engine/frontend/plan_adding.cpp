@@ -167,3 +167,8 @@ private:
 ChangePlan planAdding(EngineRun& run, const OldEntries& old, LinksAs links) {
     return Adding(run, old, links).all();
 }
+
+std::string StoredPatterns(const EngineRun& run) {
+    return "*.lzh;*.lzs;*.zip;*.pak;*.arc;*.zoo;*.arj;*.cab;*.gz;*.z;*.rar;*.gca;*.7z;" +
+           run.value("-z=").value_or("");
+}

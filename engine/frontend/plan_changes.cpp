@@ -134,3 +134,14 @@ private:
 ChangePlan planRenaming(EngineRun& run, const OldEntries& old) {
     return Renaming(run, old).all();
 }
+
+std::string FreeEntryName(std::string path, const std::unordered_set<std::string>& taken) {
+    while (taken.contains(path)) {
+        size_t end = path.size() - path.ends_with('/');
+        const size_t dot = path.rfind('.');
+        const size_t slash = path.rfind('/', end - 1);
+        if (end == path.size() && dot != path.npos && (slash == path.npos || dot > slash)) end = dot;
+        path.insert(end, GetText(Str::CopySuffix));
+    }
+    return path;
+}

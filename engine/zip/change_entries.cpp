@@ -23,18 +23,6 @@ uint32_t withAttributes(const ZipEntry& entry, uint32_t attributes) {
     return external & writeBits ? external : external | ownerWrites;
 }
 
-// A name that nothing else has: "doc.txt", "doc - copy.txt", "doc - copy - copy.txt".
-std::string uniqueName(std::string path, const std::unordered_set<std::string>& taken) {
-    while (taken.contains(path)) {
-        size_t end = path.size() - path.ends_with('/');
-        const size_t dot = path.rfind('.');
-        const size_t slash = path.rfind('/', end - 1);
-        if (end == path.size() && dot != path.npos && (slash == path.npos || dot > slash)) end = dot;
-        path.insert(end, GetText(Str::CopySuffix));
-    }
-    return path;
-}
-
 // The paths of all old entries, a folder's with "/" at its end.
 std::vector<std::string> pathsOf(const NewZip& zip) {
     ZipNames names;
@@ -124,7 +112,7 @@ int ConvertZipNames(EngineRun& run) {
     std::unordered_set<std::string> taken;
     for (uint32_t index = 0; index < paths.size(); ++index) {
         const ZipEntry entry = zip.oldEntry(index);
-        const std::string path = uniqueName(paths[index], taken);
+        const std::string path = FreeEntryName(paths[index], taken);
         taken.insert(path);
         const bool isMarked = IsAscii(path) || (entry.flags & ZipFlagUtf8);
         if (path == entry.rawName && isMarked) continue;
