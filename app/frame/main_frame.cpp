@@ -18,6 +18,7 @@
 #include "app/frame/window_title.h"
 #include "app/views/entry_view.h"
 #include "app/views/folder_tree.h"
+#include "common/archives/parts.h"
 #include "common/files/folders.h"
 #include "common/look/message_box.h"
 #include "common/settings/profile.h"
@@ -159,7 +160,8 @@ void CMainFrame::openArchives(const std::vector<std::string>& archives, const st
     }
 }
 
-void CMainFrame::openArchive(const std::string& archive, const std::string& inside, OpenPlace place) {
+void CMainFrame::openArchive(const std::string& given, const std::string& inside, OpenPlace place) {
+    const std::string archive = archiveOfPart(given);
     if (TabData* open = m_document.findTab(archive)) {
         if (place != OpenPlace::Behind) m_document.selectTab(*open);
         m_document.refreshIfChanged(*open);
