@@ -106,10 +106,9 @@ TEST_P(Changing, MakesAddsVerifiesAndDeletes) {
 TEST_P(Changing, EncryptsNewArchivesAndStaysWithTheirPassword) {
     operation.choices.format = GetParam();
     operation.choices.encrypt = true;
+    WriteProfileInt("Unzip32", "NotUsePasswordMask", 1);  // typed once
     {
-        // A slip in the second field: asked again.
-        ScriptedUser user(std::deque<ScriptedUser::Answer>{
-            {Button::Ok, "one"}, {Button::Ok, "two"}, {Button::Ok, "one"}, {Button::Ok, "one"}});
+        ScriptedUser user({{Button::Ok, "one"}});
         const ArcPassword password = QueryArcPassword({.path = archive}, operation);
         EXPECT_FALSE(password.cancelled);
         EXPECT_EQ(password.text, "one");

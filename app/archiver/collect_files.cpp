@@ -68,7 +68,7 @@ public:
           isZip(target.type == ArchiveTypeCode::Zip || target.type == ArchiveTypeCode::ZipWrite),
           links(keepsLinks(target)),
           folders(keepsFolders(target)),
-          sorted(GetProfileInt("Option", "CompSort") == 1),
+          sorted(choices.sorted.value_or(GetProfileInt("Option", "CompSort") == 1)),
           whole(choices.wholePaths) {}
 
     ArcSources collect(const std::vector<std::string>& given) {

@@ -197,7 +197,9 @@ void dgca(Words words) {
     if (mode == 0 || mode == 1) words.add(mode == 0 ? "-n" : "-f");
     if (GetProfileInt("Ungca32", "DataAnalysis") != 0) words.add("-v");
     if (isOn(choices.compressHeader, "Ungca32", "HeaderCompress")) words.add("-h");
-    if (GetProfileInt("Ungca32", "Encrypt") == 2) words.add("-k" + GetProfileString("Ungca32", "KeyFile"));
+    const bool byFile =
+        choices.encryptionMethod ? *choices.encryptionMethod == "KeyFile" : GetProfileInt("Ungca32", "Encrypt") == 2;
+    if (byFile) words.add("-k" + GetProfileString("Ungca32", "KeyFile"));
 }
 
 bool isUnclear(TarArchiveKind kind) {
@@ -224,7 +226,8 @@ void AddCreationSwitches(ArcCommand& command, const ArcChoices& choices, bool is
     switch (command.type) {
         case ArchiveTypeCode::Zip:
             // A self-extractor has to unpack what stands behind it, and its stub knows Deflate alone.
-            if (isNew && GetProfileInt("Zip32", "Use7zLibrary") != 0 && choices.format != CompressFormat::ZipSfx) {
+            if (isNew && isOn(choices.zipBySevenZip, "Zip32", "Use7zLibrary") &&
+                choices.format != CompressFormat::ZipSfx) {
                 command.type = ArchiveTypeCode::SevenZip;
                 zipBySevenZip(words);
             } else {

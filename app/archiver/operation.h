@@ -23,6 +23,7 @@ struct ArcChoices {                              // a dialog's choices; what is 
     std::optional<int>            level, recoveryPercent;
     std::optional<std::string>    method, encryptionMethod, sfxModule;
     std::optional<bool>           encrypt, encryptNames, solid, compressHeader, sorted;
+    std::optional<bool>           zipBySevenZip;             // who writes a new ZIP archive
     std::optional<uint32_t>       volumeKiB;
     bool                          volumePause = false, authenticity = false, lock = false;   // RAR
     bool                          wholePaths = false;        // names keep their path from "/" on

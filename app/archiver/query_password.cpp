@@ -4,6 +4,8 @@
 #include "app/archiver/passwords.h"
 #include "app/archiver/switches.h"
 #include "app/security/arc_passwords.h"
+#include "app/security/default_password.h"
+#include "app/security/password_dialog.h"
 #include "common/files/folders.h"
 #include "common/look/look.h"
 #include "common/settings/profile.h"
@@ -33,21 +35,11 @@ std::string nameOf(const std::string& path) {
 }
 
 // Nothing when the user cancelled or wants none.
-std::optional<std::string> ask(const std::string& name, bool wrong, size_t longest) {
+std::optional<std::string> ask(const std::string& name, size_t longest) {
     if (!HasDisplay()) return ReadPassword(name);
     std::string typed;
-    const bool given = AskPassword(QApplication::activeWindow(), name, wrong, typed, longest) == ZelborYes;
+    const bool given = AskPassword(QApplication::activeWindow(), name, false, typed, longest) == ZelborYes;
     return given && !typed.empty() ? std::optional(typed) : std::nullopt;
-}
-
-// Typed twice: nobody can open what was packed with a slip.
-std::optional<std::string> askNew(const std::string& name, size_t longest) {
-    for (bool wrong = false;; wrong = true) {
-        const auto first = ask(name, wrong, longest);
-        if (!first || !HasDisplay()) return first;
-        const auto second = ask(name + " (確認のため、もう一度)", false, longest);
-        if (!second || *second == *first) return second;
-    }
 }
 
 }  // namespace
@@ -71,8 +63,17 @@ ArcPassword QueryArcPassword(const ArcFile& file, ArcOperation& operation) {
     }
     std::optional<std::string> text = operation.password;
     if (!text && isEncrypted) text = ArcPasswords().FindArcPassword(file.path);
+    if (!text && !isEncrypted && GetProfileInt(section, "UseDefPassWd") != 0) text = LoadDefaultPassword(section);
+    if (!text && !isEncrypted && HasDisplay()) {
+        const auto typed = AskNewPassword(QApplication::activeWindow(), nameOf(file.path), type,
+                                          {{}, answer.method, answer.encryptNames});
+        if (!typed) return {.cancelled = true};
+        text = typed->text;
+        answer.method = typed->method;
+        answer.encryptNames = typed->encryptNames;
+    }
     const size_t longest = answer.method.starts_with("AES") ? longestAes : longestOther;
-    if (!text) text = isEncrypted ? ask(nameOf(file.path), false, longest) : askNew(nameOf(file.path), longest);
+    if (!text) text = ask(nameOf(file.path), longest);
     if (!text) return {.cancelled = true};
 
     answer.text = *text;

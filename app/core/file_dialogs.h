@@ -53,6 +53,7 @@ struct SfxChoiceList {
     int preselected = 0;
 };
 SfxChoiceList SfxChoices(ArchiveTypeCode type);
+std::string SevenZipSfxModule(int mode);  // the file of such a kind
 
 // Histories of combo boxes. Loading adds what the box does not hold yet; saving puts the text first and drops its older
 // twin. With `folders` every entry ends in "/".

@@ -36,12 +36,13 @@ void addBudSfx(SfxChoiceList& list, const QString& name, int firstMode) {
     }
 }
 
+constexpr const char* sevenZipModules[] = {"7zCon.sfx", "7z.sfx", "7zS2.sfx", "7zSD.sfx"};
+
 void addSevenZipSfx(SfxChoiceList& list) {
-    const char* const modules[] = {"7zCon.sfx", "7z.sfx", "7zS2.sfx", "7zSD.sfx"};
     const QStringList names = Tr(Str::SevenZipSelfExtractorList).split(';', Qt::SkipEmptyParts);
     const int64_t wanted = GetProfileInt("7-Zip", "SfxModule");
     for (int i = 0; i < 4; ++i) {
-        if (!FindArcLibrary(modules[i])) continue;
+        if (!FindArcLibrary(sevenZipModules[i])) continue;
         if (i == wanted) list.preselected = static_cast<int>(list.choices.size());
         list.choices.push_back({names.value(i), "exe", sfxValue(0, i + 1)});
     }
@@ -82,4 +83,8 @@ SfxChoiceList SfxChoices(ArchiveTypeCode type) {
     if (type == ArchiveTypeCode::Rar && FindArcLibrary("RAR.EXE"))
         list.choices.push_back({"WinRAR-SFX", "exe", sfxValue(0, 0)});
     return list;
+}
+
+std::string SevenZipSfxModule(int mode) {
+    return sevenZipModules[mode >= 1 && mode <= 4 ? mode - 1 : 0];
 }

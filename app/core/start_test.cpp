@@ -103,7 +103,7 @@ TEST_F(ProgramStart, WindowOpensBrowsesAndExtracts) {
     window.show();
     QAction& extract = *window.commands().action(Cmd::Extract);
     EXPECT_FALSE(extract.isEnabled());
-    EXPECT_FALSE(window.commands().action(Cmd::AddFiles)->isEnabled()) << "what cannot be done yet must not look as if";
+    EXPECT_FALSE(window.commands().action(Cmd::CreateSelfExtractor)->isEnabled());
 
     window.openArchives({folder / "sample.zip"}, "資料/読んで.txt");
     EXPECT_TRUE(extract.isEnabled());

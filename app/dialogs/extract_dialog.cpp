@@ -13,6 +13,7 @@
 
 #include "app/core/file_dialogs.h"
 #include "app/dialogs/extract_folder_tree.h"
+#include "app/dialogs/parts.h"
 #include "app/frame/incremental_list.h"
 #include "common/archives/probe.h"
 #include "common/files/disk_names.h"
@@ -135,12 +136,7 @@ void CMeltDlg::makeParts(Mode mode, const ArcFile& archive) {
 }
 
 QToolButton* CMeltDlg::folderButton(int number, const char* icon, const QString& tip, void (CMeltDlg::*press)()) {
-    auto* button = Numbered(new QToolButton, number);
-    button->setIcon(QIcon::fromTheme(icon));
-    button->setToolTip(tip);
-    button->setAccessibleName(tip);
-    button->setAutoRaise(true);
-    button->setFocusPolicy(Qt::TabFocus);
+    QToolButton* button = IconButton(number, icon, tip);
     connect(button, &QToolButton::clicked, this, press);
     return button;
 }

@@ -2,11 +2,14 @@
 
 #include <algorithm>
 #include <filesystem>
+#include <optional>
 
 #include "app/archiver/arc.h"
 #include "app/document/release.h"
 #include "app/operations/running.h"
+#include "app/operations/write_back.h"
 #include "common/files/folders.h"
+#include "common/files/work_folders.h"
 #include "common/look/look.h"
 #include "common/look/message_box.h"
 #include "common/settings/profile.h"
@@ -72,9 +75,18 @@ void CKAVORODoc::moveTab(size_t from, size_t to) {
     m_tabs.insert(m_tabs.begin() + static_cast<std::ptrdiff_t>(to), std::move(tab));
 }
 
+// Putting back and saving take their time, in which nothing else may begin.
+bool CKAVORODoc::askAboutUnsaved(TabData& tab) {
+    if (!tab.isNew && tab.openedItems.empty()) return true;
+    std::optional<RunningOperation> own;
+    if (!m_operation) own.emplace(*this, OperationKind::WriteBack).tab = &tab;
+    return WriteBackOpenedItems(tab, WriteBackWhen::Closing, *m_operation) && AskAboutEditedItems(tab) &&
+           AskSaveNewArchive(tab, *m_operation);
+}
+
 // The one way out for an archive.
 bool CKAVORODoc::letGo(TabData& tab) {
-    if (!AskAboutEditedItems(tab) || !AskSaveNewArchive(tab)) return false;
+    if (!askAboutUnsaved(tab)) return false;
     tab.openedItems.clear();
     std::error_code ignored;  // what is left goes with the run's folder
     if (!tab.workFolder.empty()) RemoveFolderTree(std::exchange(tab.workFolder, {}), ignored);
@@ -151,6 +163,45 @@ bool CKAVORODoc::refreshIfChanged(TabData& tab) {
     const bool listed = refresh(tab);
     if (!listed) tab.stamp = now;  // told once; looked at again when it changes again
     return listed;
+}
+
+void CKAVORODoc::RefreshAfterChange(TabData& tab, ArcOperation& running) {
+    if (tab.path.empty() || tab.isSite()) return;
+    if (IsThere(tab.path)) {
+        if (fileStamp(tab.path) == tab.stamp) return;
+        running.cancel = false;  // Esc stopped the change; the list has to show what came of it
+        refresh(tab, running);
+        return;
+    }
+    GetArc().ForgetArchive(tab.path);
+    static_cast<ArcFile&>(tab) = {};
+    tab.isNew = false;
+    tab.title = freeTitle();
+    tab.entries = std::make_shared<ArcEntryMap>();
+    tab.totals = {};
+    tab.currentFolder.clear();
+    emit listingChanged(&tab);
+}
+
+void CKAVORODoc::showMoved(TabData& tab, const std::string& path) {
+    GetArc().ForgetArchive(tab.path);
+    tab.path = path;
+    tab.title = std::filesystem::path(path).filename();
+    tab.isNew = false;
+    tab.stamp = {};
+}
+
+bool CKAVORODoc::startNewArchive(TabData& tab, ArchiveTypeCode type, const std::string& name) {
+    std::error_code trouble;
+    const std::string path =
+        name.empty() ? FillNewArchiveName(type, trouble) : GetUniqueTempPath("new", name, trouble).string();
+    if (trouble) {
+        ShowSystemErrorBox(trouble, Tr(Str::CannotCreateFolder));
+        return false;
+    }
+    static_cast<ArcFile&>(tab) = {.path = path, .type = type, .isEmpty = true};
+    tab.isNew = true;
+    return true;
 }
 
 bool CKAVORODoc::load(TabData& tab, ArcFile file, ArcOperation& running) {

@@ -46,6 +46,14 @@ public:
     bool refresh(TabData& tab);                  // reads the same archive again; selection and open folders stay
     bool refresh(TabData& tab, ArcOperation& running);
     bool refreshIfChanged(TabData& tab);         // false: the archive's file is as it was, or cannot be read now
+    // What every operation that may have changed an archive ends with: the tab shows what came of it, and has no archive
+    // any more when the file went with its last entry.
+    void RefreshAfterChange(TabData& tab, ArcOperation& running);
+    // The tab's archive lies elsewhere now; RefreshAfterChange follows.
+    void showMoved(TabData& tab, const std::string& path);
+    // Gives an empty tab a new archive that nobody has saved yet; its file comes with the first entry. False: told why.
+    // `name` is for formats that name their one entry after the file.
+    bool startNewArchive(TabData& tab, ArchiveTypeCode type, const std::string& name = {});
 
     // For the window's close event: asks about every tab. False when the user wants to keep one, and while an operation
     // runs: it is asked to stop, and closeWanted comes when it has ended.
@@ -57,7 +65,7 @@ signals:
     void listingChanged(TabData* tab);           // another table, or the archive is another one
     void busyChanged();                          // an operation began or ended; ask operation()
     void operationChanged();                     // its progress, name or status
-    void logWanted(const QString& log);          // to be shown in the log window
+    void logWanted(const std::string& log, bool cancelled);  // to be shown in the log window
     void openWanted(const std::string& path, const std::string& inside);  // an archive that had to wait
     void closeWanted();                          // the window should close now
 
@@ -67,6 +75,7 @@ private:
         std::string path, inside;
     };
     bool letGo(TabData& tab);
+    bool askAboutUnsaved(TabData& tab);
     std::string freeTitle() const;
     bool load(TabData& tab, ArcFile file, ArcOperation& running);
     void begin(ArcOperation& operation);

@@ -4,62 +4,25 @@
 
 #include "app/core/file_dialogs.h"
 #include "app/core/file_jobs.h"
+#include "app/operations/save_as.h"
 #include "common/files/folders.h"
 #include "common/files/safe_file.h"
 #include "common/files/work_folders.h"
 #include "common/look/message_box.h"
 #include "common/settings/profile.h"
 
-namespace {
-
 namespace fs = std::filesystem;
 
-std::string usualExtension(const TabData& tab) {
-    switch (tab.type) {
-        case ArchiveTypeCode::Tar:
-            return archiveExtension(CompressFormat::Tar, false);
-        case ArchiveTypeCode::SevenZip:
-            return ".7z";
-        case ArchiveTypeCode::Lzh:
-            return ".lzh";
-        case ArchiveTypeCode::Cab:
-            return ".cab";
-        case ArchiveTypeCode::Rar:
-            return ".rar";
-        default:
-            return ".zip";
-    }
-}
-
-// Moves the new archive to where the user wants it; the tab then shows it there.
-bool saveNewArchive(TabData& tab) {
-    const QString extension = ToQString(usualExtension(tab)).mid(1);
-    FileRequest request;
-    request.title = "名前を付けて保存";
-    request.mode = FileRequest::Save;
-    request.start = GetProfileString("Folders", "SaveDir");
-    request.name = tab.title + FromQString("." + extension);
-    request.types = {{extension.toUpper(), "*." + extension}};
-    const std::vector<std::string> chosen = ShowFileDialog(request);
-    if (chosen.empty()) return false;
-    std::error_code trouble;
-    if (!MoveFile(tab.path, chosen.front(), trouble)) {
-        ShowSystemErrorBox(trouble, ToQString(chosen.front()));
-        return false;
-    }
-    tab.path = chosen.front();
-    tab.title = fs::path(tab.path).filename();
-    tab.isNew = false;
-    tab.stamp = fileStamp(tab.path);
-    return true;
-}
-
-}  // namespace
-
-bool AskSaveNewArchive(TabData& tab) {
+bool AskSaveNewArchive(TabData& tab, ArcOperation& operation) {
     if (!tab.isNew || !IsThere(tab.path)) return true;
     const int answer = AppMessageBox(Str::SaveNewArchiveQuestion, Box::YesNoCancel | Box::Question);
-    if (answer == Button::Yes) return saveNewArchive(tab);
+    if (answer == Button::Yes) {
+        const std::string path = SaveArchive(tab, operation);
+        if (path.empty()) return false;
+        tab.path = path;  // in case it stays after all
+        tab.isNew = false;
+        return true;
+    }
     if (answer != Button::No) return false;
     std::error_code ignored;
     fs::remove(tab.path, ignored);

@@ -5,10 +5,12 @@
 
 #include "app/document/tab.h"
 
+struct ArcOperation;
+
 // What has to happen before an archive leaves its tab. Both give false when the user wants to keep it open.
 
 // An archive that was made here and has no place of its own yet: saves it, or deletes it when the user says so.
-bool AskSaveNewArchive(TabData& tab);
+bool AskSaveNewArchive(TabData& tab, ArcOperation& operation);
 
 // Entries that were edited in other programs and are not in the archive yet.
 bool AskAboutEditedItems(TabData& tab);

@@ -7,10 +7,13 @@
 #include "app/archiver/entries.h"
 #include "common/archives/probe.h"
 
-// An entry that is open in another program: where it lies on disk, and its stamp when it was put there.
+// An entry that is open in another program: where it lies on disk, and its stamp when it was put there. Writing it back
+// renews both stamps.
 struct OpenedItem {
     std::string entry, file;
     FileStamp stamp;
+    FileStamp archive = {};                      // the archive's, of which this is a copy
+    FileStamp offered = {};                      // the last state that the user was asked about
     bool isEdited() const { return fileStamp(file) != stamp; }
 };
 
@@ -28,6 +31,7 @@ struct TabData : ArcFile {
     // place
     std::string currentFolder;                   // "/"-separated, empty at the top
     std::string selectAfterLoad;
+    std::vector<std::string> selectNext;         // paths in the shown folder: selected once the list shows them
     std::vector<OpenedItem> openedItems;         // each in a folder of its own below workFolder
     std::string workFolder;                      // opened entries; removed when the archive is closed
     bool officeWarned = false;                   // the user knows that a changed document may stop being one

@@ -45,7 +45,6 @@ void CMainFrame::bindFileCommands() {
     });
     m_commands.bind(Cmd::OpenArchive, [this] { OnFileOpen(); });
     m_commands.bind(Cmd::CloseArchive, [this] { m_document.closeTab(m_document.current()); });
-    m_commands.bind(Cmd::TestArchive, [this] { TestArchive(); });
     // The window is gone before the command's caller has returned, so it closes a moment later.
     const auto closeSoon = [this] { QMetaObject::invokeMethod(this, &QWidget::close, Qt::QueuedConnection); };
     m_commands.bind(Cmd::Exit, closeSoon);
@@ -58,10 +57,6 @@ void CMainFrame::bindFileCommands() {
 
 void CMainFrame::bindEditCommands() {
     m_commands.bind(Cmd::FolderUp, [this] { OnFolderUp(); });
-    m_commands.bind(Cmd::OpenSelectedEntries, [this] {
-        for (uint32_t entry : m_list->selectedEntries()) openEntry(entry);
-    });
-    m_commands.bind(Cmd::RunEntry, [this] { openEntry(m_list->selectedEntries().front()); });
     m_commands.bind(Cmd::CopyInnerPath,
                     [this] { QGuiApplication::clipboard()->setText(ToQString(m_document.current().currentFolder)); });
     m_commands.bind(Cmd::Escape, [this] { OnEscape(); });
@@ -117,10 +112,6 @@ void CMainFrame::bindDesktopCommands() {
 }
 
 void CMainFrame::bindViewCommands() {
-    // Also for an archive that was empty: somebody may have filled it.
-    m_commands.bind(
-        Cmd::Refresh, [this] { m_document.refresh(m_document.current()); },
-        [this] { return isIdle() && hasArchive(); });
     m_commands.bind(Cmd::ToggleMaximized, [this] { setWindowState(windowState() ^ Qt::WindowMaximized); });
     m_commands.bindChecked(
         Cmd::AlwaysOnTop,
@@ -149,15 +140,6 @@ void CMainFrame::OnAddTab() {
         AppMessageBox(Str::TooManyTabs, Box::Warning, this);
     else
         m_document.selectTab(m_document.addTab());
-}
-
-void CMainFrame::TestArchive() {
-    RunningOperation running(m_document, OperationKind::Test);
-    if (!running) return;
-    const ArcFile archive = *running.tab;
-    const ArcResult result = GetArc().Command(GetArc().MakeCommand(running.kind, archive), running);
-    running.finish();
-    if (result.code == ArcDone) AppMessageBox(ToQString(archive.path) + "\n\n書庫は正常です。", Box::Information, this);
 }
 
 void CMainFrame::OnFolderUp() {

@@ -43,6 +43,7 @@ QString textOf(Str text) {
 
 void CMainFrame::makeMenus() {
     m_commands.fillMenuBar(menuBar());
+    bindPasswordArchives();
     const auto oneOf = [this](std::initializer_list<Cmd> commands) {
         auto* group = new QActionGroup(this);
         for (Cmd command : commands) group->addAction(m_commands.action(command));
@@ -237,10 +238,12 @@ constexpr Cmd line = static_cast<Cmd>(0);
 
 void CMainFrame::showEntryMenu(const QPoint& place) {
     QMenu menu(this);
-    addCommands(menu, m_commands,
-                {Cmd::OpenSelectedEntries, Cmd::OpenInTextEditor, Cmd::OpenInViewer, line, Cmd::Extract, Cmd::AddFiles,
-                 line, Cmd::CutEntries, Cmd::CopyEntries, Cmd::PasteFiles, line, Cmd::DeleteEntries, Cmd::RenameEntry,
-                 Cmd::ExpandMsExpand, line});
+    addCommands(menu, m_commands, {Cmd::OpenSelectedEntries});
+    if (m_list->selectedCount() == 1) addPrograms(menu, m_list->selectedEntries().front());
+    addCommands(
+        menu, m_commands,
+        {Cmd::OpenInTextEditor, Cmd::OpenInViewer, line, Cmd::Extract, Cmd::AddFiles, line, Cmd::CutEntries,
+         Cmd::CopyEntries, Cmd::PasteFiles, line, Cmd::DeleteEntries, Cmd::RenameEntry, Cmd::ExpandMsExpand, line});
     addSelfExtractor(menu);
     addCommands(menu, m_commands, {Cmd::SendToMenu, line, Cmd::ShowProperties});
     menu.setDefaultAction(m_commands.action(Cmd::OpenSelectedEntries));

@@ -16,6 +16,7 @@
 #include "app/frame/tab_bar.h"
 #include "app/frame/tool_bar.h"
 #include "app/frame/window_title.h"
+#include "app/operations/write_back.h"
 #include "app/views/entry_view.h"
 #include "app/views/folder_tree.h"
 #include "common/archives/parts.h"
@@ -41,6 +42,8 @@ CMainFrame::CMainFrame(CKAVOROApp& application)
     arrange();
     bindFileCommands();
     bindEditCommands();
+    bindChangeCommands();
+    bindEntryCommands();
     bindExtractCommands();
     bindTabCommands();
     bindBarCommands();
@@ -112,7 +115,7 @@ void CMainFrame::connectDocument() {
     connect(&m_document, &CKAVORODoc::tabsChanged, m_tabs, &CMyTabCtrl::refill);
     connect(&m_document, &CKAVORODoc::currentChanged, this, &CMainFrame::showTab);
     connect(&m_document, &CKAVORODoc::listingChanged, this, [this](TabData* tab) {
-        if (!tab->isNew && tab->parentArchive.empty()) m_application.recentFiles().add(tab->path);
+        if (!tab->path.empty() && !tab->isNew && tab->parentArchive.empty()) m_application.recentFiles().add(tab->path);
         if (tab == &m_document.current())
             showTab();
         else
@@ -214,13 +217,6 @@ void CMainFrame::showInside(const std::string& inside) {
     m_list->selectEntry(entry);
 }
 
-void CMainFrame::openEntry(uint32_t entry) {
-    if (m_document.current().entries->isFolder(entry))
-        openFolder(entry);
-    else
-        m_status->showText("ファイルを開く機能はまだありません。先に書庫を解凍してください。");
-}
-
 // Everything that depends on the shown archive.
 void CMainFrame::showTab() {
     TabData& tab = m_document.current();
@@ -230,6 +226,7 @@ void CMainFrame::showTab() {
     m_list->setArchive(tab);
     openFolder(currentFolder());
     if (!tab.selectAfterLoad.empty() && hasEntries()) showInside(std::exchange(tab.selectAfterLoad, {}));
+    if (!tab.selectNext.empty()) m_list->selectPaths(std::exchange(tab.selectNext, {}));
     showPlaceholder();
     m_addressBar->showDefault(tab);
     m_status->showCounts(tab);
@@ -280,6 +277,7 @@ void CMainFrame::checkArchive() {
     TabData& tab = m_document.current();
     if (!isIdle() || tab.path.empty() || tab.isSite() || QApplication::activeModalWidget()) return;
     if (IsThere(tab.path)) {
+        WriteBackOpenedItems(m_document, tab);
         if (!m_document.refreshIfChanged(tab)) updateTitle();  // it may have become read-only
         return;
     }

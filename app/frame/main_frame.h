@@ -69,7 +69,6 @@ private:
     std::vector<std::string> openPaths() const;  // the current one first
     void showInside(const std::string& inside);
     void checkArchive();
-    void openEntry(uint32_t entry);
     uint32_t currentFolder();
 
     // bars.cpp: what comes back at the next start
@@ -93,7 +92,6 @@ private:
     void OnAddTab();
     void OnFolderUp();
     void OnEscape();
-    void TestArchive();
 
     // extract_commands.cpp
     void bindExtractCommands();
@@ -104,6 +102,21 @@ private:
     void ExtractToHistoryDir(const std::string& folder);
     void QuickExtract();
     void OnAddressUp();
+
+    // entry_commands.cpp
+    void bindEntryCommands();
+    void bindPasswordArchives();
+    void openEntry(uint32_t entry);
+    void addPrograms(QMenu& menu, uint32_t entry);  // that know the file
+
+    // change_commands.cpp
+    void bindChangeCommands();
+    void OnAdd();
+    void OnDelete();
+    void beginRename();
+    bool rename(uint32_t entry, const QString& typed);
+    bool renameArchive(const QString& typed);
+    void createItem(bool isFolder, const QString& typed);
 
     void bindListCommands();  // list_commands.cpp
     void bindTreeBranch();
@@ -142,6 +155,7 @@ private:
     NotificationIcon* m_notification;
     QMenu *m_recentMenu, *m_destinationMenu, *m_viewMenu;
     QList<QAction*> m_recentItems;  // in the File menu
+    QList<QAction*> m_passwordItems;
     QString m_outcome;              // of the last operation
     TabData* m_menuTab = nullptr;   // the tab whose menu is open
     bool m_tabMode = true;

@@ -17,10 +17,9 @@ RunningOperation::~RunningOperation() {
 
 void RunningOperation::finish() {
     if (!running || !document) return;
-    const QString text = ToQString(log);
-    if (changesArchive && tab && fileStamp(tab->path) != tab->stamp) {
-        cancel = false;                          // Esc stopped the change; the list has to show what came of it
-        document->refresh(*tab, *this);
+    if (changesArchive && tab) document->RefreshAfterChange(*tab, *this);
+    const bool isSite = tab && tab->isSite();
+    if (GetProfileInt(isSite ? "FtpSite" : "Option", "LogOut") && !log.empty() && document) {
+        emit document->logWanted(log, result.code == ArcCancelled);
     }
-    if (GetProfileInt("Option", "LogOut") && !text.isEmpty() && document) emit document->logWanted(text);
 }

@@ -5,6 +5,7 @@
 #include <sys/stat.h>
 #include <unistd.h>
 
+#include <algorithm>
 #include <filesystem>
 
 #include "common/files/descriptor.h"
@@ -58,7 +59,7 @@ void CMemArcPassData::RememberArcPassword(const std::string& archive, const std:
         return;
     }
     if (there != known.end()) cleanse(there->second.password);
-    known[path] = {password, std::move(digest)};
+    known[path] = {password, std::move(digest), ++lastNumber};
 }
 
 // What is found by its contents is known by its new path from then on.
@@ -89,6 +90,19 @@ void CMemArcPassData::ForgetArcPassword(const std::string& archive) {
     if (there == known.end()) return;
     cleanse(there->second.password);
     known.erase(there);
+}
+
+std::vector<std::string> CMemArcPassData::archives() {
+    std::vector<std::pair<uint64_t, std::string>> found;
+    {
+        const std::lock_guard guard(lock);
+        for (const auto& [path, record] : known) found.emplace_back(record.number, path);
+    }
+    std::erase_if(found, [](const auto& one) { return !IsThere(one.second); });
+    std::sort(found.rbegin(), found.rend());
+    std::vector<std::string> paths;
+    for (auto& [number, path] : found) paths.push_back(std::move(path));
+    return paths;
 }
 
 std::optional<std::string> CMemArcPassData::FindArcPasswordAnywhere(const std::string& archive) {

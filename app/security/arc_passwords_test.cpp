@@ -38,6 +38,10 @@ TEST(ArcPasswords, StayWithAnArchiveThatIsRenamedMovedOrChanged) {
                   .toByteArray(),
               "secret");
 
+    passwords.RememberArcPassword(folder / "b.zip", "newest");
+    EXPECT_EQ(passwords.archives().front(), folder / "b.zip");
+    EXPECT_EQ(passwords.archives().size(), 4u) << "one has moved away";
+
     passwords.ForgetArcPassword(folder / "copy.zip");
     passwords.ForgetArcPassword(folder / "other/new name.zip");
     EXPECT_EQ(passwords.FindArcPassword(folder / "copy.zip"), std::nullopt);

@@ -3,7 +3,7 @@
 #include <iostream>
 #include <span>
 
-#include "app/archiver/arc.h"
+#include "app/operations/store_files.h"
 #include "app/shellops/archive_requests.h"
 #include "app/shellops/reports.h"
 #include "app/shellops/requests.h"
@@ -66,13 +66,11 @@ int store(const ArcFile& archive, const std::vector<std::string>& items, const W
             return FailRequest(item, SystemErrorText(std::make_error_code(std::errc::no_such_file_or_directory)));
     }
     if (!isNew && !GetArc().MayChange(archive, operation)) return exitFailed;
-    ArcSources sources = GetArc().CollectFiles(items, archive, operation);
-    if (sources.names.empty()) return exitFailed;
-    if (QueryArcPassword(archive, operation).cancelled) return FailRequest(archive.path, "パスワードが必要です。");
-    ArcCommand command = GetArc().MakeCommand(operation.kind, archive, operation.choices);
-    command.baseFolder = sources.baseFolder;
-    command.names = std::move(sources.names);
-    const ArcResult result = GetArc().Command(command, operation);
+    const StoredFiles stored = StoreFiles(archive, items, {}, operation);
+    const ArcResult& result = stored.result;
+    if (stored.sources.names.empty()) return exitFailed;
+    if (result.code == ArcPasswordWrong && result.failures.empty())
+        return FailRequest(archive.path, "パスワードが必要です。");
     const bool nothingNew = result.code == ArcNothingToDo;
     if (result.skipped > 0 && (nothingNew || result.code == ArcDone)) {
         return FailRequest(archive.path, std::to_string(result.skipped) + " 個の項目を格納しませんでした。");

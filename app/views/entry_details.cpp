@@ -71,6 +71,11 @@ QRect EntryDetails::boxOf(const QModelIndex& index) const {
     return hasBoxes() ? ItemBoxIn(visualRect(index.siblingAtColumn(0)), false) : QRect();
 }
 
+QRect EntryDetails::nameOf(const QModelIndex& index) const {
+    const int before = (hasBoxes() ? itemBoxRoom : 0) + iconSize().width() + 4;
+    return visualRect(index.siblingAtColumn(0)).adjusted(before, 0, 0, 0);
+}
+
 bool EntryDetails::marksWholeLines() const {
     return m_wholeLines || m_header->sortIndicatorSection() >= 0;
 }

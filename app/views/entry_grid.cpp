@@ -47,6 +47,15 @@ QRect GridPainter::boxIn(const QRect& cell) const {
     return WantsItemBoxes() ? ItemBoxIn(cell, m_look.form != GridLook::IconBeside) : QRect();
 }
 
+QRect GridPainter::nameIn(const QRect& cell, const QFontMetrics& font) const {
+    const int height = lineHeight(font);
+    if (m_look.form == GridLook::IconAbove)
+        return {cell.left() + margin / 2, cell.top() + m_look.icon + 3 * margin / 2, cell.width() - margin, height};
+    const QRect text = cell.adjusted(boxRoom() + m_look.icon + 2 * margin, 0, -margin, 0);
+    const int lines = m_look.form == GridLook::Tile ? static_cast<int>(m_look.lines.size()) + 1 : 1;
+    return {text.left(), text.center().y() - lines * height / 2, text.width(), height};
+}
+
 void GridPainter::paint(QPainter* painter, const QStyleOptionViewItem& given, const QModelIndex& index) const {
     QStyleOptionViewItem option = given;
     initStyleOption(&option, index);

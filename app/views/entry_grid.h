@@ -28,6 +28,7 @@ public:
     GridPainter(const EntryListModel& rows, QObject* parent) : QStyledItemDelegate(parent), m_rows(rows) {}
     void setLook(const GridLook& look) { m_look = look; }
     QRect boxIn(const QRect& cell) const;  // that selects the entry; empty: there is none
+    QRect nameIn(const QRect& cell, const QFontMetrics& font) const;  // the line where its name begins
 
     void paint(QPainter* painter, const QStyleOptionViewItem& option, const QModelIndex& index) const override;
     QSize sizeHint(const QStyleOptionViewItem& option, const QModelIndex& index) const override;
@@ -53,6 +54,7 @@ public:
     void setLook(const GridLook& look);
     void placeHeader();
     QRect boxOf(const QModelIndex& index) const { return m_painter.boxIn(visualRect(index)); }
+    QRect nameOf(const QModelIndex& index) const { return m_painter.nameIn(visualRect(index), fontMetrics()); }
 
 protected:
     void scrollContentsBy(int dx, int dy) override;

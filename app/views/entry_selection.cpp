@@ -2,6 +2,7 @@
 // rows change places, because there it is cheap to move.
 
 #include <algorithm>
+#include <unordered_set>
 
 #include "app/views/entry_texts.h"
 #include "app/views/entry_view.h"
@@ -59,6 +60,22 @@ void CKAVOROView::selectEntry(uint32_t entry) {
     if (row < 0) return;
     view()->setCurrentIndex(m_rows.index(row, 0));
     view()->scrollTo(m_rows.index(row, 0));
+}
+
+void CKAVOROView::selectPaths(const std::vector<std::string>& paths) {
+    const ArcEntryMap& entries = m_rows.entries();
+    std::unordered_set<uint32_t> wanted;
+    for (const std::string& path : paths) {
+        if (entries.size()) wanted.insert(entries.find(path));
+    }
+    const QItemSelection selection = rowsThat([&](int row) { return wanted.contains(m_rows.entry(row)); });
+    if (selection.isEmpty()) return;
+    const QModelIndex first = m_rows.index(selection.front().top(), 0);
+    m_filling = true;
+    m_selection.setCurrentIndex(first, QItemSelectionModel::NoUpdate);
+    m_filling = false;
+    selectRanges(selection);
+    view()->scrollTo(first);
 }
 
 void CKAVOROView::selectAll() {

@@ -12,6 +12,8 @@
 #include <algorithm>
 
 #include "app/views/column_filter.h"
+#include "app/views/file_types.h"
+#include "app/views/name_field.h"
 #include "common/look/controls.h"
 #include "common/settings/profile.h"
 
@@ -103,6 +105,9 @@ void CKAVOROView::connectView(QAbstractItemView* view, EntryHeader& header) {
         m_selectLater.callOnTimeout(this, [this, entry = m_rows.entry(index.row())] { selectEntry(entry); });
         m_selectLater.start(longPress);
     });
+    connect(new SlowClick(*view), &SlowClick::clicked, this, [this] {
+        if (!m_openOnClick && !m_selectOnPoint && selectedCount() == 1) emit renameWanted();
+    });
     connect(view->verticalScrollBar(), &QScrollBar::valueChanged, this, [this] {
         if (m_autoFit == 1) m_fitLater.start(afterScrolling);
     });
@@ -139,6 +144,51 @@ void CKAVOROView::showFolder(std::shared_ptr<ArcEntryMap> entries, uint32_t fold
     for (EntryHeader* header : {&m_details->header(), &m_grid->header()}) header->setFiltered(-1);
     restoreSelection();
     if (m_autoFit == 1) m_fitLater.start(0);
+}
+
+QRect CKAVOROView::nameRect(const QModelIndex& index) const {
+    return currentWidget() == m_grid ? m_grid->nameOf(index) : m_details->nameOf(index);
+}
+
+// Below or beside the last entry; the end of a long list makes room by scrolling as far as it goes.
+QRect CKAVOROView::newItemRect() const {
+    const int rows = m_rows.rowCount();
+    const QRect area = view()->viewport()->rect();
+    const int height = fontMetrics().height() + 8;
+    constexpr int ownIcon = 24;  // stands among the others
+    QRect place(0, 2, 220, height);
+    if (rows > 0) {
+        const QRect last = nameRect(m_rows.index(rows - 1, 0));
+        place.moveTopLeft({std::max(last.left() - ownIcon, 0), last.bottom() + 2});
+    }
+    if (place.bottom() > area.bottom()) place.moveBottom(area.bottom() - 1);
+    if (place.left() > area.right() - place.width()) place.moveLeft(0);
+    return place;
+}
+
+void CKAVOROView::editName(uint32_t entry, const QString& typed) {
+    const int row = m_rows.rowOf(entry);
+    if (row < 0) return;
+    selectEntry(entry);
+    const QPersistentModelIndex index = m_rows.index(row, 0);
+    const bool isFolder = m_rows.entries().isFolder(entry);
+    auto* field = new NameField(
+        *view(), [this, index] { return index.isValid() ? nameRect(index) : QRect(); },
+        typed.isNull() ? m_rows.text(row, Column::Name) : typed, isFolder ? NameField::Whole : NameField::Stem);
+    connect(
+        field, &NameField::entered, this, [this, entry](const QString& name) { emit nameEntered(entry, name); },
+        Qt::QueuedConnection);
+}
+
+void CKAVOROView::editNewItem(bool isFolder, const QString& name) {
+    m_selection.clearSelection();
+    view()->scrollToBottom();
+    auto* field = new NameField(*view(), [this] { return newItemRect(); }, name,
+                                isFolder ? NameField::Whole : NameField::Stem);
+    field->addAction(ColourIcon(isFolder ? "folder" : "text-x-generic"), QLineEdit::LeadingPosition);
+    connect(
+        field, &NameField::entered, this, [this, isFolder](const QString& text) { emit newItemEntered(isFolder, text); },
+        Qt::QueuedConnection);
 }
 
 void CKAVOROView::setPlaceholder(const QString& text) {

@@ -32,12 +32,17 @@ public:
     // selection
     void storeSelection();  // as marks; call it before the archive is listed again
     void selectEntry(uint32_t entry);
+    void selectPaths(const std::vector<std::string>& paths);  // of those, what is in this folder
     void selectAll();
     void invertSelection();
     std::vector<uint32_t> selectedEntries() const;
     int selectedCount() const;
     bool isAllSelected() const { return selectedCount() == m_rows.rowCount(); }
     uint32_t currentEntry() const;  // with the focus; ArcEntryMap::None when there is none
+
+    // names typed in their place
+    void editName(uint32_t entry, const QString& typed = {});  // starts with what was typed before
+    void editNewItem(bool isFolder, const QString& name);      // behind the last entry, which it is not yet
 
     // order and filter
     void sortBy(int column, Qt::SortOrder order);  // -1: the archive's own order
@@ -63,6 +68,9 @@ public:
 
 signals:
     void entryOpened(uint32_t entry);
+    void renameWanted();  // of the selected entry
+    void nameEntered(uint32_t entry, const QString& name);
+    void newItemEntered(bool isFolder, const QString& name);
     void propertiesWanted();
     void upWanted();
     void selectionTextChanged(const QString& text);
@@ -75,6 +83,8 @@ protected:
     void resizeEvent(QResizeEvent* event) override;
 
 private:
+    QRect nameRect(const QModelIndex& index) const;
+    QRect newItemRect() const;
     void connectView(QAbstractItemView* view, EntryHeader& header);
     QAbstractItemView* view() const;
     void restoreSelection();

@@ -8,6 +8,7 @@
 
 #include "app/views/columns.h"
 #include "app/views/entry_texts.h"
+#include "app/views/name_field.h"
 #include "common/look/controls.h"
 #include "common/settings/profile.h"
 
@@ -28,6 +29,9 @@ CKAVOROTree::CKAVOROTree(QWidget* parent) : QTreeView(parent) {
     connect(this, &QTreeView::collapsed, this, [this](const QModelIndex& index) { markOpened(index, false); });
     connect(selectionModel(), &QItemSelectionModel::currentChanged, this, [this] {
         if (!m_following && !m_running) openCurrent();
+    });
+    connect(new SlowClick(*this), &SlowClick::clicked, this, [this] {
+        if (!GetProfileInt("Option", "PointClick")) emit renameWanted();
     });
     connect(this, &QTreeView::clicked, this, [this](const QModelIndex& index) {
         if (GetProfileInt("Option", "PointClick") && GetProfileInt("Option", "OpenSingleClick")) expand(index);
@@ -68,6 +72,21 @@ void CKAVOROTree::showFolder(uint32_t folder) {
     setCurrentIndex(index);
     scrollTo(index);
     m_following = false;
+}
+
+void CKAVOROTree::editName(const QString& typed) {
+    const QPersistentModelIndex index = currentIndex();
+    if (!index.isValid()) return;
+    const uint32_t folder = m_folders.folder(index);
+    scrollTo(index);
+    const auto place = [this, index] {
+        return index.isValid() ? visualRect(index).adjusted(iconSize().width() + 4, 0, 0, 0) : QRect();
+    };
+    auto* field = new NameField(*this, place, typed.isNull() ? index.data().toString() : typed,
+                                folder == ArcEntryMap::None ? NameField::Stem : NameField::Whole);
+    connect(
+        field, &NameField::entered, this, [this, folder](const QString& name) { emit nameEntered(folder, name); },
+        Qt::QueuedConnection);
 }
 
 bool CKAVOROTree::isBranchOpen() const {

@@ -15,6 +15,9 @@ public:
     void showArchive(std::shared_ptr<ArcEntryMap> entries, const QString& name, const ArcFile& archive = {});
     void showFolder(uint32_t folder);  // opens the way to it, without folderOpened
 
+    // The current folder's name, or that of the archive file, typed in its place.
+    void editName(const QString& typed = {});
+
     // Everything below the current folder.
     bool hasBranch() const { return m_folders.hasChildren(currentIndex()); }
     bool isBranchOpen() const;
@@ -22,6 +25,8 @@ public:
 
 signals:
     void folderOpened(uint32_t folder);  // ArcEntryMap::None: the top
+    void renameWanted();
+    void nameEntered(uint32_t folder, const QString& name);  // ArcEntryMap::None: the archive file
     void statusTextWanted(const QString& text);
 
 protected:

@@ -280,11 +280,11 @@ bool isWritable(ArchiveTypeCode type) {
     }
 }
 
-std::string archiveExtension(CompressFormat format, bool oneFile) {
+std::string archiveExtension(CompressFormat format, bool oneFile, std::optional<bool> longTar) {
     const FormatRow* row = rowOf(format);
     if (!row) return {};
     if (oneFile && row->oneFileExtension) return row->oneFileExtension;
-    if (row->longExtension && GetProfileInt("Tar32", "TarExt") != 0) return row->longExtension;
+    if (row->longExtension && (longTar ? *longTar : GetProfileInt("Tar32", "TarExt") != 0)) return row->longExtension;
     return row->extension;
 }
 

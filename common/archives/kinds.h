@@ -1,6 +1,7 @@
 #pragma once
 
 #include <cstdint>
+#include <optional>
 #include <string>
 #include <string_view>
 
@@ -67,8 +68,9 @@ bool isTarFamily(SevenZipFormatId format);
 bool isSingleStream(TarArchiveKind kind);
 bool isWritable(ArchiveTypeCode type);
 
-// The extension of a new archive, with the dot; the setting Tar32/TarExt chooses between .tgz and .tar.gz.
-std::string archiveExtension(CompressFormat format, bool oneFile);
+// The extension of a new archive, with the dot. The setting Tar32/TarExt chooses between .tgz and .tar.gz, unless the
+// caller does.
+std::string archiveExtension(CompressFormat format, bool oneFile, std::optional<bool> longTar = {});
 
 // What the window's title says of an archive, "[TAR-GZ]"; empty for a site.
 std::string archiveTag(ArchiveTypeCode type, TarArchiveKind tar, SevenZipFormatId format, std::string_view path);

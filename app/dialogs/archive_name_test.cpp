@@ -1,0 +1,90 @@
+#include "app/dialogs/archive_name.h"
+
+#include <gtest/gtest.h>
+
+#include "app/dialogs/compress_plan.h"
+#include "common/files/folders.h"
+#include "common/files/work_folders.h"
+#include "common/settings/profile.h"
+
+TEST(ArchiveName, FollowsFormatAndCase) {
+    const struct {
+        CompressFormat format;
+        const char *base, *typed, *oneFile, *expected;
+        LetterCase name = LetterCase::AsIs, extension = LetterCase::AsIs;
+        bool longTar = false;
+    } cases[] = {
+        {CompressFormat::Zip, "report", "", "", "report.zip"},
+        {CompressFormat::Lzh, "report", "my.file", "", "my.file.lzh"},  // no archive's extension
+        {CompressFormat::TarXz, "x", "Data.ZIP", "", "Data.TXZ", LetterCase::AsIs, LetterCase::Upper},
+        {CompressFormat::TarGz, "x", "backup.tar", "", "backup.tgz"},
+        {CompressFormat::TarGz, "x", "backup.tar", "", "backup.tar.gz", LetterCase::AsIs, LetterCase::AsIs, true},
+        {CompressFormat::TarXz, "photo", "", "photo.jpg", "photo.jpg.xz"},
+        {CompressFormat::TarXz, "backup", "", "backup.tar", "backup.tar.xz"},
+        {CompressFormat::Zip, "photo", "", "photo.jpg", "photo.zip"},
+        {CompressFormat::SevenZip, "Notes", "", "", "NOTES.7Z", LetterCase::Upper},
+        {CompressFormat::ZipSfx, "x", ".hidden", "", ".hidden.exe"},
+    };
+    for (const auto& c : cases) {
+        const ArchiveNaming naming{.format = c.format,
+                                   .longTar = c.longTar,
+                                   .folder = "/nowhere",
+                                   .base = c.base,
+                                   .oneFile = c.oneFile,
+                                   .name = c.name,
+                                   .extension = c.extension};
+        EXPECT_EQ(ExpandArchiveNameDate(naming, c.typed), c.expected);
+    }
+}
+
+TEST(ArchiveName, IsFreeInItsFolderAlsoAfterAChangeOfCase) {
+    std::error_code reason;
+    const std::filesystem::path folder = CreateTempWorkFolder("stage", reason);
+    WriteFileOrFolder(folder / "report.tar.gz", "", reason);
+    ArchiveNaming naming{.format = CompressFormat::TarGz, .longTar = true, .folder = folder, .base = "Report"};
+    naming.name = LetterCase::Lower;
+    EXPECT_EQ(ExpandArchiveNameDate(naming), "report (1).tar.gz");
+
+    WriteFileOrFolder(folder / "v1.2/", {}, reason);
+    CompressPlan plan{.folder = folder};
+    plan.choices.format = CompressFormat::Zip;
+    EXPECT_EQ(SourceArchiveName(plan, folder / "v1.2"), "v1.2.zip");
+    EXPECT_EQ(SourceArchiveName(plan, folder / "a.txt"), "a.zip");
+    RemoveFolderTree(folder, reason);
+}
+
+TEST(ArchiveName, TellsABareStreamFromATar) {
+    const struct {
+        std::vector<std::string> sources;
+        const char* name;
+        TarArchiveKind kind;
+    } cases[] = {{{"/x/photo.jpg"}, "photo.jpg.xz", TarArchiveKind::Xz},
+                 {{"/x/photo.jpg"}, "photo.tar.xz", TarArchiveKind::TarXz},
+                 {{"/x/photo.jpg"}, "photo.txz", TarArchiveKind::TarXz},
+                 {{"/x/Backup.tar"}, "backup.tar.XZ", TarArchiveKind::Xz},
+                 {{"/x/a", "/x/b"}, "both.xz", TarArchiveKind::TarXz},
+                 {{"/"}, "folder.xz", TarArchiveKind::TarXz}};
+    for (const auto& c : cases)
+        EXPECT_EQ(PlannedArchive(CompressFormat::TarXz, c.sources, c.name).tarKind, c.kind) << c.name;
+}
+
+TEST(ArchiveName, DatesFitFileNames) {
+    std::tm day{.tm_sec = 6, .tm_min = 32, .tm_hour = 12, .tm_mday = 3, .tm_mon = 0, .tm_year = 125, .tm_isdst = -1};
+    const std::time_t time = std::mktime(&day);
+    const std::pair<const char*, const char*> cases[] = {
+        {"yyyy-MM-dd", "2025-01-03"},
+        {"yyyy/MM/dd HH:mm", "2025-01-03 HH01"},  // "mm" is the month, too
+        {"%Y%m%d%H%M%S", "20250103123206"},
+        {"%D %T%n%z", "01-03-25 123206"},
+        {"%999d", ""},  // longer than any name
+        {"", ""},
+    };
+    for (const auto& [pattern, expected] : cases) EXPECT_EQ(FormatDateByPattern(pattern, time), expected) << pattern;
+
+    ArchiveNaming naming{.folder = "/nowhere", .base = "log", .mode = NameMenu::NameAndDate};
+    EXPECT_EQ(ExpandArchiveNameDate(naming), "log-" + DateForNames() + ".zip");
+    WriteProfileString("Option", "DayForm2", "");
+    naming.mode = NameMenu::Date;
+    EXPECT_EQ(ExpandArchiveNameDate(naming, "typed"), "typed.zip");
+    DeleteProfileValue("Option", "DayForm2");
+}

@@ -1,0 +1,301 @@
+#include "app/dialogs/compress_dialog.h"
+
+#include <QCheckBox>
+#include <QComboBox>
+#include <QGridLayout>
+#include <QGroupBox>
+#include <QLineEdit>
+#include <QShortcut>
+#include <QTabWidget>
+#include <QToolButton>
+#include <filesystem>
+
+#include "app/core/file_dialogs.h"
+#include "app/dialogs/parts.h"
+#include "app/frame/incremental_list.h"
+#include "app/views/file_types.h"
+#include "common/files/folders.h"
+#include "common/look/controls.h"
+#include "common/look/message_box.h"
+#include "common/settings/profile.h"
+
+namespace fs = std::filesystem;
+
+namespace {
+
+QCheckBox* box(int number, const char* text, bool checked = false) {
+    auto* made = Numbered(new QCheckBox(text), number);
+    made->setChecked(checked);
+    return made;
+}
+
+bool option(const char* section, const char* name) {
+    return GetProfileInt(section, name) != 0;
+}
+
+QGroupBox* group(const QString& title, std::initializer_list<QWidget*> parts) {
+    auto* made = new QGroupBox(title);
+    auto* inside = new QVBoxLayout(made);
+    for (QWidget* part : parts) inside->addWidget(part);
+    inside->addStretch();
+    return made;
+}
+
+// The set in force is checked; else the first one that is defined can be.
+int findSet(QCheckBox* box, const char* use, const std::string& name, bool (*isDefined)(const std::string&)) {
+    const auto inForce = static_cast<int>(GetProfileInt("Option", use));
+    const auto defined = [&](int set) { return isDefined(set == 1 ? name : name + std::to_string(set)); };
+    const bool checked = inForce >= 1 && inForce <= 3 && defined(inForce);
+    int found = checked ? inForce : 0;
+    for (int set = 1; set <= 3 && found == 0; ++set) {
+        if (defined(set)) found = set;
+    }
+    box->setTristate(found == 0);
+    box->setCheckState(found == 0 ? Qt::PartiallyChecked : checked ? Qt::Checked : Qt::Unchecked);
+    return found;
+}
+
+}  // namespace
+
+CMyCompressShExt::CMyCompressShExt(QWidget* owner, const CompressPlan& proposed) : QDialog(owner), m_plan(proposed) {
+    setWindowTitle("書庫作成");
+    const std::vector<std::string>& sources = m_plan.sources;
+    std::error_code trouble;
+    const fs::path first = sources.empty() ? fs::path() : fs::path(sources.front());
+    m_sourceFolder = first.parent_path();
+    m_oneFolder = sources.size() == 1 && fs::is_directory(first, trouble);
+    if (m_plan.folder.empty()) m_plan.folder = m_sourceFolder;
+    if (sources.size() == 1 && !m_oneFolder) m_naming.oneFile = first.filename();
+    m_naming.base = m_plan.name;
+    if (m_naming.base.empty() && sources.size() > 1) m_naming.base = first.parent_path().filename();
+    if (m_naming.base.empty()) m_naming.base = m_oneFolder ? first.filename() : first.stem();
+    m_naming.extension = ExtensionCase(m_naming.base);
+
+    makeBoxes();
+    auto* layout = new QVBoxLayout(this);
+    layout->setContentsMargins(16, 14, 16, 14);
+    layout->setSpacing(12);
+    layout->addWidget(makeFields());
+    layout->addWidget(makeFormats());
+    layout->addWidget(m_tabs);
+    layout->addWidget(makeGroups(), 1);
+    auto* ok = Numbered(new QPushButton("&OK", this), Button::Ok);
+    auto* cancel = Numbered(new QPushButton("キャンセル", this), Button::Cancel);
+    auto* help = Numbered(new QPushButton("ヘルプ(&H)", this), 1026);
+    help->setAutoDefault(false);
+    connect(ok, &QPushButton::clicked, this, &CMyCompressShExt::accept);
+    connect(cancel, &QPushButton::clicked, this, &QDialog::reject);
+    connect(help, &QPushButton::clicked, this, [] { ShowOnlineHelp("EXT_COMPRESS.htm"); });
+    QHBoxLayout* buttons = ButtonRow({ok, cancel});
+    buttons->insertWidget(0, help);
+    layout->addLayout(buttons);
+
+    showRemembered();
+    InitFilterChecks();
+    showFormats(option("ShellExt", "AllwaysArcTabOpen"));
+    chooseFormat(
+        m_plan.choices.format.value_or(static_cast<CompressFormat>(GetProfileInt("Option", "SHCompressType"))));
+    KeepDialogPlace(this, "MakeArcDlgSize");
+    m_name->setFocus();
+    m_name->lineEdit()->selectAll();
+}
+
+void CMyCompressShExt::makeBoxes() {
+    m_sort = box(1571, "ファイル名順でソートして格納(&S)", option("Option", "CompSort"));
+    m_below = box(1640, "フォルダより下のファイルを圧縮(&C)", m_plan.belowFolder || option("ShellExt", "NotDirContained"));
+    m_each = box(1858, "ファイル個別に書庫化(&I)", m_plan.oneEach);
+    m_exclude.box = box(1723, "除外ファイル設定有効(&X)");
+    m_newer.box = box(1007, "指定日時フィルタ有効(&M)");
+    m_open = box(1085, "作成した書庫を開く(&P)", m_plan.open || !option("Option", "SaveArcName"));
+    m_delete = box(1086, "元ファイルをごみ箱へ(&D)", m_plan.sourcesGo != CompressPlan::Keep);
+    m_forGood = box(1334, "ごみ箱に入れずに削除(&N)", m_plan.sourcesGo == CompressPlan::Delete);
+    m_test = box(1087, "書庫の正当性の検査をする(&T)", m_plan.test);
+    m_split = box(1200, "書庫を分割保存(&V)", m_plan.split);
+    m_keepAfter = box(1331, "[圧縮後の動作] 設定を保存(&R)", option("ShellExt", "SetDefault"));
+    m_keepFormat = box(1332, "作成した書庫形式を保存(&A)", option("Option", "UseOldCompress"));
+    m_each->setEnabled(m_plan.sources.size() > 1);
+    m_below->setEnabled(m_oneFolder || m_each->isChecked());
+    EnabledBy(m_delete, {m_forGood});
+    connect(m_each, &QCheckBox::toggled, this, [this](bool on) {
+        for (QWidget* part : std::initializer_list<QWidget*>{m_name, m_nameMenu, m_open}) part->setDisabled(on);
+        m_below->setEnabled(on || m_oneFolder);
+    });
+}
+
+QWidget* CMyCompressShExt::makeFields() {
+    const auto combo = [](int number) {
+        auto* made = Numbered(new QComboBox, number);
+        made->setEditable(true);
+        made->setInsertPolicy(QComboBox::NoInsert);
+        made->setSizeAdjustPolicy(QComboBox::AdjustToMinimumContentsLengthWithIcon);
+        made->setMinimumContentsLength(36);
+        return made;
+    };
+    m_folder = combo(1314);
+    m_folder->setCompleter(nullptr);
+    m_name = combo(1333);
+    if (!option("Option", "AutoComplete")) m_name->setCompleter(nullptr);
+    m_nameMenu = IconButton(1572, "edit-rename", "書庫名を変換");
+    m_nameMenu->setEnabled(!m_each->isChecked());
+    m_name->setEnabled(!m_each->isChecked());
+
+    auto* fields = new QWidget;
+    auto* grid = new QGridLayout(fields);
+    grid->setContentsMargins(0, 0, 0, 0);
+    const auto add = [&](int row, const char* text, QComboBox* field) {
+        auto* label = new QLabel(text);
+        label->setBuddy(field);
+        grid->addWidget(label, row, 0);
+        grid->addWidget(field, row, 1);
+    };
+    add(0, "フォルダ(&L):", m_folder);
+    add(1, "ファイル名(&F):", m_name);
+    const auto way = [&](int number, const char* icon, const char* tip, auto press) {
+        auto* button = IconButton(number, icon, tip);
+        connect(button, &QToolButton::clicked, this, press);
+        return button;
+    };
+    grid->addWidget(
+        Row({way(1239, "go-up", "一つ上のフォルダへ", [this] { chooseFolder(fs::path(typedFolder()).parent_path()); }),
+             way(1238, "user-desktop", "デスクトップフォルダへ移動",
+                 [this] { chooseFolder(UserFolder(UserPlace::Desktop)); }),
+             way(1237, "folder-documents", "マイドキュメントフォルダへ移動",
+                 [this] { chooseFolder(UserFolder(UserPlace::Documents)); }),
+             way(1272, "folder-open", "圧縮元ファイルのカレントフォルダへ移動",
+                 [this] { chooseFolder(m_sourceFolder); }),
+             way(1293, "document-save-as", "作成するアーカイブのフォルダを指定", [this] { browse(); })}),
+        0, 2);
+    grid->addWidget(Row({m_nameMenu}), 1, 2);
+    grid->setColumnStretch(1, 1);
+
+    LoadHistoryCombo(m_folder, "CompressDirHistory", "Dir%d", true);
+    LoadHistoryCombo(m_name, "CompressDirHistory", "File%d");
+    chooseFolder(m_plan.folder);
+    m_name->lineEdit()->installEventFilter(this);
+    auto* candidates = new CMyIncSerchListBox(m_folder->lineEdit());
+    m_folder->setToolTip(Tr(option("Option", "NotUseIncSearch") ? Str::SearchBoxOff : Str::SearchBoxHint));
+    connect(candidates, &CMyIncSerchListBox::taken, this, [this] { chooseFolder(typedFolder()); });
+    connect(m_folder->lineEdit(), &QLineEdit::textEdited, this, [this] { m_naming.folder = typedFolder(); });
+    connect(m_folder, &QComboBox::activated, this, [this] { chooseFolder(typedFolder()); });
+    connect(m_name, &QComboBox::activated, this, [this] { m_typed = true; });
+    connect(m_name->lineEdit(), &QLineEdit::textEdited, this, [this] {
+        m_typed = true;
+        m_naming.mode = NameMenu::None;
+    });
+    connect(m_nameMenu, &QToolButton::clicked, this, &CMyCompressShExt::OnNameMenu);
+    return fields;
+}
+
+QWidget* CMyCompressShExt::makeFormats() {
+    m_tabs = Numbered(new QTabWidget, 1292);
+    m_families = MakeFormatPages(!m_naming.oneFile.empty());
+    for (const FormatFamily& family : m_families) {
+        m_tabs->addTab(family.page, FileTypeIcon(std::string("x") + family.extension), family.title);
+        connect(family.page, &FormatPage::formatChanged, this, &CMyCompressShExt::SelectFormatTab);
+    }
+    connect(m_tabs, &QTabWidget::currentChanged, this, &CMyCompressShExt::SelectFormatTab);
+
+    m_format = IconButton(1343, "", "ボタンをクリック、または 「CTRL + TAB」 で他形式書庫を作成できます。");
+    m_format->setToolButtonStyle(Qt::ToolButtonTextBesideIcon);
+    m_format->setIconSize({32, 32});
+    m_showFormats = IconButton(1329, "", "設定タブの表示・非表示の切り替え");
+    connect(m_format, &QToolButton::clicked, this, [this] { m_tabs->isHidden() ? showFormats(true) : nextFormat(1); });
+    connect(m_showFormats, &QToolButton::clicked, this, [this] { showFormats(m_tabs->isHidden()); });
+    for (const auto& [keys, step] : {std::pair("Ctrl+Tab", 1), {"Ctrl+Shift+Tab", -1}}) {
+        connect(new QShortcut(QKeySequence(keys), this), &QShortcut::activated, this,
+                [this, step = step] { m_tabs->isHidden() ? showFormats(true) : nextFormat(step); });
+    }
+    return Row({new QLabel("圧縮形式:"), m_format, m_showFormats, m_keepFormat});
+}
+
+QWidget* CMyCompressShExt::makeGroups() {
+    auto* left = new QWidget;
+    auto* parts = new QVBoxLayout(left);
+    parts->setContentsMargins(0, 0, 0, 0);
+    parts->addWidget(group("圧縮オプション", {m_sort, m_below, m_each}));
+    parts->addWidget(group("除外フィルタ", {m_exclude.box, m_newer.box}));
+    auto* groups = new QWidget;
+    auto* columns = new QHBoxLayout(groups);
+    columns->setContentsMargins(0, 0, 0, 0);
+    columns->setSpacing(12);
+    columns->addWidget(left, 1);
+    columns->addWidget(group("圧縮後の動作", {m_open, m_test, m_split, m_delete, Indented(m_forGood), m_keepAfter}), 1);
+    const auto explain = [this](QCheckBox* box, Str text) {
+        connect(box, &QCheckBox::clicked, this, [=, this] {
+            if (!box->isTristate()) return;
+            box->setCheckState(Qt::PartiallyChecked);
+            AppMessageBox(text, Box::Warning, this);
+        });
+    };
+    explain(m_exclude.box, Str::NoExclusionData);
+    explain(m_newer.box, Str::NoDateFilterData);
+    return groups;
+}
+
+void CMyCompressShExt::showRemembered() {
+    if (!m_keepAfter->isChecked()) return;
+    if (HasProfileValue("Old", "AfterOpenArc")) m_open->setChecked(option("Old", "AfterOpenArc"));
+    m_delete->setChecked(option("Old", "AfterDelete"));
+    m_split->setChecked(option("Old", "AfterDivision"));
+    m_test->setChecked(option("Old", "AfterCheck"));
+    m_forGood->setChecked(m_delete->isChecked() && option("Old", "MoveToRecycled"));
+}
+
+void CMyCompressShExt::InitFilterChecks() {
+    m_exclude.set = findSet(m_exclude.box, "UseExcept", "ExceptFile",
+                            [](const std::string& name) { return !GetProfileString("Option", name).empty(); });
+    m_newer.set = findSet(m_newer.box, "NewerOnly", "NewerTime",
+                          [](const std::string& name) { return GetProfileInt64("Option", name) != 0; });
+}
+
+FormatPage* CMyCompressShExt::page() const {
+    return m_families[static_cast<size_t>(m_tabs->currentIndex())].page;
+}
+
+void CMyCompressShExt::showFormats(bool shown) {
+    m_tabs->setVisible(shown);
+    m_showFormats->setArrowType(shown ? Qt::UpArrow : Qt::DownArrow);
+    if (!isVisible()) return;
+    layout()->activate();
+    resize(width(), sizeHint().height());
+}
+
+void CMyCompressShExt::nextFormat(int step) {
+    m_tabs->setCurrentIndex((m_tabs->currentIndex() + step + m_tabs->count()) % m_tabs->count());
+}
+
+// A format whose program is gone leaves the first page.
+void CMyCompressShExt::chooseFormat(CompressFormat format) {
+    for (size_t i = 0; i < m_families.size(); ++i) {
+        if (archiveType(m_families[i].page->format()) != archiveType(format)) continue;
+        m_families[i].page->choose(format);
+        m_tabs->setCurrentIndex(static_cast<int>(i));
+    }
+    SelectFormatTab();
+}
+
+void CMyCompressShExt::SelectFormatTab() {
+    const FormatFamily& family = m_families[static_cast<size_t>(m_tabs->currentIndex())];
+    m_format->setIcon(FileTypeIcon(std::string("x") + family.extension, true));
+    m_naming.format = family.page->format();
+    m_naming.longTar = family.page->longTar();
+    m_format->setText(ToQString(ArchiveExtension(m_naming)).mid(1).toUpper());
+    m_sort->setEnabled(family.page->canSort());
+    m_test->setEnabled(family.page->canTest());
+    const bool filters = archiveType(m_naming.format) != ArchiveTypeCode::Dgca;
+    m_exclude.box->setEnabled(filters);
+    m_newer.box->setEnabled(filters);
+    rebuildName(m_typed ? FromQString(m_name->currentText()) : std::string());
+}
+
+void CMyCompressShExt::done(int result) {
+    WriteProfileInt("ShellExt", "AllwaysArcTabOpen", !m_tabs->isHidden());
+    QDialog::done(result);
+}
+
+bool AskCompressPlan(QWidget* owner, CompressPlan& plan) {
+    const Shown<CMyCompressShExt> dialog(owner, plan);
+    if (dialog.ask(QDialog::Rejected) != QDialog::Accepted) return false;
+    plan = dialog->plan();
+    return true;
+}

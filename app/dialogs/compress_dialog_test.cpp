@@ -1,0 +1,224 @@
+#include "app/dialogs/compress_dialog.h"
+
+#include <gtest/gtest.h>
+
+#include <QCheckBox>
+#include <QComboBox>
+#include <QSlider>
+#include <QTabWidget>
+#include <filesystem>
+#include <fstream>
+
+#include "app/archiver/arc.h"
+#include "app/core/scripted_user.h"
+#include "app/dialogs/format_choice_dialog.h"
+#include "app/dialogs/volume_size_dialog.h"
+#include "common/files/folders.h"
+#include "common/files/work_folders.h"
+#include "common/look/message_box.h"
+#include "common/look/text.h"
+#include "common/settings/history.h"
+#include "common/settings/profile.h"
+#include "common/testing/window_tests.h"
+
+namespace fs = std::filesystem;
+
+namespace {
+
+class CreationDialog : public testing::Test {
+protected:
+    void SetUp() override {
+        folder = CreateTempWorkFolder("stage", reason);
+        std::ofstream(folder / "report.txt") << "text";
+        std::ofstream(folder / "second.txt") << "text";
+        plan.sources = {folder / "report.txt", folder / "second.txt"};
+        plan.name = "report";
+        plan.choices.format = CompressFormat::Zip;
+    }
+    void TearDown() override {
+        RemoveFolderTree(folder, reason);
+        for (const char* section : {"Old", "ShellExt", "Option", "CompressDirHistory"}) DeleteProfileSection(section);
+    }
+
+    std::string name() const { return FromQString(Control<QComboBox>(dialog.get(), 1333)->currentText()); }
+    void type(int number, const std::string& text) {
+        auto* box = Control<QComboBox>(dialog.get(), number);
+        box->setEditText(ToQString(text));
+        emit box->lineEdit()->textEdited(box->currentText());
+    }
+    // Presses OK; the boxes that come up get these answers, and what they said comes back.
+    std::vector<QString> pressOk(std::deque<ScriptedUser::Answer> answers = {}) {
+        ScriptedUser user(std::move(answers));
+        Press(dialog.get(), Button::Ok);
+        return user.said;
+    }
+    void open() {
+        dialog = std::make_unique<CMyCompressShExt>(nullptr, plan);
+        dialog->show();
+    }
+
+    std::error_code reason;
+    fs::path folder;
+    CompressPlan plan;
+    std::unique_ptr<CMyCompressShExt> dialog;
+};
+
+}  // namespace
+
+TEST_F(CreationDialog, PagesDecideNameAndPlan) {
+    open();
+    EXPECT_EQ(name(), "report.zip");
+    Press(dialog.get(), 1329);
+    auto* tabs = Control<QTabWidget>(dialog.get(), 1292);
+    tabs->setCurrentIndex(3);
+    Press(tabs->currentWidget(), 1302);
+    EXPECT_EQ(name(), "report.txz");
+    Press(tabs->currentWidget(), 1526);
+    EXPECT_EQ(name(), "report.tar.xz");
+    Control<QSlider>(tabs->currentWidget(), 1096)->setValue(9);
+    Press(dialog.get(), 1086);
+    EXPECT_TRUE(pressOk().empty());
+    EXPECT_EQ(dialog->result(), QDialog::Accepted);
+    EXPECT_EQ(dialog->plan().archive(), folder / "report.tar.xz");
+    EXPECT_EQ(dialog->plan().choices.format, CompressFormat::TarXz);
+    EXPECT_EQ(dialog->plan().choices.level, 9);
+    EXPECT_EQ(dialog->plan().sourcesGo, CompressPlan::ToTrash);
+    EXPECT_EQ(GetProfileInt("Option", "SHCompressType"), static_cast<int>(CompressFormat::TarXz));
+    EXPECT_EQ(ReadHistory("CompressDirHistory", "File%d").front(), "report.tar.xz");
+}
+
+TEST_F(CreationDialog, TypedExtensionChoosesTheFormat) {
+    const struct {
+        const char *typed, *made;
+        CompressFormat format;
+    } cases[] = {{"backup", "backup.zip", CompressFormat::Zip},
+                 {"backup.TGZ", "backup.TGZ", CompressFormat::TarGz},
+                 {"a.tar.zst", "a.tar.zst", CompressFormat::TarZst},
+                 {"a.7z", "a.7z", CompressFormat::SevenZip},
+                 {"book.epub", "book.epub", CompressFormat::Zip}};
+    for (const auto& c : cases) {
+        open();
+        type(1333, c.typed);
+        pressOk();
+        EXPECT_EQ(dialog->result(), QDialog::Accepted) << c.typed;
+        EXPECT_EQ(dialog->plan().name, c.made);
+        EXPECT_EQ(dialog->plan().choices.format, c.format) << c.typed;
+    }
+}
+
+// What a page answers is understood by those who make the archive.
+TEST_F(CreationDialog, EveryPageMakesAnArchive) {
+    for (const char* name : {"a.lzh", "a.zip", "a.tar", "a.tgz", "a.tar.zst", "a.7z"}) {
+        open();
+        type(1333, name);
+        pressOk();
+        const CompressPlan& made = dialog->plan();
+        const ArcFile file = PlannedArchive(*made.choices.format, made.sources, made.archive());
+        ArcOperation operation;
+        operation.choices = made.choices;
+        const ArcSources sources = GetArc().CollectFiles(made.sources, file, operation);
+        ArcCommand command = GetArc().MakeCommand(OperationKind::Create, file, made.choices);
+        command.baseFolder = sources.baseFolder;
+        command.names = sources.names;
+        EXPECT_EQ(GetArc().Command(command, operation).code, ArcDone) << name;
+        EXPECT_EQ(GetArc().GetFileCount(GetArc().GetArcType(file.path, reason)), 2) << name;
+    }
+}
+
+TEST_F(CreationDialog, RefusalsKeepItOpen) {
+    open();
+    type(1333, "");
+    EXPECT_EQ(pressOk(), std::vector{Tr(Str::EnterNewArchiveName)});
+    type(1333, "a/b.zip");
+    EXPECT_EQ(pressOk(), std::vector{Tr(Str::NameForbiddenCharacters)});
+    type(1333, "a.gca");  // no program makes it, and no other format may stand in
+    EXPECT_EQ(pressOk(), std::vector{Tr(Str::GcacProgramNeeded)});
+    type(1333, "a.zip");
+    type(1314, "sub/new");
+    const QString question = Tr(Str::FolderMissingCreateQuestion, (folder / "sub/new").string());
+    EXPECT_EQ(pressOk({{Button::No}}), std::vector{question});
+    EXPECT_TRUE(dialog->isVisible());
+    EXPECT_FALSE(fs::exists(folder / "sub"));
+    EXPECT_EQ(pressOk({{Button::Yes}}), std::vector{question});
+    EXPECT_FALSE(dialog->isVisible());
+    EXPECT_EQ(dialog->plan().archive(), folder / "sub/new/a.zip");
+}
+
+TEST_F(CreationDialog, AnExistingArchiveIsNeverTouched) {
+    const struct {
+        const char* name;
+        int answer;
+        bool accepted;
+        CompressPlan::Existing existing;
+    } cases[] = {{"old.zip", Button::Yes, true, CompressPlan::Add},
+                 {"old.zip", Button::No, true, CompressPlan::Replace},
+                 {"old.zip", Button::Cancel, false, CompressPlan::New},
+                 {"old.tgz", Button::Yes, true, CompressPlan::Replace},
+                 {"old.tgz", Button::No, false, CompressPlan::New}};
+    for (const auto& c : cases) {
+        std::ofstream(folder / c.name) << "precious";
+        open();
+        type(1333, c.name);
+        EXPECT_EQ(pressOk({{c.answer}}).size(), 1u);
+        EXPECT_EQ(dialog->result() == QDialog::Accepted, c.accepted);
+        EXPECT_TRUE(!c.accepted || dialog->plan().existing == c.existing);
+        EXPECT_EQ(fs::file_size(folder / c.name), 8u);
+    }
+}
+
+TEST_F(CreationDialog, FiltersNeedASetThatIsDefined) {
+    WriteProfileString("Option", "ExceptFile", "");
+    WriteProfileString("Option", "ExceptFile2", "-jx*.o ");
+    for (const char* name : {"NewerTime2", "NewerTime3"}) WriteProfileInt64("Option", name, 0);
+    open();
+    Press(dialog.get(), 1723);
+    ScriptedUser user(std::deque<ScriptedUser::Answer>{{Button::Ok}});
+    Press(dialog.get(), 1007);
+    EXPECT_EQ(user.said, std::vector{Tr(Str::NoDateFilterData)});
+    pressOk();
+    EXPECT_EQ(dialog->plan().choices.filter.exclusionSet, 2);
+    EXPECT_EQ(dialog->plan().choices.filter.newerSlot, 0);
+}
+
+TEST(FormatChoice, RemembersFormatAndEncryption) {
+    ArcChoices choices;
+    WhenDialogOpens([](QWidget* dialog) {
+        Press(dialog, 1124);
+        EXPECT_FALSE(Control<QCheckBox>(dialog, 1160)->isEnabled());
+        Press(dialog, Button::Ok);
+    });
+    EXPECT_TRUE(AskArchiveFormat(nullptr, "?", false, choices));
+    EXPECT_EQ(choices.format, CompressFormat::TarXz);
+    WhenDialogOpens([](QWidget* dialog) {
+        EXPECT_TRUE(Control<QAbstractButton>(dialog, 1124)->isChecked());
+        Press(dialog, 1115);
+        Press(dialog, 1160);
+        Press(dialog, Button::Ok);
+    });
+    EXPECT_TRUE(AskArchiveFormat(nullptr, "?", false, choices));
+    EXPECT_EQ(choices.format, CompressFormat::Zip);
+    EXPECT_EQ(choices.encrypt, true);
+}
+
+TEST(VolumeSize, HasBoundsAndTwoUnits) {
+    const struct {
+        const char *section, *typed;
+        bool megabytes;
+        std::optional<uint32_t> size;
+    } cases[] = {
+        {"Cab32", "1048575", false, 1048575}, {"Cab32", "1048576", false, {}}, {"RAR", "3000000", false, 3000000},
+        {"RAR", "4294967295", false, {}},     {"RAR", "0", false, {}},         {"RAR", "20", true, 20480}};
+    for (const auto& c : cases) {
+        WriteProfileString(c.section, "VolumeSize", "1500");
+        WhenDialogOpens([&](QWidget* dialog) {
+            if (c.megabytes) Press(dialog, 1645);
+            Control<QLineEdit>(dialog, 1006)->setText(c.typed);
+            ScriptedUser user(std::deque<ScriptedUser::Answer>{{Button::Ok}});
+            Press(dialog, Button::Ok);
+            EXPECT_EQ(user.said.empty(), c.size.has_value());
+            if (!c.size) Press(dialog, Button::Cancel);
+        });
+        EXPECT_EQ(AskVolumeSize(nullptr, c.section), c.size) << c.typed;
+        DeleteProfileValue(c.section, "VolumeSize");
+    }
+}

@@ -1,0 +1,36 @@
+#pragma once
+
+#include <string>
+#include <vector>
+
+#include "app/archiver/operation.h"
+#include "common/archives/probe.h"
+
+class QWidget;
+
+// A new archive as the user wants it: proposed by whoever asks, settled in the creation dialog.
+struct CompressPlan {
+    std::vector<std::string> sources;  // full paths of the files and folders to pack
+    std::string folder;                // in which the archive is made; empty: beside the sources
+    std::string name;                  // of its file; what is proposed needs no extension
+    ArcChoices choices;                // always with a format afterwards
+
+    enum Existing { New, Add, Replace };
+    Existing existing = New;   // Replace: the old archive goes when the new one is whole, not before
+    bool oneEach = false;      // an archive for each source, each named after it: SourceArchiveName
+    bool belowFolder = false;  // what lies in a folder that was given, without the folder itself
+
+    // Afterwards, in this order. Volumes are neither tested, split nor opened.
+    bool test = false, split = false, open = false;
+    enum Sources { Keep, ToTrash, Delete };
+    Sources sourcesGo = Keep;  // only what VerifyStored found in the archive
+
+    std::string archive() const { return folder + (folder.ends_with('/') ? "" : "/") + name; }
+};
+
+// What the archive of these sources will be, for CollectFiles and MakeCommand. A single file goes into gz and its kin
+// as it is, unless the archive's name says that it is a tar.
+ArcFile PlannedArchive(CompressFormat format, const std::vector<std::string>& sources, const std::string& archive);
+
+// The creation dialog. Folder, name, format and what happens afterwards are remembered. False when cancelled.
+bool AskCompressPlan(QWidget* owner, CompressPlan& plan);

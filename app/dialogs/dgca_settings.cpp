@@ -1,0 +1,59 @@
+#include <QButtonGroup>
+#include <QLabel>
+
+#include "app/core/file_dialogs.h"
+#include "app/dialogs/parts.h"
+#include "app/dialogs/settings_dialogs.h"
+#include "common/look/controls.h"
+#include "common/look/message_box.h"
+#include "common/settings/profile.h"
+#include "common/text/names.h"
+
+CGCaComCfg::CGCaComCfg(QWidget* owner) : SettingsDialog(owner, "GCA / DGCA 圧縮時デフォルトの設定") {
+    m_program = programPath(group(0, "DGCA プログラム(&G)"), 1869, 1868, {"Ungca32", "DgcaPath"}, "DGCAC.EXE");
+    // GCA has no program here.
+    onStore([] { WriteProfileInt("Ungca32", "CompressionMethod", 1); });
+
+    QVBoxLayout* packing = group(0, "圧縮方法");
+    const auto modes =
+        choices({"Ungca32", "CompressionMode"}, {{1454, "ソリッド圧縮(&S)", 2}, {1452, "非圧縮(&N)", 0}});
+    packing->addWidget(Row({modes[0], modes[1]}));
+    recoveryRecord(packing, "Ungca32", 9);
+    unpackedFiles(packing, "Ungca32", 1008);
+
+    const int64_t kind = GetProfileInt("Ungca32", "Encrypt");
+    auto* encrypt = Numbered(new QCheckBox("暗号化書庫を作成(&P)"), 1455);
+    auto* byPassword = Numbered(new QRadioButton("通常のパスワード(&O)"), 1458);
+    auto* byFile = Numbered(new QRadioButton("キーファイル(&K)"), 1457);
+    auto* file = field(1461, {"Ungca32", "KeyFile"});
+    auto* browse = Numbered(new QPushButton("参照..."), 1293);
+    browse->setAutoDefault(false);
+    encrypt->setChecked(kind != 0);
+    (kind == 2 ? byFile : byPassword)->setChecked(true);
+    auto* key = Row({browse, file}, false);
+    EnabledBy(byFile, {key});
+    auto* ways = new QWidget;
+    auto* inside = new QVBoxLayout(ways);
+    inside->setContentsMargins(0, 0, 0, 0);
+    for (QWidget* part : std::initializer_list<QWidget*>{byPassword, byFile, key}) inside->addWidget(part);
+    EnabledBy(encrypt, {ways});
+    connect(browse, &QPushButton::clicked, this, [=, this] {
+        const auto chosen =
+            ShowFileDialog({.owner = this, .title = "キーファイル", .start = FromQString(file->text())});
+        if (!chosen.empty()) file->setText(ToQString(chosen.front()));
+    });
+    onStore([=] { WriteProfileInt("Ungca32", "Encrypt", !encrypt->isChecked() ? 0 : byFile->isChecked() ? 2 : 1); });
+    QVBoxLayout* encryption = group(1, "暗号化");
+    encryption->addWidget(encrypt);
+    encryption->addWidget(Indented(ways));
+    defaultPassword(encryption, "Ungca32");
+    addButtons();
+}
+
+bool CGCaComCfg::check() {
+    const std::string path = FromQString(m_program->text().trimmed()), name = path.substr(path.rfind('/') + 1);
+    if (path.empty() || EqualNoCase(name, "dgcac") || EqualNoCase(name, "dgcac.exe")) return true;
+    AppMessageBox("DGCA のプログラム 'dgcac' を指定してください。", Box::Warning, this);
+    m_program->setFocus();
+    return false;
+}

@@ -1,0 +1,172 @@
+#include "app/dialogs/format_choice_dialog.h"
+
+#include <QButtonGroup>
+#include <QCheckBox>
+#include <QGridLayout>
+#include <QGroupBox>
+#include <QRadioButton>
+#include <QVBoxLayout>
+
+#include "app/archiver/arc.h"
+#include "app/dialogs/format_settings.h"
+#include "app/dialogs/parts.h"
+#include "common/look/controls.h"
+#include "common/look/message_box.h"
+#include "common/modules/modules.h"
+#include "common/settings/profile.h"
+
+namespace {
+
+struct FormatRow {
+    int number;
+    const char *text, *oneFile;
+    CompressFormat format;
+    const char* encrypts;  // the section with the setting, if the format can
+};
+constexpr FormatRow formats[] = {
+    {1113, "&lzh", nullptr, CompressFormat::Lzh, nullptr},
+    {1115, "&zip", nullptr, CompressFormat::Zip, "Zip32"},
+    {1119, "&7z", nullptr, CompressFormat::SevenZip, "7-Zip"},
+    {1117, "&cab", nullptr, CompressFormat::Cab, nullptr},
+    {1118, "&rar", nullptr, CompressFormat::Rar, "RAR"},
+    {1120, "&dgca", nullptr, CompressFormat::Dgca, "Ungca32"},
+    {1121, "&tar", nullptr, CompressFormat::Tar, nullptr},
+    {1122, "tar-&gz", "&gzip", CompressFormat::TarGz, nullptr},
+    {1123, "tar-&bz2", "&bzip2", CompressFormat::TarBz2, nullptr},
+    {1125, "tar-lz&ma", "lz&ma", CompressFormat::TarLzma, nullptr},
+    {1124, "tar-&xz", "&xz", CompressFormat::TarXz, nullptr},
+    {1126, "tar-z&st", "z&std", CompressFormat::TarZst, nullptr},
+};
+
+// The numbers under which kinds of TAR are remembered.
+int64_t storedKind(CompressFormat format) {
+    return format == CompressFormat::TarZst ? 170 : static_cast<int64_t>(tarKind(format, false));
+}
+
+CompressFormat rememberedFormat() {
+    if (GetProfileInt("Option", "UseOldCompress") == 0) return CompressFormat::Zip;
+    const auto type = static_cast<ArchiveTypeCode>(GetProfileInt("Option", "CompressType"));
+    for (const FormatRow& row : formats) {
+        if (archiveType(row.format) != type) continue;
+        if (type != ArchiveTypeCode::Tar || storedKind(row.format) == GetProfileInt("Tar32", "CompressType"))
+            return row.format;
+    }
+    return type == ArchiveTypeCode::Tar ? CompressFormat::TarXz : CompressFormat::Zip;
+}
+
+class CCompressChoice : public QDialog {
+public:
+    CCompressChoice(QWidget* owner, const QString& question, bool oneFile) : QDialog(owner) {
+        setWindowTitle("圧縮の確認");
+        auto* group = new QGroupBox("圧縮形式(&T)");
+        auto* inside = new QVBoxLayout(group);
+        inside->setSpacing(10);
+        inside->addLayout(makeFormats(oneFile));
+        m_encrypt = Numbered(new QCheckBox("暗号化(パスワード)書庫を作成(&P)"), 1160);
+        m_remember = Numbered(new QCheckBox("指定した圧縮形式を記憶(&M)"), 1588);
+        m_remember->setChecked(GetProfileInt("Option", "UseOldCompress") != 0);
+        auto* settings = Numbered(new QPushButton("個別オプション(&O)..."), 1172);
+        settings->setAutoDefault(false);
+        inside->addWidget(m_encrypt);
+        auto* last = new QHBoxLayout;
+        last->addWidget(m_remember, 1);
+        last->addWidget(settings);
+        inside->addLayout(last);
+
+        auto* top = new QHBoxLayout;
+        top->setSpacing(12);
+        top->addWidget(IconLabel("dialog-question"), 0, Qt::AlignTop);
+        top->addWidget(Numbered(new TextPane(question), 1147), 1, Qt::AlignVCenter);
+        auto* layout = new QVBoxLayout(this);
+        layout->setContentsMargins(16, 14, 16, 14);
+        layout->setSpacing(12);
+        layout->addLayout(top);
+        layout->addWidget(group);
+        auto* ok = Numbered(new QPushButton("&OK", this), Button::Ok);
+        auto* cancel = Numbered(new QPushButton("キャンセル", this), Button::Cancel);
+        connect(settings, &QPushButton::clicked, this, &CCompressChoice::openSettings);
+        connect(ok, &QPushButton::clicked, this, &CCompressChoice::accept);
+        connect(cancel, &QPushButton::clicked, this, &QDialog::reject);
+        layout->addLayout(ButtonRow({ok, cancel}));
+
+        choose(rememberedFormat());
+        m_formats->checkedButton()->setFocus();
+    }
+
+    CompressFormat format() const { return chosen().format; }
+    bool encrypts() const { return m_encrypt->isEnabled() && m_encrypt->isChecked(); }
+
+protected:
+    void accept() override {
+        ArcOperation operation;
+        operation.changesArchive = true;
+        const ArchiveTypeCode type = archiveType(format());
+        if (!GetArc().CheckDll(type, &operation)) return;
+        WriteProfileInt("Option", "UseOldCompress", m_remember->isChecked());
+        if (m_remember->isChecked()) {
+            WriteProfileInt("Option", "CompressType", static_cast<int>(type));
+            if (type == ArchiveTypeCode::Tar) WriteProfileInt("Tar32", "CompressType", storedKind(format()));
+        }
+        QDialog::accept();
+    }
+
+private:
+    QGridLayout* makeFormats(bool oneFile) {
+        auto* grid = new QGridLayout;
+        grid->setHorizontalSpacing(20);
+        m_formats = new QButtonGroup(this);
+        int place = 0;
+        for (const FormatRow& row : formats) {
+            if (row.format == CompressFormat::Dgca && !FindArcLibrary("DGCAC.EXE")) continue;
+            auto* button = Numbered(new QRadioButton(oneFile && row.oneFile ? row.oneFile : row.text), row.number);
+            if (row.format == CompressFormat::Rar && !FindArcLibrary("RAR.EXE")) {
+                button->setEnabled(false);
+                button->setToolTip("RAR 書庫の作成には rar プログラムが必要です");
+            }
+            if (row.format == CompressFormat::Tar) place = 6;  // the family has a row of its own
+            grid->addWidget(button, place / 6, place % 6);
+            m_formats->addButton(button, static_cast<int>(&row - formats));
+            ++place;
+        }
+        connect(m_formats, &QButtonGroup::idToggled, this, [this](int, bool on) {
+            if (on) showEncryption();
+        });
+        return grid;
+    }
+
+    const FormatRow& chosen() const { return formats[m_formats->checkedId()]; }
+
+    void choose(CompressFormat format) {
+        for (const FormatRow& row : formats) {
+            QAbstractButton* button = m_formats->button(static_cast<int>(&row - formats));
+            if (row.format == format && button && button->isEnabled()) button->setChecked(true);
+        }
+        if (m_formats->checkedId() < 0) choose(CompressFormat::Zip);
+    }
+
+    void showEncryption() {
+        const char* section = chosen().encrypts;
+        m_encrypt->setEnabled(section);
+        m_encrypt->setChecked(section && GetProfileInt(section, "Encrypt") != 0);
+    }
+
+    void openSettings() {
+        CompressFormat format = this->format();
+        if (!AskFormatSettings(this, format)) return;
+        choose(format);
+        showEncryption();
+    }
+
+    QButtonGroup* m_formats;
+    QCheckBox *m_encrypt, *m_remember;
+};
+
+}  // namespace
+
+bool AskArchiveFormat(QWidget* owner, const QString& question, bool oneFile, ArcChoices& choices) {
+    const Shown<CCompressChoice> dialog(owner, question, oneFile);
+    if (dialog.ask(QDialog::Rejected) != QDialog::Accepted) return false;
+    choices.format = dialog->format();
+    choices.encrypt = dialog->encrypts();
+    return true;
+}

@@ -1,0 +1,66 @@
+#include "app/dialogs/format_pages.h"
+
+#include <QCheckBox>
+#include <QComboBox>
+#include <QVBoxLayout>
+
+#include "app/core/file_dialogs.h"
+#include "app/dialogs/format_settings.h"
+#include "app/dialogs/parts.h"
+#include "common/look/controls.h"
+#include "common/modules/modules.h"
+
+FormatPage::FormatPage() : m_parts(new QVBoxLayout(this)) {
+    m_parts->setSpacing(8);
+}
+
+void FormatPage::add(QWidget* part) {
+    m_parts->addWidget(part);
+}
+
+void FormatPage::addSettingsButton() {
+    auto* settings = Numbered(new QPushButton("オプション(&O)..."), 1639);
+    settings->setAutoDefault(false);
+    connect(settings, &QPushButton::clicked, this, [this] {
+        CompressFormat chosen = format();
+        const CompressFormat before = chosen;
+        if (!AskFormatSettings(window(), chosen)) return;
+        reload();
+        if (chosen != before) choose(chosen);
+        emit formatChanged();
+    });
+    m_parts->addStretch();
+    m_parts->addWidget(settings, 0, Qt::AlignRight);
+}
+
+FormatPage::SelfExtractor FormatPage::addSelfExtractor(int box, int kinds, ArchiveTypeCode type, int64_t mode) {
+    const SelfExtractor made{Numbered(new QCheckBox("自己解凍書庫を作成(&G)"), box), Numbered(new QComboBox, kinds)};
+    const SfxChoiceList list = SfxChoices(type);
+    for (const FormatChoice& choice : list.choices) {
+        made.kinds->addItem(choice.description, choice.value >> 16);
+        if (choice.value >> 16 == mode) made.kinds->setCurrentIndex(made.kinds->count() - 1);
+    }
+    made.kinds->setAccessibleName("自己解凍書庫の種類");
+    made.kinds->setVisible(made.kinds->count() > 1);
+    made.box->setEnabled(!list.choices.empty());
+    if (list.choices.empty()) made.box->setToolTip("自己解凍モジュールがインストールされていません");
+    EnabledBy(made.box, {made.kinds});
+    connect(made.box, &QCheckBox::clicked, this, &FormatPage::formatChanged);
+    add(Row({made.box, made.kinds}));
+    return made;
+}
+
+int FormatPage::SelfExtractor::mode() const {
+    return kinds->currentData().toInt();
+}
+
+std::vector<FormatFamily> MakeFormatPages(bool oneFile) {
+    std::vector<FormatFamily> families = {{"LHa", ".lzh", MakeLzhPage()},
+                                          {"Zip", ".zip", MakeZipPage()},
+                                          {"Cab", ".cab", MakeCabPage()},
+                                          {"Tar", ".tar", MakeTarPage(oneFile)}};
+    if (FindArcLibrary("DGCAC.EXE")) families.push_back({"Dgc", ".dgc", MakeDgcaPage()});
+    if (FindArcLibrary("RAR.EXE")) families.push_back({"Rar", ".rar", MakeRarPage()});
+    families.push_back({"7z", ".7z", MakeSevenZipPage()});
+    return families;
+}

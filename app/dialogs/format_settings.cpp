@@ -1,0 +1,35 @@
+#include "app/dialogs/format_settings.h"
+
+#include "app/dialogs/settings_dialogs.h"
+#include "common/look/controls.h"
+
+template <typename Dialog>
+static bool ask(QWidget* owner) {
+    return Shown<Dialog>(owner).ask(QDialog::Rejected) == QDialog::Accepted;
+}
+
+bool AskFormatSettings(QWidget* owner, CompressFormat& format) {
+    switch (archiveType(format)) {
+        case ArchiveTypeCode::Lzh:
+            return ask<CLHaCompDefCfg>(owner);
+        case ArchiveTypeCode::Zip:
+            return ask<CZipCompDlg>(owner);
+        case ArchiveTypeCode::Cab:
+            return ask<CCabCompressLevel>(owner);
+        case ArchiveTypeCode::Tar: {
+            const Shown<CGzipCompDlg> dialog(owner, format);
+            if (dialog.ask(QDialog::Rejected) != QDialog::Accepted) return false;
+            format = dialog->format();
+            return true;
+        }
+        case ArchiveTypeCode::Gca:
+        case ArchiveTypeCode::Dgca:
+            return ask<CGCaComCfg>(owner);
+        case ArchiveTypeCode::Rar:
+            return ask<CRarCompCfg>(owner);
+        case ArchiveTypeCode::SevenZip:
+            return ask<C7ZipCompDefCfg>(owner);
+        default:
+            return false;
+    }
+}

@@ -1,0 +1,9 @@
+#pragma once
+
+#include "common/archives/kinds.h"
+
+class QWidget;
+
+// The defaults that archives of a format are made with. Of the tar family `format` is shown first and answers which
+// member the user chose. False when cancelled.
+bool AskFormatSettings(QWidget* owner, CompressFormat& format);

@@ -1,0 +1,129 @@
+#include "app/dialogs/format_settings.h"
+
+#include <gtest/gtest.h>
+
+#include <QLineEdit>
+#include <QSlider>
+#include <functional>
+
+#include "common/look/message_box.h"
+#include "common/settings/profile.h"
+#include "common/testing/window_tests.h"
+
+namespace {
+
+constexpr const char* sections[] = {"Zip32", "7-Zip", "7z", "RAR", "Unlha32", "Ungca32", "Tar32", "Cab32", "Option"};
+
+// Opens the format's settings, does something there and presses OK; gives the format that was chosen.
+CompressFormat change(CompressFormat format, std::function<void(QWidget*)> act = {}) {
+    WhenDialogOpens([&](QWidget* dialog) {
+        if (act) act(dialog);
+        Press(dialog, Button::Ok);
+    });
+    EXPECT_TRUE(AskFormatSettings(nullptr, format));
+    return format;
+}
+
+void forgetAll() {
+    for (const char* section : sections) DeleteProfileSection(section);
+}
+
+}  // namespace
+
+// OK without a change must not turn one choice into another: what is stored reads as before.
+TEST(FormatSettings, OkAloneChangesNothing) {
+    const struct {
+        CompressFormat format;
+        const char *section, *name;
+        int64_t value;
+    } cases[] = {{CompressFormat::Zip, "Zip32", "EncryptionMethod", 1},
+                 {CompressFormat::Zip, "Zip32", "ChkOffice2007", 0},
+                 {CompressFormat::Zip, "Zip32", "Use7zLibrary", -1},
+                 {CompressFormat::SevenZip, "7-Zip", "CompressMethod", 5},
+                 {CompressFormat::SevenZip, "7-Zip", "CompressLevel", 4},
+                 {CompressFormat::Cab, "Cab32", "CompressMode", -1},
+                 {CompressFormat::Tar, "Tar32", "TarExt", 2},
+                 {CompressFormat::Tar, "Tar32", "TarFomat", 1},
+                 {CompressFormat::Lzh, "Unlha32", "HeaderLevel", 3},
+                 {CompressFormat::Dgca, "Ungca32", "Encrypt", 2},
+                 {CompressFormat::Rar, "RAR", "RecoveryRec", 7},
+                 {CompressFormat::Rar, "RAR", "DictionarySize", 3},
+                 {CompressFormat::TarGz, "Tar32", "GzipCompressLevel", 4}};
+    for (const auto& c : cases) {
+        WriteProfileInt(c.section, c.name, c.value);
+        change(c.format);
+        EXPECT_EQ(GetProfileInt(c.section, c.name), c.value) << c.section << ' ' << c.name;
+        forgetAll();
+    }
+}
+
+TEST(FormatSettings, ZipKeepsALevelForEachKindOfMethod) {
+    change(CompressFormat::Zip, [](QWidget* dialog) {
+        Press(dialog, 1685);
+        Control<QSlider>(dialog, 1096)->setValue(20);
+        EXPECT_FALSE(Control<QAbstractButton>(dialog, 1680)->isEnabled());
+    });
+    EXPECT_EQ(GetProfileString("Zip32", "ZelBorMethod"), "ZSTD");
+    EXPECT_EQ(GetProfileInt("Zip32", "ZipZstdCompressLevel"), 20);
+    EXPECT_EQ(GetProfileInt("Zip32", "ZipCompressLevel"), 6);
+    change(CompressFormat::Zip, [](QWidget* dialog) { Press(dialog, 1613); });
+    EXPECT_EQ(GetProfileInt("Zip32", "ZipCompressLevel"), 5);  // the 7-Zip engine's own steps
+    EXPECT_EQ(GetProfileString("Zip32", "ZelBorMethod"), "ZSTD");
+    forgetAll();
+}
+
+TEST(FormatSettings, TypedSevenZipSwitchesAreUnderstood) {
+    const struct {
+        const char* typed;
+        int64_t level, method;
+    } cases[] = {{"-mx9 -m0=PPMd", 4, 1}, {"-mx=7", 3, 0},    {"-m0=BCJ2 -mx=5", 2, 5},  {"-m0=BCJ -mx=5", 2, 4},
+                 {"-ms=off", -1, 0},      {"-m0=Copy", 0, 0}, {"-m0=LZMA2 -mx=0", 0, -1}};
+    for (const auto& c : cases) {
+        change(CompressFormat::SevenZip, [&](QWidget* dialog) {
+            EXPECT_EQ(Control<QLineEdit>(dialog, 1642)->text(), "-m0=LZMA2 -mx=1 -ms=on -mhc=on ");
+            Press(dialog, 1643);
+            Control<QLineEdit>(dialog, 1642)->setText(c.typed);
+        });
+        EXPECT_EQ(GetProfileInt("7-Zip", "CompressLevel"), c.level) << c.typed;
+        EXPECT_EQ(GetProfileInt("7-Zip", "CompressMethod"), c.method) << c.typed;
+        EXPECT_EQ(GetProfileInt("7-Zip", "UserOption"), 1);
+        forgetAll();
+    }
+}
+
+TEST(FormatSettings, ZopfliIsNoLevel) {
+    const CompressFormat chosen = change(CompressFormat::TarGz, [](QWidget* dialog) {
+        Press(dialog, 3900);
+        EXPECT_FALSE(Control<QSlider>(dialog, 1096)->isEnabled());
+        Press(dialog, 1684);
+        EXPECT_TRUE(Control<QSlider>(dialog, 1096)->isEnabled());
+    });
+    EXPECT_EQ(chosen, CompressFormat::TarXz);
+    EXPECT_EQ(GetProfileInt("Tar32", "GzipCompressLevel"), 6);
+    forgetAll();
+}
+
+TEST(FormatSettings, TheLzhMethodStandsAmongTheGeneralSwitches) {
+    WriteProfileString("Option", "UserCompressOption", "-a1 -jm3 -t1 ");
+    change(CompressFormat::Lzh, [](QWidget* dialog) { Press(dialog, 1060); });
+    EXPECT_EQ(GetProfileString("Option", "UserCompressOption"), "-a1 -jm0 -t1 ");
+    WriteProfileString("Option", "UserCompressOption", "-a1 ");
+    change(CompressFormat::Lzh, [](QWidget* dialog) { Press(dialog, 1063); });
+    EXPECT_EQ(GetProfileString("Option", "UserCompressOption"), "-a1 -jm4 ");
+    forgetAll();
+}
+
+// Without a keyring the password is refused; it never reaches the settings.
+TEST(FormatSettings, ADefaultPasswordIsNeverInTheSettings) {
+    WhenDialogOpens([](QWidget* dialog) {
+        Press(dialog, 1460);
+        Control<QLineEdit>(dialog, 1459)->setText("secret");
+        WhenDialogOpens([](QWidget* box) { Press(box, Button::Ok); });
+        Press(dialog, Button::Ok);
+        if (dialog->isVisible()) Press(dialog, Button::Cancel);
+    });
+    CompressFormat format = CompressFormat::Zip;
+    AskFormatSettings(nullptr, format);
+    EXPECT_EQ(GetProfileString("Zip32", "PassWd"), "");
+    forgetAll();
+}

@@ -1,0 +1,93 @@
+#include "app/dialogs/log_file.h"
+
+#include <QDateTime>
+#include <fstream>
+#include <sstream>
+
+#include "app/core/desktop.h"
+#include "app/core/file_dialogs.h"
+#include "common/files/folders.h"
+#include "common/files/safe_file.h"
+#include "common/look/controls.h"
+#include "common/look/message_box.h"
+#include "common/process/process.h"
+#include "common/settings/profile.h"
+
+namespace {
+
+constexpr char16_t byteOrderMark = 0xFEFF;
+constexpr int equalsSigns = 75;
+
+std::string littleEndian(const QString& text) {
+    std::string bytes;
+    bytes.reserve(static_cast<size_t>(text.size()) * 2);
+    for (const QChar unit : text) {
+        bytes += static_cast<char>(unit.unicode() & 0xFF);
+        bytes += static_cast<char>(unit.unicode() >> 8);
+    }
+    return bytes;
+}
+
+std::optional<std::string> readWhole(const std::string& path) {
+    std::ifstream file(path, std::ios::binary);
+    std::ostringstream contents;
+    if (!file || !(contents << file.rdbuf() || file.peek() == EOF)) return std::nullopt;
+    return contents.str();
+}
+
+void openInEditor(QWidget* owner, const std::string& path) {
+    std::error_code trouble;
+    std::vector<std::string> editor = SplitArguments(GetProfileString("Editor", "Editor"));
+    editor.push_back(path);
+    if (editor.size() > 1 && StartProgram(editor, {}, trouble)) return;
+    const std::vector<AssociatedProgram> programs = FindAssociatedProgram("text/plain");
+    if (!programs.empty() && programs.front().open({path}, trouble)) return;
+    AppMessageBox(Label("テキストエディタが見つかりません。", "No text editor was found."), Box::Warning, owner);
+}
+
+}  // namespace
+
+bool WriteLogFile(const std::string& path, bool append, const QString& text, const QString& time,
+                  std::error_code& reason) {
+    const std::optional<std::string> before = append ? readWhole(path) : std::string();
+    if (!before) {
+        reason = std::make_error_code(std::errc::io_error);
+        return false;
+    }
+    QString block = time + "\n" + text;
+    if (!block.endsWith('\n')) block += '\n';
+    block += QString(equalsSigns, '=') + "\n";
+    SafeFile file(path, reason);
+    const std::string start = before->empty() ? littleEndian(QString(QChar(byteOrderMark))) : *before;
+    return !reason && file.write(start, reason) && file.write(littleEndian(block.replace("\n", "\r\n")), reason) &&
+           file.commit(reason);
+}
+
+void SaveLogToFile(QWidget* owner, const QString& text) {
+    FileRequest request{owner, Label("ログの保存", "Save the log")};
+    request.mode = FileRequest::Save;
+    request.start = GetProfileString("Folders", "LogDir");
+    request.name = "kavoro.log";
+    request.types = {{"log files", "*.log"}, {"All files", "*.*"}};
+    request.askOverwrite = false;
+    const std::vector<std::string> chosen = ShowFileDialog(request);
+    if (chosen.empty()) return;
+    const std::string& path = chosen.front();
+
+    bool append = false;
+    if (IsThere(path)) {
+        const int answer = AppMessageBox(
+            Label("既存のログファイルに追加して書きこみますか？\n※「いいえ」で新規にログファイルを作成します。",
+                  "Append to the existing log file?\n* 'No' starts a new log file."),
+            Box::YesNoCancel | Box::Question, owner);
+        if (answer != Button::Yes && answer != Button::No) return;
+        append = answer == Button::Yes;
+    }
+    const QString time = QDateTime::currentDateTime().toString(Label("yyyy/MM/dd HH:mm:ss", "MM/dd/yyyy HH:mm:ss"));
+    std::error_code trouble;
+    if (!WriteLogFile(path, append, text, time, trouble)) return ShowSystemErrorBox(trouble, ToQString(path), owner);
+    WriteProfileString("Folders", "LogDir", path.substr(0, path.rfind('/') + 1));
+    const int open =
+        AppMessageBox(Label("ログファイルを開きますか？", "Open the log file?"), Box::YesNo | Box::Question, owner);
+    if (open == Button::Yes) openInEditor(owner, path);
+}

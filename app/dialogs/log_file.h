@@ -1,0 +1,13 @@
+#pragma once
+
+#include <QWidget>
+#include <string>
+#include <system_error>
+
+// Asks where the log goes and writes it there, on its own or behind what the file holds already: UTF-16 with the time
+// in front and a line of equals signs behind it. Failures are told.
+void SaveLogToFile(QWidget* owner, const QString& text);
+
+// Its work without questions. A new file begins with a byte order mark, a block behind an old one has none.
+bool WriteLogFile(const std::string& path, bool append, const QString& text, const QString& time,
+                  std::error_code& reason);

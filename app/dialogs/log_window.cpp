@@ -1,0 +1,241 @@
+#include "app/dialogs/log_window.h"
+
+#include <QCheckBox>
+#include <QFontDialog>
+#include <QKeyEvent>
+#include <QLineEdit>
+#include <QShortcut>
+#include <QToolButton>
+#include <QVBoxLayout>
+
+#include "app/core/worker.h"
+#include "app/dialogs/log_file.h"
+#include "app/dialogs/log_view.h"
+#include "common/files/hash.h"
+#include "common/look/controls.h"
+#include "common/look/look.h"
+#include "common/look/message_box.h"
+#include "common/settings/profile.h"
+
+namespace {
+
+constexpr int closeButton = 1, boxNumber = 1006, helpButton = 1593, fontButton = 1859, virusButton = 3029;
+constexpr int usualPoints = 12;
+
+struct Kind {
+    QString title;
+    bool isCounted = false, webLinks = true, digests = false;
+};
+
+Kind kindOf(LogWindowType type) {
+    switch (type) {
+        case LogWindowType::Result:
+            return {Label("結果ログ", "Result log"), true};
+        case LogWindowType::Test:
+            return {Label("書庫の検査結果", "Test result"), true, true, true};
+        case LogWindowType::List:
+            return {Label("書庫内リスト", "Contents of the archive")};
+        case LogWindowType::Compare:
+            return {Label("ファイルのバイナリ比較結果", "Result of the binary comparison"), false, false};
+        case LogWindowType::UpdateNotes:
+            return {Label("機能追加、または修正される内容", "What is new"), false, true, true};
+        case LogWindowType::Comment:
+            return {Label("書庫にコメントがあります...", "The archive has a comment...")};
+        case LogWindowType::Convert:
+            return {Label("変換結果", "Result of the conversion"), false, false};
+        case LogWindowType::Output:
+            return {Label("結果ログ", "Result log")};
+        case LogWindowType::Sha256:
+            return {"SHA-256 hash value.", false, true, true};
+        case LogWindowType::DateHelp:
+            return {Label("日付文字の書式", "Date format")};
+    }
+    return {};
+}
+
+// An empty family is the program's own.
+QFont storedFont() {
+    QFont font;
+    const QString family = ToQString(GetProfileString("Fonts", "LogFaceName"));
+    if (!family.isEmpty()) font.setFamily(family);
+    const int points = static_cast<int>(GetProfileInt("Fonts", "LogPoint"));
+    font.setPointSize(points > 0 ? points : usualPoints);
+    if (GetProfileInt("Fonts", "LogWeight") >= 600) font.setBold(true);
+    font.setItalic(GetProfileInt("Fonts", "LogItalic") != 0);
+    return font;
+}
+
+void storeFont(const QFont& font) {
+    const bool isOwn = font.family() == QFont().family();
+    WriteProfileString("Fonts", "LogFaceName", isOwn ? std::string() : FromQString(font.family()));
+    WriteProfileInt("Fonts", "LogPoint", font.pointSize());
+    WriteProfileInt("Fonts", "LogWeight", font.bold() ? 700 : 400);
+    WriteProfileInt("Fonts", "LogItalic", font.italic());
+}
+
+class LogWindow : public QDialog {
+public:
+    LogWindow(QWidget* owner, const CLogWindowParam& log)
+        : QDialog(owner), m_type(log.type), m_archive(log.archive), m_kind(kindOf(log.type)) {
+        setWindowTitle(m_kind.title);
+        setWindowFlag(Qt::WindowMaximizeButtonHint);
+        const QString text = m_kind.isCounted ? BuildLogText(log.text, !log.cancelled) : ToQString(log.text);
+        m_view = new LogView(text, {m_kind.webLinks, m_kind.digests}, this);
+        m_view->setTabChangesFocus(true);
+        m_view->setFont(storedFont());
+        m_view->setAccessibleName(m_kind.title);
+
+        auto* column = new QVBoxLayout(this);
+        if (!log.verdict.isEmpty()) column->addLayout(verdictRow(log));
+        column->addWidget(m_view, 1);
+        column->addWidget(makeFindBar());
+        column->addLayout(footer());
+        resize(fontMetrics().averageCharWidth() * 110, fontMetrics().height() * 28);
+        bindKeys();
+        KeepDialogPlace(this, "LogDlgSize");
+        m_view->setFocus();
+    }
+
+    void done(int answer) override {
+        storeFont(m_view->font());
+        if (m_type == LogWindowType::Sha256)
+            WriteProfileInt("ShellExt", "OutputSha256", !m_box->isChecked());
+        else if (m_type == LogWindowType::Result && m_box->isChecked())
+            WriteProfileInt("Option", "LogOut", 0);
+        QDialog::done(answer);
+    }
+
+protected:
+    void keyPressEvent(QKeyEvent* event) override {
+        const bool isEnter = event->key() == Qt::Key_Return || event->key() == Qt::Key_Enter;
+        if (m_find->hasFocus() && isEnter) return find(event->modifiers() & Qt::ShiftModifier);
+        if (m_findBar->isVisible() && event->key() == Qt::Key_Escape) {
+            m_findBar->hide();
+            return m_view->setFocus();
+        }
+        QDialog::keyPressEvent(event);
+    }
+
+private:
+    static QLayout* verdictRow(const CLogWindowParam& log) {
+        auto* row = new QHBoxLayout;
+        row->setContentsMargins(4, 4, 4, 4);
+        row->setSpacing(12);
+        row->addWidget(IconLabel(log.isGood ? "dialog-ok-apply" : "dialog-error", 32), 0, Qt::AlignTop);
+        auto* text = new TextPane(log.verdict, 8);
+        text->setObjectName("verdict");
+        row->addWidget(text, 1, Qt::AlignVCenter);
+        return row;
+    }
+
+    QWidget* makeFindBar() {
+        m_findBar = new QWidget(this);
+        m_find = new QLineEdit;
+        m_find->setClearButtonEnabled(true);
+        auto* label = new QLabel(Label("検索(&D):", "Fin&d:"));
+        label->setBuddy(m_find);
+        auto* row = new QHBoxLayout(m_findBar);
+        row->setContentsMargins(0, 0, 0, 0);
+        row->addWidget(label);
+        row->addWidget(m_find, 1);
+        const auto step = [&](const char* icon, const QString& tip, bool back) {
+            auto* button = new QToolButton;
+            button->setIcon(QIcon::fromTheme(icon));
+            button->setToolTip(tip);
+            button->setAccessibleName(tip);
+            connect(button, &QToolButton::clicked, this, [this, back] { find(back); });
+            row->addWidget(button);
+        };
+        step("go-up", Label("前を検索 (Shift+Enter)", "Find previous (Shift+Enter)"), true);
+        step("go-down", Label("次を検索 (Enter)", "Find next (Enter)"), false);
+        m_findBar->hide();
+        return m_findBar;
+    }
+
+    QLayout* footer() {
+        const QString text = m_type == LogWindowType::Sha256
+                                 ? Label("次回から CRC&32 の値も表示", "Show CRC&32 values, too, next time")
+                                 : Label("今後は結果ログを表示しない(&N)", "Do &not show result logs any more");
+        m_box = Numbered(new QCheckBox(text, this), boxNumber);
+        m_box->setVisible(m_type == LogWindowType::Result || m_type == LogWindowType::Sha256);
+        if (m_type == LogWindowType::Sha256) m_box->setChecked(!GetProfileInt("ShellExt", "OutputSha256"));
+
+        const auto button = [this](const QString& label, int number, auto work) {
+            auto* made = Numbered(new QPushButton(label, this), number);
+            connect(made, &QPushButton::clicked, this, work);
+            return made;
+        };
+        QPushButton* virus = button("&Virus Total Website", virusButton, [this] { openReport(); });
+        virus->setAutoDefault(false);
+        virus->setVisible(m_type == LogWindowType::Test && !m_archive.empty());
+        QPushButton* close = button(Label("閉じる(&C)", "&Close"), closeButton, [this] { accept(); });
+        QPushButton* font = button(Label("フォント(&F)", "&Font"), fontButton, [this] { chooseFont(); });
+        QPushButton* help = button(Label("ヘルプ(&H)", "&Help"), helpButton, [] { ShowOnlineHelp("LOG_DLGBOX.htm"); });
+        auto* row = new QHBoxLayout;
+        row->addWidget(m_box);
+        row->addWidget(virus);
+        row->addLayout(ButtonRow({close, font, help}), 1);
+        return row;
+    }
+
+    void bindKeys() {
+        const auto bind = [this](const QKeySequence& keys, auto work) {
+            connect(new QShortcut(keys, this), &QShortcut::activated, this, work);
+        };
+        const auto openFind = [this] { showFind(); };
+        const auto save = [this] { SaveLogToFile(this, m_view->toPlainText()); };
+        bind(QKeySequence("Ctrl+F"), openFind);
+        bind(QKeySequence("F3"), [this] { m_findBar->isVisible() ? find(false) : showFind(); });
+        bind(QKeySequence("Ctrl+S"), save);
+        bind(QKeySequence("Ctrl+L"), [this] { m_view->openLink(LogLink::Web, m_view->linkAtCursor(LogLink::Web)); });
+        bind(QKeySequence("Ctrl+V"), [this] { openReport(); });
+        for (const char* larger : {"Ctrl++", "Ctrl+="}) bind(QKeySequence(larger), [this] { m_view->zoomFont(1); });
+        bind(QKeySequence("Ctrl+-"), [this] { m_view->zoomFont(-1); });
+        connect(m_view, &LogView::findWanted, this, openFind);
+        connect(m_view, &LogView::saveWanted, this, save);
+    }
+
+    void showFind() {
+        const QString selected = m_view->textCursor().selectedText();
+        if (!selected.isEmpty() && !selected.contains(QChar::ParagraphSeparator)) m_find->setText(selected);
+        m_findBar->show();
+        m_find->setFocus();
+        m_find->selectAll();
+    }
+
+    void find(bool back) { back ? m_view->findPrevious(m_find->text()) : m_view->findNext(m_find->text()); }
+
+    void chooseFont() {
+        bool chosen = false;
+        const QFont font = QFontDialog::getFont(&chosen, m_view->font(), this);
+        if (chosen) m_view->setFont(font);
+    }
+
+    // What the cursor is on, else the archive that this is about.
+    void openReport() {
+        QString digest = m_view->linkAtCursor(LogLink::Digest);
+        if (digest.isEmpty() && !m_archive.empty()) {
+            digest = QString::fromStdString(RunOnWorker([this] {
+                CCalcHash hash;
+                std::error_code trouble;
+                return hash.HashFile(m_archive, nullptr, trouble) ? hash.FinalHex() : std::string();
+            }));
+        }
+        m_view->openLink(LogLink::Digest, digest);
+    }
+
+    const LogWindowType m_type;
+    const std::string m_archive;
+    const Kind m_kind;
+    LogView* m_view;
+    QWidget* m_findBar;
+    QLineEdit* m_find;
+    QCheckBox* m_box;
+};
+
+}  // namespace
+
+void ShowLogWindow(QWidget* owner, const CLogWindowParam& log) {
+    const Shown<LogWindow> window(owner, log);
+    window.ask(closeButton);
+}

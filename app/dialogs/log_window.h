@@ -1,0 +1,32 @@
+#pragma once
+
+#include <QString>
+#include <string>
+
+class QWidget;
+
+// What a report is about decides title, links and the box below it.
+enum class LogWindowType {
+    Result,  // of an operation; the box switches these windows off
+    Test,
+    List,
+    Compare,  // of an FTP site with local files
+    UpdateNotes,
+    Comment,
+    Convert,
+    Output,  // of another program
+    Sha256,  // the box adds CRC-32 next time
+    DateHelp,
+};
+
+struct CLogWindowParam {
+    std::string text;
+    LogWindowType type = LogWindowType::Result;
+    bool cancelled = false;    // then no last line counts the files
+    std::string archive = {};  // can be looked up at the virus scanning service
+    QString verdict = {};      // in words, above the text
+    bool isGood = true;        // the verdict
+};
+
+// Shows the report and waits until it is closed.
+void ShowLogWindow(QWidget* owner, const CLogWindowParam& log);

@@ -1,0 +1,47 @@
+#include "app/dialogs/name_menu.h"
+
+#include <QComboBox>
+#include <QMenu>
+
+#include "app/core/dates.h"
+#include "common/look/message_box.h"
+#include "common/settings/profile.h"
+
+NameMenu ShowDateMacroMenu(QWidget* at, NameMenu current) {
+    const struct {
+        NameMenu item;
+        Str text;
+        bool separated = false;
+    } items[] = {{NameMenu::Date, Str::DateNameMenu},
+                 {NameMenu::NameAndDate, Str::NamePlusDateMenu},
+                 {NameMenu::DateFormat, Str::DateFormatMenu, true},
+                 {NameMenu::UpperCase, Str::NameUpperCaseMenu, true},
+                 {NameMenu::LowerCase, Str::NameLowerCaseMenu},
+                 {NameMenu::UpperExtension, Str::ExtensionUpperCaseMenu, true},
+                 {NameMenu::LowerExtension, Str::ExtensionLowerCaseMenu},
+                 {NameMenu::ClearHistory, Str::ClearHistoryMenu, true},
+                 {NameMenu::Restore, Str::UndoMenu, true}};
+    QMenu menu(at);
+    for (const auto& item : items) {
+        if (item.separated) menu.addSeparator();
+        // The items with a date show the pattern in use.
+        QString text = Tr(item.text);
+        text.replace(GetUiLanguage() ? "yyyy-MM-dd" : "mm-dd-yyyy",
+                     ToQString(GetDateFormatSetting(true)).replace('&', "&&"));
+        QAction* action = menu.addAction(text);
+        action->setData(static_cast<int>(item.item));
+        action->setCheckable(item.item <= NameMenu::NameAndDate);
+        action->setChecked(item.item == current);
+    }
+    const QAction* chosen = menu.exec(at->mapToGlobal(at->rect().bottomLeft()));
+    return chosen ? static_cast<NameMenu>(chosen->data().toInt()) : NameMenu::None;
+}
+
+void ClearCompressDirHistory(QComboBox* names) {
+    if (AppMessageBox(Str::ClearNameHistoryQuestion, Box::OkCancel | Box::Question, names->window()) != Button::Ok)
+        return;
+    const QString typed = names->currentText();
+    names->clear();
+    names->setEditText(typed);
+    DeleteProfileSection("CompressDirHistory");
+}

@@ -1,0 +1,68 @@
+#include <QLabel>
+#include <algorithm>
+
+#include "app/dialogs/parts.h"
+#include "app/dialogs/settings_dialogs.h"
+#include "common/look/controls.h"
+#include "common/look/message_box.h"
+#include "common/modules/modules.h"
+#include "common/settings/profile.h"
+
+namespace {
+
+void fillDictionaryList(QComboBox* list, bool rar5, int chosen) {
+    list->clear();
+    for (int i = 0; i < (rar5 ? 11 : 7); ++i) {
+        list->addItem(rar5 ? QString("%1 MB").arg(1 << i) : QString("%1 KB").arg(64 << i));
+    }
+    list->setCurrentIndex(chosen > 0 && chosen < list->count() ? chosen : rar5 ? 5 : 6);
+}
+
+// Further switches begin with "-"; anything else would be taken for a name.
+QString switchesIn(const QString& typed) {
+    const QString text = typed.trimmed();
+    return text.startsWith('-') ? text : QString();
+}
+
+}  // namespace
+
+CRarCompCfg::CRarCompCfg(QWidget* owner) : SettingsDialog(owner, "RAR 圧縮時デフォルトの設定") {
+    m_program = programPath(group(0, "RAR プログラム(&G)"), 1006, 1293, {"RAR", "ExePath"}, "RAR.EXE");
+
+    QVBoxLayout* packing = group(0, "圧縮方法");
+    auto* rar5 = box(1951, "RAR5 形式で作成(&5)", {"RAR", "CreateRAR5"});
+    auto* dictionary = Numbered(new QComboBox, 1563);
+    fillDictionaryList(dictionary, rar5->isChecked(), static_cast<int>(GetProfileInt("RAR", "DictionarySize")));
+    connect(rar5, &QCheckBox::toggled, this, [=](bool on) { fillDictionaryList(dictionary, on, 0); });
+    onStore([=] { WriteProfileInt("RAR", "DictionarySize", dictionary->currentIndex()); });
+    packing->addWidget(
+        Row({new QLabel("圧縮方法:"), list(1560, {"RAR", "RarCompressLevel"}, Tr(Str::RarLevelList).split('/'))}));
+    packing->addWidget(Row({new QLabel("辞書サイズ:"), dictionary}));
+    packing->addWidget(rar5);
+    packing->addWidget(box(1554, "ソリッド書庫を作成(&S)", {"RAR", "Solid"}));
+    packing->addWidget(box(1557, "マルチメディア圧縮(&M)", {"RAR", "UseMcOption"}));
+
+    recoveryRecord(packing, "RAR", 10, " %");
+
+    encryption(1, "RAR");
+
+    QVBoxLayout* storing = group(1, "格納方法");
+    storing->addWidget(box(1461, "空フォルダも格納(&D)", {"RAR", "DirHeader"}));
+    storing->addWidget(box(2008, "シンボリックリンクをリンクとして格納(&L)", {"RAR", "Symlnk"}));
+    storing->addWidget(box(2009, "ハードリンクをリンクとして格納(&K)", {"RAR", "Hardlnk"}));
+    unpackedFiles(storing, "RAR", 1008);
+    auto* switches = Numbered(new QLineEdit(switchesIn(ToQString(GetProfileString("RAR", "UserSubOption")))), 1642);
+    auto* label = new QLabel("追加スイッチ(&W):");
+    label->setBuddy(switches);
+    storing->addWidget(Row({label, switches}, false));
+    onStore([=] { WriteProfileString("RAR", "UserSubOption", FromQString(switchesIn(switches->text()))); });
+    addButtons();
+}
+
+bool CRarCompCfg::check() {
+    const QString path = m_program->text().trimmed();
+    if (path.isEmpty() || FindArcLibrary(FromQString(path))) return true;
+    AppMessageBox(Tr(Str::NamedItemNotFound, FromQString(path)), Box::Warning, this);
+    m_program->setFocus();
+    return false;
+}

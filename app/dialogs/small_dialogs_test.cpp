@@ -1,0 +1,84 @@
+#include <gtest/gtest.h>
+
+#include <QApplication>
+#include <QLineEdit>
+#include <QTreeView>
+#include <QTreeWidget>
+#include <algorithm>
+#include <filesystem>
+#include <fstream>
+
+#include "app/dialogs/file_picker.h"
+#include "app/dialogs/name_menu.h"
+#include "app/views/name_list_dialog.h"
+#include "common/files/folders.h"
+#include "common/files/work_folders.h"
+#include "common/look/message_box.h"
+#include "common/settings/profile.h"
+#include "common/testing/window_tests.h"
+
+TEST(NameList, KeepsEachNameOnce) {
+    const struct {
+        const char *given, *renamed, *expected;
+    } cases[] = {{";;a;;b;", nullptr, "a;b;"}, {"b;a;B", nullptr, "a;b;"}, {"a;b;", "c*", "b;c*;"},
+                 {"a;b;", "B", "b;"},          {"a;b;", "x/y", "a;b;"},    {"", nullptr, ""}};
+    for (const auto& c : cases) {
+        QString names = c.given;
+        WhenDialogOpens([&](QWidget* dialog) {
+            if (c.renamed) {
+                const bool isForbidden = QString(c.renamed).contains('/');
+                bool told = !isForbidden;
+                if (isForbidden) {
+                    WhenDialogOpens([&](QWidget* box) {
+                        told = true;
+                        Press(box, Button::Ok);
+                    });
+                }
+                auto* list = Control<QTreeWidget>(dialog, 1757);
+                list->editItem(list->topLevelItem(0), 0);
+                auto* field = list->findChild<QLineEdit*>();
+                field->setText(c.renamed);
+                PressKey(field, Qt::Key_Return);
+                do QCoreApplication::processEvents();
+                while (!told);
+            }
+            Press(dialog, Button::Ok);
+        });
+        EXPECT_TRUE(AskNameList(nullptr, "", "", names));
+        EXPECT_EQ(names, c.expected) << c.given;
+    }
+}
+
+TEST(FilePicker, TakesFilesAndFoldersTogether) {
+    std::error_code reason;
+    const std::filesystem::path folder = CreateTempWorkFolder("stage", reason);
+    std::ofstream(folder / "a") << "one letter";
+    std::filesystem::create_directory(folder / "sub");
+    WhenDialogOpens([&](QWidget* dialog) {
+        auto* list = dialog->findChild<QTreeView*>("treeView");
+        while (list->model()->rowCount(list->rootIndex()) < 2) QCoreApplication::processEvents();
+        list->selectAll();
+        Press(dialog, 1086);
+        Press(dialog, 1718);
+    });
+    PickedFiles picked = PickFilesAndFolders(nullptr, "", folder, PickFor::Archive);
+    std::sort(picked.paths.begin(), picked.paths.end());
+    EXPECT_EQ(picked.paths, (std::vector<std::string>{folder / "a", folder / "sub"}));
+    EXPECT_TRUE(picked.removeSources);
+    RemoveFolderTree(folder, reason);
+}
+
+TEST(DateFormat, IsStoredAsTypedWhenItFitsFileNames) {
+    WhenDialogOpens([](QWidget* dialog) {
+        auto* pattern = Control<QLineEdit>(dialog, 1006);
+        pattern->setText("what?");
+        WhenDialogOpens([](QWidget* box) { Press(box, Button::Ok); });
+        Press(dialog, 8);
+        EXPECT_TRUE(dialog->isVisible());
+        pattern->setText("yyyy/MM/dd");
+        Press(dialog, 8);
+    });
+    EXPECT_TRUE(DateFormatDlgProc(nullptr));
+    EXPECT_EQ(GetProfileString("Option", "DayForm2"), "yyyy/MM/dd");
+    DeleteProfileValue("Option", "DayForm2");
+}

@@ -1,0 +1,106 @@
+#include <gtest/gtest.h>
+
+#include <QCoreApplication>
+#include <QLineEdit>
+#include <filesystem>
+#include <fstream>
+
+#include "app/core/application.h"
+#include "app/core/scripted_user.h"
+#include "app/frame/main_frame.h"
+#include "app/operations/store_files.h"
+#include "app/views/entry_view.h"
+#include "app/views/folder_tree.h"
+#include "common/files/folders.h"
+#include "common/look/message_box.h"
+#include "common/testing/window_tests.h"
+
+namespace fs = std::filesystem;
+
+namespace {
+
+class ChangeCommands : public testing::Test {
+protected:
+    void SetUp() override {
+        fs::remove_all(folder);
+        fs::create_directories(folder / "in/docs");
+        for (const char* name : {"a.txt", "b.txt", "c.txt"}) std::ofstream(folder / "in/docs" / name) << name;
+        ArcOperation operation;
+        const ArcFile archive{.path = folder / "a.zip", .type = ArchiveTypeCode::Zip};
+        ASSERT_TRUE(StoreFiles(archive, {folder / "in/docs"}, {}, operation).done());
+        window.openArchives({archive.path});
+        window.show();
+        window.openFolder(entries().find("docs"));
+    }
+
+    const ArcEntryMap& entries() { return *window.document().current().entries; }
+    void run(Cmd command) {
+        window.commands().update();
+        window.commands().action(command)->trigger();
+        settle();
+    }
+    static void settle() {
+        for (int turn = 0; turn < 10; ++turn) QCoreApplication::processEvents();
+    }
+    // Into the field that stands over a name.
+    void type(QWidget& pane, const QString& text, int key) {
+        auto* field = pane.findChild<QLineEdit*>("name");
+        ASSERT_TRUE(field);
+        field->setText(text);
+        PressKey(field, key);
+        settle();
+    }
+    std::string selected() {
+        std::string names;
+        for (const uint32_t entry : window.list().selectedEntries()) names += entries().path(entry) + "|";
+        return names;
+    }
+
+    const fs::path folder = fs::temp_directory_path() / "change commands";
+    CKAVOROApp application{true};
+    CMainFrame window{application};
+};
+
+}  // namespace
+
+TEST_F(ChangeCommands, NamesAreTypedInTheirPlace) {
+    ScriptedUser user({ScriptedUser::Answer{Button::Ok}});
+    window.list().selectEntry(entries().find("docs/b.txt"));
+    run(Cmd::RenameEntry);
+    EXPECT_EQ(window.list().findChild<QLineEdit*>("name")->selectedText(), "b") << "the extension mostly stays";
+    type(window.list(), "x.txt", Qt::Key_Escape);
+    EXPECT_NE(entries().find("docs/b.txt"), ArcEntryMap::None);
+    run(Cmd::RenameEntry);
+    type(window.list(), "a.txt", Qt::Key_Return);
+    EXPECT_EQ(user.said, std::vector{Tr(Str::CannotRenameNameExists)});
+    type(window.list(), "z.txt", Qt::Key_Return);  // asked again at once
+    EXPECT_EQ(selected(), "docs/z.txt|");
+
+    run(Cmd::NewFolder);
+    type(window.list(), "new", Qt::Key_Escape);
+    EXPECT_EQ(entries().find("docs/new"), ArcEntryMap::None);
+    run(Cmd::NewFolder);
+    type(window.list(), "new", Qt::Key_Return);
+    EXPECT_EQ(selected(), "docs/new|");
+
+    window.document().setListFocus(false);
+    run(Cmd::RenameEntry);
+    type(window.tree(), "papers", Qt::Key_Return);
+    EXPECT_EQ(window.document().current().currentFolder, "papers");
+    window.openFolder(ArcEntryMap::None);
+    window.document().setListFocus(false);
+    run(Cmd::RenameEntry);
+    type(window.tree(), "b.zip", Qt::Key_Return);
+    EXPECT_TRUE(IsThere(folder / "b.zip"));
+    EXPECT_EQ(window.document().current().title, "b.zip");
+}
+
+TEST_F(ChangeCommands, TheEntryAboveADeletedOneIsSelected) {
+    ScriptedUser user({{Button::No}, {Button::Yes}});
+    window.list().selectEntry(entries().find("docs/b.txt"));
+    run(Cmd::DeleteEntries);
+    EXPECT_NE(entries().find("docs/b.txt"), ArcEntryMap::None);
+    run(Cmd::DeleteEntries);
+    EXPECT_EQ(entries().find("docs/b.txt"), ArcEntryMap::None);
+    EXPECT_EQ(selected(), "docs/a.txt|");
+}

@@ -1,0 +1,93 @@
+// What the main window does with single entries: open, run, expand. And with the whole archive: test.
+
+#include <QMenu>
+
+#include "app/dialogs/log_window.h"
+#include "app/frame/main_frame.h"
+#include "app/frame/status_bar.h"
+#include "app/operations/expand_command.h"
+#include "app/operations/open_entry.h"
+#include "app/operations/test_archive.h"
+#include "app/security/arc_passwords.h"
+#include "app/views/entry_view.h"
+#include "common/look/message_box.h"
+#include "common/settings/profile.h"
+
+namespace {
+constexpr size_t mostPrograms = 12, mostPasswordArchives = 64;
+
+QString menuText(const QString& text) {
+    return QString(text).replace("&", "&&");
+}
+
+QMenu* menuOf(const QAction* action) {
+    for (QObject* place : action->associatedObjects()) {
+        if (auto* menu = qobject_cast<QMenu*>(place)) return menu;
+    }
+    return nullptr;
+}
+}  // namespace
+
+void CMainFrame::bindEntryCommands() {
+    m_commands.bind(Cmd::TestArchive, [this] { TestArchive(m_document, this); });
+    m_commands.bind(Cmd::OpenSelectedEntries, [this] {
+        for (uint32_t entry : m_list->selectedEntries()) openEntry(entry);
+    });
+    m_commands.bind(Cmd::RunEntry, [this] { openEntry(m_list->selectedEntries().front()); });
+    m_commands.bind(Cmd::TrialRun, [this] {
+        const uint32_t entry = m_list->selectedEntries().front();
+        if (m_document.current().entries->isFolder(entry)) return openFolder(entry);
+        constexpr int question = Box::YesNo | Box::Question;
+        const bool wanted =
+            GetProfileInt("Option", "QuickTry") || AppMessageBox(Str::TrialRunQuestion, question, this) == Button::Yes;
+        if (wanted) RunItem(m_document, this, entry, RunMode::Trial);
+    });
+    m_commands.bind(Cmd::ExpandMsExpand, [this] { ExpandEntries(m_document, this, m_list->selectedEntries()); });
+    // The handler that wrote the log ends first.
+    connect(
+        &m_document, &CKAVORODoc::logWanted, this,
+        [this](const std::string& log, bool cancelled) { ShowLogWindow(this, {.text = log, .cancelled = cancelled}); },
+        Qt::QueuedConnection);
+}
+
+// Archives whose passwords are known stand in the password manager's menu; without one its own item says what it is for.
+void CMainFrame::bindPasswordArchives() {
+    QAction* placeholder = m_commands.action(Cmd::OpenPasswordArchive);
+    QMenu* menu = menuOf(placeholder);
+    connect(menu, &QMenu::aboutToShow, this, [this, menu, placeholder] {
+        qDeleteAll(std::exchange(m_passwordItems, {}));
+        std::vector<std::string> archives = ArcPasswords().archives();
+        if (archives.size() > mostPasswordArchives) archives.resize(mostPasswordArchives);
+        for (const std::string& archive : archives) {
+            QAction* item = menu->addAction(menuText(ToQString(archive)));
+            item->setEnabled(isIdle());
+            connect(
+                item, &QAction::triggered, this, [this, archive] { openArchives({archive}); }, Qt::QueuedConnection);
+            m_passwordItems << item;
+        }
+        placeholder->setVisible(archives.empty());
+    });
+}
+
+// A link is shown where it leads; one that leads out of the archive is opened as the file it became.
+void CMainFrame::openEntry(uint32_t entry) {
+    const ArcEntryMap& entries = *m_document.current().entries;
+    const uint32_t target = FollowLinks(entries, entry);
+    const uint32_t meant = target == ArcEntryMap::None ? entry : target;
+    if (entries.isFolder(meant))
+        openFolder(meant);
+    else
+        RunItem(m_document, this, meant);
+}
+
+void CMainFrame::addPrograms(QMenu& menu, uint32_t entry) {
+    const std::string name(m_document.current().entries->name(entry));
+    std::vector<AssociatedProgram> programs = FindAssociatedProgram(name);
+    if (programs.size() > mostPrograms) programs.resize(mostPrograms);
+    QMenu* list = menu.addMenu("プログラムから開く(&H)");
+    list->setEnabled(!programs.empty());
+    for (const AssociatedProgram& program : programs) {
+        list->addAction(program.icon, menuText(program.name), this,
+                        [this, entry, program] { OpenWithProgram(m_document, this, entry, program); });
+    }
+}

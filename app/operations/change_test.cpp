@@ -1,0 +1,419 @@
+// What users must never lose while entries go into archives, through them and out of them again.
+
+#include <gtest/gtest.h>
+#include <sys/resource.h>
+#include <sys/stat.h>
+
+#include <QDialogButtonBox>
+#include <QFileDialog>
+#include <QPushButton>
+#include <csignal>
+#include <filesystem>
+#include <fstream>
+#include <set>
+
+#include "app/archiver/arc.h"
+#include "app/core/scripted_user.h"
+#include "app/document/document.h"
+#include "app/operations/create_archive.h"
+#include "app/operations/delete_entries.h"
+#include "app/operations/move_entries.h"
+#include "app/operations/new_item.h"
+#include "app/operations/save_as.h"
+#include "app/operations/store_files.h"
+#include "app/operations/take_transfer.h"
+#include "app/operations/write_back.h"
+#include "app/operations/zip_encryption.h"
+#include "app/views/entry_names.h"
+#include "common/files/folders.h"
+#include "common/look/message_box.h"
+#include "common/settings/profile.h"
+#include "common/testing/window_tests.h"
+
+namespace fs = std::filesystem;
+
+namespace {
+
+struct Format {
+    const char* extension;
+    ArchiveTypeCode type;
+};
+void PrintTo(const Format& format, std::ostream* out) {
+    *out << format.extension;
+}
+
+class Changes : public testing::Test {
+protected:
+    void SetUp() override {
+        fs::remove_all(folder);
+        write("in/docs/a.txt", "letter a");
+        write("in/docs/sub/c", "letter c");
+        write("in/readme", "read me");
+        WriteProfileInt("Option", "Update", 0);
+        WriteProfileInt("Option", "CompressMsg", 1);
+    }
+    void TearDown() override {
+        DeleteProfileValue("Option", "Update");
+        DeleteProfileValue("Option", "CompressMsg");
+    }
+
+    std::string write(const std::string& path, const std::string& text) const {
+        fs::create_directories((folder / path).parent_path());
+        std::ofstream(folder / path, std::ios::binary) << text;
+        return folder / path;
+    }
+    std::string makeArchive(const std::string& name, const Format& format) const {
+        ArcOperation operation;
+        const ArcFile archive{.path = folder / (name + format.extension), .type = format.type};
+        const StoredFiles stored = StoreFiles(archive, {folder / "in/docs", folder / "in/readme"}, {}, operation);
+        EXPECT_TRUE(stored.done());
+        return archive.path;
+    }
+    TabData& open(const std::string& archive) {
+        TabData& tab = document.current().isFree() ? document.current() : document.addTab();
+        EXPECT_TRUE(document.openArchive(archive, tab));
+        return tab;
+    }
+    static std::string listed(const TabData& tab) {
+        std::set<std::string> paths;
+        for (uint32_t entry = 0; entry < tab.entries->size(); ++entry) paths.insert(tab.entries->path(entry));
+        std::string all;
+        for (const std::string& path : paths) all += path + "|";
+        return all;
+    }
+    static std::vector<ArcName> names(const TabData& tab, const std::vector<std::string>& paths) {
+        std::vector<uint32_t> entries;
+        for (const std::string& path : paths) entries.push_back(tab.entries->find(path));
+        return SelectedNames(*tab.entries, entries);
+    }
+    bool take(TabData& tab, const std::string& inside, const std::vector<std::string>& files, bool move) {
+        Transfer transfer;
+        transfer.files = files;
+        transfer.move = move;
+        transfer.target = {Transfer::Target::InArchive, &tab, inside};
+        return TakeTransfer(document, nullptr, transfer);
+    }
+    bool paste(const TabData& from, const std::vector<std::string>& paths, TabData& to, const std::string& inside,
+               bool cut) {
+        Transfer transfer;
+        transfer.archive = from.path;
+        transfer.entries = names(from, paths);
+        transfer.move = cut;
+        transfer.target = {Transfer::Target::InArchive, &to, inside};
+        return TakeTransfer(document, nullptr, transfer);
+    }
+
+    const fs::path folder = fs::temp_directory_path() / "changes";
+    CKAVORODoc document;
+};
+class ChangesIn : public Changes, public testing::WithParamInterface<Format> {};
+
+// While it lives, every file that grows beyond `most` bytes meets a full disk.
+class FullDisk {
+public:
+    explicit FullDisk(rlim_t most) : handler(std::signal(SIGXFSZ, SIG_IGN)) {
+        getrlimit(RLIMIT_FSIZE, &before);
+        const rlimit little{most, before.rlim_max};
+        setrlimit(RLIMIT_FSIZE, &little);
+    }
+    ~FullDisk() {
+        setrlimit(RLIMIT_FSIZE, &before);
+        std::signal(SIGXFSZ, handler);
+    }
+
+private:
+    void (*handler)(int);
+    rlimit before{};
+};
+
+constexpr Format zip{".zip", ArchiveTypeCode::Zip};
+
+}  // namespace
+
+INSTANTIATE_TEST_SUITE_P(Formats, ChangesIn,
+                         testing::Values(zip, Format{".7z", ArchiveTypeCode::SevenZip},
+                                         Format{".lzh", ArchiveTypeCode::Lzh}));
+
+TEST_P(ChangesIn, EntriesComeMoveChangeTheirNamesAndGo) {
+    ScriptedUser user({{Button::Ok}, {Button::Yes}, {Button::Yes}, {Button::Ok}});  // the last: a new archive's format
+    TabData& tab = open(makeArchive("a", GetParam()));
+    EXPECT_TRUE(take(tab, "docs/sub", {write("new.txt", "new")}, false));
+    EXPECT_EQ(listed(tab), "docs|docs/a.txt|docs/sub|docs/sub/c|docs/sub/new.txt|readme|");
+    EXPECT_TRUE(IsThere(folder / "new.txt"));
+
+    tab.currentFolder = "docs";
+    EXPECT_FALSE(MoveEntries(document, nullptr, tab, names(tab, {"docs"}), "docs/sub", false)) << "into itself";
+    EXPECT_TRUE(MoveEntries(document, nullptr, tab, names(tab, {"docs/sub"}), "", false));
+    EXPECT_EQ(listed(tab), "docs|docs/a.txt|readme|sub|sub/c|sub/new.txt|");
+    EXPECT_TRUE(RenameEntry(document, tab, names(tab, {"docs"}).front(), "papers"));
+    EXPECT_EQ(tab.currentFolder, "papers") << "the user stays where he was";
+    EXPECT_TRUE(CreateNewItem(document, tab, true, "empty"));
+    EXPECT_EQ(tab.selectNext, std::vector<std::string>{"papers/empty"});
+    EXPECT_TRUE(DeleteEntries(document, nullptr, tab, names(tab, {"sub", "readme"}), "papers"));
+    EXPECT_EQ(listed(tab), "papers|papers/a.txt|papers/empty|");
+
+    tab.currentFolder.clear();
+    EXPECT_TRUE(DeleteEntries(document, nullptr, tab, names(tab, {"papers"}), ""));
+    EXPECT_EQ(tab.entries->size(), 0u);
+    EXPECT_TRUE(take(tab, "", {folder / "in/readme"}, false)) << "an emptied archive takes new entries";
+    EXPECT_EQ(listed(tab), "readme|");
+}
+
+TEST_P(ChangesIn, CutEntriesLeaveOnlyWhenTheyArrived) {
+    ScriptedUser user;
+    TabData& from = open(makeArchive("from", GetParam()));
+    TabData& to = open(makeArchive("to", zip));
+    EXPECT_FALSE(paste(from, {"docs/a.txt"}, from, "docs", true));
+    EXPECT_EQ(user.said, std::vector{Tr(Str::SourceAndTargetFolderSame, "docs/a.txt")});
+    EXPECT_EQ(listed(from), "docs|docs/a.txt|docs/sub|docs/sub/c|readme|");
+
+    EXPECT_TRUE(paste(from, {"docs/sub", "docs/a.txt"}, to, "docs/sub", true));
+    EXPECT_EQ(listed(from), "docs|readme|");
+    EXPECT_EQ(listed(to), "docs|docs/a.txt|docs/sub|docs/sub/a.txt|docs/sub/c|docs/sub/sub|docs/sub/sub/c|readme|");
+    EXPECT_TRUE(paste(to, {"readme"}, to, "", false)) << "a copy beside the first one";
+    EXPECT_TRUE(listed(to).ends_with("readme|readme (1)|"));
+}
+
+TEST_F(Changes, SourcesGoOnlyWhenTheirEntriesAreThere) {
+    TabData& tab = open(makeArchive("a", zip));
+    {
+        ScriptedUser user({{Button::Yes}, {Button::Yes}, {Button::Yes}});  // without a trash: deleted
+        const std::string file = write("out/gone", "gone"), kept = write("out/folder/kept.txt", "kept");
+        EXPECT_TRUE(take(tab, "", {file}, true));
+        EXPECT_FALSE(IsThere(file));
+        // What the user's filter leaves out stays, and so does its folder.
+        WriteProfileInt("Option", "UseExcept", 1);
+        WriteProfileString("Option", "ExceptFile", "-jxkept.txt ");
+        const std::string other = write("out/folder/other", "other");
+        take(tab, "", {folder / "out/folder"}, true);
+        DeleteProfileValue("Option", "UseExcept");
+        DeleteProfileValue("Option", "ExceptFile");
+        EXPECT_TRUE(IsThere(kept));
+        EXPECT_FALSE(IsThere(other));
+    }
+    {
+        // The user does not want the archive's own file replaced.
+        ScriptedUser user({ScriptedUser::Answer{Button::No}});
+        WriteProfileInt("Option", "Update", 2);
+        const std::string other = write("other/readme", "another");
+        take(tab, "", {other}, true);
+        EXPECT_FALSE(user.said.empty());
+        EXPECT_TRUE(IsThere(other));
+        WriteProfileInt("Option", "Update", 0);
+    }
+    {
+        ScriptedUser user;
+        const std::string fine = write("some/fine", "fine"), closed = write("some/closed", "closed");
+        if (geteuid() == 0) {
+            fs::remove(closed);
+            ASSERT_EQ(mkfifo(closed.c_str(), 0600), 0);  // nobody can read it into an archive
+        } else {
+            chmod(closed.c_str(), 0);
+        }
+        EXPECT_FALSE(take(tab, "", {folder / "some"}, true));
+        EXPECT_TRUE(IsThere(fine));
+        EXPECT_TRUE(IsThere(closed));
+    }
+    const std::string before = listed(tab);
+    std::string noise(3'000'000, '\0');
+    for (uint32_t state = 1; char& byte : noise) byte = static_cast<char>((state = state * 1664525 + 1013904223) >> 24);
+    const std::string large = write("large", noise);
+    {
+        ScriptedUser user;
+        const FullDisk disk(1'000'000);
+        EXPECT_FALSE(take(tab, "", {large}, true));
+        EXPECT_TRUE(IsThere(large));
+        EXPECT_EQ(listed(tab), before);
+        EXPECT_FALSE(user.said.empty());
+    }
+    {
+        // Stopped while it is stored.
+        ScriptedUser user;
+        const auto stop =
+            QObject::connect(&document, &CKAVORODoc::operationChanged, [&] { document.cancelOperation(); });
+        EXPECT_FALSE(take(tab, "", {large}, true));
+        QObject::disconnect(stop);
+        EXPECT_TRUE(IsThere(large));
+        EXPECT_EQ(listed(tab), before);
+    }
+}
+
+TEST_F(Changes, EditedCopiesGoBackOrStay) {
+    TabData& tab = open(makeArchive("a", zip));
+    const std::string copy = write("opened/docs/a.txt", "letter a");
+    tab.openedItems = {{.entry = "docs/a.txt", .file = copy, .stamp = fileStamp(copy), .archive = tab.stamp}};
+    const auto sizeInArchive = [&] { return (*tab.entries)[tab.entries->find("docs/a.txt")].size; };
+    {
+        ScriptedUser user({{Button::No}, {Button::Yes}});
+        WriteBackOpenedItems(document, tab);
+        EXPECT_TRUE(user.said.empty());
+        // An editor that saves beside the file and renames.
+        fs::rename(write("opened/docs/.a.swp", "first change"), copy);
+        WriteBackOpenedItems(document, tab);
+        WriteBackOpenedItems(document, tab);
+        EXPECT_EQ(user.said.size(), 1u) << "declined: not asked again for the same";
+        EXPECT_TRUE(tab.openedItems.front().isEdited());
+        fs::rename(write("opened/docs/.a.swp", "second"), copy);
+        WriteBackOpenedItems(document, tab);
+        EXPECT_EQ(user.said.size(), 2u);
+        EXPECT_EQ(sizeInArchive(), 6);
+        EXPECT_FALSE(tab.openedItems.front().isEdited());
+    }
+    write("opened/docs/a.txt", "the third one");
+    {
+        ScriptedUser user({{Button::Yes}, {Button::Ok}, {Button::Ok}, {Button::Yes}, {Button::Ok}, {Button::Ok}});
+        const FullDisk disk(100);
+        WriteBackOpenedItems(document, tab);
+        EXPECT_TRUE(tab.openedItems.front().isEdited()) << "still there";
+        EXPECT_FALSE(document.closeTab(tab)) << "asks where else to save it, and the user gave no answer";
+        EXPECT_TRUE(user.said.back().contains("docs/a.txt"));
+    }
+    {
+        // The archive cannot take it back any more.
+        ScriptedUser user;
+        const ArchiveTypeCode type = std::exchange(tab.type, ArchiveTypeCode::Tar);
+        WriteBackOpenedItems(document, tab);
+        EXPECT_TRUE(user.said.empty());
+        EXPECT_FALSE(document.closeTab(tab));
+        tab.type = type;
+    }
+    ScriptedUser user({ScriptedUser::Answer{Button::Yes}});
+    const std::string archive = tab.path;
+    EXPECT_TRUE(document.closeTab(tab)) << "offered again, and put back";
+    EXPECT_EQ(user.said.size(), 1u);
+    TabData& again = open(archive);
+    EXPECT_EQ((*again.entries)[again.entries->find("docs/a.txt")].size, 13);
+}
+
+TEST_F(Changes, CutEntriesSurviveWhatGoesWrongOnTheWay) {
+    std::string noise(3'000'000, '\0');
+    for (uint32_t state = 1; char& byte : noise) byte = static_cast<char>((state = state * 1664525 + 1013904223) >> 24);
+    write("in/docs/large", noise);
+    TabData& from = open(makeArchive("from", zip));
+    fs::remove(folder / "in/docs/large");
+    TabData& to = open(makeArchive("to", zip));
+    const std::string before = listed(from), there = listed(to);
+    {
+        ScriptedUser user;
+        const auto stop =
+            QObject::connect(&document, &CKAVORODoc::operationChanged, [&] { document.cancelOperation(); });
+        EXPECT_FALSE(paste(from, {"docs"}, to, "x", true));
+        QObject::disconnect(stop);
+        const FullDisk disk(1'000'000);
+        EXPECT_FALSE(paste(from, {"docs"}, to, "x", true));
+    }
+    EXPECT_EQ(listed(to), there);
+    {
+        // Not wanted in place of what is there: a.txt stays where it was.
+        ScriptedUser user({{Button::No}, {Button::No}, {Button::No}});
+        WriteProfileInt("Option", "Update", 2);
+        paste(from, {"docs/a.txt"}, to, "docs", true);
+        WriteProfileInt("Option", "Update", 0);
+        EXPECT_EQ(listed(from), before);
+    }
+    // One damaged entry among the cut ones.
+    std::fstream file(from.path, std::ios::in | std::ios::out | std::ios::binary);
+    file.seekp(static_cast<std::streamoff>(fs::file_size(from.path) / 2));
+    file << "damaged";
+    file.close();
+    ScriptedUser user;
+    EXPECT_FALSE(paste(from, {"docs"}, to, "x", true));
+    EXPECT_EQ(listed(from), before);
+    EXPECT_EQ(listed(to), there);
+    EXPECT_FALSE(user.said.empty());
+}
+
+TEST_F(Changes, AReplacedArchiveStaysUntilTheNewOneIsWhole) {
+    CompressPlan plan;
+    plan.sources = {write("in/docs/a.txt", "letter a")};
+    plan.folder = folder;
+    plan.name = "there.zip";
+    plan.choices.format = CompressFormat::Zip;
+    plan.existing = CompressPlan::Replace;
+    plan.sourcesGo = CompressPlan::Delete;
+    plan.test = true;
+    makeArchive("there", zip);
+    const FileStamp old = fileStamp(plan.archive());
+    {
+        ScriptedUser user;
+        const FullDisk disk(50);
+        EXPECT_FALSE(CreateArchives(document, nullptr, plan));
+    }
+    EXPECT_EQ(fileStamp(plan.archive()), old);
+    EXPECT_TRUE(IsThere(plan.sources.front()));
+    ScriptedUser user({{Button::Yes}, {Button::Yes}});
+    EXPECT_TRUE(CreateArchives(document, nullptr, plan));
+    EXPECT_FALSE(IsThere(plan.sources.front()));
+    EXPECT_EQ(listed(open(plan.archive())), "a.txt|");
+}
+
+TEST_F(Changes, AnArchiveIsSavedInAnotherFormat) {
+    WriteProfileString("Folders", "SaveDir", folder.native());
+    const auto saveAs = [&](const QString& type) {
+        WhenDialogOpens([type](QWidget* window) {
+            auto* dialog = qobject_cast<QFileDialog*>(window);
+            ASSERT_TRUE(dialog);
+            for (const QString& filter : dialog->nameFilters()) {
+                if (!filter.startsWith(type)) continue;
+                dialog->selectNameFilter(filter);
+                emit dialog->filterSelected(filter);
+            }
+            dialog->findChild<QDialogButtonBox*>()->button(QDialogButtonBox::Save)->click();
+        });
+        SaveArchiveAs(document, nullptr);
+    };
+    const std::string old = makeArchive("a", zip);
+    TabData& tab = open(old);
+    const std::string contents = listed(tab);
+    saveAs("7Z");
+    EXPECT_EQ(tab.path, (folder / "a (1).7z").string());
+    EXPECT_EQ(tab.type, ArchiveTypeCode::SevenZip);
+    EXPECT_EQ(listed(tab), contents);
+    EXPECT_TRUE(IsThere(old));
+    saveAs("TAR-GZ");
+    EXPECT_EQ(tab.title, "a (2).tgz");
+    EXPECT_EQ(listed(tab), contents);
+    {
+        const FullDisk disk(20);
+        ScriptedUser user;
+        ArcOperation operation;
+        EXPECT_EQ(SaveArchive(tab, operation), "") << "no failure is called a success";
+    }
+    DeleteProfileValue("Folders", "SaveDir");
+}
+
+TEST_F(Changes, AZipArchiveIsEncryptedAndDecryptedAsAWhole) {
+    TabData& tab = open(makeArchive("a", zip));
+    const auto isEncrypted = [&] { return SelectionEncryption(*tab.entries, {}) != EncryptState::None; };
+    WriteProfileInt("Unzip32", "NotUsePasswordMask", 1);  // typed once
+    {
+        ScriptedUser user({{Button::Ok}, {Button::Ok, "secret"}});
+        EXPECT_TRUE(EncryptZip(document, nullptr));
+    }
+    EXPECT_TRUE(isEncrypted());
+    ScriptedUser user;
+    EXPECT_TRUE(DecryptZip(document, nullptr)) << "the password is known";
+    EXPECT_FALSE(isEncrypted());
+    EXPECT_FALSE(DecryptZip(document, nullptr));
+    EXPECT_EQ(user.said, std::vector{Tr(Str::NotEncrypted, tab.path)});
+    DeleteProfileValue("Unzip32", "NotUsePasswordMask");
+}
+
+TEST_F(Changes, ANewArchiveIsLostOnlyOnPurpose) {
+    TabData& tab = document.current();
+    {
+        ScriptedUser user({{Button::Ok}, {Button::Ok}, {Button::Ok}});  // the format
+        EXPECT_FALSE(take(tab, "", {folder / "nowhere"}, false));
+        EXPECT_TRUE(tab.isFree()) << "nothing came of it";
+    }
+    {
+        ScriptedUser user({ScriptedUser::Answer{Button::Ok}});
+        EXPECT_TRUE(take(tab, "", {folder / "in/readme"}, false));
+    }
+    EXPECT_TRUE(tab.isNew);
+    EXPECT_EQ(listed(tab), "readme|");
+    ScriptedUser user({ScriptedUser::Answer{Button::Yes}});  // "save it?" yes, but no name is given
+    EXPECT_FALSE(document.closeTab(tab));
+    EXPECT_TRUE(IsThere(tab.path));
+    EXPECT_TRUE(tab.isNew);
+}

@@ -1,0 +1,23 @@
+#include "app/operations/delete_entries.h"
+
+#include "app/archiver/arc.h"
+#include "app/document/document.h"
+#include "app/operations/running.h"
+#include "common/look/message_box.h"
+
+bool DeleteEntries(CKAVORODoc& document, QWidget* owner, TabData& tab, const std::vector<ArcName>& entries,
+                   const std::string& next) {
+    if (entries.empty()) return false;  // no names would mean everything
+    RunningOperation running(document, OperationKind::Delete);
+    if (!running) return false;
+    running.tab = &tab;
+    if (!GetArc().MayChange(tab, running)) return false;
+    const QString question = "選択されたファイルを削除します。";
+    if (AppMessageBox(question, Box::YesNo | Box::Warning, owner) != Button::Yes) return false;
+    ArcCommand command = GetArc().MakeCommand(running.kind, tab);
+    command.names = entries;
+    const bool done = GetArc().Command(command, running).code == ArcDone;
+    if (done && !next.empty()) tab.selectNext = {next};
+    running.finish();
+    return done;
+}

@@ -1,0 +1,10 @@
+#pragma once
+
+#include <cstdint>
+#include <vector>
+
+class CKAVORODoc;
+class QWidget;
+
+// MS EXPAND: the selected entries whose names end with "_" are expanded into a folder that the user chooses.
+void ExpandEntries(CKAVORODoc& document, QWidget* owner, const std::vector<uint32_t>& selected);

@@ -1,0 +1,18 @@
+#pragma once
+
+#include <string>
+#include <vector>
+
+#include "common/archives/command.h"
+
+class CKAVORODoc;
+class QWidget;
+struct TabData;
+
+// Moves entries, which lie side by side, to another folder of their archive by new names alone; nothing is packed again.
+// Asks before something there is replaced, and with `asks` whether to move at all. False: nothing was moved.
+bool MoveEntries(CKAVORODoc& document, QWidget* owner, TabData& tab, const std::vector<ArcName>& entries,
+                 const std::string& folder, bool asks);
+
+// Gives one entry another name in its folder, which has been found good (ValidateEntryName).
+bool RenameEntry(CKAVORODoc& document, TabData& tab, const ArcName& entry, const std::string& name);

@@ -1,0 +1,28 @@
+#include "app/operations/new_archive.h"
+
+#include "app/dialogs/format_choice_dialog.h"
+#include "app/document/document.h"
+#include "common/settings/profile.h"
+
+bool StartUsualArchive(CKAVORODoc& document, TabData& tab) {
+    ArchiveTypeCode type = ArchiveTypeCode::Zip;
+    if (GetProfileInt("Option", "UseOldCompress")) {
+        const auto stored = static_cast<ArchiveTypeCode>(GetProfileInt("Option", "CompressType"));
+        const bool isMade =
+            stored == ArchiveTypeCode::Lzh || stored == ArchiveTypeCode::Rar || stored == ArchiveTypeCode::SevenZip;
+        if (isMade) type = stored;
+    }
+    return document.startNewArchive(tab, type);
+}
+
+bool ChooseNewArchive(CKAVORODoc& document, QWidget* owner, TabData& tab, const std::string& oneFile,
+                      ArcOperation& operation) {
+    const QString question = "作成する書庫形式を選択してください。";
+    if (!AskArchiveFormat(owner, question, !oneFile.empty(), operation.choices)) return false;
+    const CompressFormat format = operation.choices.format.value_or(CompressFormat::Zip);
+    const TarArchiveKind kind = tarKind(format, !oneFile.empty());
+    const std::string name = isSingleStream(kind) ? oneFile + archiveExtension(format, true) : std::string();
+    if (!document.startNewArchive(tab, archiveType(format), name)) return false;
+    tab.tarKind = kind;
+    return true;
+}

@@ -1,0 +1,175 @@
+#include "app/operations/open_entry.h"
+
+#include <gtest/gtest.h>
+#include <sys/stat.h>
+
+#include <filesystem>
+#include <fstream>
+
+#include "app/core/scripted_user.h"
+#include "app/document/document.h"
+#include "app/operations/expand_command.h"
+#include "app/operations/run_guard.h"
+#include "app/operations/work_copies.h"
+#include "common/files/folders.h"
+#include "common/files/work_folders.h"
+#include "common/look/message_box.h"
+#include "common/settings/profile.h"
+
+namespace fs = std::filesystem;
+
+namespace {
+
+std::string contents(const fs::path& path) {
+    std::ifstream file(path);
+    return {std::istreambuf_iterator<char>(file), {}};
+}
+
+bool isPrivate(fs::path path) {
+    for (; path.has_relative_path(); path = path.parent_path()) {
+        struct stat status {};
+        if (stat(path.c_str(), &status) == 0 && S_ISDIR(status.st_mode) && (status.st_mode & 0077) == 0) return true;
+    }
+    return false;
+}
+
+class Opening : public testing::Test {
+protected:
+    void SetUp() override {
+        fs::remove_all(folder);
+        fs::create_directories(folder / "in/docs/sub");
+        std::ofstream(folder / "in/docs/a.txt") << "text";
+        std::ofstream(folder / "in/docs/sub/b \"1\".txt") << "deep";
+        std::ofstream(folder / "in/run.sh") << "#!/bin/sh\ntouch ran\n";
+        fs::permissions(folder / "in/run.sh", fs::perms::owner_all);
+        fs::create_symlink("docs/a.txt", folder / "in/link");
+        fs::create_symlink("/etc", folder / "in/out");
+        const std::string make =
+            "cd '" + (folder / "in").string() +
+            "' && zip -qry ../links.zip . && zip -qry ../a.zip . -x out && zip -qP pass ../locked.zip run.sh";
+        ASSERT_EQ(std::system(make.c_str()), 0);
+        ASSERT_TRUE(document.openArchive(folder / "a.zip"));
+    }
+    uint32_t find(const char* path) { return document.current().entries->find(path); }
+
+    const fs::path folder = fs::temp_directory_path() / "opening";
+    CKAVORODoc document;
+};
+
+}  // namespace
+
+TEST_F(Opening, CopiesLiveAloneAndPrivateUntilTheArchiveIsClosed) {
+    const std::string copy = OpenedCopy(document, find("docs/a.txt"));
+    ASSERT_EQ(contents(copy), "text");
+    EXPECT_TRUE(isPrivate(copy));
+    ASSERT_EQ(document.current().openedItems.size(), 1u);
+    EXPECT_EQ(document.current().openedItems[0].entry, "docs/a.txt");
+    EXPECT_FALSE(document.current().openedItems[0].isEdited());
+
+    // Edited in its program: opening it again shows the same work, whatever else is taken out.
+    std::ofstream(copy) << "edited";
+    std::error_code trouble;
+    const fs::path drag = CreateTempWorkFolder("drag", trouble);
+    ArcOperation operation;
+    const auto dragged =
+        ExtractToTemp(document.current(), {find("docs/sub"), find("docs/a.txt")}, drag, CopyPaths::OwnNames, operation);
+    ASSERT_EQ(dragged.size(), 2u);
+    EXPECT_EQ(contents(drag / "sub/b \"1\".txt"), "deep") << "under its own name, not with its parents";
+    EXPECT_EQ(contents(drag / "a.txt"), "text");
+    EXPECT_FALSE(fs::exists(drag / "docs"));
+    EXPECT_FALSE(fs::exists(drag / "run.sh"));
+    const auto all = ExtractToTemp(document.current(), {}, drag, CopyPaths::OwnNames, operation);
+    EXPECT_EQ(all, std::vector<std::string>{drag / "a"});
+    EXPECT_EQ(OpenedCopy(document, find("docs/a.txt")), copy);
+    EXPECT_EQ(contents(copy), "edited");
+    RemoveFolderTree(drag, trouble);
+
+    ScriptedUser user({ScriptedUser::Answer{Button::No}});
+    EXPECT_TRUE(document.closeTab(document.current()));
+    EXPECT_FALSE(fs::exists(copy));
+}
+
+TEST_F(Opening, LinksAreShownWhereTheyLead) {
+    ASSERT_TRUE(document.openArchive(folder / "links.zip"));
+    const ArcEntryMap& entries = *document.current().entries;
+    EXPECT_EQ(FollowLinks(entries, find("link")), find("docs/a.txt"));
+    EXPECT_EQ(FollowLinks(entries, find("docs")), find("docs"));
+    EXPECT_EQ(FollowLinks(entries, find("out")), ArcEntryMap::None);
+}
+
+TEST_F(Opening, ProgramsRunOnlyAfterAYes) {
+    const auto ran = [&] {
+        const OpenedItem& item = document.current().openedItems.front();
+        for (int wait = 0; wait < 200 && !fs::exists(fs::path(item.file).parent_path() / "ran"); ++wait) usleep(10'000);
+        return fs::exists(fs::path(item.file).parent_path() / "ran");
+    };
+    {
+        ScriptedUser user({ScriptedUser::Answer{Button::Cancel}});
+        RunItem(document, nullptr, find("run.sh"));
+        ASSERT_EQ(user.said.size(), 1u);
+        EXPECT_TRUE(user.said[0].startsWith(Tr(Str::RunUnsignedProgramQuestion)));
+    }
+    struct stat status {};
+    ASSERT_EQ(stat(document.current().openedItems.front().file.c_str(), &status), 0);
+    EXPECT_EQ(status.st_mode & 0111, 0u) << "a copy cannot be run before somebody said so";
+    ScriptedUser user({ScriptedUser::Answer{Button::Ok}});
+    RunItem(document, nullptr, find("run.sh"));
+    EXPECT_TRUE(ran());
+}
+
+TEST_F(Opening, ACancelledPasswordLeavesNothing) {
+    ASSERT_TRUE(document.openArchive(folder / "locked.zip"));
+    ScriptedUser user;
+    EXPECT_EQ(OpenedCopy(document, find("run.sh")), "");
+    EXPECT_TRUE(document.current().openedItems.empty());
+    EXPECT_TRUE(fs::is_empty(document.current().workFolder));
+}
+
+TEST_F(Opening, MsExpandPutsTheFullNameBesideTheArchive) {
+    const std::string text = "old installation disks " + std::string(500, 'x');
+    fs::create_directory(folder / "old");
+    std::ofstream(folder / "old/SETUP.TXT") << text;
+    // The letter that the name has lost stands in the header.
+    const std::string make = "cd '" + (folder / "old").string() +
+                             "' && mscompress SETUP.TXT >/dev/null && mv SETUP.TXT_ SETUP.TX_ && rm SETUP.TXT && "
+                             "printf T | dd of=SETUP.TX_ bs=1 seek=9 conv=notrunc status=none && zip -q ../old.zip *";
+    ASSERT_EQ(std::system(make.c_str()), 0);
+    ASSERT_TRUE(document.openArchive(folder / "old.zip"));
+    WriteProfileInt("Option", "ExtractMsg", 1);
+    WriteProfileInt("Option", "Exploler", 0);
+    WriteProfileInt("Folders", "EAddress", 1);
+    ScriptedUser user({ScriptedUser::Answer{Button::Ok}});
+    ExpandEntries(document, nullptr, {find("SETUP.TX_")});
+    DeleteProfileValue("Option", "ExtractMsg");
+    DeleteProfileValue("Option", "Exploler");
+    DeleteProfileValue("Folders", "EAddress");
+    EXPECT_EQ(user.said, std::vector<QString>{Tr(Str::ExtractedTo, folder.string())});
+    EXPECT_EQ(contents(folder / "SETUP.TXT"), text);
+}
+
+TEST(RunGuard, KnowsProgramsAndTheirDisguises) {
+    const std::string blanks(8, ' ');
+    const struct {
+        std::string name;
+        bool runs;
+        Disguise disguise;
+    } cases[] = {
+        {"docs/setup.EXE", true, Disguise::None},
+        {"a.exe/readme.txt", false, Disguise::None},
+        {"photo.jpg" + blanks + ".exe", true, Disguise::Blanks},
+        {"photo.jpg" + blanks.substr(1) + ".exe", true, Disguise::None},
+        {"photo.exe" + blanks + ".jpg", false, Disguise::None},
+        {"\u202Egpj.exe", true, Disguise::RightToLeft},
+        {"a\u202Egpj.AppImage", true, Disguise::RightToLeft},
+        {"a\u202Egpj.txt", false, Disguise::None},
+        {"exe", false, Disguise::None},
+    };
+    for (const auto& one : cases) {
+        EXPECT_EQ(IsExecutableName(one.name), one.runs) << one.name;
+        EXPECT_EQ(DisguiseOf(one.name), one.disguise) << one.name;
+    }
+    ScriptedUser user({{Button::Ok}, {Button::No}});
+    EXPECT_FALSE(MayTakeOut(nullptr, "\u202Egpj.exe"));
+    EXPECT_FALSE(MayTakeOut(nullptr, "photo.jpg" + blanks + ".exe"));
+    EXPECT_EQ(user.said, (std::vector<QString>{Tr(Str::DisguisedExtension), Tr(Str::OddFileNameQuestion)}));
+}

@@ -1,0 +1,92 @@
+#include "app/operations/run_guard.h"
+
+#include <algorithm>
+#include <fstream>
+
+#include "app/core/confirm_dialog.h"
+#include "app/core/worker.h"
+#include "app/security/signature.h"
+#include "common/look/message_box.h"
+#include "common/settings/profile.h"
+#include "common/text/names.h"
+
+namespace {
+
+constexpr size_t oddBlanks = 8;
+
+constexpr std::string_view windowsPrograms[] = {".bat", ".exe", ".msi", ".msix", ".appx", ".appxbundle", ".scr",
+                                                ".pif", ".cmd", ".reg", ".hta",  ".js",   ".wsf",        ".cpl",
+                                                ".jse", ".vbs", ".vbe", ".vbx",  ".wsh",  ".msc",        ".url"};
+constexpr std::string_view ownPrograms[] = {".desktop", ".appimage", ".run", ".jar"};
+
+std::string_view nameOf(std::string_view path) {
+    return path.substr(path.rfind('/') + 1);
+}
+
+std::string_view extensionOf(std::string_view name) {
+    const size_t dot = name.rfind('.');
+    return dot == std::string_view::npos ? std::string_view() : name.substr(dot);
+}
+
+template <typename List>
+bool isOneOf(std::string_view extension, const List& list) {
+    return std::any_of(std::begin(list), std::end(list),
+                       [&](std::string_view known) { return EqualNoCase(extension, known); });
+}
+
+}  // namespace
+
+bool IsExecutableName(std::string_view name) {
+    const std::string_view extension = extensionOf(nameOf(name));
+    return isOneOf(extension, windowsPrograms) || isOneOf(extension, ownPrograms);
+}
+
+Disguise DisguiseOf(std::string_view path) {
+    if (!IsExecutableName(path)) return Disguise::None;
+    if (ContainsRtlOverride(path)) return Disguise::RightToLeft;
+    const std::string_view name = nameOf(path), stem = name.substr(0, name.rfind('.'));
+    const size_t last = stem.find_last_not_of(' ');
+    const size_t blanks = last == std::string_view::npos ? stem.size() : stem.size() - last - 1;
+    return blanks >= oddBlanks ? Disguise::Blanks : Disguise::None;
+}
+
+bool RunsByItself(const std::string& file) {
+    if (isOneOf(extensionOf(nameOf(file)), ownPrograms)) return true;
+    char start[4] = {};
+    std::ifstream(file, std::ios::binary).read(start, sizeof start);
+    const std::string_view bytes(start, sizeof start);
+    return bytes.starts_with(
+               "\x7F"
+               "ELF") ||
+           bytes.starts_with("#!");
+}
+
+bool MayTakeOut(QWidget* owner, const std::string& entryPath) {
+    switch (DisguiseOf(entryPath)) {
+        case Disguise::RightToLeft:
+            AppMessageBox(Str::DisguisedExtension, Box::Error, owner);
+            return false;
+        case Disguise::Blanks: {
+            constexpr int flags = Box::YesNo | Box::Warning | Box::SecondDefault;
+            return AppMessageBox(Str::OddFileNameQuestion, flags, owner) == Button::Yes;
+        }
+        default:
+            return true;
+    }
+}
+
+bool MayRun(QWidget* owner, const std::string& file) {
+    if (GetProfileInt("Option", "ExecuteMsg")) return true;
+    if (EqualNoCase(extensionOf(nameOf(file)), ".exe")) {
+        const Signature signature = RunOnWorker([&] { return CheckSignature(file); });
+        if (signature == Signature::Valid) return true;
+        if (signature == Signature::Broken) {
+            const QString text = "デジタル署名の後で内容が変更されています。このプログラムは実行しません。\n\n";
+            AppMessageBox(text + ToQString(std::string(nameOf(file))), Box::Error, owner);
+            return false;
+        }
+    } else if (!RunsByItself(file)) {
+        return true;
+    }
+    return ConfirmDlgProc(owner, std::string(nameOf(file))) == Button::Ok;
+}

@@ -1,0 +1,24 @@
+#pragma once
+
+#include <string>
+#include <string_view>
+
+class QWidget;
+
+// What stands between a double click and a program that came in somebody's archive.
+
+// By its extension: what Windows or this system would run instead of showing it.
+bool IsExecutableName(std::string_view name);
+
+// Names that pretend to be something else.
+enum class Disguise { None, Blanks, RightToLeft };  // "photo.jpg           .exe"; "exe" shown as "gpj"
+Disguise DisguiseOf(std::string_view path);
+
+// By its contents or extension: this system starts it without another program. Reads the beginning of the file.
+bool RunsByItself(const std::string& file);
+
+// Before anything is extracted. False: a disguised program that the user was warned of, and does not want.
+bool MayTakeOut(QWidget* owner, const std::string& entryPath);
+
+// The copy is there and about to be opened. False: it is a program, and the user does not want it to run.
+bool MayRun(QWidget* owner, const std::string& file);

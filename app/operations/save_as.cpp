@@ -1,0 +1,202 @@
+#include "app/operations/save_as.h"
+
+#include <algorithm>
+#include <filesystem>
+
+#include "app/core/file_dialogs.h"
+#include "app/core/file_jobs.h"
+#include "app/document/document.h"
+#include "app/operations/private_folder.h"
+#include "app/operations/running.h"
+#include "app/operations/store_files.h"
+#include "app/operations/write_back.h"
+#include "app/views/columns.h"
+#include "app/views/entry_names.h"
+#include "common/files/disk_names.h"
+#include "common/files/safe_file.h"
+#include "common/look/message_box.h"
+#include "common/settings/profile.h"
+
+namespace fs = std::filesystem;
+
+namespace {
+
+// With the first dot: ".tar.gz" stays in one piece.
+std::string extensionOfName(const std::string& name) {
+    const std::string last = fs::path(name).extension();
+    const std::string before = fs::path(fs::path(name).stem()).extension();
+    return before == ".tar" || before == ".TAR" ? before + last : last;
+}
+
+std::string extensionOfType(const TabData& tab) {
+    using enum TarArchiveKind;
+    const auto named = [](CompressFormat format) { return archiveExtension(format, false); };
+    switch (tab.type) {
+        case ArchiveTypeCode::Lzh:
+            return ".lzh";
+        case ArchiveTypeCode::Cab:
+            return ".cab";
+        case ArchiveTypeCode::Rar:
+            return ".rar";
+        case ArchiveTypeCode::SevenZip:
+            return ".7z";
+        case ArchiveTypeCode::Dgca:
+            return ".dgc";
+        case ArchiveTypeCode::Tar:
+            return tab.tarKind == TarGz                          ? named(CompressFormat::TarGz)
+                   : tab.tarKind == TarBz2                       ? named(CompressFormat::TarBz2)
+                   : tab.tarKind == TarLzma                      ? named(CompressFormat::TarLzma)
+                   : tab.tarKind == TarXz                        ? named(CompressFormat::TarXz)
+                   : tab.tarKind == TarZst || tab.tarKind == Zst ? named(CompressFormat::TarZst)
+                                                                 : named(CompressFormat::Tar);
+        default:
+            return ".zip";
+    }
+}
+
+// A new archive is called after what is selected in it, or its first entry.
+std::string nameFromContents(const TabData& tab) {
+    const ArcEntryMap& entries = *tab.entries;
+    if (entries.size() == 0) return tab.title;
+    const auto top = entries.children(ArcEntryMap::None);
+    const auto selected =
+        std::find_if(top.begin(), top.end(), [&](uint32_t entry) { return entries.marks[entry] & MarkSelected; });
+    const uint32_t entry = selected == top.end() ? top.front() : *selected;
+    const std::string name(entries.name(entry));
+    return entries.isFolder(entry) ? name : fs::path(name).stem().string();
+}
+
+std::string proposedFolder(const TabData& tab) {
+    const bool beside = GetProfileInt("Folders", "SAddress") != 0;
+    const std::string usual = GetProfileString("Folders", "SaveDir");
+    return !usual.empty() && (tab.isNew || !beside) ? usual : fs::path(tab.path).parent_path().string();
+}
+
+struct Wish {
+    std::string path;
+    int format = KeepFormat;
+};
+Wish ask(const TabData& tab, QWidget* owner) {
+    const bool isStream = tab.isNew && isSingleStream(tab.tarKind);  // named after its entry from the start
+    const std::string extension = isStream    ? fs::path(tab.path).extension().string()
+                                  : tab.isNew ? extensionOfType(tab)
+                                              : extensionOfName(tab.title);
+    const std::string stem =
+        tab.isNew ? nameFromContents(tab) : tab.title.substr(0, tab.title.size() - extension.size());
+    FileRequest request;
+    request.owner = owner;
+    request.title = Tr(Str::SaveArchiveAsTitle);
+    request.mode = FileRequest::Save;
+    request.start = proposedFolder(tab);
+    request.name = MakeUniqueName(request.start, isStream ? fs::path(tab.path).filename().string() : stem + extension);
+    const QString shown = ToQString(extension).mid(1);
+    request.choices = ArchiveFormatChoices(tab.type, tab.tarKind, shown);
+    const std::vector<std::string> chosen = ShowFileDialog(request);
+    if (chosen.empty()) return {};
+    return {chosen.front(), request.choices[static_cast<size_t>(request.choice)].value};
+}
+
+bool copyOrMove(const TabData& tab, const std::string& target, QWidget* owner) {
+    const FileJob job = tab.isNew ? FileJob::Move : FileJob::Copy;
+    const FileJobResult result =
+        CopyFileWithProgress(owner, {tab.path}, target, job, {.existing = FileJobOptions::All});
+    if (result.done) return true;
+    if (result.cancelled) return false;
+    const std::error_code reason = result.failures.empty() ? std::error_code() : result.failures.front().reason;
+    AppMessageBox(Tr(Str::CouldNotCopyFile) + "\n\n" + ToQString(SystemErrorText(reason)), Box::Warning, owner);
+    return false;
+}
+
+bool canEncrypt(ArchiveTypeCode type) {
+    return type == ArchiveTypeCode::Zip || type == ArchiveTypeCode::SevenZip || type == ArchiveTypeCode::Rar;
+}
+
+bool extractAll(const TabData& tab, const fs::path& folder, ArcOperation& operation) {
+    ArcChoices choices;
+    choices.overwrite = Overwrite::All;
+    choices.attributes = true;
+    ArcCommand command = GetArc().MakeCommand(OperationKind::ExtractAll, tab, choices);
+    command.outputFolder = folder;
+    return GetArc().Command(command, operation).code == ArcDone;
+}
+
+// The old file stays until the new archive is whole.
+bool convert(const TabData& tab, const Wish& wish, ArcOperation& operation, QWidget* owner) {
+    ArcFile made{.type = static_cast<ArchiveTypeCode>(wish.format & 0xFFFF)};
+    if (made.type == ArchiveTypeCode::Tar) made.tarKind = static_cast<TarArchiveKind>(wish.format >> 16);
+    if (made.tarKind == TarArchiveKind::Zst) made.tarKind = TarArchiveKind::TarZst;
+    const bool isEncrypted = SelectionEncryption(*tab.entries, {}) != EncryptState::None;
+    if (isEncrypted && !canEncrypt(made.type)) {
+        const QString question = "この形式では暗号化できません。暗号化せずに保存しますか？";
+        if (AppMessageBox(question, Box::OkCancel | Box::Warning | Box::SecondDefault, owner) != Button::Ok)
+            return false;
+    }
+    if (isEncrypted && QueryArcPassword(tab, operation).cancelled) return false;
+
+    const PrivateFolder workshop("convert");
+    std::error_code trouble = workshop.reason;
+    const fs::path files = workshop.path / "files";
+    if (!trouble) fs::create_directory(files, trouble);
+    if (trouble) {
+        ShowSystemErrorBox(trouble, Tr(Str::CannotCreateFolder), owner);
+        return false;
+    }
+    if (!extractAll(tab, files, operation)) {
+        if (!operation.cancel) AppMessageBox(Str::CouldNotExtract, Box::Warning, owner);
+        return false;
+    }
+    std::vector<std::string> items;
+    for (const fs::directory_entry& item : fs::directory_iterator(files, trouble)) items.push_back(item.path());
+    operation.choices = {.filter = {0, 0}};
+    if (isEncrypted) operation.choices.encrypt = canEncrypt(made.type);
+    made.path = workshop.path / fs::path(wish.path).filename();
+    if (!StoreFiles(made, items, {}, operation).done()) return false;
+    if (MoveFile(made.path, wish.path, trouble)) return true;
+    ShowSystemErrorBox(trouble, ToQString(wish.path), owner);
+    return false;
+}
+
+}  // namespace
+
+std::string SaveArchive(const TabData& tab, ArcOperation& operation, QWidget* owner) {
+    const Wish wish = ask(tab, owner);
+    if (wish.path.empty()) return {};
+    std::error_code ignored;
+    if (fs::equivalent(wish.path, tab.path, ignored)) {
+        AppMessageBox("書庫は既にその名前で保存されています。", Box::Information, owner);
+        return {};
+    }
+    const bool saved =
+        wish.format == KeepFormat ? copyOrMove(tab, wish.path, owner) : convert(tab, wish, operation, owner);
+    if (!saved) return {};
+    if (tab.isNew) fs::remove(tab.path, ignored);
+    return wish.path;
+}
+
+void SaveArchiveAs(CKAVORODoc& document, QWidget* owner) {
+    RunningOperation running(document, OperationKind::Create);
+    if (!running) return;
+    TabData& tab = *running.tab;
+    // What was edited belongs into the copy, too.
+    if (!WriteBackOpenedItems(tab, WriteBackWhen::Returning, running)) return;
+    const std::string path = SaveArchive(tab, running, owner);
+    if (!path.empty()) document.showMoved(tab, path);
+    running.changesArchive = true;
+    running.finish();
+}
+
+bool RenameArchiveFile(CKAVORODoc& document, QWidget* owner, TabData& tab, const std::string& name) {
+    RunningOperation running(document, OperationKind::Other);
+    if (!running) return false;
+    running.tab = &tab;
+    const std::string path = fs::path(tab.path).parent_path() / name;
+    std::error_code trouble;
+    if (!MoveFile(tab.path, path, false, trouble)) {
+        ShowSystemErrorBox(trouble, ToQString(path), owner);
+        return false;
+    }
+    document.showMoved(tab, path);
+    running.changesArchive = true;
+    running.finish();
+    return true;
+}

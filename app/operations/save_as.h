@@ -1,0 +1,18 @@
+#pragma once
+
+#include <string>
+
+class CKAVORODoc;
+class QWidget;
+struct ArcOperation;
+struct TabData;
+
+// Saves the shown archive under another name, in another format when the user likes, and shows it there.
+void SaveArchiveAs(CKAVORODoc& document, QWidget* owner);
+
+// The same for an archive that is about to be closed. A new one that nobody has saved is moved, any other copied. Gives
+// where it is now; empty: it is as it was, and the user has cancelled or been told.
+std::string SaveArchive(const TabData& tab, ArcOperation& operation, QWidget* owner = nullptr);
+
+// Another name for the file of the shown archive, in its folder. Nothing there is replaced.
+bool RenameArchiveFile(CKAVORODoc& document, QWidget* owner, TabData& tab, const std::string& name);

@@ -1,0 +1,107 @@
+#include "app/operations/store_files.h"
+
+#include <algorithm>
+#include <filesystem>
+#include <set>
+
+#include "app/core/file_jobs.h"
+#include "app/core/worker.h"
+#include "common/files/folders.h"
+#include "common/look/message_box.h"
+
+namespace fs = std::filesystem;
+
+namespace {
+
+// Without a slash at its end.
+fs::path plainPath(const std::string& file) {
+    const fs::path path = fs::path(file).lexically_normal();
+    return path.has_filename() ? path : path.parent_path();
+}
+
+// What may go of the given files and folders: as few paths as possible, so that the trash holds them as they were.
+class Removable {
+public:
+    Removable(const ArcSources& sources, const std::vector<ArcFailure>& missing) {
+        std::set<std::string> lost;
+        for (const ArcFailure& failure : missing) lost.insert(failure.path);
+        const fs::path base = sources.baseFolder;
+        for (const ArcName& name : sources.names) {
+            if (!lost.contains(name.path)) stored.insert((base / name.path).lexically_normal());
+        }
+    }
+
+    // Whether everything on disk below the path is stored; what is goes into `paths`.
+    bool collect(const fs::path& path, std::vector<std::string>& paths) const {
+        std::error_code reason;
+        const bool isFolder = fs::is_directory(fs::symlink_status(path, reason));
+        if (!isFolder || reason) {
+            const bool isStored = !reason && stored.contains(path);
+            if (isStored) paths.push_back(path);
+            return isStored;
+        }
+        std::vector<std::string> below;
+        bool whole = true, isEmpty = true;
+        fs::directory_iterator at(path, reason);
+        for (const fs::directory_iterator end; !reason && at != end; at.increment(reason)) {
+            isEmpty = false;
+            if (!collect(at->path(), below)) whole = false;
+        }
+        // An empty folder is kept where the archive has no entry for it.
+        if (reason || (isEmpty && !stored.contains(path))) whole = false;
+        if (whole) below = {path};
+        paths.insert(paths.end(), below.begin(), below.end());
+        return whole;
+    }
+
+private:
+    std::set<fs::path> stored;
+};
+
+}  // namespace
+
+StoredFiles StoreFiles(const ArcFile& archive, const std::vector<std::string>& files, const std::string& folder,
+                       ArcOperation& operation) {
+    const bool isNew = archive.isEmpty || !IsThere(archive.path);
+    StoredFiles stored;
+    stored.sources = GetArc().CollectFiles(files, archive, operation);
+    stored.result.code = operation.cancel ? ArcCancelled : ArcNothingToDo;
+    if (stored.sources.names.empty()) return stored;
+    stored.result.code = ArcPasswordWrong;
+    if (QueryArcPassword(archive, operation).cancelled) return stored;
+    ArcCommand command =
+        GetArc().MakeCommand(isNew ? OperationKind::Create : OperationKind::Add, archive, operation.choices);
+    command.baseFolder = stored.sources.baseFolder;
+    command.outputFolder = folder;
+    command.names = stored.sources.names;
+    stored.result = GetArc().Command(command, operation);
+    return stored;
+}
+
+std::vector<std::string> FindStoredSources(const ArcFile& archive, const std::vector<std::string>& files,
+                                           const StoredFiles& stored, const std::string& folder,
+                                           ArcOperation& operation) {
+    if (!stored.done() || operation.cancel) return {};
+    const ArcResult verified = GetArc().VerifyStored(archive, stored.sources, folder, operation);
+    if (verified.code != ArcDone && verified.code != ArcSomeFailed) return {};
+    return RunOnWorker([&] {
+        const Removable removable(stored.sources, verified.failures);
+        std::vector<std::string> paths;
+        for (const std::string& file : files) removable.collect(plainPath(file), paths);
+        return paths;
+    });
+}
+
+bool RemoveStoredSources(QWidget* owner, const ArcFile& archive, const std::vector<std::string>& files,
+                         const StoredFiles& stored, const std::string& folder, SourcesGo how, ArcOperation& operation) {
+    const std::vector<std::string> paths = FindStoredSources(archive, files, stored, folder, operation);
+    if (paths.empty()) return false;
+    const FileJob job = how == SourcesGo::ToTrash ? FileJob::Trash : FileJob::Delete;
+    const FileJobResult removed = CopyFileWithProgress(owner, paths, {}, job);
+    if (!removed.failures.empty()) {
+        const FileJobResult::Failure& first = removed.failures.front();
+        ShowSystemErrorBox(first.reason, ToQString(first.path), owner);
+    }
+    return removed.done &&
+           std::all_of(files.begin(), files.end(), [](const std::string& file) { return !IsThere(plainPath(file)); });
+}

@@ -1,0 +1,31 @@
+#pragma once
+
+#include <string>
+#include <vector>
+
+#include "app/archiver/arc.h"
+
+class QWidget;
+
+// Files from disk on their way into an archive, for every command that ends there. Whoever changes an existing archive
+// has asked CArc::MayChange before.
+struct StoredFiles {
+    ArcSources sources;
+    ArcResult result;  // ArcPasswordWrong without failures: the user gave none. Failures have been told
+    bool done() const { return result.code == ArcDone; }
+};
+// Into `folder` of the archive; empty: the top. Makes the archive when it is not there or empty. What lies in the
+// folder already is treated as the operation's choices and the settings say.
+StoredFiles StoreFiles(const ArcFile& archive, const std::vector<std::string>& files, const std::string& folder,
+                       ArcOperation& operation);
+
+// Which of the given files and everything below them stand whole in the finished archive: as few paths as possible, a
+// folder as one when nothing would be lost with it. Only these may go.
+std::vector<std::string> FindStoredSources(const ArcFile& archive, const std::vector<std::string>& files,
+                                           const StoredFiles& stored, const std::string& folder,
+                                           ArcOperation& operation);
+
+enum class SourcesGo { ToTrash, Deleted };
+// Removes those. False: something stayed; the user has been told.
+bool RemoveStoredSources(QWidget* owner, const ArcFile& archive, const std::vector<std::string>& files,
+                         const StoredFiles& stored, const std::string& folder, SourcesGo how, ArcOperation& operation);

@@ -1,0 +1,179 @@
+#include "app/operations/take_transfer.h"
+
+#include <algorithm>
+#include <filesystem>
+#include <unordered_set>
+
+#include "app/document/document.h"
+#include "app/operations/inner_path.h"
+#include "app/operations/move_entries.h"
+#include "app/operations/new_archive.h"
+#include "app/operations/private_folder.h"
+#include "app/operations/running.h"
+#include "app/operations/store_files.h"
+#include "common/look/message_box.h"
+#include "common/settings/profile.h"
+
+namespace fs = std::filesystem;
+
+namespace {
+
+// What arrived in the shown folder is selected there, or the folder that took it.
+void selectArrived(TabData& tab, const std::string& folder, const std::vector<std::string>& names) {
+    tab.selectNext.clear();
+    if (folder != tab.currentFolder) {
+        if (!folder.empty() && InnerFolder(folder) == tab.currentFolder) tab.selectNext = {folder};
+        return;
+    }
+    for (const std::string& name : names) tab.selectNext.push_back(InnerPath(folder, name));
+}
+
+bool confirmFiles(QWidget* owner, const Transfer& transfer) {
+    if (transfer.gesture == Transfer::AddCommand || GetProfileInt("Option", "CompressMsg")) return true;
+    const bool hasFolders = std::any_of(transfer.files.begin(), transfer.files.end(), [](const std::string& file) {
+        std::error_code ignored;
+        return fs::is_directory(file, ignored);
+    });
+    const Str question = transfer.move                             ? Str::SourcesDeletedAfterAdding
+                         : transfer.gesture == Transfer::Clipboard ? Str::AddClipboardFilesQuestion
+                         : hasFolders                              ? Str::AddFilesAndFoldersQuestion
+                                                                   : Str::AddFilesQuestion;
+    return AppMessageBox(question, Box::OkCancel | Box::Question, owner) == Button::Ok;
+}
+
+bool takeFiles(CKAVORODoc& document, QWidget* owner, const Transfer& transfer) {
+    RunningOperation running(document, OperationKind::Add);
+    if (!running) return false;
+    TabData& tab = *transfer.target.tab;
+    running.tab = &tab;
+    if (!tab.isFree() && !GetArc().MayChange(tab, running)) return false;
+    if (!confirmFiles(owner, transfer)) return false;
+    std::error_code ignored;
+    const bool isOneFile = transfer.files.size() == 1 && fs::is_regular_file(transfer.files.front(), ignored);
+    const std::string oneFile = isOneFile ? InnerName(transfer.files.front()) : std::string();
+    if (tab.isFree() && !ChooseNewArchive(document, owner, tab, oneFile, running)) return false;
+
+    const std::string folder = transfer.target.folder;
+    const StoredFiles stored = StoreFiles(tab, transfer.files, folder, running);
+    if (stored.done() && transfer.move) {
+        RemoveStoredSources(owner, tab, transfer.files, stored, folder, SourcesGo::ToTrash, running);
+    }
+    if (stored.result.files + stored.result.folders > 0) {
+        std::vector<std::string> names;
+        for (const std::string& file : transfer.files) {
+            const fs::path path = fs::path(file).lexically_normal();
+            names.push_back(path.has_filename() ? path.filename() : path.parent_path().filename());
+        }
+        selectArrived(tab, folder, names);
+    }
+    running.changesArchive = true;
+    running.finish();
+    return stored.done();
+}
+
+// Entries of one archive on their way into another, or as copies into the same one: through files in between.
+class Carrying {
+public:
+    Carrying(CKAVORODoc& document, const Transfer& transfer, const ArcFile& source, RunningOperation& running)
+        : document(document), transfer(transfer), source(source), target(*transfer.target.tab), running(running) {}
+
+    bool run() {
+        if (stage.reason) {
+            ShowSystemErrorBox(stage.reason, Tr(Str::CannotCreateFolder));
+            return false;
+        }
+        // Only everything or nothing: one damaged entry stops it before the target has changed.
+        if (!extract()) return false;
+        const StoredFiles stored = store();
+        if (stored.done() && transfer.move && !running.cancel) removeOriginals(stored);
+        if (stored.result.files + stored.result.folders > 0) {
+            std::vector<std::string> names;
+            for (const ArcName& entry : transfer.entries) names.push_back(InnerName(entry.path));
+            selectArrived(target, transfer.target.folder, names);
+        }
+        return stored.done();
+    }
+
+private:
+    bool extract() {
+        ArcChoices choices;
+        choices.overwrite = Overwrite::All;
+        choices.attributes = true;  // scripts stay executable
+        ArcCommand command = GetArc().MakeCommand(OperationKind::Extract, source, choices);
+        command.names = transfer.entries;
+        command.baseFolder = InnerFolder(transfer.entries.front().path);
+        command.outputFolder = stage.path;
+        if (GetArc().Command(command, running).code != ArcDone) return false;
+        for (const ArcName& entry : transfer.entries) files.push_back(stage.path / InnerName(entry.path));
+        return std::all_of(files.begin(), files.end(), [](const std::string& file) { return IsThere(file); });
+    }
+
+    StoredFiles store() {
+        running.password.reset();         // the source's
+        running.choices.filter = {0, 0};  // the user chose these entries
+        const bool sameFolder =
+            source.path == target.path && InnerFolder(transfer.entries.front().path) == transfer.target.folder;
+        if (sameFolder) running.choices.overwrite = Overwrite::Rename;  // a copy beside the first one
+        return StoreFiles(target, files, transfer.target.folder, running);
+    }
+
+    void removeOriginals(const StoredFiles& stored) {
+        const auto found = FindStoredSources(target, files, stored, transfer.target.folder, running);
+        const std::unordered_set<std::string> whole(found.begin(), found.end());
+        ArcCommand command = GetArc().MakeCommand(OperationKind::Delete, source);
+        for (size_t at = 0; at < files.size(); ++at) {
+            if (whole.contains(files[at])) command.names.push_back(transfer.entries[at]);
+        }
+        if (command.names.empty()) return;
+        running.password.reset();
+        GetArc().Command(command, running);
+        if (TabData* tab = document.findTab(source.path)) document.RefreshAfterChange(*tab, running);
+    }
+
+    CKAVORODoc& document;
+    const Transfer& transfer;
+    const ArcFile source;
+    TabData& target;
+    RunningOperation& running;
+    const PrivateFolder stage{"stage"};
+    std::vector<std::string> files;
+};
+
+bool carryEntries(CKAVORODoc& document, QWidget* owner, const Transfer& transfer) {
+    RunningOperation running(document, OperationKind::Add);
+    if (!running) return false;
+    TabData& tab = *transfer.target.tab;
+    running.tab = &tab;
+    std::error_code trouble;
+    const TabData* open = document.findTab(transfer.archive);
+    const ArcFile source = open ? static_cast<const ArcFile&>(*open) : GetArc().GetArcType(transfer.archive, trouble);
+    if (trouble) {
+        ShowSystemErrorBox(trouble, ToQString(transfer.archive), owner);
+        return false;
+    }
+    if (transfer.move && !GetArc().MayChange(source, running)) return false;
+    if (!tab.isFree() && !GetArc().MayChange(tab, running)) return false;
+    const bool asks = transfer.gesture == Transfer::Drag && !GetProfileInt("Option", "CompressMsg");
+    const Str question = transfer.move ? Str::FilesWillBeMovedToDropTarget : Str::FilesWillBeCopiedToDropTarget;
+    if (asks && AppMessageBox(question, Box::OkCancel | Box::Question, owner) != Button::Ok) return false;
+    const ArcName& first = transfer.entries.front();
+    const bool isOneFile = transfer.entries.size() == 1 && first.kind != ArcName::Tree;
+    const std::string oneFile = isOneFile ? InnerName(first.path) : std::string();
+    if (tab.isFree() && !ChooseNewArchive(document, owner, tab, oneFile, running)) return false;
+    const bool done = Carrying(document, transfer, source, running).run();
+    running.changesArchive = true;
+    running.finish();
+    return done;
+}
+
+}  // namespace
+
+bool TakeTransfer(CKAVORODoc& document, QWidget* owner, const Transfer& transfer) {
+    if (!transfer.target.tab || (transfer.files.empty() && transfer.entries.empty())) return false;
+    if (transfer.entries.empty()) return takeFiles(document, owner, transfer);
+    if (transfer.move && transfer.archive == transfer.target.tab->path) {
+        return MoveEntries(document, owner, *transfer.target.tab, transfer.entries, transfer.target.folder,
+                           transfer.gesture == Transfer::Drag);
+    }
+    return carryEntries(document, owner, transfer);
+}

@@ -1,0 +1,44 @@
+#include "app/operations/test_archive.h"
+
+#include "app/archiver/arc.h"
+#include "app/dialogs/log_window.h"
+#include "app/document/document.h"
+#include "app/operations/running.h"
+#include "common/look/text.h"
+
+namespace {
+
+constexpr size_t mostNamed = 100;
+
+QString verdictOf(const ArcResult& result) {
+    if (result.code == ArcDone) return "書庫は正常です。";
+    if (result.code == ArcEndMarkMissing) return Tr(Str::EndMarkMissing);
+    if (result.failures.empty()) {
+        return result.code == ArcPasswordWrong ? "パスワードが必要か、間違っているため、検査できませんでした。"
+               : result.code == ArcSomeFailed ? "検査できなかった項目があります。"
+                                              : Tr(Str::ArchiveIsBroken);
+    }
+    QString text = QString("%1 個の項目に問題があります。").arg(result.failures.size());
+    for (size_t at = 0; at < result.failures.size() && at < mostNamed; ++at) {
+        const ArcFailure& failure = result.failures[at];
+        text += ToQString("\n" + (failure.path.empty() ? "" : failure.path + ": ") + failure.reason);
+    }
+    return text;
+}
+
+}  // namespace
+
+void TestArchive(CKAVORODoc& document, QWidget* owner) {
+    CLogWindowParam log{.type = LogWindowType::Test};
+    {
+        RunningOperation running(document, OperationKind::Test);
+        if (!running) return;
+        log.archive = running.tab->path;
+        const ArcResult result = GetArc().Command(GetArc().MakeCommand(running.kind, *running.tab), running);
+        if (result.code == ArcCancelled || !running.missing.empty()) return;
+        log.text = result.log;
+        log.verdict = ToQString(running.tab->title) + "\n" + verdictOf(result);
+        log.isGood = result.code == ArcDone;
+    }
+    ShowLogWindow(owner, log);
+}

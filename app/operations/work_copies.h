@@ -1,0 +1,28 @@
+#pragma once
+
+#include <cstdint>
+#include <string>
+#include <vector>
+
+#include "app/archiver/operation.h"
+#include "app/document/tab.h"
+
+class CKAVORODoc;
+
+// Entries as real files on disk, for other programs: opened, dragged out, put on the clipboard.
+
+// The paths as they are in the archive, for copies that may go back into it, or what is selected under its own name.
+enum class CopyPaths { AsInArchive, OwnNames };
+
+// Takes the entries, which lie side by side in the archive, into `folder`; none of them means everything, in a folder
+// named after the archive. The folder is private and the caller's, as CreateTempWorkFolder makes it; nobody else writes
+// there. Gives where each entry lies, or nothing when something is missing; the user has been told.
+std::vector<std::string> ExtractToTemp(const TabData& tab, const std::vector<uint32_t>& entries,
+                                       const std::string& folder, CopyPaths paths, ArcOperation& operation);
+
+// The copy of one file for the program that is to open it. It stays until the archive is closed, is noted in the tab's
+// openedItems and is given again when the entry is opened once more. Empty when there is none; the user has been told.
+std::string OpenedCopy(CKAVORODoc& document, uint32_t entry);
+
+// The whole archive beside the opened copies, for a program that needs its neighbours: the copy of that one entry.
+std::string OpenedCopyAmongAll(CKAVORODoc& document, uint32_t entry);

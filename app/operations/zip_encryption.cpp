@@ -1,0 +1,64 @@
+#include "app/operations/zip_encryption.h"
+
+#include "app/archiver/arc.h"
+#include "app/document/document.h"
+#include "app/operations/running.h"
+#include "app/security/arc_passwords.h"
+#include "app/views/entry_names.h"
+#include "common/look/message_box.h"
+
+namespace {
+
+bool decrypt(TabData& tab, RunningOperation& running) {
+    if (QueryArcPassword(tab, running).cancelled) return false;
+    if (GetArc().Command(GetArc().MakeCommand(OperationKind::Decrypt, tab, running.choices), running).code != ArcDone)
+        return false;
+    ArcPasswords().ForgetArcPassword(tab.path);
+    running.password.reset();
+    return true;
+}
+
+bool encrypt(TabData& tab, RunningOperation& running) {
+    running.choices.encrypt = true;
+    if (QueryArcPassword(tab, running).cancelled) return false;
+    return GetArc().Command(GetArc().MakeCommand(OperationKind::Encrypt, tab, running.choices), running).code ==
+           ArcDone;
+}
+
+bool isEncrypted(const TabData& tab) {
+    return SelectionEncryption(*tab.entries, {}) != EncryptState::None;
+}
+
+}  // namespace
+
+bool EncryptZip(CKAVORODoc& document, QWidget* owner) {
+    RunningOperation running(document, OperationKind::Encrypt);
+    if (!running) return false;
+    TabData& tab = *running.tab;
+    if (!GetArc().MayChange(tab, running)) return false;
+    constexpr int question = Box::OkCancel | Box::Question;
+    bool done = true;
+    if (isEncrypted(tab)) {
+        if (AppMessageBox(Tr(Str::AlreadyEncryptedQuestion, tab.path), question, owner) != Button::Ok) return false;
+        done = decrypt(tab, running);
+    } else if (AppMessageBox(Tr(Str::ConvertToEncryptedZipQuestion, tab.title), question, owner) != Button::Ok) {
+        return false;
+    }
+    done = done && encrypt(tab, running);
+    running.finish();
+    return done;
+}
+
+bool DecryptZip(CKAVORODoc& document, QWidget* owner) {
+    RunningOperation running(document, OperationKind::Decrypt);
+    if (!running) return false;
+    TabData& tab = *running.tab;
+    if (!GetArc().MayChange(tab, running)) return false;
+    if (!isEncrypted(tab)) {
+        AppMessageBox(Tr(Str::NotEncrypted, tab.path), Box::Warning, owner);
+        return false;
+    }
+    const bool done = decrypt(tab, running);
+    running.finish();
+    return done;
+}

@@ -1,0 +1,309 @@
+#include "app/security/password_dialog.h"
+
+#include <QApplication>
+#include <QButtonGroup>
+#include <QCheckBox>
+#include <QClipboard>
+#include <QComboBox>
+#include <QFormLayout>
+#include <QGroupBox>
+#include <QLineEdit>
+#include <QMimeData>
+#include <QRadioButton>
+#include <QVBoxLayout>
+
+#include "app/security/password_generator.h"
+#include "common/look/controls.h"
+#include "common/look/look.h"
+#include "common/look/message_box.h"
+#include "common/settings/profile.h"
+
+namespace {
+
+constexpr int helpButton = 101, fieldNumber = 1006, confirmNumber = 1081, readableNumber = 1336, namesNumber = 1857,
+              generateNumber = 1900, lengthNumber = 1958;
+constexpr size_t longestAes = 128, longestOther = 255;
+constexpr int lengthStep = 4, shortestStored = 8, longestLength = 64, usualLength = 16;
+
+struct Method {
+    int number;
+    const char* name;
+    const char *japanese, *english;
+};
+constexpr Method methods[] = {
+    {1690, "ZipCrypto", "&Zip 2.0互換", "&Zip 2.0 compatible"},
+    {1692, "AES128", "AES-&128bit", "AES-&128bit"},
+    {1694, "AES256", "AES-&256bit (暗号強度最高)", "AES-&256bit (strongest)"},
+};
+
+struct CharacterBox {
+    int number, bit;
+    const char *japanese, *english;
+};
+constexpr CharacterBox characterBoxes[] = {
+    {1955, PasswordLetters, "英文字を含む(&A)", "Letters (&A)"},
+    {1953, PasswordDigits, "数字を含む(&D)", "&Digits"},
+    {1954, PasswordSymbols, "記号文字を含む(&S)", "&Symbols"},
+};
+
+int storedCharacters() {
+    const int stored = static_cast<int>(GetProfileInt("Option", "PassWdChar")) & AllPasswordCharacters;
+    return stored ? stored : AllPasswordCharacters;
+}
+
+int storedLength() {
+    const int stored = static_cast<int>(GetProfileInt("Option", "PassWdLen"));
+    return stored >= shortestStored && stored <= longestLength && stored % lengthStep == 0 ? stored : usualLength;
+}
+
+// Programs that keep what was copied leave this out.
+void copySecret(const QString& text) {
+    auto* data = new QMimeData;
+    data->setText(text);
+    data->setData("x-kde-passwordManagerHint", "secret");
+    QApplication::clipboard()->setMimeData(data);
+}
+
+class PasswordDialog : public QDialog {
+public:
+    PasswordDialog(QWidget* owner, const std::string& archive, ArchiveTypeCode type, const NewPassword& proposed)
+        : QDialog(owner), m_isZip(type == ArchiveTypeCode::Zip || type == ArchiveTypeCode::ZipWrite) {
+        setWindowTitle(Label("パスワードの入力", "Enter the password"));
+        const bool encryptsNames = type == ArchiveTypeCode::Rar || type == ArchiveTypeCode::SevenZip;
+        auto* column = new QVBoxLayout(this);
+        column->setContentsMargins(20, 20, 20, 16);
+        column->setSpacing(14);
+        column->addLayout(question(archive));
+        column->addLayout(fields(proposed));
+        if (encryptsNames) {
+            m_names =
+                Numbered(new QCheckBox(Label("ヘッダも暗号化する(&H)", "Encrypt the &headers, too")), namesNumber);
+            m_names->setChecked(proposed.encryptNames);
+            column->addWidget(m_names);
+        }
+        column->addWidget(generator());
+        if (m_isZip) column->addWidget(methodChoice(proposed.method));
+        column->addLayout(buttons());
+        column->setSizeConstraint(QLayout::SetFixedSize);
+        showText(m_readable->isChecked());
+        m_field->setFocus();
+        m_field->selectAll();
+    }
+
+    NewPassword answer() const {
+        const int method = m_isZip ? m_methods->checkedId() : -1;
+        return {FromQString(m_field->text()), method < 0 ? "" : methods[method].name, m_names && m_names->isChecked()};
+    }
+
+    void accept() override {
+        if (!isUsable() || !isConfirmed() || !isKept()) return;
+        WriteProfileInt("Option", "PassWdChar", characters());
+        WriteProfileInt("Option", "PassWdLen", length());
+        done(Button::Ok);
+    }
+
+private:
+    static QLayout* question(const std::string& archive) {
+        QString text = Label("書庫を暗号化します。パスワードを入力してください。",
+                             "The archive will be encrypted. Enter a password.");
+        const bool isNameless = archive.empty() || archive.starts_with(GetText(Str::NewArchivePlaceholder));
+        if (!isNameless) text.prepend("'" + ToQString(archive) + "'\n\n");
+        auto* row = new QHBoxLayout;
+        row->setSpacing(16);
+        row->addWidget(IconLabel("dialog-password"), 0, Qt::AlignTop);
+        row->addWidget(Numbered(new TextPane(text, 8), 1203), 1, Qt::AlignVCenter);
+        return row;
+    }
+
+    QLayout* fields(const NewPassword& proposed) {
+        m_field = Numbered(new QLineEdit(ToQString(proposed.text)), fieldNumber);
+        m_confirm = Numbered(new QLineEdit, confirmNumber);
+        m_confirmLabel = new QLabel(Label("確認(&F):", "Con&firm:"));
+        m_confirmLabel->setBuddy(m_confirm);
+        m_readable =
+            Numbered(new QCheckBox(Label("パスワードをマスクしない(&M)", "Do not &mask the password")), readableNumber);
+        m_readable->setChecked(GetProfileInt("Unzip32", "NotUsePasswordMask") != 0);
+        connect(m_readable, &QCheckBox::toggled, this, [this](bool readable) { showText(readable); });
+        connect(m_readable, &QCheckBox::clicked, this, [this](bool readable) {
+            WriteProfileInt("Unzip32", "NotUsePasswordMask", readable);
+            m_field->setFocus();
+        });
+        auto* form = new QFormLayout;
+        form->addRow("&Password:", m_field);
+        form->addRow(m_confirmLabel, m_confirm);
+        form->addRow(QString(), m_readable);
+        return form;
+    }
+
+    QWidget* generator() {
+        auto* group = new QGroupBox(Label("パスワード自動生成(&P)", "Generate a &password"));
+        auto* boxes = new QHBoxLayout;
+        const int chosen = storedCharacters();
+        for (const CharacterBox& one : characterBoxes) {
+            auto* box = Numbered(new QCheckBox(Label(one.japanese, one.english)), one.number);
+            box->setChecked(chosen & one.bit);
+            connect(box, &QCheckBox::clicked, this, [this, box] { chooseCharacters(box); });
+            m_characters.append(box);
+            boxes->addWidget(box);
+        }
+        boxes->addStretch();
+
+        m_length = Numbered(new QComboBox, lengthNumber);
+        for (int count = lengthStep; count <= longestLength; count += lengthStep)
+            m_length->addItem(QString::number(count));
+        m_length->setCurrentText(QString::number(storedLength()));
+        connect(m_length, &QComboBox::activated, this, [this] { generate(); });
+        auto* label = new QLabel(Label("パスワード文字の長さ(&L):", "&Length of the password:"));
+        label->setBuddy(m_length);
+        m_generate = Numbered(new QPushButton(Tr(Str::GeneratePasswordButton)), generateNumber);
+        m_generate->setAutoDefault(false);
+        // Keeps its place while its text changes.
+        const QFontMetrics metrics = m_generate->fontMetrics();
+        m_generate->setMinimumWidth(qMax(metrics.horizontalAdvance(Tr(Str::GeneratePasswordButton)),
+                                         metrics.horizontalAdvance(Tr(Str::PasswordToClipboardButton))) +
+                                    metrics.height() * 2);
+        connect(m_generate, &QPushButton::clicked, this, [this] { m_offersCopy ? copy() : generate(); });
+        auto* row = new QHBoxLayout;
+        row->addWidget(label);
+        row->addWidget(m_length);
+        row->addWidget(new QLabel(Label("桁", "characters")));
+        row->addStretch();
+        row->addWidget(m_generate);
+
+        auto* column = new QVBoxLayout(group);
+        column->addLayout(boxes);
+        column->addLayout(row);
+        return group;
+    }
+
+    QWidget* methodChoice(const std::string& proposed) {
+        auto* group = new QGroupBox(Label("暗号化方法(&W)", "Encryption method (&W)"));
+        auto* row = new QHBoxLayout(group);
+        m_methods = new QButtonGroup(this);
+        for (int at = 0; at < static_cast<int>(std::size(methods)); ++at) {
+            const Method& one = methods[at];
+            auto* button = Numbered(new QRadioButton(Label(one.japanese, one.english)), one.number);
+            button->setChecked(at == 0 || proposed == one.name);
+            m_methods->addButton(button, at);
+            row->addWidget(button);
+        }
+        row->addStretch();
+        return group;
+    }
+
+    QLayout* buttons() {
+        m_ok = Numbered(new QPushButton("&OK", this), Button::Ok);
+        auto* help = Numbered(new QPushButton(Label("ヘルプ(&H)", "&Help"), this), helpButton);
+        auto* cancel = Numbered(new QPushButton(Label("キャンセル", "Cancel"), this), Button::Cancel);
+        connect(m_ok, &QPushButton::clicked, this, [this] { accept(); });
+        connect(help, &QPushButton::clicked, this,
+                [this] { ShowOnlineHelp(m_isZip ? "ENCRYPT.htm" : "ENCRYPT2.htm"); });
+        connect(cancel, &QPushButton::clicked, this, [this] { reject(); });
+        return ButtonRow({m_ok, help, cancel});
+    }
+
+    void showText(bool readable) {
+        for (QLineEdit* field : {m_field, m_confirm}) {
+            field->setEchoMode(readable ? QLineEdit::Normal : QLineEdit::Password);
+        }
+        m_confirm->setEnabled(!readable);
+        m_confirmLabel->setEnabled(!readable);
+    }
+
+    int characters() const {
+        int chosen = 0;
+        for (int at = 0; at < m_characters.size(); ++at) {
+            if (m_characters[at]->isChecked()) chosen |= characterBoxes[at].bit;
+        }
+        return chosen;
+    }
+    int length() const { return m_length->currentText().toInt(); }
+
+    // One kind always stays.
+    void chooseCharacters(QCheckBox* box) {
+        if (characters()) return generate();
+        box->setChecked(true);
+        QApplication::beep();
+    }
+
+    void generate() {
+        m_generated = QString::fromStdString(GeneratePassword(characters(), length()));
+        m_readable->setChecked(true);
+        m_field->setText(m_generated);
+        m_field->selectAll();
+        offerCopy(true);
+    }
+
+    void copy() {
+        copySecret(m_field->text());
+        offerCopy(false);
+        m_ok->setFocus();
+    }
+
+    void offerCopy(bool copies) {
+        m_offersCopy = copies;
+        m_generate->setText(Tr(copies ? Str::PasswordToClipboardButton : Str::GeneratePasswordButton));
+    }
+
+    void refuse(const QString& text, QLineEdit* field) {
+        AppMessageBox(text, Box::Warning, this);
+        field->setFocus();
+        field->selectAll();
+    }
+
+    bool isUsable() {
+        const NewPassword typed = answer();
+        const bool isAes = typed.method.starts_with("AES");
+        if (typed.text.empty()) {
+            refuse(Tr(Str::EnterPassword), m_field);
+        } else if (typed.text.size() > longestOther) {
+            refuse(Tr(Str::PasswordTooLong), m_field);
+        } else if (isAes && typed.text.size() > longestAes) {
+            refuse(Tr(Str::PasswordTooLong).replace(QString::number(longestOther), QString::number(longestAes)),
+                   m_field);
+        } else {
+            return true;
+        }
+        return false;
+    }
+
+    // Nobody can open what was packed with a slip.
+    bool isConfirmed() {
+        if (m_readable->isChecked() || m_confirm->text() == m_field->text()) return true;
+        const bool isEmpty = m_confirm->text().isEmpty();
+        refuse(isEmpty ? Tr(Str::EnterPasswordAgain).trimmed() : Tr(Str::WrongPassword), m_confirm);
+        return false;
+    }
+
+    // Nobody remembers a generated one.
+    bool isKept() {
+        const QString password = m_field->text();
+        if (m_generated.isEmpty() || password != m_generated || QApplication::clipboard()->text() == password)
+            return true;
+        constexpr int flags = Box::YesNo | Box::Warning | Box::SecondDefault;
+        if (AppMessageBox(Str::PasswordNotOnClipboardQuestion, flags, this) == Button::Yes) return true;
+        offerCopy(true);
+        m_generate->setFocus();
+        return false;
+    }
+
+    const bool m_isZip;
+    QLineEdit *m_field, *m_confirm;
+    QLabel* m_confirmLabel;
+    QCheckBox *m_readable, *m_names = nullptr;
+    QList<QCheckBox*> m_characters;
+    QComboBox* m_length;
+    QPushButton *m_generate, *m_ok;
+    QButtonGroup* m_methods = nullptr;
+    QString m_generated;
+    bool m_offersCopy = false;
+};
+
+}  // namespace
+
+std::optional<NewPassword> AskNewPassword(QWidget* owner, const std::string& archive, ArchiveTypeCode type,
+                                          const NewPassword& proposed) {
+    const Shown<PasswordDialog> dialog(owner, archive, type, proposed);
+    if (dialog.ask(Button::Cancel) != Button::Ok) return std::nullopt;
+    return dialog->answer();
+}

@@ -1,0 +1,122 @@
+#include "app/views/name_field.h"
+
+#include <QApplication>
+#include <QKeyEvent>
+#include <QMouseEvent>
+#include <QScrollBar>
+#include <algorithm>
+
+NameField::NameField(QAbstractItemView& view, std::function<QRect()> place, const QString& name, Selected selected)
+    : QLineEdit(name, view.viewport()), m_view(view), m_place(std::move(place)) {
+    setObjectName("name");
+    setAccessibleName("名前");
+    setFont(view.font());
+    setAutoFillBackground(true);
+    for (const QScrollBar* bar : {view.verticalScrollBar(), view.horizontalScrollBar()})
+        connect(bar, &QScrollBar::valueChanged, this, &NameField::follow);
+    connect(view.model(), &QAbstractItemModel::modelReset, this, [this] { end(false); });
+    connect(view.model(), &QAbstractItemModel::layoutChanged, this, &NameField::follow);
+    connect(this, &QLineEdit::textChanged, this, &NameField::follow);
+    follow();
+    show();
+    setFocus();
+    const qsizetype dot = name.lastIndexOf('.');
+    if (selected == Whole || dot <= 0)
+        selectAll();
+    else
+        setSelection(0, static_cast<int>(dot));
+}
+
+// As wide as the text, within the view.
+void NameField::follow() {
+    const QRect name = m_place();
+    if (name.isEmpty()) return end(false);
+    const int room = m_view.viewport()->width() - name.left() - 2;
+    const int wanted = fontMetrics().horizontalAdvance(text()) + 3 * fontMetrics().averageCharWidth() + 8;
+    const int height = std::max(name.height(), fontMetrics().height() + 6);
+    setGeometry(name.left(), name.center().y() - height / 2 + 1, std::min(room, std::max(name.width(), wanted)),
+                height);
+}
+
+void NameField::end(bool taken) {
+    if (std::exchange(m_ended, true)) return;
+    const QString name = text();
+    const bool hadFocus = hasFocus();
+    hide();
+    deleteLater();
+    if (hadFocus) m_view.setFocus();
+    if (taken) emit entered(name);
+}
+
+// The window has commands on these keys.
+bool NameField::event(QEvent* event) {
+    if (event->type() == QEvent::ShortcutOverride) {
+        const int key = static_cast<QKeyEvent*>(event)->key();
+        if (key == Qt::Key_Escape || key == Qt::Key_Return || key == Qt::Key_Enter) {
+            event->accept();
+            return true;
+        }
+    }
+    return QLineEdit::event(event);
+}
+
+void NameField::keyPressEvent(QKeyEvent* event) {
+    switch (event->key()) {
+        case Qt::Key_Escape:
+            return end(false);
+        case Qt::Key_Return:
+        case Qt::Key_Enter:
+            return end(true);
+        case Qt::Key_Up:
+        case Qt::Key_Down:
+            return;  // not through the list beneath
+        default:
+            QLineEdit::keyPressEvent(event);
+            event->accept();
+    }
+}
+
+void NameField::focusOutEvent(QFocusEvent* event) {
+    QLineEdit::focusOutEvent(event);
+    // A menu or another program: the user comes back.
+    if (event->reason() != Qt::ActiveWindowFocusReason && event->reason() != Qt::PopupFocusReason) end(true);
+}
+
+SlowClick::SlowClick(QAbstractItemView& view) : QObject(&view), m_view(view) {
+    m_timer.setSingleShot(true);
+    connect(&m_timer, &QTimer::timeout, this, &SlowClick::clicked);
+    view.viewport()->installEventFilter(this);
+    view.installEventFilter(this);
+}
+
+bool SlowClick::isSecond(const QMouseEvent& click) const {
+    const QModelIndex index = m_view.indexAt(click.pos());
+    return click.button() == Qt::LeftButton && click.modifiers() == Qt::NoModifier && m_view.hasFocus() &&
+           index.isValid() && index.column() == 0 && index == m_view.currentIndex().siblingAtColumn(0) &&
+           m_view.selectionModel()->selectedRows().size() == 1 && m_view.selectionModel()->isSelected(index);
+}
+
+bool SlowClick::eventFilter(QObject* watched, QEvent* event) {
+    switch (event->type()) {
+        case QEvent::MouseButtonPress:
+            m_timer.stop();
+            m_armed = isSecond(*static_cast<QMouseEvent*>(event));
+            break;
+        case QEvent::MouseButtonRelease:
+            if (std::exchange(m_armed, false)) m_timer.start(QApplication::doubleClickInterval());
+            break;
+        case QEvent::MouseMove:
+            if (static_cast<QMouseEvent*>(event)->buttons()) m_armed = false;
+            break;
+        case QEvent::MouseButtonDblClick:
+        case QEvent::KeyPress:
+        case QEvent::FocusOut:
+        case QEvent::Wheel:
+            m_timer.stop();
+            m_armed = false;
+            break;
+        default:
+            break;
+    }
+    return QObject::eventFilter(watched, event);
+}

@@ -1,0 +1,54 @@
+#pragma once
+
+#include <QAbstractItemView>
+#include <QLineEdit>
+#include <QTimer>
+#include <functional>
+
+// A field over a name in the list or the tree, in which the user types another one. Enter or going elsewhere takes it,
+// Esc doesn't; either way the field goes. It follows the rows beneath and goes with them.
+class NameField : public QLineEdit {
+    Q_OBJECT
+
+public:
+    enum Selected { Stem, Whole };  // Stem: up to the extension, which mostly stays
+    // `place` tells where the name stands in the viewport now; nowhere: it is gone.
+    NameField(QAbstractItemView& view, std::function<QRect()> place, const QString& name, Selected selected);
+
+signals:
+    void entered(const QString& name);
+
+protected:
+    bool event(QEvent* event) override;
+    void keyPressEvent(QKeyEvent* event) override;
+    void focusOutEvent(QFocusEvent* event) override;
+
+private:
+    void follow();
+    void end(bool taken);
+
+    QAbstractItemView& m_view;
+    std::function<QRect()> m_place;
+    bool m_ended = false;
+};
+
+// A second click on the one selected name, too slow for a double click, means to change it.
+class SlowClick : public QObject {
+    Q_OBJECT
+
+public:
+    explicit SlowClick(QAbstractItemView& view);
+
+signals:
+    void clicked();
+
+protected:
+    bool eventFilter(QObject* watched, QEvent* event) override;
+
+private:
+    bool isSecond(const QMouseEvent& click) const;
+
+    QAbstractItemView& m_view;
+    QTimer m_timer;
+    bool m_armed = false;
+};
