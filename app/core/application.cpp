@@ -22,6 +22,7 @@
 #include <thread>
 
 #include "app/frame/main_frame.h"
+#include "app/operations/transfer_data.h"
 #include "app/security/arc_passwords.h"
 #include "app/shellops/hand_over.h"
 #include "app/shellops/requests.h"
@@ -195,7 +196,7 @@ void CKAVOROApp::end() {
     m_recent.save();
     QThreadPool::globalInstance()->waitForDone();
     m_channel.reset();
-    if (!m_signalled) RemoveOwnWorkFolders();
+    if (!m_signalled && !TransferFolder::areLent()) RemoveOwnWorkFolders();
 }
 
 void CKAVOROApp::showAbout() {

@@ -10,10 +10,12 @@
 
 #include "app/core/application.h"
 #include "app/frame/address_bar.h"
+#include "app/frame/archive_transfers.h"
 #include "app/frame/close_button.h"
 #include "app/frame/notification_icon.h"
 #include "app/frame/status_bar.h"
 #include "app/frame/tab_bar.h"
+#include "app/frame/tab_drags.h"
 #include "app/frame/tool_bar.h"
 #include "app/frame/window_title.h"
 #include "app/operations/write_back.h"
@@ -37,7 +39,9 @@ CMainFrame::CMainFrame(CKAVOROApp& application)
       m_treePane(makeTreePane()),
       m_list(new CKAVOROView),
       m_status(new ArchiveStatusBar(this)),
-      m_notification(new NotificationIcon(m_commands, this)) {
+      m_notification(new NotificationIcon(m_commands, this)),
+      m_transfers(new ArchiveTransfers(*this, *m_tabs)),
+      m_tabDrags(new TabDrags(*this, *m_tabs, *m_transfers)) {
     m_commands.setConditions(conditions());
     arrange();
     bindFileCommands();

@@ -37,7 +37,8 @@ struct ChangePlan {
     bool changes = false;
 };
 
-enum class LinksAs { Links, Contents };  // how a symbolic link goes in
+// How a symbolic link goes in: as itself, as what it leads to, or as itself only when it leads nowhere.
+enum class LinksAs { Links, Contents, ContentsOrLinks };
 
 // The entries that an archive has already, in its order. Paths of folders have no "/" at their end.
 struct OldEntries {

@@ -43,8 +43,8 @@ public:
     // False: the reason is for the caller to report. A full disk ends the run by itself.
     bool write(std::string_view bytes, std::error_code& reason);
     bool hole(uint64_t length, std::error_code& reason);  // so many zeros, which take no room on most disks
-    int descriptor() const { return file.get(); }  // open for reading, too
-    bool keep(std::error_code& reason);            // complete and its check is right; counts it
+    int descriptor() const { return file.get(); }         // open for reading, too
+    bool keep(std::error_code& reason);                   // complete and its check is right; counts it
 
 private:
     friend class Extraction;

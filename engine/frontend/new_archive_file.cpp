@@ -64,6 +64,7 @@ bool NewArchiveFile::copyAll() {
         }
         copyFrom += static_cast<uint64_t>(done);
         at += static_cast<uint64_t>(done);
+        run.advance(static_cast<uint64_t>(done));
     }
     return true;
 }

@@ -30,11 +30,13 @@ public:
     Renaming(EngineRun& run, const OldEntries& old) : run(run), old(old) {
         const ArcCommand& command = run.command;
         for (size_t i = 0; i < command.names.size() && i < command.targets.size(); ++i) {
-            const auto target = SanitizeExtractPath(command.targets[i], DiskRules::Unix);
-            if (target)
-                pairs.emplace(command.names[i].path, Pair{command.names[i], *target, false});
+            const ArcName& name = command.names[i];
+            const std::string& target = command.targets[i];
+            const bool isUsable = SanitizeExtractPath(target, DiskRules::Unix) == target;  // nothing to put right
+            if (!isUsable || target.size() > mostNameBytes || target.starts_with(name.path + "/"))
+                run.failed(name.path, GetText(Str::NameHasForbiddenCharacters));
             else
-                run.failed(command.names[i].path, GetText(Str::NameHasForbiddenCharacters));
+                pairs.emplace(name.path, Pair{name, target, false});
         }
     }
 
@@ -63,6 +65,7 @@ public:
     }
 
 private:
+    static constexpr size_t mostNameBytes = 4096;
     struct Pair {
         ArcName name;
         std::string target;

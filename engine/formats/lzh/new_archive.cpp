@@ -49,6 +49,7 @@ public:
         uint64_t bytes = 0;
         for (size_t i = 0; i < members.size(); ++i) {
             const NewItem* item = members[i].fresh;
+            if (!item) bytes += members[i].old->end() - members[i].old->at;
             if (!item || item->isFolder || item->source.empty()) continue;
             places.push_back(i);
             sources.push_back({item->source, item->size, methodFor(*item)});
