@@ -21,6 +21,7 @@
 #include "app/operations/write_back.h"
 #include "app/views/entry_view.h"
 #include "app/views/folder_tree.h"
+#include "common/archives/parts.h"
 #include "common/files/folders.h"
 #include "common/look/message_box.h"
 #include "common/settings/profile.h"
@@ -166,7 +167,8 @@ void CMainFrame::openArchives(const std::vector<std::string>& archives, const st
     }
 }
 
-void CMainFrame::openArchive(const std::string& archive, const std::string& inside, OpenPlace place) {
+void CMainFrame::openArchive(const std::string& given, const std::string& inside, OpenPlace place) {
+    const std::string archive = archiveOfPart(given);
     if (TabData* open = m_document.findTab(archive)) {
         if (place != OpenPlace::Behind) m_document.selectTab(*open);
         m_document.refreshIfChanged(*open);

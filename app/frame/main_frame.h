@@ -68,7 +68,7 @@ private:
     void showPlaceholder();
     void updateTitle();
     enum class OpenPlace { OwnTab, Behind, Here };  // Behind: a tab that is not shown; Here: in place of what is shown
-    void openArchive(const std::string& archive, const std::string& inside, OpenPlace place = OpenPlace::OwnTab);
+    void openArchive(const std::string& given, const std::string& inside, OpenPlace place = OpenPlace::OwnTab);
     std::vector<std::string> openPaths() const;  // the current one first
     void showInside(const std::string& inside);
     void checkArchive();
