@@ -1,5 +1,8 @@
 #include "app/shellops/requests.h"
 
+#include <sys/stat.h>
+#include <unistd.h>
+
 #include <algorithm>
 #include <cstdio>
 #include <filesystem>
@@ -13,8 +16,15 @@
 
 namespace {
 
+enum class Answers {
+    Terminal,  // what it tells stands on standard output
+    Either,    // in windows when the desktop started it
+    Windows,
+};
+
 struct Request {
     const char* form;
+    Answers answers;
     size_t least, most;  // arguments behind it
     int (*run)(const std::vector<std::string>& arguments);
     const char* usage;
@@ -22,15 +32,16 @@ struct Request {
 
 constexpr size_t any = SIZE_MAX;
 constexpr Request requests[] = {
-    {"-x", 2, any, ExtractToFolderFromShell, "-x 書庫 フォルダ [項目 ...]"},
-    {"-e", 1, any, ExtractFromShell, "-e 書庫 ..."},
-    {"-a", 2, any, StoreFromShell, "-a [/A:形式] [/P] 書庫 項目 ...  (-a /ct 項目 ...: ダイアログで指定)"},
-    {"-c-", 2, any, StoreEachFromShell, "-c- [/A:形式] [/P] フォルダ 項目 ..."},
-    {"-t", 1, any, TestArchivesFromShell, "-t 書庫 ..."},
-    {"-clp", 1, 1, ListArchiveFromShell, "-clp 書庫"},
-    {"-E", 1, any, EncryptZipFromShell, "-E ZIP書庫 ..."},
-    {"-ED", 1, any, DecryptZipFromShell, "-ED ZIP書庫 ..."},
-    {"-FF", 1, 1, RepairArchiveFromShell, "-FF 書庫"},
+    {"-x", Answers::Terminal, 2, any, ExtractToFolderFromShell, "-x 書庫 フォルダ [項目 ...]"},
+    {"-e", Answers::Windows, 1, any, ExtractFromShell, "-e 書庫 ..."},
+    {"-a", Answers::Either, 2, any, StoreFromShell,
+     "-a [/A:形式] [/P] 書庫 項目 ...  (-a /ct 項目 ...: ダイアログで指定)"},
+    {"-c-", Answers::Either, 2, any, StoreEachFromShell, "-c- [/A:形式] [/P] フォルダ 項目 ..."},
+    {"-t", Answers::Terminal, 1, any, TestArchivesFromShell, "-t 書庫 ..."},
+    {"-clp", Answers::Terminal, 1, 1, ListArchiveFromShell, "-clp 書庫"},
+    {"-E", Answers::Either, 1, any, EncryptZipFromShell, "-E ZIP書庫 ..."},
+    {"-ED", Answers::Either, 1, any, DecryptZipFromShell, "-ED ZIP書庫 ..."},
+    {"-FF", Answers::Terminal, 1, 1, RepairArchiveFromShell, "-FF 書庫"},
 };
 
 // Requests of the shell menus, preset jobs and tools that are recognised and refused.
@@ -93,13 +104,23 @@ bool isForPacking(const std::string& path) {
             (probeArchive(path, ProbeDepth::Quick, trouble).type == ArchiveTypeCode::Unknown && !trouble));
 }
 
+// Desktops start programs with nothing to read from.
+bool hasInput() {
+    struct stat input;
+    return isatty(STDIN_FILENO) || (fstat(STDIN_FILENO, &input) == 0 && !S_ISCHR(input.st_mode));
+}
+
+// "Compress" of the file manager.
+bool asksByDialog(const std::string& form, std::span<const std::string> arguments) {
+    return form == "-a" && !arguments.empty() && arguments.front() == "/ct";
+}
+
 RequestAnswer runRequest(const std::string& form, std::span<const std::string> arguments) {
     if (form.starts_with('?')) return done(refuse("項目の一覧からの書庫の作成には、まだ対応していません: " + form));
     for (const auto& [known, work] : unserved) {
         if (form == known) return done(refuse(std::string(work) + "には、まだ対応していません: " + form));
     }
-    if (form == "-a" && !arguments.empty() && arguments.front() == "/ct")
-        return CreateFromShell({arguments.begin() + 1, arguments.end()});
+    if (asksByDialog(form, arguments)) return CreateFromShell({arguments.begin() + 1, arguments.end()});
     for (const Request& request : requests) {
         if (form != request.form) continue;
         if (arguments.size() < request.least || arguments.size() > request.most) {
@@ -111,6 +132,20 @@ RequestAnswer runRequest(const std::string& form, std::span<const std::string> a
 }
 
 }  // namespace
+
+bool AnswersOnTerminal(const std::vector<std::string>& arguments) {
+    for (const std::string& argument : arguments) {
+        if (argument == "--" || argument == "/select") return false;
+        const std::string form = requestOf(argument);
+        if (form.empty() || argument == "--own") continue;
+        if (asksByDialog(form, std::span(arguments).subspan(static_cast<size_t>(&argument - arguments.data()) + 1)))
+            return false;
+        const Request* request = std::ranges::find(requests, form, &Request::form);
+        if (request == std::end(requests)) return true;  // refused, in words on standard error
+        return request->answers == Answers::Terminal || (request->answers == Answers::Either && hasInput());
+    }
+    return false;
+}
 
 RequestAnswer RunRequests(const std::vector<std::string>& arguments) {
     RequestAnswer answer;
