@@ -65,12 +65,17 @@ void CMainFrame::OnAdd() {
         PickFilesAndFolders(this, title, start, tab.isSite() ? PickFor::Upload : PickFor::Archive);
     if (picked.paths.empty()) return;
     WriteProfileString("CompressDirHistory", "", std::filesystem::path(picked.paths.front()).parent_path().native());
+    addFiles(picked.paths, picked.removeSources);
+}
+
+bool CMainFrame::addFiles(const std::vector<std::string>& files, bool move) {
+    TabData& tab = m_document.current();
     Transfer transfer;
-    transfer.files = picked.paths;
-    transfer.move = picked.removeSources;
+    transfer.files = files;
+    transfer.move = move;
     transfer.gesture = Transfer::AddCommand;
     transfer.target = {Transfer::Target::InArchive, &tab, tab.currentFolder};
-    TakeTransfer(m_document, this, transfer);
+    return TakeTransfer(m_document, this, transfer);
 }
 
 // Afterwards the entry above the first deleted one is selected; for a folder of the tree, the one that held it.

@@ -21,10 +21,12 @@ struct Request {
 constexpr size_t any = SIZE_MAX;
 constexpr Request requests[] = {
     {"-x", 2, any, ExtractToFolderFromShell, "-x 書庫 フォルダ [項目 ...]"},
-    {"-e", 1, any, ExtractFromShell, "-e 書庫 ..."},
+    {"-e", 1, any, ExtractFromShell, "-e [フォルダ] 書庫 ..."},
+    {"-we", 1, any, ExtractFromShell, "-we [フォルダ] 書庫 ..."},
+    {"-weh", 2, any, ExtractHereFromShell, "-weh [/n] フォルダ 書庫 ..."},
     {"-a", 2, any, StoreFromShell, "-a [/A:形式] [/P] 書庫 項目 ..."},
     {"-c-", 2, any, StoreEachFromShell, "-c- [/A:形式] [/P] フォルダ 項目 ..."},
-    {"-t", 1, any, TestArchivesFromShell, "-t 書庫 ..."},
+    {"-t", 1, any, TestArchivesFromShell, "-t [-a] 書庫 ..."},
     {"-clp", 1, 1, ListArchiveFromShell, "-clp 書庫"},
     {"-E", 1, any, EncryptZipFromShell, "-E ZIP書庫 ..."},
     {"-ED", 1, any, DecryptZipFromShell, "-ED ZIP書庫 ..."},
@@ -42,7 +44,7 @@ constexpr struct {
     {"-div", "ファイルの分割"},
     {"-exp", "MS-Expand ファイルの展開"},
     {"-f", "書庫内検索"},
-    {"-m", "ダイアログからの解凍"},
+    {"-m", "書庫への移動"},
     {"-M", "Office 文書の圧縮"},
     {"-r", "プリセット圧縮"},
     {"-s", "セットアップの実行"},
@@ -73,6 +75,10 @@ std::optional<QRect> movePlace(const std::string& argument) {
     return QRect(QPoint(left, top), QPoint(right, bottom));
 }
 
+bool isPoint(const std::string& argument) {
+    return argument.starts_with("/point:") && !IsThere(argument);
+}
+
 // Forms with "/" count only when nothing of that name exists. They stand for the same request with "-"; only
 // "compress each" has none.
 std::string requestOf(const std::string& argument) {
@@ -85,9 +91,7 @@ std::string requestOf(const std::string& argument) {
 }
 
 bool isStartWish(const std::string& argument) {
-    const bool known =
-        argument == "/select" || argument == "/we" || argument.starts_with("/move:") || argument.starts_with("/point:");
-    return known && !IsThere(argument);
+    return (argument == "/select" || argument.starts_with("/move:") || isPoint(argument)) && !IsThere(argument);
 }
 
 RequestAnswer runRequest(const std::string& form, std::span<const std::string> arguments) {
@@ -100,7 +104,9 @@ RequestAnswer runRequest(const std::string& form, std::span<const std::string> a
         if (arguments.size() < request.least || arguments.size() > request.most) {
             return done(refuse("引数の数が正しくありません: " + form));
         }
-        return done(request.run({arguments.begin(), arguments.end()}));
+        std::vector<std::string> given(arguments.begin(), arguments.end());
+        if (given.size() > request.least) std::erase_if(given, isPoint);  // where the user clicked
+        return done(request.run(given));
     }
     return done(refuse("不明な要求です: " + form));
 }
