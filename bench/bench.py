@@ -160,6 +160,21 @@ def lzh_jobs():
         }
 
 
+def cab_jobs():
+    for name in "text", "big":
+        # gcab takes no folders.
+        made = packed(name, "a.cab", shell('find . -type f -printf "%P\\n" | sort | xargs gcab -c -z "$0"'))
+        yield f"cab-extract-{name}", {
+            "kavoro": [KAVORO, "-x", made, OUT],
+            "cabextract": ["cabextract", "-q", "-d", OUT, made],
+            "7z": ["7z", "x", "-bso0", f"-o{OUT}", made],
+        }
+        yield f"cab-create-{name}", {
+            "kavoro": [KAVORO, "-a", OUT / "a.cab", name],
+            "gcab": shell(f"find {name} -type f | sort | xargs gcab -c -z {OUT / 'a.cab'}"),
+        }
+
+
 def seven_zip_jobs():
     for name in "small", "text":
         yield f"7z-create-{name}", {
@@ -177,7 +192,22 @@ def seven_zip_jobs():
     }
 
 
-FAMILIES = {"zip": zip_jobs, "tar": tar_jobs, "lzh": lzh_jobs, "7z": seven_zip_jobs}
+def disc_jobs():
+    for name in "big", "small":
+        made = packed(name, "a.iso", ["genisoimage", "-quiet", "-R", "-J", "-joliet-long", "-input-charset", "utf-8", "-o"])
+        yield f"disc-extract-{name}", {
+            "kavoro": [KAVORO, "-x", made, OUT],
+            "7z": ["7z", "x", "-bso0", "-bsp0", f"-o{OUT}", made],
+            "bsdtar": ["bsdtar", "-xf", made, "-C", OUT],
+        }
+    yield "disc-list", {
+        "kavoro": [KAVORO, "-clp", made],
+        "7z": ["7z", "l", made],
+        "bsdtar": ["bsdtar", "-tvf", made],
+    }
+
+
+FAMILIES = {"zip": zip_jobs, "tar": tar_jobs, "lzh": lzh_jobs, "cab": cab_jobs, "7z": seven_zip_jobs, "disc": disc_jobs}
 
 
 def jobs(wanted):

@@ -9,6 +9,7 @@
 #include "app/core/worker.h"
 #include "common/files/disk_names.h"
 #include "common/files/folders.h"
+#include "common/files/safe_file.h"
 #include "common/files/work_folders.h"
 #include "common/text/names.h"
 #include "common/text/texts.h"
@@ -119,7 +120,16 @@ ArcResult CArc::VerifyStored(const ArcFile& file, const ArcSources& sources, con
         return result;
     }
     Verification verification(*entries, sources, folder, operation.cancel);
-    RunOnWorker([&] { verification.compare(result.failures); }, &operation.cancel);
+    RunOnWorker(
+        [&] {
+            std::error_code reason;
+            if (now.type == ArchiveTypeCode::Ftp || FlushFile(now.path, reason)) {
+                verification.compare(result.failures);
+                return;
+            }
+            for (const ArcName& name : sources.names) result.failures.push_back(Verification::notStored(name));
+        },
+        &operation.cancel);
     ArcCommand decode = MakeCommand(OperationKind::ToWorkFolder, now);
     decode.names = verification.namesToDecode();
     if (!decode.names.empty() && !operation.cancel) {

@@ -22,6 +22,7 @@
 #include <thread>
 
 #include "app/frame/main_frame.h"
+#include "app/operations/transfer_data.h"
 #include "app/security/arc_passwords.h"
 #include "app/shellops/hand_over.h"
 #include "app/shellops/requests.h"
@@ -88,13 +89,6 @@ std::optional<QRect> otherWindow() {
 
 }  // namespace
 
-bool CKAVOROApp::preparePlatform() {
-    const auto isSet = [](const char* name) { return !qEnvironmentVariableIsEmpty(name); };
-    if (isSet("DISPLAY") || isSet("WAYLAND_DISPLAY")) return true;
-    qputenv("QT_QPA_PLATFORM", "offscreen");
-    return false;
-}
-
 CKAVOROApp::CKAVOROApp(bool hasDisplay)
     : m_hasDisplay(hasDisplay), m_recent(static_cast<size_t>(GetProfileInt("Option", "Recent File Count"))) {
     SetHasDisplay(hasDisplay);
@@ -125,17 +119,17 @@ int CKAVOROApp::run(const std::vector<std::string>& arguments) {
 }
 
 void CKAVOROApp::startLook() {
-    QApplication::setApplicationName(title());
-    QApplication::setDesktopFileName("kavoro");
-    if (GetUiLanguage() == 1) {
-        QLocale::setDefault(QLocale(QLocale::Japanese, QLocale::Japan));
+    QCoreApplication::setApplicationName(title());
+    if (GetUiLanguage() == 1) QLocale::setDefault(QLocale(QLocale::Japanese, QLocale::Japan));
+    if (m_hasDisplay) {
+        QApplication::setDesktopFileName("kavoro");
         auto* texts = new QTranslator(this);
-        if (texts->load("qtbase_ja", QLibraryInfo::path(QLibraryInfo::TranslationsPath))) {
-            QApplication::installTranslator(texts);
+        if (GetUiLanguage() == 1 && texts->load("qtbase_ja", QLibraryInfo::path(QLibraryInfo::TranslationsPath))) {
+            QCoreApplication::installTranslator(texts);
         }
+        ApplyLook();
+        QApplication::setWindowIcon(QIcon::fromTheme("package-x-generic"));
     }
-    ApplyLook();
-    QApplication::setWindowIcon(QIcon::fromTheme("package-x-generic"));
     if (UserFolder(UserPlace::Data).empty()) {
         AppMessageBox("設定などを保存するフォルダを作成できません。", Box::Warning);
     } else if (!ProfileIsStored()) {
@@ -196,7 +190,7 @@ void CKAVOROApp::watchSignals() {
     connect(notifier, &QSocketNotifier::activated, this, [this, notifier] {
         notifier->setEnabled(false);
         m_signalled = true;
-        QApplication::exit(1);
+        QCoreApplication::exit(1);
     });
     struct sigaction action = {};
     action.sa_handler = tellSignal;
@@ -212,7 +206,7 @@ void CKAVOROApp::end() {
     m_recent.save();
     QThreadPool::globalInstance()->waitForDone();
     m_channel.reset();
-    if (!m_signalled) RemoveOwnWorkFolders();
+    if (!m_signalled && !TransferFolder::areLent()) RemoveOwnWorkFolders();
 }
 
 void CKAVOROApp::showAbout() {

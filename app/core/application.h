@@ -16,12 +16,9 @@ class CKAVOROApp : public QObject {
     Q_OBJECT
 
 public:
-    // Before the QApplication is made: without a display Qt would end the program on the spot, so it gets a platform
-    // that draws nowhere. Gives whether there is a display.
-    static bool preparePlatform();
     static QString title() { return "Kavoro"; }
 
-    explicit CKAVOROApp(bool hasDisplay);
+    explicit CKAVOROApp(bool hasDisplay);  // with a display a QApplication lives, without one a QCoreApplication is enough
     ~CKAVOROApp() override;
 
     int run(const std::vector<std::string>& arguments);  // as bytes; gives the exit code

@@ -7,6 +7,7 @@
 #include <QUrl>
 #include <filesystem>
 
+#include "app/core/file_urls.h"
 #include "common/look/message_box.h"
 #include "common/modules/modules.h"
 #include "common/process/process.h"
@@ -24,9 +25,8 @@ void openByDefaultProgram(const std::string& folder) {
     ShowSystemErrorBox(trouble, "フォルダを開くプログラムを起動できません。\n" + ToQString(folder));
 }
 
-// Percent-encoded from the path's own bytes, which need not be UTF-8.
 QString fileUrl(const std::string& path) {
-    return "file://" + QString::fromLatin1(QByteArray::fromStdString(path).toPercentEncoding("/"));
+    return FileUrl(path).toString(QUrl::FullyEncoded);
 }
 
 }  // namespace

@@ -94,6 +94,16 @@ TEST_F(ProgramStart, WorksWithoutADisplayAndTellsByItsExitCode) {
     EXPECT_TRUE(fs::exists(folder / "flat/top.txt"));
 }
 
+TEST_F(ProgramStart, ScriptsMeetNoWindowWhereThereIsADisplay) {
+    std::error_code trouble;
+    ConsoleOptions options{.folder = folder};
+    options.environment = {{"DISPLAY", ":nowhere"}};  // whoever asks for a window there is ended by Qt
+    const std::string program = GetProgramFolder() / "kavoro";
+    EXPECT_EQ(RunConsoleTool({program, "-x", "sample.zip", "script"}, options, trouble).exitCode, 0);
+    EXPECT_EQ(RunConsoleTool({program, "-x", "sample.zip", "script"}, options, trouble).exitCode, 1) << "nobody asks";
+    EXPECT_EQ(RunConsoleTool({program, "-t", "sample.zip"}, options, trouble).exitCode, 0);
+}
+
 TEST_F(ProgramStart, WindowOpensBrowsesAndExtracts) {
     CKAVOROApp application(true);
     CMainFrame window(application);

@@ -36,7 +36,7 @@ std::vector<Place> placesIn(const QString& menu) {
 bool isMainWindowCommand(const CommandRow& row) {
     static const QRegularExpression others(
         "log window|search results|about box|name menu|candidate list|media-size|list header|special colours|"
-        "menu bar|status bar, |tool bar that carries|right-drag menu|^none$");
+        "menu bar|status bar, |tool bar that carries|^none$");
     const QString place = row.place;
     return !place.isEmpty() && !place.contains(others);
 }

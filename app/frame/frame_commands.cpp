@@ -16,6 +16,7 @@
 #include "app/frame/notification_icon.h"
 #include "app/frame/status_bar.h"
 #include "app/frame/tab_bar.h"
+#include "app/frame/tab_drags.h"
 #include "app/operations/running.h"
 #include "app/views/entry_view.h"
 #include "app/views/folder_tree.h"
@@ -78,6 +79,7 @@ void CMainFrame::bindTabCommands() {
     m_commands.bind(
         Cmd::CloseOtherTabs, [this, meant] { m_document.closeOtherTabs(&meant()); },
         [this] { return isIdle() && m_document.tabs().size() > 1; });
+    m_commands.bind(Cmd::MoveTabToNewWindow, [this, meant] { m_tabDrags->tearOff(meant(), QCursor::pos()); });
     m_commands.bind(Cmd::CloseAllTabs, [this] { m_document.closeOtherTabs(nullptr); });
     m_commands.bind(Cmd::ShowTabList, [this] { showTabList(); });
     connect(m_tabs, &QTabBar::tabCloseRequested, this,

@@ -3,9 +3,9 @@
 #include <QApplication>
 #include <QCborArray>
 #include <QCloseEvent>
-#include <QMimeData>
 #include <filesystem>
 
+#include "app/frame/archive_transfers.h"
 #include "app/frame/main_frame.h"
 #include "app/frame/tool_bar.h"
 #include "common/files/folders.h"
@@ -15,12 +15,6 @@
 namespace {
 
 namespace fs = std::filesystem;
-
-// The path's own bytes, which a QString may not be able to hold.
-std::string localPath(const QUrl& url) {
-    if (!url.isLocalFile()) return {};
-    return QByteArray::fromPercentEncoding(url.path(QUrl::FullyEncoded).toLatin1()).toStdString();
-}
 
 // An archive in another program's work folder goes with it, so we take a copy of our own. Empty: that failed.
 std::string keptArchive(const std::string& archive) {
@@ -61,21 +55,21 @@ void CMainFrame::closeEvent(QCloseEvent* event) {
     event->accept();
 }
 
+// Bars and the room between them take what the list takes.
 void CMainFrame::dragEnterEvent(QDragEnterEvent* event) {
-    for (const QUrl& url : event->mimeData()->urls()) {
-        if (url.isLocalFile()) return event->acceptProposedAction();
-    }
+    dragMoveEvent(event);
+}
+
+void CMainFrame::dragMoveEvent(QDragMoveEvent* event) {
+    const Qt::DropAction action = m_transfers->actionFor(*event, currentFolder());
+    event->setDropAction(action);
+    event->setAccepted(action != Qt::IgnoreAction);
 }
 
 void CMainFrame::dropEvent(QDropEvent* event) {
-    std::vector<std::string> archives;
-    for (const QUrl& url : event->mimeData()->urls()) {
-        if (std::string path = localPath(url); !path.empty()) archives.push_back(std::move(path));
-    }
-    event->acceptProposedAction();
-    // The other program waits until the drop has returned.
-    QMetaObject::invokeMethod(
-        this, [this, archives] { openArchives(archives); }, Qt::QueuedConnection);
+    event->setDropAction(m_transfers->actionFor(*event, currentFolder()));
+    event->setAccepted(event->dropAction() != Qt::IgnoreAction);
+    if (event->isAccepted()) m_transfers->take(*event, currentFolder());
 }
 
 // Requests of other running programs. An archive is opened after the answer, because the other side waits for it.

@@ -10,15 +10,18 @@
 
 #include "app/core/application.h"
 #include "app/frame/address_bar.h"
+#include "app/frame/archive_transfers.h"
 #include "app/frame/close_button.h"
 #include "app/frame/notification_icon.h"
 #include "app/frame/status_bar.h"
 #include "app/frame/tab_bar.h"
+#include "app/frame/tab_drags.h"
 #include "app/frame/tool_bar.h"
 #include "app/frame/window_title.h"
 #include "app/operations/write_back.h"
 #include "app/views/entry_view.h"
 #include "app/views/folder_tree.h"
+#include "common/archives/parts.h"
 #include "common/files/folders.h"
 #include "common/look/message_box.h"
 #include "common/settings/profile.h"
@@ -36,7 +39,9 @@ CMainFrame::CMainFrame(CKAVOROApp& application)
       m_treePane(makeTreePane()),
       m_list(new CKAVOROView),
       m_status(new ArchiveStatusBar(this)),
-      m_notification(new NotificationIcon(m_commands, this)) {
+      m_notification(new NotificationIcon(m_commands, this)),
+      m_transfers(new ArchiveTransfers(*this, *m_tabs)),
+      m_tabDrags(new TabDrags(*this, *m_tabs, *m_transfers)) {
     m_commands.setConditions(conditions());
     arrange();
     bindFileCommands();
@@ -162,7 +167,8 @@ void CMainFrame::openArchives(const std::vector<std::string>& archives, const st
     }
 }
 
-void CMainFrame::openArchive(const std::string& archive, const std::string& inside, OpenPlace place) {
+void CMainFrame::openArchive(const std::string& given, const std::string& inside, OpenPlace place) {
+    const std::string archive = archiveOfPart(given);
     if (TabData* open = m_document.findTab(archive)) {
         if (place != OpenPlace::Behind) m_document.selectTab(*open);
         m_document.refreshIfChanged(*open);

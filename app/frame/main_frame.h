@@ -12,6 +12,7 @@
 #include "app/operations/extract_command.h"
 
 class ArchiveStatusBar;
+class ArchiveTransfers;
 class CKAVOROApp;
 class CKAVOROTree;
 class CKAVOROView;
@@ -21,6 +22,7 @@ class CMyTabCtrl;
 class NotificationIcon;
 class QSplitter;
 class QToolButton;
+class TabDrags;
 
 // The main window: menu, bars, tabs, folder tree and list. What it shows is the document's.
 class CMainFrame : public QMainWindow {
@@ -52,6 +54,7 @@ protected:
     bool event(QEvent* event) override;
     void closeEvent(QCloseEvent* event) override;
     void dragEnterEvent(QDragEnterEvent* event) override;
+    void dragMoveEvent(QDragMoveEvent* event) override;
     void dropEvent(QDropEvent* event) override;
     void resizeEvent(QResizeEvent* event) override;
     QMenu* createPopupMenu() override;  // of the bars
@@ -67,7 +70,7 @@ private:
     void showPlaceholder();
     void updateTitle();
     enum class OpenPlace { OwnTab, Behind, Here };  // Behind: a tab that is not shown; Here: in place of what is shown
-    void openArchive(const std::string& archive, const std::string& inside, OpenPlace place = OpenPlace::OwnTab);
+    void openArchive(const std::string& given, const std::string& inside, OpenPlace place = OpenPlace::OwnTab);
     std::vector<std::string> openPaths() const;  // the current one first
     void showInside(const std::string& inside);
     void checkArchive();
@@ -155,6 +158,8 @@ private:
     CKAVOROView* m_list;
     ArchiveStatusBar* m_status;
     NotificationIcon* m_notification;
+    ArchiveTransfers* m_transfers;
+    TabDrags* m_tabDrags;
     QMenu *m_recentMenu, *m_destinationMenu, *m_viewMenu;
     QList<QAction*> m_recentItems;  // in the File menu
     QList<QAction*> m_passwordItems;

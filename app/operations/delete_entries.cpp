@@ -6,13 +6,12 @@
 #include "common/look/message_box.h"
 
 bool DeleteEntries(CKAVORODoc& document, QWidget* owner, TabData& tab, const std::vector<ArcName>& entries,
-                   const std::string& next) {
+                   const std::string& next, const QString& question) {
     if (entries.empty()) return false;  // no names would mean everything
     RunningOperation running(document, OperationKind::Delete);
     if (!running) return false;
     running.tab = &tab;
     if (!GetArc().MayChange(tab, running)) return false;
-    const QString question = "選択されたファイルを削除します。";
     if (AppMessageBox(question, Box::YesNo | Box::Warning, owner) != Button::Yes) return false;
     ArcCommand command = GetArc().MakeCommand(running.kind, tab);
     command.names = entries;

@@ -112,7 +112,10 @@ bool MoveEntries(CKAVORODoc& document, QWidget* owner, TabData& tab, const std::
         running.finish();
         return false;
     }
-    if (folder == tab.currentFolder) tab.selectNext = command.targets;
+    if (folder == tab.currentFolder)
+        tab.selectNext = command.targets;
+    else if (!folder.empty() && InnerFolder(folder) == tab.currentFolder)
+        tab.selectNext = {folder};
     running.finish();
     return true;
 }

@@ -28,8 +28,17 @@ void selectArrived(TabData& tab, const std::string& folder, const std::vector<st
     for (const std::string& name : names) tab.selectNext.push_back(InnerPath(folder, name));
 }
 
+// A copy into a new archive only asks for its format.
+bool mayAsk(const Transfer& transfer) {
+    return !GetProfileInt("Option", "CompressMsg") && (transfer.move || !transfer.target.tab->isFree());
+}
+
+bool asksAboutDrags(const Transfer& transfer) {
+    return transfer.gesture == Transfer::Drag && mayAsk(transfer);
+}
+
 bool confirmFiles(QWidget* owner, const Transfer& transfer) {
-    if (transfer.gesture == Transfer::AddCommand || GetProfileInt("Option", "CompressMsg")) return true;
+    if (transfer.gesture == Transfer::AddCommand || !mayAsk(transfer)) return true;
     const bool hasFolders = std::any_of(transfer.files.begin(), transfer.files.end(), [](const std::string& file) {
         std::error_code ignored;
         return fs::is_directory(file, ignored);
@@ -153,9 +162,9 @@ bool carryEntries(CKAVORODoc& document, QWidget* owner, const Transfer& transfer
     }
     if (transfer.move && !GetArc().MayChange(source, running)) return false;
     if (!tab.isFree() && !GetArc().MayChange(tab, running)) return false;
-    const bool asks = transfer.gesture == Transfer::Drag && !GetProfileInt("Option", "CompressMsg");
     const Str question = transfer.move ? Str::FilesWillBeMovedToDropTarget : Str::FilesWillBeCopiedToDropTarget;
-    if (asks && AppMessageBox(question, Box::OkCancel | Box::Question, owner) != Button::Ok) return false;
+    if (asksAboutDrags(transfer) && AppMessageBox(question, Box::OkCancel | Box::Question, owner) != Button::Ok)
+        return false;
     const ArcName& first = transfer.entries.front();
     const bool isOneFile = transfer.entries.size() == 1 && first.kind != ArcName::Tree;
     const std::string oneFile = isOneFile ? InnerName(first.path) : std::string();
@@ -173,7 +182,7 @@ bool TakeTransfer(CKAVORODoc& document, QWidget* owner, const Transfer& transfer
     if (transfer.entries.empty()) return takeFiles(document, owner, transfer);
     if (transfer.move && transfer.archive == transfer.target.tab->path) {
         return MoveEntries(document, owner, *transfer.target.tab, transfer.entries, transfer.target.folder,
-                           transfer.gesture == Transfer::Drag);
+                           asksAboutDrags(transfer));
     }
     return carryEntries(document, owner, transfer);
 }

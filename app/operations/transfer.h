@@ -25,6 +25,4 @@ struct Transfer {
         std::string folder;      // inside its archive; empty: the top
     } target;
     enum Join { Add, Append, Concatenate } join = Add;  // with Ctrl, with Ctrl and Shift
-
-    std::string folder;  // private: where the entries lie as files once another program wanted them
 };

@@ -37,7 +37,25 @@ const OpenedItem* findOpened(const TabData& tab, uint32_t entry, const std::stri
     return nullptr;
 }
 
+// Nothing selected: everything, in a folder named after the archive.
+std::vector<std::string> placesOf(const TabData& tab, const std::vector<ArcName>& names, const std::string& baseFolder,
+                                  const std::string& folder) {
+    if (names.empty()) return {MakeArchiveFolderPath(tab.path, folder)};
+    std::vector<std::string> places;
+    for (const ArcName& name : names) {
+        const std::string inside = baseFolder.empty() ? name.path : name.path.substr(baseFolder.size() + 1);
+        places.push_back(folder + "/" + SanitizeExtractPath(inside, folder).value_or(""));
+    }
+    return places;
+}
+
 }  // namespace
+
+std::vector<std::string> PlacesInTemp(const TabData& tab, const std::vector<uint32_t>& entries,
+                                      const std::string& folder) {
+    const ArcSelection selection = MakeExtractList(*tab.entries, entries);
+    return placesOf(tab, selection.names, selection.baseFolder, folder);
+}
 
 std::vector<std::string> ExtractToTemp(const TabData& tab, const std::vector<uint32_t>& wanted,
                                        const std::string& folder, CopyPaths paths, ArcOperation& operation) {
@@ -50,20 +68,14 @@ std::vector<std::string> ExtractToTemp(const TabData& tab, const std::vector<uin
     command.names = selection.names;
     if (paths == CopyPaths::OwnNames) command.baseFolder = selection.baseFolder;
     command.outputFolder = folder;
-    std::vector<std::string> places;
-    for (const ArcName& name : command.names) {
-        const std::string inside =
-            command.baseFolder.empty() ? name.path : name.path.substr(command.baseFolder.size() + 1);
-        places.push_back(folder + "/" + SanitizeExtractPath(inside, folder).value_or(""));
-    }
+    const std::vector<std::string> places = placesOf(tab, command.names, command.baseFolder, folder);
     if (wanted.empty()) {
-        command.outputFolder = MakeArchiveFolderPath(tab.path, folder);
+        command.outputFolder = places.front();
         std::error_code trouble;
         if (!MakeFolderTree(command.outputFolder, trouble)) {
             ShowSystemErrorBox(trouble, Tr(Str::CannotCreateFolder));
             return {};
         }
-        places.push_back(command.outputFolder);
     }
     if (GetArc().Command(command, operation).code != ArcDone) return {};
     for (const std::string& place : places) {

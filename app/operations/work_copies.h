@@ -20,6 +20,10 @@ enum class CopyPaths { AsInArchive, OwnNames };
 std::vector<std::string> ExtractToTemp(const TabData& tab, const std::vector<uint32_t>& entries,
                                        const std::string& folder, CopyPaths paths, ArcOperation& operation);
 
+// Where they will lie, before they are taken out under their own names.
+std::vector<std::string> PlacesInTemp(const TabData& tab, const std::vector<uint32_t>& entries,
+                                      const std::string& folder);
+
 // The copy of one file for the program that is to open it. It stays until the archive is closed, is noted in the tab's
 // openedItems and is given again when the entry is opened once more. Empty when there is none; the user has been told.
 std::string OpenedCopy(CKAVORODoc& document, uint32_t entry);

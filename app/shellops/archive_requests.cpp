@@ -6,6 +6,7 @@
 #include "app/archiver/arc.h"
 #include "app/shellops/reports.h"
 #include "app/shellops/requests.h"
+#include "common/archives/parts.h"
 #include "common/files/folders.h"
 #include "common/look/look.h"
 #include "common/text/texts.h"
@@ -43,7 +44,7 @@ bool findNames(ArcFile& file, const std::vector<std::string>& wanted, std::vecto
 
 std::optional<ArcFile> OpenRequestedArchive(const std::string& given) {
     std::error_code trouble;
-    const std::string path = fs::absolute(given).lexically_normal();
+    const std::string path = archiveOfPart(fs::absolute(given).lexically_normal());
     if (!fs::exists(path, trouble)) {
         FailRequest(given, trouble ? SystemErrorText(trouble)
                                    : SystemErrorText(std::make_error_code(std::errc::no_such_file_or_directory)));

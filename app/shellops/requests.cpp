@@ -1,5 +1,8 @@
 #include "app/shellops/requests.h"
 
+#include <sys/stat.h>
+#include <unistd.h>
+
 #include <algorithm>
 #include <cstdio>
 #include <filesystem>
@@ -11,8 +14,15 @@
 
 namespace {
 
+enum class Answers {
+    Terminal,  // what it tells stands on standard output
+    Either,    // in windows when the desktop started it
+    Windows,
+};
+
 struct Request {
     const char* form;
+    Answers answers;
     size_t least, most;  // arguments behind it
     int (*run)(const std::vector<std::string>& arguments);
     const char* usage;
@@ -20,17 +30,17 @@ struct Request {
 
 constexpr size_t any = SIZE_MAX;
 constexpr Request requests[] = {
-    {"-x", 2, any, ExtractToFolderFromShell, "-x 書庫 フォルダ [項目 ...]"},
-    {"-e", 1, any, ExtractFromShell, "-e [フォルダ] 書庫 ..."},
-    {"-we", 1, any, ExtractFromShell, "-we [フォルダ] 書庫 ..."},
-    {"-weh", 2, any, ExtractHereFromShell, "-weh [/n] フォルダ 書庫 ..."},
-    {"-a", 2, any, StoreFromShell, "-a [/A:形式] [/P] 書庫 項目 ..."},
-    {"-c-", 2, any, StoreEachFromShell, "-c- [/A:形式] [/P] フォルダ 項目 ..."},
-    {"-t", 1, any, TestArchivesFromShell, "-t [-a] 書庫 ..."},
-    {"-clp", 1, 1, ListArchiveFromShell, "-clp 書庫"},
-    {"-E", 1, any, EncryptZipFromShell, "-E ZIP書庫 ..."},
-    {"-ED", 1, any, DecryptZipFromShell, "-ED ZIP書庫 ..."},
-    {"-FF", 1, 1, RepairArchiveFromShell, "-FF 書庫"},
+    {"-x", Answers::Terminal, 2, any, ExtractToFolderFromShell, "-x 書庫 フォルダ [項目 ...]"},
+    {"-e", Answers::Windows, 1, any, ExtractFromShell, "-e [フォルダ] 書庫 ..."},
+    {"-we", Answers::Windows, 1, any, ExtractFromShell, "-we [フォルダ] 書庫 ..."},
+    {"-weh", Answers::Either, 2, any, ExtractHereFromShell, "-weh [/n] フォルダ 書庫 ..."},
+    {"-a", Answers::Either, 2, any, StoreFromShell, "-a [/A:形式] [/P] 書庫 項目 ..."},
+    {"-c-", Answers::Either, 2, any, StoreEachFromShell, "-c- [/A:形式] [/P] フォルダ 項目 ..."},
+    {"-t", Answers::Terminal, 1, any, TestArchivesFromShell, "-t [-a] 書庫 ..."},
+    {"-clp", Answers::Terminal, 1, 1, ListArchiveFromShell, "-clp 書庫"},
+    {"-E", Answers::Either, 1, any, EncryptZipFromShell, "-E ZIP書庫 ..."},
+    {"-ED", Answers::Either, 1, any, DecryptZipFromShell, "-ED ZIP書庫 ..."},
+    {"-FF", Answers::Terminal, 1, 1, RepairArchiveFromShell, "-FF 書庫"},
 };
 
 // Requests of the shell menus, preset jobs and tools that are recognised and refused.
@@ -94,6 +104,12 @@ bool isStartWish(const std::string& argument) {
     return (argument == "/select" || argument.starts_with("/move:") || isPoint(argument)) && !IsThere(argument);
 }
 
+// Desktops start programs with nothing to read from.
+bool hasInput() {
+    struct stat input;
+    return isatty(STDIN_FILENO) || (fstat(STDIN_FILENO, &input) == 0 && !S_ISCHR(input.st_mode));
+}
+
 RequestAnswer runRequest(const std::string& form, std::span<const std::string> arguments) {
     if (form.starts_with('?')) return done(refuse("項目の一覧からの書庫の作成には、まだ対応していません: " + form));
     for (const auto& [known, work] : unserved) {
@@ -112,6 +128,20 @@ RequestAnswer runRequest(const std::string& form, std::span<const std::string> a
 }
 
 }  // namespace
+
+bool AnswersOnTerminal(const std::vector<std::string>& arguments) {
+    for (size_t i = 0; i < arguments.size(); ++i) {
+        const std::string& argument = arguments[i];
+        if (argument == "--" || argument == "/select") return false;
+        const std::string form = requestOf(argument);
+        if (form.empty() || argument == "--own") continue;
+        if (form == "-t" && i + 2 < arguments.size() && arguments[i + 1] == "-a") return false;  // has a log window
+        const Request* request = std::ranges::find(requests, form, &Request::form);
+        if (request == std::end(requests)) return true;  // refused, in words on standard error
+        return request->answers == Answers::Terminal || (request->answers == Answers::Either && hasInput());
+    }
+    return false;
+}
 
 RequestAnswer RunRequests(const std::vector<std::string>& arguments) {
     RequestAnswer answer;

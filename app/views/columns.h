@@ -12,7 +12,7 @@ enum class Column { Name, Size, Type, Modified, PackedSize, Ratio, Method, Attri
 constexpr int columnCount = 10;
 
 // ArcEntryMap::marks: what outlives a new listing and the switch to another tab.
-constexpr uint8_t MarkFocused = 0x01, MarkSelected = 0x02, MarkOpened = 0x20;
+constexpr uint8_t MarkFocused = 0x01, MarkSelected = 0x02, MarkCut = 0x04, MarkOpened = 0x20;
 
 bool IsFolder(const ArcEntry& entry);
 bool IsLink(const ArcEntry& entry);

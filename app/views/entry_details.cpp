@@ -25,6 +25,16 @@ public:
         QStyledItemDelegate::paint(painter, option, index);
     }
 
+    // The model only tells how high rows are.
+    QSize sizeHint(const QStyleOptionViewItem& given, const QModelIndex& index) const override {
+        const QSize usual = QStyledItemDelegate::sizeHint(given, index);
+        if (index.column() != 0) return usual;
+        QStyleOptionViewItem option = given;
+        initStyleOption(&option, index);
+        const QSize whole = m_view.style()->sizeFromContents(QStyle::CT_ItemViewItem, &option, QSize(), &m_view);
+        return {whole.width() + (m_view.hasBoxes() ? itemBoxRoom : 0), usual.height()};
+    }
+
 protected:
     void initStyleOption(QStyleOptionViewItem* option, const QModelIndex& index) const override {
         QStyledItemDelegate::initStyleOption(option, index);

@@ -1,5 +1,7 @@
 #include "app/views/entry_list_model.h"
 
+#include <QGuiApplication>
+#include <QPalette>
 #include <QSize>
 #include <algorithm>
 #include <filesystem>
@@ -96,7 +98,15 @@ std::vector<QString> EntryListModel::filterCategories(Column column) const {
     return EntryCategories(*m_entries, column).among(folderRows());
 }
 
+// Pale when the entry is cut.
 QIcon EntryListModel::icon(int row, bool large) const {
+    const QIcon usual = kindIcon(row, large);
+    if (!(m_entries->marks[entry(row)] & MarkCut)) return usual;
+    constexpr int edge = 48;
+    return QIcon(usual.pixmap(QSize(edge, edge), 1, QIcon::Disabled));
+}
+
+QIcon EntryListModel::kindIcon(int row, bool large) const {
     const uint32_t number = entry(row);
     const ArcEntry& facts = (*m_entries)[number];
     const QIcon& folder = large ? m_largeFolderIcon : m_folderIcon;
@@ -134,6 +144,8 @@ QVariant EntryListModel::data(const QModelIndex& index, int role) const {
     if (role == Qt::DisplayRole) return isNumber(column) ? text(row, column) + numberMargin : text(row, column);
     if (role == Qt::TextAlignmentRole && isNumber(column)) return int(Qt::AlignRight | Qt::AlignVCenter);
     if (role == Qt::ForegroundRole) {
+        if (m_entries->marks[entry(row)] & MarkCut)
+            return QGuiApplication::palette().color(QPalette::Disabled, QPalette::Text);
         const QColor colour = m_colours.textOf(*m_entries, entry(row));
         return colour.isValid() ? QVariant(colour) : QVariant();
     }

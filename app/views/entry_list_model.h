@@ -50,6 +50,7 @@ signals:
     void sorted();
 
 private:
+    QIcon kindIcon(int row, bool large) const;
     bool leadsToFolder(uint32_t link) const;
     std::vector<uint32_t> folderRows() const;
     std::vector<uint32_t> unsortedRows() const;

@@ -12,6 +12,7 @@
 #include <algorithm>
 
 #include "app/views/column_filter.h"
+#include "app/views/drop_area.h"
 #include "app/views/file_types.h"
 #include "app/views/name_field.h"
 #include "common/look/controls.h"
@@ -87,6 +88,9 @@ CKAVOROView::~CKAVOROView() {
 }
 
 void CKAVOROView::connectView(QAbstractItemView* view, EntryHeader& header) {
+    // First, so that it is asked last: it keeps the mouse from whoever else waits for it.
+    auto* drag = new DragStart(*view, [this](const QModelIndex& index) { return handleOf(index); });
+    connect(drag, &DragStart::started, this, &CKAVOROView::dragStarted);
     view->installEventFilter(this);
     view->viewport()->installEventFilter(this);
     view->setContextMenuPolicy(Qt::CustomContextMenu);
@@ -189,6 +193,24 @@ void CKAVOROView::editNewItem(bool isFolder, const QString& name) {
     connect(
         field, &NameField::entered, this, [this, isFolder](const QString& text) { emit newItemEntered(isFolder, text); },
         Qt::QueuedConnection);
+}
+
+// Icon and name; the free room beside them belongs to the frame that selects.
+QRect CKAVOROView::handleOf(const QModelIndex& index) const {
+    const QModelIndex first = index.siblingAtColumn(0);
+    if (currentWidget() == m_grid) return m_grid->visualRect(first);
+    const QRect cell = m_details->visualRect(first), name = m_details->nameOf(first);
+    const int text = m_details->fontMetrics().horizontalAdvance(m_rows.text(index.row(), Column::Name));
+    return QRect(cell.topLeft(), QPoint(std::min(name.left() + text, cell.right()), cell.bottom()));
+}
+
+void CKAVOROView::takeDrops(DropTaker& taker) {
+    const auto folderAt = [this](const QModelIndex& index) -> std::optional<uint32_t> {
+        const uint32_t entry = m_rows.entry(index.row());
+        return m_rows.entries().isFolder(entry) ? std::optional(entry) : std::nullopt;
+    };
+    for (QAbstractItemView* view : {static_cast<QAbstractItemView*>(m_details), static_cast<QAbstractItemView*>(m_grid)})
+        new DropArea(*view, taker, folderAt, [this] { return m_rows.folder(); });
 }
 
 void CKAVOROView::setPlaceholder(const QString& text) {

@@ -8,6 +8,7 @@
 #include "app/views/entry_list_model.h"
 #include "app/views/thumbnails.h"
 
+class DropTaker;
 class QLabel;
 class QMenu;
 
@@ -44,6 +45,8 @@ public:
     void editName(uint32_t entry, const QString& typed = {});  // starts with what was typed before
     void editNewItem(bool isFolder, const QString& name);      // behind the last entry, which it is not yet
 
+    void takeDrops(DropTaker& taker);
+
     // order and filter
     void sortBy(int column, Qt::SortOrder order);  // -1: the archive's own order
     int sortColumn() const;
@@ -68,6 +71,7 @@ public:
 
 signals:
     void entryOpened(uint32_t entry);
+    void dragStarted();  // with the selected entries
     void renameWanted();  // of the selected entry
     void nameEntered(uint32_t entry, const QString& name);
     void newItemEntered(bool isFolder, const QString& name);
@@ -85,6 +89,7 @@ protected:
 private:
     QRect nameRect(const QModelIndex& index) const;
     QRect newItemRect() const;
+    QRect handleOf(const QModelIndex& index) const;
     void connectView(QAbstractItemView* view, EntryHeader& header);
     QAbstractItemView* view() const;
     void restoreSelection();

@@ -7,6 +7,7 @@
 #include <utility>
 
 #include "app/views/columns.h"
+#include "app/views/drop_area.h"
 #include "app/views/entry_texts.h"
 #include "app/views/name_field.h"
 #include "common/look/controls.h"
@@ -30,6 +31,8 @@ CKAVOROTree::CKAVOROTree(QWidget* parent) : QTreeView(parent) {
     connect(selectionModel(), &QItemSelectionModel::currentChanged, this, [this] {
         if (!m_following && !m_running) openCurrent();
     });
+    auto* drag = new DragStart(*this, [this](const QModelIndex& index) { return visualRect(index); });
+    connect(drag, &DragStart::started, this, &CKAVOROTree::dragStarted);
     connect(new SlowClick(*this), &SlowClick::clicked, this, [this] {
         if (!GetProfileInt("Option", "PointClick")) emit renameWanted();
     });
@@ -37,6 +40,12 @@ CKAVOROTree::CKAVOROTree(QWidget* parent) : QTreeView(parent) {
         if (GetProfileInt("Option", "PointClick") && GetProfileInt("Option", "OpenSingleClick")) expand(index);
         if (m_folders.folder(index) == ArcEntryMap::None) tellTotals();
     });
+}
+
+void CKAVOROTree::takeDrops(DropTaker& taker) {
+    new DropArea(
+        *this, taker, [this](const QModelIndex& index) { return std::optional(m_folders.folder(index)); },
+        [this] { return m_folders.folder(currentIndex()); });
 }
 
 void CKAVOROTree::openCurrent() {

@@ -5,6 +5,8 @@
 #include "app/views/folder_tree_model.h"
 #include "common/archives/probe.h"
 
+class DropTaker;
+
 // The folders of the open archive.
 class CKAVOROTree : public QTreeView {
     Q_OBJECT
@@ -23,7 +25,10 @@ public:
     bool isBranchOpen() const;
     void toggleBranch();
 
+    void takeDrops(DropTaker& taker);
+
 signals:
+    void dragStarted();  // with the current folder
     void folderOpened(uint32_t folder);  // ArcEntryMap::None: the top
     void renameWanted();
     void nameEntered(uint32_t folder, const QString& name);  // ArcEntryMap::None: the archive file

@@ -7,6 +7,7 @@
 #include <filesystem>
 #include <fstream>
 
+#include "common/archives/parts.h"
 #include "common/archives/program_file.h"
 #include "common/settings/profile.h"
 
@@ -375,6 +376,14 @@ TEST_F(Probe, OtherPlaces) {
     EXPECT_FALSE(trouble);
     probeArchive(folder + "/missing.zip", ProbeDepth::Full, trouble);
     EXPECT_EQ(trouble, std::errc::no_such_file_or_directory);
+}
+
+TEST_F(Probe, PartsLeadToTheirArchive) {
+    for (const char* name : {"a.zip", "a.z01", "b.7z.001", "b.7z.002", "alone.z01"}) std::ofstream(folder + "/" + name);
+    const std::pair<const char*, const char*> cases[] = {{"a.z01", "a.zip"},         {"b.7z.002", "b.7z.001"},
+                                                         {"alone.z01", "alone.z01"}, {"b.7z.001", "b.7z.001"},
+                                                         {"a.zip", "a.zip"},         {"none", "none"}};
+    for (const auto& [part, archive] : cases) EXPECT_EQ(archiveOfPart(folder + "/" + part), folder + "/" + archive);
 }
 
 TEST_F(Probe, OfficeDocuments) {

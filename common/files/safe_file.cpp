@@ -167,9 +167,21 @@ bool WriteAll(int descriptor, std::string_view bytes, std::error_code& reason) {
     return true;
 }
 
+bool FlushFile(const fs::path& path, std::error_code& reason) {
+    reason.clear();
+    const fs::path folder = path.has_parent_path() ? path.parent_path() : ".";
+    for (const fs::path& place : {path, folder}) {
+        const Descriptor file(open(place.c_str(), O_RDONLY | O_CLOEXEC));
+        // Some disks cannot flush folders, and keep names by other means.
+        if (!file || (fsync(file.get()) != 0 && errno != EINVAL)) return fail(reason);
+    }
+    return true;
+}
+
 bool IsPartFile(const fs::path& path) {
     const std::string name = path.filename();
-    return name.size() == partBegin.size() + 16 + partEnd.size() && name.starts_with(partBegin) && name.ends_with(partEnd);
+    return name.size() == partBegin.size() + 16 + partEnd.size() && name.starts_with(partBegin) &&
+           name.ends_with(partEnd);
 }
 
 SafeFile::SafeFile(const fs::path& wanted, std::error_code& reason)

@@ -53,5 +53,8 @@ inline bool MoveFile(const std::filesystem::path& source, const std::filesystem:
     return MoveFile(source, target, true, reason);
 }
 
+// Puts the file and its name on the disk: needed before anything goes that it was made from.
+bool FlushFile(const std::filesystem::path& path, std::error_code& reason);
+
 // Writes all of it, however many calls that takes.
 bool WriteAll(int descriptor, std::string_view bytes, std::error_code& reason);

@@ -151,12 +151,12 @@ private:
 
     void keyPressEvent(QKeyEvent* event) override {
         if (event->key() != Qt::Key_Escape) return QDialog::keyPressEvent(event);
-        if (escape) done(escape);
+        done(escape);
     }
 
     QString caption;
     std::vector<QPushButton*> answers;
-    int escape = 0;  // what Esc presses
+    int escape = Button::Closed;  // what Esc answers
     int secondsLeft = 0;
 };
 

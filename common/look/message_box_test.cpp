@@ -14,29 +14,23 @@
 
 TEST(MessageBox, EveryWayOutHasItsNumber) {
     const struct {
-        int flags, standard, escape;  // what Enter and Esc press
+        int flags, standard, escape;  // what Enter and Esc answer
     } cases[] = {
         {Box::OkOnly, Button::Ok, Button::Ok},
         {Box::OkCancel, Button::Ok, Button::Cancel},
         {Box::OkCancel | Box::SecondDefault, Button::Cancel, Button::Cancel},
         {Box::YesNoCancel | Box::ThirdDefault, Button::Cancel, Button::Cancel},
         {Box::RetryCancel | Box::Error, Button::Retry, Button::Cancel},
-        {Box::YesNo | Box::SecondDefault | Box::Question, Button::No, 0},
-        {Box::AbortRetryIgnore, Button::Abort, 0},
+        {Box::YesNo | Box::SecondDefault | Box::Question, Button::No, Button::Closed},
+        {Box::AbortRetryIgnore, Button::Abort, Button::Closed},
     };
     for (const auto& [flags, standard, escape] : cases) {
         WhenDialogOpens([](QWidget* box) { box->close(); });
         EXPECT_EQ(AppMessageBox("?", flags), Button::Closed) << flags;
         WhenDialogOpens([](QWidget* box) { PressKey(box, Qt::Key_Return); });
         EXPECT_EQ(AppMessageBox("?", flags), standard) << flags;
-        WhenDialogOpens([&](QWidget* box) {
-            PressKey(box, Qt::Key_Escape);
-            if (!escape) {
-                EXPECT_TRUE(box->isVisible());
-                box->close();
-            }
-        });
-        EXPECT_EQ(AppMessageBox("?", flags), escape ? escape : Button::Closed) << flags;
+        WhenDialogOpens([](QWidget* box) { PressKey(box, Qt::Key_Escape); });
+        EXPECT_EQ(AppMessageBox("?", flags), escape) << flags;
     }
 }
 

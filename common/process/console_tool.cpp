@@ -223,3 +223,22 @@ ConsoleResult RunConsoleTool(const std::vector<std::string>& arguments, const Co
     ConsoleRun run(options);
     return run.start(arguments, reason) ? run.finish(reason) : ConsoleResult{};
 }
+
+std::string ConsoleLogText(std::string_view output) {
+    std::string log;
+    while (!output.empty()) {
+        const size_t end = std::min(output.find('\n'), output.size());
+        std::string_view line = output.substr(0, end);
+        output.remove_prefix(std::min(end + 1, output.size()));
+        const bool wasEmpty = line.empty() || line == "\r";
+        std::string kept;
+        while (!line.empty()) {
+            const size_t stop = std::min(line.find('\r'), line.size());
+            const std::string_view piece = line.substr(0, stop);
+            if (piece.find('%') == piece.npos) kept += piece;
+            line.remove_prefix(std::min(stop + 1, line.size()));
+        }
+        if (wasEmpty || !kept.empty()) log += kept + '\n';
+    }
+    return log;
+}

@@ -38,3 +38,7 @@ struct ConsoleResult {
 // Runs the program to its end. Blocks; call it on a worker.
 ConsoleResult RunConsoleTool(const std::vector<std::string>& arguments, const ConsoleOptions& options,
                              std::error_code& reason);
+
+// What a log keeps of a console program's output: of progress that was written over and over in one line, only what is
+// no count in percent.
+std::string ConsoleLogText(std::string_view output);

@@ -174,3 +174,7 @@ TEST(Process, StartedProgramsLiveOnTheirOwn) {
     EXPECT_EQ(reason, std::errc::no_such_file_or_directory);
     EXPECT_FALSE(StartProgram({}, {}, reason));
 }
+
+TEST(Process, LogsLeaveOutCountsInPercent) {
+    EXPECT_EQ(ConsoleLogText("a\r\n\r\n 10%\r 50%\r100%\rdone\n 1%\r 2%\nlast"), "a\n\ndone\nlast\n");
+}

@@ -107,26 +107,30 @@ bool BlockInflater::Codes<Size, Bits>::build(const uint8_t* lengths, size_t numb
     return true;
 }
 
-bool BlockInflater::build(const uint8_t* lengths, size_t literalCount, size_t distanceCount) {
-    return lengths[256] && literals.build(lengths, literalCount, false, literalMeaning) &&
-           distances.build(lengths + literalCount, distanceCount, true, distanceMeaning);
+bool BlockInflater::build(const Lengths& lengths) {
+    const uint8_t* const bits = lengths.bits.data();
+    return bits[256] && literals.build(bits, lengths.literals, false, literalMeaning) &&
+           distances.build(bits + lengths.literals, lengths.distances, true, distanceMeaning);
 }
 
-void BlockInflater::setFixedCodes() {
-    std::array<uint8_t, 288 + 32> lengths;
-    std::fill_n(lengths.begin(), 144, 8);
-    std::fill_n(lengths.begin() + 144, 112, 9);
-    std::fill_n(lengths.begin() + 256, 24, 7);
-    std::fill_n(lengths.begin() + 280, 8, 8);
-    std::fill_n(lengths.begin() + 288, 32, 5);
-    build(lengths.data(), 288, 32);
+BlockInflater::Lengths BlockInflater::fixedLengths() {
+    Lengths lengths{.literals = 288, .distances = 32};
+    const auto begin = lengths.bits.begin();
+    std::fill_n(begin, 144, 8);
+    std::fill_n(begin + 144, 112, 9);
+    std::fill_n(begin + 256, 24, 7);
+    std::fill_n(begin + 280, 8, 8);
+    std::fill_n(begin + 288, 32, 5);
+    return lengths;
 }
 
-bool BlockInflater::readCodes(InflateBits& bits) {
+bool BlockInflater::readLengths(InflateBits& bits, Lengths& lengths) {
     constexpr uint8_t order[19] = {16, 17, 18, 0, 8, 7, 9, 6, 10, 5, 11, 4, 12, 3, 13, 2, 14, 1, 15};
     bits.refill();
-    const size_t literalCount = bits.take(5) + 257, distanceCount = bits.take(5) + 1, count = bits.take(4) + 4;
-    if (literalCount > 286 || distanceCount > 30) return false;
+    lengths.literals = bits.take(5) + 257;
+    lengths.distances = bits.take(5) + 1;
+    const size_t count = bits.take(4) + 4;
+    if (lengths.literals > 286 || lengths.distances > 30) return false;
     std::array<uint8_t, 19> small{};
     unsigned filled = 0;
     for (size_t i = 0; i < count; ++i) {
@@ -139,8 +143,7 @@ bool BlockInflater::readCodes(InflateBits& bits) {
     if (!lengthCodes.build(small.data(), small.size(), false,
                            [](size_t symbol) { return entryOf(static_cast<uint32_t>(symbol)); }))
         return false;
-    std::array<uint8_t, 320> lengths;
-    const size_t all = literalCount + distanceCount;
+    const size_t all = lengths.literals + lengths.distances;
     for (size_t i = 0; i < all;) {
         bits.refill();
         if (bits.isOver()) return false;
@@ -148,17 +151,22 @@ bool BlockInflater::readCodes(InflateBits& bits) {
         bits.skip(lengthOf(code));
         const uint32_t symbol = valueOf(code);
         if (symbol < 16) {
-            lengths[i++] = static_cast<uint8_t>(symbol);
+            lengths.bits[i++] = static_cast<uint8_t>(symbol);
             continue;
         }
         if (symbol == 16 && i == 0) return false;
-        const uint8_t repeated = symbol == 16 ? lengths[i - 1] : 0;
+        const uint8_t repeated = symbol == 16 ? lengths.bits[i - 1] : 0;
         const size_t times = symbol == 16 ? 3 + bits.take(2) : symbol == 17 ? 3 + bits.take(3) : 11 + bits.take(7);
         if (times > all - i) return false;
-        std::fill_n(lengths.begin() + static_cast<ptrdiff_t>(i), times, repeated);
+        std::fill_n(lengths.bits.begin() + static_cast<ptrdiff_t>(i), times, repeated);
         i += times;
     }
-    return !bits.isOver() && build(lengths.data(), literalCount, distanceCount);
+    return !bits.isOver();
+}
+
+bool BlockInflater::readCodes(InflateBits& bits) {
+    Lengths lengths;
+    return readLengths(bits, lengths) && build(lengths);
 }
 
 bool BlockInflater::canBegin(InflateBits bits) {
@@ -264,7 +272,7 @@ BlockInflater::End BlockInflater::block(InflateBits& bits, InflateRoom<Symbol>& 
     if (type == 0) {
         end = stored(bits, room, longest);
     } else if (type == 1) {
-        setFixedCodes();
+        build(fixedLengths());
         end = coded(bits, room, longest);
     } else if (type == 2) {
         end = readCodes(bits) ? coded(bits, room, longest) : bits.isOver() ? Cut : Bad;

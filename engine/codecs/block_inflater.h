@@ -70,7 +70,6 @@ public:
         }
         return symbols.get();
     }
-    void free() { *this = {}; }
 
     std::unique_ptr<Symbol[]> symbols;
     size_t size = 0, capacity = 0;
@@ -90,6 +89,14 @@ public:
     template <typename Symbol>
     End block(InflateBits& bits, InflateRoom<Symbol>& room, size_t longest);
 
+    // How long the codes of a block are: those of literals and lengths first, then those of distances.
+    struct Lengths {
+        std::array<uint8_t, 320> bits;
+        size_t literals, distances;
+    };
+    bool readLengths(InflateBits& bits, Lengths& lengths);
+    static Lengths fixedLengths();
+
     // Whether a block that is not the last one, with codes of its own, can begin here. Few other places look so.
     bool canBegin(InflateBits bits);
 
@@ -105,8 +112,7 @@ private:
     };
 
     bool readCodes(InflateBits& bits);
-    void setFixedCodes();
-    bool build(const uint8_t* lengths, size_t literalCount, size_t distanceCount);
+    bool build(const Lengths& lengths);
     template <typename Symbol>
     End stored(InflateBits& bits, InflateRoom<Symbol>& room, size_t longest);
     template <typename Symbol>

@@ -11,9 +11,8 @@
 // Cuts what is written into blocks, packs them side by side and writes the results in order.
 class BlockPacker {
 public:
-    // `before` is up to `overlap` bytes that stand before the block.
-    using Pack = std::function<std::string(std::string_view before, std::string_view block)>;
-    BlockPacker(ByteSink& packed, size_t blockSize, size_t overlap, unsigned threads, Pack pack);
+    using Pack = std::function<std::string(std::string_view block)>;
+    BlockPacker(ByteSink& packed, size_t blockSize, unsigned threads, Pack pack);
 
     bool write(std::string_view bytes);
     bool finish();
@@ -23,10 +22,9 @@ private:
     bool writeFirst();
 
     ByteSink& packed;
-    const size_t blockSize, overlap, most;
+    const size_t blockSize, most;
     Pack pack;
-    std::string block;  // begins with the bytes before it
-    size_t before = 0;
+    std::string block;
     std::deque<std::future<std::string>> results;
     TaskQueue tasks;  // last: they use all of the above
 };

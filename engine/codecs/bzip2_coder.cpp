@@ -64,8 +64,8 @@ public:
     Bzip2Encoder(ByteSink& packed, const EncoderOptions& options)
         : packed(packed),
           level(std::clamp(options.level, 1, 9)),
-          blocks(packed, level * 100'000 - 1000, 0, options.threads,
-                 [this](std::string_view, std::string_view block) { return packStream(block, level); }) {}
+          blocks(packed, level * 100'000 - 1000, options.threads,
+                 [this](std::string_view block) { return packStream(block, level); }) {}
 
     bool write(std::string_view bytes) override {
         empty &= bytes.empty();

@@ -14,15 +14,6 @@ namespace fs = std::filesystem;
 
 namespace {
 
-class TextSink : public ByteSink {
-public:
-    bool write(std::string_view bytes) override {
-        text += bytes;
-        return true;
-    }
-    std::string text;
-};
-
 std::string pack(StreamCoding coding, std::string_view text, const EncoderOptions& options) {
     TextSink packed;
     const auto encoder = MakeEncoder(coding, packed, options);

@@ -8,16 +8,17 @@
 #include <cstdlib>
 #include <new>
 
+#include "engine/codecs/block_inflater.h"
 #include "engine/codecs/deflate_blocks.h"
 
 namespace {
 
-constexpr size_t sampleSize = 16 * 1024, stretchOfSample = 256 * 1024;
+constexpr size_t sampleSize = 4096, stretchOfSample = 256 * 1024;
 constexpr size_t longestStored = 65535, storedHeader = 5;
 
 // From level 9 on other ways of searching pay: the last tenths of a percent.
 int packerLevel(int level) {
-    return level >= 9 ? 10 : std::max(level, 1);
+    return level >= 9 ? 10 : level;
 }
 
 }  // namespace
@@ -27,16 +28,18 @@ uint32_t JoinCrc32(uint32_t first, uint32_t second, uint64_t secondLength) {
 }
 
 Deflater::Deflater(int level, bool zopfli)
-    : zopfli(zopfli), packer(libdeflate_alloc_compressor(packerLevel(level))), sampler(libdeflate_alloc_compressor(1)) {
-    if (packer && sampler) return;
-    libdeflate_free_compressor(packer);
-    libdeflate_free_compressor(sampler);
+    : level(level),
+      zopfli(zopfli),
+      packer(libdeflate_alloc_compressor(packerLevel(level))),
+      denser(libdeflate_alloc_compressor(packerLevel(level + 1))),
+      sampler(libdeflate_alloc_compressor(1)) {
+    if (packer && denser && sampler) return;
+    for (libdeflate_compressor* own : {packer, denser, sampler}) libdeflate_free_compressor(own);
     throw std::bad_alloc();
 }
 
 Deflater::~Deflater() {
-    libdeflate_free_compressor(packer);
-    libdeflate_free_compressor(sampler);
+    for (libdeflate_compressor* own : {packer, denser, sampler}) libdeflate_free_compressor(own);
 }
 
 char* Deflater::room(size_t size) {
@@ -44,20 +47,27 @@ char* Deflater::room(size_t size) {
     return space.data();
 }
 
-std::string_view Deflater::pack(std::string_view bytes) {
-    const size_t most = libdeflate_deflate_compress_bound(packer, bytes.size()) + storedHeader + 1;
-    char* packed = room(most);
-    return {packed, libdeflate_deflate_compress(packer, bytes.data(), bytes.size(), packed, most)};
+// What repeats itself a lot, as programs' sources do, needs a longer search than other data to become as small as zlib
+// makes it. In a short text that costs nothing.
+std::string_view Deflater::pack(std::string_view bytes, size_t sample) {
+    constexpr size_t shortText = 16 * 1024, manyRepeats = sampleSize / 2;
+    libdeflate_compressor* const own = bytes.size() < shortText || sample < manyRepeats ? denser : packer;
+    const size_t most = libdeflate_deflate_compress_bound(own, bytes.size()) + storedHeader + 1;
+    char* packed = room(most + InflatePadding);
+    return {packed, libdeflate_deflate_compress(own, bytes.data(), bytes.size(), packed, most)};
 }
 
 std::string_view Deflater::whole(std::string_view bytes) {
-    return zopfli ? zopfliPart(bytes, true) : pack(bytes);
+    if (zopfli) return zopfliPart(bytes, true);
+    const size_t sample = level ? packedSample(bytes) : 0;
+    return sample ? pack(bytes, sample) : bytes;
 }
 
 std::string_view Deflater::part(std::string_view bytes, bool last) {
     if (zopfli) return zopfliPart(bytes, last);
-    if (!isWorthIt(bytes)) return storedPart(bytes, last);
-    const std::string_view packed = pack(bytes);
+    const size_t sample = level ? packedSample(bytes) : 0;
+    if (sample == 0) return storedPart(bytes, last);
+    const std::string_view packed = pack(bytes, sample);
     if (last) return packed;
     // The last block is no longer the last, and an empty stored one leads to a whole byte.
     const DeflateEnd found = FindDeflateEnd(packed);
@@ -100,15 +110,18 @@ std::string_view Deflater::storedPart(std::string_view bytes, bool last) {
     return {packed, static_cast<size_t>(at - packed)};
 }
 
-bool Deflater::isWorthIt(std::string_view bytes) {
-    if (bytes.size() < 2 * sampleSize) return true;
+// The size that the first sample gets which becomes smaller. 0: none does.
+size_t Deflater::packedSample(std::string_view bytes) {
+    if (bytes.size() < 2 * sampleSize) return sampleSize;  // just try
     const size_t last = bytes.size() - sampleSize;
-    for (size_t from = 0; from < last + stretchOfSample; from += stretchOfSample) {
+    for (size_t from = std::min(bytes.size(), stretchOfSample) / 2; from < last + stretchOfSample;
+         from += stretchOfSample) {
         const std::string_view sample = bytes.substr(std::min(from, last), sampleSize);
         // No room for a result that is not smaller: the packer gives up early.
         char* packed = room(sampleSize);
-        if (libdeflate_deflate_compress(sampler, sample.data(), sample.size(), packed, sampleSize - sampleSize / 64))
-            return true;
+        const size_t size =
+            libdeflate_deflate_compress(sampler, sample.data(), sample.size(), packed, sampleSize - sampleSize / 64);
+        if (size) return size;
     }
-    return false;
+    return 0;
 }

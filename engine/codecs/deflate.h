@@ -10,28 +10,31 @@ uint32_t JoinCrc32(uint32_t first, uint32_t second, uint64_t secondLength);
 // Packs raw Deflate data that is in memory. One for each thread.
 class Deflater {
 public:
-    // Level 1 to 9. Zopfli packs a few percent better and a hundred times as slowly.
+    // Level 0 (stored) to 9. Zopfli packs a few percent better and a hundred times as slowly.
     Deflater(int level, bool zopfli);
     ~Deflater();
     Deflater(const Deflater&) = delete;
     Deflater& operator=(const Deflater&) = delete;
 
-    // The packed bytes are valid until the next call.
+    // The packed bytes are valid until the next call. What is not worth packing comes back as it is.
     std::string_view whole(std::string_view bytes);
     // A stretch of a long stream: the results of all of them, one after another, are the stream. Nothing in a stretch
-    // refers to the one before, so they can be made side by side.
+    // refers to the one before, so they can be made side by side, and short ones pack badly.
+    static constexpr size_t PartSize = 2 << 20;
     std::string_view part(std::string_view bytes, bool last);
 
     // One quick look at a few samples: false for what is packed or encrypted already.
-    bool isWorthIt(std::string_view bytes);
+    bool isWorthIt(std::string_view bytes) { return packedSample(bytes) != 0; }
 
 private:
-    std::string_view pack(std::string_view bytes);
+    size_t packedSample(std::string_view bytes);
+    std::string_view pack(std::string_view bytes, size_t sample);
     std::string_view zopfliPart(std::string_view bytes, bool last);
     std::string_view storedPart(std::string_view bytes, bool last);
     char* room(size_t size);
 
+    const int level;
     const bool zopfli;
-    struct libdeflate_compressor *packer, *sampler;
+    struct libdeflate_compressor *packer, *denser, *sampler;
     std::string space;  // it only grows
 };

@@ -1,20 +1,15 @@
 #include <isa-l/igzip_lib.h>
-#include <zlib.h>
-#include <zopfli/deflate.h>
 
 #include <algorithm>
-#include <cstdlib>
-#include <new>
-#include <stdexcept>
+#include <mutex>
 
 #include "engine/codecs/block_packer.h"
 #include "engine/codecs/bytes.h"
 #include "engine/codecs/coder_parts.h"
+#include "engine/codecs/deflate.h"
 #include "engine/codecs/inflate.h"
 
 namespace {
-
-constexpr size_t window = 32 * 1024;
 
 class GzipDecoder : public DecoderBase {
 public:
@@ -91,51 +86,15 @@ private:
     bool begun = false;
 };
 
-// A stretch of Deflate data that ends on a whole byte and is not the last.
-std::string deflateBlock(std::string_view before, std::string_view block, int level) {
-    z_stream stream{};
-    if (deflateInit2(&stream, level, Z_DEFLATED, -MAX_WBITS, 9, Z_DEFAULT_STRATEGY) != Z_OK) throw std::bad_alloc();
-    std::string packed(deflateBound(&stream, block.size()) + 16, 0);
-    if (!before.empty()) {
-        deflateSetDictionary(&stream, reinterpret_cast<const Bytef*>(before.data()), static_cast<uInt>(before.size()));
-    }
-    stream.next_in = reinterpret_cast<Bytef*>(const_cast<char*>(block.data()));
-    stream.avail_in = static_cast<uInt>(block.size());
-    stream.next_out = reinterpret_cast<Bytef*>(packed.data());
-    stream.avail_out = static_cast<uInt>(packed.size());
-    const int answer = deflate(&stream, Z_SYNC_FLUSH);
-    packed.resize(packed.size() - stream.avail_out);
-    const bool whole = answer == Z_OK && stream.avail_in == 0 && stream.avail_out > 0;
-    deflateEnd(&stream);
-    if (!whole) throw std::runtime_error("deflate");
-    return packed;
-}
-
-std::string zopfliBlock(std::string_view before, std::string_view block) {
-    ZopfliOptions options;
-    ZopfliInitOptions(&options);
-    const std::string whole = std::string(before).append(block);
-    unsigned char bit = 0, *bytes = nullptr;
-    size_t size = 0;
-    ZopfliDeflatePart(&options, 2, 0, reinterpret_cast<const unsigned char*>(whole.data()), before.size(), whole.size(),
-                      &bit, &bytes, &size);
-    std::string packed(reinterpret_cast<const char*>(bytes), size);
-    free(bytes);
-    if (bit == 0 || bit > 5) packed += '\0';  // room for the three bits of an empty stored block
-    return packed.append("\0\0\xFF\xFF", 4);
-}
-
 class GzipEncoder : public ByteSink {
 public:
     GzipEncoder(ByteSink& packed, const EncoderOptions& options)
         : packed(packed),
-          blocks(packed, options.zopfli ? 1024 * 1024 : 512 * 1024, window, options.threads,
-                 [zopfli = options.zopfli, level = std::clamp(options.level, 0, 9)](std::string_view before,
-                                                                                    std::string_view block) {
-                     return zopfli ? zopfliBlock(before, block) : deflateBlock(before, block, level);
-                 }),
+          level(std::clamp(options.level, 0, 9)),
+          zopfli(options.zopfli),
           name(options.name),
-          writeTime(options.writeTime) {}
+          writeTime(options.writeTime),
+          blocks(packed, Deflater::PartSize, options.threads, [this](std::string_view block) { return pack(block); }) {}
 
     bool write(std::string_view bytes) override {
         if (!begun && !begin()) return false;
@@ -153,6 +112,22 @@ public:
     }
 
 private:
+    std::string pack(std::string_view block) {
+        std::unique_ptr<Deflater> own;
+        {
+            const std::lock_guard hold(lock);
+            if (!idle.empty()) {
+                own = std::move(idle.back());
+                idle.pop_back();
+            }
+        }
+        if (!own) own = std::make_unique<Deflater>(level, zopfli);
+        std::string bytes(own->part(block, false));
+        const std::lock_guard hold(lock);
+        idle.push_back(std::move(own));
+        return bytes;
+    }
+
     bool begin() {
         constexpr uint8_t hasName = 8, madeOnUnix = 3;
         const int64_t seconds = writeTime == NoTime ? 0 : writeTime / 1'000'000'000;
@@ -165,12 +140,16 @@ private:
     }
 
     ByteSink& packed;
-    BlockPacker blocks;
+    const int level;
+    const bool zopfli;
     std::string name;
     FileTime writeTime;
     uint32_t crc = 0;
     uint64_t size = 0;
     bool begun = false;
+    std::mutex lock;
+    std::vector<std::unique_ptr<Deflater>> idle;  // each serves one block at a time
+    BlockPacker blocks;                           // last: its threads use all of the above
 };
 
 }  // namespace

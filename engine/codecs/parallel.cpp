@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <atomic>
 #include <exception>
+#include <fstream>
 #include <mutex>
 #include <system_error>
 #include <thread>
@@ -11,6 +12,15 @@
 unsigned WorkerCount(int64_t most) {
     const unsigned processors = std::max(1u, std::thread::hardware_concurrency());
     return most > 0 && most < processors ? static_cast<unsigned>(most) : processors;
+}
+
+unsigned IdleProcessors() {
+    const unsigned processors = WorkerCount();
+    std::ifstream load("/proc/loadavg");
+    double average = 0;
+    unsigned running = 0;  // threads, this one among them
+    if (!(load >> average >> average >> average >> running)) return processors;
+    return running > processors ? 1 : processors + 1 - std::max(running, 1u);
 }
 
 void RunParallel(size_t count, unsigned workers, const std::function<bool(size_t item, unsigned worker)>& work) {

@@ -5,6 +5,8 @@
 
 // How many threads an operation may use: all processors, or `most` when that is less and not 0.
 unsigned WorkerCount(int64_t most = 0);
+// How many have nothing else to do at this moment, the caller's own included.
+unsigned IdleProcessors();
 
 // Calls work(item, worker) once for each item below `count`, on up to `workers` threads that take the items in order.
 // Returns when all threads are done; a false answer stops the rest. An exception in the work is thrown on here.

@@ -34,6 +34,13 @@ struct ParallelInflateSource::Piece {
     InflateRoom<uint16_t> wide;  // behind a window of unknown bytes; empty when the window was known
     InflateRoom<char> bytes;     // behind a window
 
+    // Keeps the memory: taking it anew for each stretch costs as much as a fifth of the work.
+    void clear() {
+        start = end = 0;
+        last = false;
+        wide.size = bytes.size = 0;
+    }
+
     // Whole blocks until one begins at or behind `limit`.
     void inflate(BlockInflater& inflater, std::string_view packed, uint64_t limit) {
         InflateBits bits(packed, end);
@@ -98,12 +105,11 @@ bool ParallelInflateSource::fill() {
         const std::string_view bytes(stretch.bytes.data(), stretch.size);
         const uint64_t limit = stretch.own * 8;
         const bool isFirst = stretch.begin == 0;
-        stretch.work = std::async(std::launch::async, [bytes, limit, isFirst] {
-            auto piece = std::make_unique<Piece>();
+        stretch.work = std::async(std::launch::async, [bytes, limit, isFirst, piece = emptyPiece()]() mutable {
             const auto inflater = std::make_unique<BlockInflater>();
             if (isFirst) {
                 piece->inflate(*inflater, bytes, limit);
-                return piece;
+                return std::move(piece);
             }
             while (piece->end == piece->start) {  // a place that only looked like a beginning leads nowhere
                 piece->start = piece->end = findBlock(*inflater, bytes, piece->start + (piece->wide.size != 0), limit);
@@ -113,11 +119,19 @@ bool ParallelInflateSource::fill() {
                 piece->wide.size = windowSize;
                 piece->inflate(*inflater, bytes, limit);
             }
-            return piece;
+            return std::move(piece);
         });
         stretches.push_back(std::move(stretch));
     }
     return true;
+}
+
+std::unique_ptr<ParallelInflateSource::Piece> ParallelInflateSource::emptyPiece() {
+    if (spare.empty()) return std::make_unique<Piece>();
+    std::unique_ptr<Piece> piece = std::move(spare.back());
+    spare.pop_back();
+    piece->clear();
+    return piece;
 }
 
 void ParallelInflateSource::remember(std::string_view bytes) {
@@ -131,6 +145,7 @@ void ParallelInflateSource::remember(std::string_view bytes) {
 
 // Makes a piece's bytes ready. `origin` is where its stretch begins, in bits.
 void ParallelInflateSource::take(std::unique_ptr<Piece> piece, uint64_t origin) {
+    if (current) spare.push_back(std::move(current));
     current = std::move(piece);
     Piece& own = *current;
     early.clear();
@@ -143,7 +158,6 @@ void ParallelInflateSource::take(std::unique_ptr<Piece> piece, uint64_t origin) 
         const uint16_t* const symbols = own.wide.symbols.get();
         early.resize(own.wide.size - windowSize);
         for (size_t i = 0; i < early.size(); ++i) early[i] = meaning[symbols[windowSize + i]];
-        own.wide.free();
         known = windowSize;
     }
     ready[0] = early;
@@ -157,7 +171,7 @@ void ParallelInflateSource::take(std::unique_ptr<Piece> piece, uint64_t origin) 
 
 // Goes on from the present position, where no thread could begin, to where one did.
 bool ParallelInflateSource::inflateInOrder(Stretch& stretch) {
-    auto piece = std::make_unique<Piece>();
+    std::unique_ptr<Piece> piece = emptyPiece();
     const auto inflater = std::make_unique<BlockInflater>();
     const uint64_t origin = stretch.begin * 8;
     piece->start = piece->end = position - origin;

@@ -7,6 +7,7 @@
 #include <memory>
 #include <string>
 #include <string_view>
+#include <vector>
 
 #include "engine/codecs/stream.h"
 
@@ -30,6 +31,7 @@ private:
         std::unique_ptr<Piece> piece;
     };
 
+    std::unique_ptr<Piece> emptyPiece();
     bool fill();
     bool advance();
     bool inflateInOrder(Stretch& stretch);
@@ -48,8 +50,9 @@ private:
     uint64_t position = 0;  // in bits: how far the stream has been inflated
     std::string window;     // the last bytes before that
     std::unique_ptr<Piece> current;
-    std::string early;          // the piece's beginning, once it is known
-    std::string_view ready[2];  // what read() gives next
+    std::vector<std::unique_ptr<Piece>> spare;  // done with
+    std::string early;                          // the piece's beginning, once it is known
+    std::string_view ready[2];                  // what read() gives next
 
     std::unique_ptr<ByteSource> input, rest;  // once it goes on with one thread
 };

@@ -55,3 +55,13 @@ public:
     virtual bool finish() { return true; }  // nothing comes any more
     virtual std::string trouble() const { return {}; }
 };
+
+// Keeps what is written in memory.
+class TextSink : public ByteSink {
+public:
+    bool write(std::string_view bytes) override {
+        text += bytes;
+        return true;
+    }
+    std::string text;
+};

@@ -51,7 +51,7 @@ public:
         list->setCurrentIndex(qMax(0, list->findData(OldCodePage())));
         choose();
 
-        column->addLayout(ButtonRow({addAnswer("&OK", okButton), addAnswer("&Cancel", cancelButton)}));
+        column->addLayout(ButtonRow({addAnswer("&OK", okButton), addAnswer(CancelText(), cancelButton)}));
         column->setSizeConstraint(QLayout::SetFixedSize);
     }
 

@@ -4,6 +4,7 @@
 #include <functional>
 #include <string>
 #include <string_view>
+#include <unordered_set>
 #include <vector>
 
 #include "common/archives/entry.h"
@@ -37,7 +38,8 @@ struct ChangePlan {
     bool changes = false;
 };
 
-enum class LinksAs { Links, Contents };  // how a symbolic link goes in
+// How a symbolic link goes in: as itself, as what it leads to, or as itself only when it leads nowhere.
+enum class LinksAs { Links, Contents, ContentsOrLinks };
 
 // The entries that an archive has already, in its order. Paths of folders have no "/" at their end.
 struct OldEntries {
@@ -49,3 +51,9 @@ struct OldEntries {
 ChangePlan planAdding(EngineRun& run, const OldEntries& old, LinksAs links);            // a, f
 ChangePlan planDeleting(EngineRun& run, const OldEntries& old, std::string_view line);  // d; "Deleting  "
 ChangePlan planRenaming(EngineRun& run, const OldEntries& old);                         // n
+
+// Names of files that go in as they are: those that are packed already, and what -z= adds.
+std::string StoredPatterns(const EngineRun& run);
+
+// A name that nothing else has: "doc.txt", "doc - copy.txt", "doc - copy - copy.txt".
+std::string FreeEntryName(std::string path, const std::unordered_set<std::string>& taken);

@@ -34,8 +34,7 @@ int runHandler(const ArcCommand& command, const ZelborHost* host, ArcResult& res
     try {
         const ArcHandler* handler = findHandler(command.type);
         if (!handler)
-            return refuse(result, ArcFailed, command.archive,
-                          FormatText(Str::UnsupportedOrBrokenArchive, command.archive));
+            return refuse(result, ArcFailed, command.archive, GetText(Str::NotRecognisedAsArchive));
         ArcFile file{.path = command.archive, .type = command.type};
         if (IsThere(command.archive)) {
             std::error_code trouble;

@@ -3,6 +3,7 @@
 #include <fcntl.h>
 #include <sys/stat.h>
 #include <sys/statvfs.h>
+#include <unistd.h>
 
 #include <algorithm>
 #include <cerrno>
@@ -17,6 +18,12 @@ namespace {
 
 constexpr size_t openFolders = 200;     // kept open at a time
 constexpr int64_t largeFile = 1 << 20;  // from here on a sudden end is likely enough to write under a hidden name
+
+// A file without a name gets one through this folder.
+bool canNameLater() {
+    static const bool can = access("/proc/self/fd", X_OK) == 0;
+    return can;
+}
 
 bool isFull(const std::error_code& reason) {
     return reason == std::errc::no_space_on_device || reason == std::error_code(EDQUOT, std::generic_category());
@@ -60,7 +67,7 @@ bool Extraction::hasRoom(uint64_t bytes) {
     struct statvfs disk {};
     if (fstatvfs(root.get(), &disk) != 0 || disk.f_blocks == 0) return true;  // not every disk tells
     if (bytes / disk.f_frsize < disk.f_bavail) return true;
-    run.abort(run.command.outputFolder, SystemErrorText(std::make_error_code(std::errc::no_space_on_device)));
+    run.abort(run.command.outputFolder, GetText(Str::NotEnoughFreeSpace));
     return false;
 }
 
@@ -196,10 +203,14 @@ bool Extraction::open(OutputFile& output, const OutputItem& item, mode_t mode) {
                 replace = true;
         }
         if (replace) {
-            do {
-                output.partName = ".kavoro-" + std::to_string(getpid()) + "-" + std::to_string(++partNumber) + ".part";
+            output.partName = nextPartName();
+            if (canNameLater()) output.file.reset(openat(output.folder->get(), ".", O_TMPFILE | O_RDWR | O_CLOEXEC, mode));
+            output.isNameless = static_cast<bool>(output.file);
+            while (!output.file) {  // not every disk has files without a name
                 output.file.reset(openat(output.folder->get(), output.partName.c_str(), flags, mode));
-            } while (!output.file && errno == EEXIST);
+                if (output.file || errno != EEXIST) break;
+                output.partName = nextPartName();
+            }
         } else if (!isLarge) {
             output.file.reset(openat(output.folder->get(), output.name.c_str(), flags, mode));
         }
@@ -221,13 +232,28 @@ bool Extraction::open(OutputFile& output, const OutputItem& item, mode_t mode) {
     return true;
 }
 
+std::string Extraction::nextPartName() {
+    return ".kavoro-" + std::to_string(getpid()) + "-" + std::to_string(++partNumber) + ".part";
+}
+
+bool Extraction::giveName(OutputFile& output) {
+    const std::string source = "/proc/self/fd/" + std::to_string(output.file.get());
+    while (linkat(AT_FDCWD, source.c_str(), output.folder->get(), output.partName.c_str(), AT_SYMLINK_FOLLOW) != 0) {
+        if (errno != EEXIST) return false;
+        output.partName = nextPartName();
+    }
+    output.isNameless = false;
+    return true;
+}
+
 // Of several entries with one path the last one stays. A file that somebody else made meanwhile stays, too.
-bool Extraction::moveIntoPlace(const OutputFile& output) {
+bool Extraction::moveIntoPlace(OutputFile& output) {
     const std::lock_guard hold(lock);
     WrittenFiles::File& own = written[output.path];
     const int folder = output.folder->get();
+    if (own.index > output.index) return output.isNameless || unlinkat(folder, output.partName.c_str(), 0) == 0;
+    if (output.isNameless && !giveName(output)) return false;
     const char *from = output.partName.c_str(), *to = output.name.c_str();
-    if (own.index > output.index) return unlinkat(folder, from, 0) == 0;
     const bool mayReplace = output.replaces || own.isThere;
     int moved = renameat2(folder, from, folder, to, mayReplace ? 0 : RENAME_NOREPLACE);
     if (moved != 0 && errno == EINVAL) moved = renameat(folder, from, folder, to);  // not every disk knows the flag
@@ -282,7 +308,7 @@ bool Extraction::store(const OutputItem& item, std::string_view contents) {
 OutputFile::~OutputFile() {
     if (!file) return;
     if (!partName.empty()) {
-        unlinkat(folder->get(), partName.c_str(), 0);
+        if (!isNameless) unlinkat(folder->get(), partName.c_str(), 0);
         return;
     }
     // A later entry of the same path may have taken the name meanwhile.

@@ -43,8 +43,8 @@ public:
     // False: the reason is for the caller to report. A full disk ends the run by itself.
     bool write(std::string_view bytes, std::error_code& reason);
     bool hole(uint64_t length, std::error_code& reason);  // so many zeros, which take no room on most disks
-    int descriptor() const { return file.get(); }  // open for reading, too
-    bool keep(std::error_code& reason);            // complete and its check is right; counts it
+    int descriptor() const { return file.get(); }         // open for reading, too
+    bool keep(std::error_code& reason);                   // complete and its check is right; counts it
 
 private:
     friend class Extraction;
@@ -53,6 +53,7 @@ private:
     std::shared_ptr<const Descriptor> folder;
     Descriptor file;
     std::string path, name, partName;  // place below the destination; last part; hidden name until it is complete
+    bool isNameless = false;           // gets partName only then: the disk forgets it when the program dies
     uint32_t index = 0;
     bool replaces = false;  // an older file, with the user's consent
     uint64_t written = 0;
@@ -93,7 +94,9 @@ private:
     Folder openFolder(const std::string& path, std::error_code& reason);
     Existing judge(const OutputItem& item, const Folder& folder, std::string& path, std::string& name);
     bool open(OutputFile& output, const OutputItem& item, mode_t mode);
-    bool moveIntoPlace(const OutputFile& output);
+    std::string nextPartName();
+    bool giveName(OutputFile& output);
+    bool moveIntoPlace(OutputFile& output);
     bool place(const Deferred& wanted, const Folder& folder, const std::string& name, std::error_code& reason);
     void makeLink(const Deferred& wanted);
     bool mayLeadOutside(const std::string& path, const std::string& target);

@@ -1,5 +1,6 @@
 #include "engine/frontend/extraction.h"
 
+#include <fcntl.h>
 #include <gtest/gtest.h>
 #include <sys/stat.h>
 #include <sys/xattr.h>
@@ -32,6 +33,10 @@ protected:
         fs::create_directories(folder);
         command.letter = 'x';
         command.outputFolder = folder;
+    }
+    ~ExtractionTest() override {
+        std::error_code ignored;
+        fs::remove_all(world, ignored);
     }
 
     // Extracts entries with their paths as contents.
@@ -186,7 +191,9 @@ TEST_F(ExtractionTest, UnfinishedFilesLeaveNothing) {
              large = extraction.create({.path = "large"});
         ASSERT_TRUE(small && fresh && large);
         EXPECT_TRUE(small->write("new", reason) && fresh->write("new", reason) && large->write("new", reason));
-        EXPECT_FALSE(fs::exists(folder / "fresh"));
+        // A program that dies now leaves nothing either, where the disk has files without a name.
+        const Descriptor nameless(::open(folder.c_str(), O_TMPFILE | O_RDWR, 0600));
+        EXPECT_EQ(filesBelow(folder), nameless ? 2u : 4u);
         run.cancel();
         EXPECT_FALSE(extraction.create({.path = "after"}));
     }

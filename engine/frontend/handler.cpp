@@ -1,6 +1,10 @@
 #include "engine/frontend/handler.h"
 
+#include "engine/formats/cab/cab_handler.h"
+#include "engine/formats/dgca/dgca_handler.h"
+#include "engine/formats/disc/disc_handler.h"
 #include "engine/formats/lzh/lzh_handler.h"
+#include "engine/formats/rar/rar_handler.h"
 #include "engine/formats/sevenzip/handler.h"
 #include "engine/formats/tar/tar_handler.h"
 #include "engine/zip/zip_handler.h"
@@ -43,6 +47,9 @@ const ArcHandler* findHandler(ArchiveTypeCode type) {
     switch (type) {
         case ArchiveTypeCode::Lzh:
             return &lzhHandler;
+        case ArchiveTypeCode::Cab:
+        case ArchiveTypeCode::CabSfx:
+            return &cabHandler;
         case ArchiveTypeCode::Zip:
         case ArchiveTypeCode::ZipWrite:
             return &zipHandler;
@@ -51,8 +58,14 @@ const ArcHandler* findHandler(ArchiveTypeCode type) {
             return &tarHandler;
         case ArchiveTypeCode::SevenZip:
         case ArchiveTypeCode::Arj:
-        case ArchiveTypeCode::Iso:
             return &sevenZipHandler;
+        case ArchiveTypeCode::Dgca:
+            return &dgcaHandler;
+        case ArchiveTypeCode::Rar:
+        case ArchiveTypeCode::RarConsole:
+            return &rarHandler;
+        case ArchiveTypeCode::Iso:
+            return &discHandler;
         default:
             return nullptr;
     }

@@ -1,11 +1,13 @@
 #include "engine/frontend/new_archive_file.h"
 
+#include <fcntl.h>
 #include <sys/stat.h>
 #include <unistd.h>
 
 #include <algorithm>
 #include <string>
 
+#include "common/archives/program_file.h"
 #include "common/files/folders.h"
 #include "common/settings/profile.h"
 #include "common/text/texts.h"
@@ -64,6 +66,7 @@ bool NewArchiveFile::copyAll() {
         }
         copyFrom += static_cast<uint64_t>(done);
         at += static_cast<uint64_t>(done);
+        run.advance(static_cast<uint64_t>(done));
     }
     return true;
 }
@@ -91,6 +94,13 @@ bool NewArchiveFile::rewind(uint64_t to) {
            fail(lastError());
 }
 
+bool NewArchiveFile::clearSignature() {
+    if (!copyAll()) return false;
+    const auto program = ReadPeInfo(descriptor());
+    return !program || !program->certificateSize ||
+           writeAt(program->certificateTableAt, std::string_view("\0\0\0\0\0\0\0\0", 8));
+}
+
 int NewArchiveFile::commit(FileTime newest) {
     if (!copyAll() || run.cancelled()) return run.outcome();
     const bool keepsOld = exists && GetProfileInt("Option", "PreserveModifiedDate") != 0;
@@ -112,4 +122,29 @@ int NewArchiveFile::removeOld() {
     else
         run.archiveGone();
     return run.outcome();
+}
+
+int CutProgramOff(EngineRun& run, const std::function<bool(const std::string& path, uint64_t begin)>& isArchive) {
+    const ArcCommand& command = run.command;
+    std::string source = command.archive;
+    uint64_t begin = run.file().dataOffset;
+    if (!command.names.empty()) {
+        const std::string& name = command.names.front().path;
+        source = name.starts_with('/') || command.baseFolder.empty() ? name : command.baseFolder + "/" + name;
+        std::error_code trouble;
+        begin = probeArchive(source, ProbeDepth::Full, trouble).dataOffset;
+    }
+    const Descriptor program(::open(source.c_str(), O_RDONLY | O_CLOEXEC));
+    struct stat status {};
+    if (!program || fstat(program.get(), &status) != 0) {
+        run.failed(source, SystemErrorText(lastError()));
+        return ArcFailed;
+    }
+    if (!isArchive(source, begin)) {
+        run.failed(source, GetText(Str::NotRecognisedAsArchive));
+        return ArcFailed;
+    }
+    NewArchiveFile file(run);
+    if (!file.open() || !file.copy(program.get(), begin, static_cast<uint64_t>(status.st_size))) return ArcFailed;
+    return file.commit(NoTime);
 }

@@ -1,7 +1,9 @@
 #pragma once
 
 #include <cstdint>
+#include <functional>
 #include <optional>
+#include <string>
 #include <string_view>
 
 #include "common/files/safe_file.h"
@@ -15,6 +17,7 @@ public:
 
     bool open();  // false also when the old archive must not be changed
     int descriptor() const { return file->descriptor(); }
+    std::string path() const { return file->path(); }  // until commit()
 
     // The next bytes are [from, to) of an old archive. Stretches that follow one another are copied as one.
     bool copy(int old, uint64_t from, uint64_t to);
@@ -22,6 +25,8 @@ public:
     bool writeAt(uint64_t place, std::string_view bytes);  // a header whose numbers were not known before
     uint64_t position() const { return at + (copyTo - copyFrom); }
     bool rewind(uint64_t to);  // what stands from there on is dropped
+
+    bool clearSignature();  // a changed program must not claim to be signed
 
     // Gives it the time that switches and settings want, and its place. `newest` is that of its newest entry.
     int commit(FileTime newest);
@@ -38,3 +43,7 @@ private:
     int copied = -1;  // the old archive whose bytes wait to be copied
     uint64_t copyFrom = 0, copyTo = 0;
 };
+
+// Letter j: the archive without the program in front. With a name, that file is the program and the command's archive is
+// made. `isArchive` tells whether one of the family begins there.
+int CutProgramOff(EngineRun& run, const std::function<bool(const std::string& path, uint64_t begin)>& isArchive);

@@ -36,10 +36,10 @@ FileTime now() {
 
 }  // namespace
 
-std::optional<NewItem> findSource(EngineRun& run, const ArcName& name, LinksAs links) {
+std::optional<NewItem> findSource(const EngineRun& run, const ArcName& name, LinksAs links, std::error_code& reason) {
     const ArcCommand& command = run.command;
-    const auto refuse = [&](const std::error_code& reason) {
-        run.failed(name.path, SystemErrorText(reason));
+    const auto refuse = [&](const std::error_code& why) {
+        reason = why;
         return std::nullopt;
     };
     const auto inside = SanitizeExtractPath(run.has("-j") ? nameOf(name.path) : name.path, DiskRules::Unix);
@@ -55,13 +55,16 @@ std::optional<NewItem> findSource(EngineRun& run, const ArcName& name, LinksAs l
     item.source =
         name.path.starts_with('/') || command.baseFolder.empty() ? name.path : command.baseFolder + "/" + name.path;
     struct stat status {};
-    if (fstatat(AT_FDCWD, item.source.c_str(), &status, links == LinksAs::Links ? AT_SYMLINK_NOFOLLOW : 0) != 0)
+    const char* const source = item.source.c_str();
+    if ((links == LinksAs::Links || stat(source, &status) != 0) &&
+        (links == LinksAs::Contents || lstat(source, &status) != 0))
         return refuse(lastError());
+    const FileStamp& archive = run.file().stamp;
+    if (archive.inode && archive.inode == status.st_ino && archive.device == status.st_dev) return std::nullopt;
     item.isFolder = S_ISDIR(status.st_mode);
     if (S_ISLNK(status.st_mode)) {
-        std::error_code reason;
         item.linkTarget = std::filesystem::read_symlink(item.source, reason).string();
-        if (reason) return refuse(reason);
+        if (reason) return std::nullopt;
         item.size = item.linkTarget.size();
     } else if (S_ISREG(status.st_mode)) {
         // Nothing may go for the sake of a file that cannot be read.

@@ -1,20 +1,18 @@
 #include <unordered_map>
 
+#include "common/files/folders.h"
 #include "common/text/texts.h"
+#include "engine/codecs/parallel.h"
 #include "engine/frontend/change_plan.h"
 #include "engine/frontend/disk_places.h"
+#include "engine/frontend/extraction.h"
 #include "engine/frontend/new_items.h"
 #include "engine/frontend/source_names.h"
 
 namespace {
 
-// Times are compared as exactly as the coarser of the two is kept.
 bool isNewer(FileTime coming, const ArcEntry& there) {
-    constexpr FileTime second = 1'000'000'000;
-    if (there.writeTime == NoTime) return true;
-    if (there.timeKind == TimeDos) return coming - there.writeTime > 2 * second;
-    const FileTime step = there.timeKind == TimeUnix ? second : 100;
-    return coming / step > there.writeTime / step;
+    return there.writeTime == NoTime || IsLater(coming, there.writeTime, there.writeTime, there.timeKind);
 }
 
 // What the entry that goes had, when it had any.
@@ -36,9 +34,13 @@ public:
 
     ChangePlan all() {
         const bool onlyKnown = run.command.letter == 'f';
-        for (const ArcName& name : findSources(run.command.baseFolder, run.command.names)) {
+        const std::vector<ArcName> names = onlyKnown && run.command.names.empty()
+                                               ? stillThere()
+                                               : findSources(run.command.baseFolder, run.command.names);
+        for (Found& found : lookAt(names)) {
             if (run.cancelled()) break;
-            std::optional<NewItem> item = findSource(run, name, links);
+            if (found.trouble) run.failed(found.name->path, SystemErrorText(found.trouble));
+            std::optional<NewItem>& item = found.item;
             if (!item || (item->isFolder && run.has("-j"))) continue;
             const auto known = places.find(item->path);
             if (known != places.end())
@@ -52,6 +54,35 @@ public:
 
 private:
     static constexpr uint32_t None = ChangePlan::None;
+    struct Found {
+        const ArcName* name = nullptr;
+        std::optional<NewItem> item;
+        std::error_code trouble;
+    };
+
+    // Freshening without names means every file that is still there.
+    std::vector<ArcName> stillThere() const {
+        const std::string& base = run.command.baseFolder;
+        std::vector<ArcName> names;
+        for (const std::string& path : old.paths) {
+            if (IsThere(base.empty() ? path : base + "/" + path)) names.push_back({path});
+        }
+        return names;
+    }
+
+    // For many small files this takes longer than all the rest of the plan, so all processors look.
+    std::vector<Found> lookAt(const std::vector<ArcName>& names) const {
+        constexpr size_t together = 512;
+        std::vector<Found> found(names.size());
+        RunParallel((names.size() + together - 1) / together, WorkerCount(), [&](size_t piece, unsigned) {
+            for (size_t i = piece * together; i < std::min(names.size(), (piece + 1) * together); ++i) {
+                found[i].name = &names[i];
+                found[i].item = findSource(run, names[i], links, found[i].trouble);
+            }
+            return !run.cancelled();
+        });
+        return found;
+    }
 
     void append(NewItem item) {
         places.emplace(item.path, static_cast<uint32_t>(plan.items.size()));
@@ -68,9 +99,9 @@ private:
             run.failed(item.path, FormatText(Str::CannotAddNameExistsAsOtherKind, item.path));
         } else if (isFolder) {
             return;
-        } else if (there.fresh != None) {  // of several sources for one path the last one stays
-            item.replaces = plan.fresh[there.fresh].replaces;
-            plan.fresh[there.fresh] = std::move(item);
+        } else if (there.fresh != None) {  // one may be named twice, two cannot have one place
+            if (plan.fresh[there.fresh].source != item.source)
+                run.failed(item.source, FormatText(Str::CompressTargetExists, item.path));
         } else {
             const int answer = judge(item, there.old);
             if (answer == ZelborYes) replace(std::move(item), place);
@@ -135,4 +166,9 @@ private:
 
 ChangePlan planAdding(EngineRun& run, const OldEntries& old, LinksAs links) {
     return Adding(run, old, links).all();
+}
+
+std::string StoredPatterns(const EngineRun& run) {
+    return "*.lzh;*.lzs;*.zip;*.pak;*.arc;*.zoo;*.arj;*.cab;*.gz;*.z;*.rar;*.gca;*.7z;" +
+           run.value("-z=").value_or("");
 }

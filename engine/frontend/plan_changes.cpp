@@ -30,11 +30,13 @@ public:
     Renaming(EngineRun& run, const OldEntries& old) : run(run), old(old) {
         const ArcCommand& command = run.command;
         for (size_t i = 0; i < command.names.size() && i < command.targets.size(); ++i) {
-            const auto target = SanitizeExtractPath(command.targets[i], DiskRules::Unix);
-            if (target)
-                pairs.emplace(command.names[i].path, Pair{command.names[i], *target, false});
+            const ArcName& name = command.names[i];
+            const std::string& target = command.targets[i];
+            const bool isUsable = SanitizeExtractPath(target, DiskRules::Unix) == target;  // nothing to put right
+            if (!isUsable || target.size() > mostNameBytes || target.starts_with(name.path + "/"))
+                run.failed(name.path, GetText(Str::NameHasForbiddenCharacters));
             else
-                run.failed(command.names[i].path, GetText(Str::NameHasForbiddenCharacters));
+                pairs.emplace(name.path, Pair{name, target, false});
         }
     }
 
@@ -63,6 +65,7 @@ public:
     }
 
 private:
+    static constexpr size_t mostNameBytes = 4096;
     struct Pair {
         ArcName name;
         std::string target;
@@ -130,4 +133,15 @@ private:
 
 ChangePlan planRenaming(EngineRun& run, const OldEntries& old) {
     return Renaming(run, old).all();
+}
+
+std::string FreeEntryName(std::string path, const std::unordered_set<std::string>& taken) {
+    while (taken.contains(path)) {
+        size_t end = path.size() - path.ends_with('/');
+        const size_t dot = path.rfind('.');
+        const size_t slash = path.rfind('/', end - 1);
+        if (end == path.size() && dot != path.npos && (slash == path.npos || dot > slash)) end = dot;
+        path.insert(end, GetText(Str::CopySuffix));
+    }
+    return path;
 }

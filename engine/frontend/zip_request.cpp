@@ -1,6 +1,5 @@
 #include "engine/frontend/zip_request.h"
 
-#include <fcntl.h>
 #include <sys/stat.h>
 #include <unistd.h>
 
@@ -8,8 +7,10 @@
 #include <cstdio>
 #include <filesystem>
 
-#include "common/files/descriptor.h"
+#include "common/files/folders.h"
+#include "common/files/safe_file.h"
 #include "common/files/times.h"
+#include "common/text/texts.h"
 #include "engine/frontend/commands.h"
 #include "engine/frontend/source_names.h"
 
@@ -42,6 +43,7 @@ std::string patternsOf(std::string_view suffixes) {
 
 std::vector<std::string> switchesOf(const ZipRequest& request) {
     const CompZipOptions& options = request.options;
+    const bool office = options.levelLetter == 'M';
     std::vector<std::string> switches;
     const auto add = [&](bool wanted, std::string word) {
         if (wanted) switches.push_back(std::move(word));
@@ -50,11 +52,12 @@ std::vector<std::string> switchesOf(const ZipRequest& request) {
     const uint32_t encryption = options.encryption & 0xFFFF;
     add(!options.systemFiles, "-g");
     add(options.junkPaths, "-j");
-    add(options.latestTime, "-stl");
+    add(options.latestTime && !office, "-stl");
     add(options.noExtraFields, "-mtc=off");
     add(options.method, "-mm=" + std::to_string(options.method));
     const bool isDigit = options.levelLetter >= '1' && options.levelLetter <= '9';
     add(options.levelLetter == '0', "-mx=0");
+    add(office, "-mx=9");
     add(isDigit, "-mx=" + std::to_string(options.level ? options.level : options.levelLetter - '0'));
     add(encryption >= 1 && encryption <= 3, std::string("-mem=") + encryptions[std::min(encryption, 3u)]);
     if (request.storedSuffixes) {
@@ -82,7 +85,8 @@ std::vector<ArcName> sourcesOf(const ZipRequest& request, const std::string& bas
             names.push_back({name, options.recursion ? ArcName::Tree : ArcName::Entry});
         if (options.recursion) names = findSources(base, names);
     }
-    const FileTime date = options.beforeDate || options.afterDate ? dateOf(options.dateText) : NoTime;
+    const bool hasDate = (options.beforeDate || options.afterDate) && options.levelLetter != 'M';
+    const FileTime date = hasDate ? dateOf(options.dateText) : NoTime;
     if (date == NoTime && !options.noFolders) return names;
     std::erase_if(names, [&](const ArcName& name) {
         struct stat status {};
@@ -105,8 +109,12 @@ void removeSources(const ArcCommand& command, const ZelborHost* host, ArcResult&
         result.code = ArcSomeFailed;
         return;
     }
-    const Descriptor archive(open(command.archive.c_str(), O_RDONLY | O_CLOEXEC));
-    if (!archive || fsync(archive.get()) != 0) return;  // only what is on the disk may take their place
+    std::error_code reason;
+    if (!FlushFile(command.archive, reason)) {  // only what is on the disk may take their place
+        result.failures.push_back({command.archive, SystemErrorText(reason)});
+        result.code = ArcSomeFailed;
+        return;
+    }
     for (auto name = command.names.rbegin(); name != command.names.rend(); ++name) {
         const fs::path path = fs::path(command.baseFolder) / name->path;
         if (unlink(path.c_str()) != 0) rmdir(path.c_str());
@@ -122,6 +130,8 @@ ArcCommand commandOf(const ZipRequest& request) {
     command.letter = letterOf(options);
     command.switches = switchesOf(request);
     command.archive = request.archive;
+    const bool isNamed = fs::path(request.archive).filename().string().find('.') != std::string::npos;
+    if (!isNamed && !options.adjust && !IsThere(request.archive)) command.archive += ".zip";
     if (options.baseFolder) command.baseFolder = options.baseFolder;
     if (options.useWorkFolder && options.workFolder) command.workFolder = options.workFolder;
     if (!request.password.empty()) command.password = request.password;

@@ -5,7 +5,10 @@
 
 #include "common/text/coding.h"
 #include "common/text/texts.h"
+#include "engine/frontend/change_plan.h"
 #include "engine/frontend/selection.h"
+#include "engine/zip/new_archive.h"
+#include "engine/zip/zip_handler.h"
 
 namespace {
 
@@ -20,21 +23,8 @@ uint32_t withAttributes(const ZipEntry& entry, uint32_t attributes) {
     return external & writeBits ? external : external | ownerWrites;
 }
 
-// A name that nothing else has: "doc.txt", "doc - copy.txt", "doc - copy - copy.txt".
-std::string uniqueName(std::string path, const std::unordered_set<std::string>& taken) {
-    while (taken.contains(path)) {
-        size_t end = path.size() - path.ends_with('/');
-        const size_t dot = path.rfind('.');
-        const size_t slash = path.rfind('/', end - 1);
-        if (end == path.size() && dot != path.npos && (slash == path.npos || dot > slash)) end = dot;
-        path.insert(end, GetText(Str::CopySuffix));
-    }
-    return path;
-}
-
-}  // namespace
-
-std::vector<std::string> ZipPathsOf(const NewZip& zip) {
+// The paths of all old entries, a folder's with "/" at its end.
+std::vector<std::string> pathsOf(const NewZip& zip) {
     ZipNames names;
     std::vector<std::string> paths;
     paths.reserve(zip.oldCount());
@@ -42,22 +32,56 @@ std::vector<std::string> ZipPathsOf(const NewZip& zip) {
     return paths;
 }
 
-int WriteZipAnew(EngineRun& run, NewZip& zip, const std::vector<ZipFate>& fates) {
-    const auto isTouched = [](const ZipFate& fate) { return fate.dropped || fate.change; };
+// What becomes of an old entry.
+struct Fate {
+    bool dropped = false;
+    std::optional<ZipHeaderChange> change;
+};
+
+int writeAnew(EngineRun& run, NewZip& zip, const std::vector<Fate>& fates) {
+    const auto isTouched = [](const Fate& fate) { return fate.dropped || fate.change; };
     const auto touched = std::ranges::count_if(fates, isTouched);
     if (touched == 0) return run.outcome() == ArcDone ? ArcNothingToDo : run.outcome();
     uint64_t bytes = 0;
     for (uint32_t index = 0; index < fates.size(); ++index) bytes += fates[index].dropped ? 0 : zip.oldLength(index);
     run.start(bytes, static_cast<uint32_t>(touched));
+    if (!zip.begin()) return ArcFailed;
     for (uint32_t index = 0; index < fates.size(); ++index) {
-        const ZipFate& fate = fates[index];
+        const Fate& fate = fates[index];
+        if (isTouched(fate)) run.count(zip.oldEntry(index).isFolder(), 0);
         if (fate.dropped) continue;
         if (!(fate.change ? zip.keep(index, *fate.change) : zip.keep(index)))
             return run.outcome() == ArcDone ? ArcFailed : run.outcome();
-        if (fate.change) run.count(zip.oldEntry(index).isFolder(), 0);
     }
-    const int code = zip.commit();
-    return code == ArcDone ? run.outcome() : code;
+    return zip.commit();
+}
+
+// Deleting and renaming are planned alike in all families.
+int follow(EngineRun& run, NewZip& zip, const ChangePlan& plan) {
+    if (!plan.changes) return run.outcome() == ArcDone ? ArcNothingToDo : run.outcome();
+    std::vector<Fate> fates(zip.oldCount(), {.dropped = true});
+    for (const ChangePlan::Item& item : plan.items) {
+        fates[item.old].dropped = false;
+        if (item.renamed == ChangePlan::None) continue;
+        fates[item.old].change.emplace().name =
+            plan.paths[item.renamed] + (zip.oldEntry(item.old).isFolder() ? "/" : "");
+    }
+    return writeAnew(run, zip, fates);
+}
+
+}  // namespace
+
+int DeleteZipEntries(EngineRun& run) {
+    NewZip zip(run);
+    if (!zip.open()) return ArcFailed;
+    run.log("Deleting archive : " + run.command.archive + "\n");
+    return follow(run, zip, planDeleting(run, ZipOldEntries(zip), "Deleting: "));
+}
+
+int RenameZipEntries(EngineRun& run) {
+    NewZip zip(run);
+    if (!zip.open()) return ArcFailed;
+    return follow(run, zip, planRenaming(run, ZipOldEntries(zip)));
 }
 
 int ChangeZipEntries(EngineRun& run) {
@@ -65,10 +89,10 @@ int ChangeZipEntries(EngineRun& run) {
     const EntryChange& wanted = *run.command.change;
     NewZip zip(run);
     if (!zip.open()) return ArcFailed;
-    const std::vector<std::string> paths = ZipPathsOf(zip);
+    const std::vector<std::string> paths = pathsOf(zip);
     Selection selection(run.command.names);
     selection.settle({paths.begin(), paths.end()});
-    std::vector<ZipFate> fates(paths.size());
+    std::vector<Fate> fates(paths.size());
     for (uint32_t index = 0; index < paths.size(); ++index) {
         if (!selection.wants(paths[index], index)) continue;
         ZipHeaderChange& change = fates[index].change.emplace();
@@ -77,18 +101,18 @@ int ChangeZipEntries(EngineRun& run) {
         if (wanted.attributes) change.external = withAttributes(zip.oldEntry(index), *wanted.attributes);
     }
     for (const std::string& name : selection.notFound()) run.failed(name, FormatText(Str::NamedItemNotFound, name));
-    return WriteZipAnew(run, zip, fates);
+    return writeAnew(run, zip, fates);
 }
 
 int ConvertZipNames(EngineRun& run) {
     NewZip zip(run);
     if (!zip.open()) return ArcFailed;
-    const std::vector<std::string> paths = ZipPathsOf(zip);
-    std::vector<ZipFate> fates(paths.size());
+    const std::vector<std::string> paths = pathsOf(zip);
+    std::vector<Fate> fates(paths.size());
     std::unordered_set<std::string> taken;
     for (uint32_t index = 0; index < paths.size(); ++index) {
         const ZipEntry entry = zip.oldEntry(index);
-        const std::string path = uniqueName(paths[index], taken);
+        const std::string path = FreeEntryName(paths[index], taken);
         taken.insert(path);
         const bool isMarked = IsAscii(path) || (entry.flags & ZipFlagUtf8);
         if (path == entry.rawName && isMarked) continue;
@@ -97,7 +121,7 @@ int ConvertZipNames(EngineRun& run) {
         else
             run.failed(path, GetText(Str::NameHasForbiddenCharacters));
     }
-    return WriteZipAnew(run, zip, fates);
+    return writeAnew(run, zip, fates);
 }
 
 int EditZipComment(EngineRun& run) {
@@ -109,6 +133,7 @@ int EditZipComment(EngineRun& run) {
     if (!text) return ArcCancelled;
     if (*text == old) return ArcNothingToDo;
     zip.setComment(*text);
+    if (!zip.begin()) return ArcFailed;
     for (uint32_t index = 0; index < zip.oldCount(); ++index) {
         if (!zip.keep(index)) return run.outcome() == ArcDone ? ArcFailed : run.outcome();
     }

@@ -95,6 +95,16 @@ void readExtra(ZipEntry& entry) {
 
 }  // namespace
 
+std::optional<std::string_view> FindZipField(std::string_view extra, uint16_t id) {
+    ByteReader fields(extra);
+    while (fields.left() >= 4) {
+        const uint16_t found = fields.u16(), size = fields.u16();
+        const std::string_view field = fields.text(size);
+        if (found == id) return field;
+    }
+    return std::nullopt;
+}
+
 uint32_t ZipEntry::mode() const {
     const uint32_t stored = isUnix(host()) ? external >> 16 : 0;
     if (stored == 0) return 0;

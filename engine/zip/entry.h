@@ -38,6 +38,9 @@ struct ZipEntry {
     bool isLink() const;
 };
 
+// The data of the first extra field with this number.
+std::optional<std::string_view> FindZipField(std::string_view extra, uint16_t id);
+
 // Takes the header at the start of `bytes` and moves behind it. False: no header there, or it is cut.
 bool ParseCentralHeader(std::string_view& bytes, ZipEntry& entry);
 

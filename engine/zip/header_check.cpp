@@ -50,17 +50,6 @@ constexpr struct {
 constexpr size_t longestName = 8318;
 constexpr size_t together = 1024;  // entries that one thread takes at a time
 
-// The ZIP64 field's bytes; nothing when there is none.
-std::string_view longField(std::string_view extra) {
-    ByteReader fields(extra);
-    while (fields.left() >= 4) {
-        const uint16_t id = fields.u16(), size = fields.u16();
-        const std::string_view field = fields.text(size);
-        if (id == 1) return field;
-    }
-    return {};
-}
-
 // Behind the data stands a record with or without a mark, its sizes in 4 or in 8 bytes.
 Kind checkDescriptor(const ZipDirectory& directory, const ZipEntry& entry, uint64_t at) {
     char bytes[24] = {};
@@ -79,7 +68,7 @@ Kind checkDescriptor(const ZipDirectory& directory, const ZipEntry& entry, uint6
 
 Kind checkEntry(const ZipDirectory& directory, const ZipEntry& entry, std::string& room) {
     if (entry.rawName.size() > longestName) return LongName;
-    const size_t centralField = longField(entry.extra).size();
+    const size_t centralField = FindZipField(entry.extra, 1).value_or("").size();
     if ((centralField > 0 && centralField < 8) || centralField > 28) return CentralField;
     if (entry.packedSize > directory.fileSize()) return LongPackedSize;
     if (entry.headerAt > directory.dataEnd() || directory.dataEnd() - entry.headerAt < ZipLocalSize) return Offset;
@@ -104,7 +93,7 @@ Kind checkEntry(const ZipDirectory& directory, const ZipEntry& entry, std::strin
     if (texts.substr(0, nameLength) != entry.rawName) return Name;
 
     const bool isLong = size == UINT32_MAX || packedSize == UINT32_MAX;
-    const std::string_view field = longField(texts.substr(nameLength));
+    const std::string_view field = FindZipField(texts.substr(nameLength), 1).value_or("");
     if (isLong && !field.empty()) {
         if (field.size() < 8 || field.size() > 28) return LocalField;
         ByteReader longSizes(field);

@@ -6,9 +6,13 @@
 #include "engine/codecs/bytes.h"
 #include "engine/codecs/coders.h"
 #include "engine/codecs/inflate.h"
+#include "engine/codecs/parallel.h"
 #include "engine/codecs/parallel_inflate.h"
 
 namespace {
+
+// Together they do three times the work of one: good only while nobody else wants the processors.
+constexpr unsigned fewestThreads = 4;
 
 constexpr uint64_t worthThreads = 8 << 20, mostGrowth = 20;  // what grows more needs too much memory at a time
 
@@ -71,7 +75,8 @@ std::unique_ptr<ByteSource> MakeZipDecoder(const ZipEntry& entry, ByteSource& pa
         case 0:
             return std::make_unique<PlainSource>(packed);
         case ZipMethodDeflate:
-            if (threads > 1 && entry.packedSize >= worthThreads && entry.size / entry.packedSize < mostGrowth)
+            if (threads >= fewestThreads && entry.packedSize >= worthThreads &&
+                entry.size / entry.packedSize < mostGrowth && IdleProcessors() >= fewestThreads)
                 return std::make_unique<ParallelInflateSource>(packed, threads);
             return std::make_unique<InflateSource>(packed);
         case ZipMethodBzip2:

@@ -1,16 +1,12 @@
 #include "engine/zip/new_archive.h"
 
-#include <sys/stat.h>
-#include <unistd.h>
-
 #include <algorithm>
-#include <cerrno>
 #include <cstring>
+#include <memory>
 #include <numeric>
 
 #include "common/archives/program_file.h"
 #include "common/files/folders.h"
-#include "common/settings/profile.h"
 #include "common/text/coding.h"
 #include "common/text/texts.h"
 #include "engine/codecs/bytes.h"
@@ -19,7 +15,6 @@
 
 namespace {
 
-constexpr uint64_t copyPiece = 16 << 20;  // between two looks at the cancel flag
 constexpr size_t flagsAt = 6, timeAt = 10, lengthsAt = 26, headerPlaceAt = 42;
 constexpr size_t largestPrefixByOthers = 4;  // the mark of a set of volumes that became one file
 
@@ -36,32 +31,16 @@ std::string changedExtra(std::string_view extra, const ZipHeaderChange& change) 
 
 }  // namespace
 
-bool NewZip::fail(const std::error_code& reason) {
-    run.abort(run.command.archive, SystemErrorText(reason));
-    return false;
+bool NewZip::open() {
+    exists = IsThere(run.command.archive);
+    return !exists || run.file().isEmpty || readOld();
 }
 
-bool NewZip::open() {
-    const std::string& path = run.command.archive;
-    std::error_code reason;
-    exists = IsThere(path);
-    if (exists) {
-        const Access access = CheckFileWritable(path, reason);
-        if (access == Access::ReadOnly) {
-            run.failed(path, FormatText(Str::ArchiveIsWriteProtected, path));
-            return false;
-        }
-        if (access == Access::Unreadable) return fail(reason);
-        struct stat status {};
-        if (stat(path.c_str(), &status) == 0) oldTime = WriteTimeOf(status);
-        if (!run.file().isEmpty && !readOld()) return false;
-    }
-    file.emplace(path, reason);
-    if (!*file) return fail(reason);
+bool NewZip::begin() {
+    if (!file.open()) return false;
+    if (places.empty()) return true;
     // What stands before the first entry is our own self-extractor's program.
-    uint64_t begin = places.empty() ? 0 : UINT64_MAX;
-    for (const Place& place : places) begin = std::min(begin, place.headerAt);
-    return copy(0, begin);
+    return file.copy(directory.file(), 0, std::ranges::min(places, {}, &Place::headerAt).headerAt);
 }
 
 bool NewZip::readOld() {
@@ -125,12 +104,8 @@ void NewZip::takeNewest(const ZipEntry& entry) {
 
 bool NewZip::keep(uint32_t index) {
     const Place& place = places[index];
-    if (keptTo != place.headerAt || keptFrom == keptTo) {
-        if (!flushKept()) return false;
-        keptFrom = place.headerAt;
-    }
-    const uint64_t headerAt = at + place.headerAt - keptFrom;
-    keptTo = place.end;
+    const uint64_t headerAt = file.position();
+    if (!file.copy(directory.file(), place.headerAt, place.end)) return false;
     ++entries;
 
     const std::string_view old = oldRecord(index);
@@ -164,13 +139,15 @@ bool NewZip::readLocal(uint32_t index, LocalHeader& header) const {
 }
 
 bool NewZip::keep(uint32_t index, const ZipHeaderChange& change) {
-    if (!flushKept()) return false;
     const ZipEntry entry = oldEntry(index);
     ZipRecord record = ZipRecordOf(entry, oldRecord(index));
-    record.headerAt = at;
+    record.headerAt = file.position();
 
     LocalHeader header;
-    if (!readLocal(index, header)) return fail(std::make_error_code(std::errc::io_error));
+    if (!readLocal(index, header)) {
+        run.abort(run.command.archive, GetText(Str::ArchiveIsBroken));
+        return false;
+    }
     std::string& local = header.fixed;
     uint16_t flags = 0;
     memcpy(&flags, local.data() + flagsAt, sizeof flags);
@@ -199,69 +176,9 @@ bool NewZip::keep(uint32_t index, const ZipHeaderChange& change) {
     patch(local, timeAt, record.dosTime);
     patch(local, lengthsAt, static_cast<uint16_t>(record.name.size()));
     patch(local, lengthsAt + 2, static_cast<uint16_t>(localExtra.size()));
-    if (!write(local + record.name + localExtra)) return false;
+    if (!file.write(local + record.name + localExtra)) return false;
     add(record);
-    return copy(header.dataAt, places[index].end);
-}
-
-bool NewZip::flushKept() {
-    const uint64_t from = keptFrom, to = keptTo;
-    keptFrom = keptTo = 0;
-    return copy(from, to);
-}
-
-bool NewZip::copy(uint64_t from, uint64_t to) {
-    std::string room;
-    while (from < to) {
-        if (run.cancelled()) return false;
-        const uint64_t wanted = std::min(to - from, copyPiece);
-        auto offset = static_cast<off64_t>(from);
-        ssize_t done =
-            room.empty() ? copy_file_range(directory.file(), &offset, file->descriptor(), nullptr, wanted, 0) : -1;
-        if (done <= 0) {  // some file systems cannot, and a full disk is told by the next write
-            room.resize(wanted);
-            std::error_code reason;
-            if (!ReadAt(directory.file(), from, room.data(), room.size()))
-                return fail(std::make_error_code(std::errc::io_error));
-            if (!file->write(room, reason)) return fail(reason);
-            done = static_cast<ssize_t>(wanted);
-        }
-        from += static_cast<uint64_t>(done);
-        at += static_cast<uint64_t>(done);
-        run.advance(static_cast<uint64_t>(done));
-    }
-    return true;
-}
-
-uint64_t NewZip::position() {
-    return at + (keptTo - keptFrom);
-}
-
-bool NewZip::write(std::string_view bytes) {
-    std::error_code reason;
-    if (!flushKept()) return false;
-    if (!file->write(bytes, reason)) return fail(reason);
-    at += bytes.size();
-    return true;
-}
-
-bool NewZip::writeAt(uint64_t place, std::string_view bytes) {
-    while (!bytes.empty()) {
-        const ssize_t done = pwrite(file->descriptor(), bytes.data(), bytes.size(), static_cast<off64_t>(place));
-        if (done < 0 && errno == EINTR) continue;
-        if (done < 0) return fail({errno, std::generic_category()});
-        place += static_cast<uint64_t>(done);
-        bytes.remove_prefix(static_cast<size_t>(done));
-    }
-    return true;
-}
-
-bool NewZip::cutBack(uint64_t position) {
-    const auto place = static_cast<off_t>(position);
-    if (ftruncate(file->descriptor(), place) != 0 || lseek(file->descriptor(), place, SEEK_SET) != place)
-        return fail({errno, std::generic_category()});
-    at = position;
-    return true;
+    return file.copy(directory.file(), header.dataAt, places[index].end);
 }
 
 void NewZip::add(const ZipRecord& record) {
@@ -274,29 +191,32 @@ void NewZip::add(const ZipRecord& record) {
     if (ParseCentralHeader(added, entry)) takeNewest(entry);
 }
 
-bool NewZip::setTime() {
-    const bool keepOld = exists && GetProfileInt("Option", "PreserveModifiedDate");
-    const FileTime wanted = run.has("-stl") ? newest : keepOld ? oldTime : NoTime;
-    if (wanted == NoTime) return true;
-    const timespec both[2] = {ToTimespec(NoTime), ToTimespec(wanted)};
-    return futimens(file->descriptor(), both) == 0 || fail({errno, std::generic_category()});
+// Only what was made as a package stays one.
+ZipPackage NewZip::package() const {
+    std::string_view rest = records;
+    ZipEntry first;
+    const bool isMade =
+        entries > 2 && ParseCentralHeader(rest, first) && first.neededBy == 45 && (first.flags & ZipFlagDescriptor);
+    return isMade ? ZipPackageOf(run.command.archive) : ZipPackage::None;
 }
 
 int NewZip::commit() {
-    if (!flushKept() || run.cancelled()) return run.outcome();
-    std::error_code reason;
-    if (exists && entries == 0 && run.has("-stl")) {
-        if (unlink(run.command.archive.c_str()) != 0)
-            fail({errno, std::generic_category()});
-        else
-            run.archiveGone();
-        return ArcDone;
+    if (exists && entries == 0 && run.has("-stl")) return file.removeOld();
+    const uint64_t directoryAt = file.position(), directorySize = records.size();
+    AppendEndRecords(records, entries, directoryAt, directorySize, comment.value_or(directory.comment()), package());
+    return file.write(records) ? file.commit(newest) : run.outcome();
+}
+
+OldEntries ZipOldEntries(const NewZip& zip) {
+    OldEntries old;
+    ZipNames names;
+    old.paths.reserve(zip.oldCount());
+    for (uint32_t index = 0; index < zip.oldCount(); ++index) {
+        std::string& path = old.paths.emplace_back(names.path(zip.oldEntry(index)));
+        while (path.ends_with('/')) path.pop_back();
     }
-    const uint64_t directoryAt = at, directorySize = records.size();
-    AppendEndRecords(records, entries, directoryAt, directorySize, comment.value_or(directory.comment()));
-    if (!write(records) || !setTime()) return ArcFailed;
-    // A new archive can be made again, an old one cannot.
-    if (!file->commit(reason, exists ? SafeFile::Replace : SafeFile::Keep, exists ? SafeFile::ToDisk : SafeFile::Later))
-        fail(reason);
-    return ArcDone;
+    old.facts = [&zip, times = std::make_shared<ZipTimes>()](uint32_t index) {
+        return ZipFacts(zip.oldEntry(index), *times);
+    };
+    return old;
 }

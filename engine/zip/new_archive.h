@@ -6,8 +6,8 @@
 #include <string_view>
 #include <vector>
 
-#include "common/files/safe_file.h"
-#include "engine/frontend/run.h"
+#include "engine/frontend/change_plan.h"
+#include "engine/frontend/new_archive_file.h"
 #include "engine/zip/directory.h"
 #include "engine/zip/records.h"
 
@@ -22,10 +22,11 @@ struct ZipHeaderChange {
 // Until then the old one stays as it is, whatever happens. What is kept is copied, never packed again.
 class NewZip {
 public:
-    explicit NewZip(EngineRun& run) : run(run) {}
+    explicit NewZip(EngineRun& run) : run(run), file(run) {}
 
-    // Reads the old archive, when there is one, and begins the new one. False: the result says why.
+    // Reads the old archive, when there is one. False: the result says why.
     bool open();
+    bool begin();  // the new one, before anything is kept or added
     bool hasOld() const { return exists; }
     const ZipDirectory& old() const { return directory; }
 
@@ -46,11 +47,8 @@ public:
     bool keep(uint32_t index, const ZipHeaderChange& change);
 
     // The next entry is a new one: write its local header and data, then add what the directory shall say of it.
-    uint64_t position();  // where the next byte goes
-    bool write(std::string_view bytes);
-    bool writeAt(uint64_t at, std::string_view bytes);  // a header whose numbers were not known before
+    NewArchiveFile& out() { return file; }
     void add(const ZipRecord& record);
-    bool cutBack(uint64_t position);  // an entry that cannot be finished goes again
 
     void setComment(std::string text) { comment = std::move(text); }  // else the old one stays
 
@@ -64,21 +62,20 @@ private:
     };
     bool readOld();
     bool placeEntries();
-    bool flushKept();
-    bool copy(uint64_t from, uint64_t to);
     void takeNewest(const ZipEntry& entry);
-    bool setTime();
-    bool fail(const std::error_code& reason);
+    ZipPackage package() const;
 
     EngineRun& run;
+    NewArchiveFile file;
     bool exists = false;
     ZipDirectory directory;
     std::vector<Place> places;
-    std::optional<SafeFile> file;
     std::string records;  // the new directory
-    uint64_t entries = 0, at = 0;
-    uint64_t keptFrom = 0, keptTo = 0;  // a stretch of the old file that is to be copied next
+    uint64_t entries = 0;
     std::optional<std::string> comment;
     ZipTimes times;
-    FileTime newest = NoTime, oldTime = NoTime;
+    FileTime newest = NoTime;
 };
+
+// The old entries as plans are made from them; the archive must stay as long.
+OldEntries ZipOldEntries(const NewZip& zip);

@@ -73,7 +73,7 @@ bool ZipEntryPacker::readContents(const ZipSource& source, std::string_view& con
 std::string_view ZipEntryPacker::packContents(std::string_view contents, uint16_t& method) {
     std::string_view packed = contents;
     if (method == 8) {
-        if (packing.zopfli || deflater.isWorthIt(contents)) packed = deflater.whole(contents);
+        packed = deflater.whole(contents);
     } else if (method != 0) {
         encoded.text.clear();
         const auto encoder = ZipEncoder(packing, method, encoded, 1, contents.size());
@@ -87,8 +87,7 @@ std::string_view ZipEntryPacker::packContents(std::string_view contents, uint16_
 
 bool ZipEntryPacker::pack(const ZipSource& source, std::string& bytes, Packed& packed, std::error_code& reason) {
     std::string_view contents;
-    if (!file.open(baseFolder, source, packing.links, reason) ||
-        !readContents(source, contents, packed.changed, reason)) {
+    if (!file.open(source, packing.links, reason) || !readContents(source, contents, packed.changed, reason)) {
         file.close();
         return false;
     }

@@ -37,21 +37,10 @@ ZipRecord ZipRecordFor(const ZipPacking& packing, const ZipSource& source, const
 std::unique_ptr<ByteSink> ZipEncoder(const ZipPacking& packing, uint16_t method, ByteSink& packed, unsigned threads,
                                      uint64_t size);
 
-// Bytes kept in memory.
-class TextSink : public ByteSink {
-public:
-    bool write(std::string_view bytes) override {
-        text += bytes;
-        return true;
-    }
-    std::string text;
-};
-
 // Makes whole entries in memory: for all but large files. One for each thread.
 class ZipEntryPacker {
 public:
-    ZipEntryPacker(const ZipPacking& packing, int baseFolder)
-        : packing(packing), baseFolder(baseFolder), deflater(packing.level, packing.zopfli) {}
+    explicit ZipEntryPacker(const ZipPacking& packing) : packing(packing), deflater(packing.level, packing.zopfli) {}
 
     struct Packed {
         ZipRecord record;      // headerAt counts from the beginning of `bytes`
@@ -73,7 +62,6 @@ private:
     std::string_view packContents(std::string_view contents, uint16_t& method);
 
     const ZipPacking& packing;
-    const int baseFolder;
     Deflater deflater;
     DosTimes times;
     ZipSourceFile file;

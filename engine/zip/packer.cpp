@@ -9,8 +9,8 @@
 
 namespace {
 
-constexpr uint64_t blockSize = 2 << 20;      // longer files are packed in such blocks
-constexpr uint64_t batchBytes = 512 * 1024;  // of small files
+constexpr uint64_t blockSize = Deflater::PartSize;  // longer files are packed in such blocks
+constexpr uint64_t batchBytes = 512 * 1024;         // of small files
 constexpr uint32_t batchFiles = 128;
 constexpr uint64_t samples = 16;  // looks at a large file before its method is chosen
 constexpr const char* changedText = "読み込み中にファイルが変更されました。";
@@ -32,9 +32,9 @@ struct ZipPacker::Large {
     bool broken = false;
     std::string room;
 
-    void open(const ZipPacking& packing, int baseFolder, ZipEntryPacker* packer) {
+    void open(const ZipPacking& packing, ZipEntryPacker* packer) {
         std::call_once(opened, [&] {
-            if (!file.open(baseFolder, *source, packing.links, trouble)) return;
+            if (!file.open(*source, packing.links, trouble)) return;
             method = ZipMethodFor(packing, *source, file);
             if (method == 8 && !packing.zopfli && packer && !isWorthIt(*packer)) method = 0;
         });
@@ -54,9 +54,8 @@ private:
     }
 };
 
-ZipPacker::ZipPacker(EngineRun& run, NewZip& zip, const ZipPacking& packing, const std::vector<ZipSource>& sources,
-                     int baseFolder)
-    : run(run), zip(zip), packing(packing), sources(sources), baseFolder(baseFolder) {}
+ZipPacker::ZipPacker(EngineRun& run, NewZip& zip, const ZipPacking& packing, const std::vector<ZipSource>& sources)
+    : run(run), zip(zip), packing(packing), sources(sources) {}
 
 ZipPacker::~ZipPacker() = default;
 
@@ -100,7 +99,7 @@ bool ZipPacker::write(const std::vector<ZipStep>& wanted) {
         units.size(), packing.threads, ahead,
         [&](size_t unit, unsigned worker) {
             if (run.cancelled() || units[unit].kind == Unit::Keep || units[unit].kind == Unit::Stream) return;
-            if (!packers[worker]) packers[worker] = std::make_unique<ZipEntryPacker>(packing, baseFolder);
+            if (!packers[worker]) packers[worker] = std::make_unique<ZipEntryPacker>(packing);
             make(units[unit], *packers[worker], pieces[unit % ahead]);
         },
         [&](size_t unit) {
@@ -133,7 +132,7 @@ void ZipPacker::makeBatch(const Unit& unit, ZipEntryPacker& packer, Piece& piece
 
 void ZipPacker::makeBlock(const Unit& unit, ZipEntryPacker& packer, Piece& piece) {
     Large& large = *unit.large;
-    large.open(packing, baseFolder, &packer);
+    large.open(packing, &packer);
     piece.reasons.assign(1, large.trouble);
     if (large.trouble) return;
     run.item(large.source->name, unit.from);
@@ -181,8 +180,8 @@ void ZipPacker::tell(const ZipSource& source, bool folder, uint64_t size, bool c
 }
 
 bool ZipPacker::takeBatch(const Unit& unit, Piece& piece) {
-    const uint64_t at = zip.position();
-    if (!zip.write(piece.bytes)) return false;
+    const uint64_t at = zip.out().position();
+    if (!zip.out().write(piece.bytes)) return false;
     for (uint32_t i = unit.from; i < unit.to; ++i) {
         const ZipSource& source = sources[(*steps)[i].source];
         const std::error_code& reason = piece.reasons[i - unit.from];
@@ -202,7 +201,7 @@ bool ZipPacker::begin(Large& large) {
     DosTimes times;
     constexpr uint64_t growth = 64 << 20;  // what packing and encryption may add to four gigabytes
     large.record = ZipRecordFor(packing, *large.source, large.file, large.method, times);
-    large.record.headerAt = zip.position();
+    large.record.headerAt = zip.out().position();
     const bool mayGrow = large.method != 0 || packing.encryption.wanted();
     large.record.longSizes = large.source->size >= UINT32_MAX - (mayGrow ? growth : 0);
     if (large.record.longSizes) {
@@ -218,29 +217,29 @@ bool ZipPacker::begin(Large& large) {
     std::string header;  // its numbers come at the end
     AppendLocalHeader(header, large.record);
     large.dataAt = large.record.headerAt + header.size();
-    return zip.write(header + head);
+    return zip.out().write(header + head);
 }
 
 bool ZipPacker::append(Large& large, std::string_view bytes) {
-    if (!large.cipher) return zip.write(bytes);
+    if (!large.cipher) return zip.out().write(bytes);
     large.room = bytes;
     large.cipher->encrypt(large.room.data(), large.room.size());
-    return zip.write(large.room);
+    return zip.out().write(large.room);
 }
 
 bool ZipPacker::finish(Large& large) {
     ZipRecord& record = large.record;
-    if (large.cipher && !zip.write(large.cipher->end())) return false;
+    if (large.cipher && !zip.out().write(large.cipher->end())) return false;
     record.size = large.size;
-    record.packedSize = zip.position() - large.dataAt;
+    record.packedSize = zip.out().position() - large.dataAt;
     if (!large.cipher || packing.encryption.strength == 0) record.crc = large.crc;
     std::string bytes;
     if (record.sizesFollow()) {
         AppendDescriptor(bytes, record);
-        if (!zip.write(bytes)) return false;
+        if (!zip.out().write(bytes)) return false;
     } else {
         AppendLocalHeader(bytes, record);
-        if (!zip.writeAt(record.headerAt, bytes)) return false;
+        if (!zip.out().writeAt(record.headerAt, bytes)) return false;
     }
     zip.add(record);
     const bool changed = large.size != large.source->size || large.file.hasGrownBeyond(large.size);
@@ -253,7 +252,7 @@ bool ZipPacker::takeBlock(const Unit& unit, Piece& piece) {
     if (large.broken) return true;
     if (piece.reasons[0]) {  // what was written of it goes again
         large.broken = true;
-        return (unit.block == 0 || zip.cutBack(large.record.headerAt)) && refuse(*large.source, piece.reasons[0]);
+        return (unit.block == 0 || zip.out().rewind(large.record.headerAt)) && refuse(*large.source, piece.reasons[0]);
     }
     if (unit.block == 0 && !begin(large)) return false;
     large.crc = large.size ? JoinCrc32(large.crc, piece.crc, piece.size) : piece.crc;
@@ -275,7 +274,7 @@ bool ZipPacker::takeStream(const Unit& unit) {
         Large& large;
     };
     Large& large = *unit.large;
-    large.open(packing, baseFolder, nullptr);
+    large.open(packing, nullptr);
     if (large.trouble) return refuse(*large.source, large.trouble);
     if (!begin(large)) return false;
     Sink sink(*this, large);
@@ -290,7 +289,7 @@ bool ZipPacker::takeStream(const Unit& unit) {
         const bool readable = large.file.read(large.size, room.data(), wanted, got, reason);
         // A stream that was promised more bytes cannot end early.
         if (readable && got < wanted) reason = std::make_error_code(std::errc::io_error);
-        if (reason) return zip.cutBack(large.record.headerAt) && refuse(*large.source, reason);
+        if (reason) return zip.out().rewind(large.record.headerAt) && refuse(*large.source, reason);
         const std::string_view contents(room.data(), got);
         large.crc = Crc32(large.crc, contents);
         large.size += got;

@@ -18,8 +18,7 @@ struct ZipStep {
 // cannot be read is in the run's failures, and an old entry that it would have replaced stays.
 class ZipPacker {
 public:
-    ZipPacker(EngineRun& run, NewZip& zip, const ZipPacking& packing, const std::vector<ZipSource>& sources,
-              int baseFolder);
+    ZipPacker(EngineRun& run, NewZip& zip, const ZipPacking& packing, const std::vector<ZipSource>& sources);
     ~ZipPacker();
 
     bool write(const std::vector<ZipStep>& steps);  // false: cancelled or broken off
@@ -60,7 +59,6 @@ private:
     NewZip& zip;
     const ZipPacking& packing;
     const std::vector<ZipSource>& sources;
-    const int baseFolder;
     const std::vector<ZipStep>* steps = nullptr;
     std::vector<Unit> units;
     uint32_t count = 0;

@@ -205,10 +205,10 @@ private:
         return state;
     }
 
-    // The others have work of their own as long as this entry is not most of it.
+    // The others have work of their own as long as this entry is not most of it. Sizes may lie.
     unsigned threadsFor(const ZipEntry& entry) const {
         const double share = static_cast<double>(entry.size) / static_cast<double>(std::max<uint64_t>(plan.bytes, 1));
-        return std::max(1u, static_cast<unsigned>(share * threads + 0.5));
+        return static_cast<unsigned>(std::clamp(share * threads + 0.5, 1.0, static_cast<double>(threads)));
     }
 
     ZipState readLarge(Worker& worker, const Place& place, const ZipEntry& entry, const OutputItem& item) {

@@ -2,6 +2,7 @@
 
 #include <algorithm>
 
+#include "common/text/names.h"
 #include "engine/codecs/bytes.h"
 
 namespace {
@@ -110,17 +111,26 @@ void AppendDescriptor(std::string& bytes, const ZipRecord& record) {
         header.out.u32(clamp32(record.packedSize)).u32(clamp32(record.size));
 }
 
+ZipPackage ZipPackageOf(std::string_view archive) {
+    if (MatchAnyPattern(archive, "*.msix;*.msixbundle;")) return ZipPackage::Msix;
+    return MatchAnyPattern(archive, "*.appx;*.appxbundle;") ? ZipPackage::Appx : ZipPackage::None;
+}
+
 void AppendEndRecords(std::string& bytes, uint64_t entries, uint64_t directoryAt, uint64_t directorySize,
-                      std::string_view comment) {
+                      std::string_view comment, ZipPackage package) {
     Appending records(bytes);
     const uint64_t end = directoryAt + directorySize;
-    if (entries >= UINT16_MAX || isLong(directorySize) || isLong(end)) {
+    const bool isPackage = package != ZipPackage::None;
+    if (entries >= UINT16_MAX || isLong(directorySize) || isLong(end) || isPackage) {
         records.out.u32(Zip64EndMark).u64(44).u16(zip64Version).u16(zip64Version).u32(0).u32(0);
         records.out.u64(entries).u64(entries).u64(directorySize).u64(directoryAt);
         records.out.u32(Zip64LocatorMark).u32(0).u64(end).u32(1);
     }
-    records.out.u32(ZipEndMark).u16(0).u16(0).u16(clamp16(entries)).u16(clamp16(entries));
-    records.out.u32(clamp32(directorySize)).u32(clamp32(directoryAt)).u16(clamp16(comment.size())).text(comment);
+    const uint16_t disk = package == ZipPackage::Appx ? UINT16_MAX : 0;
+    const uint16_t count = isPackage ? UINT16_MAX : clamp16(entries);
+    records.out.u32(ZipEndMark).u16(disk).u16(disk).u16(count).u16(count);
+    records.out.u32(isPackage ? UINT32_MAX : clamp32(directorySize)).u32(isPackage ? UINT32_MAX : clamp32(directoryAt));
+    records.out.u16(clamp16(comment.size())).text(comment);
 }
 
 uint16_t ZipVersionNeeded(uint16_t method, bool zip64, bool folder) {

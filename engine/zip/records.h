@@ -28,8 +28,12 @@ size_t ZipCentralLength(std::string_view record);
 void AppendLocalHeader(std::string& bytes, const ZipRecord& record);
 void AppendCentralHeader(std::string& bytes, const ZipRecord& record);
 void AppendDescriptor(std::string& bytes, const ZipRecord& record);  // behind the data, when sizesFollow()
+
+// Windows takes its packages only when the end record leaves all numbers to the ZIP64 records.
+enum class ZipPackage : uint8_t { None, Msix, Appx };
+ZipPackage ZipPackageOf(std::string_view archive);  // by its name
 void AppendEndRecords(std::string& bytes, uint64_t entries, uint64_t directoryAt, uint64_t directorySize,
-                      std::string_view comment);
+                      std::string_view comment, ZipPackage package = ZipPackage::None);
 
 // The version that a reader must know for the method: ZIP64 wants 45 at least.
 uint16_t ZipVersionNeeded(uint16_t method, bool zip64, bool folder);

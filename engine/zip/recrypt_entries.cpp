@@ -33,6 +33,7 @@ public:
         if (wanted == 0) return ArcNothingToDo;
         run.start(bytes, wanted);
         run.status(GetText(encrypts ? Str::ConvertingToEncryptedZip : Str::RemovingEncryption), true);
+        if (!zip.begin()) return ArcFailed;
         for (unsigned i = 0; i < threads + 1; ++i) workers.push_back(std::make_unique<Worker>(*this));
         const size_t ahead = 3 * threads;
         std::vector<Piece> pieces(ahead);
@@ -115,16 +116,16 @@ private:
     bool take(const Unit& unit, Piece& piece) {
         for (uint32_t index = unit.from; index < unit.to; ++index) {
             Item& item = piece.items[index - unit.from];
-            const uint64_t at = zip.position();
+            const uint64_t at = zip.out().position();
             if (unit.large)
-                item.fate =
-                    recode(index, *workers.back(), item.record, [&](std::string_view made) { return zip.write(made); });
+                item.fate = recode(index, *workers.back(), item.record,
+                                   [&](std::string_view made) { return zip.out().write(made); });
             if (item.fate == Fate::Damaged) return false;
             if (item.fate == Fate::Kept) {
                 if (!zip.keep(index)) return false;
                 continue;
             }
-            if (!zip.write(std::string_view(piece.bytes).substr(item.from, item.to - item.from))) return false;
+            if (!zip.out().write(std::string_view(piece.bytes).substr(item.from, item.to - item.from))) return false;
             item.record.headerAt = at;
             zip.add(item.record);
             changed = true;

@@ -3,6 +3,7 @@
 #include "engine/codecs/bytes.h"
 #include "engine/codecs/file_part.h"
 #include "engine/zip/directory.h"
+#include "engine/zip/records.h"
 
 namespace {
 
@@ -31,43 +32,37 @@ private:
 };
 
 struct LocalHeader {
-    uint16_t neededBy, flags, method;
-    uint32_t time, crc;
-    uint64_t packedSize, size;
-    std::string name, extra;
+    ZipRecord record;
     uint64_t dataAt;
 };
 
 bool readHeader(Window& window, uint64_t at, LocalHeader& header) {
     ByteReader fixed(window.at(at, ZipLocalSize).substr(0, ZipLocalSize));
     if (fixed.u32() != ZipLocalMark) return false;
-    header.neededBy = fixed.u16();
-    header.flags = fixed.u16();
-    header.method = fixed.u16();
-    header.time = fixed.u32();
-    header.crc = fixed.u32();
-    header.packedSize = fixed.u32();
-    header.size = fixed.u32();
+    ZipRecord& record = header.record;
+    record.neededBy = fixed.u16();
+    record.flags = fixed.u16();
+    record.method = fixed.u16();
+    record.dosTime = fixed.u32();
+    record.crc = fixed.u32();
+    record.packedSize = fixed.u32();
+    record.size = fixed.u32();
     const uint16_t nameLength = fixed.u16(), extraLength = fixed.u16();
-    if (!fixed.ok() || header.method >= 100 || nameLength == 0 || header.neededBy >= 0x7FFF) return false;
+    if (!fixed.ok() || record.method >= 100 || nameLength == 0 || record.neededBy >= 0x7FFF) return false;
     ByteReader texts(window.at(at + ZipLocalSize, nameLength + extraLength));
-    header.name = texts.text(nameLength);
-    header.extra = texts.text(extraLength);
+    record.name = texts.text(nameLength);
+    record.localExtra = texts.text(extraLength);
     header.dataAt = at + ZipLocalSize + nameLength + extraLength;
     return texts.ok();
 }
 
 // Local headers hold both long sizes in their field, whichever needs it.
-void readLongSizes(LocalHeader& header) {
-    ByteReader extra(header.extra);
-    while (extra.left() >= 4) {
-        const uint16_t id = extra.u16(), size = extra.u16();
-        ByteReader field(extra.text(size));
-        if (id != 1 || size < 16) continue;
-        const uint64_t original = field.u64(), packed = field.u64();
-        if (header.size == UINT32_MAX) header.size = original;
-        if (header.packedSize == UINT32_MAX) header.packedSize = packed;
-    }
+void readLongSizes(ZipRecord& record) {
+    ByteReader field(FindZipField(record.localExtra, 1).value_or(""));
+    if (field.left() < 16) return;
+    const uint64_t original = field.u64(), packed = field.u64();
+    if (record.size == UINT32_MAX) record.size = original;
+    if (record.packedSize == UINT32_MAX) record.packedSize = packed;
 }
 
 // Sizes that follow the data: in front of the next header stands a record whose packed size leads back to the data.
@@ -81,9 +76,9 @@ bool readDescriptor(std::string_view before, uint64_t at, LocalHeader& header) {
         const bool isLong = length == 24 || length == 20;
         const uint64_t packed = isLong ? record.u64() : record.u32(), size = isLong ? record.u64() : record.u32();
         if (packed != at - length - header.dataAt) continue;
-        header.crc = crc;
-        header.packedSize = packed;
-        header.size = size;
+        header.record.crc = crc;
+        header.record.packedSize = packed;
+        header.record.size = size;
         return true;
     }
     return false;
@@ -121,36 +116,21 @@ uint64_t findDataEnd(int file, Window& window, uint64_t size, const std::functio
     return found != nowhere || !ends(size) ? found : size;
 }
 
-void writeCentral(ByteWriter& out, const LocalHeader& header, uint64_t at) {
-    ByteWriter longSizes;
-    const auto place = [&](uint64_t value) {
-        if (value < UINT32_MAX) return static_cast<uint32_t>(value);
-        longSizes.u64(value);
-        return UINT32_MAX;
-    };
-    const uint32_t size = place(header.size), packedSize = place(header.packedSize), offset = place(at);
-    // The old field with long sizes gives way to the new one, which comes first.
-    ByteWriter extra;
-    if (!longSizes.bytes.empty()) extra.u16(1).u16(static_cast<uint16_t>(longSizes.bytes.size())).text(longSizes.bytes);
-    ByteReader fields(header.extra);
-    while (fields.left() >= 4) {
-        const uint16_t id = fields.u16(), length = fields.u16();
-        const std::string_view field = fields.text(length);
-        if (!fields.ok() || extra.bytes.size() + field.size() + 4 > UINT16_MAX) break;
-        if (id != 1) extra.u16(id).u16(length).text(field);
-    }
-    const uint32_t attributes = header.name.ends_with('/') ? 0x10 : 0;
-    out.u32(ZipCentralMark).u16(header.neededBy & 0xFF).u16(header.neededBy).u16(header.flags).u16(header.method);
-    out.u32(header.time).u32(header.crc).u32(packedSize).u32(size);
-    out.u16(static_cast<uint16_t>(header.name.size())).u16(static_cast<uint16_t>(extra.bytes.size())).u16(0);
-    out.u16(0).u16(0).u32(attributes).u32(offset).text(header.name).text(extra.bytes);
+void appendCentral(std::string& directory, ZipRecord& record, uint64_t at) {
+    constexpr size_t mostLongNumbers = 28;
+    record.headerAt = at;
+    record.madeBy = record.neededBy & 0xFF;
+    record.external = record.name.ends_with('/') ? 0x10 : 0;
+    record.centralExtra = WithoutField(record.localExtra, 1);
+    if (record.centralExtra.size() > UINT16_MAX - mostLongNumbers) record.centralExtra.clear();
+    AppendCentralHeader(directory, record);
 }
 
 }  // namespace
 
 std::string ScanLocalHeaders(int file, uint64_t fileSize, const std::function<bool()>& cancelled) {
     Window window(file, fileSize, 256 * 1024);
-    ByteWriter out;
+    std::string directory;
     LocalHeader header;
     const auto isHeader = [&](uint32_t mark, uint64_t at) {
         Window look(file, fileSize, 512);  // the search goes on in its own
@@ -158,19 +138,19 @@ std::string ScanLocalHeaders(int file, uint64_t fileSize, const std::function<bo
     };
     uint64_t at = findMark(window, 0, fileSize, cancelled, isHeader);
     while (at != nowhere && !cancelled() && readHeader(window, at, header)) {
-        readLongSizes(header);
-        uint64_t next = header.dataAt + header.packedSize;
-        if (header.flags & ZipFlagDescriptor && header.packedSize == 0) {
+        readLongSizes(header.record);
+        uint64_t next = header.dataAt + header.record.packedSize;
+        if (header.record.flags & ZipFlagDescriptor && header.record.packedSize == 0) {
             next = findDataEnd(file, window, fileSize, cancelled, header);
         }
         const bool cut = next > fileSize || next < header.dataAt;
-        if (cut && header.packedSize == 0) header.packedSize = fileSize - header.dataAt;
-        writeCentral(out, header, at);
+        if (cut && header.record.packedSize == 0) header.record.packedSize = fileSize - header.dataAt;
+        appendCentral(directory, header.record, at);
         if (cut) break;
         // After the data may come a record with its sizes; what else stands between two entries is passed over.
         const uint32_t mark = ByteReader(window.at(next, 4)).u32();
         if (mark == ZipCentralMark || mark == ZipEndMark) break;
         at = mark == ZipLocalMark ? next : findMark(window, next, fileSize, cancelled, isHeader);
     }
-    return std::move(out.bytes);
+    return directory;
 }

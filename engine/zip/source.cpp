@@ -32,10 +32,10 @@ bool ZipSourceFile::takeFacts(int descriptor, const char* path, int flags, std::
     return true;
 }
 
-bool ZipSourceFile::takeLink(int baseFolder, const ZipSource& source, std::error_code& reason) {
-    if (!takeFacts(baseFolder, source.path.c_str(), AT_SYMLINK_NOFOLLOW, reason)) return false;
+bool ZipSourceFile::takeLink(const ZipSource& source, std::error_code& reason) {
+    if (!takeFacts(AT_FDCWD, source.path.c_str(), AT_SYMLINK_NOFOLLOW, reason)) return false;
     char text[4097];
-    const ssize_t length = readlinkat(baseFolder, source.path.c_str(), text, sizeof text);
+    const ssize_t length = readlink(source.path.c_str(), text, sizeof text);
     if (length < 0) {
         reason = lastError();
         return false;
@@ -46,7 +46,7 @@ bool ZipSourceFile::takeLink(int baseFolder, const ZipSource& source, std::error
     return true;
 }
 
-bool ZipSourceFile::open(int baseFolder, const ZipSource& source, bool links, std::error_code& reason) {
+bool ZipSourceFile::open(const ZipSource& source, bool links, std::error_code& reason) {
     target.clear();
     if (source.kind == ArcName::NewFile || source.kind == ArcName::NewFolder) {
         const bool folder = source.kind == ArcName::NewFolder;
@@ -59,12 +59,12 @@ bool ZipSourceFile::open(int baseFolder, const ZipSource& source, bool links, st
         return true;
     }
     const int follow = links ? O_NOFOLLOW : 0;
-    file.reset(openat(baseFolder, source.path.c_str(), O_RDONLY | O_CLOEXEC | O_NONBLOCK | O_NOCTTY | follow));
+    file.reset(::open(source.path.c_str(), O_RDONLY | O_CLOEXEC | O_NONBLOCK | O_NOCTTY | follow));
     if (!file) {
         reason = lastError();
         const bool mayBeLink = links ? errno == ELOOP : errno == ENOENT || errno == ELOOP;
         std::error_code none;
-        if (!mayBeLink || !takeLink(baseFolder, source, none)) return false;
+        if (!mayBeLink || !takeLink(source, none)) return false;
         reason.clear();
         return true;
     }

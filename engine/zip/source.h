@@ -11,11 +11,10 @@
 
 // One thing that goes into the archive.
 struct ZipSource {
-    std::string path;  // on disk: below the base folder, or absolute
+    std::string path;  // on disk
     std::string name;  // in the archive, without "/" at its end
     ArcName::Kind kind = ArcName::Entry;
-    uint64_t size = 0;          // when it was counted; 0 for folders and links
-    FileTime written = NoTime;  // the same
+    uint64_t size = 0;  // when it was counted; 0 for folders and links
     bool folder = false;
     uint32_t external = 0;           // attributes to keep instead of its own; 0: none
     uint32_t replaces = UINT32_MAX;  // the old entry whose place it takes
@@ -27,7 +26,7 @@ public:
     enum Kind { File, Folder, Link };
 
     // With `links`, links are stored as links; otherwise only those that lead nowhere.
-    bool open(int baseFolder, const ZipSource& source, bool links, std::error_code& reason);
+    bool open(const ZipSource& source, bool links, std::error_code& reason);
     // Fills the buffer from there on; fewer bytes at the end of the file.
     bool read(uint64_t at, char* buffer, size_t room, size_t& got, std::error_code& reason) const;
     bool hasGrownBeyond(uint64_t size) const;
@@ -41,7 +40,7 @@ public:
 
 private:
     bool takeFacts(int descriptor, const char* path, int flags, std::error_code& reason);
-    bool takeLink(int baseFolder, const ZipSource& source, std::error_code& reason);
+    bool takeLink(const ZipSource& source, std::error_code& reason);
 
     Descriptor file;
 };

@@ -16,13 +16,7 @@ std::string grouped(uint64_t number) {
 
 // Office applications leave room in their documents for later.
 bool hasRoomToGrow(const ZipEntry& entry) {
-    ByteReader extra(entry.extra);
-    while (extra.left() >= 4) {
-        const uint16_t id = extra.u16(), size = extra.u16();
-        if (id == 0xA220) return true;
-        extra.skip(size);
-    }
-    return false;
+    return FindZipField(entry.extra, 0xA220).has_value();
 }
 
 }  // namespace

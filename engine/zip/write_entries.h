@@ -5,9 +5,8 @@
 #include "engine/zip/new_archive.h"
 #include "engine/zip/pack_entry.h"
 
-// The letters that write: a and f, d, E and D. The answer is an ArcResult code.
+// The letters that write contents: a and f, E and D. The answer is an ArcResult code.
 int AddZipEntries(EngineRun& run);
-int DeleteZipEntries(EngineRun& run);
 int EncryptZip(EngineRun& run);
 int DecryptZip(EngineRun& run);
 

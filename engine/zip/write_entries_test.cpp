@@ -117,7 +117,7 @@ TEST_F(ZipWriting, OthersRestoreEverything) {
     const std::string python = "python3 -c \"import zipfile; assert zipfile.ZipFile('a.zip').testzip() is None\"";
     struct Case {
         std::vector<std::string> switches;
-        bool everybody;  // not only 7-Zip
+        bool everybody;  // not only 7-Zip and bsdtar
     };
     for (const auto& [switches, everybody] : std::vector<Case>{{{}, true},
                                                                {{"-mx=1"}, true},
@@ -138,9 +138,8 @@ TEST_F(ZipWriting, OthersRestoreEverything) {
             EXPECT_EQ(shell("unzip -tq a.zip && zip -T a.zip && bsdtar -tf a.zip && " + python), 0)
                 << read(folder / "log");
         }
-        if (switches.empty() || switches[0] != "-mm=ZSTD") {
-            EXPECT_EQ(shell("7z t a.zip"), 0) << read(folder / "log");
-        }
+        EXPECT_EQ(shell(everybody ? "7z t a.zip" : "7z t a.zip && bsdtar -xOf a.zip >/dev/null"), 0)
+            << read(folder / "log");
         fs::remove_all(out);
         EXPECT_EQ(run('x'), ArcDone);
         EXPECT_EQ(shell("diff -r disk out"), 0) << read(folder / "log");
@@ -221,6 +220,11 @@ TEST_F(ZipWriting, OverwritesByTheRule) {
     put("more", "x");
     EXPECT_EQ(run(freshen), ArcDone);
     EXPECT_EQ(listed(), "old 2|new 4|other 1|");
+    freshen.names.clear();  // all that are still there
+    put("other", "longer", 1'700'000'000);
+    fs::remove(disk / "new");
+    EXPECT_EQ(run(freshen), ArcDone);
+    EXPECT_EQ(listed(), "old 2|new 4|other 6|");
 }
 
 TEST_F(ZipWriting, NamesMeanExactlyOneEntry) {
@@ -233,9 +237,9 @@ TEST_F(ZipWriting, NamesMeanExactlyOneEntry) {
     EXPECT_EQ(listed(), "Makefile 8|ab.txt 6|");
     ArcCommand flat = command('a', {{"dir/x"}, {"dirt"}});
     flat.switches = {"-j"};
-    flat.outputFolder = "in/../side";
+    flat.outputFolder = "side";
     EXPECT_EQ(run(flat), ArcDone);
-    EXPECT_EQ(listed(), "Makefile 8|ab.txt 6|x 5|dirt 4|");
+    EXPECT_EQ(listed(), "Makefile 8|ab.txt 6|side/x 5|side/dirt 4|");
 }
 
 TEST_F(ZipWriting, UntouchedEntriesKeepTheirBytes) {
@@ -329,6 +333,72 @@ TEST_F(ZipWriting, TroubleLeavesTheOldArchive) {
     ASSERT_FALSE(result.failures.empty());
     EXPECT_EQ(read(archive), sound);
     EXPECT_EQ(std::distance(fs::directory_iterator(folder), {}), 2);  // no part of a new one
+}
+
+TEST_F(ZipWriting, SourcesMayChangeWhileTheyAreRead) {
+    const std::string whole = numbers(5'000'000).substr(0, 5'000'000);
+    for (const char* method : {"Deflate", "Copy", "ZSTD"}) {
+        SCOPED_TRACE(method);
+        fs::remove(archive);
+        for (const char* name : {"grows", "shrinks", "stays"}) put(name, whole);
+        ArcCommand add = command('a', {{"grows"}, {"shrinks"}, {"stays"}});
+        add.switches = {std::string("-mm=") + method};
+        std::string place = disk;
+        ZelborHost host{.size = sizeof host, .owner = &place};
+        host.started = [](void* owner, char, uint64_t, uint32_t) {  // all have been measured
+            const fs::path files = *static_cast<std::string*>(owner);
+            fs::resize_file(files / "grows", 9'000'000);
+            fs::resize_file(files / "shrinks", 3'000'000);
+            return 0;
+        };
+        EXPECT_EQ(run(add, &host), ArcSomeFailed);
+        ASSERT_EQ(result.failures.size(), 2u);
+        EXPECT_EQ(result.failures[0].path, "grows");
+        EXPECT_EQ(result.failures[1].path, "shrinks");
+        // Methods that promise a size leave out what cannot keep it.
+        const bool isLeftOut = method == std::string("ZSTD");
+        EXPECT_EQ(listed(),
+                  isLeftOut ? "grows 5000000|stays 5000000|" : "grows 5000000|shrinks 3000000|stays 5000000|");
+        fs::remove_all(out);
+        ASSERT_EQ(run('x'), ArcDone);
+        EXPECT_TRUE(read(out / "stays") == whole);
+        EXPECT_TRUE(read(out / "grows") == whole);
+        if (!isLeftOut) {
+            EXPECT_TRUE(read(out / "shrinks") == whole.substr(0, 3'000'000));
+        }
+    }
+}
+
+TEST_F(ZipWriting, WindowsPackagesStayPackages) {
+    // Written as packages are: as a stream, with long sizes behind the data.
+    const std::string make =
+        "import sys, zipfile\n"
+        "class Stream:\n"
+        "    def __init__(self, name): self.file = open(name, 'wb')\n"
+        "    def write(self, data): return self.file.write(data)\n"
+        "    def flush(self): self.file.flush()\n"
+        "with zipfile.ZipFile(Stream(sys.argv[1]), 'w') as package:\n"
+        "    for name in 'abc':\n"
+        "        with package.open(name, 'w', force_zip64=True) as entry: entry.write(b'text')\n";
+    std::ofstream(folder / "make.py") << make;
+    put("d", "d");
+    const struct {
+        const char* name;
+        std::string end;  // disks, numbers of entries, size and place of the directory
+    } cases[] = {{"a.msix", std::string(4, '\0') + std::string(12, '\xFF')},
+                 {"a.appx", std::string(16, '\xFF')},
+                 {"a.zip", std::string(4, '\0') + std::string("\4\0\4\0", 4)}};
+    for (const auto& each : cases) {
+        SCOPED_TRACE(each.name);
+        archive = folder / each.name;
+        ASSERT_EQ(shell(std::string("python3 make.py ") + each.name), 0) << read(folder / "log");
+        ASSERT_EQ(run('a', {{"d"}}), ArcDone);
+        const std::string bytes = read(archive);
+        EXPECT_EQ(bytes.substr(bytes.size() - 18, each.end.size()), each.end);
+        EXPECT_EQ(run('t'), ArcDone);
+        EXPECT_EQ(result.files, 4u);
+        EXPECT_EQ(shell(std::string("unzip -tq ") + each.name + " && 7z t " + each.name), 0) << read(folder / "log");
+    }
 }
 
 TEST_F(ZipWriting, AKillLeavesTheOldOrTheNewArchive) {

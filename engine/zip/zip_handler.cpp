@@ -35,27 +35,6 @@ private:
     std::string_view last;
 };
 
-ArcEntry factsOf(const ZipEntry& entry, ZipTimes& times) {
-    ArcEntry facts{};
-    facts.size = static_cast<int64_t>(std::min<uint64_t>(entry.size, INT64_MAX));
-    facts.packedSize = static_cast<int64_t>(std::min<uint64_t>(entry.packedSize, INT64_MAX));
-    facts.writeTime = times.written(entry, facts.timeKind);
-    facts.createTime = facts.timeKind == TimeDos ? NoTime : entry.created;
-    facts.parent = UINT32_MAX;
-    facts.crc = entry.crc;
-    facts.mode = entry.mode();
-    facts.kind = entry.isFolder() ? EntryFolder | EntryOwnFolder : 0;
-    facts.attributes = entry.external & (AttributeReadOnly | AttributeHidden | AttributeSystem | AttributeArchive);
-    facts.encryption = !entry.encrypted() ? EncryptState::None
-                       : entry.algorithm  ? EncryptState::Strong
-                                          : EncryptState::Encrypted;
-    facts.osType = ZipSystemNumber(entry.host());
-    facts.madeBy = static_cast<uint8_t>(entry.madeBy);
-    facts.neededBy = static_cast<uint8_t>(entry.neededBy);
-    if (entry.flags & ZipFlagUtf8) facts.nameCode = static_cast<uint8_t>(TextCoding::Utf8);
-    return facts;
-}
-
 int list(EngineRun& run, EntryBatch& batch) {
     ZipDirectory directory;
     if (!OpenZip(run, directory)) return run.cancelled() ? ArcCancelled : ArcFailed;
@@ -72,7 +51,7 @@ int list(EngineRun& run, EntryBatch& batch) {
     for (; directory.next(rest, entry); ++index) {
         std::string_view path = names.path(entry);
         if (names.isLeftOut(path)) continue;
-        ArcEntry facts = factsOf(entry, times);
+        ArcEntry facts = ZipFacts(entry, times);
         facts.archiveIndex = index;
         std::string target;
         std::string_view contents;
@@ -130,6 +109,27 @@ int check(const ArcFile& file, uint16_t& kind) {
 }  // namespace
 
 const ArcHandler zipHandler = {list, run, check};
+
+ArcEntry ZipFacts(const ZipEntry& entry, ZipTimes& times) {
+    ArcEntry facts{};
+    facts.size = static_cast<int64_t>(std::min<uint64_t>(entry.size, INT64_MAX));
+    facts.packedSize = static_cast<int64_t>(std::min<uint64_t>(entry.packedSize, INT64_MAX));
+    facts.writeTime = times.written(entry, facts.timeKind);
+    facts.createTime = facts.timeKind == TimeDos ? NoTime : entry.created;
+    facts.parent = UINT32_MAX;
+    facts.crc = entry.crc;
+    facts.mode = entry.mode();
+    facts.kind = entry.isFolder() ? EntryFolder | EntryOwnFolder : 0;
+    facts.attributes = entry.external & (AttributeReadOnly | AttributeHidden | AttributeSystem | AttributeArchive);
+    facts.encryption = !entry.encrypted() ? EncryptState::None
+                       : entry.algorithm  ? EncryptState::Strong
+                                          : EncryptState::Encrypted;
+    facts.osType = ZipSystemNumber(entry.host());
+    facts.madeBy = static_cast<uint8_t>(entry.madeBy);
+    facts.neededBy = static_cast<uint8_t>(entry.neededBy);
+    if (entry.flags & ZipFlagUtf8) facts.nameCode = static_cast<uint8_t>(TextCoding::Utf8);
+    return facts;
+}
 
 bool OpenZip(EngineRun& run, ZipDirectory& directory) {
     std::error_code reason;

@@ -13,3 +13,6 @@ int ListZipText(EngineRun& run);
 
 // Letters x and t.
 int ReadZipEntries(EngineRun& run);
+
+// What a list tells of an entry.
+ArcEntry ZipFacts(const ZipEntry& entry, ZipTimes& times);

@@ -147,28 +147,10 @@ int ChangeLzh(EngineRun& run) {
     return Change(run).all();
 }
 
-// With a name, that file is the program and the command's archive is made; without one the program loses its front.
 int BareLzh(EngineRun& run) {
-    const ArcCommand& command = run.command;
-    std::string source = command.archive;
-    uint64_t begin = run.file().dataOffset;
-    if (!command.names.empty()) {
-        const std::string& name = command.names.front().path;
-        source = name.starts_with('/') || command.baseFolder.empty() ? name : command.baseFolder + "/" + name;
-        std::error_code trouble;
-        begin = probeArchive(source, ProbeDepth::Full, trouble).dataOffset;
-    }
-    LzhArchive archive;
-    std::error_code reason;
-    if (!archive.open(source, reason)) {
-        run.failed(source, SystemErrorText(reason));
-        return ArcFailed;
-    }
-    if (!archive.start(begin)) {
-        run.failed(source, GetText(Str::NotRecognisedAsArchive));
-        return ArcFailed;
-    }
-    NewArchiveFile file(run);
-    if (!file.open() || !file.copy(archive.file(), begin, archive.fileSize())) return ArcFailed;
-    return file.commit(NoTime);
+    return CutProgramOff(run, [](const std::string& path, uint64_t begin) {
+        LzhArchive archive;
+        std::error_code reason;
+        return archive.open(path, reason) && archive.start(begin);
+    });
 }

@@ -2,9 +2,9 @@
 
 #include <algorithm>
 #include <bit>
-#include <cmath>
 
-#include "engine/formats/lzh/code_lengths.h"
+#include "engine/codecs/code_lengths.h"
+#include "engine/codecs/code_prices.h"
 
 namespace {
 
@@ -15,29 +15,6 @@ constexpr unsigned longMatch = 96;  // taken without a look at what could follow
 constexpr uint32_t matchCode = 253;
 constexpr double headerBits = 450;  // of a block, more or less
 
-uint16_t price(double total, uint32_t count) {
-    const double bits = std::log2(total / (count ? count : 0.4));
-    return static_cast<uint16_t>(std::clamp(bits, 0.5, 16.0) * 16);
-}
-
-template <size_t Size>
-double entropy(const std::array<uint32_t, Size>& counts) {
-    double total = 0, sum = 0;
-    for (const uint32_t count : counts) {
-        if (!count) continue;
-        total += count;
-        sum += count * std::log2(static_cast<float>(count));
-    }
-    return total > 0 ? total * std::log2(total) - sum : 0;
-}
-
-template <typename Array>
-double totalOf(const Array& counts) {
-    double total = 1;
-    for (const uint32_t count : counts) total += count;
-    return total;
-}
-
 }  // namespace
 
 void LzhEncoder::Counts::add(const Counts& other) {
@@ -46,14 +23,13 @@ void LzhEncoder::Counts::add(const Counts& other) {
 }
 
 double LzhEncoder::Counts::bits() const {
-    return entropy(characters) + entropy(positions) + headerBits;
+    return CodedBits(characters) + CodedBits(positions) + headerBits;
 }
 
 void LzhEncoder::Prices::follow(const Counts& counts) {
-    const double all = totalOf(counts.characters), matches = totalOf(counts.positions);
-    for (size_t i = 0; i < characters.size(); ++i) characters[i] = price(all, counts.characters[i]);
-    for (size_t i = 0; i < positions.size(); ++i)
-        positions[i] = static_cast<uint16_t>(price(matches, counts.positions[i]) + 16 * (i > 1 ? i - 1 : 0));
+    SetCodePrices(counts.characters, characters);
+    SetCodePrices(counts.positions, positions);
+    for (size_t i = 2; i < positions.size(); ++i) positions[i] = static_cast<uint16_t>(positions[i] + 16 * (i - 1));
 }
 
 LzhEncoder::LzhEncoder(unsigned dictionaryBits)
@@ -77,9 +53,9 @@ void LzhEncoder::pack(std::string_view before, std::string_view piece, LzhBitStr
 }
 
 void LzhEncoder::findMatches(size_t at, size_t length) {
-    LzhMatch* next = matches.data();
+    Match<uint16_t>* next = matches.data();
     for (size_t i = 0; i < length; ++i) {
-        LzhMatch* const first = next;
+        Match<uint16_t>* const first = next;
         next = finder.find(static_cast<int32_t>(at + i), next);
         matchEnds[i] = static_cast<uint32_t>(next - matches.data());
         if (next == first || next[-1].length < longMatch) continue;
@@ -97,24 +73,26 @@ void LzhEncoder::choose(size_t at, size_t length) {
     steps[0].price = 0;
     for (size_t i = 0; i < length;) {
         const uint32_t here = steps[i].price;
-        const LzhMatch* match = matches.data() + (i ? matchEnds[i - 1] : 0);
-        const LzhMatch* const last = matches.data() + matchEnds[i];
+        const Match<uint16_t>* match = matches.data() + (i ? matchEnds[i - 1] : 0);
+        const Match<uint16_t>* const last = matches.data() + matchEnds[i];
         const size_t left = length - i;
-        const auto reach = [&](size_t size, const LzhMatch& by, uint32_t cost) {
+        const auto reach = [&](size_t size, const Match<uint16_t>& by, uint32_t cost) {
             Step& step = steps[i + size];
             if (cost < step.price) step = {cost, static_cast<uint16_t>(size), by.distance};
         };
-        const auto priceOf = [&](const LzhMatch& by) { return here + prices.positions[std::bit_width(by.distance)]; };
+        const auto priceOf = [&](const Match<uint16_t>& by) {
+            return here + prices.positions[std::bit_width(by.distance)];
+        };
         if (match != last && last[-1].length >= longMatch) {
             const size_t size = std::min<size_t>(last[-1].length, left);
-            if (size >= LzhMatchFinder::Shortest) {
+            if (size >= MatchFinder<uint16_t>::Shortest) {
                 reach(size, last[-1], priceOf(last[-1]) + prices.characters[size + matchCode]);
                 i += size;
                 continue;
             }
         }
         reach(1, {1, 0}, here + prices.characters[bytes[i]]);
-        for (size_t size = LzhMatchFinder::Shortest; match != last; ++match) {
+        for (size_t size = MatchFinder<uint16_t>::Shortest; match != last; ++match) {
             const uint32_t base = priceOf(*match);
             for (const size_t most = std::min<size_t>(match->length, left); size <= most; ++size)
                 reach(size, *match, base + prices.characters[size + matchCode]);
@@ -222,9 +200,9 @@ void LzhEncoder::sendCharacterLengths(std::span<const uint8_t> lengths, LzhBitSt
     eachLengthCode(lengths, [&](unsigned code, unsigned, size_t) { ++counts[code]; });
     std::array<uint8_t, LzhLengthCodes> codeLengths;
     std::array<uint16_t, LzhLengthCodes> codes{};
-    if (MakeLzhLengths(counts, codeLengths) > 1) {
+    if (MakeCodeLengths(counts, codeLengths) > 1) {
         sendLengths(codeLengths, 5, true, out);
-        MakeLzhCodes(codeLengths, codes);
+        MakeCodes(codeLengths, codes);
     } else {
         const auto only = std::find_if(counts.begin(), counts.end(), [](uint32_t count) { return count > 0; });
         out.put(5, 0);
@@ -242,9 +220,9 @@ void LzhEncoder::sendBlock(LzhBitString& out) {
     out.put(16, items.size());
     std::array<uint8_t, LzhCharacters> lengths;
     std::array<uint16_t, LzhCharacters> codes{};
-    if (MakeLzhLengths(counts.characters, lengths) > 1) {
+    if (MakeCodeLengths(counts.characters, lengths) > 1) {
         sendCharacterLengths(lengths, out);
-        MakeLzhCodes(lengths, codes);
+        MakeCodes(lengths, codes);
     } else {  // one symbol, which takes no bits
         out.put(5, 0);
         out.put(5, 0);
@@ -254,9 +232,9 @@ void LzhEncoder::sendBlock(LzhBitString& out) {
     const unsigned countBits = LzhPositionCountBits(dictionaryBits);
     std::array<uint8_t, positionCodes> positionLengths;
     std::array<uint16_t, positionCodes> positions{};
-    if (MakeLzhLengths(counts.positions, positionLengths) > 1) {
+    if (MakeCodeLengths(counts.positions, positionLengths) > 1) {
         sendLengths(positionLengths, countBits, false, out);
-        MakeLzhCodes(positionLengths, positions);
+        MakeCodes(positionLengths, positions);
     } else {
         const auto only =
             std::find_if(counts.positions.begin(), counts.positions.end(), [](uint32_t count) { return count > 0; });

@@ -6,9 +6,9 @@
 #include <string_view>
 #include <vector>
 
+#include "engine/codecs/match_finder.h"
 #include "engine/formats/lzh/bit_string.h"
 #include "engine/formats/lzh/block_code.h"
-#include "engine/formats/lzh/match_finder.h"
 
 // Packs data for "-lh5-" (13 bits of dictionary), "-lh6-" (15) and "-lh7-" (16). Pieces of one file may be packed side
 // by side: each becomes whole blocks, and the bits of all of them behind one another are the member's data.
@@ -45,11 +45,11 @@ private:
     void sendCharacterLengths(std::span<const uint8_t> lengths, LzhBitString& out) const;
 
     const unsigned dictionaryBits;
-    LzhMatchFinder finder;
+    MatchFinder<uint16_t> finder;
     std::vector<uint8_t> data;
-    std::vector<LzhMatch> matches;    // of all places of a stretch
-    std::vector<uint32_t> matchEnds;  // for each place the end of its own
-    std::vector<Step> steps;          // the cheapest way to each place
+    std::vector<Match<uint16_t>> matches;  // of all places of a stretch
+    std::vector<uint32_t> matchEnds;       // for each place the end of its own
+    std::vector<Step> steps;               // the cheapest way to each place
     std::vector<uint32_t> items, newItems;
     Counts counts;  // of `items`
     Prices prices;

@@ -1,102 +1,14 @@
 #include "engine/formats/lzh/lzh_handler.h"
 
-#include <gtest/gtest.h>
-#include <sys/stat.h>
-
-#include <cstdlib>
-#include <filesystem>
-#include <fstream>
-#include <map>
-#include <sstream>
-
-#include "common/files/folders.h"
-#include "common/files/work_folders.h"
-#include "engine/frontend/commands.h"
+#include "engine/frontend/archive_test.h"
 
 namespace fs = std::filesystem;
 
 namespace {
 
-using Names = std::vector<ArcName>;
-using Switches = std::vector<std::string>;
-
-class Lzh : public testing::Test {
+class Lzh : public ArchiveTest {
 protected:
-    void SetUp() override {
-        std::error_code reason;
-        folder = CreateTempWorkFolder("lzhtest", reason);
-        ASSERT_FALSE(reason) << reason.message();
-        archive = folder / "a.lzh";
-        source = folder / "in";
-        out = folder / "out";
-        fs::create_directories(source / "docs/deep");
-        put("readme.txt", "read me, read me, read me, read me");
-        put("docs/a.txt", std::string(3'000'000, 'a') + "b");
-        put("docs/deep/日本語.txt", "c");
-        put("run.sh", "#!/bin/sh\n");
-        chmod((source / "run.sh").c_str(), 0755);
-    }
-    void TearDown() override {
-        std::error_code reason;
-        RemoveFolderTree(folder, reason);
-    }
-
-    void put(const std::string& name, const std::string& text) const {
-        std::ofstream(source / name, std::ios::binary) << text;
-    }
-    static std::string read(const fs::path& path) {
-        std::ostringstream text;
-        text << std::ifstream(path, std::ios::binary).rdbuf();
-        return text.str();
-    }
-    void write(const std::string& bytes) const { std::ofstream(archive, std::ios::binary) << bytes; }
-
-    int run(char letter, Names names = {}, Switches switches = {}) {
-        command.type = ArchiveTypeCode::Lzh;
-        command.letter = letter;
-        command.archive = archive;
-        command.names = std::move(names);
-        command.switches = std::move(switches);
-        command.baseFolder = letter == 'a' || letter == 'f' ? source.string() : "";
-        command.outputFolder = letter == 'x' ? out.string() : inside;
-        return runCommand(command, &host, result);
-    }
-    int create(Switches switches = {}) {
-        return run('a', {{"readme.txt"}, {"docs"}, {"docs/a.txt"}, {"docs/deep/日本語.txt"}, {"run.sh"}},
-                   std::move(switches));
-    }
-
-    // Paths in archive order, one blank between them.
-    std::string list() {
-        std::string paths;
-        ArcCommand listing;
-        listing.type = ArchiveTypeCode::Lzh;
-        listing.archive = archive;
-        const auto add = [](void* owner, const ArcListItem* items, uint32_t count) {
-            auto& paths = *static_cast<std::string*>(owner);
-            for (uint32_t i = 0; i < count; ++i) paths.append(paths.empty() ? "" : " ").append(items[i].path);
-            return 0;
-        };
-        ArcResult listed;
-        EXPECT_EQ(listEntries(listing, &host, &paths, add, listed), ArcDone);
-        return paths;
-    }
-    // The judges of other makers know no more than level 2, or no UTF-8 in their own output.
-    void expectSound(const char* judge) const {
-        EXPECT_EQ(std::system((std::string(judge) + " '" + archive.string() + "' >/dev/null 2>&1").c_str()), 0)
-            << judge;
-    }
-    std::string failures() const {
-        std::string text;
-        for (const ArcFailure& failure : result.failures) text += failure.path + ": " + failure.reason + "\n";
-        return text;
-    }
-
-    fs::path folder, archive, source, out;
-    std::string inside;  // where new entries go in the archive
-    ArcCommand command{.overwrite = Overwrite::All};
-    ZelborHost host{sizeof(ZelborHost)};
-    ArcResult result;
+    Lzh() : ArchiveTest(ArchiveTypeCode::Lzh, "a.lzh") {}
 };
 
 const char* const allNames = "readme.txt docs docs/a.txt docs/deep/日本語.txt run.sh";

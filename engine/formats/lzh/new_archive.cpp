@@ -5,7 +5,6 @@
 #include <algorithm>
 
 #include "common/archives/crc16.h"
-#include "common/archives/program_file.h"
 #include "common/text/names.h"
 #include "common/text/texts.h"
 #include "engine/codecs/file_part.h"
@@ -13,8 +12,6 @@
 #include "engine/frontend/new_archive_file.h"
 
 namespace {
-
-constexpr std::string_view packedAlready = "*.lzh;*.lzs;*.zip;*.pak;*.arc;*.zoo;*.arj;*.cab;*.gz;*.z;*.rar;*.gca;*.7z;";
 
 std::string_view idOf(LzhMethod method) {
     switch (method) {
@@ -38,7 +35,7 @@ public:
                   : method == "lh6" ? LzhMethod::Lh6
                   : method == "lh7" ? LzhMethod::Lh7
                                     : LzhMethod::Lh5;
-        stored = std::string(packedAlready) + run.value("-z=").value_or("");
+        stored = StoredPatterns(run);
         level = static_cast<uint8_t>(std::clamp<int64_t>(run.number("-h=", 2), 0, 3));
     }
 
@@ -49,6 +46,7 @@ public:
         uint64_t bytes = 0;
         for (size_t i = 0; i < members.size(); ++i) {
             const NewItem* item = members[i].fresh;
+            if (!item) bytes += members[i].old->end() - members[i].old->at;
             if (!item || item->isFolder || item->source.empty()) continue;
             places.push_back(i);
             sources.push_back({item->source, item->size, methodFor(*item)});
@@ -62,7 +60,7 @@ public:
         }
         if (kept == 0) return finishEmpty();
         if (!changes) return run.outcome();
-        if (!file.write(std::string_view("\0", 1)) || !clearSignature()) return run.outcome();
+        if (!file.write(std::string_view("\0", 1)) || !file.clearSignature()) return run.outcome();
         return file.commit(newest);
     }
 
@@ -203,14 +201,6 @@ private:
         if (!old) return run.outcome();  // no source could be read
         run.log("\nDeleted '" + run.command.archive + "'");
         return file.removeOld();
-    }
-
-    // A changed program must not claim to be signed.
-    bool clearSignature() {
-        if (!old || !old->begin()) return true;
-        const auto program = ReadPeInfo(file.descriptor());
-        return !program || !program->certificateSize ||
-               file.writeAt(program->certificateTableAt, std::string_view("\0\0\0\0\0\0\0\0", 8));
     }
 
     EngineRun& run;

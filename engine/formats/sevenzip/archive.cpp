@@ -1,10 +1,13 @@
 #include "engine/formats/sevenzip/archive.h"
 
 #include <algorithm>
+#include <filesystem>
 #include <utility>
 
 #include "common/settings/profile.h"
 #include "common/text/texts.h"
+
+namespace fs = std::filesystem;
 
 namespace sz {
 
@@ -13,10 +16,10 @@ namespace {
 constexpr uint64_t furthestStart = 8 * 1024 * 1024;
 constexpr uint32_t folderBit = 0x10, hasUnixMode = 0x8000;
 
-// Asks for the password of encrypted names; without a run nobody is asked.
-class Opening final : public Served<OpenCallback, ReadPassword> {
+// Asks for the password of encrypted names, without a run nobody, and finds the volumes beside the first one.
+class Opening final : public Served<OpenCallback, ReadPassword, VolumeCallback> {
 public:
-    explicit Opening(EngineRun* run) : run(run) {}
+    Opening(EngineRun* run, fs::path archive) : run(run), archive(std::move(archive)) {}
 
     Result SetTotal(const uint64_t*, const uint64_t*) override { return state(); }
     Result SetCompleted(const uint64_t*, const uint64_t*) override { return state(); }
@@ -36,6 +39,24 @@ public:
         });
     }
 
+    Result GetProperty(uint32_t property, Value* value) override {
+        return guarded([&] {
+            *value = {};
+            if (property != Name) return Ok;
+            OwnValue::set(*value, archive.filename().string());
+            return Ok;
+        });
+    }
+    Result GetStream(const wchar_t* name, InStream** stream) override {
+        return guarded([&] {
+            constexpr Result notThere = 1;
+            std::error_code reason;
+            const fs::path volume = archive.parent_path() / fs::path(fromWide(name)).filename();
+            *stream = Ref<InStream>(FileReader::open(volume, reason).get()).release();
+            return *stream ? Ok : notThere;
+        });
+    }
+
     void tryAnother() { tried = std::exchange(given, std::nullopt); }
 
     std::optional<std::string> given;
@@ -44,6 +65,7 @@ public:
 private:
     Result state() const { return run && run->cancelled() ? Aborted : Ok; }
     EngineRun* run;
+    const fs::path archive;
     std::optional<std::string> tried;
 };
 
@@ -113,7 +135,7 @@ int Archive::open(EngineRun& run) {
     }
     std::error_code reason;
     for (const Way& way : waysTo(run.file())) {
-        const auto callback = make<Opening>(&run);
+        const auto callback = make<Opening>(&run, run.file().path);
         while (true) {
             callback->wasAsked = false;
             if (tryOpen(library, run.file(), way, callback.get(), reason)) {
@@ -136,7 +158,7 @@ int Archive::probe(const ArcFile& from) {
     const Library library = Library::find();
     std::error_code reason;
     for (const Way& way : waysTo(from)) {
-        const auto callback = make<Opening>(nullptr);
+        const auto callback = make<Opening>(nullptr, from.path);
         if (tryOpen(library, from, way, callback.get(), reason)) return 0;
         if (callback->wasAsked) return 1;
     }

@@ -1,6 +1,7 @@
 #include "engine/formats/sevenzip/handler.h"
 
 #include "engine/formats/sevenzip/archive.h"
+#include "engine/frontend/list_text.h"
 
 namespace {
 
@@ -20,7 +21,7 @@ int list(EngineRun& run, EntryBatch& batch) {
 int run(EngineRun& run) {
     switch (run.command.letter) {
         case 'l':
-            return sz::listText(run);
+            return ListAsText(run, list);
         case 't':
         case 'x':
             return sz::readItems(run);

@@ -8,7 +8,6 @@ extern const ArcHandler sevenZipHandler;
 namespace sz {
 
 int readItems(EngineRun& run);      // x, t
-int listText(EngineRun& run);       // l
 int changeArchive(EngineRun& run);  // a, f, d, n
 
 }  // namespace sz

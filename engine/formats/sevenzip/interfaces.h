@@ -60,6 +60,7 @@ static_assert(sizeof(Value) == 16);
 // Properties of items, by their published numbers.
 enum Property : uint32_t {
     Path = 3,
+    Name = 4,
     Extension = 5,
     IsFolder = 6,
     Size = 7,
@@ -76,6 +77,7 @@ enum Property : uint32_t {
     UnixMode = 53,
     LinkTarget = 54,
     HardLinkTarget = 90,
+    CopyTarget = 95,  // of an item that another one has the contents for
 };
 
 class Unknown {
@@ -151,6 +153,15 @@ public:
     static bool answers(const Guid& other) { return other == id; }
     virtual Result SetTotal(const uint64_t* files, const uint64_t* bytes) = 0;
     virtual Result SetCompleted(const uint64_t* files, const uint64_t* bytes) = 0;
+};
+
+// For formats whose archives may go on in files beside the first one.
+class VolumeCallback : public Unknown {
+public:
+    static constexpr Guid id = interfaceId(6, 0x30);
+    static bool answers(const Guid& other) { return other == id; }
+    virtual Result GetProperty(uint32_t property, Value* value) = 0;
+    virtual Result GetStream(const wchar_t* name, InStream** stream) = 0;
 };
 
 enum AskMode : int32_t { Extract = 0, Test = 1, Skip = 2 };

@@ -126,5 +126,5 @@ bool TarArchive::finish() {
 
 std::string TarArchive::trouble() const {
     std::string reason = decoder ? decoder->trouble() : "";
-    return reason.empty() ? FormatText(Str::UnsupportedOrBrokenArchive, run.command.archive) : reason;
+    return reason.empty() ? GetText(Str::ArchiveIsBroken) : reason;
 }

@@ -6,7 +6,7 @@
 namespace {
 
 constexpr size_t nameWidth = 100, bufferSize = 512 * 1024;
-constexpr int64_t second = 1'000'000'000, mostOctal = 0x1FFFFF;
+constexpr int64_t mostOctal = 0x1FFFFF;
 
 int64_t secondsOf(FileTime time) {
     return time == NoTime ? 0 : ToTimespec(time).tv_sec;

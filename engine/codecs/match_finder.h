@@ -4,16 +4,19 @@
 #include <cstring>
 #include <vector>
 
-struct LzhMatch {
-    uint16_t length, distance;  // distance 0: the last byte
+template <typename Distance>
+struct Match {
+    uint16_t length;
+    Distance distance;  // 0: the last byte
 };
 
 // Finds what repeats: for each place the nearest match of every length, from a binary tree of the strings before it.
-class LzhMatchFinder {
+template <typename Distance>
+class MatchFinder {
 public:
     static constexpr unsigned Longest = 256, Shortest = 3;
 
-    explicit LzhMatchFinder(unsigned dictionaryBits)
+    explicit MatchFinder(unsigned dictionaryBits)
         : mask((1u << dictionaryBits) - 1), near(1u << hashBits3), heads(1u << hashBits4), children(2 * (mask + 1)) {}
 
     // `data` must be readable for 8 bytes beyond `size`.
@@ -25,11 +28,11 @@ public:
     }
 
     // Takes the place in and writes its matches, longer and farther ones last. Places come one after another.
-    LzhMatch* find(int32_t at, LzhMatch* matches) { return step<true>(at, matches); }
+    Match<Distance>* find(int32_t at, Match<Distance>* matches) { return step<true>(at, matches); }
     void skip(int32_t at) { step<false>(at, nullptr); }
 
 private:
-    static constexpr unsigned hashBits3 = 14, hashBits4 = 16;
+    static constexpr unsigned hashBits3 = 14, hashBits4 = sizeof(Distance) > 2 ? 19 : 16;
     static constexpr int depth = 48, niceLength = 96;
 
     static uint32_t load(const uint8_t* at) {
@@ -52,7 +55,7 @@ private:
     }
 
     template <bool Wanted>
-    LzhMatch* step(int32_t at, LzhMatch* matches) {
+    Match<Distance>* step(int32_t at, Match<Distance>* matches) {
         const uint8_t* const here = data + at;
         const auto most = static_cast<unsigned>(size - at < static_cast<int32_t>(Longest) ? size - at : Longest);
         if (most < 4) return matches;
@@ -63,7 +66,7 @@ private:
         int32_t& same3 = near[((next & 0xFFFFFF) * 0x9E3779B1u) >> (32 - hashBits3)];
         if (Wanted && same3 >= 0 && same3 >= oldest && ((load(data + same3) ^ next) & 0xFFFFFF) == 0) {
             best = Shortest;
-            *matches++ = {Shortest, static_cast<uint16_t>(at - same3 - 1)};
+            *matches++ = {Shortest, static_cast<Distance>(at - same3 - 1)};
         }
         same3 = at;
 
@@ -80,7 +83,7 @@ private:
             length = common(here, there, length, most);
             if (Wanted && length > best) {
                 best = length;
-                *matches++ = {static_cast<uint16_t>(length), static_cast<uint16_t>(at - node - 1)};
+                *matches++ = {static_cast<uint16_t>(length), static_cast<Distance>(at - node - 1)};
             }
             if (length >= enough) {  // takes the node's place
                 *smaller = pair[0];

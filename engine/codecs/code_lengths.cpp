@@ -1,4 +1,4 @@
-#include "engine/formats/lzh/code_lengths.h"
+#include "engine/codecs/code_lengths.h"
 
 #include <algorithm>
 #include <array>
@@ -7,11 +7,11 @@
 namespace {
 
 constexpr unsigned longest = 16;
-constexpr size_t mostSymbols = 510;
+constexpr size_t mostSymbols = 656;
 
 }  // namespace
 
-unsigned MakeLzhLengths(std::span<const uint32_t> frequencies, std::span<uint8_t> lengths) {
+unsigned MakeCodeLengths(std::span<const uint32_t> frequencies, std::span<uint8_t> lengths) {
     std::fill(lengths.begin(), lengths.end(), uint8_t{0});
     std::array<uint64_t, mostSymbols> sorted;  // frequency above, symbol below
     size_t count = 0;
@@ -63,7 +63,7 @@ unsigned MakeLzhLengths(std::span<const uint32_t> frequencies, std::span<uint8_t
     return static_cast<unsigned>(count);
 }
 
-void MakeLzhCodes(std::span<const uint8_t> lengths, std::span<uint16_t> codes) {
+void MakeCodes(std::span<const uint8_t> lengths, std::span<uint16_t> codes) {
     std::array<uint32_t, longest + 2> next{};
     for (const uint8_t length : lengths) ++next[length + 1];
     next[1] = 0;

@@ -1,0 +1,199 @@
+#include "app/frame/archive_transfers.h"
+
+#include <QClipboard>
+#include <QCursor>
+#include <QDropEvent>
+#include <QGuiApplication>
+#include <QMenu>
+#include <algorithm>
+
+#include "app/frame/main_frame.h"
+#include "app/frame/tab_bar.h"
+#include "app/operations/clipboard_entries.h"
+#include "app/operations/drag_entries.h"
+#include "app/operations/drop_files.h"
+#include "app/operations/inner_path.h"
+#include "app/operations/take_transfer.h"
+#include "app/operations/transfer_data.h"
+#include "app/views/entry_view.h"
+#include "app/views/folder_tree.h"
+#include "common/look/text.h"
+
+namespace {
+
+// Entries do not move to where they are, nor into themselves.
+bool mayArrive(const Transfer& transfer, const std::string& folder) {
+    return std::none_of(transfer.entries.begin(), transfer.entries.end(), [&](const ArcName& entry) {
+        return InnerFolder(entry.path) == folder || (entry.kind == ArcName::Tree && IsWithin(folder, entry.path));
+    });
+}
+
+}  // namespace
+
+ArchiveTransfers::ArchiveTransfers(CMainFrame& window, const CMyTabCtrl& tabs)
+    : QObject(&window), m_window(window), m_tabs(tabs) {
+    bindCommands();
+    window.list().takeDrops(*this);
+    window.tree().takeDrops(*this);
+    connect(&window.list(), &CKAVOROView::dragStarted, this,
+            [this] { DragEntries(m_window.document(), &m_window.list(), m_window.list().selectedEntries()); });
+    connect(&window.tree(), &CKAVOROTree::dragStarted, this,
+            [this] { DragEntries(m_window.document(), &m_window.tree(), treeSelection()); });
+    connect(QGuiApplication::clipboard(), &QClipboard::dataChanged, this, &ArchiveTransfers::showCutEntries);
+}
+
+void ArchiveTransfers::bindCommands() {
+    CKAVORODoc& document = m_window.document();
+    CommandTable& commands = m_window.commands();
+    commands.bind(Cmd::CutEntries, [this, &document] { EntriesToClipboard(document, selection(), ClipboardUse::Cut); });
+    commands.bind(Cmd::CopyEntries,
+                  [this, &document] { EntriesToClipboard(document, selection(), ClipboardUse::Copy); });
+    commands.bind(Cmd::PasteFiles, [this, &document] { PasteFromClipboard(document, &m_window); });
+    commands.bind(
+        Cmd::PasteAsDrop,
+        [this] {
+            Transfer transfer = ReadTransfer(*QGuiApplication::clipboard()->mimeData());
+            transfer.gesture = Transfer::Drag;
+            transfer.target = targetIn(shownFolder());
+            carryOut(transfer);
+        },
+        [&document] { return !document.operation() && HoldsTransfer(QGuiApplication::clipboard()->mimeData()); });
+
+    // The menu after a drop with the right mouse button.
+    commands.bind(
+        Cmd::CompressDropped, [this, &document] { TakeTransfer(document, &m_window, m_dropped); },
+        [this] {
+            return !m_dropped.files.empty() &&
+                   (m_dropped.target.tab->isFree() || isWritable(m_dropped.target.tab->type));
+        });
+    commands.bind(
+        Cmd::BrowseDropped, [this] { m_window.openArchives(m_droppedArchives); },
+        [this] { return m_dropped.files.size() == 1 && m_droppedArchives.size() == 1; });
+    commands.bind(
+        Cmd::AddDroppedToTabs, [this] { m_window.openArchives(m_droppedArchives); },
+        [this] { return m_droppedArchives.size() > 1; });
+    commands.bind(Cmd::CancelDrop, [] {});
+}
+
+uint32_t ArchiveTransfers::shownFolder() const {
+    const TabData& tab = m_window.document().current();
+    return tab.currentFolder.empty() ? ArcEntryMap::None : tab.entries->find(tab.currentFolder);
+}
+
+std::vector<uint32_t> ArchiveTransfers::treeSelection() const {
+    const uint32_t folder = shownFolder();
+    return folder == ArcEntryMap::None ? std::vector<uint32_t>() : std::vector{folder};
+}
+
+std::vector<uint32_t> ArchiveTransfers::selection() const {
+    return m_window.document().listFocus() ? m_window.list().selectedEntries() : treeSelection();
+}
+
+void ArchiveTransfers::showCutEntries() {
+    MarkCutEntries(m_window.document());
+    if (auto* view = qobject_cast<QAbstractItemView*>(m_window.list().currentWidget())) view->viewport()->update();
+    m_window.commands().update();
+}
+
+Transfer::Target ArchiveTransfers::targetIn(uint32_t folder) const {
+    TabData& tab = m_window.document().current();
+    return {Transfer::Target::InArchive, &tab, folder == ArcEntryMap::None ? std::string() : tab.entries->path(folder)};
+}
+
+Qt::DropAction ArchiveTransfers::actionFor(const QDropEvent& event, uint32_t folder) {
+    return actionFor(event, targetIn(folder));
+}
+
+Qt::DropAction ArchiveTransfers::actionFor(const QDropEvent& event, TabData& tab) {
+    return actionFor(event, {Transfer::Target::InArchive, &tab, tab.currentFolder});
+}
+
+void ArchiveTransfers::take(QDropEvent& event, uint32_t folder) {
+    const Transfer transfer = transferOf(event, targetIn(folder));
+    // The other program waits until the drop has returned.
+    QMetaObject::invokeMethod(
+        this, [this, transfer] { carryOut(transfer); }, Qt::QueuedConnection);
+}
+
+void ArchiveTransfers::take(QDropEvent& event, TabData& tab) {
+    const Transfer transfer = transferOf(event, {Transfer::Target::InArchive, &tab, tab.currentFolder});
+    const auto store = [this, transfer] {
+        m_window.document().selectTab(*transfer.target.tab);
+        TakeTransfer(m_window.document(), &m_window, transfer);
+    };
+    QMetaObject::invokeMethod(this, store, Qt::QueuedConnection);
+}
+
+// Within an archive entries are moved, elsewhere copied; Ctrl copies and Shift moves.
+Qt::DropAction ArchiveTransfers::actionFor(const QDropEvent& event, const Transfer::Target& target) {
+    if (event.type() != QEvent::Drop) m_isRightDrag = event.buttons() & Qt::RightButton;
+    const QMimeData& data = *event.mimeData();
+    if (m_window.document().operation() || event.source() == &m_tabs || !HoldsTransfer(&data)) return Qt::IgnoreAction;
+    const auto* own = qobject_cast<const TransferData*>(&data);
+    const bool isInside = own && own->transfer().archive == target.tab->path;
+    if (isInside && !mayArrive(own->transfer(), target.folder)) return Qt::IgnoreAction;
+    if (own && !target.tab->isFree() && !isWritable(target.tab->type)) return Qt::IgnoreAction;
+    if (event.modifiers() & Qt::ControlModifier) return Qt::CopyAction;
+    return isInside || (event.modifiers() & (Qt::ShiftModifier | Qt::AltModifier)) ? Qt::MoveAction : Qt::CopyAction;
+}
+
+Transfer ArchiveTransfers::transferOf(QDropEvent& event, const Transfer::Target& target) const {
+    Transfer transfer = ReadTransfer(*event.mimeData());
+    transfer.move = event.dropAction() == Qt::MoveAction;
+    transfer.gesture = m_isRightDrag ? Transfer::RightDrag : Transfer::Drag;
+    transfer.target = target;
+    if (event.modifiers() & Qt::ControlModifier)
+        transfer.join = event.modifiers() & Qt::ShiftModifier ? Transfer::Concatenate : Transfer::Append;
+    // We remove moved files ourselves, once they are stored whole; the other program must not.
+    if (transfer.entries.empty()) event.setDropAction(Qt::CopyAction);
+    return transfer;
+}
+
+void ArchiveTransfers::carryOut(const Transfer& transfer) {
+    m_window.activateWindow();
+    if (!transfer.entries.empty())
+        TakeTransfer(m_window.document(), &m_window, transfer);
+    else if (transfer.gesture == Transfer::RightDrag)
+        showDropMenu(transfer);
+    else
+        use(transfer);
+}
+
+void ArchiveTransfers::use(const Transfer& transfer) {
+    switch (UseOfDrop(transfer)) {
+        case DropUse::Add:
+            TakeTransfer(m_window.document(), &m_window, transfer);
+            break;
+        case DropUse::Open:
+            m_window.openArchives(transfer.files);
+            break;
+        case DropUse::Join:
+            JoinArchives(m_window.document(), &m_window, transfer);
+            break;
+        case DropUse::Concatenate:
+            if (const std::string both = ConcatenateFiles(&m_window, transfer); !both.empty())
+                m_window.openArchives({both});
+            break;
+    }
+}
+
+void ArchiveTransfers::showDropMenu(const Transfer& transfer) {
+    m_dropped = transfer;
+    m_droppedArchives.clear();
+    std::copy_if(transfer.files.begin(), transfer.files.end(), std::back_inserter(m_droppedArchives), IsArchiveFile);
+    CommandTable& commands = m_window.commands();
+    commands.update();
+    QMenu menu(&m_window);
+    menu.addAction(commands.action(Cmd::CompressDropped));
+    menu.addAction(commands.action(Cmd::BrowseDropped));
+    menu.addSeparator();
+    menu.addAction(commands.action(Cmd::AddDroppedToTabs));
+    menu.addSeparator();
+    menu.addAction(commands.action(Cmd::CancelDrop));
+    const bool isStored = commands.action(Cmd::CompressDropped)->isEnabled();
+    menu.setDefaultAction(commands.action(isStored ? Cmd::CompressDropped : Cmd::AddDroppedToTabs));
+    menu.exec(QCursor::pos());
+    m_dropped = {};
+    m_droppedArchives.clear();
+    commands.update();
+}

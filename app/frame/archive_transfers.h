@@ -1,0 +1,47 @@
+#pragma once
+
+#include <QObject>
+#include <optional>
+#include <string>
+#include <vector>
+
+#include "app/operations/transfer.h"
+#include "app/views/drop_area.h"
+
+class CMainFrame;
+class CMyTabCtrl;
+
+// What reaches or leaves the archives of a window by clipboard or mouse: cut, copy and paste, drags of entries, drops
+// on list, tree, tabs and the rest of the window.
+class ArchiveTransfers : public QObject, public DropTaker {
+    Q_OBJECT
+
+public:
+    ArchiveTransfers(CMainFrame& window, const CMyTabCtrl& tabs);
+
+    Qt::DropAction actionFor(const QDropEvent& event, uint32_t folder) override;
+    void take(QDropEvent& event, uint32_t folder) override;
+    // The same for a tab, whose shown folder takes it.
+    Qt::DropAction actionFor(const QDropEvent& event, TabData& tab);
+    void take(QDropEvent& event, TabData& tab);
+
+private:
+    void bindCommands();
+    uint32_t shownFolder() const;
+    std::vector<uint32_t> treeSelection() const;  // none: the whole archive
+    std::vector<uint32_t> selection() const;
+    void showCutEntries();
+
+    Transfer::Target targetIn(uint32_t folder) const;
+    Qt::DropAction actionFor(const QDropEvent& event, const Transfer::Target& target);
+    Transfer transferOf(QDropEvent& event, const Transfer::Target& target) const;
+    void carryOut(const Transfer& transfer);
+    void use(const Transfer& transfer);
+    void showDropMenu(const Transfer& transfer);
+
+    CMainFrame& m_window;
+    const CMyTabCtrl& m_tabs;
+    bool m_isRightDrag = false;  // the button is up again when the drop comes
+    Transfer m_dropped;          // while its menu is open
+    std::vector<std::string> m_droppedArchives;
+};

@@ -1,0 +1,345 @@
+// Drops, cut, copy and paste, as other programs and the mouse bring them to the window.
+
+#include "app/frame/archive_transfers.h"
+
+#include <gtest/gtest.h>
+
+#include <QAbstractItemView>
+#include <QApplication>
+#include <QClipboard>
+#include <QDropEvent>
+#include <QMenu>
+#include <QMimeData>
+#include <QTimer>
+#include <algorithm>
+#include <filesystem>
+#include <fstream>
+#include <optional>
+
+#include "app/core/application.h"
+#include "app/core/file_urls.h"
+#include "app/core/scripted_user.h"
+#include "app/frame/main_frame.h"
+#include "app/frame/tab_bar.h"
+#include "app/operations/drop_files.h"
+#include "app/operations/store_files.h"
+#include "app/operations/transfer_data.h"
+#include "app/views/entry_names.h"
+#include "app/views/entry_view.h"
+#include "app/views/folder_tree.h"
+#include "common/look/message_box.h"
+#include "common/settings/profile.h"
+#include "common/testing/window_tests.h"
+
+namespace fs = std::filesystem;
+
+namespace {
+
+class Transfers : public testing::Test {
+protected:
+    void SetUp() override {
+        fs::remove_all(folder);
+        write("in/docs/a.txt", "letter a");
+        write("in/other/b.txt", "letter b");
+        write("in/readme", "read me");
+        archive = make("one.zip", ArchiveTypeCode::Zip);
+        WriteProfileInt("Option", "CompressMsg", 1);
+        WriteProfileInt("Option", "Update", 0);
+        window.resize(900, 600);
+        window.show();
+        window.openArchives({archive});
+        settle();
+    }
+    void TearDown() override {
+        QGuiApplication::clipboard()->clear();
+        DeleteProfileValue("Option", "CompressMsg");
+        DeleteProfileValue("Option", "Update");
+    }
+
+    std::string write(const std::string& path, const std::string& text) const {
+        fs::create_directories((folder / path).parent_path());
+        std::ofstream(folder / path, std::ios::binary) << text;
+        return folder / path;
+    }
+    std::string make(const std::string& name, ArchiveTypeCode type) const {
+        ArcOperation operation;
+        const ArcFile file{.path = folder / name, .type = type};
+        const std::vector<std::string> files = {folder / "in/docs", folder / "in/other", folder / "in/readme"};
+        EXPECT_TRUE(StoreFiles(file, files, {}, operation).done());
+        return file.path;
+    }
+    static void settle() {
+        for (int turn = 0; turn < 10; ++turn) QCoreApplication::processEvents();
+    }
+    TabData& tab() { return window.document().current(); }
+    uint32_t entry(const std::string& path) { return tab().entries->find(path); }
+    bool has(const std::string& path) { return entry(path) != ArcEntryMap::None; }
+    void trigger(Cmd command) {
+        ASSERT_TRUE(window.commands().action(command)->isEnabled());
+        window.commands().action(command)->trigger();
+        settle();
+    }
+    static std::vector<std::string> filesOf(const QMimeData& data) {
+        std::vector<std::string> files;
+        for (const QUrl& url : data.urls()) files.push_back(LocalPath(url));
+        return files;
+    }
+    static void setFiles(QMimeData& data, const std::vector<std::string>& files) {
+        QList<QUrl> urls;
+        for (const std::string& file : files) urls << FileUrl(file);
+        data.setUrls(urls);
+    }
+
+    // The view's own events, with what the mouse carries. Gives what the other program is told.
+    Qt::DropAction drop(QWidget& on, const QPoint& place, const QMimeData& data, Qt::KeyboardModifiers keys = {},
+                        Qt::MouseButton button = Qt::LeftButton) {
+        const Qt::DropActions all = Qt::CopyAction | Qt::MoveAction;
+        QDragEnterEvent enter(place, all, &data, Qt::LeftButton, keys);
+        QCoreApplication::sendEvent(&on, &enter);
+        EXPECT_TRUE(enter.isAccepted()) << "nothing else would arrive";
+        QDragMoveEvent move(place, all, &data, button, keys);
+        QCoreApplication::sendEvent(&on, &move);
+        if (!move.isAccepted()) return Qt::IgnoreAction;
+        QDropEvent event(place, all, &data, Qt::NoButton, keys);
+        QCoreApplication::sendEvent(&on, &event);
+        settle();
+        return event.isAccepted() ? event.dropAction() : Qt::IgnoreAction;
+    }
+    QAbstractItemView& listView() { return *qobject_cast<QAbstractItemView*>(window.list().currentWidget()); }
+    QPoint placeInList(const std::string& path) {
+        const int row = window.list().rows().rowOf(entry(path));
+        return listView().visualRect(window.list().rows().index(row, 0)).center();
+    }
+    QPoint placeInTree(const std::string& path) {
+        const auto& folders = static_cast<const FolderTreeModel&>(*window.tree().model());
+        return window.tree().visualRect(folders.indexOf(path.empty() ? ArcEntryMap::None : entry(path))).center();
+    }
+    std::unique_ptr<TransferData> carried(const std::vector<std::string>& paths) {
+        std::vector<uint32_t> entries;
+        for (const std::string& path : paths) entries.push_back(entry(path));
+        Transfer transfer;
+        transfer.archive = tab().path;
+        transfer.entries = SelectedNames(*tab().entries, entries);
+        return std::make_unique<TransferData>(transfer, std::vector<std::string>(), nullptr);
+    }
+
+    const fs::path folder = fs::temp_directory_path() / "transfers";
+    std::string archive;
+    CKAVOROApp application{true};
+    CMainFrame window{application};
+    std::optional<ScriptedUser> user{std::in_place};  // closes what nobody foresaw
+};
+
+}  // namespace
+
+TEST_F(Transfers, DroppedFilesGoIntoTheFolderUnderTheMouse) {
+    const std::string odd = write("out/\xFF new%20.txt", "new");
+    QMimeData files;
+    setFiles(files, {odd});
+    QWidget& list = *listView().viewport();
+    EXPECT_EQ(drop(list, placeInList("docs"), files), Qt::CopyAction);
+    EXPECT_TRUE(has("docs/\xFF new%20.txt"));
+    EXPECT_EQ(drop(list, placeInList("readme"), files), Qt::CopyAction) << "a file stands for the shown folder";
+    EXPECT_TRUE(has("\xFF new%20.txt"));
+    EXPECT_EQ(drop(*window.tree().viewport(), placeInTree("other"), files), Qt::CopyAction);
+    EXPECT_TRUE(has("other/\xFF new%20.txt"));
+    EXPECT_TRUE(fs::exists(odd));
+
+    const std::string moved = write("out/moved.txt", "moved");
+    setFiles(files, {moved});
+    EXPECT_EQ(drop(list, placeInList("docs"), files, Qt::ShiftModifier), Qt::CopyAction)
+        << "the other program must not delete what is not stored yet";
+    EXPECT_TRUE(has("docs/moved.txt"));
+    EXPECT_FALSE(fs::exists(moved));
+}
+
+TEST_F(Transfers, EntriesMoveInsideTheirArchiveButNotIntoThemselves) {
+    QWidget &list = *listView().viewport(), &tree = *window.tree().viewport();
+    const auto docs = carried({"docs"});
+    EXPECT_EQ(drop(list, placeInList("docs"), *docs), Qt::IgnoreAction) << "into itself";
+    EXPECT_EQ(drop(list, placeInList("readme"), *docs), Qt::IgnoreAction) << "where it is";
+    EXPECT_EQ(drop(tree, placeInTree(""), *docs), Qt::IgnoreAction);
+    EXPECT_EQ(drop(list, placeInList("other"), *docs), Qt::MoveAction);
+    EXPECT_TRUE(has("other/docs/a.txt"));
+    EXPECT_FALSE(has("docs"));
+    const auto readme = carried({"readme"});
+    EXPECT_EQ(drop(tree, placeInTree("other"), *readme, Qt::ControlModifier), Qt::CopyAction);
+    EXPECT_TRUE(has("other/readme"));
+    EXPECT_TRUE(has("readme"));
+}
+
+TEST_F(Transfers, AnArchiveDroppedAloneIsOpenedUnlessItIsMeantForATab) {
+    const std::string second = make("two.zip", ArchiveTypeCode::Zip);
+    QMimeData files;
+    setFiles(files, {second});
+    drop(*listView().viewport(), placeInList("docs"), files);
+    ASSERT_EQ(window.document().tabs().size(), 2u);
+    EXPECT_EQ(tab().path, second);
+
+    auto& bar = *window.findChild<CMyTabCtrl*>();
+    drop(bar, bar.tabRect(0).center(), files);
+    EXPECT_EQ(tab().path, archive);
+    EXPECT_TRUE(has("two.zip"));
+    EXPECT_EQ(window.document().tabs().size(), 2u);
+}
+
+TEST_F(Transfers, CopiedEntriesAreFilesForOtherPrograms) {
+    window.list().selectPaths({"docs", "readme"});
+    trigger(Cmd::CopyEntries);
+    const QMimeData& data = *QGuiApplication::clipboard()->mimeData();
+    std::vector<std::string> files = filesOf(data);
+    std::sort(files.begin(), files.end());  // the list may show them in any order
+    ASSERT_EQ(files.size(), 2u);
+    EXPECT_TRUE(fs::exists(files[0] + "/a.txt"));
+    EXPECT_EQ(fs::file_size(files[1]), 7u);
+    EXPECT_TRUE(data.data("x-special/gnome-copied-files").startsWith("copy\nfile:///"));
+}
+
+TEST_F(Transfers, CutEntriesMoveOnceWhenPasted) {
+    window.list().selectPaths({"readme"});
+    trigger(Cmd::CutEntries);
+    EXPECT_TRUE(tab().entries->marks[entry("readme")] & MarkCut);
+    EXPECT_TRUE(has("readme"));
+    window.openFolder(entry("docs"));
+    trigger(Cmd::PasteFiles);
+    EXPECT_TRUE(has("docs/readme"));
+    EXPECT_FALSE(has("readme"));
+    EXPECT_FALSE(tab().entries->marks[entry("docs/readme")] & MarkCut);
+    EXPECT_FALSE(window.commands().action(Cmd::PasteFiles)->isEnabled());
+}
+
+TEST_F(Transfers, FilesCutInAFileManagerGoWhenTheyAreStored) {
+    struct {
+        const char *type, *text;
+        bool isCut;
+    } const cases[] = {{"x-special/gnome-copied-files", "cut\n", true},
+                       {"x-special/gnome-copied-files", "copy\n", false},
+                       {"application/x-kde-cutselection", "1", true},
+                       {"application/x-kde-cutselection", "0", false}};
+    int number = 0;
+    for (const auto& [type, text, isCut] : cases) {
+        const std::string name = "file" + std::to_string(++number), file = write("out/" + name, "text");
+        auto* data = new QMimeData;
+        setFiles(*data, {file});
+        data->setData(type, text + FileUrl(file).toEncoded());
+        QGuiApplication::clipboard()->setMimeData(data);
+        trigger(Cmd::PasteFiles);
+        EXPECT_TRUE(has(name)) << type << text;
+        EXPECT_EQ(fs::exists(file), !isCut) << type << text;
+    }
+}
+
+TEST_F(Transfers, CtrlJoinsLzhArchivesAndCtrlShiftAnyFiles) {
+    const std::string lzh = make("a.lzh", ArchiveTypeCode::Lzh);
+    write("in/late", "late");
+    ArcOperation operation;
+    const ArcFile second{.path = folder / "b.lzh", .type = ArchiveTypeCode::Lzh};
+    ASSERT_TRUE(StoreFiles(second, {folder / "in/late"}, {}, operation).done());
+    window.openArchives({lzh});
+    settle();
+    QMimeData files;
+    setFiles(files, {second.path});
+    user.emplace(std::deque<ScriptedUser::Answer>{{Button::Yes}, {Button::Yes}});
+    drop(*listView().viewport(), placeInList("readme"), files, Qt::ControlModifier);
+    EXPECT_EQ(tab().path, lzh);
+    EXPECT_TRUE(has("late"));
+    EXPECT_TRUE(has("docs/a.txt"));
+
+    const std::string stub = write("out/stub.exe", "stub");
+    setFiles(files, {stub});
+    drop(*listView().viewport(), placeInList("readme"), files, Qt::ControlModifier | Qt::ShiftModifier);
+    EXPECT_EQ(fs::file_size(folder / "a_lzh.exe"), 4 + fs::file_size(lzh));
+}
+
+TEST_F(Transfers, TheRightButtonAsksWhatToDo) {
+    const std::string second = make("two.zip", ArchiveTypeCode::Zip), text = write("out/text", "text");
+    struct {
+        std::vector<std::string> files;
+        std::vector<Cmd> offered;
+        Cmd chosen;
+    } const cases[] = {
+        {{second}, {Cmd::CompressDropped, Cmd::BrowseDropped, Cmd::CancelDrop}, Cmd::CancelDrop},
+        {{second, archive}, {Cmd::CompressDropped, Cmd::AddDroppedToTabs, Cmd::CancelDrop}, Cmd::CancelDrop},
+        {{text}, {Cmd::CompressDropped, Cmd::CancelDrop}, Cmd::CompressDropped},
+    };
+    for (const auto& [files, offered, chosen] : cases) {
+        std::vector<Cmd> seen;
+        QTimer clicks;
+        clicks.callOnTimeout([&, wanted = chosen] {
+            auto* menu = qobject_cast<QMenu*>(QApplication::activePopupWidget());
+            if (!menu) return;
+            for (Cmd command : {Cmd::CompressDropped, Cmd::BrowseDropped, Cmd::AddDroppedToTabs, Cmd::CancelDrop}) {
+                if (window.commands().action(command)->isEnabled()) seen.push_back(command);
+            }
+            menu->setActiveAction(window.commands().action(wanted));
+            PressKey(menu, Qt::Key_Return);
+        });
+        clicks.start(10);
+        QMimeData data;
+        setFiles(data, files);
+        drop(*listView().viewport(), placeInList("docs"), data, {}, Qt::RightButton);
+        EXPECT_EQ(seen, offered);
+    }
+    EXPECT_TRUE(has("docs/text"));
+    EXPECT_EQ(window.document().tabs().size(), 1u);
+    EXPECT_FALSE(window.commands().action(Cmd::CompressDropped)->isEnabled());
+}
+
+TEST_F(Transfers, FilesPastedWithoutAnArchiveBecomeANewOne) {
+    trigger(Cmd::CloseArchive);
+    auto* data = new QMimeData;
+    setFiles(*data, {write("out/text", "text")});
+    QGuiApplication::clipboard()->setMimeData(data);
+    user.emplace(std::deque<ScriptedUser::Answer>{{Button::Ok}, {Button::No}});
+    trigger(Cmd::PasteFiles);
+    EXPECT_TRUE(has("text"));
+    EXPECT_TRUE(tab().isNew);
+}
+
+// What users' fingers know.
+TEST_F(Transfers, KeysMeanWhatTheyAlwaysMeant) {
+    const std::pair<const char*, Cmd> keys[] = {
+        {"Ctrl+X", Cmd::CutEntries},
+        {"Ctrl+C", Cmd::CopyEntries},
+        {"Ctrl+Insert", Cmd::CopyEntries},
+        {"Ctrl+V", Cmd::PasteFiles},
+        {"Shift+Insert", Cmd::PasteFiles},
+        {"Ctrl+Shift+V", Cmd::PasteAsDrop},
+        {"Ctrl+A", Cmd::SelectAll},
+        {"Ctrl+D", Cmd::SplitFile},
+        {"Ctrl+E", Cmd::Extract},
+        {"Ctrl+F", Cmd::FindInArchives},
+        {"F3", Cmd::FindInArchives},
+        {"Ctrl+G", Cmd::ListSha256},
+        {"Ctrl+H", Cmd::NewFile},
+        {"Ctrl+I", Cmd::RepairArchive},
+        {"Ctrl+K", Cmd::NewFolder},
+        {"Ctrl+L", Cmd::FtpUpload},
+        {"Ctrl+M", Cmd::SendArchiveByMail},
+        {"Ctrl+O", Cmd::OpenArchive},
+        {"Ctrl+P", Cmd::AddFiles},
+        {"Ctrl+Q", Cmd::OpenInViewer},
+        {"Ctrl+R", Cmd::TrialRun},
+        {"Ctrl+S", Cmd::SaveArchiveAs},
+        {"Ctrl+T", Cmd::OpenInTextEditor},
+        {"Ctrl+Shift+T", Cmd::TestArchive},
+        {"Ctrl+U", Cmd::ConvertToUtf8Names},
+        {"Ctrl+Z", Cmd::EncryptZip},
+        {"Ctrl+Shift+Z", Cmd::DecryptZip},
+        {"Ctrl+Shift+E", Cmd::AddressQuickExtract},
+        {"Delete", Cmd::DeleteEntries},
+        {"F2", Cmd::RenameEntry},
+        {"Ctrl+F4", Cmd::CloseArchive},
+        {"F4", Cmd::RunSetup},
+        {"F5", Cmd::Refresh},
+        {"Shift+F5", Cmd::SetArchiveTime},
+        {"F6", Cmd::CreateSelfExtractor},
+        {"F7", Cmd::PresetCompression},
+        {"Shift+F7", Cmd::ShowCommandLine},
+        {"F8", Cmd::ShowOptions},
+        {"F9", Cmd::CheckForUpdate},
+        {"F11", Cmd::ToggleMaximized},
+    };
+    for (const auto& [key, command] : keys)
+        EXPECT_TRUE(window.commands().action(command)->shortcuts().contains(QKeySequence(key))) << key;
+}

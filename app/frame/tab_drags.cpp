@@ -1,0 +1,180 @@
+#include "app/frame/tab_drags.h"
+
+#include <QApplication>
+#include <QDropEvent>
+#include <QMimeData>
+#include <QMouseEvent>
+#include <QPointer>
+#include <QScreen>
+#include <QTimer>
+#include <algorithm>
+#include <set>
+
+#include "app/core/file_urls.h"
+#include "app/frame/archive_transfers.h"
+#include "app/frame/main_frame.h"
+#include "app/frame/tab_bar.h"
+#include "app/operations/drag_run.h"
+#include "app/operations/save_as.h"
+#include "app/views/columns.h"
+#include "app/views/entry_view.h"
+#include "app/views/file_types.h"
+#include "common/files/folders.h"
+#include "common/instances/instances.h"
+#include "common/look/message_box.h"
+#include "common/modules/modules.h"
+#include "common/process/process.h"
+
+namespace {
+
+constexpr int outOfBar = 24;  // pixels above or below
+
+// As "/move:left:right:top:bottom" has it: as large as this window, and on the screen as a whole.
+std::string placeArgument(const QWidget& window, const QPoint& at) {
+    const QRect screens = window.screen()->virtualGeometry();
+    const int left = std::max(std::min(at.x(), screens.right() - window.width()), screens.left());
+    const int top = std::max(std::min(at.y(), screens.bottom() - window.height()), screens.top());
+    std::string argument = "/move";
+    for (int number : {left, left + window.width() - 1, top, top + window.height() - 1})
+        argument += ":" + std::to_string(number);
+    return argument;
+}
+
+std::set<std::string> runningWindows() {
+    std::set<std::string> sockets;
+    for (const Instance& other : OtherInstances()) sockets.insert(other.socket);
+    return sockets;
+}
+
+// What is selected in the shown folder, else the folder.
+std::string insideOf(const TabData& tab) {
+    const ArcEntryMap& entries = *tab.entries;
+    const uint32_t folder = tab.currentFolder.empty() ? ArcEntryMap::None : entries.find(tab.currentFolder);
+    if (entries.size() == 0) return {};
+    const auto shown = entries.children(folder);
+    const auto selected =
+        std::find_if(shown.begin(), shown.end(), [&](uint32_t entry) { return entries.marks[entry] & MarkSelected; });
+    if (selected != shown.end()) return entries.path(*selected);
+    return shown.empty() || folder == ArcEntryMap::None ? tab.currentFolder : entries.path(shown.front());
+}
+
+}  // namespace
+
+TabDrags::TabDrags(CMainFrame& window, CMyTabCtrl& bar, ArchiveTransfers& transfers)
+    : DropSteps(&window),
+      m_window(window),
+      m_bar(bar),
+      m_transfers(transfers),
+      m_frame(new QRubberBand(QRubberBand::Rectangle, &bar)) {
+    bar.setAcceptDrops(true);
+    bar.installEventFilter(this);
+}
+
+bool TabDrags::eventFilter(QObject* watched, QEvent* event) {
+    switch (event->type()) {
+        case QEvent::MouseButtonPress: {
+            const auto& click = *static_cast<QMouseEvent*>(event);
+            m_pressed = click.button() == Qt::LeftButton ? m_bar.tabAt(click.pos()) : -1;
+            break;
+        }
+        case QEvent::MouseButtonRelease:
+            m_pressed = -1;
+            break;
+        case QEvent::MouseMove: {
+            const auto& move = *static_cast<QMouseEvent*>(event);
+            const bool isOut = !m_bar.rect().adjusted(-outOfBar, -outOfBar, outOfBar, outOfBar).contains(move.pos());
+            if (m_pressed < 0 || !(move.buttons() & Qt::LeftButton) || !isOut) break;
+            // The bar lets go of the tab, which it may have moved, before the drag begins.
+            QMouseEvent release(QEvent::MouseButtonRelease, move.position(), move.globalPosition(), Qt::LeftButton,
+                                Qt::NoButton, move.modifiers());
+            QCoreApplication::sendEvent(&m_bar, &release);
+            dragOut(m_bar.currentIndex());
+            return true;
+        }
+        default:
+            break;
+    }
+    return takeDragEvent(*event) || QObject::eventFilter(watched, event);
+}
+
+void TabDrags::dragOut(int index) {
+    CKAVORODoc& document = m_window.document();
+    if (document.operation() || index < 0) return;
+    TabData& tab = *document.tabs()[static_cast<size_t>(index)];
+    auto* data = new QMimeData;
+    data->setData("application/x-kavoro-tab", "1");
+    const bool hasFile = !tab.isNew && !tab.isSite() && IsThere(tab.path);
+    if (hasFile) data->setUrls({FileUrl(tab.path)});
+    m_dragged = index;
+    const QPixmap picture = DragPicture(m_bar, ColourIcon("package-x-generic"), ToQString(tab.title));
+    const DragRun::End end = DragRun{&m_bar, data, picture}.run(Qt::CopyAction);
+    m_dragged = -1;
+    const QPoint place = QCursor::pos();
+    if (end.action == Qt::IgnoreAction && end.isReleased && !m_window.frameGeometry().contains(place))
+        tearOff(tab, place);
+}
+
+void TabDrags::follow(QDropEvent& event) {
+    const QPoint place = event.position().toPoint();
+    const int index = m_bar.tabAt(place);
+    Qt::DropAction action = Qt::IgnoreAction;
+    if (index >= 0 && event.source() == &m_bar)
+        action = Qt::CopyAction;  // the only one that the drag allows
+    else if (index >= 0)
+        action = m_transfers.actionFor(event, *m_bar.tabUnder(place));
+    event.setDropAction(action);
+    event.setAccepted(action != Qt::IgnoreAction);
+    m_frame->setGeometry(m_bar.tabRect(index));
+    m_frame->setVisible(event.isAccepted());
+}
+
+void TabDrags::drop(QDropEvent& event) {
+    const QPoint place = event.position().toPoint();
+    if (event.source() != &m_bar)
+        m_transfers.take(event, *m_bar.tabUnder(place));
+    else if (m_dragged >= 0)
+        m_bar.moveTab(m_dragged, m_bar.tabAt(place));
+}
+
+void TabDrags::tearOff(TabData& tab, const QPoint& place) {
+    CKAVORODoc& document = m_window.document();
+    if (document.tabs().size() < 2) {
+        AppMessageBox(Str::NeedsTwoTabs, Box::Warning, &m_window);
+        return;
+    }
+    if (tab.isSite() || document.operation()) return;
+    if (tab.isNew && IsThere(tab.path)) {  // it has to be somewhere before another window can show it
+        document.selectTab(tab);
+        SaveArchiveAs(document, &m_window);
+        if (tab.isNew) return;
+    }
+    const std::set<std::string> before = runningWindows();
+    std::error_code trouble;
+    if (!StartProgram({GetProgramFolder() / "kavoro", placeArgument(m_window, place)}, {}, trouble)) {
+        ShowSystemErrorBox(trouble, {}, &m_window);
+        return;
+    }
+    if (!IsThere(tab.path)) {
+        document.closeTab(tab);
+        return;
+    }
+    m_window.list().storeSelection();
+    constexpr int pause = 100, longest = 15000;  // milliseconds
+    auto* timer = new QTimer(this);
+    const auto look = [this, timer, before, archive = tab.path, inside = insideOf(tab), waited = 0]() mutable {
+        waited += pause;
+        const std::vector<Instance> others = OtherInstances();
+        const auto started = std::find_if(others.begin(), others.end(),
+                                          [&](const Instance& other) { return !before.contains(other.socket); });
+        if (started == others.end() && waited < longest) return;
+        timer->stop();
+        timer->deleteLater();
+        if (started == others.end()) return;
+        const std::optional<QCborMap> answer = HandOver(*started, archive, inside, HandOverMode::Here);
+        const bool isTaken = answer && (*answer)[QLatin1String("answer")].toString() == "opened";
+        TabData* left = m_window.document().findTab(archive);
+        if (isTaken && left) m_window.document().closeTab(*left);
+    };
+    connect(timer, &QTimer::timeout, this, look);
+    timer->start(pause);
+}

@@ -1,0 +1,62 @@
+#include "app/operations/clipboard_entries.h"
+
+#include <QClipboard>
+#include <QGuiApplication>
+
+#include "app/archiver/arc.h"
+#include "app/document/document.h"
+#include "app/operations/running.h"
+#include "app/operations/take_transfer.h"
+#include "app/operations/transfer_data.h"
+#include "app/operations/work_copies.h"
+#include "app/views/columns.h"
+#include "app/views/entry_names.h"
+#include "common/look/message_box.h"
+
+bool EntriesToClipboard(CKAVORODoc& document, const std::vector<uint32_t>& entries, ClipboardUse use) {
+    if (entries.empty()) return false;
+    RunningOperation running(document, OperationKind::ToWorkFolder);
+    if (!running) return false;
+    const TabData& tab = *running.tab;
+    Transfer transfer;
+    transfer.archive = tab.path;
+    transfer.entries = SelectedNames(*tab.entries, entries);
+    transfer.move = use == ClipboardUse::Cut;
+    std::error_code trouble;
+    const auto folder = std::make_shared<TransferFolder>("clipboard", trouble);
+    if (trouble) {
+        ShowSystemErrorBox(trouble, Tr(Str::CannotCreateFolder));
+        return false;
+    }
+    const std::vector<std::string> files = ExtractToTemp(tab, entries, folder->path, CopyPaths::OwnNames, running);
+    if (files.empty()) return false;
+    folder->isLent = true;
+    auto* data = new TransferData(transfer, files, folder);
+    QGuiApplication::clipboard()->setMimeData(data);
+    return true;
+}
+
+bool PasteFromClipboard(CKAVORODoc& document, QWidget* owner) {
+    const QMimeData* data = QGuiApplication::clipboard()->mimeData();
+    if (!HoldsTransfer(data)) return false;
+    Transfer transfer = ReadTransfer(*data);
+    TabData& tab = document.current();
+    transfer.gesture = Transfer::Clipboard;
+    transfer.target = {Transfer::Target::InArchive, &tab, tab.currentFolder};
+    const bool isDone = TakeTransfer(document, owner, transfer);
+    if (isDone && transfer.move) QGuiApplication::clipboard()->clear();
+    return isDone;
+}
+
+void MarkCutEntries(const CKAVORODoc& document) {
+    const auto* own = qobject_cast<const TransferData*>(QGuiApplication::clipboard()->mimeData());
+    for (const auto& tab : document.tabs()) {
+        ArcEntryMap& entries = *tab->entries;
+        for (uint8_t& mark : entries.marks) mark &= static_cast<uint8_t>(~MarkCut);
+        if (!own || !own->transfer().move || own->transfer().archive != tab->path) continue;
+        for (const ArcName& name : own->transfer().entries) {
+            const uint32_t entry = entries.find(name.path);
+            if (entry != ArcEntryMap::None) entries.marks[entry] |= MarkCut;
+        }
+    }
+}

@@ -1,0 +1,92 @@
+#include "app/operations/drag_entries.h"
+
+#include <QGuiApplication>
+#include <QTimer>
+#include <algorithm>
+#include <memory>
+
+#include "app/archiver/arc.h"
+#include "app/document/document.h"
+#include "app/operations/delete_entries.h"
+#include "app/operations/drag_run.h"
+#include "app/operations/running.h"
+#include "app/operations/transfer_data.h"
+#include "app/operations/work_copies.h"
+#include "app/views/entry_names.h"
+#include "app/views/file_types.h"
+#include "common/files/folders.h"
+#include "common/look/message_box.h"
+
+namespace {
+
+QPixmap pictureOf(const TabData& tab, const std::vector<uint32_t>& entries, const QWidget& source) {
+    if (entries.empty()) return DragPicture(source, ColourIcon("package-x-generic"), ToQString(tab.title));
+    const uint32_t first = entries.front();
+    const std::string_view name = tab.entries->name(first);
+    const QIcon icon = tab.entries->isFolder(first) ? ColourIcon("folder") : FileTypeIcon(name, false);
+    const QString text = entries.size() == 1 ? ToQString(name) : QString("%1 個の項目").arg(entries.size());
+    return DragPicture(source, icon, text);
+}
+
+// Another program may ask only after the drop whether to copy or to move, and does it at its own pace. The originals
+// are offered for deletion once none of the files is left where it got them.
+void deleteWhenTaken(CKAVORODoc& document, QWidget* owner, const Transfer& transfer, std::vector<std::string> files) {
+    constexpr int pause = 500, longest = 5 * 60 * 1000;  // milliseconds; the files stay longer than that
+    auto* timer = new QTimer(owner);
+    const auto look = [&document, owner, timer, transfer, files = std::move(files), waited = 0]() mutable {
+        waited += pause;
+        if (std::any_of(files.begin(), files.end(), [](const std::string& file) { return IsThere(file); })) {
+            if (waited > longest) timer->deleteLater();
+            return;
+        }
+        if (document.operation()) return;
+        timer->stop();
+        timer->deleteLater();
+        if (TabData* tab = document.findTab(transfer.archive)) {
+            DeleteEntries(document, owner, *tab, transfer.entries, {}, Tr(Str::SourceEntriesWillBeDeleted));
+        }
+    };
+    QObject::connect(timer, &QTimer::timeout, owner, look);
+    timer->start(pause);
+}
+
+}  // namespace
+
+void DragEntries(CKAVORODoc& document, QWidget* source, const std::vector<uint32_t>& entries) {
+    TabData& tab = document.current();
+    if (document.operation()) {
+        AppMessageBox(Str::ArchiverBusy, Box::Warning, source);
+        return;
+    }
+    std::error_code trouble;
+    const auto folder = std::make_shared<TransferFolder>("drag", trouble);
+    if (trouble) {
+        ShowSystemErrorBox(trouble, Tr(Str::CannotCreateFolder), source);
+        return;
+    }
+    Transfer transfer;
+    transfer.archive = tab.path;
+    transfer.entries = SelectedNames(*tab.entries, entries);
+    transfer.gesture = Transfer::Drag;
+    const std::vector<std::string> files = PlacesInTemp(tab, entries, folder->path);
+    const auto takeOut = [&document, &tab, entries, listing = tab.entries, folder] {
+        RunningOperation running(document, OperationKind::ToWorkFolder);
+        if (!running || tab.entries != listing) return false;
+        running.tab = &tab;
+        folder->isLent = !ExtractToTemp(tab, entries, folder->path, CopyPaths::OwnNames, running).empty();
+        return folder->isLent;
+    };
+    auto* data = new TransferData(transfer, files, folder);
+    // There the desktop keeps the mouse to itself until the drag is over.
+    if (QGuiApplication::platformName().startsWith("wayland")) data->makeWhenRead([takeOut] { takeOut(); });
+    DragRun drag{source, data, pictureOf(tab, entries, *source), takeOut, [&document] { document.cancelOperation(); }};
+    // File managers may move the files out of our folder, which is quicker; only Shift means the entries, too.
+    const DragRun::End end = drag.run(Qt::CopyAction | Qt::MoveAction);
+    if (!folder->isLent) return;
+    if (end.isInterrupted) {  // the password is known now
+        folder->isLent = false;
+        AppMessageBox("準備ができました。もう一度ドラッグしてください。", Box::Information, source);
+    } else if (end.wantsMove && end.action != Qt::IgnoreAction && !entries.empty() && isWritable(tab.type)) {
+        deleteWhenTaken(document, source->window(), transfer, files);
+    }
+}

@@ -1,0 +1,114 @@
+#include "app/operations/drag_run.h"
+
+#include <QApplication>
+#include <QDrag>
+#include <QKeyEvent>
+#include <QMimeData>
+#include <QPainter>
+#include <QPointer>
+#include <QTimer>
+#include <algorithm>
+
+#include "engine/dialogs/progress.h"
+
+namespace {
+
+// Stands before the drag and sees the mouse being released first. While the data is prepared it holds all input back,
+// so the place of the drop stays. A question in between needs the mouse, which ends the drag.
+class Gate : public QObject {
+public:
+    Gate(const DragRun& run, QDrag& drag) : m_run(run), m_drag(&drag) {
+        connect(&drag, &QDrag::actionChanged, this, [this](Qt::DropAction action) { m_action = action; });
+        // The drag puts its own filter in place when it begins, and the last one is asked first.
+        QTimer::singleShot(0, this, [this] { qApp->installEventFilter(this); });
+    }
+
+    const DragRun::End& end() const { return m_end; }
+
+protected:
+    bool eventFilter(QObject* receiver, QEvent* event) override {
+        if (m_hasEnded) return false;
+        if (m_isPreparing) return holdBack(receiver, *event);
+        if (event->type() != QEvent::MouseButtonRelease) return false;
+        m_end.isReleased = true;
+        m_end.wantsMove = static_cast<QMouseEvent*>(event)->modifiers() & Qt::ShiftModifier;
+        if (!m_run.prepare || m_action == Qt::IgnoreAction || m_drag->target()) return false;
+        m_isPreparing = true;
+        const bool isReady = m_run.prepare();
+        m_isPreparing = false;
+        if (m_hasEnded) return m_end.isInterrupted = true;
+        if (!isReady) cancel();
+        return !isReady;
+    }
+
+private:
+    bool holdBack(QObject* receiver, const QEvent& event) {
+        const auto* window = event.type() == QEvent::Show ? qobject_cast<QWidget*>(receiver) : nullptr;
+        if (window && window->isModal() && !qobject_cast<const ProgressDialog*>(window)) {
+            cancel();
+            return false;
+        }
+        switch (event.type()) {
+            case QEvent::KeyPress:
+                if (static_cast<const QKeyEvent&>(event).key() == Qt::Key_Escape && m_run.stopPreparing)
+                    m_run.stopPreparing();
+                return true;
+            case QEvent::KeyRelease:
+            case QEvent::ShortcutOverride:
+            case QEvent::MouseMove:
+            case QEvent::MouseButtonPress:
+            case QEvent::MouseButtonRelease:
+                return true;
+            default:
+                return false;
+        }
+    }
+
+    void cancel() {
+        m_hasEnded = true;
+        QDrag::cancel();
+    }
+
+    const DragRun& m_run;
+    const QPointer<QDrag> m_drag;
+    Qt::DropAction m_action = Qt::IgnoreAction;
+    DragRun::End m_end;
+    bool m_isPreparing = false, m_hasEnded = false;
+};
+
+}  // namespace
+
+DragRun::End DragRun::run(Qt::DropActions allowed) {
+    auto* drag = new QDrag(source);  // deletes itself once the data has been fetched
+    drag->setMimeData(data);
+    if (!picture.isNull()) {
+        drag->setPixmap(picture);
+        drag->setHotSpot({-12, -8});
+    }
+    const Gate gate(*this, *drag);
+    const Qt::DropAction action = drag->exec(allowed, Qt::CopyAction);
+    End end = gate.end();
+    end.action = action;
+    return end;
+}
+
+QPixmap DragPicture(const QWidget& source, const QIcon& icon, const QString& text) {
+    constexpr int edge = 22, margin = 6, widest = 260;
+    const QFontMetrics font = source.fontMetrics();
+    const QString shown = font.elidedText(text, Qt::ElideMiddle, widest);
+    const QSize size(edge + 3 * margin + font.horizontalAdvance(shown), std::max(edge, font.height()) + 2 * margin);
+    const double scale = source.devicePixelRatioF();
+    QPixmap picture((QSizeF(size) * scale).toSize());
+    picture.setDevicePixelRatio(scale);
+    picture.fill(Qt::transparent);
+    QPainter painter(&picture);
+    painter.setRenderHint(QPainter::Antialiasing);
+    painter.setPen(source.palette().color(QPalette::Mid));
+    painter.setBrush(source.palette().color(QPalette::Base));
+    painter.drawRoundedRect(QRectF({0.5, 0.5}, size - QSizeF(1, 1)), 4, 4);
+    icon.paint(&painter, QRect(margin, (size.height() - edge) / 2, edge, edge));
+    painter.setPen(source.palette().color(QPalette::Text));
+    painter.setFont(source.font());
+    painter.drawText(QRect({edge + 2 * margin, 0}, size), Qt::AlignLeft | Qt::AlignVCenter, shown);
+    return picture;
+}

@@ -1,0 +1,89 @@
+#include "app/operations/drop_files.h"
+
+#include <filesystem>
+
+#include "app/archiver/arc.h"
+#include "app/core/file_jobs.h"
+#include "app/core/worker.h"
+#include "app/document/document.h"
+#include "app/operations/running.h"
+#include "app/operations/take_transfer.h"
+#include "app/views/entry_names.h"
+#include "common/files/folders.h"
+#include "common/look/message_box.h"
+
+namespace fs = std::filesystem;
+
+namespace {
+
+ArchiveTypeCode typeOf(const std::string& path) {
+    std::error_code trouble;
+    if (fs::is_directory(path, trouble)) return ArchiveTypeCode::Unknown;
+    const ArchiveTypeCode type = GetArc().GetArcType(path, trouble).type;
+    return trouble || type == ArchiveTypeCode::Ish ? ArchiveTypeCode::Unknown : type;
+}
+
+// "data/a.lzh" and "stub.exe": "data/a_lzh.exe".
+fs::path joinedName(const fs::path& archive, const fs::path& dropped) {
+    std::string name = archive.stem();
+    if (archive.has_extension()) name += "_" + archive.extension().string().substr(1);
+    return archive.parent_path() / (name + dropped.extension().string());
+}
+
+}  // namespace
+
+bool IsArchiveFile(const std::string& path) {
+    return typeOf(path) != ArchiveTypeCode::Unknown;
+}
+
+DropUse UseOfDrop(const Transfer& transfer) {
+    std::error_code ignored;
+    if (transfer.files.size() != 1 || fs::is_directory(transfer.files.front(), ignored)) return DropUse::Add;
+    const TabData& tab = *transfer.target.tab;
+    const bool hasFile = !tab.isFree() && !tab.isSite() && IsThere(tab.path);
+    if (transfer.join == Transfer::Concatenate && hasFile) return DropUse::Concatenate;
+    const ArchiveTypeCode type = typeOf(transfer.files.front());
+    if (type == ArchiveTypeCode::Unknown) return DropUse::Add;
+    const bool areLzh = type == ArchiveTypeCode::Lzh && tab.type == ArchiveTypeCode::Lzh;
+    return transfer.join == Transfer::Append && hasFile && areLzh ? DropUse::Join : DropUse::Open;
+}
+
+bool JoinArchives(CKAVORODoc& document, QWidget* owner, const Transfer& dropped) {
+    if (AppMessageBox(Str::JoinDroppedArchiveQuestion, Box::YesNo | Box::Question, owner) != Button::Yes) return false;
+    ArcFile file{.path = dropped.files.front()};
+    std::shared_ptr<ArcEntryMap> entries;
+    {
+        RunningOperation running(document, OperationKind::List);
+        if (!running || GetArc().ReadArchiveList(file, running, entries) != ArcDone || !entries) return false;
+    }
+    if (entries->size() == 0) return true;
+    const auto top = entries->children(ArcEntryMap::None);
+    Transfer transfer = dropped;
+    transfer.archive = file.path;
+    transfer.entries = SelectedNames(*entries, {top.begin(), top.end()});
+    transfer.files.clear();
+    transfer.gesture = Transfer::Clipboard;  // it has been asked for
+    transfer.move = false;
+    return TakeTransfer(document, owner, transfer);
+}
+
+std::string ConcatenateFiles(QWidget* owner, const Transfer& transfer) {
+    const std::string &dropped = transfer.files.front(), &archive = transfer.target.tab->path;
+    const int answer = AppMessageBox(Str::JoinInFrontOrBehindQuestion, Box::YesNoCancel | Box::Question, owner);
+    if (answer != Button::Yes && answer != Button::No) return {};
+    const bool inFront = answer == Button::Yes;
+    const fs::path target = joinedName(archive, dropped);
+    std::error_code trouble;
+    const std::string both = RunOnWorker([&] {
+        return inFront ? CopyToTempFile(dropped, archive, trouble) : CopyToTempFile(archive, dropped, trouble);
+    });
+    if (both.empty()) {
+        ShowSystemErrorBox(trouble, ToQString(target), owner);
+        return {};
+    }
+    // Asks before something there is replaced.
+    const FileJobResult moved = CopyFileWithProgress(owner, {both}, target, FileJob::Move);
+    if (!moved.failures.empty()) ShowSystemErrorBox(moved.failures.front().reason, ToQString(target), owner);
+    RemoveFolderTree(fs::path(both).parent_path(), trouble);
+    return moved.done ? target.string() : std::string();
+}

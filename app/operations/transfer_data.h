@@ -1,0 +1,52 @@
+#pragma once
+
+#include <QMimeData>
+#include <functional>
+#include <memory>
+#include <string>
+#include <string_view>
+#include <system_error>
+#include <vector>
+
+#include "app/operations/transfer.h"
+
+// The private folder in which entries become files for other programs. It goes with its last owner, or some time later
+// when another program may still be copying from it.
+class TransferFolder {
+public:
+    TransferFolder(std::string_view purpose, std::error_code& reason);
+    ~TransferFolder();
+    TransferFolder(const TransferFolder&) = delete;
+    TransferFolder& operator=(const TransferFolder&) = delete;
+
+    const std::string path;
+    bool isLent = false;  // another program got the files
+
+    // At the end of the program: whether another one may still be copying. Then the next start removes the files.
+    static bool areLent();
+};
+
+// Entries on the clipboard or under the mouse. This window takes the Transfer; other programs see the files.
+class TransferData : public QMimeData {
+    Q_OBJECT
+
+public:
+    TransferData(Transfer transfer, const std::vector<std::string>& files,
+                 std::shared_ptr<const TransferFolder> folder);
+
+    const Transfer& transfer() const { return m_transfer; }
+    // Where nothing tells when the mouse is released, the files are made when somebody first asks for them.
+    void makeWhenRead(std::function<void()> make) { m_make = std::move(make); }
+
+protected:
+    QVariant retrieveData(const QString& type, QMetaType preferred) const override;
+
+private:
+    const Transfer m_transfer;
+    const std::shared_ptr<const TransferFolder> m_folder;
+    mutable std::function<void()> m_make;
+};
+
+// What was dropped or lies on the clipboard: entries of ours or files of the disk. Neither: nothing for an archive.
+Transfer ReadTransfer(const QMimeData& data);
+bool HoldsTransfer(const QMimeData* data);

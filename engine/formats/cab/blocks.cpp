@@ -1,0 +1,94 @@
+#include "engine/formats/cab/blocks.h"
+
+#include <algorithm>
+#include <cstring>
+
+#include "engine/codecs/bytes.h"
+#include "engine/codecs/file_part.h"
+
+namespace {
+
+constexpr size_t stretch = 256 * 1024;
+constexpr size_t longestBlock = CabBlockSize + 6144;  // packing can make data a little longer
+
+}  // namespace
+
+uint32_t CabChecksum(std::string_view bytes, uint32_t seed) {
+    const size_t words = bytes.size() / 4;
+    for (size_t i = 0; i < words; ++i) {
+        uint32_t word;
+        memcpy(&word, bytes.data() + 4 * i, sizeof word);
+        seed ^= word;
+    }
+    uint32_t last = 0;  // here the first byte counts most
+    for (const char byte : bytes.substr(4 * words)) last = last << 8 | static_cast<uint8_t>(byte);
+    return seed ^ last;
+}
+
+std::string MakeCabBlock(std::string_view packed, uint16_t length, uint8_t reserve) {
+    ByteWriter sizes, block;
+    sizes.u16(static_cast<uint16_t>(packed.size())).u16(length);
+    block.bytes.reserve(8 + reserve + packed.size());
+    block.u32(CabChecksum(sizes.bytes, CabChecksum(packed, 0))).text(sizes.bytes).text(std::string(reserve, '\0'));
+    return std::move(block.text(packed).bytes);
+}
+
+bool CabBlockReader::enterPart() {
+    if (part == folder.parts.size()) return false;
+    const CabFolder::Part& next = folder.parts[part++];
+    file = cabinet.volumes()[next.volume].open();
+    left = next.blocks;
+    at = next.at;
+    buffer.clear();
+    return true;
+}
+
+bool CabBlockReader::take(size_t length, std::string& bytes) {
+    while (length > 0) {
+        if (at < bufferAt || at >= bufferAt + buffer.size()) {
+            const uint64_t fileSize = cabinet.volumes()[folder.parts[part - 1].volume].fileSize;
+            if (at >= fileSize) return false;
+            buffer.resize(std::min<uint64_t>(stretch, fileSize - at));
+            bufferAt = at;
+            if (!file || !ReadAt(file.get(), at, buffer.data(), buffer.size())) {
+                buffer.clear();
+                return false;
+            }
+        }
+        const std::string_view there =
+            std::string_view(buffer).substr(static_cast<size_t>(at - bufferAt)).substr(0, length);
+        bytes += there;
+        at += there.size();
+        length -= there.size();
+    }
+    return true;
+}
+
+CabBlockReader::State CabBlockReader::next() {
+    block.clear();
+    bool isSound = true;
+    while (true) {
+        while (left == 0) {
+            if (!enterPart()) return block.empty() ? End : Cut;
+        }
+        --left;
+        std::string header;
+        const CabVolume& volume = cabinet.volumes()[folder.parts[part - 1].volume];
+        if (!take(size_t{8} + volume.dataReserve, header)) return Cut;
+        ByteReader reader(header);
+        const uint32_t checksum = reader.u32();
+        const uint16_t packedLength = reader.u16();
+        unpackedLength = reader.u16();
+        const size_t before = block.size();
+        dataAt = at;
+        if (before + packedLength > longestBlock || unpackedLength > CabBlockSize) return Damaged;
+        if (!take(packedLength, block)) return Cut;
+        const uint32_t real =
+            CabChecksum(std::string_view(header).substr(4, 4), CabChecksum(std::string_view(block).substr(before), 0));
+        isSound &= checksum == 0 || checksum == real;
+        if (unpackedLength != 0) break;
+        if (left != 0) return Damaged;  // only the last block of a volume goes on in the next one
+    }
+    ++count;
+    return isSound ? Good : BadChecksum;
+}

@@ -1,0 +1,256 @@
+#include "engine/formats/cab/cab_handler.h"
+
+#include "engine/codecs/bytes.h"
+#include "engine/formats/cab/blocks.h"
+#include "engine/formats/cab/lzx_encoder.h"
+#include "engine/formats/cab/tables.h"
+#include "engine/frontend/archive_test.h"
+
+namespace fs = std::filesystem;
+
+namespace {
+
+class Cab : public ArchiveTest {
+protected:
+    Cab() : ArchiveTest(ArchiveTypeCode::Cab, "a.cab") {}
+
+    void expectSame() const {
+        for (const char* file : {"readme.txt", "docs/a.txt", "docs/deep/日本語.txt", "run.sh"})
+            EXPECT_TRUE(read(out / file) == read(source / file)) << file;
+    }
+
+    // A cabinet of another maker, with one folder.
+    void writeForeign(uint16_t type, const std::vector<std::string>& blocks, const std::vector<CabFile>& files) const {
+        const std::string header = NewCabHeader(1, 0, {});
+        const auto tables = [&](uint64_t dataAt, uint64_t size) {
+            CabTables made;
+            made.addFolder(dataAt, static_cast<uint16_t>(blocks.size()), type, {});
+            for (const CabFile& file : files) made.addFile(file, static_cast<uint16_t>(file.folder));
+            return made.finish(header, size);
+        };
+        uint32_t left = 0;
+        for (const CabFile& file : files) left = std::max(left, file.offset + file.size);
+        std::string data;
+        for (const std::string& block : blocks) {
+            const uint32_t length = std::min<uint32_t>(left, CabBlockSize);
+            data += MakeCabBlock(block, static_cast<uint16_t>(length), 0);
+            left -= length;
+        }
+        const size_t dataAt = tables(0, 0).size();
+        write(tables(dataAt, dataAt + data.size()) + data);
+    }
+    static CabFile fileOf(const std::string& name, uint32_t offset, uint32_t folder = 0) {
+        CabFile file;
+        file.stored = name;
+        file.size = 4;
+        file.offset = offset;
+        file.folder = folder;
+        file.dosTime = 0x21 << 16;
+        return file;
+    }
+};
+
+const char* const allNames = "readme.txt docs/a.txt docs/deep/日本語.txt run.sh";
+
+}  // namespace
+
+TEST_F(Cab, CreatedCabinetsComeOutAgain) {
+    put("empty", "");
+    for (const char* method : {"-mm=None", "-mm=MSZIP", "-mm=LZX"}) {
+        fs::remove(archive);
+        fs::remove_all(out);
+        ASSERT_EQ(create({method}), ArcDone) << method << failures();
+        EXPECT_EQ(list(), allNames);
+        EXPECT_EQ(run('a', {{"empty"}}), ArcDone) << failures();
+        EXPECT_EQ(run('t'), ArcDone) << result.log;
+        ASSERT_EQ(run('x'), ArcDone) << failures();
+        expectSame();
+        EXPECT_EQ(fs::file_size(out / "empty"), 0u);
+        for (const char* judge : {"cabextract -t", "gcab -t", "7z t"}) expectSound(judge);
+    }
+    const std::string when = FormatDateTimeText(source / "run.sh", "%Y%m%d%H%M").value();
+    EXPECT_EQ(FormatDateTimeText(out / "run.sh", "%Y%m%d%H%M"), when);
+    EXPECT_EQ(run('l'), ArcDone);
+    EXPECT_NE(result.log.find("   3000046                            5 files\n"), std::string::npos) << result.log;
+}
+
+// Pieces of large files are packed side by side.
+TEST_F(Cab, LzxInPieces) {
+    std::string text;
+    for (uint32_t i = 0; text.size() < 5 * CabBlockSize + 100; ++i)
+        text += std::to_string(i * 2654435761u % 3001) + " ";
+    for (const unsigned window : {15u, 21u}) {
+        LzxEncoder encoder(window);
+        std::vector<std::string> blocks = encoder.pack(std::string_view(text).substr(0, 2 * CabBlockSize), true, false);
+        for (std::string& block : encoder.pack(std::string_view(text).substr(2 * CabBlockSize), false, true))
+            blocks.push_back(std::move(block));
+        CabFile file = fileOf("text", 0);
+        file.size = static_cast<uint32_t>(text.size());
+        writeForeign(CabTypeOf(CabMethod::Lzx, window), blocks, {file});
+        EXPECT_LT(fs::file_size(archive), text.size() / 2);
+        expectSound("cabextract -t");
+        expectSound("7z t");
+        EXPECT_EQ(run('x'), ArcDone) << failures();
+        EXPECT_TRUE(read(out / "text") == text);
+    }
+}
+
+TEST_F(Cab, Volumes) {
+    std::string noise;
+    uint32_t seed = 1;
+    while (noise.size() < 200'000) noise += static_cast<char>((seed = seed * 1664525 + 1013904223) >> 24);
+    put("noise.bin", noise);
+    ASSERT_EQ(run('a', {{"readme.txt"}, {"noise.bin"}, {"run.sh"}}, {"-v=64"}), ArcDone) << failures();
+    EXPECT_FALSE(fs::exists(archive));
+    archive = folder / "a001.CAB";
+    expectSound("cabextract -t");
+    expectSound("7z t");
+    for (const char* opened : {"a001.CAB", "a003.CAB"}) {
+        archive = folder / opened;
+        EXPECT_LE(fs::file_size(archive), 65536u);
+        EXPECT_EQ(list(), "readme.txt noise.bin run.sh");
+        EXPECT_EQ(run('t'), ArcDone) << result.log;
+        EXPECT_EQ(run('x'), ArcDone) << failures();
+        EXPECT_TRUE(read(out / "noise.bin") == noise);
+    }
+    const std::string before = read(archive);
+    EXPECT_EQ(run('d', {{"readme.txt"}}), ArcFailed);
+    EXPECT_TRUE(read(archive) == before);
+    archive = folder / "a.cab";
+    EXPECT_NE(run('a', {{"noise.bin"}}, {"-v=64"}), ArcDone) << "others would be replaced";
+
+    // The next volume is elsewhere: the user is asked, but only for what lies there.
+    fs::create_directory(folder / "more");
+    fs::rename(folder / "a003.CAB", folder / "more/3");
+    archive = folder / "a001.CAB";
+    fs::remove_all(out);
+    EXPECT_EQ(run('x', {{"readme.txt"}}), ArcDone) << failures();
+    EXPECT_EQ(run('x'), ArcCancelled);
+    std::string place = folder / "more/3";
+    host.owner = &place;
+    host.nextVolume = [](void* owner, const char* wanted, char* path, size_t room) -> int {
+        EXPECT_TRUE(std::string(wanted).ends_with("/a003.CAB"));
+        path[static_cast<std::string*>(owner)->copy(path, room - 1)] = 0;
+        return ZelborYes;
+    };
+    fs::rename(folder / "a004.CAB", folder / "more/a004.CAB");
+    EXPECT_EQ(run('x'), ArcDone) << failures();
+    EXPECT_TRUE(read(out / "noise.bin") == noise);
+}
+
+TEST_F(Cab, AddingKeepsWhatIsThere) {
+    ASSERT_EQ(create(), ArcDone) << failures();
+    put("readme.txt", "new");
+    put("x.png", std::string(1000, 'x'));
+    inside = "docs";
+    EXPECT_EQ(run('a', {{"x.png"}}, {"-z=*.png;"}), ArcDone) << failures();
+    EXPECT_NE(read(archive).find(std::string(1000, 'x')), std::string::npos) << "stored as it is";
+    inside.clear();
+    put("README.TXT", "another file");
+    EXPECT_EQ(run('a', {{"readme.txt"}, {"README.TXT"}}), ArcSomeFailed);
+    EXPECT_EQ(failures(), "readme.txt: Skipped: 同じパス名のファイルが存在 'readme.txt'\n");
+    EXPECT_EQ(list(), std::string(allNames) + " docs/x.png README.TXT");
+    EXPECT_EQ(run('x'), ArcDone) << failures();
+    EXPECT_EQ(read(out / "readme.txt"), "read me, read me, read me, read me");
+    for (const char* judge : {"cabextract -t", "gcab -t", "7z t"}) expectSound(judge);
+
+    const std::string before = read(archive);
+    fs::remove(source / "x.png");
+    EXPECT_EQ(run('a', {{"x.png"}}), ArcSomeFailed);
+    host.position = [](void*, uint64_t) { return -1; };
+    put("y", "y");
+    EXPECT_EQ(run('a', {{"y"}}), ArcCancelled);
+    EXPECT_TRUE(read(archive) == before);
+    EXPECT_EQ(std::distance(fs::directory_iterator(folder), {}), 3) << "nothing else is left beside it";
+}
+
+TEST_F(Cab, DeletingRenamingAndEditing) {
+    for (const char* method : {"-mm=None", "-mm=MSZIP"}) {
+        fs::remove(archive);
+        fs::remove_all(out);
+        ASSERT_EQ(create({method}), ArcDone);
+        command.targets = {"文書", "docs.txt"};
+        EXPECT_EQ(run('n', {{"docs", ArcName::Tree}, {"readme.txt"}}), ArcDone) << failures();
+        EXPECT_EQ(list(), "docs.txt 文書/a.txt 文書/deep/日本語.txt run.sh");
+        command.targets = {"run.sh"};
+        EXPECT_NE(run('n', {{"docs.txt"}}), ArcDone) << "nothing is moved over another file";
+        command.change = EntryChange{.attributes = 0x21, .writeTime = FromUnixTime(1'000'000'000)};
+        EXPECT_EQ(run('A', {{"run.sh"}}), ArcDone) << failures();
+        EXPECT_EQ(run('d', {{"文書/a.txt"}, {"RUN.SH"}}), ArcSomeFailed);
+        EXPECT_EQ(list(), "docs.txt 文書/deep/日本語.txt run.sh");
+        for (const char* judge : {"cabextract -t", "gcab -t", "7z t"}) expectSound(judge);
+        EXPECT_EQ(run('x'), ArcDone) << failures();
+        EXPECT_EQ(read(out / "docs.txt"), read(source / "readme.txt"));
+        EXPECT_EQ(read(out / "文書/deep/日本語.txt"), "c");
+        struct stat status {};
+        ASSERT_EQ(stat((out / "run.sh").c_str(), &status), 0);
+        EXPECT_EQ(status.st_mtime, 1'000'000'000);
+        EXPECT_EQ(status.st_mode & 0222, 0u);
+        EXPECT_FALSE(result.archiveGone);
+        EXPECT_EQ(run('d', {{"*", ArcName::Pattern}}), ArcDone) << failures();
+        EXPECT_TRUE(result.archiveGone);
+        EXPECT_FALSE(fs::exists(archive));
+    }
+}
+
+TEST_F(Cab, CabinetsOfOtherMakers) {
+    const std::string old = "\x95\x5c.txt", wide(300, 'w');  // 表.txt, whose second byte is a backslash
+    writeForeign(0, {"abcdefgh"}, {fileOf(old, 0, 0xFFFF), fileOf("d\\" + wide, 4), fileOf("twin", 4)});
+    EXPECT_EQ(list(), "表.txt d/" + wide + " twin");
+    EXPECT_EQ(run('x', {{"表.txt"}, {"twin"}}), ArcDone) << failures();
+    EXPECT_EQ(read(out / "表.txt") + read(out / "twin"), "abcdefgh");
+    EXPECT_EQ(run('U'), ArcSomeFailed) << "one name is too long to be written";
+    EXPECT_NE(read(archive).find("表.txt"), std::string::npos);
+
+    ByteWriter block;  // no translation of programs, kind 3, 4 bytes; three last distances; the bytes
+    block.u16(0x3000).u16(0x0040).u32(1).u32(1).u32(1).text("LZX!");
+    writeForeign(CabTypeOf(CabMethod::Lzx, 15), {block.bytes}, {fileOf("lzx", 0)});
+    EXPECT_EQ(run('t'), ArcDone) << result.log;
+    EXPECT_EQ(run('x'), ArcDone) << failures();
+    EXPECT_EQ(read(out / "lzx"), "LZX!");
+}
+
+TEST_F(Cab, DamageIsToldAndRepaired) {
+    put("b.txt", std::string(1'000'000, 'b'));
+    ASSERT_EQ(run('a', {{"readme.txt"}, {"b.txt"}, {"run.sh"}}, {"-mm=None"}), ArcDone);
+    const std::string whole = read(archive);
+    EXPECT_EQ(run('F'), ArcNothingToDo);
+    std::string damaged = whole;
+    damaged[damaged.find("#!/bin")] = 'x';
+    write(damaged);
+    EXPECT_EQ(run('t'), ArcDamaged);
+    EXPECT_NE(result.log.find("data#1 Check Sum Error!"), std::string::npos) << result.log;
+    EXPECT_EQ(run('x'), ArcSomeFailed);
+    EXPECT_FALSE(fs::exists(out / "run.sh"));
+    EXPECT_TRUE(read(out / "b.txt") == read(source / "b.txt"));
+    command.targets = {"new"};
+    EXPECT_NE(run('n', {{"readme.txt"}}), ArcDone) << "damaged data must not get a new name";
+    EXPECT_TRUE(read(archive) == damaged);
+
+    write(whole.substr(0, whole.size() - 4));
+    EXPECT_EQ(run('t'), ArcDamaged);
+    EXPECT_EQ(run('d', {{"readme.txt"}}), ArcFailed);
+    EXPECT_EQ(run('F'), ArcSomeFailed) << "one file is lost";
+    EXPECT_EQ(list(), "readme.txt b.txt");
+    EXPECT_EQ(run('t'), ArcDone) << result.log;
+    expectSound("cabextract -t");
+
+    writeForeign(0, {"abcdefgh"}, {fileOf("good", 0), fileOf("lost", 4, 7)});
+    EXPECT_EQ(run('d', {{"good"}}), ArcFailed) << "its folder of data does not exist";
+    EXPECT_EQ(run('F'), ArcSomeFailed);
+    EXPECT_EQ(list(), "good");
+}
+
+TEST_F(Cab, CabinetsInPrograms) {
+    ASSERT_EQ(create(), ArcDone);
+    const std::string bare = read(archive), program = "#!/bin/sh\n" + std::string(700'000, '#') + "\n";
+    write(program + bare);
+    EXPECT_EQ(list(), allNames);
+    put("more", "more");
+    EXPECT_EQ(run('a', {{"more"}}), ArcDone) << failures();
+    EXPECT_EQ(run('d', {{"more"}, {"run.sh"}}), ArcDone) << failures();
+    EXPECT_TRUE(read(archive).starts_with(program));
+    EXPECT_EQ(run('t'), ArcDone) << result.log;
+    EXPECT_EQ(run('j'), ArcDone) << failures();
+    expectSound("gcab -t");
+}

@@ -1,0 +1,288 @@
+#include "engine/formats/cab/cabinet.h"
+
+#include <fcntl.h>
+#include <sys/stat.h>
+
+#include <algorithm>
+#include <cerrno>
+#include <filesystem>
+#include <optional>
+
+#include "common/text/coding.h"
+#include "common/text/names.h"
+#include "engine/codecs/bytes.h"
+#include "engine/codecs/file_part.h"
+
+namespace fs = std::filesystem;
+
+namespace {
+
+constexpr size_t folderSize = 8, fileSize = 16;
+constexpr uint16_t hasPrevious = 1, hasNext = 2, hasReserve = 4;
+constexpr uint16_t fromPrevious = 0xFFFD, toNext = 0xFFFE, throughout = 0xFFFF;  // instead of a folder's number
+
+std::string bytesOf(const Descriptor& file, uint64_t at, uint64_t wanted, uint64_t end) {
+    std::string bytes(at < end ? std::min(wanted, end - at) : 0, '\0');
+    if (!ReadAt(file.get(), at, bytes.data(), bytes.size())) bytes.clear();
+    return bytes;
+}
+
+std::string_view textUpToZero(ByteReader& reader, std::string_view bytes) {
+    const std::string_view rest = bytes.substr(reader.position());
+    const size_t length = rest.find('\0');
+    if (length == rest.npos) {
+        reader.skip(rest.size() + 1);  // it breaks off: no longer ok
+        return {};
+    }
+    reader.skip(length + 1);
+    return rest.substr(0, length);
+}
+
+std::string decoded(std::string_view name, int oldPage) {
+    std::string path = IsValidUtf8(name) ? std::string(name) : DecodeText(name, oldPage);
+    std::replace(path.begin(), path.end(), '\\', '/');
+    return path;
+}
+
+// The volume of that name beside another one. On the systems that write them letters may change their case.
+std::string besides(const std::string& volume, const std::string& name) {
+    const fs::path folder = fs::path(volume).parent_path();
+    const std::string wanted = name.substr(name.find_last_of("/\\") + 1);
+    if (wanted.empty()) return {};
+    std::error_code reason;
+    if (fs::exists(folder / wanted, reason)) return folder / wanted;
+    for (fs::directory_iterator entry(folder.empty() ? "." : folder, reason), end; !reason && entry != end;
+         entry.increment(reason)) {
+        if (EqualNoCase(entry->path().filename().string(), wanted)) return entry->path();
+    }
+    return {};
+}
+
+}  // namespace
+
+struct Cabinet::Tables {
+    std::vector<CabFolder> folders;
+    std::vector<CabFile> files;  // the folder's number as it stands in the table
+
+    bool comesFromPrevious() const {
+        return std::any_of(files.begin(), files.end(), [](const CabFile& file) {
+            return file.folder == fromPrevious || file.folder == throughout;
+        });
+    }
+    bool goesToNext() const {
+        return std::any_of(files.begin(), files.end(),
+                           [](const CabFile& file) { return file.folder == toNext || file.folder == throughout; });
+    }
+
+    static std::optional<Tables> read(CabVolume& volume, std::error_code& reason);
+    void readFolders(const Descriptor& file, CabVolume& volume, size_t number);
+    void readFiles(const Descriptor& file, CabVolume& volume, uint64_t at, size_t number);
+};
+
+Descriptor CabVolume::open() const {
+    return Descriptor(::open(path.c_str(), O_RDONLY | O_CLOEXEC | O_NONBLOCK));  // a pipe must not stop us
+}
+
+uint32_t CabFolder::blocks() const {
+    uint32_t count = 0;
+    for (const Part& part : parts) count += part.blocks;
+    return count - static_cast<uint32_t>(parts.size() - 1);
+}
+
+void CabFile::rename(const std::string& to) {
+    path = stored = to;
+    std::replace(stored.begin(), stored.end(), '/', '\\');
+    attributes |= Utf8Name;
+}
+
+std::optional<Cabinet::Tables> Cabinet::Tables::read(CabVolume& volume, std::error_code& reason) {
+    const Descriptor file = volume.open();
+    struct stat status {};
+    if (!file || fstat(file.get(), &status) != 0) {
+        reason = {errno, std::generic_category()};
+        return std::nullopt;
+    }
+    volume.fileSize = static_cast<uint64_t>(status.st_size);
+    const std::string head = bytesOf(file, volume.begin, 70'000, volume.fileSize);
+    ByteReader reader(head);
+    if (reader.text(4) != "MSCF") return std::nullopt;
+    reader.skip(4);
+    volume.size = reader.u32();
+    reader.skip(4);
+    const uint32_t filesAt = reader.u32();
+    reader.skip(4);
+    const uint8_t minor = reader.u8(), major = reader.u8();
+    const uint16_t folderCount = reader.u16(), fileCount = reader.u16(), flags = reader.u16();
+    volume.set = reader.u16();
+    volume.number = reader.u16();
+    if (!reader.ok() || major != 1 || minor > 3) return std::nullopt;
+    if (flags & hasReserve) {
+        const uint16_t headerReserve = reader.u16();
+        volume.folderReserve = reader.u8();
+        volume.dataReserve = reader.u8();
+        reader.skip(headerReserve);
+    }
+    if (flags & hasPrevious) {
+        volume.previous = textUpToZero(reader, head);
+        textUpToZero(reader, head);  // the name of its disk
+    }
+    if (flags & hasNext) {
+        volume.next = textUpToZero(reader, head);
+        textUpToZero(reader, head);
+    }
+    if (!reader.ok()) return std::nullopt;
+    volume.foldersAt = volume.begin + reader.position();
+
+    Tables tables;
+    tables.readFolders(file, volume, folderCount);
+    tables.readFiles(file, volume, volume.begin + filesAt, fileCount);
+    return tables;
+}
+
+void Cabinet::Tables::readFolders(const Descriptor& file, CabVolume& volume, size_t number) {
+    const std::string bytes =
+        bytesOf(file, volume.foldersAt, number * (folderSize + volume.folderReserve), volume.fileSize);
+    ByteReader reader(bytes);
+    for (size_t i = 0; i < number; ++i) {
+        CabFolder folder;
+        const uint64_t at = volume.begin + reader.u32();
+        folder.parts.push_back({0, at, reader.u16()});
+        folder.type = reader.u16();
+        folder.reserved = reader.text(volume.folderReserve);
+        if (!reader.ok()) break;
+        folders.push_back(std::move(folder));
+    }
+    volume.isDamaged |= folders.size() < number;
+}
+
+void Cabinet::Tables::readFiles(const Descriptor& file, CabVolume& volume, uint64_t at, size_t number) {
+    constexpr size_t usualName = 256, longNames = 65536;
+    const std::string bytes = bytesOf(file, at, number * (fileSize + usualName) + longNames, volume.fileSize);
+    ByteReader reader(bytes);
+    const int oldPage = OldCodePage();
+    for (size_t i = 0; i < number; ++i) {
+        CabFile entry;
+        entry.size = reader.u32();
+        entry.offset = reader.u32();
+        entry.folder = reader.u16();
+        entry.dosTime = static_cast<uint32_t>(reader.u16()) << 16;
+        entry.dosTime |= reader.u16();
+        entry.attributes = reader.u16();
+        const std::string_view name = textUpToZero(reader, bytes);
+        if (!reader.ok() || name.empty()) break;
+        entry.path = decoded(name, oldPage);
+        entry.stored = name;
+        files.push_back(std::move(entry));
+    }
+    volume.isDamaged |= files.size() < number;
+}
+
+bool Cabinet::open(const std::string& path, uint64_t begin, std::error_code& reason) {
+    CabVolume volume;
+    volume.path = path;
+    volume.begin = begin;
+    auto tables = Tables::read(volume, reason);
+    if (!tables) return false;
+    // Back to the first volume that is here, whichever of them was opened.
+    std::vector<std::pair<CabVolume, Tables>> before;
+    const CabVolume* first = &volume;
+    while (!first->previous.empty()) {
+        CabVolume other;
+        other.path = besides(first->path, first->previous);
+        std::error_code trouble;
+        auto itsTables = other.path.empty() ? std::nullopt : Tables::read(other, trouble);
+        if (!itsTables || other.set != first->set || other.number + 1 != first->number) break;
+        before.emplace_back(std::move(other), std::move(*itsTables));
+        first = &before.back().first;
+    }
+    for (auto other = before.rbegin(); other != before.rend(); ++other)
+        append(std::move(other->first), std::move(other->second));
+    append(std::move(volume), std::move(*tables));
+    followNext();
+    return true;
+}
+
+bool Cabinet::openNext(const std::string& path) {
+    CabVolume volume;
+    volume.path = path;
+    std::error_code reason;
+    auto tables = Tables::read(volume, reason);
+    if (!tables || volume.set != parts.back().set || volume.number != parts.back().number + 1) return false;
+    append(std::move(volume), std::move(*tables));
+    followNext();
+    return true;
+}
+
+void Cabinet::followNext() {
+    while (!parts.back().next.empty()) {
+        const std::string path = besides(parts.back().path, parts.back().next);
+        CabVolume volume;
+        volume.path = path;
+        std::error_code reason;
+        auto tables = path.empty() ? std::nullopt : Tables::read(volume, reason);
+        if (!tables || volume.set != parts.back().set || volume.number != parts.back().number + 1) return;
+        append(std::move(volume), std::move(*tables));
+    }
+}
+
+// A folder that goes on here becomes one with its beginning, and its files are known already.
+void Cabinet::append(CabVolume volume, Tables tables) {
+    const auto number = static_cast<uint32_t>(parts.size());
+    const bool goesOn = !volume.previous.empty() && tables.comesFromPrevious() && !tables.folders.empty();
+    const bool joins = goesOn && !data.empty() && data.back().lacksEnd;
+    const auto firstFolder = static_cast<uint32_t>(data.size() - joins);
+    for (CabFolder& folder : tables.folders) folder.parts[0].volume = number;
+    if (goesOn) tables.folders.front().lacksBegin = true;
+    if (joins) {
+        data.back().parts.push_back(tables.folders.front().parts.front());
+        data.back().lacksEnd = false;
+        tables.folders.erase(tables.folders.begin());
+    }
+    data.insert(data.end(), tables.folders.begin(), tables.folders.end());
+    if (tables.goesToNext() && !data.empty() && !volume.next.empty()) data.back().lacksEnd = true;
+    for (CabFile& file : tables.files) {
+        const bool wasBefore = file.folder == fromPrevious || file.folder == throughout;
+        if (joins && wasBefore) continue;
+        if (wasBefore)
+            file.folder = firstFolder;
+        else if (file.folder == toNext)
+            file.folder = data.empty() ? 0 : static_cast<uint32_t>(data.size() - 1);
+        else
+            file.folder += firstFolder;
+        entries.push_back(std::move(file));
+    }
+    parts.push_back(std::move(volume));
+}
+
+bool Cabinet::isDamaged() const {
+    return std::any_of(parts.begin(), parts.end(), [](const CabVolume& volume) { return volume.isDamaged; });
+}
+
+bool Cabinet::isCut() const {
+    return std::any_of(parts.begin(), parts.end(), [](const CabVolume& volume) { return volume.isCut(); });
+}
+
+std::string Cabinet::method(const CabFile& file) const {
+    if (file.folder >= data.size()) return "????";
+    const uint16_t type = data[file.folder].type;
+    switch (file.size == 0 ? 0 : type & 15) {
+        case 0:
+            return "Stored";
+        case 1:
+            return "MsZip";
+        case 2:
+            return "Quantum";
+        case 3:
+            return "Lzx-" + std::to_string(CabWindowOf(type));
+        case 15:
+            return "Unknown";
+        default:
+            return {};
+    }
+}
+
+std::string Cabinet::wantedNext() const {
+    const CabVolume& last = parts.back();
+    if (last.next.empty()) return {};
+    return fs::path(last.path).parent_path() / last.next.substr(last.next.find_last_of("/\\") + 1);
+}

@@ -1,0 +1,95 @@
+#pragma once
+
+#include <cstdint>
+#include <string>
+#include <string_view>
+#include <system_error>
+#include <vector>
+
+#include "common/files/descriptor.h"
+#include "common/files/times.h"
+
+enum class CabMethod : uint8_t { Stored = 0, MsZip = 1, Quantum = 2, Lzx = 3 };
+
+// A folder's type holds the method, and the bits of its window above.
+constexpr CabMethod CabMethodOf(uint16_t type) {
+    return static_cast<CabMethod>(type & 15);
+}
+constexpr unsigned CabWindowOf(uint16_t type) {
+    return type >> 8 & 31;
+}
+constexpr uint16_t CabTypeOf(CabMethod method, unsigned windowBits = 0) {
+    return static_cast<uint16_t>(windowBits << 8 | static_cast<unsigned>(method));
+}
+
+// The cabinet as it lies in one file.
+struct CabVolume {
+    std::string path;
+    uint64_t begin = 0;  // of the cabinet in its file: a program may stand in front
+    uint64_t size = 0;   // as the header says
+    uint64_t fileSize = 0;
+    uint64_t foldersAt = 0;  // end of the header with what is reserved in it
+    uint16_t set = 0, number = 0;
+    uint8_t folderReserve = 0, dataReserve = 0;  // bytes for other programs behind each folder entry and block header
+    bool isDamaged = false;                      // the tables break off
+    std::string previous, next;                  // names of the neighbours; empty at the ends of the set
+
+    bool isCut() const { return fileSize < begin + size; }
+    Descriptor open() const;
+};
+
+// A stretch of data that is packed as one.
+struct CabFolder {
+    struct Part {
+        uint32_t volume;
+        uint64_t at;  // of the first block in the volume's file
+        uint16_t blocks;
+    };
+    std::vector<Part> parts;                    // in the volumes over which it goes
+    uint16_t type = 0;                          // method, and its window above
+    std::string reserved;                       // bytes of other programs
+    bool lacksBegin = false, lacksEnd = false;  // in volumes that are not here
+
+    CabMethod method() const { return CabMethodOf(type); }
+    uint32_t blocks() const;  // one lies across each border between volumes
+};
+
+struct CabFile {
+    static constexpr uint16_t Utf8Name = 0x80;
+
+    std::string path;    // UTF-8, with "/"
+    std::string stored;  // the name as it stands in the cabinet
+    uint32_t size = 0, offset = 0;
+    uint32_t folder = 0;
+    uint32_t dosTime = 0;  // the date above
+    uint16_t attributes = 0;
+
+    void rename(const std::string& to);  // stored in UTF-8 from then on
+};
+
+// The directory of a cabinet, or of a set of them as far as its volumes are here.
+class Cabinet {
+public:
+    // `begin` is where it stands in the file. The other volumes are taken from the same folder.
+    bool open(const std::string& path, uint64_t begin, std::error_code& reason);
+    bool openNext(const std::string& path);  // false when this is not the volume that follows
+
+    const std::vector<CabVolume>& volumes() const { return parts; }
+    const std::vector<CabFolder>& folders() const { return data; }
+    const std::vector<CabFile>& files() const { return entries; }
+    bool isSet() const { return parts.size() > 1 || !parts[0].previous.empty() || !parts[0].next.empty(); }
+    bool isDamaged() const;  // the tables of a volume break off
+    bool isCut() const;
+    std::string method(const CabFile& file) const;  // as the user reads it
+    // Where the next volume should be; empty when the last one is here.
+    std::string wantedNext() const;
+
+private:
+    struct Tables;
+    void append(CabVolume volume, Tables tables);
+    void followNext();
+
+    std::vector<CabVolume> parts;
+    std::vector<CabFolder> data;
+    std::vector<CabFile> entries;
+};

@@ -1,0 +1,284 @@
+#include <algorithm>
+#include <unordered_set>
+
+#include "common/files/folders.h"
+#include "common/text/names.h"
+#include "common/text/texts.h"
+#include "engine/formats/cab/cab_handler.h"
+#include "engine/formats/cab/new_cabinet.h"
+#include "engine/formats/cab/unpacked_folders.h"
+#include "engine/frontend/change_plan.h"
+#include "engine/frontend/new_archive_file.h"
+#include "engine/frontend/selection.h"
+
+namespace {
+
+constexpr size_t longestName = 255;
+constexpr uint16_t changeableBits = AttributeReadOnly | AttributeHidden | AttributeSystem | AttributeArchive;
+constexpr uint16_t stored = CabTypeOf(CabMethod::Stored), msZip = CabTypeOf(CabMethod::MsZip);
+constexpr unsigned smallestWindow = 15, largestWindow = 21;
+
+class Change {
+public:
+    explicit Change(EngineRun& run) : run(run), letter(run.command.letter), unpacked(run) {}
+
+    int all() {
+        const std::string& path = run.command.archive;
+        hasOld = IsThere(path) && !run.file().isEmpty;
+        if (!hasOld && letter != 'a') return ArcNothingToDo;
+        if (hasOld && !openOld()) return ArcFailed;
+        run.log((hasOld ? "Updating archive : " : "Creating archive : ") + path + "\n");
+        run.status(FormatText(hasOld ? Str::UpdatingArchiveKind : Str::CreatingArchiveKind, "CAB"), true);
+        const bool changes = letter == 'a'   ? add()
+                             : letter == 'd' ? remove()
+                             : letter == 'n' ? rename()
+                             : letter == 'A' ? edit()
+                             : letter == 'U' ? nameInUtf8()
+                                             : repair();
+        if (run.cancelled()) return run.outcome();
+        if (changes && plan.files.empty()) return letter == 'd' ? removeArchive() : run.outcome();
+        if (changes) return WriteCabinet(run, hasOld ? &cabinet : nullptr, plan);
+        if (!hasOld && run.outcome() == ArcDone) run.failed(path, GetText(Str::NothingToCompress));
+        return run.outcome() == ArcDone ? ArcNothingToDo : run.outcome();
+    }
+
+private:
+    bool openOld() {
+        if (!OpenCabinet(run, cabinet)) return false;
+        const std::string& path = run.command.archive;
+        const bool isBroken = cabinet.isDamaged() || cabinet.isCut();
+        if (cabinet.isSet())
+            run.failed(path, GetText(Str::MultiVolumeCabinetNotEditable));
+        else if (isBroken && letter != 'F')
+            run.failed(path, FormatText(Str::CabinetBrokenSizeMismatch, path));
+        else if (hasLostFiles() && letter != 'F')
+            run.failed(path, GetText(Str::ArchiveIsBroken));
+        else
+            return true;
+        return false;
+    }
+
+    // Whose folder does not exist.
+    bool hasLostFiles() const {
+        return std::any_of(cabinet.files().begin(), cabinet.files().end(),
+                           [&](const CabFile& file) { return file.folder >= cabinet.folders().size(); });
+    }
+
+    int removeArchive() {
+        run.log("\nDeleted '" + run.command.archive + "'");
+        return NewArchiveFile(run).removeOld();
+    }
+
+    OldEntries oldEntries() const {
+        OldEntries entries{{}, [this](uint32_t index) { return CabFacts(cabinet.files()[index], index); }};
+        for (const CabFile& file : cabinet.files()) entries.paths.push_back(file.path);
+        return entries;
+    }
+
+    void keepAll() {
+        for (uint32_t i = 0; i < cabinet.folders().size(); ++i) plan.keep(i, cabinet.folders()[i].type);
+        for (const CabFile& file : cabinet.files()) plan.files.push_back({file});
+    }
+
+    bool isNameTooLong(const CabFile& file) {
+        if (file.stored.size() <= longestName) return false;
+        run.failed(file.path, GetText(Str::PathTooLong));
+        return true;
+    }
+
+    bool add() {
+        std::unordered_set<std::string> known;
+        for (const CabFile& file : cabinet.files()) known.insert(file.path);
+        keepAll();
+        const std::string storedNames = StoredPatterns(run);
+        const uint16_t type = wantedType();
+        if (const int64_t volume = run.number("-v=", 0); volume > 0)  // only a folder's last file can cross a border
+            plan.fullFolder = std::min<uint64_t>(plan.fullFolder, static_cast<uint64_t>(volume) * 1024 / 8);
+        bool changes = false;
+        for (const NewItem& item : planAdding(run, {}, LinksAs::Contents).fresh) {
+            if (item.isFolder) continue;  // cabinets hold files only
+            if (known.contains(item.path)) {
+                const std::string reason = FormatText(Str::SkippedSamePathExists, item.path);
+                run.log(reason);
+                run.failed(item.path, reason.substr(reason.find_first_not_of(' ')));
+                continue;
+            }
+            CabPlan::File file{.source = item.source};
+            file.entry.rename(item.path);
+            if (isNameTooLong(file.entry)) continue;
+            if (item.size > INT32_MAX) {
+                run.failed(item.path, GetText(Str::FilesOver2GbNotSupported));
+                continue;
+            }
+            file.entry.size = static_cast<uint32_t>(item.size);
+            file.entry.dosTime = ToDosTime(item.writeTime);
+            file.entry.attributes |= item.attributes & changeableBits;
+            const bool isPacked = MatchAnyPattern(item.path.substr(item.path.rfind('/') + 1), storedNames);
+            plan.pack(std::move(file), isPacked ? stored : type);
+            changes = true;
+        }
+        return changes;
+    }
+
+    uint16_t wantedType() const {
+        const std::string method = run.value("-mm=").value_or("MSZIP");
+        if (method == "LZX") {
+            const int64_t window =
+                std::clamp<int64_t>(run.number("-mx=", smallestWindow), smallestWindow, largestWindow);
+            return CabTypeOf(CabMethod::Lzx, static_cast<unsigned>(window));
+        }
+        return method == "None" ? stored : msZip;
+    }
+
+    // What a folder is packed as when it loses something.
+    static uint16_t typeAgain(const CabFolder& folder) {
+        const unsigned window = CabWindowOf(folder.type);
+        const bool isLzx = folder.method() == CabMethod::Lzx && window >= smallestWindow && window <= largestWindow;
+        return isLzx ? folder.type : folder.method() == CabMethod::Stored ? stored : msZip;
+    }
+
+    bool remove() {
+        const ChangePlan wanted = planDeleting(run, oldEntries(), "Deleted  ");
+        if (!wanted.changes) return false;
+        std::vector<std::vector<uint32_t>> left(cabinet.folders().size());
+        std::vector<size_t> before(left.size());
+        for (const CabFile& file : cabinet.files()) ++before[file.folder];
+        for (const ChangePlan::Item& item : wanted.items) left[cabinet.files()[item.old].folder].push_back(item.old);
+        for (uint32_t folder = 0; folder < left.size() && !run.cancelled(); ++folder) {
+            if (left[folder].empty()) continue;
+            if (left[folder].size() == before[folder])
+                keep(folder, left[folder]);
+            else if (!packAgain(folder, left[folder]))
+                run.abort(run.command.archive, GetText(Str::ArchiveIsBroken));
+        }
+        return true;
+    }
+
+    void keep(uint32_t folder, const std::vector<uint32_t>& files) {
+        const uint32_t number = plan.keep(folder, cabinet.folders()[folder].type);
+        for (const uint32_t index : files) {
+            plan.files.push_back({cabinet.files()[index]});
+            plan.files.back().entry.folder = number;
+        }
+    }
+
+    // False when the data of some files cannot be read: those are left out.
+    bool packAgain(uint32_t folder, const std::vector<uint32_t>& files) {
+        uint64_t length = 0;
+        for (const uint32_t index : files)
+            length = std::max(length, uint64_t{cabinet.files()[index].offset} + cabinet.files()[index].size);
+        const auto data = unpacked.add(cabinet, folder, length);
+        plan.endFolder();
+        bool isWhole = true;
+        for (const uint32_t index : files) {
+            const CabFile& file = cabinet.files()[index];
+            if (uint64_t{file.offset} + file.size <= data.length) {
+                plan.pack({file, unpacked.path(), data.at + file.offset}, typeAgain(cabinet.folders()[folder]));
+                continue;
+            }
+            isWhole = false;
+            if (letter == 'F') run.failed(file.path, GetText(Str::ArchiveIsBroken));
+        }
+        plan.endFolder();
+        return isWhole;
+    }
+
+    bool rename() {
+        const ChangePlan wanted = planRenaming(run, oldEntries());
+        if (wanted.items.size() < cabinet.files().size()) {
+            run.failed(run.command.archive, GetText(Str::CabMoveNameExists));
+            return false;
+        }
+        keepAll();
+        bool changes = false;
+        for (const ChangePlan::Item& item : wanted.items) {
+            if (item.renamed == ChangePlan::None) continue;
+            CabFile changed = plan.files[item.old].entry;
+            changed.rename(wanted.paths[item.renamed]);
+            if (isNameTooLong(changed)) continue;
+            plan.files[item.old].entry = std::move(changed);
+            changes = true;
+        }
+        return changes;
+    }
+
+    bool edit() {
+        const EntryChange change = run.command.change.value_or(EntryChange{});
+        if (!change.attributes && !change.writeTime) return false;
+        keepAll();
+        Selection selection(run.command.names);
+        std::vector<std::string_view> paths;
+        for (const CabFile& file : cabinet.files()) paths.push_back(file.path);
+        selection.settle(paths);
+        bool changes = false;
+        for (uint32_t index = 0; index < paths.size(); ++index) {
+            if (!selection.wants(paths[index], index)) continue;
+            CabFile& entry = plan.files[index].entry;
+            if (change.attributes) {
+                const auto bits = static_cast<uint16_t>(*change.attributes & changeableBits);
+                entry.attributes = static_cast<uint16_t>((entry.attributes & ~changeableBits) | bits);
+            }
+            if (change.writeTime) entry.dosTime = ToDosTime(*change.writeTime);
+            changes = true;
+        }
+        for (const std::string& name : selection.notFound()) run.failed(name, FormatText(Str::NamedItemNotFound, name));
+        return changes;
+    }
+
+    bool nameInUtf8() {
+        keepAll();
+        std::unordered_set<std::string> taken;
+        bool changes = false;
+        for (CabPlan::File& file : plan.files) {
+            const std::string path = FreeEntryName(file.entry.path, taken);
+            taken.insert(path);
+            if (file.entry.attributes & CabFile::Utf8Name && path == file.entry.path) continue;
+            CabFile changed = file.entry;
+            changed.rename(path);
+            if (isNameTooLong(changed)) continue;
+            file.entry = std::move(changed);
+            changes = true;
+        }
+        return changes;
+    }
+
+    // What still comes out whole stays.
+    bool repair() {
+        std::vector<std::vector<uint32_t>> files(cabinet.folders().size());
+        bool changes = cabinet.isDamaged() || cabinet.isCut();
+        for (uint32_t index = 0; index < cabinet.files().size(); ++index) {
+            const CabFile& file = cabinet.files()[index];
+            if (file.folder < files.size()) {
+                files[file.folder].push_back(index);
+                continue;
+            }
+            run.failed(file.path, GetText(Str::ArchiveIsBroken));
+            changes = true;
+        }
+        for (uint32_t folder = 0; folder < files.size() && !run.cancelled(); ++folder) {
+            CabBlockReader blocks(cabinet, cabinet.folders()[folder]);
+            CabBlockReader::State state;
+            while ((state = blocks.next()) == CabBlockReader::Good && !run.cancelled()) continue;
+            if (state == CabBlockReader::End) {
+                keep(folder, files[folder]);
+            } else {
+                packAgain(folder, files[folder]);
+                changes = true;
+            }
+        }
+        return changes;
+    }
+
+    EngineRun& run;
+    const char letter;
+    bool hasOld = false;
+    Cabinet cabinet;
+    CabPlan plan;
+    UnpackedFolders unpacked;
+};
+
+}  // namespace
+
+int ChangeCab(EngineRun& run) {
+    return Change(run).all();
+}

@@ -1,0 +1,156 @@
+#include "engine/formats/cab/pack_folders.h"
+
+#include <fcntl.h>
+#include <zlib.h>
+
+#include <algorithm>
+#include <cerrno>
+#include <memory>
+#include <stdexcept>
+
+#include "engine/codecs/bytes.h"
+#include "engine/codecs/file_part.h"
+#include "engine/codecs/in_order.h"
+#include "engine/codecs/parallel.h"
+#include "engine/formats/cab/blocks.h"
+#include "engine/formats/cab/lzx_encoder.h"
+
+namespace {
+
+constexpr uint64_t msZipPiece = 32 * CabBlockSize, lzxPiece = 128 * CabBlockSize;
+constexpr size_t ahead = 4;  // pieces for each thread that may wait for an earlier one
+
+class MsZipPacker {
+public:
+    MsZipPacker() {
+        constexpr int rawDeflate = -15, mostMemory = 9;
+        if (deflateInit2(&stream, 6, Z_DEFLATED, rawDeflate, mostMemory, Z_DEFAULT_STRATEGY) != Z_OK)
+            throw std::bad_alloc();
+    }
+    ~MsZipPacker() { deflateEnd(&stream); }
+    MsZipPacker(const MsZipPacker&) = delete;
+    MsZipPacker& operator=(const MsZipPacker&) = delete;
+
+    // A block is Deflate data of its own that may refer to the block before. Readers give one that does not get smaller
+    // no more room than stored data needs.
+    std::string block(std::string_view before, std::string_view bytes) {
+        constexpr size_t storedHeader = 5;
+        std::string packed(2 + storedHeader + bytes.size(), '\0');
+        packed.replace(0, 2, "CK");
+        deflateReset(&stream);
+        if (!before.empty()) deflateSetDictionary(&stream, data(before), static_cast<uInt>(before.size()));
+        stream.next_in = const_cast<Bytef*>(data(bytes));
+        stream.avail_in = static_cast<uInt>(bytes.size());
+        stream.next_out = reinterpret_cast<Bytef*>(packed.data()) + 2;
+        stream.avail_out = static_cast<uInt>(packed.size() - 2);
+        if (deflate(&stream, Z_FINISH) == Z_STREAM_END) {
+            packed.resize(packed.size() - stream.avail_out);
+            return packed;
+        }
+        const auto length = static_cast<uint16_t>(bytes.size());
+        ByteWriter stored;
+        stored.text("CK").u8(1).u16(length).u16(static_cast<uint16_t>(~length)).text(bytes);
+        return std::move(stored.bytes);
+    }
+
+private:
+    static const Bytef* data(std::string_view bytes) { return reinterpret_cast<const Bytef*>(bytes.data()); }
+    z_stream stream{};
+};
+
+struct Place {
+    size_t folder;
+    uint64_t at, length;
+};
+
+// One for each thread.
+class Worker {
+public:
+    CabPiece make(const CabPlan& plan, const Place& place, uint8_t reserve) {
+        const CabPlan::Folder& folder = plan.folders[place.folder];
+        CabPiece piece;
+        piece.folder = place.folder;
+        piece.isFirst = place.at == 0;
+        bytes.assign(place.length, '\0');
+        read(plan, folder, place.at, piece);
+        const std::vector<std::string> packed =
+            pack(folder.type, piece.isFirst, place.at + place.length == folder.length);
+        for (size_t at = 0; at < bytes.size(); at += CabBlockSize) {
+            const auto length = static_cast<uint16_t>(std::min(CabBlockSize, bytes.size() - at));
+            piece.bytes += MakeCabBlock(packed[piece.blocks++], length, reserve);
+        }
+        return piece;
+    }
+
+private:
+    std::vector<std::string> pack(uint16_t type, bool isFirst, bool isLast) {
+        if (bytes.empty()) return {};
+        if (CabMethodOf(type) == CabMethod::Lzx) {
+            if (!lzx || lzx->windowBits != CabWindowOf(type)) lzx = std::make_unique<LzxEncoder>(CabWindowOf(type));
+            return lzx->pack(bytes, isFirst, isLast);
+        }
+        std::vector<std::string> blocks;
+        std::string_view before;
+        const bool isPacked = CabMethodOf(type) == CabMethod::MsZip;
+        if (isPacked && !msZip) msZip = std::make_unique<MsZipPacker>();
+        for (size_t at = 0; at < bytes.size(); at += CabBlockSize) {
+            const std::string_view plain = std::string_view(bytes).substr(at, CabBlockSize);
+            blocks.push_back(isPacked ? msZip->block(before, plain) : std::string(plain));
+            before = plain;
+        }
+        return blocks;
+    }
+
+    void read(const CabPlan& plan, const CabPlan::Folder& folder, uint64_t from, CabPiece& piece) {
+        const uint64_t to = from + bytes.size();
+        auto file = std::partition_point(folder.files.begin(), folder.files.end(), [&](uint32_t index) {
+            const CabFile& entry = plan.files[index].entry;
+            return uint64_t{entry.offset} + entry.size <= from;
+        });
+        for (; file != folder.files.end() && plan.files[*file].entry.offset < to; ++file) {
+            const CabPlan::File& source = plan.files[*file];
+            const CabFile& entry = source.entry;
+            if (entry.size == 0) continue;
+            const uint64_t begin = std::max<uint64_t>(entry.offset, from);
+            const uint64_t end = std::min(uint64_t{entry.offset} + entry.size, to);
+            const Descriptor opened(open(source.source.c_str(), O_RDONLY | O_CLOEXEC));
+            errno = opened ? 0 : errno;
+            if (opened && ReadAt(opened.get(), source.sourceAt + begin - entry.offset, bytes.data() + (begin - from),
+                                 static_cast<size_t>(end - begin)))
+                continue;
+            piece.troubles.push_back(
+                {*file, {errno ? errno : EIO, std::generic_category()}});  // EIO: it became shorter
+        }
+    }
+
+    std::string bytes;
+    std::unique_ptr<MsZipPacker> msZip;
+    std::unique_ptr<LzxEncoder> lzx;
+};
+
+}  // namespace
+
+void PackCabFolders(EngineRun& run, const CabPlan& plan, uint8_t reserve, const std::function<bool(CabPiece&&)>& take) {
+    std::vector<Place> places;
+    for (size_t folder = 0; folder < plan.folders.size(); ++folder) {
+        if (plan.folders[folder].old) continue;
+        const uint64_t size = CabMethodOf(plan.folders[folder].type) == CabMethod::Lzx ? lzxPiece : msZipPiece;
+        const uint64_t length = plan.folders[folder].length;
+        uint64_t at = 0;
+        do places.push_back({folder, at, std::min(size, length - at)});
+        while ((at += size) < length);
+    }
+    const unsigned threads = WorkerCount();
+    std::vector<Worker> workers(threads);
+    std::vector<CabPiece> pieces(threads * ahead);
+    RunInOrder(
+        places.size(), threads, pieces.size(),
+        [&](size_t place, unsigned worker) {
+            CabPiece& piece = pieces[place % pieces.size()];
+            piece = {};
+            if (run.cancelled()) return;
+            piece = workers[worker].make(plan, places[place], reserve);
+            run.advance(places[place].length);
+        },
+        [&](size_t place) { return !run.cancelled() && take(std::move(pieces[place % pieces.size()])); });
+}

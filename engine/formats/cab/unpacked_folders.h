@@ -1,0 +1,31 @@
+#pragma once
+
+#include <string>
+
+#include "common/files/descriptor.h"
+#include "engine/formats/cab/unpack.h"
+#include "engine/frontend/run.h"
+
+// The data of folders that are to be packed again, in a private file that goes away with this.
+class UnpackedFolders {
+public:
+    struct Data {
+        uint64_t at = 0;      // in the file
+        uint64_t length = 0;  // as far as it could be read
+    };
+    explicit UnpackedFolders(EngineRun& run) : run(run) {}
+    ~UnpackedFolders();
+    UnpackedFolders(const UnpackedFolders&) = delete;
+    UnpackedFolders& operator=(const UnpackedFolders&) = delete;
+
+    Data add(const Cabinet& cabinet, uint32_t folder, uint64_t length);  // a full disk ends the run
+    const std::string& path() const { return name; }
+
+private:
+    bool open();
+
+    EngineRun& run;
+    std::string name;
+    Descriptor file;
+    uint64_t size = 0;
+};

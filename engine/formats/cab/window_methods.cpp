@@ -1,0 +1,118 @@
+#include "engine/formats/cab/window_methods.h"
+
+#include <mspack.h>
+
+#include <cstdlib>
+#include <cstring>
+#include <memory>
+
+#include "engine/codecs/bytes.h"
+
+namespace {
+
+void ignore(mspack_file*, const char*, ...) {}
+
+// The library reads whole cabinets only. So it is given one with a single folder and a single file, which is made up of
+// our blocks while it reads; its checksums were tested already.
+class Bridge : public mspack_system {
+public:
+    Bridge(CabBlockReader& blocks, uint16_t type, uint32_t length, const std::function<bool(std::string_view)>& sink)
+        : mspack_system{}, blocks(blocks), sink(sink) {
+        constexpr uint32_t headerSize = 36, folderSize = 8, fileSize = 16 + 2;
+        constexpr uint32_t dataAt = headerSize + folderSize + fileSize;
+        ByteWriter tables;
+        tables.text("MSCF").u32(0).u32(INT32_MAX).u32(0).u32(headerSize + folderSize).u32(0).u16(0x0103);
+        tables.u16(1).u16(1).u16(0).u16(0).u16(0);
+        tables.u32(dataAt).u16(static_cast<uint16_t>(blocks.total())).u16(type);
+        tables.u32(length).u32(0).u16(0).u16(0x21).u16(0).u16(0).text(std::string_view("a\0", 2));
+        head = std::move(tables.bytes);
+
+        open = [](mspack_system* self, const char*, int) {
+            return reinterpret_cast<mspack_file*>(new File{static_cast<Bridge*>(self)});
+        };
+        close = [](mspack_file* file) { delete reinterpret_cast<File*>(file); };
+        read = [](mspack_file* file, void* buffer, int room) {
+            return reinterpret_cast<File*>(file)->read(static_cast<char*>(buffer), static_cast<size_t>(room));
+        };
+        write = [](mspack_file* file, void* bytes, int count) {
+            Bridge& bridge = *reinterpret_cast<File*>(file)->bridge;
+            bridge.stopped = !bridge.sink({static_cast<const char*>(bytes), static_cast<size_t>(count)});
+            return bridge.stopped ? -1 : count;
+        };
+        seek = [](mspack_file* file, off_t offset, int mode) {
+            File& it = *reinterpret_cast<File*>(file);
+            if (mode == MSPACK_SYS_SEEK_END) return -1;
+            it.at = offset + (mode == MSPACK_SYS_SEEK_CUR ? it.at : 0);
+            return 0;
+        };
+        tell = [](mspack_file* file) { return reinterpret_cast<File*>(file)->at; };
+        message = ignore;
+        alloc = [](mspack_system*, size_t size) { return malloc(size); };
+        free = [](void* memory) { ::free(memory); };
+        copy = [](void* source, void* target, size_t size) { memmove(target, source, size); };
+    }
+
+    CabData trouble(int error) const {
+        if (error == MSPACK_ERR_OK) return CabData::Good;
+        if (stopped) return CabData::Stopped;
+        if (state == CabBlockReader::BadChecksum) return CabData::BadChecksum;
+        return state == CabBlockReader::Cut ? CabData::Cut : CabData::Damaged;
+    }
+
+private:
+    struct File {
+        Bridge* bridge;
+        off_t at = 0;
+
+        int read(char* buffer, size_t room) {
+            size_t done = 0;
+            // While the library looks for the end of the name it would read into the data, which passes only once.
+            const bool isHead = at < static_cast<off_t>(bridge->head.size());
+            if (isHead) done = bridge->head.copy(buffer, room, static_cast<size_t>(at));
+            while (done < room && !isHead && bridge->hasMore()) {
+                const size_t count = bridge->block.copy(buffer + done, room - done, bridge->taken);
+                bridge->taken += count;
+                done += count;
+            }
+            at += static_cast<off_t>(done);
+            return static_cast<int>(done);
+        }
+    };
+
+    bool hasMore() {
+        if (taken < block.size()) return true;
+        if (state != CabBlockReader::Good) return false;
+        state = blocks.next();
+        if (state != CabBlockReader::Good) return false;
+        ByteWriter header;
+        header.u32(0).u16(static_cast<uint16_t>(blocks.packed().size())).u16(blocks.length());
+        block = std::move(header.text(blocks.packed()).bytes);
+        taken = 0;
+        return true;
+    }
+
+    CabBlockReader& blocks;
+    const std::function<bool(std::string_view)>& sink;
+    std::string head, block;  // the block with its header, and what was read of it
+    size_t taken = 0;
+    CabBlockReader::State state = CabBlockReader::Good;
+    bool stopped = false;
+};
+
+}  // namespace
+
+CabData UnpackWindowMethod(CabBlockReader& blocks, uint16_t type, uint64_t length,
+                           const std::function<bool(std::string_view)>& sink) {
+    constexpr uint64_t longest = uint64_t{CabBlockSize} * UINT16_MAX;  // the library knows no longer folders
+    if (length > longest || blocks.total() > UINT16_MAX) return CabData::Unsupported;
+    Bridge bridge(blocks, type, static_cast<uint32_t>(length), sink);
+    const std::unique_ptr<mscab_decompressor, decltype(&mspack_destroy_cab_decompressor)> library(
+        mspack_create_cab_decompressor(&bridge), mspack_destroy_cab_decompressor);
+    if (!library) return CabData::Unsupported;
+    mscabd_cabinet* const cabinet = library->open(library.get(), "cabinet");
+    if (!cabinet) return CabData::Damaged;
+    const int error = library->extract(library.get(), cabinet->files, "file");
+    const CabData result = bridge.trouble(error);
+    library->close(library.get(), cabinet);
+    return result;
+}

@@ -1,0 +1,155 @@
+#include <fcntl.h>
+#include <stdlib.h>
+
+#include <algorithm>
+#include <filesystem>
+
+#include "common/files/folders.h"
+#include "common/files/safe_file.h"
+#include "common/text/texts.h"
+#include "engine/formats/dgca/dgca_handler.h"
+#include "engine/formats/dgca/dgca_tool.h"
+#include "engine/frontend/copy_contents.h"
+#include "engine/frontend/disk_places.h"
+
+namespace fs = std::filesystem;
+
+namespace {
+
+// A private folder on the same disk as what it is for, gone when the work is done.
+class WorkPlace {
+public:
+    WorkPlace(const fs::path& beside, std::error_code& reason) {
+        std::string name = beside / ".dgca-XXXXXX";
+        if (mkdtemp(name.data()))
+            path = name;
+        else
+            reason = lastError();
+    }
+    ~WorkPlace() {
+        std::error_code ignored;
+        if (!path.empty()) RemoveFolderTree(path, ignored);
+    }
+    WorkPlace(const WorkPlace&) = delete;
+    WorkPlace& operator=(const WorkPlace&) = delete;
+    fs::path path;
+};
+
+int refuse(EngineRun& run, const std::string& path, const std::string& reason) {
+    run.failed(path, reason);
+    return ArcFailed;
+}
+
+void moveFile(EngineRun& run, Extraction& output, const fs::path& source, const OutputItem& item) {
+    std::optional<OutputFile> file = output.create(item);
+    if (!file) return;
+    std::error_code reason;
+    const Descriptor from(open(source.c_str(), O_RDONLY | O_NOFOLLOW | O_CLOEXEC));
+    if (!from) reason = lastError();
+    if (from && CopyContents(run, from.get(), 0, static_cast<uint64_t>(item.size), *file, reason) &&
+        file->keep(reason)) {
+        fs::remove(source, reason);  // makes room for the next
+        return run.log("Extracting  " + item.path);
+    }
+    if (reason && !run.cancelled()) run.failed(item.path, SystemErrorText(reason));
+}
+
+// What the program put into its private folder goes where the user wants it, by the same rules as everything else.
+void moveIntoPlace(EngineRun& run, Extraction& output, const fs::path& from) {
+    std::error_code reason;
+    uint32_t index = 0;
+    fs::recursive_directory_iterator place(from, reason);
+    for (; !reason && place != fs::recursive_directory_iterator() && !run.cancelled(); place.increment(reason)) {
+        struct stat status {};
+        if (lstat(place->path().c_str(), &status) != 0) continue;
+        OutputItem item;
+        item.path = place->path().lexically_relative(from);
+        item.index = index++;
+        item.size = status.st_size;
+        item.writeTime = WriteTimeOf(status);
+        item.mode = status.st_mode;
+        if (S_ISDIR(status.st_mode))
+            output.folder(item);
+        else if (S_ISREG(status.st_mode))
+            moveFile(run, output, place->path(), item);
+    }
+    if (reason) run.failed(from.string(), SystemErrorText(reason));
+}
+
+// One name a line. Folders only when nothing else of them is named: the program takes them whole.
+std::string nameList(EngineRun& run) {
+    std::vector<std::string_view> paths;
+    for (const ArcName& name : run.command.names) paths.push_back(name.path);
+    std::sort(paths.begin(), paths.end());
+    std::string list;
+    for (const ArcName& name : run.command.names) {
+        const std::string below = name.path + "/";
+        const auto next = std::lower_bound(paths.begin(), paths.end(), below);
+        if (next != paths.end() && next->starts_with(below)) continue;
+        if (name.path.find_first_of("\r\n") != name.path.npos)
+            run.failed(name.path, "DGCA プログラムに渡せない文字が名前に含まれています。");
+        else
+            list += name.path + "\n";
+    }
+    return list;
+}
+
+}  // namespace
+
+int ExtractDgca(EngineRun& run) {
+    const std::string& archive = run.command.archive;
+    if (!run.command.names.empty()) return refuse(run, archive, GetText(Str::DgcaNoSingleExtraction));
+    DgcaTool tool(run);
+    if (!tool.list()) return tool.failure();
+    Extraction output(run);
+    if (!output.ready()) return ArcFailed;
+    std::error_code reason;
+    const WorkPlace work(run.command.outputFolder, reason);
+    if (reason) return refuse(run, run.command.outputFolder, SystemErrorText(reason));
+    std::vector<std::string> words = {"e", archive, "-u"};
+    words.insert(words.end(), tool.key().begin(), tool.key().end());
+    words.push_back(work.path);
+    const std::optional<std::string> said = tool.call(words, work.path);
+    if (!said) return tool.failure();
+    run.log(ConsoleLogText(*said));
+    moveIntoPlace(run, output, work.path);
+    output.finish();
+    return ArcDone;
+}
+
+int CreateDgca(EngineRun& run) {
+    const ArcCommand& command = run.command;
+    const fs::path archive = command.archive;
+    if (!command.outputFolder.empty()) return ArcImpossible;
+    if (IsThere(archive) && !run.confirm(FormatText(Str::ExistingArchiveOverwriteQuestion, command.archive)))
+        return ArcCancelled;
+    std::error_code reason;
+    const WorkPlace work(archive.parent_path(), reason);
+    if (reason) return refuse(run, archive, SystemErrorText(reason));
+    const fs::path names = work.path / "names", made = work.path / archive.filename();
+    const std::string list = nameList(run);
+    if (list.empty()) return ArcFailed;
+    if (!WriteFileOrFolder(names, list, reason)) return refuse(run, names, SystemErrorText(reason));
+
+    std::vector<std::string> words = {"a"};
+    for (const std::string& word : command.switches) {
+        const bool isKey = word.starts_with("-k") && word.size() > 2;
+        words.push_back(isKey ? "-k" : word);
+        if (isKey) words.push_back(word.substr(2));
+    }
+    words.insert(words.end(), {made, "-u", "-o" + names.string()});
+    DgcaTool tool(run);
+    const std::optional<std::string> said = tool.call(words, command.baseFolder);
+    if (!said) return tool.failure();
+    run.log(ConsoleLogText(*said));
+
+    // With a recovery record the program gives the name an "r" more.
+    const bool isLonger = !IsThere(made) && IsThere(made.string() + "r");
+    const fs::path result = isLonger ? made.string() + "r" : made.string();
+    std::error_code missing;
+    if (const auto size = fs::file_size(result, missing); missing || size == 0)
+        return refuse(run, archive, GetText(Str::CouldNotCompress));
+    if (!MoveFile(result, isLonger ? archive.string() + "r" : archive.string(), reason))
+        return refuse(run, archive, SystemErrorText(reason));
+    return ArcDone;
+}

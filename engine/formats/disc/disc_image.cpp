@@ -1,0 +1,83 @@
+#include "engine/formats/disc/disc_image.h"
+
+#include <algorithm>
+#include <map>
+#include <unordered_map>
+
+#include "engine/formats/disc/iso9660.h"
+#include "engine/formats/disc/udf.h"
+
+bool DiscImage::read(const std::function<bool()>& stopped) {
+    constexpr uint64_t mostInFolders = uint64_t{1} << 30;
+    const auto emptyTree = [&] {
+        DiscTree empty(std::min(file.size(), mostInFolders));
+        empty.stopped = stopped;
+        return empty;
+    };
+    const IsoVolumes volumes = FindIsoVolumes(file);
+    tree = emptyTree();
+    if (IsUdf(file)) {
+        if (!ReadUdfFolders(file, tree)) return false;
+        names = "Udf";
+    } else if (volumes.joliet) {
+        ReadIsoFolders(file, *volumes.joliet, true, tree);
+        names = "Joliet";
+    } else if (volumes.primary) {
+        ReadIsoFolders(file, *volumes.primary, false, tree);
+        names = "Iso";
+        return !tree.entries.empty() || !tree.damaged;
+    } else {
+        return false;
+    }
+    if (volumes.primary) {
+        DiscTree primary = emptyTree();
+        ReadIsoFolders(file, *volumes.primary, false, primary);
+        joinUnixFacts(primary);
+    }
+    return !tree.entries.empty() || !tree.damaged;
+}
+
+// Images for Unix describe their files a second time, with modes and with links, which the other names turn into empty
+// files or leave out.
+void DiscImage::joinUnixFacts(const DiscTree& unixTree) {
+    std::unordered_map<uint64_t, uint32_t> modes;  // by the place of the contents
+    std::map<std::string, const DiscEntry*> links;
+    for (const DiscEntry& entry : unixTree.entries) {
+        if (!entry.link.empty())
+            links.emplace(unixTree.path(entry), &entry);
+        else if (entry.mode && entry.extents)
+            modes.emplace(unixTree.extents[entry.firstExtent].at, entry.mode);
+    }
+    for (DiscEntry& entry : tree.entries) {
+        if (entry.isFolder) continue;
+        if (entry.extents) {
+            const auto mode = modes.find(tree.extents[entry.firstExtent].at);
+            if (mode != modes.end()) entry.mode = mode->second;
+        } else if (!links.empty()) {
+            const auto link = links.find(tree.path(entry));
+            if (link == links.end()) continue;
+            entry.link = link->second->link;
+            entry.mode = link->second->mode;
+            links.erase(link);
+        }
+    }
+    if (links.empty()) return;
+    std::unordered_map<std::string, uint32_t> folders;
+    for (uint32_t folder = 0; folder < tree.folderCount(); ++folder) folders.emplace(tree.folderPath(folder), folder);
+    for (const auto& [path, link] : links) {
+        const size_t slash = path.rfind('/');
+        const auto folder = folders.find(slash == path.npos ? "" : path.substr(0, slash));
+        if (folder == folders.end()) continue;
+        DiscEntry entry = *link;
+        entry.folder = folder->second;
+        entry.firstExtent = entry.extents = 0;
+        tree.entries.push_back(std::move(entry));
+    }
+}
+
+bool DiscImage::isSound(const DiscEntry& entry) const {
+    const auto first = tree.extents.begin() + entry.firstExtent;
+    return std::all_of(first, first + entry.extents, [&](const DiscExtent& extent) {
+        return !extent.isStored || file.holds(extent.at, extent.length);
+    });
+}

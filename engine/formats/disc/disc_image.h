@@ -1,0 +1,24 @@
+#pragma once
+
+#include "engine/formats/disc/disc_file.h"
+#include "engine/formats/disc/disc_tree.h"
+
+// The contents of a disc image: those of its UDF file system, else by Joliet names, else those of ISO 9660.
+class DiscImage {
+public:
+    bool open(const std::string& path, std::error_code& reason) { return file.open(path, reason); }
+    // False for a kind of image that this reader does not know. `stopped` is asked now and then.
+    bool read(const std::function<bool()>& stopped);
+
+    const DiscTree& contents() const { return tree; }
+    const char* method() const { return names; }
+    const DiscFile& bytes() const { return file; }
+    bool isSound(const DiscEntry& entry) const;  // all of it lies in the image
+
+private:
+    void joinUnixFacts(const DiscTree& unixTree);
+
+    DiscFile file;
+    DiscTree tree{0};
+    const char* names = "";
+};

@@ -1,0 +1,159 @@
+#include <sys/stat.h>
+
+#include <cstdlib>
+
+#include "engine/frontend/tried_archive.h"
+
+namespace fs = std::filesystem;
+
+namespace {
+
+class Disc : public TriedArchive {
+protected:
+    Disc() : TriedArchive(ArchiveTypeCode::Iso) {}
+
+    void SetUp() override {
+        TriedArchive::SetUp();
+        source = folder / "in";
+        fs::create_directories(source / "docs/deep");
+        put("docs/deep/numbers.txt", std::string(3'000'000, '7'));
+        put("docs/長い名前のファイル.txt", "text");
+        put("empty", "");
+        put("run.sh", "#!/bin/sh\n");
+        chmod((source / "run.sh").c_str(), 0555);
+        fs::create_symlink("docs/deep", source / "link");
+    }
+    void put(const std::string& name, const std::string& text) const {
+        std::ofstream(source / name, std::ios::binary) << text;
+    }
+    void make(const std::string& options) {
+        const std::string line = "genisoimage -quiet -input-charset utf-8 " + options + " -o '" + archive.string() +
+                                 "' '" + source.string() + "' 2>/dev/null";
+        ASSERT_EQ(std::system(line.c_str()), 0) << line;
+    }
+    // Changes bytes that stand so far behind the beginning of the directory record with this identifier.
+    void patchRecord(const std::string& identifier, size_t at, const std::string& bytes) {
+        std::string image = read(archive);
+        const size_t name = image.find(static_cast<char>(identifier.size()) + identifier);
+        ASSERT_NE(name, std::string::npos) << identifier;
+        write(image.replace(name - 32 + at, bytes.size(), bytes));
+    }
+
+    fs::path source;
+};
+
+constexpr size_t extentAt = 2, lengthAt = 10, zoneAt = 24, flagsAt = 25;
+
+}  // namespace
+
+TEST_F(Disc, EveryKindOfNames) {
+    const std::string folders = "docs/ docs/deep/ docs/deep/numbers.txt=3000000 docs/長い名前のファイル.txt=4 empty=0 ";
+    const struct {
+        const char *options, *method;
+        std::string list;
+        bool isWhole;  // links and modes, too
+    } cases[] = {
+        {"-iso-level 1", "Iso", "DOCS/ DOCS/DEEP/ DOCS/DEEP/NUMBERS.TXT=3000000 DOCS/________.TXT=4 EMPTY=0 RUN.SH=10",
+         false},
+        {"-J", "Joliet", folders + "run.sh=10", false},
+        {"-R", "Iso", folders + "link>docs/deep run.sh=10", true},
+        {"-J -R", "Joliet", folders + "link>docs/deep run.sh=10", true},
+        {"-udf -J -R", "Udf",
+         "docs/deep/numbers.txt=3000000 docs/deep/ docs/長い名前のファイル.txt=4 docs/ empty=0 link>docs/deep "
+         "run.sh=10",
+         true},
+    };
+    for (const auto& [options, method, wanted, isWhole] : cases) {
+        SCOPED_TRACE(options);
+        make(options);
+        EXPECT_EQ(list(), wanted) << failures();
+        EXPECT_EQ(entries.back().method, method);
+        EXPECT_EQ(run('t'), ArcDone) << failures();
+        fs::remove_all(out);
+        ASSERT_EQ(run('x'), ArcDone) << failures();
+        EXPECT_GT(fs::last_write_time(out / entries.back().path),
+                  fs::file_time_type::clock::now() - std::chrono::hours(1));
+        if (!isWhole) continue;
+        const std::string compare = "diff -r --no-dereference '" + source.string() + "' '" + out.string() + "'";
+        EXPECT_EQ(std::system(compare.c_str()), 0);
+        struct stat status {};
+        ASSERT_EQ(stat((out / "run.sh").c_str(), &status), 0);
+        EXPECT_EQ(status.st_mode & 0777, 0755u) << "can be run, and changed again";
+    }
+}
+
+TEST_F(Disc, OneEntryOfMany) {
+    make("-J");
+    command.baseFolder = "docs";
+    EXPECT_EQ(run('x', {{"docs/deep", ArcName::Tree}, {"docs/none"}}), ArcSomeFailed);
+    EXPECT_EQ(read(out / "deep/numbers.txt").size(), 3'000'000u);
+    EXPECT_FALSE(fs::exists(out / "run.sh"));
+    for (const char letter : {'a', 'd', 'n'}) EXPECT_EQ(run(letter, {{"run.sh"}}), ArcImpossible);
+}
+
+TEST_F(Disc, FilesInPartsAndZones) {
+    put("run.shz", "and more");
+    make("-iso-level 3");
+    patchRecord("RUN.SH;1", flagsAt, "\x80");  // the next record is its second part
+    patchRecord("RUN.SH;1", zoneAt - 6, std::string("\x7E\x01\x02\x0C\x00\x00\x16", 7));
+    EXPECT_TRUE(list().ends_with("RUN.SH=18")) << list();
+    EXPECT_EQ(entries.back().facts.writeTime, FromUnixTime(1'767'335'400)) << "12:00 in a zone of 5:30";
+    EXPECT_EQ(run('x'), ArcDone);
+    EXPECT_EQ(read(out / "RUN.SH"), "#!/bin/sh\nand more");
+}
+
+TEST_F(Disc, DamageEndsInWords) {
+    const std::string wide = std::string("\xFF\xFF\xFF\x7F", 4);
+    const auto sectorOf = [&](const std::string& identifier) {
+        const std::string image = read(archive);
+        return image.substr(image.find(static_cast<char>(identifier.size()) + identifier) - 32 + extentAt, 4);
+    };
+    make("-iso-level 3");
+    const std::string whole = read(archive);
+    const struct {
+        const char* what;
+        std::string identifier;
+        size_t at;
+        std::string bytes;
+        int list, test;
+    } cases[] = {
+        {"a folder in itself", "DEEP", extentAt, sectorOf("DOCS"), ArcDamaged, ArcDamaged},
+        {"a folder beyond the end", "DEEP", extentAt, wide, ArcDamaged, ArcDamaged},
+        {"an endless folder", "DEEP", lengthAt, wide, ArcDamaged, ArcDamaged},
+        {"a file beyond the end", "RUN.SH;1", lengthAt, wide, ArcDone, ArcSomeFailed},
+    };
+    for (const auto& [what, identifier, at, bytes, listed, tested] : cases) {
+        SCOPED_TRACE(what);
+        write(whole);
+        patchRecord(identifier, at, bytes);
+        EXPECT_NE(list().find("EMPTY=0"), std::string::npos) << "the rest is shown";
+        EXPECT_EQ(code, listed);
+        EXPECT_EQ(run('t'), tested);
+        EXPECT_NE(failures(), "");
+        EXPECT_NE(run('x'), ArcDone);
+        EXPECT_TRUE(fs::exists(out / "EMPTY"));
+    }
+    write(whole.substr(0, 30 * 2048));
+    EXPECT_NE(run('t'), ArcDone);
+}
+
+TEST_F(Disc, UdfFoldersThatLeadBack) {
+    make("-udf");
+    std::string image = read(archive);
+    const size_t docs = image.find(
+                            "\x08"
+                            "docs") -
+                        38,
+                 deep = image.find(
+                            "\x08"
+                            "deep") -
+                        38;
+    ASSERT_LT(std::max(docs, deep), image.size());
+    image.replace(deep + 20, 16, image.substr(docs + 20, 16));
+    write(image);
+    list();
+    EXPECT_EQ(code, ArcDamaged) << "its check is wrong";
+    write(image.replace(deep + 8, 4, std::string(4, 0)));  // no check at all
+    EXPECT_NE(list().find("run.sh=10"), std::string::npos);
+    EXPECT_EQ(code, ArcDamaged);
+}

@@ -1,0 +1,60 @@
+#include "engine/formats/disc/disc_tree.h"
+
+#include <algorithm>
+#include <chrono>
+
+#include "common/text/coding.h"
+
+uint32_t DiscTree::addFolder(uint32_t above, std::string_view name) {
+    folders.push_back({above, std::string(name)});
+    return static_cast<uint32_t>(folders.size() - 1);
+}
+
+std::string DiscTree::path(const DiscEntry& entry) const {
+    return entry.folder == Top ? entry.name : folderPath(entry.folder) + "/" + entry.name;
+}
+
+std::string DiscTree::folderPath(uint32_t folder) const {
+    std::vector<std::string_view> parts;
+    for (; folder != Top; folder = folders[folder].above) parts.push_back(folders[folder].name);
+    std::string path;
+    for (auto part = parts.rbegin(); part != parts.rend(); ++part) {
+        if (!path.empty()) path += '/';
+        path += *part;
+    }
+    return path;
+}
+
+bool DiscTree::enter(uint64_t at, uint64_t length, unsigned depth) {
+    if (depth > deepest || length > left || !entered.insert(at).second) {
+        damaged = true;
+        return false;
+    }
+    left -= length;
+    return true;
+}
+
+FileTime DiscTime::time() const {
+    using namespace std::chrono;
+    constexpr int64_t earliest = 82'080'000;  // seconds since 1970
+    const year_month_day date{std::chrono::year(year), std::chrono::month(static_cast<unsigned>(month)),
+                              std::chrono::day(static_cast<unsigned>(day))};
+    if (year <= 0 || !date.ok() || hour > 23 || minute > 59 || second > 60) return NoTime;
+    const seconds moment = sys_days(date).time_since_epoch() + hours(hour) + minutes(minute - zone) + seconds(second);
+    return moment.count() < earliest ? NoTime : FromUnixTime(moment.count());
+}
+
+std::string DecodeBigEndian(std::string_view name) {
+    std::u16string text;
+    for (size_t at = 0; at + 1 < name.size(); at += 2) {
+        text += static_cast<char16_t>(static_cast<uint8_t>(name[at]) << 8 | static_cast<uint8_t>(name[at + 1]));
+    }
+    if (text.starts_with(u'\xFEFF') || text.starts_with(u'\xFFFE')) text.erase(0, 1);
+    return Utf16ToUtf8(text);
+}
+
+std::string DiscName(std::string name) {
+    name.resize(std::min(name.find('\0'), name.size()));
+    std::replace(name.begin(), name.end(), '/', '_');
+    return name;
+}

@@ -1,0 +1,197 @@
+#include "engine/formats/disc/iso9660.h"
+
+#include <sys/stat.h>
+
+#include <algorithm>
+
+#include "common/text/coding.h"
+#include "engine/codecs/bytes.h"
+#include "engine/formats/disc/rock_ridge.h"
+
+namespace {
+
+constexpr uint64_t firstDescriptor = 16, lastDescriptor = 80;
+constexpr size_t leastRecord = 34;
+
+struct Record {
+    uint64_t at = 0, length = 0;
+    FileTime writeTime = NoTime;
+    uint8_t flags = 0;
+    bool isInterleaved = false;
+    std::string_view name, field;
+
+    enum : uint8_t { Hidden = 0x01, Folder = 0x02, GoesOn = 0x80 };
+};
+
+// The bytes begin with a record. False when it does not fit into them.
+bool parse(std::string_view bytes, Record& record) {
+    const size_t size = bytes.empty() ? 0 : static_cast<uint8_t>(bytes[0]);
+    if (size < leastRecord || size > bytes.size()) return false;
+    ByteReader reader(bytes.substr(1, size - 1));
+    const uint8_t ownAttributes = reader.u8();  // sectors in front of the contents
+    record.at = (uint64_t{reader.u32()} + ownAttributes) * SectorSize;
+    reader.skip(4);  // every number stands there in both byte orders
+    record.length = reader.u32();
+    reader.skip(4);
+    record.writeTime = ReadIsoTime(reader.text(7));
+    record.flags = reader.u8();
+    record.isInterleaved = reader.u8() != 0;
+    reader.skip(5);
+    record.name = reader.text(reader.u8());
+    if (record.name.size() % 2 == 0) reader.skip(1);
+    const bool isWhole = record.name.size() <= size - 33;
+    record.field = reader.text(reader.left());
+    return isWhole;
+}
+
+// "README.TXT;1": the version is no part of the name. Neither is a point with nothing behind it.
+void cutVersion(std::string& name, bool withPoint) {
+    const size_t mark = name.find_last_of(";:");
+    if (mark == name.npos || mark == 0 || mark + 1 == name.size()) return;
+    if (name.find_first_not_of("0123456789", mark + 1) != name.npos) return;
+    name.resize(mark);
+    if (withPoint && name.size() > 1 && name.back() == '.') name.pop_back();
+}
+
+class Walk {
+public:
+    Walk(const DiscFile& file, bool isJoliet, DiscTree& tree)
+        : file(file), isJoliet(isJoliet), tree(tree), codePage(OldCodePage()) {}
+
+    void top(const IsoVolumes::Folder& folder) {
+        std::string sector;
+        Record self;
+        if (!isJoliet && file.read(folder.at, SectorSize, sector) && parse(sector, self))
+            fieldBegin = RockRidgeBegin(self.field);
+        walk(folder.at, folder.length, DiscTree::Top, 0);
+    }
+
+private:
+    void walk(uint64_t at, uint64_t length, uint32_t folder, unsigned depth) {
+        constexpr uint64_t block = 32 * SectorSize;
+        if (length == 0 || !tree.enter(at, length, depth)) return;
+        std::string bytes;
+        bool goesOn = false;  // the last record's file has more parts
+        for (uint64_t done = 0; done < length; done += block) {
+            if (!file.read(at + done, std::min(block, length - done), bytes)) {
+                tree.damaged = true;
+                return;
+            }
+            for (size_t sector = 0; sector < bytes.size(); sector += SectorSize) {
+                if (tree.stopped()) return;
+                readSector(std::string_view(bytes).substr(sector, SectorSize), folder, depth, goesOn);
+            }
+        }
+    }
+
+    // No record crosses the end of a sector; a zero where one should begin ends it.
+    void readSector(std::string_view sector, uint32_t folder, unsigned depth, bool& goesOn) {
+        while (!sector.empty() && sector[0] != 0) {
+            Record record;
+            if (!parse(sector, record)) {
+                tree.damaged = true;
+                return;
+            }
+            sector.remove_prefix(static_cast<uint8_t>(sector[0]));
+            const bool isSelfOrAbove = record.name.size() == 1 && static_cast<uint8_t>(record.name[0]) <= 1;
+            if (isSelfOrAbove) continue;
+            if (goesOn)
+                addExtent(tree.entries.back(), record);
+            else if (!add(record, folder, depth))
+                continue;
+            goesOn = record.flags & Record::GoesOn;
+        }
+    }
+
+    void addExtent(DiscEntry& entry, const Record& record) {
+        if (record.isInterleaved) entry.isStrange = true;
+        if (record.length == 0) return;
+        tree.extents.push_back({record.at, record.length});
+        entry.size += record.length;
+        ++entry.extents;
+    }
+
+    std::string nameOf(const Record& record, const RockRidge& more) const {
+        const bool isFolder = record.flags & Record::Folder;
+        std::string name;
+        if (isJoliet) {
+            name = DecodeBigEndian(record.name);
+            cutVersion(name, false);
+        } else {
+            const std::string_view bytes = more.name.empty() ? record.name : more.name;
+            name = IsValidUtf8(bytes) ? std::string(bytes) : DecodeText(bytes, codePage);
+            if (more.name.empty() && !isFolder) cutVersion(name, true);
+        }
+        return DiscName(std::move(name));
+    }
+
+    // True when the last entry is this record's file now.
+    bool add(const Record& record, uint32_t folder, unsigned depth) {
+        RockRidge more;
+        if (!isJoliet && record.field.size() > fieldBegin) more = ReadRockRidge(file, record.field.substr(fieldBegin));
+        if (more.isMoved) return false;
+        DiscEntry entry;
+        entry.folder = folder;
+        entry.name = nameOf(record, more);
+        if (entry.name.empty()) return false;
+        entry.isFolder = record.flags & Record::Folder || more.movedTo;
+        entry.isHidden = record.flags & Record::Hidden;
+        entry.isStrange = more.isPacked;
+        entry.writeTime = more.writeTime != NoTime ? more.writeTime : record.writeTime;
+        entry.mode = more.mode;
+        if (S_ISLNK(more.mode)) entry.link = more.link;
+        entry.firstExtent = static_cast<uint32_t>(tree.extents.size());
+        const bool isFolder = entry.isFolder;
+        if (!isFolder) addExtent(entry, record);
+        tree.entries.push_back(std::move(entry));
+        if (!isFolder) return true;
+        const uint32_t below = tree.addFolder(folder, tree.entries.back().name);
+        if (more.movedTo)
+            walkMoved(uint64_t{more.movedTo} * SectorSize, below, depth);
+        else
+            walk(record.at, record.length, below, depth + 1);
+        return false;
+    }
+
+    // Only the folder itself knows how long it is.
+    void walkMoved(uint64_t at, uint32_t folder, unsigned depth) {
+        std::string sector;
+        Record self;
+        if (file.read(at, SectorSize, sector) && parse(sector, self))
+            walk(at, self.length, folder, depth + 1);
+        else
+            tree.damaged = true;
+    }
+
+    const DiscFile& file;
+    const bool isJoliet;
+    DiscTree& tree;
+    const int codePage;
+    size_t fieldBegin = 0;
+};
+
+}  // namespace
+
+IsoVolumes FindIsoVolumes(const DiscFile& file) {
+    enum Kind : uint8_t { Boot, Primary, Supplementary, Partition };
+    constexpr size_t blockSize = 128, topFolder = 156, escapes = 88;
+    IsoVolumes found;
+    std::string sector;
+    for (uint64_t number = firstDescriptor; number < lastDescriptor; ++number) {
+        if (!file.read(number * SectorSize, SectorSize, sector) || sector.compare(1, 5, "CD001") != 0) break;
+        const auto kind = static_cast<uint8_t>(sector[0]);
+        if (kind > Partition) break;
+        Record top;
+        if (kind == Boot || kind == Partition || !parse(std::string_view(sector).substr(topFolder), top)) continue;
+        if (ByteReader(std::string_view(sector).substr(blockSize)).u16() != SectorSize) continue;
+        const bool isJoliet = sector[escapes] == '%' && sector[escapes + 1] == '/' &&
+                              std::string_view("@CE").find(sector[escapes + 2]) != std::string_view::npos;
+        if (kind == Primary && !found.primary) found.primary = {top.at, top.length};
+        if (kind == Supplementary && isJoliet) found.joliet = {top.at, top.length};
+    }
+    return found;
+}
+
+void ReadIsoFolders(const DiscFile& file, const IsoVolumes::Folder& top, bool isJoliet, DiscTree& tree) {
+    Walk(file, isJoliet, tree).top(top);
+}

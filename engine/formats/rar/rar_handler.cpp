@@ -1,0 +1,135 @@
+#include "engine/formats/rar/rar_handler.h"
+
+#include <climits>
+
+#include "common/text/coding.h"
+#include "common/text/texts.h"
+#include "engine/formats/rar/unrar_library.h"
+#include "engine/formats/rar/utf8_names.h"
+#include "engine/formats/sevenzip/archive.h"
+#include "engine/formats/sevenzip/handler.h"
+#include "engine/frontend/list_text.h"
+
+namespace {
+
+int list(EngineRun& run, EntryBatch& batch) {
+    std::vector<RarItem> items;
+    std::optional<std::string> password;
+    const int code = ReadRarDirectory(run, items, password);
+    for (const RarItem& item : items) {
+        if (item.isLeftOut) continue;
+        if (!batch.add(item.path, item.method, item.link, item.facts)) return ArcCancelled;
+    }
+    return code;
+}
+
+int run(EngineRun& run) {
+    switch (run.command.letter) {
+        case 'l':
+            return ListAsText(run, list);
+        case 't':
+        case 'x':
+            return ReadRarItems(run);
+        default:
+            return ArcImpossible;
+    }
+}
+
+int check(const ArcFile& file, uint16_t& kind) {
+    if (!UnrarLibrary::find()) return sevenZipHandler.check(file, kind);
+    const ArcCommand command{.type = ArchiveTypeCode::Rar, .archive = file.path};
+    ArcResult ignored;
+    EngineRun quiet(command, nullptr, ignored, file);
+    const auto reader = OpenRar(quiet, std::nullopt);
+    if (!reader) return -1;
+    RarItem item;
+    RarStep step = RarStep::Good;
+    while (step == RarStep::Good) step = reader->next(item);
+    constexpr int unknown = 0x8000;
+    if (step == RarStep::Locked) return unknown;
+    kind = step == RarStep::End ? 0 : 8;
+    return step == RarStep::End;
+}
+
+// "normal" for the digit in the 7-Zip engine's "m3:22" or "v6:m3:1M".
+std::string_view methodText(std::string_view method) {
+    const size_t mark = method.find('m');
+    return RarMethodText(mark + 1 < method.size() ? static_cast<unsigned>(method[mark + 1] - '0') : UINT_MAX);
+}
+
+// The 7-Zip engine reads the headers, though not the contents, and tells more of them than libarchive.
+int readBySevenZip(EngineRun& run, std::vector<RarItem>& items) {
+    const Utf8Names utf8;
+    const int codePage = OldCodePage();
+    sz::Archive archive;
+    const int code = archive.open(run);
+    if (code != ArcDone) return code;
+    for (uint32_t index = 0; index < archive.count() && !run.cancelled(); ++index) {
+        RarItem item;
+        item.path = archive.path(index);
+        item.isLeftOut = !archive.isListed(index, item.path);
+        if (!IsValidUtf8(item.path)) item.path = DecodeText(item.path, codePage);
+        item.facts = archive.facts(index);
+        item.link = archive.linkTarget(index);
+        for (const sz::Property other : {sz::HardLinkTarget, sz::CopyTarget}) {
+            if (item.link.empty()) item.link = archive.text(index, other);
+            item.isHardLink = item.isHardLink || !archive.text(index, other).empty();
+        }
+        if (!item.isFolder()) item.method = methodText(archive.method(index));
+        items.push_back(std::move(item));
+    }
+    return archive.isDamaged() ? ArcDamaged : ArcDone;
+}
+
+}  // namespace
+
+const ArcHandler rarHandler = {list, run, check};
+
+std::string_view RarMethodText(unsigned level) {
+    constexpr std::string_view texts[] = {"storing", "fastest", "fast", "normal", "good", "best"};
+    return level < std::size(texts) ? texts[level] : "unknown";
+}
+
+std::unique_ptr<RarReader> OpenRar(EngineRun& run, const std::optional<std::string>& password) {
+    if (const UnrarLibrary* library = UnrarLibrary::find()) return OpenRarByUnrar(*library, run, password);
+    return OpenRarByLibarchive(run.command.archive, run.file().dataOffset);
+}
+
+std::string UnrarNeeded() {
+    return FormatText(Str::NamedItemNotFound, "libunrar.so") +
+           "\n\n暗号化された RAR 書庫の解凍には UnRAR ライブラリ (Debian の non-free にあるパッケージ libunrar5) "
+           "が必要です。";
+}
+
+int ReadRarDirectory(EngineRun& run, std::vector<RarItem>& items, std::optional<std::string>& password) {
+    if (!UnrarLibrary::find()) return readBySevenZip(run, items);
+    const std::string& archive = run.command.archive;
+    while (!run.cancelled()) {
+        const auto reader = OpenRar(run, password);
+        if (!reader) break;
+        RarItem item;
+        RarStep step = RarStep::Good;
+        while (!run.cancelled() && (step = reader->next(item)) == RarStep::Good) {
+            item.facts.parent = UINT32_MAX;
+            item.facts.archiveIndex = static_cast<uint32_t>(items.size());
+            items.push_back(std::move(item));
+        }
+        if (step == RarStep::Locked) {
+            std::string next;
+            if (run.password(archive, password, next) != EngineRun::Answer::Given) return ArcPasswordWrong;
+            password = std::move(next);
+            items.clear();
+            continue;
+        }
+        if (password) run.passwordAccepted(*password);
+        if (const std::string comment = reader->comment(); !comment.empty() && run.command.letter == 'l')
+            run.comment(comment);
+        if (run.cancelled() || step == RarStep::Stopped) return ArcCancelled;
+        if (step == RarStep::End) return ArcDone;
+        run.failed(archive, GetText(Str::ArchiveIsBroken));
+        return items.empty() ? ArcFailed : ArcDamaged;
+    }
+    if (run.cancelled()) return ArcCancelled;
+    run.failed(archive, GetText(Str::FileNotOpened));
+    return ArcFailed;
+}

@@ -1,0 +1,53 @@
+#pragma once
+
+#include <cstdint>
+#include <functional>
+#include <memory>
+#include <optional>
+#include <string>
+#include <string_view>
+
+#include "common/archives/entry.h"
+#include "engine/frontend/run.h"
+
+struct RarItem {
+    std::string path, link, method;
+    ArcEntry facts{};
+    bool isHardLink = false;
+    bool isLeftOut = false;  // for the user it is not there
+
+    bool isFolder() const { return facts.kind & EntryFolder; }
+    bool isEncrypted() const { return facts.encryption != EncryptState::None; }
+};
+
+std::string_view RarMethodText(unsigned level);  // 3: "normal"
+
+enum class RarStep {
+    Good,
+    End,
+    Damaged,
+    Locked,       // a password is missing or did not fit
+    Unsupported,  // needs the UnRAR library
+    Stopped
+};
+
+// One walk through a RAR archive, from item to item.
+class RarReader {
+public:
+    virtual ~RarReader() = default;
+    virtual RarStep next(RarItem& item) = 0;
+    // The contents of the item that next() gave; false from the sink stops. After anything but Good this reader is of
+    // no more use.
+    using Sink = std::function<bool(std::string_view)>;
+    virtual RarStep read(const Sink& sink) = 0;
+    virtual bool checksContents() const = 0;
+    virtual std::string comment() const { return {}; }
+};
+
+struct UnrarLibrary;
+
+// Null: the file cannot be opened as such an archive.
+std::unique_ptr<RarReader> OpenRarByUnrar(const UnrarLibrary& library, EngineRun& run,
+                                          const std::optional<std::string>& password);
+// Knows no encryption, and tells no more of an item than its name, its link and whether it is encrypted.
+std::unique_ptr<RarReader> OpenRarByLibarchive(const std::string& path, uint64_t begin);

@@ -1,0 +1,223 @@
+#include <sys/stat.h>
+
+#include <algorithm>
+
+#include "engine/formats/rar/rar_maker.h"
+#include "engine/formats/rar/unrar_library.h"
+#include "engine/frontend/tried_archive.h"
+
+namespace fs = std::filesystem;
+
+namespace {
+
+// Stands in for the UnRAR library: one archive in memory, whose items may each have a password.
+struct Stored {
+    std::wstring name;
+    std::string data, password;
+};
+struct Unrar {
+    std::vector<Stored> items;
+    std::wstring namesPassword;
+    std::string comment;
+    UnrarArchive opened;
+    size_t at = 0;
+
+    bool unlocks(const std::wstring& password) {
+        wchar_t given[128] = {};
+        const int answer = opened.callback(UnrarWidePassword, opened.owner, reinterpret_cast<long>(given), 128);
+        return answer == 1 && password == given;
+    }
+};
+Unrar unrar;
+
+const UnrarLibrary standIn = {
+    [](UnrarArchive* archive) -> void* {
+        unrar.at = 0;
+        archive->flags = unrar.namesPassword.empty() ? 0 : UnrarNamesEncrypted;
+        archive->commentState = unrar.comment.empty() ? 0 : 1;
+        unrar.comment.copy(archive->comment, archive->commentRoom);
+        unrar.opened = *archive;
+        return &unrar;
+    },
+    [](void*, UnrarHeader* header) -> int {
+        if (!unrar.namesPassword.empty() && !unrar.unlocks(unrar.namesPassword)) return UnrarBadData;
+        if (unrar.at == unrar.items.size()) return UnrarEnd;
+        const Stored& item = unrar.items[unrar.at];
+        std::copy(item.name.begin(), item.name.end(), header->wideName);
+        header->flags = item.password.empty() ? 0 : UnrarItemEncrypted;
+        header->sizeLow = header->packedLow = static_cast<uint32_t>(item.data.size());
+        header->system = 2;
+        header->method = 0x33;
+        header->dosTime = 0x5C216000;
+        return UnrarGood;
+    },
+    [](void*, int operation, wchar_t*, wchar_t*) -> int {
+        const Stored& item = unrar.items[unrar.at++];
+        if (operation == UnrarSkip) return UnrarGood;
+        if (!item.password.empty() && !unrar.unlocks({item.password.begin(), item.password.end()}))
+            return UnrarBadPassword;
+        for (size_t at = 0; at < item.data.size(); at += 3) {
+            const size_t length = std::min<size_t>(3, item.data.size() - at);
+            const auto bytes = reinterpret_cast<long>(item.data.data() + at);
+            if (unrar.opened.callback(UnrarData, unrar.opened.owner, bytes, static_cast<long>(length)) == -1)
+                return UnrarBadData;
+        }
+        return UnrarGood;
+    },
+    [](void*) { return 0; },
+};
+
+class Rar : public TriedArchive {
+protected:
+    Rar() : TriedArchive(ArchiveTypeCode::Rar) { UnrarLibrary::replace(nullptr); }
+
+    template <typename Item>
+    static std::string tree(Item item, uint32_t folder) {
+        std::string bytes = item({.name = "docs", .mode = 040755, .flags = folder});
+        bytes += item({.name = "docs/a.txt", .data = "hello"});
+        return bytes + item({.name = "日本.sh", .data = "x", .mode = 0100755});
+    }
+    const std::string version4 = rar4::begin() + tree(rar4::item, rar4::Folder) +
+                                 rar4::item({.name = "link", .data = "docs/a.txt", .mode = 0120777}) + rar4::end();
+    const std::string version5 = rar5::begin() + tree(rar5::item, 0) +
+                                 rar5::item({.name = "link", .mode = 0120777, .link = "docs/a.txt"}) + rar5::end();
+};
+
+}  // namespace
+
+TEST_F(Rar, BothVersionsWithoutTheLibrary) {
+    for (const std::string& bytes : {version4, version5}) {
+        SCOPED_TRACE(bytes == version4 ? "4" : "5");
+        write(bytes);
+        EXPECT_TRUE(list().starts_with("docs/ docs/a.txt=5 日本.sh=1 link")) << list() << failures();
+        EXPECT_EQ(entries[1].method, "storing");
+        EXPECT_EQ(entries[1].facts.crc, Crc32(0, "hello"));
+        EXPECT_EQ(run('t'), ArcDone) << failures();
+        EXPECT_NE(result.log.find("Testing    docs/a.txt\n"), std::string::npos) << result.log;
+        fs::remove_all(out);
+        ASSERT_EQ(run('x'), ArcDone) << failures();
+        EXPECT_EQ(read(out / "docs/a.txt"), "hello");
+        EXPECT_EQ(fs::read_symlink(out / "link"), "docs/a.txt");
+        struct stat status {};
+        ASSERT_EQ(stat((out / "日本.sh").c_str(), &status), 0);
+        EXPECT_EQ(status.st_mode & 0777, 0755u);
+
+        fs::remove_all(out);
+        EXPECT_EQ(run('x', {{"日本.sh"}, {"none"}}), ArcSomeFailed);
+        EXPECT_FALSE(fs::exists(out / "docs"));
+        EXPECT_EQ(run('d', {{"link"}}), ArcImpossible);
+
+        fs::remove_all(out);
+        write("#!/bin/sh\n" + std::string(5000, '#') + "\n" + bytes);
+        EXPECT_EQ(run('x'), ArcDone) << "behind a program" << failures();
+        EXPECT_EQ(read(out / "docs/a.txt"), "hello");
+
+        std::string damaged = bytes;
+        damaged[damaged.find("hello")] = 'j';
+        write(damaged);
+        EXPECT_EQ(run('t'), ArcDamaged);
+        fs::remove_all(out);
+        EXPECT_EQ(run('x'), ArcSomeFailed);
+        EXPECT_FALSE(fs::exists(out / "docs/a.txt"));
+        EXPECT_EQ(read(out / "日本.sh"), "x") << "what follows the damage";
+        write(bytes.substr(0, bytes.size() / 2));
+        EXPECT_NE(run('t'), ArcDone);
+    }
+}
+
+TEST_F(Rar, ContentsThatAnotherItemHas) {
+    constexpr uint64_t hardLink = 4, copy = 5;
+    write(rar5::begin() + rar5::item({.name = ".DS_Store", .data = "left out"}) +
+          rar5::item({.name = "a", .data = "hello"}) + rar5::item({.name = "b", .link = "a", .linkKind = hardLink}) +
+          rar5::item({.name = "c", .link = "a", .linkKind = copy}) + rar5::end());
+    EXPECT_EQ(run('x'), ArcDone) << failures();
+    EXPECT_FALSE(fs::exists(out / ".DS_Store"));
+    EXPECT_EQ(read(out / "b"), "hello");
+    EXPECT_EQ(read(out / "c"), "hello");
+}
+
+TEST_F(Rar, SetsOfVolumes) {
+    const std::string first(6000, 'a'), second(4000, 'b'), whole = first + second;
+    const auto volumes = [&](const char* one, const char* two, const std::string& bytes, const std::string& more) {
+        archive = folder / two;
+        write(more);
+        archive = folder / one;
+        write(bytes);
+    };
+    for (const bool isOld : {true, false}) {
+        if (isOld) {
+            volumes("old.rar", "old.r00",
+                    rar4::begin(0x101) + rar4::item({"big", first, 0100644, rar4::GoesOn, whole}) + rar4::end(1),
+                    rar4::begin(0x001) + rar4::item({"big", second, 0100644, rar4::Continued, whole}) + rar4::end());
+        } else {
+            volumes(
+                "new.part09.rar", "new.part10.rar",
+                rar5::begin("\x01") + rar5::item({"big", first, 0100644, rar5::GoesOn, whole}) + rar5::end(1),
+                rar5::begin("\x03\x01") + rar5::item({"big", second, 0100644, rar5::Continued, whole}) + rar5::end());
+        }
+        fs::remove_all(out);
+        EXPECT_EQ(run('x'), ArcDone) << failures();
+        EXPECT_TRUE(read(out / "big") == whole);
+    }
+    fs::remove(folder / "new.part10.rar");
+    fs::remove_all(out);
+    EXPECT_NE(run('x'), ArcDone);
+    EXPECT_FALSE(fs::exists(out / "big")) << "half a file";
+}
+
+TEST_F(Rar, EncryptedItemsNeedTheLibrary) {
+    write(rar4::begin() + rar4::item({.name = "secret", .data = "0123456789ABCDEF", .flags = rar4::Encrypted}) +
+          rar4::item({.name = "open", .data = "x"}) + rar4::end());
+    EXPECT_EQ(list(), "secret=16 open=1");
+    EXPECT_EQ(entries[0].facts.encryption, EncryptState::Encrypted);
+    EXPECT_EQ(run('x'), ArcSomeFailed);
+    EXPECT_NE(failures().find("libunrar5"), std::string::npos) << failures();
+    EXPECT_FALSE(fs::exists(out / "secret"));
+    EXPECT_TRUE(fs::exists(out / "open"));
+}
+
+TEST_F(Rar, PasswordsThroughTheLibrary) {
+    UnrarLibrary::replace(&standIn);
+    write(version5);
+    unrar = {.items = {{L"open.txt", "open"}, {L"docs\\a.txt", "first secret", "one"}, {L"b", "other", "two"}},
+             .comment = "about this"};
+    struct Asked {
+        std::vector<std::string> answers, comments;
+        std::string accepted;
+    } asked;
+    host.owner = &asked;
+    host.password = [](void* owner, const char*, const char*, int, char* answer, size_t room) -> int {
+        auto& answers = static_cast<Asked*>(owner)->answers;
+        if (answers.empty()) return ZelborNo;
+        answers.front().copy(answer, room);
+        answers.erase(answers.begin());
+        return ZelborYes;
+    };
+    host.passwordAccepted = [](void* owner, const char*, const char* password) {
+        static_cast<Asked*>(owner)->accepted = password;
+    };
+    host.comment = [](void* owner, const char* text, char*, size_t) -> int {
+        static_cast<Asked*>(owner)->comments.push_back(text);
+        return ZelborNo;
+    };
+    EXPECT_EQ(list(), "open.txt=4 docs/a.txt=12 b=5");
+    EXPECT_EQ(asked.comments, std::vector<std::string>{"about this"});
+    EXPECT_EQ(entries[1].method, "normal");
+
+    asked.answers = {"wrong", "one", "two"};
+    ASSERT_EQ(run('x'), ArcDone) << failures();
+    EXPECT_EQ(asked.accepted, "one");
+    EXPECT_EQ(read(out / "docs/a.txt"), "first secret");
+    EXPECT_EQ(read(out / "b"), "other");
+
+    fs::remove_all(out);
+    EXPECT_EQ(run('x'), ArcSomeFailed) << "nobody knows a password";
+    EXPECT_EQ(result.failures.size(), 2u) << failures();
+    EXPECT_EQ(read(out / "open.txt"), "open");
+
+    unrar.namesPassword = L"names";
+    EXPECT_EQ(list(), "");
+    EXPECT_EQ(code, ArcPasswordWrong);
+    asked.answers = {"wrong", "names"};
+    EXPECT_EQ(list(), "open.txt=4 docs/a.txt=12 b=5") << failures();
+}

@@ -1,0 +1,234 @@
+#include <sys/stat.h>
+
+#include <algorithm>
+
+#include "common/text/sizes.h"
+#include "common/text/texts.h"
+#include "engine/codecs/inflate.h"
+#include "engine/formats/rar/rar_handler.h"
+#include "engine/frontend/extraction.h"
+#include "engine/frontend/selection.h"
+
+namespace {
+
+constexpr size_t small = 4 * 1024 * 1024;  // up to here contents are read into memory before anything is on disk
+
+class Job {
+public:
+    explicit Job(EngineRun& run) : run(run), testing(run.command.letter == 't') {}
+
+    int all() {
+        const int code = ReadRarDirectory(run, items, password);
+        if (code != ArcDone && code != ArcDamaged) return code;
+        accepted = password.has_value();
+        run.log((testing ? "Processing archive : " : "Extracting from archive : ") + run.command.archive + "\n");
+        if (const uint64_t before = run.file().dataOffset; testing && before)
+            run.log(FormatText(Str::ExtraDataBeforeArchive, FormatThousands(before)) + "\n");
+        const uint64_t bytes = choose();
+        run.start(bytes, static_cast<uint32_t>(std::count(wanted.begin(), wanted.end(), true)));
+        if (!testing) {
+            output.emplace(run);
+            if (!output->ready() || !output->hasRoom(bytes)) return ArcFailed;
+        }
+        for (size_t first = 0; first < items.size() && !run.cancelled();) first = pass(first);
+        if (output) output->finish();
+        return finish(code);
+    }
+
+private:
+    uint64_t choose() {
+        Selection selection(run.command.names);
+        std::vector<std::string_view> paths;
+        for (const RarItem& item : items) paths.push_back(item.path);
+        selection.settle(paths);
+        uint64_t bytes = 0;
+        for (size_t index = 0; index < items.size(); ++index) {
+            const RarItem& item = items[index];
+            wanted.push_back(!item.isLeftOut && selection.wants(item.path, static_cast<uint32_t>(index)));
+            const uint64_t size = static_cast<uint64_t>(std::max<int64_t>(item.facts.size, 0));
+            if (wanted[index]) bytes += std::min(size, UINT64_MAX - bytes);
+        }
+        for (const std::string& name : selection.notFound()) run.failed(name, FormatText(Str::NamedItemNotFound, name));
+        return bytes;
+    }
+
+    // Reads what is wanted from item `first` on. Answers with the item at which the next pass goes on: a reader that
+    // met damage or a wrong password is of no more use.
+    size_t pass(size_t first) {
+        const auto reader = OpenRar(run, password);
+        RarItem found;
+        size_t index = 0;
+        for (; reader && index < items.size() && !run.cancelled(); ++index) {
+            RarStep step = reader->next(found);
+            if (step == RarStep::End || step == RarStep::Damaged) break;
+            if (step == RarStep::Good) {
+                for (const size_t place = placeOf(found, index); index < place; ++index) miss(index, first);
+                if (index < first || !wanted[index]) continue;
+                step = take(*reader, found, static_cast<uint32_t>(index));
+            }
+            const std::string& path = items[index].path;
+            const bool mayBeLocked = items[index].isEncrypted() && !accepted;
+            if (step == RarStep::Locked || (step == RarStep::Damaged && mayBeLocked))
+                return unlock(index) ? index : index + 1;
+            if (step == RarStep::Stopped) return index + 1;
+            if (step == RarStep::Unsupported) refuse(path, UnrarNeeded());
+            if (step != RarStep::Damaged) continue;
+            refuse(path, GetText(items[index].isEncrypted() ? Str::BrokenOrWrongPassword : Str::ArchiveIsBroken));
+            constexpr int mostDamaged = 100;  // each of them costs another pass
+            if (++damaged < mostDamaged) return index + 1;
+            ++index;
+            break;
+        }
+        for (; index < items.size() && !run.cancelled(); ++index) miss(index, first);
+        return items.size();
+    }
+
+    // What the reader gave stands here in the list, which may have more items.
+    size_t placeOf(const RarItem& found, size_t from) const {
+        constexpr size_t furthest = 100;
+        for (size_t at = from; at < items.size() && at - from < furthest; ++at) {
+            if (items[at].path == found.path) return at;
+        }
+        return from;
+    }
+
+    void miss(size_t index, size_t first) {
+        if (index < first || !wanted[index]) return;
+        refuse(items[index].path, GetText(Str::ArchiveIsBroken));
+        ++damaged;
+    }
+
+    // Another password, or everything encrypted is left out from here on.
+    bool unlock(size_t index) {
+        std::string next;
+        if (run.password(items[index].path, password, next) == EngineRun::Answer::Given) {
+            password = std::move(next);
+            return true;
+        }
+        for (size_t other = index + 1; other < items.size() && !run.cancelled(); ++other) {
+            if (!wanted[other] || !items[other].isEncrypted()) continue;
+            wanted[other] = false;
+            run.skipped();
+            run.failed(items[other].path, GetText(Str::WrongPassword));
+        }
+        return false;
+    }
+
+    void refuse(const std::string& path, const std::string& reason) {
+        run.failed(path, reason);
+        run.log("Error !  " + path + "  " + reason);
+    }
+
+    OutputItem describe(uint32_t index) const {
+        const RarItem& item = items[index];
+        OutputItem described;
+        described.path = item.path;
+        described.index = index;
+        described.size = item.facts.size;
+        described.writeTime = item.facts.writeTime;
+        described.timeKind = item.facts.timeKind;
+        described.mode = item.facts.mode;
+        described.attributes = item.facts.attributes;
+        return described;
+    }
+
+    RarStep take(RarReader& reader, const RarItem& found, uint32_t index) {
+        const RarItem& item = items[index];
+        const OutputItem described = describe(index);
+        run.item(item.path, index);
+        // Links of older archives are known by only one of the two.
+        const RarItem& link = item.link.empty() ? found : item;
+        if (!item.isFolder() && link.link.empty()) return takeContents(reader, item, described);
+        if (testing)
+            run.count(item.isFolder(), 0);
+        else if (item.isFolder())
+            output->folder(described);
+        else if (link.isHardLink)
+            output->hardLink(described, link.link);
+        else
+            output->link(described, link.link);
+        passed(item);
+        return RarStep::Good;
+    }
+
+    RarStep takeContents(RarReader& reader, const RarItem& item, const OutputItem& described) {
+        std::string contents;
+        std::optional<OutputFile> file;
+        std::error_code reason;
+        bool isLeftOut = false;
+        uint64_t length = 0;
+        uint32_t crc = 0;
+        const RarStep step = reader.read([&](std::string_view piece) {
+            run.advance(piece.size());
+            length += piece.size();
+            if (!reader.checksContents()) crc = Crc32(crc, piece);
+            if (run.cancelled() || reason) return false;
+            if (testing || isLeftOut) return true;
+            if (!file && contents.size() + piece.size() <= small) {
+                contents += piece;
+                return true;
+            }
+            if (!file) {
+                auto made = output->create(described);
+                isLeftOut = !made;  // the reader still has to pass it
+                if (isLeftOut) return true;
+                file.emplace(std::move(*made));
+                if (!file->write(contents, reason)) return false;
+            }
+            return file->write(piece, reason);
+        });
+        if (reason) run.failed(item.path, SystemErrorText(reason));
+        if (step != RarStep::Good) return step;
+        if (!reader.checksContents() && !isWhole(item, length, crc)) return RarStep::Damaged;
+        if (item.isEncrypted() && password && !std::exchange(accepted, true)) run.passwordAccepted(*password);
+        if (testing)
+            run.count(false, length);
+        else if (S_ISLNK(item.facts.mode))  // older archives keep a link's target as its contents
+            output->link(described, contents);
+        else if (isLeftOut || (file ? !file->keep(reason) : !output->store(described, contents))) {
+            if (reason) run.failed(item.path, SystemErrorText(reason));
+            run.log("skipped    " + item.path);
+            return RarStep::Good;
+        }
+        passed(item);
+        return RarStep::Good;
+    }
+
+    // Also false when a volume of a set is missing.
+    static bool isWhole(const RarItem& item, uint64_t length, uint32_t crc) {
+        const ArcEntry& facts = item.facts;
+        return (facts.size < 0 || length == static_cast<uint64_t>(facts.size)) && (facts.crc == 0 || crc == facts.crc);
+    }
+
+    void passed(const RarItem& item) {
+        run.log((testing ? "Testing    " : "Extracting  ") + item.path + (item.isFolder() ? "/" : ""));
+    }
+
+    int finish(int code) {
+        const int outcome = run.outcome();
+        if (outcome == ArcCancelled) run.log("\naborted.");
+        if (outcome == ArcPasswordWrong) run.log("\n" + GetText(Str::WrongPassword));
+        if (!testing || outcome == ArcCancelled || outcome == ArcPasswordWrong) return outcome;
+        if (damaged || code == ArcDamaged) {
+            run.log("\n" + GetText(Str::ArchiveIsBroken));
+            return ArcDamaged;
+        }
+        if (outcome == ArcDone) run.log("\n" + GetText(Str::NoErrors));
+        return outcome;
+    }
+
+    EngineRun& run;
+    const bool testing;
+    std::vector<RarItem> items;
+    std::vector<bool> wanted;
+    std::optional<std::string> password;
+    bool accepted = false;  // the password has opened something
+    int damaged = 0;
+    std::optional<Extraction> output;
+};
+
+}  // namespace
+
+int ReadRarItems(EngineRun& run) {
+    return Job(run).all();
+}

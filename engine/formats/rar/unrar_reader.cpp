@@ -1,0 +1,247 @@
+#include <sys/stat.h>
+
+#include <algorithm>
+#include <cwchar>
+#include <utility>
+
+#include "common/files/times.h"
+#include "common/modules/modules.h"
+#include "common/text/coding.h"
+#include "engine/formats/rar/rar_reader.h"
+#include "engine/formats/rar/unrar_library.h"
+#include "engine/formats/sevenzip/values.h"
+
+namespace {
+
+constexpr size_t commentRoom = 16 * 1024, linkRoom = 2048;
+
+constexpr uint32_t storing = 0x30;  // the first method
+
+enum System : uint32_t { MsDos, Os2, Windows, Unix, MacOs, BeOs };
+
+uint64_t joined(uint32_t high, uint32_t low) {
+    return uint64_t{high} << 32 | low;
+}
+
+// Texts in the library's records, whose members need not lie where their type wants it.
+std::string textOf(const wchar_t* text, size_t room) {
+    return sz::fromWide({text, wcsnlen(text, room)});
+}
+
+class UnrarReader final : public RarReader {
+public:
+    UnrarReader(const UnrarLibrary& library, EngineRun& run, const std::optional<std::string>& password)
+        : library(library), run(run), password(password), commentText(commentRoom, 0), linkText(linkRoom, 0) {
+        UnrarArchive opening;
+        opening.path = run.command.archive.c_str();
+        opening.mode = UnrarExtract;
+        opening.comment = commentText.data();
+        opening.commentRoom = static_cast<uint32_t>(commentRoom);
+        opening.callback = answer;
+        opening.owner = reinterpret_cast<long>(this);
+        archive = library.open(&opening);
+        opened = opening.result == UnrarGood ? RarStep::Good : stepOf(static_cast<int>(opening.result));
+        namesEncrypted = opening.flags & UnrarNamesEncrypted;
+        commentText.resize(opening.commentState == 1 ? lengthOf(commentText) : 0);
+    }
+    ~UnrarReader() override {
+        if (archive) library.close(archive);
+    }
+
+    bool isOpen() const { return archive || opened == RarStep::Locked; }
+
+    std::string comment() const override {
+        return IsValidUtf8(commentText) ? commentText : DecodeText(commentText, OldCodePage());
+    }
+
+    RarStep next(RarItem& item) override {
+        if (!archive) return opened;
+        if (std::exchange(hasItem, false)) {
+            const int skipped = library.process(archive, UnrarSkip, nullptr, nullptr);
+            if (skipped != UnrarGood) return stepOf(skipped);
+        }
+        auto header = std::make_unique<UnrarHeader>();
+        linkText.assign(linkRoom, 0);
+        header->link = linkText.data();
+        header->linkRoom = static_cast<uint32_t>(linkRoom);
+        const int result = library.header(archive, header.get());
+        if (result != UnrarGood) return namesEncrypted && result == UnrarBadData ? RarStep::Locked : stepOf(result);
+        hasItem = true;
+        describe(*header, item);
+        return RarStep::Good;
+    }
+
+    bool checksContents() const override { return true; }
+    RarStep read(const Sink& sink) override {
+        this->sink = &sink;
+        hasItem = false;
+        const int result = library.process(archive, UnrarTest, nullptr, nullptr);
+        this->sink = nullptr;
+        return stepOf(result);
+    }
+
+private:
+    static size_t lengthOf(const std::string& text) { return std::min(text.find('\0'), text.size()); }
+
+    RarStep stepOf(int result) const {
+        if (wantsPassword) return RarStep::Locked;
+        if (stopped) return RarStep::Stopped;
+        switch (result) {
+            case UnrarGood:
+                return RarStep::Good;
+            case UnrarEnd:
+                return RarStep::End;
+            case UnrarNoPassword:
+            case UnrarBadPassword:
+                return RarStep::Locked;
+            default:
+                return RarStep::Damaged;
+        }
+    }
+
+    void describe(const UnrarHeader& header, RarItem& item) const {
+        item = {};
+        item.path = textOf(header.wideName, std::size(header.wideName));
+        const bool isUnix = header.system == Unix || header.system == BeOs;
+        if (!isUnix) std::replace(item.path.begin(), item.path.end(), '\\', '/');
+        item.method = RarMethodText(header.method - storing);
+        ArcEntry& facts = item.facts;
+        facts.size = static_cast<int64_t>(joined(header.sizeHigh, header.sizeLow));
+        facts.packedSize = static_cast<int64_t>(joined(header.packedHigh, header.packedLow));
+        const uint64_t written = joined(header.writtenHigh, header.writtenLow);
+        facts.writeTime = written ? FromWindowsTime(written) : FromDosTime(header.dosTime);
+        facts.timeKind = written ? TimeWindows : TimeDos;
+        facts.createTime = FromWindowsTime(joined(header.createdHigh, header.createdLow));
+        facts.crc = header.crc;
+        facts.osType = systemNumber(header.system);
+        if (isUnix)
+            facts.mode = header.attributes;
+        else
+            facts.attributes = header.attributes & 0x27;
+        if (header.flags & UnrarItemEncrypted)
+            facts.encryption = namesEncrypted ? EncryptState::Strong : EncryptState::Encrypted;
+        describeLink(header, item);
+        const bool isFolder =
+            header.flags & UnrarItemFolder || (isUnix ? S_ISDIR(header.attributes) : (header.attributes & 0x10) != 0);
+        if (isFolder && header.linkKind == 0) {
+            facts.kind |= EntryFolder | EntryOwnFolder;
+            facts.size = facts.packedSize = -1;
+            item.method.clear();
+        }
+    }
+
+    void describeLink(const UnrarHeader& header, RarItem& item) const {
+        enum Kind : uint32_t { None, UnixLink, WindowsLink, Junction, HardLink, Copy };
+        if (header.linkKind == None) return;
+        item.link = textOf(linkText.data(), linkText.size());
+        item.isHardLink = header.linkKind == HardLink || header.linkKind == Copy;
+        if (item.isHardLink) item.facts.kind |= EntryHardLink;
+        if (header.linkKind != WindowsLink && header.linkKind != Junction) return;
+        for (const std::string_view lead : {"\\??\\", "/?\?/"}) {
+            if (item.link.starts_with(lead)) item.link.erase(0, lead.size());
+        }
+        if (item.link.starts_with("UNC\\")) item.link.replace(0, 3, "\\");
+        std::replace(item.link.begin(), item.link.end(), '\\', '/');
+    }
+
+    static uint8_t systemNumber(uint32_t system) {
+        constexpr uint8_t numbers[] = {0, 5, 18, 2, 4, 25};
+        return system < std::size(numbers) ? numbers[system] : 0xFF;
+    }
+
+    static int answer(unsigned message, long owner, long first, long second) {
+        try {
+            return reinterpret_cast<UnrarReader*>(owner)->answer(message, first, second);
+        } catch (...) {
+            return -1;
+        }
+    }
+
+    int answer(unsigned message, long first, long second) {
+        constexpr int goOn = 1, stop = -1;
+        switch (message) {
+            case UnrarData:
+                if (!sink ||
+                    (!run.cancelled() && (*sink)({reinterpret_cast<const char*>(first), static_cast<size_t>(second)})))
+                    return goOn;
+                stopped = true;
+                return stop;
+            case UnrarWidePassword:
+                if (password && givePassword(reinterpret_cast<wchar_t*>(first), static_cast<size_t>(second)))
+                    return goOn;
+                [[fallthrough]];
+            case UnrarPassword:  // asked for when the wide one was not given
+                wantsPassword = true;
+                return stop;
+            case UnrarWideVolume:
+                return second != 0 || giveVolume(reinterpret_cast<wchar_t*>(first)) ? goOn : stop;
+            case UnrarVolume:
+                return second != 0 ? goOn : stop;
+            default:
+                return 0;
+        }
+    }
+
+    bool givePassword(wchar_t* room, size_t length) const {
+        const std::wstring text = sz::toWide(*password);
+        if (text.size() >= length) return false;
+        std::copy_n(text.c_str(), text.size() + 1, room);
+        return true;
+    }
+
+    bool giveVolume(wchar_t* name) {
+        constexpr size_t room = 1024;  // what every version has
+        const auto chosen = run.nextVolume(textOf(name, room));
+        const std::wstring text = sz::toWide(chosen.value_or(""));
+        stopped = !chosen || text.size() >= room;
+        if (!stopped) std::copy_n(text.c_str(), text.size() + 1, name);
+        return !stopped;
+    }
+
+    const UnrarLibrary& library;
+    EngineRun& run;
+    const std::optional<std::string> password;
+    std::string commentText;
+    std::wstring linkText;
+    void* archive = nullptr;
+    RarStep opened = RarStep::Damaged;
+    const Sink* sink = nullptr;
+    bool hasItem = false, namesEncrypted = false, wantsPassword = false, stopped = false;
+};
+
+std::optional<UnrarLibrary> installed() {
+    ModuleTrouble trouble = ModuleTrouble::None;
+    const auto module = LoadArcLibrary("UnRAR64.dll", nullptr, 0, trouble);
+    if (!module) return std::nullopt;
+    constexpr int leastVersion = 5;  // of the interface
+    const auto version = module->function<int()>("RARGetDllVersion");
+    const UnrarLibrary found = {module->function<void*(UnrarArchive*)>("RAROpenArchiveEx"),
+                                module->function<int(void*, UnrarHeader*)>("RARReadHeaderEx"),
+                                module->function<int(void*, int, wchar_t*, wchar_t*)>("RARProcessFileW"),
+                                module->function<int(void*)>("RARCloseArchive")};
+    const bool isWhole = version && found.open && found.header && found.process && found.close;
+    return isWhole && version() >= leastVersion ? std::optional(found) : std::nullopt;
+}
+
+const UnrarLibrary*& current() {
+    static const std::optional<UnrarLibrary> library = installed();
+    static const UnrarLibrary* used = library ? &*library : nullptr;
+    return used;
+}
+
+}  // namespace
+
+const UnrarLibrary* UnrarLibrary::find() {
+    return current();
+}
+
+void UnrarLibrary::replace(const UnrarLibrary* other) {
+    current() = other;
+}
+
+std::unique_ptr<RarReader> OpenRarByUnrar(const UnrarLibrary& library, EngineRun& run,
+                                          const std::optional<std::string>& password) {
+    auto reader = std::make_unique<UnrarReader>(library, run, password);
+    if (!reader->isOpen()) return nullptr;
+    return reader;
+}

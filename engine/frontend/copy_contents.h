@@ -1,0 +1,6 @@
+#pragma once
+
+#include "engine/frontend/extraction.h"
+
+// Puts a stretch of another file into an extracted one, as it is. False with the reason, or when the run was cancelled.
+bool CopyContents(EngineRun& run, int from, uint64_t at, uint64_t length, OutputFile& output, std::error_code& reason);

@@ -1,0 +1,6 @@
+#pragma once
+
+#include "engine/frontend/handler.h"
+
+// Letter l for families without a list text of their own: a line for each entry that `list` gives, and the sums.
+int ListAsText(EngineRun& run, int (*list)(EngineRun&, EntryBatch&));
