@@ -107,8 +107,8 @@ ArcResult CArc::Command(const ArcCommand& wanted, ArcOperation& operation) {
                 ArcPasswords().RememberArcPassword(command.archive, fitting);
             }
         }
-        const bool hasLogWindow = operation.kind == OperationKind::Test && operation.tab;
-        if (operation.kind != OperationKind::Thumbnails && !hasLogWindow) TellFailures(wanted, result);
+        const bool hasOwnWords = operation.kind == OperationKind::Test;  // whoever tests shows the result
+        if (operation.kind != OperationKind::Thumbnails && !hasOwnWords) TellFailures(wanted, result);
     } else {
         result.failures.push_back({wanted.archive, operation.missing});  // the user has been told
     }

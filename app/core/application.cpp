@@ -104,15 +104,11 @@ QString CKAVOROApp::webBase() {
 
 int CKAVOROApp::run(const std::vector<std::string>& arguments) {
     startLook();
-    QThreadPool::globalInstance()->start([this] {
-        const std::vector<std::filesystem::path> rescued = CleanTempWorkFolders();
-        if (!rescued.empty())
-            QMetaObject::invokeMethod(
-                this, [rescued] { tellRescued(rescued); }, Qt::QueuedConnection);
-    });
     watchSignals();
     RequestAnswer answer = RunRequests(arguments);
     int exitCode = answer.exitCode;
+    if (!answer.ends && m_hasDisplay && !SortGivenPaths(answer.start))
+        answer = {.ends = true, .exitCode = exitCode = 1};
     if (!answer.ends) {
         if (m_hasDisplay && !answer.start.ownWindow) m_startLock = startLock();
         if (m_hasDisplay && arguments.empty()) answer.start.archives = takeReopenList();
@@ -166,11 +162,20 @@ int CKAVOROApp::runWindow(const StartWishes& wishes) {
         Qt::DirectConnection);
     window.place(wishes.place, otherWindow());
     window.show();
+    // Not for requests and handed over archives: a script must not wait for a message, nor may it get lost.
+    QThreadPool::globalInstance()->start([this] {
+        const std::vector<std::filesystem::path> rescued = CleanTempWorkFolders();
+        if (!rescued.empty())
+            QMetaObject::invokeMethod(
+                this, [rescued] { tellRescued(rescued); }, Qt::QueuedConnection);
+    });
     QMetaObject::invokeMethod(
         &window,
         [&] {
-            if (wishes.sources.empty()) return window.openArchives(wishes.archives, wishes.inside);
-            if (!window.packFiles(wishes.sources)) window.close();
+            window.openArchives(wishes.archives, wishes.inside);
+            // Without the new archive there is nothing that the window was opened for.
+            if (!wishes.files.empty() && !window.addFiles(wishes.files) && window.document().current().isFree())
+                window.close();
         },
         Qt::QueuedConnection);
     const int exitCode = QApplication::exec();

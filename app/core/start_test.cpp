@@ -61,6 +61,11 @@ TEST_F(ProgramStart, WorksWithoutADisplayAndTellsByItsExitCode) {
         {{"-a", "made.7z", "in/資料", "in/top.txt"}, 0, "2 "},
         {{"-t", "made.7z", "sample.zip"}, 0, "sample.zip"},
         {{"/t", "made.7z", "broken.zip"}, 1, "broken.zip"},
+        {{"-t", "-a", "made.7z", "sample.zip"}, 0, "sample.zip"},
+        {{"/weh", "here", "sample.zip"}, 0, ""},
+        {{"-weh", "/n", "flat", "sample.zip"}, 0, ""},
+        {{"-weh", "/n", "flat"}, 2, "-weh"},
+        {{"-e", "flat", "nowhere.zip"}, 1, "nowhere.zip"},
         {{"-a", "made.unknown", "in"}, 1, ".zip"},
         {{"-a", "made.7z", "missing"}, 1, "missing"},
         {{"-a", "/ct", "in/top.txt"}, 1, "/ct"},  // the dialog
@@ -87,6 +92,8 @@ TEST_F(ProgramStart, WorksWithoutADisplayAndTellsByItsExitCode) {
     EXPECT_TRUE(fs::exists(folder / "one/資料/読んで.txt"));
     EXPECT_FALSE(fs::exists(folder / "one/top.txt"));
     EXPECT_TRUE(fs::exists(folder / "each/資料.zip"));
+    EXPECT_TRUE(fs::exists(folder / "here/sample/top.txt"));
+    EXPECT_TRUE(fs::exists(folder / "flat/top.txt"));
 }
 
 TEST_F(ProgramStart, ScriptsMeetNoWindowWhereThereIsADisplay) {

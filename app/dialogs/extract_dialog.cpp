@@ -221,7 +221,7 @@ void CMeltDlg::arrange(Mode mode) {
         m_moveTo->hide();
     }
     layout->addLayout(buttons);
-    m_tree->setMinimumHeight(10 * (fontMetrics().height() + 4));
+    m_tree->setMinimumHeight(3 * (fontMetrics().height() + 4));  // it gives way on a small screen
 }
 
 void CMeltDlg::dragEnterEvent(QDragEnterEvent* event) {

@@ -20,7 +20,7 @@
 namespace {
 
 constexpr int closeButton = 1, boxNumber = 1006, helpButton = 1593, fontButton = 1859, virusButton = 3029;
-constexpr int usualPoints = 12;
+constexpr int usualPoints = 12, oldSmallest = 9, oldLargest = 31;
 
 struct Kind {
     QString title;
@@ -58,7 +58,12 @@ QFont storedFont() {
     QFont font;
     const QString family = ToQString(GetProfileString("Fonts", "LogFaceName"));
     if (!family.isEmpty()) font.setFamily(family);
-    const int points = static_cast<int>(GetProfileInt("Fonts", "LogPoint"));
+    int points = static_cast<int>(GetProfileInt("Fonts", "LogPoint"));
+    const auto pixels = static_cast<int>(GetProfileInt("Fonts", "LogHeight"));  // an older form, negative
+    if (pixels < 0) {
+        points = -pixels * 3 / 4;
+        if (points < oldSmallest || points > oldLargest) points = usualPoints;
+    }
     font.setPointSize(points > 0 ? points : usualPoints);
     if (GetProfileInt("Fonts", "LogWeight") >= 600) font.setBold(true);
     font.setItalic(GetProfileInt("Fonts", "LogItalic") != 0);
@@ -69,6 +74,7 @@ void storeFont(const QFont& font) {
     const bool isOwn = font.family() == QFont().family();
     WriteProfileString("Fonts", "LogFaceName", isOwn ? std::string() : FromQString(font.family()));
     WriteProfileInt("Fonts", "LogPoint", font.pointSize());
+    DeleteProfileValue("Fonts", "LogHeight");
     WriteProfileInt("Fonts", "LogWeight", font.bold() ? 700 : 400);
     WriteProfileInt("Fonts", "LogItalic", font.italic());
 }

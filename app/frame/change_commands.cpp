@@ -16,7 +16,6 @@
 #include "app/views/entry_names.h"
 #include "app/views/entry_view.h"
 #include "app/views/folder_tree.h"
-#include "common/look/message_box.h"
 #include "common/look/text.h"
 #include "common/settings/profile.h"
 
@@ -66,24 +65,17 @@ void CMainFrame::OnAdd() {
         PickFilesAndFolders(this, title, start, tab.isSite() ? PickFor::Upload : PickFor::Archive);
     if (picked.paths.empty()) return;
     WriteProfileString("CompressDirHistory", "", std::filesystem::path(picked.paths.front()).parent_path().native());
-    Transfer transfer;
-    transfer.files = picked.paths;
-    transfer.move = picked.removeSources;
-    transfer.gesture = Transfer::AddCommand;
-    transfer.target = {Transfer::Target::InArchive, &tab, tab.currentFolder};
-    TakeTransfer(m_document, this, transfer);
+    addFiles(picked.paths, picked.removeSources);
 }
 
-bool CMainFrame::packFiles(const std::vector<std::string>& files) {
-    std::error_code ignored;
-    const bool isOneFile = files.size() == 1 && !std::filesystem::is_directory(files.front(), ignored);
-    if (isOneFile && AppMessageBox(Str::NotAnArchiveCompressQuestion, Box::YesNo | Box::Question, this) != Button::Yes)
-        return false;
+bool CMainFrame::addFiles(const std::vector<std::string>& files, bool move) {
+    TabData& tab = m_document.current();
     Transfer transfer;
     transfer.files = files;
+    transfer.move = move;
     transfer.gesture = Transfer::AddCommand;
-    transfer.target = {Transfer::Target::InArchive, &m_document.current(), {}};
-    return TakeTransfer(m_document, this, transfer) || !m_document.current().isFree();
+    transfer.target = {Transfer::Target::InArchive, &tab, tab.currentFolder};
+    return TakeTransfer(m_document, this, transfer);
 }
 
 // Afterwards the entry above the first deleted one is selected; for a folder of the tree, the one that held it.

@@ -14,6 +14,7 @@
 #include "app/frame/tab_bar.h"
 #include "app/frame/tool_bar.h"
 #include "app/views/entry_view.h"
+#include "app/views/file_types.h"
 #include "app/views/folder_tree.h"
 #include "common/files/disk_names.h"
 #include "common/look/message_box.h"
@@ -117,6 +118,7 @@ void CMainFrame::fillRecentItems(QMenu& menu, QAction* before) {
         auto* item =
             new QAction(QString("&%1 %2").arg(++number % 10).arg(menuText(CMyRecent::shortPath(archive))), &menu);
         item->setToolTip(ToQString(archive));
+        item->setIcon(ColourIcon("package-x-generic"));
         // Opening changes the list that this menu shows, so it waits until the menu has done with its item.
         connect(
             item, &QAction::triggered, this, [this, archive] { openArchives({archive}); }, Qt::QueuedConnection);

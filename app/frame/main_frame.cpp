@@ -209,6 +209,7 @@ void CMainFrame::openFolder(uint32_t folder) {
     tab.currentFolder = folder == ArcEntryMap::None ? std::string() : tab.entries->path(folder);
     m_list->showFolder(tab.entries, folder);
     m_tree->showFolder(folder);
+    showPlaceholder();
     m_commands.update();
 }
 
@@ -231,7 +232,6 @@ void CMainFrame::showTab() {
     openFolder(currentFolder());
     if (!tab.selectAfterLoad.empty() && hasEntries()) showInside(std::exchange(tab.selectAfterLoad, {}));
     if (!tab.selectNext.empty()) m_list->selectPaths(std::exchange(tab.selectNext, {}));
-    showPlaceholder();
     m_addressBar->showDefault(tab);
     m_status->showCounts(tab);
     m_status->showText({});
@@ -248,6 +248,7 @@ void CMainFrame::showPlaceholder() {
         operation && operation->kind == OperationKind::List && operation->tab == &m_document.current();
     m_list->setPlaceholder(isLoading ? "開いています..."
                            : !hasArchive() ? "書庫ファイルをここへドロップするか、[開く] で選んでください。"
+                           : hasEntries()  ? "このフォルダには何も入っていません。"
                                            : "この書庫には何も入っていません。");
 }
 

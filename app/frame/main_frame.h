@@ -44,9 +44,9 @@ public:
     // The first archive goes into the current tab when that is empty, every other one into a tab of its own; without
     // tabs each takes the place of the last. An archive that is open already is shown.
     void openArchives(const std::vector<std::string>& archives, const std::string& inside = {});
-    // Into a new archive, for a window that has nothing else to show. False: nothing came of it.
-    bool packFiles(const std::vector<std::string>& files);
-    void openFolder(uint32_t folder);       // ArcEntryMap::None: the top
+    // Into the shown folder; an empty tab gets a new archive for them. False: not everything is there.
+    bool addFiles(const std::vector<std::string>& files, bool move = false);
+    void openFolder(uint32_t folder);  // ArcEntryMap::None: the top
     void showOutcome(const QString& text);  // in the status bar, until something is selected
     QCborMap answerInstance(const QCborMap& request);
 

@@ -99,22 +99,6 @@ int ExtractToFolderFromShell(const std::vector<std::string>& arguments) {
     return FinishRequest(arguments[0], result);
 }
 
-int TestArchivesFromShell(const std::vector<std::string>& arguments) {
-    ArcOperation operation;  // a password that was typed serves the others, too
-    operation.kind = OperationKind::Test;
-    int exitCode = exitDone;
-    for (const std::string& given : arguments) {
-        if (given == "-a" && &given == &arguments.front() && arguments.size() > 1) continue;  // "test all these"
-        const std::optional<ArcFile> file = OpenRequestedArchive(given);
-        const ArcResult result =
-            file ? GetArc().Command(GetArc().MakeCommand(operation.kind, *file), operation) : ArcResult{};
-        if (result.code == ArcDone) std::cout << given << ": 正常です。\n";
-        if (!file || FinishRequest(given, result) != exitDone) exitCode = exitFailed;
-        if (result.code == ArcCancelled) break;
-    }
-    return exitCode;
-}
-
 int RepairArchiveFromShell(const std::vector<std::string>& arguments) {
     const std::optional<ArcFile> file = OpenRequestedArchive(arguments[0]);
     if (!file) return exitFailed;

@@ -8,8 +8,9 @@
 // Requests for one archive that need no window. Each gets what stands behind its switch, tells every failure and gives
 // the exit code.
 int ExtractToFolderFromShell(const std::vector<std::string>& arguments);  // archive, folder, entries (none: all)
-int ExtractFromShell(const std::vector<std::string>& arguments);          // archives; asks where to
-int TestArchivesFromShell(const std::vector<std::string>& arguments);     // archives
+int ExtractFromShell(const std::vector<std::string>& arguments);          // archives; asks where to without a folder
+int ExtractHereFromShell(const std::vector<std::string>& arguments);      // "/n" (no folder for each), folder, archives
+int TestArchivesFromShell(const std::vector<std::string>& arguments);     // archives; behind "-a" with the log window
 int ListArchiveFromShell(const std::vector<std::string>& arguments);      // archive
 int RepairArchiveFromShell(const std::vector<std::string>& arguments);    // archive
 int EncryptZipFromShell(const std::vector<std::string>& arguments);       // archives

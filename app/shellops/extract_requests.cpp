@@ -1,11 +1,15 @@
 // "Extract" in the file manager: the dialog, and nothing of the window.
 
+#include <filesystem>
+#include <span>
+
 #include "app/dialogs/extract_dialog.h"
 #include "app/operations/extract_command.h"
 #include "app/shellops/archive_requests.h"
 #include "app/shellops/reports.h"
 #include "app/shellops/requests.h"
 #include "common/archives/probe.h"
+#include "common/files/folders.h"
 #include "common/look/controls.h"
 #include "common/look/text.h"
 #include "common/settings/profile.h"
@@ -22,16 +26,14 @@ ExtractPlan proposal(const ArcFile& archive) {
     return plan;
 }
 
-}  // namespace
-
-int ExtractFromShell(const std::vector<std::string>& arguments) {
-    const bool asksOnce = GetProfileInt("Option", "ManyArc") != 0;
-    const bool asks = HasDisplay() && GetProfileInt("Option", "BrowseFolder") != 0;
+// Into the given folder without a question; without one the user chooses it.
+int extractAll(std::span<const std::string> archives, std::optional<ExtractPlan> plan) {
+    const bool isGiven = plan.has_value(), asksOnce = isGiven || GetProfileInt("Option", "ManyArc") != 0;
+    const bool asks = !isGiven && HasDisplay() && GetProfileInt("Option", "BrowseFolder") != 0;
     ArcOperation operation;  // a password and "overwrite all" serve the others, too
     operation.kind = OperationKind::ExtractAll;
-    std::optional<ExtractPlan> plan;
     int exitCode = exitDone;
-    for (const std::string& given : arguments) {
+    for (const std::string& given : archives) {
         const std::optional<ArcFile> archive = OpenRequestedArchive(given);
         if (!archive) {
             exitCode = exitFailed;
@@ -52,4 +54,37 @@ int ExtractFromShell(const std::vector<std::string>& arguments) {
         if (operation.cancel) break;
     }
     return exitCode;
+}
+
+// A plan for this folder, which is made when it is missing.
+std::optional<ExtractPlan> planFor(const std::string& given) {
+    ExtractPlan plan;
+    plan.folder = std::filesystem::absolute(given).lexically_normal();
+    std::error_code trouble;
+    if (MakeFolderTree(plan.folder, trouble)) return plan;
+    FailRequest(given, SystemErrorText(trouble));
+    return std::nullopt;
+}
+
+}  // namespace
+
+int ExtractFromShell(const std::vector<std::string>& arguments) {
+    std::error_code ignored;
+    if (arguments.size() < 2 || !std::filesystem::is_directory(arguments.front(), ignored))
+        return extractAll(arguments, std::nullopt);
+    std::optional<ExtractPlan> plan = planFor(arguments.front());
+    if (!plan) return exitFailed;
+    plan->folderPerArchive = GetProfileInt("Option", "MkDirfromExt") != 0;
+    plan->opensFolder = GetProfileInt("Option", "ExplorfromExt") != 0;
+    return extractAll(std::span(arguments).subspan(1), plan);
+}
+
+int ExtractHereFromShell(const std::vector<std::string>& arguments) {
+    const bool isFlat = arguments.front() == "/n";
+    const std::span<const std::string> places = std::span(arguments).subspan(isFlat ? 1 : 0);
+    if (places.size() < 2) return FailRequest("-weh", "フォルダと書庫を指定してください。"), exitWrongCall;
+    std::optional<ExtractPlan> plan = planFor(places.front());
+    if (!plan) return exitFailed;
+    plan->folderPerArchive = !isFlat;
+    return extractAll(places.subspan(1), plan);
 }

@@ -1,16 +1,28 @@
 #include "app/shellops/hand_over.h"
 
 #include <algorithm>
+#include <filesystem>
+#include <utility>
 
 #include "common/archives/probe.h"
+#include "common/files/folders.h"
 #include "common/instances/instances.h"
+#include "common/look/message_box.h"
 #include "common/settings/profile.h"
 
 namespace {
 
+constexpr int64_t severalWindows = 1, tabs = 2;  // Option/ManyInstance
+
 bool isArchive(const std::string& path) {
     std::error_code trouble;
-    return probeArchive(path, ProbeDepth::Quick, trouble).type != ArchiveTypeCode::Unknown && !trouble;
+    const ArcFile file = probeArchive(path, ProbeDepth::Full, trouble);
+    return trouble || file.type != ArchiveTypeCode::Unknown || file.isEmpty;  // what can't be read is told on opening
+}
+
+bool isFolder(const std::string& path) {
+    std::error_code ignored;
+    return std::filesystem::is_directory(path, ignored);
 }
 
 bool isTaken(const std::optional<QCborMap>& answer) {
@@ -20,12 +32,34 @@ bool isTaken(const std::optional<QCborMap>& answer) {
 
 }  // namespace
 
+bool SortGivenPaths(StartWishes& wishes) {
+    std::vector<std::string>& paths = wishes.archives;
+    if (paths.empty()) return true;
+    std::erase_if(paths, [](const std::string& path) {
+        if (IsThere(path)) return false;
+        ShowSystemErrorBox(std::make_error_code(std::errc::no_such_file_or_directory), ToQString(path));
+        return true;
+    });
+    if (paths.empty()) return false;
+
+    constexpr int question = Box::YesNo | Box::Question;
+    const bool several = paths.size() > 1;
+    if (std::ranges::all_of(paths, isArchive)) {
+        if (!several) return true;
+        const bool inTabs = GetProfileInt("Option", "ManyInstance") == tabs;
+        if (inTabs && AppMessageBox(Str::OpenAllInTabsQuestion, question) == Button::Yes) return true;
+    } else if (!several && !isFolder(paths.front())) {
+        if (AppMessageBox(Str::NotAnArchiveCompressQuestion, question) != Button::Yes) return false;
+    }
+    wishes.files = std::exchange(paths, {});
+    return true;
+}
+
 bool HandOverArchives(StartWishes& wishes) {
-    constexpr int64_t severalWindows = 1, tabs = 2;
     std::vector<std::string>& archives = wishes.archives;
     const int64_t mode = GetProfileInt("Option", "ManyInstance");
     if (archives.empty() || wishes.ownWindow || mode == severalWindows) return false;
-    if (archives.size() > 1 && (mode != tabs || !std::ranges::all_of(archives, isArchive))) return false;
+    if (archives.size() > 1 && mode != tabs) return false;
     const std::vector<Instance> others = OtherInstances();
     if (others.empty()) return false;
     const bool several = archives.size() > 1;

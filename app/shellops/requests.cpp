@@ -8,10 +8,8 @@
 #include <filesystem>
 #include <iostream>
 #include <span>
-#include <utility>
 
 #include "app/shellops/archive_requests.h"
-#include "common/archives/probe.h"
 #include "common/files/folders.h"
 
 namespace {
@@ -33,11 +31,13 @@ struct Request {
 constexpr size_t any = SIZE_MAX;
 constexpr Request requests[] = {
     {"-x", Answers::Terminal, 2, any, ExtractToFolderFromShell, "-x 書庫 フォルダ [項目 ...]"},
-    {"-e", Answers::Windows, 1, any, ExtractFromShell, "-e 書庫 ..."},
+    {"-e", Answers::Windows, 1, any, ExtractFromShell, "-e [フォルダ] 書庫 ..."},
+    {"-we", Answers::Windows, 1, any, ExtractFromShell, "-we [フォルダ] 書庫 ..."},
+    {"-weh", Answers::Either, 2, any, ExtractHereFromShell, "-weh [/n] フォルダ 書庫 ..."},
     {"-a", Answers::Either, 2, any, StoreFromShell,
      "-a [/A:形式] [/P] 書庫 項目 ...  (-a /ct 項目 ...: ダイアログで指定)"},
     {"-c-", Answers::Either, 2, any, StoreEachFromShell, "-c- [/A:形式] [/P] フォルダ 項目 ..."},
-    {"-t", Answers::Terminal, 1, any, TestArchivesFromShell, "-t 書庫 ..."},
+    {"-t", Answers::Terminal, 1, any, TestArchivesFromShell, "-t [-a] 書庫 ..."},
     {"-clp", Answers::Terminal, 1, 1, ListArchiveFromShell, "-clp 書庫"},
     {"-E", Answers::Either, 1, any, EncryptZipFromShell, "-E ZIP書庫 ..."},
     {"-ED", Answers::Either, 1, any, DecryptZipFromShell, "-ED ZIP書庫 ..."},
@@ -51,7 +51,7 @@ constexpr struct {
     {"-c", "コマンドダイアログ"}, {"-cfg", "オプションの設定"},
     {"-crc", "ハッシュ値の一覧"}, {"-d", "UU・Base64・MIME のデコード"},
     {"-div", "ファイルの分割"},   {"-exp", "MS-Expand ファイルの展開"},
-    {"-f", "書庫内検索"},         {"-m", "ダイアログからの解凍"},
+    {"-f", "書庫内検索"},         {"-m", "書庫への移動"},
     {"-M", "Office 文書の圧縮"},  {"-r", "プリセット圧縮"},
     {"-s", "セットアップの実行"}, {"-sign", "デジタル署名"},
     {"-u", "FTP アップロード"},   {"-update", "更新の確認"},
@@ -79,6 +79,10 @@ std::optional<QRect> movePlace(const std::string& argument) {
     return QRect(QPoint(left, top), QPoint(right, bottom));
 }
 
+bool isPoint(const std::string& argument) {
+    return argument.starts_with("/point:") && !IsThere(argument);
+}
+
 // Forms with "/" count only when nothing of that name exists. They stand for the same request with "-"; only
 // "compress each" has none.
 std::string requestOf(const std::string& argument) {
@@ -91,17 +95,7 @@ std::string requestOf(const std::string& argument) {
 }
 
 bool isStartWish(const std::string& argument) {
-    const bool known =
-        argument == "/select" || argument == "/we" || argument.starts_with("/move:") || argument.starts_with("/point:");
-    return known && !IsThere(argument);
-}
-
-// What is there and no archive. A damaged archive is one by its name, and opening it tells what is wrong.
-bool isForPacking(const std::string& path) {
-    std::error_code trouble;
-    return IsThere(path) &&
-           (std::filesystem::is_directory(path, trouble) ||
-            (probeArchive(path, ProbeDepth::Quick, trouble).type == ArchiveTypeCode::Unknown && !trouble));
+    return (argument == "/select" || argument.starts_with("/move:") || isPoint(argument)) && !IsThere(argument);
 }
 
 // Desktops start programs with nothing to read from.
@@ -126,7 +120,9 @@ RequestAnswer runRequest(const std::string& form, std::span<const std::string> a
         if (arguments.size() < request.least || arguments.size() > request.most) {
             return done(refuse("引数の数が正しくありません: " + form));
         }
-        return done(request.run({arguments.begin(), arguments.end()}));
+        std::vector<std::string> given(arguments.begin(), arguments.end());
+        if (given.size() > request.least) std::erase_if(given, isPoint);  // where the user clicked
+        return done(request.run(given));
     }
     return done(refuse("不明な要求です: " + form));
 }
@@ -134,12 +130,14 @@ RequestAnswer runRequest(const std::string& form, std::span<const std::string> a
 }  // namespace
 
 bool AnswersOnTerminal(const std::vector<std::string>& arguments) {
-    for (const std::string& argument : arguments) {
+    for (size_t i = 0; i < arguments.size(); ++i) {
+        const std::string& argument = arguments[i];
         if (argument == "--" || argument == "/select") return false;
         const std::string form = requestOf(argument);
         if (form.empty() || argument == "--own") continue;
-        if (asksByDialog(form, std::span(arguments).subspan(static_cast<size_t>(&argument - arguments.data()) + 1)))
-            return false;
+        const std::span<const std::string> behind = std::span(arguments).subspan(i + 1);
+        // Both have a window of their own.
+        if (asksByDialog(form, behind) || (form == "-t" && behind.size() > 1 && behind.front() == "-a")) return false;
         const Request* request = std::ranges::find(requests, form, &Request::form);
         if (request == std::end(requests)) return true;  // refused, in words on standard error
         return request->answers == Answers::Terminal || (request->answers == Answers::Either && hasInput());
@@ -171,6 +169,5 @@ RequestAnswer RunRequests(const std::vector<std::string>& arguments) {
             start.ownWindow = true;
         }
     }
-    if (std::ranges::any_of(start.archives, isForPacking)) start.sources = std::exchange(start.archives, {});
     return answer;
 }

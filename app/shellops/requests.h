@@ -8,7 +8,7 @@
 // What a start of the main window should show.
 struct StartWishes {
     std::vector<std::string> archives;  // full paths
-    std::vector<std::string> sources;   // or files and folders that become a new archive
+    std::vector<std::string> files;     // for a new archive
     std::string inside;                 // entry to select in the first one
     bool ownWindow = false;             // never hand the archive to a window that already runs
     std::optional<QRect> place;

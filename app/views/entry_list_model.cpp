@@ -181,6 +181,9 @@ QVariant EntryListModel::headerData(int section, Qt::Orientation orientation, in
     if (role == Qt::TextAlignmentRole) {
         return int((isNumber(column) ? Qt::AlignRight : Qt::AlignLeft) | Qt::AlignVCenter);
     }
+    // A click on another column keeps the direction; on the same one it goes up, down and back to the archive's order.
+    if (role == Qt::InitialSortOrderRole && m_column >= 0 && section != m_column)
+        return int(m_ascending ? Qt::AscendingOrder : Qt::DescendingOrder);
     return {};
 }
 

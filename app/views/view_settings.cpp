@@ -69,7 +69,8 @@ void CKAVOROView::readViewMode() {
     if (m_thumbnails) m_mode = ViewMode::LargeIcons;
     const auto* sort = std::ranges::find(sortNumbers, GetProfileInt("Option", "SortType"));
     const int64_t direction = GetProfileInt("Option", "SortFlag");
-    const bool isSorted = sort != std::end(sortNumbers) && direction >= 0;
+    const bool isSorted =
+        !GetProfileInt("Option", "NotSortList") && sort != std::end(sortNumbers) && direction >= 0;
     sortBy(isSorted ? static_cast<int>(sort - sortNumbers) : -1,
            direction == 0 ? Qt::DescendingOrder : Qt::AscendingOrder);
     replaceOldFontSize();

@@ -153,8 +153,12 @@ TEST(EntryList, LookComesBackAtTheNextStart) {
     EXPECT_EQ(view.viewMode(), ViewMode::Tiles);
     EXPECT_EQ(view.thumbnailSize(), 96);
     EXPECT_FALSE(view.showsThumbnails());
-    EXPECT_EQ(view.sortColumn(), static_cast<int>(Column::Modified));
-    EXPECT_EQ(view.sortDirection(), Qt::DescendingOrder);
+    EXPECT_EQ(view.sortColumn(), -1) << "the order only when the user wants it kept";
+    WriteProfileInt("Option", "NotSortList", 0);
+    CKAVOROView sorted;
+    DeleteProfileValue("Option", "NotSortList");
+    EXPECT_EQ(sorted.sortColumn(), static_cast<int>(Column::Modified));
+    EXPECT_EQ(sorted.sortDirection(), Qt::DescendingOrder);
 }
 
 TEST(EntryList, ColumnDialogShowsHidesAndOrders) {

@@ -4,6 +4,7 @@
 #include <QLayout>
 #include <QPointer>
 #include <QScreen>
+#include <QStyle>
 #include <string>
 
 #include "common/look/look.h"
@@ -40,7 +41,11 @@ private:
             }
         }
         for (const char* name : {"Left", "Top", "Right", "Bottom"}) {
-            if (!HasProfileValue(section, name)) return;  // stays over the middle of its owner
+            if (!HasProfileValue(section, name)) {  // stays over the middle of its owner
+                const int title = window->style()->pixelMetric(QStyle::PM_TitleBarHeight, nullptr, window);
+                window->resize(window->size().boundedTo(window->screen()->availableSize() - QSize(0, title)));
+                return;
+            }
         }
         const auto read = [&](const char* name) { return static_cast<int>(GetProfileInt(section, name)); };
         const QPoint corner(read("Left"), read("Top"));

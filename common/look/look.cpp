@@ -6,6 +6,7 @@
 #include <QDBusReply>
 #include <QDBusVariant>
 #include <QIcon>
+#include <QPainter>
 #include <QPalette>
 #include <QProxyStyle>
 #include <QStyleOption>
@@ -96,9 +97,31 @@ public:
             case PE_FrameLineEdit:
             case PE_Frame:
                 return draw<QStyleOptionFrame>(element, option, painter, widget);
+            case PE_PanelMenu:
+                QProxyStyle::drawPrimitive(element, option, painter, widget);
+                if (!isDark(option->palette)) return;
+                painter->save();
+                painter->setPen(menuLine);
+                painter->drawRect(option->rect.adjusted(0, 0, -1, -1));
+                return painter->restore();
             default:
                 return QProxyStyle::drawPrimitive(element, option, painter, widget);
         }
+    }
+
+    void drawControl(ControlElement element, const QStyleOption* option, QPainter* painter,
+                     const QWidget* widget) const override {
+        const auto* item = qstyleoption_cast<const QStyleOptionMenuItem*>(option);
+        if (!item || item->menuItemType != QStyleOptionMenuItem::Separator || !isDark(option->palette))
+            return QProxyStyle::drawControl(element, option, painter, widget);
+        const QRect& room = item->rect;
+        painter->fillRect(room.left() + menuMargin, room.center().y(), room.width() - 2 * menuMargin, 1, menuLine);
+    }
+
+    // Disabled texts would get a second, shifted line that blurs them.
+    int styleHint(StyleHint hint, const QStyleOption* option, const QWidget* widget,
+                  QStyleHintReturn* more) const override {
+        return hint == SH_EtchDisabledText ? 0 : QProxyStyle::styleHint(hint, option, widget, more);
     }
 
     // Texts with a letter for the keyboard would nearly touch the edges.
@@ -109,7 +132,8 @@ public:
     }
 
 private:
-    static constexpr int buttonRoom = 12;
+    static constexpr int buttonRoom = 12, menuMargin = 6;
+    static constexpr QColor menuLine{80, 80, 80};
 
     template <typename Option>
     void draw(PrimitiveElement element, const QStyleOption* option, QPainter* painter, const QWidget* widget) const {

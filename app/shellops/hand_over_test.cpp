@@ -1,0 +1,50 @@
+#include "app/shellops/hand_over.h"
+
+#include <gtest/gtest.h>
+
+#include <filesystem>
+#include <fstream>
+
+#include "app/core/scripted_user.h"
+#include "common/look/message_box.h"
+#include "common/settings/profile.h"
+
+namespace fs = std::filesystem;
+
+TEST(HandOver, SortsGivenPathsIntoArchivesAndFilesForANewOne) {
+    const fs::path folder = fs::temp_directory_path() / "given";
+    fs::create_directories(folder / "docs");
+    for (const char* name : {"a.zip", "b.zip"})
+        std::ofstream(folder / name, std::ios::binary) << std::string("PK\5\6") + std::string(18, '\0');
+    std::ofstream(folder / "text.txt") << "hello";
+    const QString tabsQuestion = Tr(Str::OpenAllInTabsQuestion), packQuestion = Tr(Str::NotAnArchiveCompressQuestion);
+    constexpr int oneWindow = 0, tabs = 2;
+    const struct {
+        std::vector<const char*> given;
+        int mode;
+        std::vector<QString> asked;
+        int answer;
+        size_t archives, files;
+    } cases[] = {
+        {{"a.zip"}, tabs, {}, 0, 1, 0},
+        {{"a.zip", "b.zip"}, tabs, {tabsQuestion}, Button::Yes, 2, 0},
+        {{"a.zip", "b.zip"}, tabs, {tabsQuestion}, Button::No, 0, 2},
+        {{"a.zip", "b.zip"}, oneWindow, {}, 0, 0, 2},
+        {{"a.zip", "text.txt"}, tabs, {}, 0, 0, 2},
+        {{"text.txt"}, tabs, {packQuestion}, Button::Yes, 0, 1},
+        {{"text.txt"}, tabs, {packQuestion}, Button::No, 1, 0},  // the program ends
+        {{"docs"}, tabs, {}, 0, 0, 1},
+    };
+    for (const auto& one : cases) {
+        WriteProfileInt("Option", "ManyInstance", one.mode);
+        StartWishes wishes;
+        for (const char* name : one.given) wishes.archives.push_back(folder / name);
+        ScriptedUser user(std::deque<ScriptedUser::Answer>{{one.answer}});
+        const bool goesOn = SortGivenPaths(wishes);
+        EXPECT_EQ(user.said, one.asked) << testing::PrintToString(one.given);
+        EXPECT_EQ(goesOn, one.answer != Button::No || one.given.size() > 1);
+        EXPECT_EQ(wishes.archives.size(), one.archives) << testing::PrintToString(one.given);
+        EXPECT_EQ(wishes.files.size(), one.files) << testing::PrintToString(one.given);
+    }
+    DeleteProfileValue("Option", "ManyInstance");
+}
