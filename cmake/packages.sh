@@ -9,11 +9,16 @@ install_packages() {
         [ "$(dpkg-query -W -f='${db:Status-Status}' "$name" 2>/dev/null)" = installed ] || missing+=("$name")
     done
     [ ${#missing[@]} -eq 0 ] && return 0
-    local as_root=()
-    [ "$(id -u)" -eq 0 ] || as_root=(sudo)
     echo "Installing ${missing[*]}" >&2
-    "${as_root[@]}" apt-get update -qq >&2 &&
-        "${as_root[@]}" env DEBIAN_FRONTEND=noninteractive apt-get install -y -qq --no-install-recommends "${missing[@]}" >&2
+    local install="apt-get update -qq &&
+        DEBIAN_FRONTEND=noninteractive apt-get install -y -qq --no-install-recommends ${missing[*]}"
+    if [ "$(id -u)" -eq 0 ]; then
+        sh -c "$install" >&2
+    elif command -v sudo >/dev/null; then
+        sudo sh -c "$install" >&2
+    else  # asks for root's password
+        su - -c "$install" >&2
+    fi
 }
 
 # build <preset> [target]...: configures when needed and builds what changed
@@ -21,6 +26,7 @@ build() {
     local preset=$1
     shift
     if [ ! -f "build/$preset/build.ninja" ]; then
+        echo "Building Kavoro, which takes some minutes the first time" >&2
         mkdir -p "build/$preset"
         cmake --preset "$preset" >"build/$preset/configure.log" 2>&1 || { cat "build/$preset/configure.log" >&2; return 1; }
     fi
