@@ -43,6 +43,9 @@ protected:
         fs::create_symlink(place(std::to_string(getpid())), place("1"));
         fs::create_symlink(place(std::to_string(getpid())), place("2"));
     }
+    void TearDown() override {
+        for (const char* name : {"1", "2"}) fs::remove(place(name));
+    }
     InstanceChannel channel;
     QCborMap last;
 };

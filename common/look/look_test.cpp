@@ -19,24 +19,6 @@
 
 #include "common/settings/profile.h"
 
-TEST(Look, DarkOrLightFollowsTheSettings) {
-    const struct {
-        int sysColor, always;
-        bool dark;
-    } cases[] = {{1, 1, true}, {1, 0, false}, {1, -1, false}, {0, 1, false}, {-1, 1, false}, {2, 1, true}};
-    for (const auto& [sysColor, always, dark] : cases) {
-        WriteProfileInt("Option", "SysColor", sysColor);
-        WriteProfileInt("Option", "AllWaysDarkMode", always);
-        ApplyLook();
-        EXPECT_EQ(IsDarkMode(), dark) << sysColor << " " << always;
-        const QPalette palette = QApplication::palette();
-        EXPECT_EQ(palette.color(QPalette::Window) == QColor(32, 32, 32), dark);
-        EXPECT_EQ(palette.color(QPalette::Base) == QColor(25, 25, 25), dark);
-        EXPECT_EQ(palette.color(QPalette::WindowText) == QColor(Qt::white), dark);
-        EXPECT_FALSE(QIcon::fromTheme("dialog-error").isNull());
-    }
-}
-
 namespace {
 
 // A desktop that wants it dark.
@@ -51,6 +33,7 @@ public:
 
 }  // namespace
 
+// Stands first, because a program asks the desktop only once.
 TEST(Look, FollowsTheDesktop) {
     QProcess daemon;
     daemon.start("dbus-daemon", {"--session", "--nofork", "--print-address"});
@@ -84,6 +67,24 @@ TEST(Look, FollowsTheDesktop) {
     thread.wait();
     daemon.kill();
     daemon.waitForFinished();
+}
+
+TEST(Look, DarkOrLightFollowsTheSettings) {
+    const struct {
+        int sysColor, always;
+        bool dark;
+    } cases[] = {{1, 1, true}, {1, 0, false}, {1, -1, false}, {0, 1, false}, {-1, 1, false}, {2, 1, true}};
+    for (const auto& [sysColor, always, dark] : cases) {
+        WriteProfileInt("Option", "SysColor", sysColor);
+        WriteProfileInt("Option", "AllWaysDarkMode", always);
+        ApplyLook();
+        EXPECT_EQ(IsDarkMode(), dark) << sysColor << " " << always;
+        const QPalette palette = QApplication::palette();
+        EXPECT_EQ(palette.color(QPalette::Window) == QColor(32, 32, 32), dark);
+        EXPECT_EQ(palette.color(QPalette::Base) == QColor(25, 25, 25), dark);
+        EXPECT_EQ(palette.color(QPalette::WindowText) == QColor(Qt::white), dark);
+        EXPECT_FALSE(QIcon::fromTheme("dialog-error").isNull());
+    }
 }
 
 TEST(Look, OwnColoursAreForListsOnly) {
