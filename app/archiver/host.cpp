@@ -247,7 +247,10 @@ int OperationHost::comment(const char* old, char* answer, size_t room) {
 }
 
 int OperationHost::message(int flags, const char* text, const char* help, const char* yes, const char* no) {
+    const bool onlyInforms = (flags & 0xF0) == Box::Information;
+    if (!HasDisplay() && onlyInforms) return Button::Closed;  // a script does without
     BoxExtras extras;
+    extras.timeOut = true;                       // whoever went away finds the operation done
     extras.helpTopic = ToQString(orEmpty(help));
     extras.yes = ToQString(orEmpty(yes));
     extras.no = ToQString(orEmpty(no));

@@ -10,6 +10,7 @@
 
 #include "common/files/folders.h"
 #include "common/files/safe_file.h"
+#include "common/settings/profile.h"
 #include "common/text/names.h"
 #include "common/text/texts.h"
 #include "engine/frontend/disk_places.h"
@@ -27,6 +28,11 @@ bool canNameLater() {
 
 bool isFull(const std::error_code& reason) {
     return reason == std::errc::no_space_on_device || reason == std::error_code(EDQUOT, std::generic_category());
+}
+
+Overwrite ruleFor(Overwrite wanted) {
+    const bool neverAsks = wanted == Overwrite::Ask && GetProfileInt("Zelbor\\Settings", "AutoRename") != 0;
+    return neverAsks ? Overwrite::Rename : wanted;
 }
 
 std::string join(const std::string& folder, const std::string& name) {
@@ -48,7 +54,7 @@ Extraction::Extraction(EngineRun& run)
       origin(run),
       withoutFolders(run.has("-j")),
       plainAttributes(run.has("-g")),
-      overwrite(run.command.overwrite) {
+      overwrite(ruleFor(run.command.overwrite)) {
     const std::string& destination = run.command.outputFolder;
     std::error_code reason;
     if (destination.empty())
@@ -204,7 +210,8 @@ bool Extraction::open(OutputFile& output, const OutputItem& item, mode_t mode) {
         }
         if (replace) {
             output.partName = nextPartName();
-            if (canNameLater()) output.file.reset(openat(output.folder->get(), ".", O_TMPFILE | O_RDWR | O_CLOEXEC, mode));
+            if (canNameLater())
+                output.file.reset(openat(output.folder->get(), ".", O_TMPFILE | O_RDWR | O_CLOEXEC, mode));
             output.isNameless = static_cast<bool>(output.file);
             while (!output.file) {  // not every disk has files without a name
                 output.file.reset(openat(output.folder->get(), output.partName.c_str(), flags, mode));
@@ -264,7 +271,7 @@ bool Extraction::moveIntoPlace(OutputFile& output) {
 // A name can pretend to have another extension. The user hears of it once and may stop.
 bool Extraction::isTrusted(const std::string& entryPath) {
     if (!ContainsRtlOverride(entryPath) || warned.exchange(true)) return true;
-    if (run.confirm(GetText(Str::DisguisedExtensionStopQuestion))) run.cancel();
+    if (run.confirm(GetText(Str::DisguisedExtensionStopQuestion), EngineRun::StandsOn::Yes)) run.cancel();
     return !run.cancelled();
 }
 

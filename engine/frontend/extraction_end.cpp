@@ -63,10 +63,9 @@ bool Extraction::place(const Deferred& wanted, const Folder& folder, const std::
 // Asked once for all links of the archive. Nothing is written through them, as they are made last.
 bool Extraction::mayLeadOutside(const std::string& path, const std::string& target) {
     if (!linksOutside) {
-        constexpr int errorWithYesNo = 0x14, standsOnNo = 0x100, yes = 6;
         const std::string question = "リンク先が展開先フォルダの外を指しています。\n\n" + path + " → " + target +
                                      "\n\nこの書庫のこのようなリンクを作成しますか？";
-        linksOutside = run.message(errorWithYesNo | standsOnNo, question) == yes;
+        linksOutside = run.confirm(question, EngineRun::StandsOn::No);
     }
     return *linksOutside;
 }

@@ -10,6 +10,9 @@
 #include <iterator>
 #include <thread>
 
+#include "common/settings/profile.h"
+#include "common/text/texts.h"
+
 namespace fs = std::filesystem;
 
 namespace {
@@ -131,6 +134,7 @@ TEST_F(ExtractionTest, OverwriteRules) {
         const char *first, *second;  // what stands in the two files afterwards
         int asked;
         const char* extra = nullptr;
+        int autoRename = 0;  // the setting
     };
     const Case cases[] = {
         {Overwrite::All, 0, "1", "2", 0},
@@ -144,6 +148,7 @@ TEST_F(ExtractionTest, OverwriteRules) {
         {Overwrite::Ask, ZelborRename, "old", "old", 2, "other"},
         {Overwrite::Ask, ZelborRenameAll, "old", "old", 1, "2 (1)"},
         {Overwrite::Ask, ZelborCancel, "old", "old", 1},
+        {Overwrite::Ask, 0, "old", "old", 0, "1 (1)", 1},
     };
     for (const Case& c : cases) {
         SCOPED_TRACE(testing::Message() << "rule " << static_cast<int>(c.rule) << ", answer " << c.answer);
@@ -152,6 +157,7 @@ TEST_F(ExtractionTest, OverwriteRules) {
         put("1", "old");
         put("2", "old");
         command.overwrite = c.rule;
+        WriteProfileInt("Zelbor\\Settings", "AutoRename", c.autoRename);
         answers = {c.answer, "../other"};
         EXPECT_EQ(extract({"1", "2", "new", "new"}), c.answer == ZelborCancel ? ArcCancelled : ArcDone);
         EXPECT_EQ(contents("1"), c.first);
@@ -159,6 +165,7 @@ TEST_F(ExtractionTest, OverwriteRules) {
         EXPECT_EQ(answers.asked, c.asked);
         EXPECT_TRUE(!c.extra || fs::exists(folder / c.extra));
     }
+    DeleteProfileValue("Zelbor\\Settings", "AutoRename");
 }
 
 TEST_F(ExtractionTest, NewerComparesAsExactlyAsTheCoarserTime) {
@@ -318,7 +325,10 @@ TEST_F(ExtractionTest, FilesFromElsewhereStayMarked) {
     EXPECT_EQ(markOf("not wanted"), "");
     command.switches = {};
     static int asked = 0;
-    host.message = [](void*, int, const char*, const char*, const char*, const char*) { return ++asked, 7; };
+    host.message = [](void*, int, const char*, const char*, const char* yes, const char* no) {
+        EXPECT_EQ(std::string(yes) + no, GetText(Str::BlockButton) + GetText(Str::UnblockButton));
+        return ++asked, 7;
+    };
     extract({"refused"});
     extract({"refused again"});
     EXPECT_EQ(markOf("refused") + markOf("refused again"), "");

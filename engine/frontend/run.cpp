@@ -185,14 +185,16 @@ std::optional<std::string> EngineRun::nextVolume(const std::string& wanted) {
     return std::string(room.data());
 }
 
-int EngineRun::message(int flags, const std::string& text) {
+int EngineRun::message(int flags, const std::string& text, const std::string& yes, const std::string& no) {
     const std::lock_guard hold(askLock);
-    return host.message ? host.message(host.owner, flags, text.c_str(), nullptr, nullptr, nullptr) : -1;
+    if (!host.message) return -1;
+    const auto orNull = [](const std::string& button) { return button.empty() ? nullptr : button.c_str(); };
+    return host.message(host.owner, flags, text.c_str(), nullptr, orNull(yes), orNull(no));
 }
 
-bool EngineRun::confirm(const std::string& warning) {
-    constexpr int errorWithYesNo = 0x14, yes = 6;
-    return message(errorWithYesNo, warning) == yes;
+bool EngineRun::confirm(const std::string& question, StandsOn harmless) {
+    constexpr int errorWithYesNo = 0x14, secondButton = 0x100, yes = 6;
+    return message(errorWithYesNo | (harmless == StandsOn::No ? secondButton : 0), question) == yes;
 }
 
 void EngineRun::comment(const std::string& text) {

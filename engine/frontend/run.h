@@ -56,9 +56,13 @@ public:
     int codePage(std::string_view bytes);                                                    // 0: keep the bytes
     std::optional<std::string> nextVolume(const std::string& wanted);
     // A message box of the system: its flags and answers are numbered as everywhere. -1 when nobody answers.
-    int message(int flags, const std::string& text);
-    bool confirm(const std::string& warning);  // an error box with Yes and No; true only for Yes
-    void comment(const std::string& text);     // shows it
+    // `yes` and `no` are other texts for these buttons.
+    int message(int flags, const std::string& text, const std::string& yes = {}, const std::string& no = {});
+    // An error box with Yes and No; true only for Yes. It stands on the button that does no harm, because it presses
+    // that one when nobody answers for long.
+    enum class StandsOn { Yes, No };
+    bool confirm(const std::string& question, StandsOn harmless);
+    void comment(const std::string& text);  // shows it
     // The text that shall take the old one's place, at most so many bytes; nothing when the user cancelled.
     std::optional<std::string> editComment(const std::string& old, size_t longest);
 

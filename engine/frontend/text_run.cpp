@@ -3,7 +3,6 @@
 #include <algorithm>
 #include <cstring>
 
-#include "common/settings/profile.h"
 #include "common/text/coding.h"
 #include "common/text/texts.h"
 #include "engine/frontend/command_text.h"
@@ -51,10 +50,6 @@ int runText(const std::string& text, int type, const TextRun& run) {
             command.names.push_back({from, ArcName::Tree});
             command.targets.push_back(to);
         }
-    }
-    if (command.letter == 'x' && command.overwrite == Overwrite::Ask &&
-        GetProfileInt("Zelbor\\Settings", "AutoRename") != 0) {
-        command.overwrite = Overwrite::Rename;
     }
     ZelborHost host{};
     if (run.host) memcpy(&host, run.host, std::min<size_t>(run.host->size, sizeof host));

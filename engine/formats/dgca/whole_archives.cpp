@@ -121,7 +121,8 @@ int CreateDgca(EngineRun& run) {
     const ArcCommand& command = run.command;
     const fs::path archive = command.archive;
     if (!command.outputFolder.empty()) return ArcImpossible;
-    if (IsThere(archive) && !run.confirm(FormatText(Str::ExistingArchiveOverwriteQuestion, command.archive)))
+    if (IsThere(archive) &&
+        !run.confirm(FormatText(Str::ExistingArchiveOverwriteQuestion, command.archive), EngineRun::StandsOn::No))
         return ArcCancelled;
     std::error_code reason;
     const WorkPlace work(archive.parent_path(), reason);
