@@ -4,14 +4,28 @@
 #include "app/core/application.h"
 #include "app/shellops/requests.h"
 
+namespace {
+
+QtMessageHandler printMessage;
+
+// Some sessions have no runtime folder, like those of sudo. Qt goes on without one, and need not tell everybody.
+void tellMessage(QtMsgType type, const QMessageLogContext& context, const QString& text) {
+    if (!text.startsWith("QStandardPaths: XDG_RUNTIME_DIR not set")) printMessage(type, context, text);
+}
+
+}  // namespace
+
 // Qt gets no arguments: it would take some for itself and damage names that are no UTF-8.
 int main(int count, char** arguments) {
     const std::vector<std::string> given(arguments + 1, arguments + count);
     const auto isSet = [](const char* name) { return !qEnvironmentVariableIsEmpty(name); };
     const bool hasDisplay = (isSet("DISPLAY") || isSet("WAYLAND_DISPLAY")) && !AnswersOnTerminal(given);
+    printMessage = qInstallMessageHandler(tellMessage);
     int qtCount = 1;
     std::unique_ptr<QCoreApplication> qt;
-    if (hasDisplay) qt = std::make_unique<QApplication>(qtCount, arguments);
-    else qt = std::make_unique<QCoreApplication>(qtCount, arguments);
+    if (hasDisplay)
+        qt = std::make_unique<QApplication>(qtCount, arguments);
+    else
+        qt = std::make_unique<QCoreApplication>(qtCount, arguments);
     return CKAVOROApp(hasDisplay).run(given);
 }

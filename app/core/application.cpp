@@ -96,6 +96,10 @@ CKAVOROApp::CKAVOROApp(bool hasDisplay)
 
 CKAVOROApp::~CKAVOROApp() = default;
 
+QString CKAVOROApp::version() {
+    return KAVORO_VERSION;
+}
+
 QString CKAVOROApp::webBase() {
     const QString host = KAVORO_WEB_HOST;
     if (host.isEmpty()) return {};
@@ -210,6 +214,6 @@ void CKAVOROApp::end() {
 }
 
 void CKAVOROApp::showAbout() {
-    AppMessageBox(title() + " 9.2.0\n\n書庫をフォルダのように開き、解凍し、作るためのプログラムです。",
+    AppMessageBox(title() + " " + version() + "\n\n書庫をフォルダのように開き、解凍し、作るためのプログラムです。",
                   Box::Information, m_window);
 }

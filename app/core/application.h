@@ -17,8 +17,10 @@ class CKAVOROApp : public QObject {
 
 public:
     static QString title() { return "Kavoro"; }
+    static QString version();
 
-    explicit CKAVOROApp(bool hasDisplay);  // with a display a QApplication lives, without one a QCoreApplication is enough
+    // With a display a QApplication lives; without one a QCoreApplication is enough.
+    explicit CKAVOROApp(bool hasDisplay);
     ~CKAVOROApp() override;
 
     int run(const std::vector<std::string>& arguments);  // as bytes; gives the exit code

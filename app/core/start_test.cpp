@@ -61,7 +61,8 @@ TEST_F(ProgramStart, WorksWithoutADisplayAndTellsByItsExitCode) {
         {{"-t", "made.7z", "sample.zip"}, 0, "sample.zip"},
         {{"/t", "made.7z", "broken.zip"}, 1, "broken.zip"},
         {{"-t", "-a", "made.7z", "sample.zip"}, 0, "sample.zip"},
-        {{"/weh", "here", "sample.zip"}, 0, ""},
+        {{"/weh", "here", "sample.zip"}, 0, "here/sample"},
+        {{"-weh", "here", "sample.zip"}, 1, "top.txt"},
         {{"-weh", "/n", "flat", "sample.zip"}, 0, ""},
         {{"-weh", "/n", "flat"}, 2, "-weh"},
         {{"-e", "flat", "nowhere.zip"}, 1, "nowhere.zip"},
@@ -73,6 +74,8 @@ TEST_F(ProgramStart, WorksWithoutADisplayAndTellsByItsExitCode) {
         {{"-c", "sample.zip"}, 2, "コマンドダイアログ"},
         {{"/sign", "sample.zip"}, 2, "-sign"},
         {{"--what"}, 2, "--what"},
+        {{"--help"}, 0, "-x"},
+        {{"--version"}, 0, "Kavoro"},
         {{"sample.zip"}, 1, "-x"},
         {{}, 1, "-x"},
     };
@@ -103,6 +106,11 @@ TEST_F(ProgramStart, ScriptsMeetNoWindowWhereThereIsADisplay) {
     EXPECT_EQ(RunConsoleTool({program, "-x", "sample.zip", "script"}, options, trouble).exitCode, 0);
     EXPECT_EQ(RunConsoleTool({program, "-x", "sample.zip", "script"}, options, trouble).exitCode, 1) << "nobody asks";
     EXPECT_EQ(RunConsoleTool({program, "-t", "sample.zip"}, options, trouble).exitCode, 0);
+    // What the file manager starts has a display, and under sudo no runtime folder.
+    options.environment.push_back({"XDG_RUNTIME_DIR", ""});
+    const ConsoleResult silent = RunConsoleTool({program, "-we", folder, "sample.zip"}, options, trouble);
+    EXPECT_EQ(silent.exitCode, 0);
+    EXPECT_EQ(silent.output, "");
 }
 
 TEST_F(ProgramStart, WindowOpensBrowsesAndExtracts) {

@@ -76,6 +76,14 @@ int FinishRequest(const std::string& archive, const ArcResult& result) {
     return FailRequest(archive, reason);
 }
 
+int FinishExtractRequest(const std::string& archive, const std::string& folder, const ArcResult& result) {
+    if (HasDisplay()) return FinishRequest(archive, result);
+    if (result.skipped > 0 && result.code == ArcDone)
+        return FailRequest(archive, std::to_string(result.skipped) + " 個の項目を解凍しませんでした。");
+    if (result.code == ArcDone) std::cout << result.files << " 個のファイルを " << folder << " に解凍しました。\n";
+    return FinishRequest(archive, result);
+}
+
 int ExtractToFolderFromShell(const std::vector<std::string>& arguments) {
     std::optional<ArcFile> file = OpenRequestedArchive(arguments[0]);
     if (!file) return exitFailed;
@@ -90,13 +98,7 @@ int ExtractToFolderFromShell(const std::vector<std::string>& arguments) {
     ArcCommand command = GetArc().MakeCommand(operation.kind, *file);
     command.outputFolder = folder;
     command.names = names;
-    const ArcResult result = GetArc().Command(command, operation);
-    // Nobody could be asked about files that exist already, and a script must learn of it.
-    if (result.code == ArcDone && result.skipped > 0 && !HasDisplay()) {
-        return FailRequest(arguments[0], std::to_string(result.skipped) + " 個の項目を解凍しませんでした。");
-    }
-    if (result.code == ArcDone) std::cout << result.files << " 個のファイルを " << folder << " に解凍しました。\n";
-    return FinishRequest(arguments[0], result);
+    return FinishExtractRequest(arguments[0], folder, GetArc().Command(command, operation));
 }
 
 int RepairArchiveFromShell(const std::vector<std::string>& arguments) {

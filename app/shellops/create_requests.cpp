@@ -91,7 +91,7 @@ int store(const ArcFile& archive, const std::vector<std::string>& items, const W
 }
 
 int refuseFormat() {
-    FailRequest("/A:", "この形式の書庫は作成できません。");
+    FailRequest("/A", "この形式の書庫は作成できません。");
     return exitWrongCall;
 }
 

@@ -50,7 +50,10 @@ int extractAll(std::span<const std::string> archives, std::optional<ExtractPlan>
         const ExtractOutcome outcome = ExtractByPlan(nullptr, *archive, nullptr, {}, *plan, operation);
         FinishExtraction(nullptr, *archive, *plan, outcome);
         plan->opensFolder &= !asksOnce;  // shown once
-        if (!outcome.done) exitCode = FailRequest(given, FromQString(outcome.text));
+        if (!outcome.done)
+            exitCode = outcome.text.isEmpty() ? exitFailed : FailRequest(given, FromQString(outcome.text));
+        else if (FinishExtractRequest(given, outcome.folder, operation.result) != exitDone)
+            exitCode = exitFailed;
         if (operation.cancel) break;
     }
     return exitCode;

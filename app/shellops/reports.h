@@ -12,3 +12,5 @@ std::optional<ArcFile> OpenRequestedArchive(const std::string& given);
 // What a request without a window says on standard error, and the exit code that goes with it.
 int FailRequest(const std::string& what, const std::string& why);
 int FinishRequest(const std::string& archive, const ArcResult& result);
+// The same for an extraction that went through. What was left out counts as a failure where nobody could be asked.
+int FinishExtractRequest(const std::string& archive, const std::string& folder, const ArcResult& result);

@@ -9,6 +9,7 @@
 #include <iostream>
 #include <span>
 
+#include "app/core/application.h"
 #include "app/shellops/archive_requests.h"
 #include "common/files/folders.h"
 
@@ -25,23 +26,28 @@ struct Request {
     Answers answers;
     size_t least, most;  // arguments behind it
     int (*run)(const std::vector<std::string>& arguments);
-    const char* usage;
+    const char *usage, *work;
 };
 
 constexpr size_t any = SIZE_MAX;
 constexpr Request requests[] = {
-    {"-x", Answers::Terminal, 2, any, ExtractToFolderFromShell, "-x 書庫 フォルダ [項目 ...]"},
-    {"-e", Answers::Windows, 1, any, ExtractFromShell, "-e [フォルダ] 書庫 ..."},
-    {"-we", Answers::Windows, 1, any, ExtractFromShell, "-we [フォルダ] 書庫 ..."},
-    {"-weh", Answers::Either, 2, any, ExtractHereFromShell, "-weh [/n] フォルダ 書庫 ..."},
-    {"-a", Answers::Either, 2, any, StoreFromShell,
-     "-a [/A:形式] [/P] 書庫 項目 ...  (-a /ct 項目 ...: ダイアログで指定)"},
-    {"-c-", Answers::Either, 2, any, StoreEachFromShell, "-c- [/A:形式] [/P] フォルダ 項目 ..."},
-    {"-t", Answers::Terminal, 1, any, TestArchivesFromShell, "-t [-a] 書庫 ..."},
-    {"-clp", Answers::Terminal, 1, 1, ListArchiveFromShell, "-clp 書庫"},
-    {"-E", Answers::Either, 1, any, EncryptZipFromShell, "-E ZIP書庫 ..."},
-    {"-ED", Answers::Either, 1, any, DecryptZipFromShell, "-ED ZIP書庫 ..."},
-    {"-FF", Answers::Terminal, 1, 1, RepairArchiveFromShell, "-FF 書庫"},
+    {"-x", Answers::Terminal, 2, any, ExtractToFolderFromShell, "書庫 フォルダ [項目 ...]",
+     "フォルダに解凍します。項目を指定すると、それだけを解凍します。"},
+    {"-weh", Answers::Either, 2, any, ExtractHereFromShell, "[/n] フォルダ 書庫 ...",
+     "フォルダの中に書庫ごとのフォルダを作って解凍します。/n を付けると作りません。"},
+    {"-e", Answers::Windows, 1, any, ExtractFromShell, "[フォルダ] 書庫 ...",
+     "解凍先を尋ねて解凍します。フォルダを指定すると尋ねません。"},
+    {"-we", Answers::Windows, 1, any, ExtractFromShell, "[フォルダ] 書庫 ...", "-e と同じです。"},
+    {"-a", Answers::Either, 2, any, StoreFromShell, "[/A:形式] [/P] 書庫 項目 ...",
+     "書庫を作ります。書庫があれば項目を追加します。/P を付けると暗号化します。"},
+    {"-c-", Answers::Either, 2, any, StoreEachFromShell, "[/A:形式] [/P] フォルダ 項目 ...",
+     "項目ごとの書庫をフォルダに作ります。"},
+    {"-t", Answers::Terminal, 1, any, TestArchivesFromShell, "[-a] 書庫 ...",
+     "書庫を検査します。-a を付けると結果をウィンドウに表示します。"},
+    {"-clp", Answers::Terminal, 1, 1, ListArchiveFromShell, "書庫", "書庫の中の項目を一覧で表示します。"},
+    {"-E", Answers::Either, 1, any, EncryptZipFromShell, "ZIP書庫 ...", "暗号化します。"},
+    {"-ED", Answers::Either, 1, any, DecryptZipFromShell, "ZIP書庫 ...", "暗号化を解除します。"},
+    {"-FF", Answers::Terminal, 1, 1, RepairArchiveFromShell, "書庫", "壊れた書庫を修復します。"},
 };
 
 // Requests of the shell menus, preset jobs and tools that are recognised and refused.
@@ -58,10 +64,34 @@ constexpr struct {
     {"-v", "JIS テキストの変換"},
 };
 
-int refuse(const std::string& text) {
-    std::cerr << "Kavoro: " << text << "\n使い方:\n  kavoro [--own] [書庫 ...]\n";
-    for (const Request& request : requests) std::cerr << "  kavoro " << request.usage << "\n";
+std::string usageOf(const Request& request) {
+    return std::string("kavoro ") + request.form + " " + request.usage + "\n";
+}
+
+int refuse(const std::string& text, const Request* request = nullptr) {
+    std::cerr << "Kavoro: " << text << "\n"
+              << (request ? "使い方: " + usageOf(*request) : "使い方は kavoro --help で表示します。\n");
     return exitWrongCall;
+}
+
+int showHelp() {
+    std::cout << "使い方:\n"
+                 "  kavoro [--own] [書庫 ...]\n"
+                 "      書庫をウィンドウで開きます。--own を付けると、開いているウィンドウを使いません。\n"
+                 "  kavoro -a /ct 項目 ...\n"
+                 "      書庫の名前や形式をダイアログで決めて作ります。\n";
+    for (const Request& request : requests) std::cout << "  " << usageOf(request) << "      " << request.work << "\n";
+    std::cout
+        << "\n形式: 0 LZH、2 ZIP、4 CAB、7 TAR、8 TAR.GZ、9 TAR.BZ2、10 TAR.LZMA、11 TAR.XZ、12 TAR.ZST、22 7z。\n"
+           "      指定しなければ書庫の拡張子で決まります。\n"
+           "パスワードは端末で尋ねるか、標準入力から 1 行読みます。\n"
+           "終了コード: 0 成功、1 失敗、2 指定の誤り。\n";
+    return exitDone;
+}
+
+int showVersion() {
+    std::cout << CKAVOROApp::title().toStdString() << " " << CKAVOROApp::version().toStdString() << "\n";
+    return exitDone;
 }
 
 RequestAnswer done(int exitCode) {
@@ -110,6 +140,8 @@ bool asksByDialog(const std::string& form, std::span<const std::string> argument
 }
 
 RequestAnswer runRequest(const std::string& form, std::span<const std::string> arguments) {
+    if (form == "--help" || form == "-h") return done(showHelp());
+    if (form == "--version") return done(showVersion());
     if (form.starts_with('?')) return done(refuse("項目の一覧からの書庫の作成には、まだ対応していません: " + form));
     for (const auto& [known, work] : unserved) {
         if (form == known) return done(refuse(std::string(work) + "には、まだ対応していません: " + form));
@@ -118,7 +150,7 @@ RequestAnswer runRequest(const std::string& form, std::span<const std::string> a
     for (const Request& request : requests) {
         if (form != request.form) continue;
         if (arguments.size() < request.least || arguments.size() > request.most) {
-            return done(refuse("引数の数が正しくありません: " + form));
+            return done(refuse("引数の数が正しくありません: " + form, &request));
         }
         std::vector<std::string> given(arguments.begin(), arguments.end());
         if (given.size() > request.least) std::erase_if(given, isPoint);  // where the user clicked
