@@ -79,7 +79,8 @@ bool CArc::IsArcUnicode(const ArcFile& file) {
 int64_t CArc::GetFileCount(const ArcFile& file) {
     if (file.isEmpty) return 0;
     const Engine* engine = LoadEngine();
-    return engine ? engine->count(file.path.c_str(), static_cast<int>(file.type)) : -1;
+    const int count = engine ? engine->count(file.path.c_str(), static_cast<int>(file.type)) : -1;
+    return count > 0 && file.type == ArchiveTypeCode::Zip ? count - 1 : count;  // the export counts one more there
 }
 
 std::vector<std::string> CArc::FindSetupEntry(const ArcFile& file, const std::string& patterns) {

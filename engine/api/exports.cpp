@@ -205,7 +205,9 @@ int ArcGetFileCount(const char* path, int type) {
     if (!isOneOf(type, {1, 2, 5, 10, 11, 19, 20, 22})) return 0;
     return guarded(-1, [&] {
         OpenedArchive archive;
-        return readOnce(archive, path, type) == ArcDone ? static_cast<int>(archive.items().size()) : -1;
+        if (readOnce(archive, path, type) != ArcDone) return -1;
+        const auto count = static_cast<int>(archive.items().size());
+        return type != 2 ? count : count ? count + 1 : -1;  // hosts have always had one more for ZIP
     });
 }
 
@@ -232,6 +234,7 @@ int IsArcEncrypted(ZelborOwner owner, const char* path, char*, int type) {
         OpenedArchive archive;
         const int code = readOnce(archive, path, type, owner);
         if (code == ArcPasswordWrong) return 2;  // even the names are
+        if (code != ArcDone) return -1;
         const auto& items = archive.items();
         return static_cast<int>(std::any_of(
             items.begin(), items.end(), [](const auto& item) { return item.facts.encryption != EncryptState::None; }));

@@ -83,7 +83,7 @@ TEST_F(ExportsTest, WalksAnArchive) {
     EXPECT_EQ(ArcFindFirst(opened, "*.TXT", &item, zip), 0);
     EXPECT_EQ(CloseArchive(opened, zip), 0);
     EXPECT_EQ(CloseArchive(opened, zip), -1);
-    EXPECT_EQ(ArcGetFileCount(archive.c_str(), zip), 3);
+    EXPECT_EQ(ArcGetFileCount(archive.c_str(), zip), 3 + 1);
     EXPECT_EQ(CheckArchive(archive.c_str(), zip, 0), 1);
     EXPECT_EQ(IsArcEncrypted(nullptr, archive.c_str(), nullptr, zip), 0);
 }

@@ -88,8 +88,10 @@ ZELBOR_EXPORT int ArcGetCreateTimeEx(void* archive, uint64_t* time, int type);
 ZELBOR_EXPORT int ArcGetAttribute(void* archive, int type);
 ZELBOR_EXPORT int ArcGetOSType(void* archive, int type);
 ZELBOR_EXPORT int ArcGetArcOSType(void* archive, int type);
+/* For ZIP one more than there are entries. -1 when it cannot be read. */
 ZELBOR_EXPORT int ArcGetFileCount(const char* path, int type);
 ZELBOR_EXPORT int CheckArchive(const char* path, int type, int mode);
+/* 1 when contents are encrypted, 2 when names are, too, 0 when nothing is, -1 when it cannot be read. */
 ZELBOR_EXPORT int IsArcEncrypted(ZelborOwner owner, const char* path, char* buffer, int type);
 ZELBOR_EXPORT int IsArcUnicode(const char* path, int type);
 ZELBOR_EXPORT int ArcMoveFile(ZelborOwner owner, const char* command, const char16_t* const* from,

@@ -1,6 +1,7 @@
 #include <lzma.h>
 
 #include <algorithm>
+#include <bit>
 #include <new>
 #include <stdexcept>
 #include <utility>
@@ -64,7 +65,13 @@ public:
         const auto preset = static_cast<uint32_t>(std::clamp(options.level, 0, 9));
         lzma_options_lzma lzma{};
         if (lzma_lzma_preset(&lzma, preset)) throw std::runtime_error("lzma");
-        const lzma_ret answer = xz                  ? beginXz(options, preset, lzma.dict_size)
+        // Clearing a dictionary takes longer than packing a small file.
+        constexpr uint64_t smallestDictionary = 64 * 1024;
+        if (options.expected >= 0) {
+            const auto enough = std::bit_ceil(std::max(static_cast<uint64_t>(options.expected), smallestDictionary));
+            lzma.dict_size = static_cast<uint32_t>(std::min<uint64_t>(lzma.dict_size, enough));
+        }
+        const lzma_ret answer = xz                  ? beginXz(options, lzma)
                                 : options.size >= 0 ? beginWithSize(lzma, static_cast<uint64_t>(options.size))
                                                     : lzma_alone_encoder(&stream, &lzma);
         if (answer != LZMA_OK) throw std::bad_alloc();
@@ -88,12 +95,15 @@ public:
 
 private:
     // Smaller blocks than usual when that gives every thread one.
-    lzma_ret beginXz(const EncoderOptions& options, uint32_t preset, uint64_t dictionary) {
+    lzma_ret beginXz(const EncoderOptions& options, lzma_options_lzma& lzma) {
+        const lzma_filter filters[] = {{LZMA_FILTER_LZMA2, &lzma}, {LZMA_VLI_UNKNOWN, nullptr}};
         lzma_mt settings{};
         settings.threads = std::clamp(options.threads, 1u, mostThreads);
-        settings.preset = preset;
+        settings.filters = filters;
         settings.check = LZMA_CHECK_CRC32;
-        const uint64_t smallest = std::max<uint64_t>(dictionary, 1 << 20);
+        const uint64_t smallest = std::max<uint64_t>(lzma.dict_size, 1 << 20);
+        const bool isOneBlock = options.expected >= 0 && static_cast<uint64_t>(options.expected) <= smallest;
+        if (isOneBlock) return lzma_stream_encoder(&stream, filters, settings.check);
         const uint64_t share =
             options.expected > 0 ? static_cast<uint64_t>(options.expected) / settings.threads + 1 : 3 * smallest;
         settings.block_size = std::clamp(share, smallest, 3 * smallest);

@@ -121,7 +121,9 @@ void OpenedArchive::fill(ArcItemInfo& info) {
     info.versionNeeded = facts.neededBy;
     const bool isLzh = type == static_cast<int>(ArchiveTypeCode::Lzh);  // the header's level as a digit
     info.versionMadeBy = static_cast<uint8_t>(facts.madeBy + (isLzh ? '0' : 0));
-    copyText(info.attributes, attributeText(facts) + (facts.encryption == EncryptState::None ? "" : "G"));
+    const bool isStrong = isZip && facts.encryption == EncryptState::Strong;
+    copyText(info.attributes,
+             attributeText(facts) + (facts.encryption == EncryptState::None ? "" : "G") + (isStrong ? "*" : ""));
     if (isZip || type == static_cast<int>(ArchiveTypeCode::SevenZip))
         info.methodText = item.method.c_str();
     else

@@ -1,3 +1,5 @@
+#include <sys/stat.h>
+
 #include <unordered_map>
 
 #include "common/files/folders.h"
@@ -15,9 +17,10 @@ bool isNewer(FileTime coming, const ArcEntry& there) {
     return there.writeTime == NoTime || IsLater(coming, there.writeTime, there.writeTime, there.timeKind);
 }
 
-// What the entry that goes had, when it had any.
-uint32_t joinedAttributes(const ArcEntry& entry, uint32_t otherwise) {
+// What the entry that goes had, when it had any. A file that takes a link's place is none, and the other way round.
+uint32_t joinedAttributes(const ArcEntry& entry, bool isLink, uint32_t otherwise) {
     constexpr uint32_t hasUnixMode = 0x8000;
+    if (S_ISLNK(entry.mode) != isLink) return otherwise;
     if (entry.mode) return entry.attributes | hasUnixMode | entry.mode << 16;
     return entry.attributes ? entry.attributes : otherwise;
 }
@@ -137,7 +140,8 @@ private:
             if (at->second != place) plan.items[at->second] = {};
             at->second = place;
         }
-        if (run.has("-g")) item.attributes = joinedAttributes(old.facts(place), item.attributes);
+        if (run.has("-g"))
+            item.attributes = joinedAttributes(old.facts(place), !item.linkTarget.empty(), item.attributes);
         item.replaces = true;
         plan.items[place] = {.fresh = static_cast<uint32_t>(plan.fresh.size()), .replaced = place};
         plan.fresh.push_back(std::move(item));
@@ -169,6 +173,5 @@ ChangePlan planAdding(EngineRun& run, const OldEntries& old, LinksAs links) {
 }
 
 std::string StoredPatterns(const EngineRun& run) {
-    return "*.lzh;*.lzs;*.zip;*.pak;*.arc;*.zoo;*.arj;*.cab;*.gz;*.z;*.rar;*.gca;*.7z;" +
-           run.value("-z=").value_or("");
+    return "*.lzh;*.lzs;*.zip;*.pak;*.arc;*.zoo;*.arj;*.cab;*.gz;*.z;*.rar;*.gca;*.7z;" + run.value("-z=").value_or("");
 }

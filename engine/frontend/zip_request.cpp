@@ -134,11 +134,13 @@ ArcCommand commandOf(const ZipRequest& request) {
     if (!isNamed && !options.adjust && !IsThere(request.archive)) command.archive += ".zip";
     if (options.baseFolder) command.baseFolder = options.baseFolder;
     if (options.useWorkFolder && options.workFolder) command.workFolder = options.workFolder;
-    if (!request.password.empty()) command.password = request.password;
+    const bool adds = command.letter == 'a' || command.letter == 'f';
+    const bool isSecret = !adds || (options.encryption & 0xFFFF);  // a password alone asks for no encryption
+    if (isSecret && !request.password.empty()) command.password = request.password;
     command.overwrite = options.update == 1 || options.freshen ? Overwrite::Newer
                         : options.update == 2                  ? Overwrite::Ask
                                                                : Overwrite::All;
-    if (command.letter == 'a' || command.letter == 'f') {
+    if (adds) {
         command.names = sourcesOf(request, command.baseFolder);
     } else if (command.letter == 'd') {
         for (const std::string& name : request.names)

@@ -7,6 +7,8 @@
 #include "common/files/folders.h"
 #include "common/files/work_folders.h"
 #include "common/text/coding.h"
+#include "common/text/texts.h"
+#include "engine/codecs/coders.h"
 #include "engine/zip/reader.h"
 #include "engine/zip/zip_handler.h"
 #include "engine/zip/zip_maker.h"
@@ -143,6 +145,31 @@ TEST_F(ZipChange, ConvertsNames) {
     EXPECT_EQ(seen(), "表.txt=1 é=2 doc.txt=3 doc - copy.txt=4 表 - copy.txt=5");
     EXPECT_EQ(run('U'), ArcNothingToDo);
     EXPECT_TRUE(pleasesOthers());
+}
+
+// Data that everybody can read though the headers call it encrypted; with and without what encryption adds.
+TEST_F(ZipChange, DecryptsWhatOnlyClaimsToBeEncrypted) {
+    TextSink packed;
+    const auto encoder = MakeEncoder(StreamCoding::Xz, packed, {});
+    ASSERT_TRUE(encoder->write("text") && encoder->finish());
+    MadeEntry entry{"f", packed.text, 95, ZipFlagEncrypted};
+    entry.size = 4;
+    entry.crc = Crc32(0, "text");
+    MadeEntry old = entry, aes = entry;
+    old.contents = std::string(ZipCryptoHeadSize, '?') + packed.text;
+    aes.contents = std::string(ZipAesSaltSize(3) + ZipAesVerifierSize, '?') + packed.text + std::string(10, '?');
+    aes.method = ZipMethodAes;
+    aes.extra = std::string("\x01\x99\7\0\2\0AE\3\x5F\0", 11);
+    for (const MadeEntry& each : {entry, old, aes}) {
+        write({each});
+        EXPECT_EQ(run('t'), ArcDone);
+        EXPECT_NE(result.log.find(GetText(Str::WrongXzEncryptionRepairHint)), std::string::npos);
+        EXPECT_EQ(run('D'), ArcDone);
+        EXPECT_EQ(run('t'), ArcDone);
+        EXPECT_NE(result.log.find(GetText(Str::NoErrors)), std::string::npos);
+        EXPECT_EQ(seen(), "f=text");
+        EXPECT_EQ(std::system(("7z t '" + command.archive + "' >/dev/null").c_str()), 0);
+    }
 }
 
 TEST_F(ZipChange, EditsTheComment) {

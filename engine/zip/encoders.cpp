@@ -88,7 +88,7 @@ std::unique_ptr<ByteSink> ZipEncoder(const ZipPacking& packing, uint16_t method,
     EncoderOptions options;
     options.level = packing.level;
     options.threads = threads;
-    options.size = static_cast<int64_t>(size);
+    options.size = options.expected = static_cast<int64_t>(size);
     switch (method) {
         case 12:
             return std::make_unique<Bzip2EntryEncoder>(packed, packing.level);

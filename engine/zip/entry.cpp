@@ -206,6 +206,10 @@ std::string_view ZipNames::path(const ZipEntry& entry) {
     return name;
 }
 
+bool ZipNames::keepsDecomposed(std::string_view path) const {
+    return !compose && !IsAscii(path) && NfdToNfcName(path, true) != path;
+}
+
 bool ZipNames::isLeftOut(std::string_view path) const {
     return skipMac && (path.starts_with("__MACOSX/") || path.ends_with(".DS_Store"));
 }

@@ -64,8 +64,9 @@ public:
     ZipNames();
     // Parts joined by "/", folders with a "/" at the end. Valid until the next call.
     std::string_view path(const ZipEntry& entry);
-    std::string text(std::string_view bytes) const;  // comments and link targets
-    bool isLeftOut(std::string_view path) const;     // what macOS adds for itself
+    std::string text(std::string_view bytes) const;     // comments and link targets
+    bool isLeftOut(std::string_view path) const;        // what macOS adds for itself
+    bool keepsDecomposed(std::string_view path) const;  // accents and voice marks are characters of their own
 
 private:
     int codePage;

@@ -1,6 +1,7 @@
 #include <algorithm>
 #include <cstdio>
 
+#include "engine/frontend/opened_archive.h"
 #include "engine/zip/zip_handler.h"
 
 namespace {
@@ -17,15 +18,8 @@ std::string sizeColumns(uint64_t size, uint64_t packed) {
     return text;
 }
 
-std::string attributeLetters(const ZipEntry& entry) {
-    std::string letters = "----";
-    if (entry.external & AttributeReadOnly) letters[0] = 'R';
-    if (entry.external & AttributeHidden) letters[1] = 'H';
-    if (entry.external & AttributeSystem) letters[2] = 'S';
-    if (entry.isFolder())
-        letters[3] = 'D';
-    else if (entry.external & AttributeArchive)
-        letters[3] = 'A';
+std::string attributeLetters(const ZipEntry& entry, const ArcEntry& facts) {
+    std::string letters = attributeText(facts);
     if (entry.encrypted()) letters += 'G';
     if (entry.encrypted() && entry.algorithm) letters += '*';
     if (entry.encrypted() && entry.algorithm >= 0x660E && entry.algorithm <= 0x6610) letters += 'p';
@@ -56,12 +50,11 @@ int ListZipText(EngineRun& run) {
             run.log("Original   Packed     Ratio  Date       Time     Attr  Method   CRC-32   Name");
             run.log(rule);
         }
-        uint8_t kind = 0;
-        const FileTime written = times.written(entry, kind);
+        const ArcEntry about = ZipFacts(entry, times);
         const std::string time =
-            written == NoTime ? std::string(19, ' ') : FormatDateTimeText(written, "%Y/%m/%d %H:%M:%S");
+            about.writeTime == NoTime ? std::string(19, ' ') : FormatDateTimeText(about.writeTime, "%Y/%m/%d %H:%M:%S");
         char facts[120];
-        snprintf(facts, sizeof facts, "%s %s %8s  %08x ", time.c_str(), attributeLetters(entry).c_str(),
+        snprintf(facts, sizeof facts, "%s %s %8s  %08x ", time.c_str(), attributeLetters(entry, about).c_str(),
                  methodColumn(entry).c_str(), entry.crc);
         run.log(sizeColumns(entry.size, entry.packedSize).append(facts).append(path));
         ++files;

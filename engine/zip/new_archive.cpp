@@ -16,6 +16,7 @@
 namespace {
 
 constexpr size_t flagsAt = 6, timeAt = 10, lengthsAt = 26, headerPlaceAt = 42;
+constexpr size_t longNumbers = 32;           // room for the ZIP64 field
 constexpr size_t largestPrefixByOthers = 4;  // the mark of a set of volumes that became one file
 
 template <typename Number>
@@ -154,7 +155,7 @@ bool NewZip::keep(uint32_t index, const ZipHeaderChange& change) {
     if (change.name) {
         record.name = *change.name;
         if (!IsAscii(record.name) && IsValidUtf8(record.name)) {
-            if (!(record.flags & ZipFlagUtf8)) record.comment = ZipNames().text(record.comment);
+            if (!(record.flags & ZipFlagUtf8)) record.comment = ZipNames().text(record.comment).substr(0, UINT16_MAX);
             record.flags |= ZipFlagUtf8;
             flags |= ZipFlagUtf8;
         }
@@ -168,9 +169,12 @@ bool NewZip::keep(uint32_t index, const ZipHeaderChange& change) {
         // The traditional encryption proves its password by this time.
         const bool timeIsCheck = entry.encrypted() && entry.algorithm == 0 && (flags & ZipFlagDescriptor);
         if (!timeIsCheck && change.written) record.dosTime = ToDosTime(written);
-        localExtra += ZipUnixTime(written);
-        record.centralExtra +=
-            ZipUnixTime(written) + ZipWindowsTimes(written, NoTime, change.created.value_or(entry.created));
+        // Where other fields leave no room, the DOS time has to do.
+        constexpr size_t most = UINT16_MAX - longNumbers;
+        const std::string own = ZipUnixTime(written);
+        const std::string all = own + ZipWindowsTimes(written, NoTime, change.created.value_or(entry.created));
+        if (localExtra.size() + own.size() <= most) localExtra += own;
+        if (record.centralExtra.size() + all.size() <= most) record.centralExtra += all;
     }
     patch(local, flagsAt, flags);
     patch(local, timeAt, record.dosTime);
@@ -202,6 +206,7 @@ ZipPackage NewZip::package() const {
 
 int NewZip::commit() {
     if (exists && entries == 0 && run.has("-stl")) return file.removeOld();
+    if (run.file().container == ArcFile::SelfExtractor && !file.clearSignature()) return run.outcome();
     const uint64_t directoryAt = file.position(), directorySize = records.size();
     AppendEndRecords(records, entries, directoryAt, directorySize, comment.value_or(directory.comment()), package());
     return file.write(records) ? file.commit(newest) : run.outcome();

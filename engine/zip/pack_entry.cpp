@@ -77,7 +77,12 @@ std::string_view ZipEntryPacker::packContents(std::string_view contents, uint16_
     } else if (method != 0) {
         encoded.text.clear();
         const auto encoder = ZipEncoder(packing, method, encoded, 1, contents.size());
-        if (!encoder->write(contents) || !encoder->finish()) throw std::runtime_error(encoder->trouble());
+        constexpr size_t piece = 256 * 1024;  // between two looks at the cancel flag
+        bool works = true;
+        for (size_t at = 0; works && at < contents.size() && !run.cancelled(); at += piece)
+            works = encoder->write(contents.substr(at, piece));
+        if (run.cancelled()) return {};
+        if (!works || !encoder->finish()) throw std::runtime_error(encoder->trouble());
         packed = encoded.text;
     }
     if (packed.size() < contents.size()) return packed;
@@ -94,6 +99,10 @@ bool ZipEntryPacker::pack(const ZipSource& source, std::string& bytes, Packed& p
     file.close();
     uint16_t method = ZipMethodFor(packing, source, file);
     const std::string_view data = packContents(contents, method);
+    if (run.cancelled()) {
+        reason = std::make_error_code(std::errc::operation_canceled);
+        return false;
+    }
 
     ZipRecord& record = packed.record = ZipRecordFor(packing, source, file, method, times);
     record.crc = Crc32(0, contents);

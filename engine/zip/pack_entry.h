@@ -8,6 +8,7 @@
 
 #include "engine/codecs/coders.h"
 #include "engine/codecs/deflate.h"
+#include "engine/frontend/run.h"
 #include "engine/zip/encrypt.h"
 #include "engine/zip/records.h"
 #include "engine/zip/source.h"
@@ -40,14 +41,16 @@ std::unique_ptr<ByteSink> ZipEncoder(const ZipPacking& packing, uint16_t method,
 // Makes whole entries in memory: for all but large files. One for each thread.
 class ZipEntryPacker {
 public:
-    explicit ZipEntryPacker(const ZipPacking& packing) : packing(packing), deflater(packing.level, packing.zopfli) {}
+    ZipEntryPacker(const EngineRun& run, const ZipPacking& packing)
+        : run(run), packing(packing), deflater(packing.level, packing.zopfli) {}
 
     struct Packed {
         ZipRecord record;      // headerAt counts from the beginning of `bytes`
         uint64_t size = 0;     // of the contents
         bool changed = false;  // the file became longer or shorter while it was read
     };
-    // Appends local header, data and what follows it. False: the source cannot be read, and nothing is appended.
+    // Appends local header, data and what follows it. False: the source cannot be read or the run was cancelled, and
+    // nothing is appended.
     bool pack(const ZipSource& source, std::string& bytes, Packed& packed, std::error_code& reason);
 
     Deflater& deflate() { return deflater; }
@@ -61,6 +64,7 @@ private:
     bool readContents(const ZipSource& source, std::string_view& contents, bool& changed, std::error_code& reason);
     std::string_view packContents(std::string_view contents, uint16_t& method);
 
+    const EngineRun& run;
     const ZipPacking& packing;
     Deflater deflater;
     DosTimes times;

@@ -10,6 +10,7 @@
 namespace {
 
 constexpr uint64_t blockSize = Deflater::PartSize;  // longer files are packed in such blocks
+constexpr uint64_t longestWhole = 16 << 20;         // where the method knows no blocks: so many files side by side
 constexpr uint64_t batchBytes = 512 * 1024;         // of small files
 constexpr uint32_t batchFiles = 128;
 constexpr uint64_t samples = 16;  // looks at a large file before its method is chosen
@@ -65,12 +66,12 @@ void ZipPacker::plan(const std::vector<ZipStep>& wanted) {
         if (units.empty() || units.back().kind != kind) return false;
         return kind == Unit::Keep || (units.back().to - units.back().from < batchFiles && bytes + size <= batchBytes);
     };
+    const bool inBlocks = packing.method == 8 || packing.level == 0;
     for (uint32_t i = 0; i < wanted.size(); ++i) {
         const uint64_t size = wanted[i].source == ZipStep::None ? 0 : sources[wanted[i].source].size;
-        if (size > blockSize) {
+        if (size > (inBlocks ? blockSize : longestWhole)) {
             const auto large = std::make_shared<Large>();
             large->source = &sources[wanted[i].source];
-            const bool inBlocks = packing.method == 8 || packing.level == 0;
             const uint64_t blocks = inBlocks ? (size + blockSize - 1) / blockSize : 1;
             for (uint64_t block = 0; block < blocks; ++block) {
                 units.push_back({inBlocks ? Unit::Block : Unit::Stream, i, i + 1, static_cast<uint32_t>(block), large});
@@ -99,7 +100,7 @@ bool ZipPacker::write(const std::vector<ZipStep>& wanted) {
         units.size(), packing.threads, ahead,
         [&](size_t unit, unsigned worker) {
             if (run.cancelled() || units[unit].kind == Unit::Keep || units[unit].kind == Unit::Stream) return;
-            if (!packers[worker]) packers[worker] = std::make_unique<ZipEntryPacker>(packing);
+            if (!packers[worker]) packers[worker] = std::make_unique<ZipEntryPacker>(run, packing);
             make(units[unit], *packers[worker], pieces[unit % ahead]);
         },
         [&](size_t unit) {

@@ -15,6 +15,8 @@
 
 namespace {
 
+constexpr uint64_t mostGrowth = 1032;  // of Deflate data
+
 // Where one entry stands: enough to parse it again when its turn comes.
 struct Place {
     uint64_t headerAt, end;  // end: where the next entry's header stands
@@ -26,6 +28,7 @@ struct Place {
 struct Plan {
     std::vector<Place> places;  // the wanted ones, in order of the data
     uint64_t bytes = 0;
+    uint64_t credible = 0;          // bytes, without what an entry claims beyond all that its data can hold
     std::vector<size_t> stretches;  // where each piece of work begins in `places`; closed by places.size()
 };
 
@@ -85,7 +88,7 @@ public:
         run.start(plan.bytes, static_cast<uint32_t>(plan.places.size()));
         if (!testing) {
             output.emplace(run);
-            if (!output->ready()) return ArcFailed;
+            if (!output->ready() || !output->hasRoom(plan.credible)) return ArcFailed;
         }
         std::vector<std::unique_ptr<Worker>> workers;
         const size_t stretches = plan.stretches.size() - 1;
@@ -102,6 +105,7 @@ public:
             run.log(log);
         }
         if (output) output->finish();
+        plainSecret = std::ranges::any_of(workers, [](const auto& worker) { return worker->reader.sawPlainSecret(); });
         return finish();
     }
 
@@ -130,6 +134,8 @@ private:
             const bool small = entry.size <= ZipReader::Small && entry.packedSize <= ZipReader::Small;
             plan.places.push_back({entry.headerAt, 0, recordAt, index, wanted, small});
             if (wanted) plan.bytes += entry.size;
+            if (wanted)
+                plan.credible += std::min(entry.size, std::min(entry.packedSize, directory.fileSize()) * mostGrowth);
             ++found;
         }
         for (const std::string& name : selection.notFound()) run.failed(name, FormatText(Str::NamedItemNotFound, name));
@@ -177,8 +183,7 @@ private:
                 output->folder(item);
             else
                 run.count(true, 0);
-            worker.note(testing ? "Tested   " : "Extracted   ", item.path);
-            return;
+            return done(worker, item.path);
         }
         const ZipState state =
             place.small ? readSmall(worker, place, entry, item) : readLarge(worker, place, entry, item);
@@ -198,9 +203,11 @@ private:
             passed(worker, item.path, entry.size);
         } else if (entry.isLink()) {
             output->link(item, worker.names.text(contents));
-            worker.note("Extracted   ", item.path);
+            done(worker, item.path);
+        } else if (output->store(item, contents)) {
+            done(worker, item.path);
         } else {
-            worker.note(output->store(item, contents) ? "Extracted   " : "Skipped  ", item.path);
+            worker.note("Skipped  ", item.path);
         }
         return state;
     }
@@ -231,15 +238,19 @@ private:
             return worker.reader.stream(entry, place.end, sink, threadsFor(entry));
         });
         if (state == ZipState::Good && testing) passed(worker, item.path, entry.size);
-        if (state == ZipState::Good && !testing && hasFile() && file->keep(reason))
-            worker.note("Extracted   ", item.path);
+        if (state == ZipState::Good && !testing && hasFile() && file->keep(reason)) done(worker, item.path);
         if (reason && !run.cancelled()) run.failed(item.path, SystemErrorText(reason));
         return state;
     }
 
     void passed(Worker& worker, const std::string& path, uint64_t size) {
         run.count(false, size);
-        worker.note("Tested   ", path);
+        done(worker, path);
+    }
+
+    void done(Worker& worker, const std::string& path) const {
+        worker.note(testing ? "Tested   " : "Extracted   ",
+                    worker.names.keepsDecomposed(path) ? path + "\t[NFD]" : path);
     }
 
     void refuse(Worker& worker, ZipState state, const ZipEntry& entry, const std::string& path) {
@@ -269,7 +280,13 @@ private:
             run.log("\n" + reason);
             return ArcDamaged;
         }
-        if (testing) run.log("\n" + GetText(headerError ? Str::DataFineExtractionPossible : Str::NoErrors));
+        if (plainSecret) {
+            constexpr int warning = 0x30;
+            run.log("\n" + GetText(Str::WrongXzEncryptionRepairHint));
+            run.message(warning, GetText(Str::WrongXzEncryptionRepairHint));
+        } else if (testing) {
+            run.log("\n" + GetText(headerError ? Str::DataFineExtractionPossible : Str::NoErrors));
+        }
         return ArcDone;
     }
 
@@ -280,6 +297,7 @@ private:
     unsigned threads = 1;
     uint64_t found = 0;
     uint16_t headerError = 0;
+    bool plainSecret = false;
     std::atomic<int> crcErrors = 0;
     std::optional<Extraction> output;
 };

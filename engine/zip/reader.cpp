@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <memory>
+#include <utility>
 
 #include "common/text/texts.h"
 #include "engine/codecs/bytes.h"
@@ -88,16 +89,24 @@ ZipState ZipReader::locate(const ZipEntry& entry, uint64_t limit, Data& data) {
     return entry.method == 0 && entry.size > data.size ? ZipState::BadData : ZipState::Good;
 }
 
+// Some writers mark XZ data as encrypted and store it plain, alone or between what encryption adds.
+bool ZipReader::isPlain(const ZipEntry& entry, Data& data) {
+    constexpr std::string_view xzMark("\xFD\x37zXZ", 5);
+    if (entry.method != ZipMethodXz) return false;
+    const size_t headSize = ZipDecryption::headSize(entry), tailSize = ZipDecryption::tailSize(entry);
+    for (const auto& [before, behind] : {std::pair<size_t, size_t>{0, 0}, {headSize, tailSize}}) {
+        std::string_view start;
+        if (data.size < before + xzMark.size() + behind) return false;
+        if (!bytesAt(data.at + before, xzMark.size(), start) || start != xzMark) continue;
+        data = {data.at + before, data.size - before - behind};
+        return plainSecret = true;
+    }
+    return false;
+}
+
 ZipState ZipReader::unlock(const ZipEntry& entry, Data& data) {
     std::string_view head;
-    if (entry.method == ZipMethodXz) {
-        // Some writers mark XZ data as encrypted and store it plain.
-        constexpr std::string_view xzMark =
-            "\xFD"
-            "7zXZ";
-        if (data.size >= xzMark.size() && bytesAt(data.at, xzMark.size(), head) && head == xzMark)
-            return ZipState::Good;
-    }
+    if (isPlain(entry, data)) return ZipState::Good;
     const size_t headSize = ZipDecryption::headSize(entry), added = headSize + ZipDecryption::tailSize(entry);
     if (data.size < added) return ZipState::BadData;
     if (password.empty()) return ZipState::NeedsPassword;

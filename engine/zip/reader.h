@@ -44,14 +44,20 @@ public:
     using Sink = std::function<bool(std::string_view)>;
     ZipState stream(const ZipEntry& entry, uint64_t limit, const Sink& sink, unsigned threads = 1);
 
-private:
+    // For who needs an entry as it is packed. What is encrypted is to be deciphered in order.
     struct Data {
         uint64_t at = 0, size = 0;  // what is packed, without what encryption adds
         bool encrypted = false;
     };
-    class DataSource;
     ZipState locate(const ZipEntry& entry, uint64_t limit, Data& data);
+    void decipher(char* bytes, size_t length) { decryption.run(bytes, length); }
+
+    bool sawPlainSecret() const { return plainSecret; }  // an entry was marked as encrypted, and everybody can read it
+
+private:
+    class DataSource;
     ZipState unlock(const ZipEntry& entry, Data& data);
+    bool isPlain(const ZipEntry& entry, Data& data);
     bool proves(const ZipEntry& entry, const Data& data);
     bool bytesAt(uint64_t at, size_t length, std::string_view& bytes);
     bool unpackSmall(const ZipEntry& entry, std::string_view packed);
@@ -63,4 +69,5 @@ private:
     std::string room, single, plain, unpacked;  // they only grow
     std::string_view block;                     // what prepare() read
     uint64_t blockAt = 0;
+    bool plainSecret = false;
 };

@@ -52,7 +52,6 @@ private:
         ZipReader reader;
         ZipPasswords passwords;
         ZipEntryCipher cipher;
-        ZipDecryption decryption;
         ZipNames names;
     };
     enum class Fate : uint8_t { Kept, Made, Damaged };
@@ -145,7 +144,7 @@ private:
         record = ZipRecordOf(entry, zip.oldRecord(index));
         record.localExtra = WithoutField(WithoutField(local.extra, zip64Field), aesField);
         record.flags &= static_cast<uint16_t>(~(ZipFlagDescriptor | ZipFlagEncrypted | ZipFlagStrong));
-        uint64_t from = local.dataAt, length = entry.packedSize;
+        ZipReader::Data data{local.dataAt, entry.packedSize};
         std::string start;
         if (encrypts) {
             const std::string head = worker.cipher.begin(record);
@@ -157,35 +156,32 @@ private:
             const ZipState state = open(index, worker, entry, path, record.crc);
             if (state == ZipState::Stopped && !run.cancelled()) return Fate::Kept;  // the user left it out
             if (state != ZipState::Good) return damaged(path, state, entry);
-            std::string head(ZipDecryption::headSize(entry), 0);
-            if (!ReadAt(zip.old().file(), from, head.data(), head.size()) ||
-                !worker.decryption.begin(entry, worker.passwords.accepted(), head))
+            if (worker.reader.locate(entry, entry.headerAt + zip.oldLength(index), data) != ZipState::Good)
                 return damaged(path, ZipState::Cut, entry);
-            from += head.size();
-            length -= head.size() + ZipDecryption::tailSize(entry);
-            record.packedSize = length;
+            record.packedSize = data.size;
             record.method = entry.method;
             record.centralExtra = WithoutField(record.centralExtra, aesField);
             AppendLocalHeader(start, record);
         }
-        if (!out(start) || !copy(from, length, worker, out)) return damaged(path, ZipState::Cut, entry);
+        if (!out(start) || !copy(data, worker, out)) return damaged(path, ZipState::Cut, entry);
         std::string end = encrypts ? worker.cipher.end() : std::string();
         if (record.sizesFollow()) AppendDescriptor(end, record);
         return out(end) ? Fate::Made : Fate::Damaged;
     }
 
-    bool copy(uint64_t from, uint64_t length, Worker& worker, const Out& out) {
-        std::string room(std::min<uint64_t>(length, pieceSize), 0);
-        while (length > 0 && !run.cancelled()) {
-            const size_t size = std::min<uint64_t>(length, room.size());
-            if (!ReadAt(zip.old().file(), from, room.data(), size)) return false;
-            encrypts ? worker.cipher.encrypt(room.data(), size) : worker.decryption.run(room.data(), size);
+    bool copy(ZipReader::Data data, Worker& worker, const Out& out) {
+        std::string room(std::min<uint64_t>(data.size, pieceSize), 0);
+        while (data.size > 0 && !run.cancelled()) {
+            const size_t size = std::min<uint64_t>(data.size, room.size());
+            if (!ReadAt(zip.old().file(), data.at, room.data(), size)) return false;
+            if (encrypts) worker.cipher.encrypt(room.data(), size);
+            if (data.encrypted) worker.reader.decipher(room.data(), size);
             if (!out({room.data(), size})) return false;
-            from += size;
-            length -= size;
+            data.at += size;
+            data.size -= size;
             run.advance(size);
         }
-        return length == 0;
+        return data.size == 0;
     }
 
     // Reads the whole entry: proves the password, and gives the CRC that AES entries do not have.

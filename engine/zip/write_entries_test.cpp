@@ -279,14 +279,18 @@ TEST_F(ZipWriting, AnEditedCopyDoesNotChangeTheMode) {
               "zipfile.ZipFile('a.zip', 'a').writestr(i, 'x')\""),
         0)
         << read(folder / "log");
+    ASSERT_EQ(shell("ln -s script link && zip -qy a.zip link"), 0) << read(folder / "log");
     chmod((disk / "script").c_str(), 0600);
-    ArcCommand back = command('a', {{"script"}, {"dos"}});
+    put("link", "a file by now");
+    ArcCommand back = command('a', {{"script"}, {"dos"}, {"link"}});
     back.switches = {"-g"};
     ASSERT_EQ(run(back), ArcDone);
     ASSERT_EQ(shell("unzip -q a.zip -d out"), 0) << read(folder / "log");
     const auto mode = [&](const char* name) { return static_cast<unsigned>(fs::status(out / name).permissions()); };
     EXPECT_EQ(mode("script"), 0750u);
     EXPECT_EQ(mode("dos") & 0600, 0600u);
+    EXPECT_FALSE(fs::is_symlink(out / "link"));
+    EXPECT_EQ(read(out / "link"), "a file by now");
 }
 
 TEST_F(ZipWriting, AddsToOtherToolsArchives) {
@@ -336,29 +340,33 @@ TEST_F(ZipWriting, TroubleLeavesTheOldArchive) {
 }
 
 TEST_F(ZipWriting, SourcesMayChangeWhileTheyAreRead) {
-    const std::string whole = numbers(5'000'000).substr(0, 5'000'000);
     for (const char* method : {"Deflate", "Copy", "ZSTD"}) {
         SCOPED_TRACE(method);
+        // Methods that promise a size leave out what cannot keep it.
+        const bool isLeftOut = method == std::string("ZSTD");
+        const size_t size = isLeftOut ? 17'000'000 : 5'000'000;
+        const std::string whole = numbers(size).substr(0, size);
         fs::remove(archive);
         for (const char* name : {"grows", "shrinks", "stays"}) put(name, whole);
         ArcCommand add = command('a', {{"grows"}, {"shrinks"}, {"stays"}});
         add.switches = {std::string("-mm=") + method};
-        std::string place = disk;
+        struct Place {
+            fs::path disk;
+            size_t size;
+        } place{disk, size};
         ZelborHost host{.size = sizeof host, .owner = &place};
         host.started = [](void* owner, char, uint64_t, uint32_t) {  // all have been measured
-            const fs::path files = *static_cast<std::string*>(owner);
-            fs::resize_file(files / "grows", 9'000'000);
-            fs::resize_file(files / "shrinks", 3'000'000);
+            const Place& place = *static_cast<Place*>(owner);
+            fs::resize_file(place.disk / "grows", place.size + 4'000'000);
+            fs::resize_file(place.disk / "shrinks", place.size - 2'000'000);
             return 0;
         };
         EXPECT_EQ(run(add, &host), ArcSomeFailed);
         ASSERT_EQ(result.failures.size(), 2u);
         EXPECT_EQ(result.failures[0].path, "grows");
         EXPECT_EQ(result.failures[1].path, "shrinks");
-        // Methods that promise a size leave out what cannot keep it.
-        const bool isLeftOut = method == std::string("ZSTD");
         EXPECT_EQ(listed(),
-                  isLeftOut ? "grows 5000000|stays 5000000|" : "grows 5000000|shrinks 3000000|stays 5000000|");
+                  isLeftOut ? "grows 17000000|stays 17000000|" : "grows 5000000|shrinks 3000000|stays 5000000|");
         fs::remove_all(out);
         ASSERT_EQ(run('x'), ArcDone);
         EXPECT_TRUE(read(out / "stays") == whole);
@@ -469,6 +477,8 @@ TEST_F(ZipWriting, OtherHostsRecordsMeanCommands) {
     request.options.baseFolder = base.c_str();
     request.options.systemFiles = 1;
     EXPECT_EQ(text(commandOf(request)), "a 1 d");
+    request.password = "secret";
+    EXPECT_FALSE(commandOf(request).password);  // no encryption is wanted
     request.options.recursion = 1;
     request.options.update = 1;
     request.options.levelLetter = '6';

@@ -344,7 +344,7 @@ TEST_F(Zip, ChecksHeadersAndWritesATable) {
     uint16_t kind = 0;
     EXPECT_EQ(zipHandler.check(file, kind), 1);
     EXPECT_EQ(run('l'), ArcDone);
-    EXPECT_NE(result.log.find("2024/05/06 13:00:00 ----  Deflate  "), std::string::npos) << result.log;
+    EXPECT_NE(result.log.find("2024/05/06 13:00:00 ---W  Deflate  "), std::string::npos) << result.log;
     EXPECT_NE(result.log.find("   2 files"), std::string::npos) << result.log;
     const auto local = [](size_t at, char byte) { return std::pair(at, byte); };
     const std::vector<MadeEntry> streamed = {{"file.txt", std::string(1000, 'x'), 8, 0, 0, 0, 0, {}, {}, {}, {}, true}};
