@@ -10,7 +10,7 @@
 #include "common/files/descriptor.h"
 #include "common/text/coding.h"
 #include "engine/formats/rar/rar_reader.h"
-#include "engine/formats/rar/utf8_names.h"
+#include "engine/frontend/utf8_names.h"
 
 namespace {
 

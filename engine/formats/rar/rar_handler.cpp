@@ -5,10 +5,10 @@
 #include "common/text/coding.h"
 #include "common/text/texts.h"
 #include "engine/formats/rar/unrar_library.h"
-#include "engine/formats/rar/utf8_names.h"
 #include "engine/formats/sevenzip/archive.h"
 #include "engine/formats/sevenzip/handler.h"
 #include "engine/frontend/list_text.h"
+#include "engine/frontend/utf8_names.h"
 
 namespace {
 

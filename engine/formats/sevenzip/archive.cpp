@@ -1,5 +1,7 @@
 #include "engine/formats/sevenzip/archive.h"
 
+#include <sys/stat.h>
+
 #include <algorithm>
 #include <filesystem>
 #include <utility>
@@ -15,6 +17,7 @@ namespace {
 
 constexpr uint64_t furthestStart = 8 * 1024 * 1024;
 constexpr uint32_t folderBit = 0x10, hasUnixMode = 0x8000;
+constexpr const char* topFolder = ".";
 
 // Asks for the password of encrypted names, without a run nobody, and finds the volumes beside the first one.
 class Opening final : public Served<OpenCallback, ReadPassword, VolumeCallback> {
@@ -88,6 +91,7 @@ std::string tidied(std::string path) {
 
 Archive::~Archive() {
     if (archive) archive->Close();
+    for (; !around.empty(); around.pop_back()) around.back()->Close();
 }
 
 std::vector<Archive::Way> Archive::waysTo(const ArcFile& file) {
@@ -107,24 +111,28 @@ std::vector<Archive::Way> Archive::waysTo(const ArcFile& file) {
 
 bool Archive::tryOpen(const Library& library, const ArcFile& from, const Way& way, OpenCallback* callback,
                       std::error_code& reason) {
-    archive = library.object<InArchive>(way.format);
-    if (!archive) return false;
-    stream = FileReader::open(from.path, reason, way.begin);
+    auto opened = library.object<InArchive>(way.format);
+    if (!opened) return false;
+    const auto stream = FileReader::open(from.path, reason, way.begin);
     if (stream) stream->addVolumes(from.path);
-    if (!stream || archive->Open(stream.get(), &way.search, callback) != Ok) {
-        archive->Close();
-        archive = {};
+    if (!stream || opened->Open(stream.get(), &way.search, callback) != Ok) {
+        opened->Close();
         return false;
     }
+    file = from;
+    withoutMac = GetProfileInt("Option", "SkipMacRes") != 0;
+    take(std::move(opened), way.format);
+    return items > 0 || !damaged;
+}
+
+void Archive::take(Ref<InArchive> opened, SevenZipFormatId format) {
     constexpr uint32_t errorFlags = 71, headerError = 2, endMissing = 32;
+    archive = std::move(opened);
+    kind = format;
     OwnValue errors;
     archive->GetArchiveProperty(errorFlags, &errors);
     damaged = errors.asNumber().value_or(0) & (headerError | endMissing);
     archive->GetNumberOfItems(&items);
-    kind = way.format;
-    file = from;
-    withoutMac = GetProfileInt("Option", "SkipMacRes") != 0;
-    return items > 0 || !damaged;
 }
 
 int Archive::open(EngineRun& run) {
@@ -141,6 +149,8 @@ int Archive::open(EngineRun& run) {
             if (tryOpen(library, run.file(), way, callback.get(), reason)) {
                 password = callback->given;
                 if (password) run.passwordAccepted(*password);
+                while (goInside(library, run)) {
+                }
                 return ArcDone;
             }
             if (run.cancelled()) return run.outcome();
@@ -175,12 +185,14 @@ bool Archive::isListed(uint32_t index, std::string_view path) const {
     using Format = SevenZipFormatId;
     constexpr auto isSecondStream = static_cast<Property>(63);
     if ((kind == Format::Ntfs || kind == Format::Wim) && value(index, isSecondStream).asTruth()) return false;
+    if (path == topFolder) return false;
     return !withoutMac || !(path.starts_with("__MACOSX/") || path.ends_with(".DS_Store"));
 }
 
 std::string Archive::path(uint32_t index) const {
-    std::string path = tidied(text(index, Path));
+    const std::string stored = text(index, Path), path = tidied(stored);
     if (!path.empty()) return path;
+    if (!stored.empty()) return topFolder;
     // A format without names: the archive's own, without or with another extension.
     std::string name = file.path.substr(file.path.rfind('/') + 1);
     const size_t dot = name.rfind('.');
@@ -205,7 +217,11 @@ ArcEntry Archive::facts(uint32_t index) const {
     ArcEntry facts{};
     facts.parent = UINT32_MAX;
     facts.archiveIndex = index;
-    const bool isFolder = value(index, IsFolder).asTruth();
+    const auto attributes = static_cast<uint32_t>(number(Attributes).value_or(0));
+    facts.attributes = attributes & (AttributeReadOnly | AttributeHidden | AttributeSystem | AttributeArchive);
+    facts.mode = attributes & hasUnixMode ? attributes >> 16 : static_cast<uint32_t>(number(UnixMode).value_or(0));
+    // A link to a folder counts as one in some formats.
+    const bool isFolder = !S_ISLNK(facts.mode) && (value(index, IsFolder).asTruth() || attributes & folderBit);
     facts.size = isFolder ? -1 : size(number(Size));
     facts.packedSize = isFolder ? -1 : size(number(PackedSize));
     // Only the first entry of a solid block tells its size.
@@ -213,10 +229,7 @@ ArcEntry Archive::facts(uint32_t index) const {
     facts.createTime = value(index, CreateTime).asTime(facts.timeKind);
     facts.writeTime = value(index, WriteTime).asTime(facts.timeKind);
     facts.crc = static_cast<uint32_t>(number(Crc).value_or(0));
-    const auto attributes = static_cast<uint32_t>(number(Attributes).value_or(0));
-    facts.attributes = attributes & (AttributeReadOnly | AttributeHidden | AttributeSystem | AttributeArchive);
-    facts.mode = attributes & hasUnixMode ? attributes >> 16 : static_cast<uint32_t>(number(UnixMode).value_or(0));
-    if (isFolder || attributes & folderBit) facts.kind = EntryFolder | EntryOwnFolder;
+    if (isFolder) facts.kind = EntryFolder | EntryOwnFolder;
     if (value(index, Encrypted).asTruth()) facts.encryption = password ? EncryptState::Strong : EncryptState::Encrypted;
     facts.osType = UINT8_MAX;
     return facts;

@@ -12,7 +12,8 @@
 
 namespace sz {
 
-// An archive of any format that the 7-Zip engine reads.
+// An archive of any format that the 7-Zip engine reads. Of a disk image or a package whose only item is an archive
+// itself, down to the file system, that one is meant.
 class Archive {
 public:
     Archive() = default;
@@ -30,7 +31,8 @@ public:
     const std::optional<std::string>& namesPassword() const { return password; }  // set when names are encrypted
     SevenZipFormatId format() const { return kind; }
 
-    // Not a second stream of a file, nor one for the Mac that nobody wants. `path` is the item's own.
+    // Not the top folder itself, a second stream of a file, nor one for the Mac that nobody wants. `path` is the item's
+    // own.
     bool isListed(uint32_t index, std::string_view path) const;
     std::string path(uint32_t index) const;
     std::string method(uint32_t index) const;
@@ -53,8 +55,11 @@ private:
     static std::vector<Way> waysTo(const ArcFile& file);
     bool tryOpen(const Library& library, const ArcFile& file, const Way& way, OpenCallback* callback,
                  std::error_code& reason);
+    void take(Ref<InArchive> opened, SevenZipFormatId format);
+    Ref<InStream> mainItem(EngineRun& run) const;
+    bool goInside(const Library& library, EngineRun& run);
 
-    Ref<FileReader> stream;
+    std::vector<Ref<InArchive>> around;  // from the outermost on
     Ref<InArchive> archive;
     SevenZipFormatId kind = SevenZipFormatId::None;
     ArcFile file;

@@ -2,10 +2,12 @@
 
 #include "engine/formats/sevenzip/archive.h"
 #include "engine/frontend/list_text.h"
+#include "engine/frontend/utf8_names.h"
 
 namespace {
 
 int list(EngineRun& run, EntryBatch& batch) {
+    const Utf8Names utf8;
     sz::Archive archive;
     const int code = archive.open(run);
     if (code != ArcDone) return code;
@@ -19,6 +21,7 @@ int list(EngineRun& run, EntryBatch& batch) {
 }
 
 int run(EngineRun& run) {
+    const Utf8Names utf8;
     switch (run.command.letter) {
         case 'l':
             return ListAsText(run, list);

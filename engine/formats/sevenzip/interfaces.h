@@ -10,10 +10,9 @@ namespace sz {
 
 using Result = int32_t;
 constexpr Result Ok = 0, Left = 1;  // Left: this item is left out
-constexpr Result NotImplemented = static_cast<Result>(0x80004001), NoInterface = static_cast<Result>(0x80004002),
-                 Aborted = static_cast<Result>(0x80004004), Failed = static_cast<Result>(0x80004005),
-                 BadSeek = static_cast<Result>(0x80030001), NegativeSeek = static_cast<Result>(0x80070083),
-                 OutOfMemory = static_cast<Result>(0x8007000E);
+constexpr Result NoInterface = static_cast<Result>(0x80004002), Aborted = static_cast<Result>(0x80004004),
+                 Failed = static_cast<Result>(0x80004005), BadSeek = static_cast<Result>(0x80030001),
+                 NegativeSeek = static_cast<Result>(0x80070083), OutOfMemory = static_cast<Result>(0x8007000E);
 
 struct Guid {
     uint32_t first;
@@ -59,6 +58,7 @@ static_assert(sizeof(Value) == 16);
 
 // Properties of items, by their published numbers.
 enum Property : uint32_t {
+    MainItem = 1,  // of an archive: the item that is all there is to it
     Path = 3,
     Name = 4,
     Extension = 5,
@@ -67,7 +67,6 @@ enum Property : uint32_t {
     PackedSize = 8,
     Attributes = 9,
     CreateTime = 10,
-    ReadTime = 11,
     WriteTime = 12,
     Encrypted = 15,
     Crc = 19,
@@ -184,6 +183,13 @@ public:
     virtual Result GetProperty(uint32_t index, uint32_t property, Value* value) = 0;
     virtual Result Extract(const uint32_t* indices, uint32_t count, int32_t test, ExtractCallback* callback) = 0;
     virtual Result GetArchiveProperty(uint32_t property, Value* value) = 0;
+};
+
+// Of formats whose items lie in the archive as they are.
+class ItemStreams : public Unknown {
+public:
+    static constexpr Guid id = interfaceId(6, 0x40);
+    virtual Result GetStream(uint32_t index, SequentialInStream** stream) = 0;
 };
 
 class UpdateCallback : public Progress {

@@ -12,7 +12,7 @@ namespace sz {
 
 namespace {
 
-constexpr int32_t Good = 0;  // what the engine says of an item's contents
+constexpr int32_t Good = 0, Unsupported = 1;  // what the engine says of an item's contents
 
 const char* outcomeText(int32_t outcome) {
     constexpr const char* texts[] = {"Unsupported Method",
@@ -57,7 +57,7 @@ public:
             const Ref<Destination> written = std::exchange(destination, {});
             if (!std::exchange(wanted, false)) return state();
             // Nothing tells a wrong password from damaged data but that another item could be read with it.
-            if (outcome != Good && isEncrypted && !accepted) {
+            if (outcome != Good && outcome != Unsupported && isEncrypted && !accepted) {
                 locked = item.index;
                 return Aborted;
             }

@@ -448,6 +448,49 @@ TEST_F(SevenZip, ReadsOtherFormatsAndVolumes) {
     }
 }
 
+TEST_F(SevenZip, ShowsTheFilesInDiskImagesAndPackages) {
+    fs::create_symlink("docs", source / "folder");
+    const struct {
+        const char *name, *command;
+    } cases[] = {
+        // One partition behind a table of partitions.
+        {"a.img",
+         "/sbin/mke2fs -q -t ext2 -d . $A.part 4M && { head -c 446 /dev/zero;"
+         " printf '\\0\\0\\2\\0\\203\\0\\0\\0\\1\\0\\0\\0\\0\\040\\0\\0'; head -c 48 /dev/zero;"
+         " printf '\\125\\252'; cat $A.part; } > $A"},
+        // An .rpm file's lead and two empty headers.
+        {"a.rpm",
+         "{ printf '\\355\\253\\356\\333\\3\\0'; head -c 72 /dev/zero; printf '\\0\\5'; head -c 16 /dev/zero;"
+         " for header in 1 2; do printf '\\216\\255\\350\\1'; head -c 12 /dev/zero; done;"
+         " bsdtar --format=newc -czf - .; } > $A"},
+    };
+    for (const auto& c : cases) {
+        SCOPED_TRACE(c.name);
+        archive = folder / c.name;
+        fs::remove_all(out);
+        const std::string in = "cd '" + source.string() + "' && A='" + archive.string() + "' && ";
+        ASSERT_EQ(std::system((in + c.command).c_str()), 0);
+        const Entries entries = list();
+        EXPECT_TRUE(entries.contains("docs/deep/日本語.txt")) << namesOf(entries);
+        EXPECT_FALSE(entries.contains("."));
+        EXPECT_EQ(run('x'), ArcDone) << failures();
+        const std::string compare = "diff -r --no-dereference -x lost+found -x '[[]SYS]' . '" + out.string() + "'";
+        EXPECT_EQ(std::system((in + compare).c_str()), 0);
+    }
+}
+
+TEST_F(SevenZip, AsksForNoPasswordThatCannotHelp) {
+    archive = folder / "a.arj";
+    ASSERT_EQ(
+        std::system(
+            ("cd '" + source.string() + "' && arj a -gkey '" + archive.string() + "' readme.txt >/dev/null").c_str()),
+        0);
+    answers = {"key", "key"};
+    EXPECT_EQ(run('x'), ArcSomeFailed);
+    EXPECT_EQ(questions, 1u);
+    EXPECT_EQ(failures(), "readme.txt: Unsupported Method\n");
+}
+
 TEST_F(SevenZip, ArchiveTakesTheTimeOfItsNewestEntry) {
     const fs::file_time_type old = fs::last_write_time(source / "readme.txt") - std::chrono::hours(24);
     fs::last_write_time(source / "docs/b.txt", old);

@@ -10,7 +10,7 @@
 
 // What the engine remembers of tar archives between two commands: the decoded data of a packed one that was listed, in
 // a file without a name, and the code page that the user chose for its names. It holds for one state of the archive
-// and until the host forgets the archive.
+// and until the host forgets the archive. Packages with packed contents are remembered here, too.
 struct KnownTar {
     std::shared_ptr<const Descriptor> decoded;  // null: none
     uint64_t decodedSize = 0;
@@ -26,6 +26,7 @@ public:
     explicit CopyingSource(std::unique_ptr<ByteSource> source);
     ptrdiff_t read(char* buffer, size_t room) override;
     std::string trouble() const override { return source->trouble(); }
+    bool hasRoom() const { return file != nullptr; }
     // When the end has been read: everything. Null when there was no room.
     std::shared_ptr<const Descriptor> copy() const { return complete ? file : nullptr; }
     uint64_t size() const { return written; }

@@ -1,0 +1,86 @@
+#include "common/archives/probe_parts.h"
+#include "engine/codecs/parallel.h"
+#include "engine/formats/sevenzip/archive.h"
+#include "engine/formats/tar/known_tars.h"
+#include "engine/formats/tar/tar_archive.h"
+
+// The way from a disk image to its file system and from a package to its files.
+
+namespace sz {
+
+namespace {
+
+// What such an item can be; the 7-Zip engine looks closely before it takes one for its own. A file system's first
+// sector may look like a table of partitions, not the other way round.
+constexpr SevenZipFormatId innerFormats[] = {SevenZipFormatId::Gpt, SevenZipFormatId::Ntfs, SevenZipFormatId::Fat,
+                                             SevenZipFormatId::Ext, SevenZipFormatId::Hfs,  SevenZipFormatId::Apfs,
+                                             SevenZipFormatId::Iso, SevenZipFormatId::Mbr,  SevenZipFormatId::SquashFs,
+                                             SevenZipFormatId::Cpio};
+
+class ItemBytes : public ByteSource {
+public:
+    ItemBytes(EngineRun& run, Ref<SequentialInStream> stream) : run(run), stream(std::move(stream)) {}
+    ptrdiff_t read(char* buffer, size_t room) override {
+        uint32_t got = 0;
+        const auto wanted = static_cast<uint32_t>(std::min<size_t>(room, 1 << 30));
+        return run.cancelled() || stream->Read(buffer, wanted, &got) != Ok ? -1 : static_cast<ptrdiff_t>(got);
+    }
+
+private:
+    EngineRun& run;
+    const Ref<SequentialInStream> stream;
+};
+
+// Unpacked once, until the host forgets the archive. Null when that fails or takes too much room.
+Ref<InStream> unpacked(EngineRun& run, const Ref<SequentialInStream>& packed, StreamCoding coding) {
+    KnownTar known = FindKnownTar(run.file());
+    if (!known.decoded) {
+        ItemBytes bytes(run, packed);
+        CopyingSource copy(MakeDecoder(coding, bytes, WorkerCount()));
+        std::vector<char> piece(1 << 17);
+        while (copy.hasRoom() && copy.read(piece.data(), piece.size()) > 0) {
+        }
+        known.decoded = copy.copy();
+        known.decodedSize = copy.size();
+        if (!known.decoded) return {};
+        RememberTar(run.file(), known);
+    }
+    std::error_code reason;
+    return Ref<InStream>(FileReader::open("/proc/self/fd/" + std::to_string(known.decoded->get()), reason).get());
+}
+
+}  // namespace
+
+Ref<InStream> Archive::mainItem(EngineRun& run) const {
+    // Beside the only partition of a disk there may be room that nothing uses.
+    const bool mayHaveOthers = kind == SevenZipFormatId::Mbr || kind == SevenZipFormatId::Gpt;
+    OwnValue main;
+    const auto streams = archive.as<ItemStreams>();
+    if (!streams || (items != 1 && !mayHaveOthers) || archive->GetArchiveProperty(MainItem, &main) != Ok) return {};
+    const auto index = static_cast<uint32_t>(main.asNumber().value_or(items));
+    Ref<SequentialInStream> item;
+    if (index >= items || streams->GetStream(index, reinterpret_cast<SequentialInStream**>(item.receive())) != Ok)
+        return {};
+    if (!item) return {};
+    const auto coding = StreamCodingOf(byExtension(path(index)).tarKind);
+    return coding ? unpacked(run, item, *coding) : item.as<InStream>();
+}
+
+bool Archive::goInside(const Library& library, EngineRun& run) {
+    const Ref<InStream> item = mainItem(run);
+    if (!item) return false;
+    for (const SevenZipFormatId format : innerFormats) {
+        const uint64_t search = 0;
+        auto inner = library.object<InArchive>(format);
+        if (!inner) continue;
+        if (item->Seek(0, 0, nullptr) == Ok && inner->Open(item.get(), &search, nullptr) == Ok) {
+            around.push_back(archive);
+            take(std::move(inner), format);
+            return true;
+        }
+        inner->Close();
+    }
+    return false;
+}
+
+}  // namespace sz
