@@ -7,6 +7,7 @@
 #include "app/archiver/arc.h"
 #include "app/archiver/messages.h"
 #include "app/core/worker.h"
+#include "common/archives/volumes.h"
 #include "common/files/disk_names.h"
 #include "common/files/folders.h"
 #include "common/files/safe_file.h"
@@ -27,6 +28,16 @@ std::optional<uint32_t> crcOf(const fs::path& path, const std::atomic<bool>& can
         crc = crc32(crc, reinterpret_cast<const Bytef*>(piece.data()), static_cast<uInt>(file.gcount()));
     }
     return file.eof() && !cancel ? std::optional(static_cast<uint32_t>(crc)) : std::nullopt;
+}
+
+bool flushArchive(const std::string& path) {
+    std::error_code reason;
+    std::string volume = path;
+    while (FlushFile(volume, reason)) {
+        volume = FollowingVolume(volume);
+        if (!IsThere(volume)) return true;
+    }
+    return false;
 }
 
 class Verification {
@@ -122,8 +133,7 @@ ArcResult CArc::VerifyStored(const ArcFile& file, const ArcSources& sources, con
     Verification verification(*entries, sources, folder, operation.cancel);
     RunOnWorker(
         [&] {
-            std::error_code reason;
-            if (now.type == ArchiveTypeCode::Ftp || FlushFile(now.path, reason)) {
+            if (now.type == ArchiveTypeCode::Ftp || flushArchive(now.path)) {
                 verification.compare(result.failures);
                 return;
             }

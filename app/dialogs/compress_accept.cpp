@@ -56,8 +56,8 @@ void CMyCompressShExt::accept() {
     m_plan.existing = CompressPlan::New;
     fillPlan(m_each->isChecked() ? page()->format() : takeFormatFromName());
     if (!CheckFormatTools()) return;
-    if (!m_each->isChecked() && !askAboutExisting()) return;
     if (!askAboutVolumes()) return;
+    if (!m_each->isChecked() && !askAboutExisting()) return;
     remember();
     QDialog::accept();
 }
@@ -160,7 +160,7 @@ bool CMyCompressShExt::CheckFormatTools() {
 }
 
 bool CMyCompressShExt::askAboutExisting() {
-    const std::string path = m_plan.archive();
+    const std::string path = m_plan.firstFile(m_plan.archive()), name = fs::path(path).filename();
     if (!IsThere(path)) return true;
     std::error_code trouble;
     if (fs::is_directory(path, trouble)) {
@@ -168,19 +168,19 @@ bool CMyCompressShExt::askAboutExisting() {
         return false;
     }
     if (canAdd(*m_plan.choices.format)) {
-        const QString question = Tr(Str::AddToExistingArchiveQuestion, m_plan.name);
+        const QString question = Tr(Str::AddToExistingArchiveQuestion, name);
         const int answer = AppMessageBox(question, Box::YesNoCancel | Box::Question, this);
         m_plan.existing = answer == Button::Yes ? CompressPlan::Add : CompressPlan::Replace;
         return answer == Button::Yes || answer == Button::No;
     }
     m_plan.existing = CompressPlan::Replace;
-    const QString question = Tr(Str::ExistsOverwriteQuestion, m_plan.name);
+    const QString question = Tr(Str::ExistsOverwriteQuestion, name);
     return AppMessageBox(question, Box::YesNo | Box::Question, this) == Button::Yes;
 }
 
 bool CMyCompressShExt::askAboutVolumes() {
     ArcChoices& choices = m_plan.choices;
-    if (choices.format != CompressFormat::CabVolumes && !choices.volumeKiB) return true;
+    if (!m_plan.hasVolumes()) return true;
     const int answer = AppMessageBox(Str::MultiVolumeQuestion, Box::YesNoCancel | Box::Question, this);
     if (answer == Button::Yes) {
         m_plan.test = m_plan.split = m_plan.open = false;

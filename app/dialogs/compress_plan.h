@@ -5,6 +5,7 @@
 
 #include "app/archiver/operation.h"
 #include "common/archives/probe.h"
+#include "common/archives/volumes.h"
 
 class QWidget;
 
@@ -26,6 +27,11 @@ struct CompressPlan {
     Sources sourcesGo = Keep;  // only what VerifyStored found in the archive
 
     std::string archive() const { return folder + (folder.ends_with('/') ? "" : "/") + name; }
+    bool hasVolumes() const { return choices.format == CompressFormat::CabVolumes || choices.volumeKiB.value_or(0); }
+    // By which an archive of this kind is opened: of volumes the first one.
+    std::string firstFile(const std::string& archive) const {
+        return hasVolumes() ? FirstVolume(archive, *choices.format) : archive;
+    }
 };
 
 // What the archive of these sources will be, for CollectFiles and MakeCommand. A single file goes into gz and its kin

@@ -352,6 +352,34 @@ TEST_F(Changes, AReplacedArchiveStaysUntilTheNewOneIsWhole) {
     EXPECT_EQ(listed(open(plan.archive())), "a.txt|");
 }
 
+TEST_F(Changes, ASetOfVolumesIsFoundByItsFirst) {
+    std::string noise;
+    for (uint32_t at = 0, seed = 1; at < 60'000; ++at) noise += static_cast<char>((seed = seed * 69069 + 1) >> 24);
+    CompressPlan plan;
+    plan.folder = folder;
+    plan.name = "set.cab";
+    plan.choices.format = CompressFormat::CabVolumes;
+    plan.choices.volumeKiB = 20;
+    plan.existing = CompressPlan::Replace;
+    plan.sourcesGo = CompressPlan::Delete;
+    write("set.cab", "no part of the set");
+    const auto create = [&](const std::string& contents) {
+        plan.sources = {write("in/noise", contents)};
+        ScriptedUser user({{Button::Yes}, {Button::Yes}});
+        RunningOperation running(document, OperationKind::Create);
+        const CreatedArchives created = CreateArchives(nullptr, plan, running);
+        EXPECT_EQ(created.made, std::vector<std::string>{folder / "set001.CAB"});
+        EXPECT_FALSE(IsThere(plan.sources.front())) << "it is in the set";
+    };
+    create(noise);
+    EXPECT_TRUE(IsThere(folder / "set003.CAB"));
+    create(noise.substr(0, 30'000));
+    EXPECT_TRUE(IsThere(folder / "set002.CAB"));
+    EXPECT_FALSE(IsThere(folder / "set003.CAB")) << "of the old set";
+    EXPECT_TRUE(IsThere(folder / "set.cab"));
+    EXPECT_EQ(listed(open(folder / "set001.CAB")), "noise|");
+}
+
 TEST_F(Changes, AnArchiveIsSavedInAnotherFormat) {
     WriteProfileString("Folders", "SaveDir", folder.native());
     const auto saveAs = [&](const QString& type, const QString& name = {}) {

@@ -1,12 +1,14 @@
 #include "app/operations/create_archive.h"
 
 #include <filesystem>
+#include <optional>
 
 #include "app/dialogs/archive_name.h"
 #include "app/operations/store_files.h"
+#include "common/archives/volumes.h"
 #include "common/files/folders.h"
+#include "common/files/nearby_folder.h"
 #include "common/files/safe_file.h"
-#include "common/files/work_folders.h"
 #include "common/look/message_box.h"
 #include "common/settings/profile.h"
 
@@ -29,7 +31,12 @@ std::vector<std::string> contentsOf(const std::vector<std::string>& sources) {
 class Creation {
 public:
     Creation(QWidget* owner, const CompressPlan& plan, ArcOperation& running, CreatedArchives& created)
-        : owner(owner), plan(plan), running(running), created(created), format(*plan.choices.format) {}
+        : owner(owner),
+          plan(plan),
+          running(running),
+          created(created),
+          format(*plan.choices.format),
+          isSet(plan.hasVolumes()) {}
 
     bool make(const std::vector<std::string>& sources, const std::string& path) {
         const std::vector<std::string> items = plan.belowFolder ? contentsOf(sources) : sources;
@@ -48,23 +55,42 @@ private:
 
     // Beside the old archive there is no free name for sure, so the new one grows in a private place.
     bool makeNew(const std::string& path, const std::vector<std::string>& items) {
-        std::error_code trouble;
-        const bool oneFile = items.size() == 1 && fs::is_regular_file(items.front(), trouble);
+        std::error_code trouble, ignored;
+        const bool oneFile = items.size() == 1 && fs::is_regular_file(items.front(), ignored);
         ArcFile archive{.path = path, .type = archiveType(format), .tarKind = tarKind(format, oneFile)};
-        const bool replaces = IsThere(path);
-        if (replaces) archive.path = GetUniqueTempPath("new", fs::path(path).filename(), trouble);
-        if (replaces && trouble) {
-            ShowSystemErrorBox(trouble, ToQString(path), owner);
-            return false;
+        const auto refuse = [&] { return ShowSystemErrorBox(trouble, ToQString(path), owner), false; };
+        std::optional<NearbyFolder> privately;
+        if (IsThere(path) || IsThere(plan.firstFile(path))) {
+            privately.emplace(path, trouble);
+            if (trouble) return refuse();
+            archive.path = privately->path / fs::path(path).filename();
         }
         const StoredFiles stored = StoreFiles(archive, items, {}, running);
         if (!isStored(stored)) return false;
-        if (replaces && !MoveFile(archive.path, path, plan.existing == CompressPlan::Replace, trouble)) {
-            ShowSystemErrorBox(trouble, ToQString(path), owner);
-            return false;
-        }
-        archive.path = path;
+        if (privately && !moveIntoPlace(plan.firstFile(archive.path), fs::path(path).parent_path(), trouble))
+            return refuse();
+        archive.path = plan.firstFile(path);
         return finish(archive, items, stored);
+    }
+
+    // With all volumes of a set. Those that an older one had more would be taken for its end.
+    bool moveIntoPlace(std::string made, const fs::path& folder, std::error_code& trouble) const {
+        const bool replace = plan.existing == CompressPlan::Replace;
+        std::vector<std::pair<std::string, std::string>> moves;
+        std::string place = folder / fs::path(made).filename();
+        do {
+            moves.emplace_back(made, place);
+            if (!replace && IsThere(place)) trouble = std::make_error_code(std::errc::file_exists);
+            made = FollowingVolume(made);
+            place = FollowingVolume(place);
+        } while (isSet && IsThere(made));
+        for (const auto& [from, to] : moves) {
+            if (trouble || !MoveFile(from, to, replace, trouble)) return false;
+        }
+        for (; isSet && replace && IsThere(place); place = FollowingVolume(place)) {
+            if (!fs::remove(place, trouble)) return false;
+        }
+        return true;
     }
 
     bool isStored(const StoredFiles& stored) {
@@ -74,12 +100,11 @@ private:
 
     bool finish(const ArcFile& archive, const std::vector<std::string>& items, const StoredFiles& stored) {
         created.made.push_back(archive.path);
-        const bool isSplit = plan.choices.volumeKiB.value_or(0) != 0;
-        if (plan.test && !isSplit) {
+        if (plan.test && !isSet) {
             const ArcCommand test = GetArc().MakeCommand(OperationKind::Test, archive);
             if (GetArc().Command(test, running).code != ArcDone) return false;
         }
-        if (plan.split && !isSplit) {
+        if (plan.split && !isSet) {
             AppMessageBox(
                 "書庫の分割保存はまだできません。書庫は分割せずに作成しました。\n\n" + ToQString(archive.path),
                 Box::Information, owner);
@@ -87,7 +112,7 @@ private:
         const SourcesGo how = plan.sourcesGo == CompressPlan::Delete ? SourcesGo::Deleted : SourcesGo::ToTrash;
         const bool gone = plan.sourcesGo == CompressPlan::Keep ||
                           RemoveStoredSources(owner, archive, items, stored, {}, how, running);
-        if (plan.open && !isSplit) created.toOpen.push_back(archive.path);
+        if (plan.open && !isSet) created.toOpen.push_back(archive.path);
         return gone;
     }
 
@@ -96,6 +121,7 @@ private:
     ArcOperation& running;
     CreatedArchives& created;
     const CompressFormat format;
+    const bool isSet;
 };
 
 bool isBuiltByTools(CompressFormat format) {

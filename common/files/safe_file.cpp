@@ -42,13 +42,6 @@ fs::path behindLinks(fs::path path) {
 
 constexpr std::string_view partBegin = ".kavoro-", partEnd = ".part";
 
-// The name is made from the target's, so that the next writer finds what a killed one left.
-fs::path partPath(const fs::path& target) {
-    std::string name(partBegin);
-    name.append(Xxh64Text(target.filename().string())).append(partEnd);
-    return target.parent_path() / name;
-}
-
 // Whether the descriptor still is the file of that name.
 bool isNamed(int file, const fs::path& path) {
     struct stat opened = {}, named = {};
@@ -146,7 +139,7 @@ bool renameTo(const fs::path& from, const fs::path& to, bool replace, std::error
 
 // The new link stands before the old target goes: not every file system takes links.
 bool copyLink(const fs::path& source, const fs::path& target, bool replace, std::error_code& reason) {
-    const fs::path leadsTo = fs::read_symlink(source, reason), part = partPath(target);
+    const fs::path leadsTo = fs::read_symlink(source, reason), part = PartPath(target);
     if (reason) return false;
     unlink(part.c_str());
     if (symlink(leadsTo.c_str(), part.c_str()) != 0) return fail(reason);
@@ -178,6 +171,12 @@ bool FlushFile(const fs::path& path, std::error_code& reason) {
     return true;
 }
 
+fs::path PartPath(const fs::path& target) {
+    std::string name(partBegin);
+    name.append(Xxh64Text(target.filename().string())).append(partEnd);
+    return target.parent_path() / name;
+}
+
 bool IsPartFile(const fs::path& path) {
     const std::string name = path.filename();
     return name.size() == partBegin.size() + 16 + partEnd.size() && name.starts_with(partBegin) &&
@@ -185,7 +184,7 @@ bool IsPartFile(const fs::path& path) {
 }
 
 SafeFile::SafeFile(const fs::path& wanted, std::error_code& reason)
-    : target(behindLinks(wanted)), part(partPath(target)) {
+    : target(behindLinks(wanted)), part(PartPath(target)) {
     reason.clear();
     struct stat status = {};
     const bool exists = stat(target.c_str(), &status) == 0;

@@ -34,7 +34,10 @@ private:
     bool ownAttributes = false;
 };
 
-// Whether the name is that of a new file which no commit() has put in place yet.
+// The hidden name beside the target under which its successor grows. It is made from the target's, so that the next
+// writer finds what a killed one left.
+std::filesystem::path PartPath(const std::filesystem::path& target);
+// Whether the name is such a one: nothing that a user knows of.
 bool IsPartFile(const std::filesystem::path& path);
 
 // Keeps mode, times and extended attributes. Onto itself it is refused. Links are followed.

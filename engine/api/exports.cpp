@@ -230,11 +230,12 @@ int GetErrType() {
 
 int IsArcEncrypted(ZelborOwner owner, const char* path, char*, int type) {
     if (!isOneOf(type, {2, 19, 20, 22})) return 0;
-    return guarded(0, [&] {
+    constexpr int unknown = -1;
+    return guarded(unknown, [&] {
         OpenedArchive archive;
         const int code = readOnce(archive, path, type, owner);
         if (code == ArcPasswordWrong) return 2;  // even the names are
-        if (code != ArcDone) return -1;
+        if (code != ArcDone) return unknown;
         const auto& items = archive.items();
         return static_cast<int>(std::any_of(
             items.begin(), items.end(), [](const auto& item) { return item.facts.encryption != EncryptState::None; }));

@@ -66,12 +66,12 @@ std::optional<NewItem> findSource(const EngineRun& run, const ArcName& name, Lin
         item.linkTarget = std::filesystem::read_symlink(item.source, reason).string();
         if (reason) return std::nullopt;
         item.size = item.linkTarget.size();
-    } else if (S_ISREG(status.st_mode)) {
-        // Nothing may go for the sake of a file that cannot be read.
-        if (faccessat(AT_FDCWD, item.source.c_str(), R_OK, AT_EACCESS) != 0) return refuse(lastError());
-        item.size = static_cast<uint64_t>(status.st_size);
-    } else if (!item.isFolder) {
+    } else if (!S_ISREG(status.st_mode) && !item.isFolder) {
         return refuse(std::make_error_code(std::errc::operation_not_supported));
+    } else if (faccessat(AT_FDCWD, source, item.isFolder ? R_OK | X_OK : R_OK, AT_EACCESS) != 0) {
+        return refuse(lastError());  // nothing may go for the sake of what cannot be read
+    } else if (!item.isFolder) {
+        item.size = static_cast<uint64_t>(status.st_size);
     }
     item.attributes = attributesOf(status.st_mode, run.has("-g"));
     item.writeTime = WriteTimeOf(status);

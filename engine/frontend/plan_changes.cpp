@@ -25,13 +25,20 @@ ChangePlan planDeleting(EngineRun& run, const OldEntries& old, std::string_view 
 
 namespace {
 
+// Other hosts name folders with a "/" at their end.
+std::string withoutSlash(std::string path) {
+    while (path.size() > 1 && path.ends_with('/')) path.pop_back();
+    return path;
+}
+
 class Renaming {
 public:
     Renaming(EngineRun& run, const OldEntries& old) : run(run), old(old) {
         const ArcCommand& command = run.command;
         for (size_t i = 0; i < command.names.size() && i < command.targets.size(); ++i) {
-            const ArcName& name = command.names[i];
-            const std::string& target = command.targets[i];
+            ArcName name = command.names[i];
+            name.path = withoutSlash(std::move(name.path));
+            const std::string target = withoutSlash(command.targets[i]);
             const bool isUsable = SanitizeExtractPath(target, DiskRules::Unix) == target;  // nothing to put right
             if (!isUsable || target.size() > mostNameBytes || target.starts_with(name.path + "/"))
                 run.failed(name.path, GetText(Str::NameHasForbiddenCharacters));

@@ -118,6 +118,9 @@ TEST_F(Cab, Volumes) {
     EXPECT_TRUE(read(archive) == before);
     archive = folder / "a.cab";
     EXPECT_NE(run('a', {{"noise.bin"}}, {"-v=64"}), ArcDone) << "others would be replaced";
+    write("a file of its own");
+    EXPECT_NE(run('a', {{"noise.bin"}}, {"-v=64"}), ArcDone);
+    EXPECT_EQ(read(archive), "a file of its own");
 
     // The next volume is elsewhere: the user is asked, but only for what lies there.
     fs::create_directory(folder / "more");

@@ -7,6 +7,7 @@
 #include "engine/formats/cab/cab_handler.h"
 #include "engine/formats/cab/new_cabinet.h"
 #include "engine/formats/cab/unpacked_folders.h"
+#include "engine/formats/cab/volumes.h"
 #include "engine/frontend/change_plan.h"
 #include "engine/frontend/new_archive_file.h"
 #include "engine/frontend/selection.h"
@@ -20,11 +21,13 @@ constexpr unsigned smallestWindow = 15, largestWindow = 21;
 
 class Change {
 public:
-    explicit Change(EngineRun& run) : run(run), letter(run.command.letter), unpacked(run) {}
+    explicit Change(EngineRun& run)
+        : run(run), letter(run.command.letter), volumeSize(WantedVolumeSize(run)), unpacked(run) {}
 
     int all() {
         const std::string& path = run.command.archive;
-        hasOld = IsThere(path) && !run.file().isEmpty;
+        const bool makesSet = letter == 'a' && volumeSize > 0;  // always a new one, whatever has the archive's own name
+        hasOld = !makesSet && IsThere(path) && !run.file().isEmpty;
         if (!hasOld && letter != 'a') return ArcNothingToDo;
         if (hasOld && !openOld()) return ArcFailed;
         run.log((hasOld ? "Updating archive : " : "Creating archive : ") + path + "\n");
@@ -92,8 +95,8 @@ private:
         keepAll();
         const std::string storedNames = StoredPatterns(run);
         const uint16_t type = wantedType();
-        if (const int64_t volume = run.number("-v=", 0); volume > 0)  // only a folder's last file can cross a border
-            plan.fullFolder = std::min<uint64_t>(plan.fullFolder, static_cast<uint64_t>(volume) * 1024 / 8);
+        // Only a folder's last file can cross a border.
+        if (volumeSize > 0) plan.fullFolder = std::min(plan.fullFolder, volumeSize / 8);
         bool changes = false;
         for (const NewItem& item : planAdding(run, {}, LinksAs::Contents).fresh) {
             if (item.isFolder) continue;  // cabinets hold files only
@@ -271,6 +274,7 @@ private:
 
     EngineRun& run;
     const char letter;
+    const uint64_t volumeSize;
     bool hasOld = false;
     Cabinet cabinet;
     CabPlan plan;

@@ -33,8 +33,8 @@ public:
         finishFiles();
         if (kept == 0) return run.outcome();  // nothing could be read
         if (!writeTables()) return stopped();
-        if (const int64_t volumeSize = run.number("-v=", 0); volumeSize > 0 && !old)
-            return SplitCabinet(run, file.path(), static_cast<uint64_t>(volumeSize) * 1024);
+        if (const uint64_t volumeSize = WantedVolumeSize(run); volumeSize > 0 && !old)
+            return SplitCabinet(run, file.path(), volumeSize);
         if (old && old->begin && !file.clearSignature()) return stopped();
         return file.commit(newest);
     }

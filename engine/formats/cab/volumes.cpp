@@ -3,10 +3,10 @@
 #include <unistd.h>
 
 #include <algorithm>
-#include <cstdio>
 #include <filesystem>
 #include <memory>
 
+#include "common/archives/volumes.h"
 #include "common/files/folders.h"
 #include "common/files/safe_file.h"
 #include "common/text/texts.h"
@@ -155,7 +155,7 @@ private:
 
 class Splitter {
 public:
-    Splitter(EngineRun& run, const Cabinet& cabinet) : run(run), cabinet(cabinet), target(run.command.archive) {}
+    Splitter(EngineRun& run, const Cabinet& cabinet) : run(run), cabinet(cabinet) {}
 
     int all(uint64_t volumeSize) {
         std::vector<std::vector<uint16_t>> blocks;
@@ -169,15 +169,14 @@ public:
         Layout layout(cabinet, std::move(blocks), static_cast<size_t>(volumeSize), headerSize + names);
         if (!layout.make()) return fail(run.command.archive, GetText(Str::SomeErrorOccurred));
         for (size_t i = 0; i < layout.volumes.size(); ++i) {
-            if (IsThere(target.parent_path() / nameOf(i)))
-                return fail(target.parent_path() / nameOf(i),
-                            SystemErrorText(std::make_error_code(std::errc::file_exists)));
+            if (IsThere(pathOf(i)))
+                return fail(pathOf(i), SystemErrorText(std::make_error_code(std::errc::file_exists)));
         }
         for (size_t i = 0; i < layout.volumes.size(); ++i) {
             std::error_code reason;
             if (!run.cancelled() && write(layout, i, reason)) continue;
             for (const std::string& path : written) unlink(path.c_str());
-            return run.cancelled() ? run.outcome() : fail(target.parent_path() / nameOf(i), SystemErrorText(reason));
+            return run.cancelled() ? run.outcome() : fail(pathOf(i), SystemErrorText(reason));
         }
         return run.outcome();
     }
@@ -188,18 +187,15 @@ private:
         return ArcFailed;
     }
 
-    std::string nameOf(size_t volume) const {
-        char number[32];
-        snprintf(number, sizeof number, "%03zu.CAB", volume + 1);
-        return target.stem().string() + number;
-    }
+    std::string pathOf(size_t volume) const { return CabVolumePath(run.command.archive, volume + 1); }
+    std::string nameOf(size_t volume) const { return fs::path(pathOf(volume)).filename(); }
 
     bool write(const Layout& layout, size_t number, std::error_code& reason) {
         const Volume& volume = layout.volumes[number];
         const bool isLast = number + 1 == layout.volumes.size();
         const std::string header = NewCabHeader(setNumber, static_cast<uint16_t>(number),
                                                 {number ? nameOf(number - 1) : "", isLast ? "" : nameOf(number + 1)});
-        const std::string path = target.parent_path() / nameOf(number);
+        const std::string path = pathOf(number);
         SafeFile file(path, reason);
         std::string data;
         const size_t tablesSize = tables(layout, volume, header, {}, 0).size();
@@ -265,13 +261,16 @@ private:
 
     EngineRun& run;
     const Cabinet& cabinet;
-    const fs::path target;
     std::vector<std::string> written;
     std::unique_ptr<CabBlockReader> reader;
     uint32_t readFolder = 0;
 };
 
 }  // namespace
+
+uint64_t WantedVolumeSize(const EngineRun& run) {
+    return static_cast<uint64_t>(std::max<int64_t>(run.number("-v=", 0), 0)) * 1024;
+}
 
 int SplitCabinet(EngineRun& run, const std::string& cabinet, uint64_t volumeSize) {
     Cabinet whole;

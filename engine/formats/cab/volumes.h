@@ -1,9 +1,12 @@
 #pragma once
 
+#include <cstdint>
 #include <string>
 
 #include "engine/frontend/run.h"
 
-// Cuts a finished cabinet into volumes of at most so many bytes, which stand beside the command's archive and are named
-// after it: a001.CAB, a002.CAB ... None of them stays when one cannot be written.
+uint64_t WantedVolumeSize(const EngineRun& run);  // in bytes, by the switch -v=; 0: no volumes
+
+// Cuts a finished cabinet into volumes of at most so many bytes, which are named after the command's archive: see
+// CabVolumePath. None of them stays when one cannot be written.
 int SplitCabinet(EngineRun& run, const std::string& cabinet, uint64_t volumeSize);

@@ -1,10 +1,10 @@
 #include <fcntl.h>
-#include <stdlib.h>
 
 #include <algorithm>
 #include <filesystem>
 
 #include "common/files/folders.h"
+#include "common/files/nearby_folder.h"
 #include "common/files/safe_file.h"
 #include "common/text/texts.h"
 #include "engine/formats/dgca/dgca_handler.h"
@@ -15,25 +15,6 @@
 namespace fs = std::filesystem;
 
 namespace {
-
-// A private folder on the same disk as what it is for, gone when the work is done.
-class WorkPlace {
-public:
-    WorkPlace(const fs::path& beside, std::error_code& reason) {
-        std::string name = beside / ".dgca-XXXXXX";
-        if (mkdtemp(name.data()))
-            path = name;
-        else
-            reason = lastError();
-    }
-    ~WorkPlace() {
-        std::error_code ignored;
-        if (!path.empty()) RemoveFolderTree(path, ignored);
-    }
-    WorkPlace(const WorkPlace&) = delete;
-    WorkPlace& operator=(const WorkPlace&) = delete;
-    fs::path path;
-};
 
 int refuse(EngineRun& run, const std::string& path, const std::string& reason) {
     run.failed(path, reason);
@@ -104,7 +85,7 @@ int ExtractDgca(EngineRun& run) {
     Extraction output(run);
     if (!output.ready()) return ArcFailed;
     std::error_code reason;
-    const WorkPlace work(run.command.outputFolder, reason);
+    const NearbyFolder work(fs::path(run.command.outputFolder) / fs::path(archive).filename(), reason);
     if (reason) return refuse(run, run.command.outputFolder, SystemErrorText(reason));
     std::vector<std::string> words = {"e", archive, "-u"};
     words.insert(words.end(), tool.key().begin(), tool.key().end());
@@ -125,7 +106,7 @@ int CreateDgca(EngineRun& run) {
         !run.confirm(FormatText(Str::ExistingArchiveOverwriteQuestion, command.archive), EngineRun::StandsOn::No))
         return ArcCancelled;
     std::error_code reason;
-    const WorkPlace work(archive.parent_path(), reason);
+    const NearbyFolder work(archive, reason);
     if (reason) return refuse(run, archive, SystemErrorText(reason));
     const fs::path names = work.path / "names", made = work.path / archive.filename();
     const std::string list = nameList(run);

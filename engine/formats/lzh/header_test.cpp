@@ -123,6 +123,7 @@ TEST(LzhHeader, WhatIsWrittenIsRead) {
         cases.push_back({made("日本/한국.txt", level), std::max<uint8_t>(level, 2)});
         cases.push_back({made(std::string(240, 'x'), level), std::max<uint8_t>(level, 2)});
         cases.push_back({made("back\\slash", level), std::max<uint8_t>(level, 2)});
+        cases.push_back({made("한\n글", level), std::max<uint8_t>(level, 2)});
         cases.push_back({made("huge", level), std::max<uint8_t>(level, 2)});
         cases.back().header.size = 5'000'000'000;
         cases.push_back({made("next century", level), std::max<uint8_t>(level, 2)});

@@ -75,8 +75,8 @@ TEST_F(Lzh, WhatCannotBeReadCostsNothing) {
 
 TEST_F(Lzh, DeletingAndRenaming) {
     ASSERT_EQ(create({"-h=1"}), ArcDone);
-    command.targets = {"文書", "docs.txt"};
-    EXPECT_EQ(run('n', {{"docs", ArcName::Tree}, {"readme.txt"}}), ArcDone) << failures();
+    command.targets = {"文書/", "docs.txt"};  // some hosts name folders so
+    EXPECT_EQ(run('n', {{"docs/", ArcName::Tree}, {"readme.txt"}}), ArcDone) << failures();
     EXPECT_EQ(list(), "docs.txt 文書 文書/a.txt 文書/deep/日本語.txt run.sh");
     EXPECT_EQ(run('t'), ArcDone) << failures();
     expectSound("7z t");

@@ -11,7 +11,7 @@
 namespace {
 
 constexpr size_t longestOldPath = 230, longestHeader2 = 65000;
-constexpr uint64_t longSize = UINT32_MAX;
+constexpr uint64_t longSize = UINT32_MAX, oldLongSize = longSize - 65536;  // level 1 adds its extended headers to it
 constexpr int utf8Page = 65001;
 
 struct Name {
@@ -30,7 +30,7 @@ bool fitsOldLevels(const LzhHeader& header) {
     constexpr FileTime twoSeconds = 2'000'000'000;
     const FileTime kept = FromDosTime(dosTime);
     return IsAscii(header.path) && header.path.find('\\') == std::string::npos && header.link.empty() &&
-           header.path.size() <= longestOldPath && header.size < longSize && header.packedSize < longSize &&
+           header.path.size() <= longestOldPath && header.size < oldLongSize && header.packedSize < oldLongSize &&
            header.comment.empty() && (header.writeTime == NoTime || std::abs(header.writeTime - kept) <= twoSeconds);
 }
 
@@ -118,10 +118,11 @@ std::string modeAndTimes(const LzhHeader& header) {
     return ByteWriter().u32(mode).u32(0).u32(0).u32(seconds(header.createTime)).u32(seconds(header.readTime)).bytes;
 }
 
-// For readers that know no UTF-8; names that an old code page holds need none.
+// For readers that know no UTF-8; names that an old code page holds need none. A control character would end them.
 void addWideNames(const LzhHeader& header, const Name& name, Chain& chain) {
     bool lossy = false;
-    if (IsAscii(header.path) || !IsValidUtf8(header.path)) return;
+    const auto isControl = [](char letter) { return static_cast<uint8_t>(letter) < 32; };
+    if (IsAscii(header.path) || !IsValidUtf8(header.path) || std::ranges::any_of(header.path, isControl)) return;
     EncodeText(header.path, OldCodePage(), &lossy);
     if (!lossy) return;
     chain.add(LzhExtended::WideName, utf16Bytes(name.name));
@@ -148,7 +149,9 @@ std::string makeNew(const LzhHeader& header) {
         chain.add(LzhExtended::LongSizes, ByteWriter().u64(header.packedSize).u64(header.size).bytes);
     chain.add(LzhExtended::CodePage, ByteWriter().u32(utf8Page).bytes);
     if (header.mode) chain.add(LzhExtended::UnixMode, ByteWriter().u16(static_cast<uint16_t>(header.mode)).bytes);
-    for (const auto& [type, data] : header.further) chain.add(type, data);
+    for (const auto& [type, data] : header.further) {
+        if (type != LzhExtended::UnixTime) chain.add(type, data);  // it has one already
+    }
     if (isLevel3) chain.add(LzhExtended::ModeAndTimes, modeAndTimes(header));
 
     ByteWriter out = beginning(header, 4, header.packedSize, unixSeconds(header.writeTime), 0x20);

@@ -7,6 +7,7 @@
 #include <array>
 #include <vector>
 
+#include "common/archives/volumes.h"
 #include "common/files/descriptor.h"
 #include "common/text/coding.h"
 #include "engine/formats/rar/rar_reader.h"
@@ -52,24 +53,6 @@ std::unique_ptr<Volume> openVolume(const std::string& path, uint64_t begin) {
     return volume;
 }
 
-// "a.part1.rar" is followed by "a.part2.rar", "a.rar" by "a.r00", "a.r99" by "a.s00".
-std::string followingName(std::string path) {
-    const size_t point = path.rfind('.');
-    if (point == path.npos || point + 4 != path.size()) return {};
-    const size_t part = path.rfind(".part", point);
-    const bool isNumbered =
-        part != path.npos && part + 5 < point && path.find_first_not_of("0123456789", part + 5) == point;
-    if (!isNumbered && path.ends_with("ar")) return path.replace(point + 2, 2, "00");
-    for (size_t digit = isNumbered ? point - 1 : path.size() - 1;; --digit) {
-        if (path[digit] != '9') {
-            ++path[digit];
-            return path;
-        }
-        if (isNumbered && digit == part + 5) return path.replace(digit, 1, "10");
-        path[digit] = '0';
-    }
-}
-
 class ArchiveReader final : public RarReader {
 public:
     bool open(const std::string& path, uint64_t begin) {
@@ -78,7 +61,7 @@ public:
         if (!volume) return false;
         for (std::string name = path; volume && volumes.size() < mostVolumes; volume = openVolume(name, 0)) {
             volumes.push_back(std::move(volume));
-            name = followingName(name);
+            name = FollowingVolume(name);
         }
         archive_read_support_format_rar(source.get());
         archive_read_support_format_rar5(source.get());

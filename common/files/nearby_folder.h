@@ -1,0 +1,22 @@
+#pragma once
+
+#include <filesystem>
+#include <system_error>
+
+#include "common/files/descriptor.h"
+
+// A private hidden folder beside a target, in which its successor is made: a rename puts it in place. It goes with this
+// object, and one that a killed run left when the next is made for that target. As with SafeFile, a second one for a
+// target is refused while the first lives.
+class NearbyFolder {
+public:
+    NearbyFolder(const std::filesystem::path& target, std::error_code& reason);
+    ~NearbyFolder();
+    NearbyFolder(const NearbyFolder&) = delete;
+    NearbyFolder& operator=(const NearbyFolder&) = delete;
+
+    const std::filesystem::path path;
+
+private:
+    Descriptor lock;
+};
