@@ -83,6 +83,13 @@ QString ArchiveTotalsText(const ListTotals& totals) {
     return showsKilobytes() ? QString(text).replace(" byte(s) ", " ") : text;
 }
 
+QString OneLine(QString text) {
+    for (QChar& c : text) {
+        if (c.unicode() < 0x20) c = QChar(char16_t(0x2400 + c.unicode()));
+    }
+    return text;
+}
+
 QString PlainTip(const QString& text) {
     return text.isEmpty() ? text : "<p style='white-space:pre-wrap'>" + text.toHtmlEscaped() + "</p>";
 }
