@@ -66,6 +66,7 @@ void CMainFrame::bindListCommands() {
         m_list->invertSelection();
     });
     bindTreeBranch();
+    m_commands.bind(Cmd::ShowColumnSettings, [this] { m_list->showColumnSettings(); });
 
     for (const auto& [command, mode] : modeCommands) {
         m_commands.bindChecked(
