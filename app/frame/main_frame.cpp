@@ -96,7 +96,7 @@ void CMainFrame::arrange() {
     tabs->setContentsMargins(0, 0, 2, 0);
     tabs->setSpacing(0);
     tabs->addWidget(m_tabs, 1);
-    tabs->addWidget(m_tabListButton);
+    tabs->addWidget(m_tabListButton, 0, Qt::AlignTop);
 
     auto* middle = new QWidget(this);
     auto* layout = new QVBoxLayout(middle);

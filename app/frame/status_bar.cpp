@@ -14,7 +14,7 @@ namespace {
 std::string runningText(const ArcOperation& operation) {
     if (!operation.status.empty()) return operation.status;
     const std::string& name = operation.currentName;
-    if (name.empty()) return {};
+    if (name.empty()) return operation.kind == OperationKind::List ? GetText(Str::FetchingFileList) : std::string();
     switch (operation.kind) {
         case OperationKind::Extract:
         case OperationKind::ExtractAll:

@@ -49,7 +49,7 @@ CMyTabCtrl::CMyTabCtrl(CKAVORODoc& document, QWidget* parent) : QWidget(parent),
     setAccessibleName("タブ ウィンドウ");
     setMouseTracking(true);
     setContextMenuPolicy(Qt::CustomContextMenu);
-    QSizePolicy policy(QSizePolicy::Expanding, QSizePolicy::Fixed);
+    QSizePolicy policy(QSizePolicy::Expanding, QSizePolicy::Preferred);
     policy.setHeightForWidth(true);
     setSizePolicy(policy);
     takeSettings();
