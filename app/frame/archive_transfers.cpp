@@ -89,6 +89,13 @@ std::vector<uint32_t> ArchiveTransfers::selection() const {
     return m_window.document().listFocus() ? m_window.list().selectedEntries() : treeSelection();
 }
 
+bool ArchiveTransfers::takeBackCut() {
+    const auto* own = qobject_cast<const TransferData*>(QGuiApplication::clipboard()->mimeData());
+    if (!own || !own->transfer().move) return false;
+    QGuiApplication::clipboard()->clear();
+    return true;
+}
+
 void ArchiveTransfers::showCutEntries() {
     MarkCutEntries(m_window.document());
     if (auto* view = qobject_cast<QAbstractItemView*>(m_window.list().currentWidget())) view->viewport()->update();

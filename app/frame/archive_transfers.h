@@ -24,6 +24,7 @@ public:
     // The same for a tab, whose shown folder takes it.
     Qt::DropAction actionFor(const QDropEvent& event, TabData& tab);
     void take(QDropEvent& event, TabData& tab);
+    bool takeBackCut();  // false: no entry of ours waits to be moved
 
 private:
     void bindCommands();

@@ -208,6 +208,16 @@ TEST_F(Transfers, CutEntriesMoveOnceWhenPasted) {
     EXPECT_FALSE(window.commands().action(Cmd::PasteFiles)->isEnabled());
 }
 
+TEST_F(Transfers, EscTakesBackACutBeforeItClosesTheWindow) {
+    window.list().selectPaths({"readme"});
+    trigger(Cmd::CutEntries);
+    trigger(Cmd::Escape);
+    EXPECT_FALSE(tab().entries->marks[entry("readme")] & MarkCut);
+    EXPECT_TRUE(window.isVisible());
+    trigger(Cmd::Escape);
+    EXPECT_FALSE(window.isVisible());
+}
+
 TEST_F(Transfers, FilesCutInAFileManagerGoWhenTheyAreStored) {
     struct {
         const char *type, *text;

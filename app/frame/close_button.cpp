@@ -2,6 +2,24 @@
 
 #include <QPainter>
 
+void PaintCross(QPainter& painter, const QRect& place, QColor colour, bool hasMouse, bool isPressed) {
+    painter.save();
+    painter.setRenderHint(QPainter::Antialiasing);
+    if (hasMouse) {
+        colour.setAlphaF(isPressed ? 0.3F : 0.15F);
+        painter.setPen(Qt::NoPen);
+        painter.setBrush(colour);
+        painter.drawRoundedRect(place, 3, 3);
+    }
+    colour.setAlphaF(hasMouse ? 1.0F : 0.7F);
+    painter.setPen(QPen(colour, 1.4, Qt::SolidLine, Qt::RoundCap));
+    const QPointF middle = QRectF(place).center();
+    constexpr qreal arm = 3.5;
+    painter.drawLine(middle + QPointF(-arm, -arm), middle + QPointF(arm, arm));
+    painter.drawLine(middle + QPointF(-arm, arm), middle + QPointF(arm, -arm));
+    painter.restore();
+}
+
 CloseButton::CloseButton(const QString& name, QWidget* parent) : QAbstractButton(parent) {
     setFocusPolicy(Qt::NoFocus);
     setToolTip(name);
@@ -18,20 +36,7 @@ QSize CloseButton::sizeHint() const {
 
 void CloseButton::paintEvent(QPaintEvent*) {
     QPainter painter(this);
-    painter.setRenderHint(QPainter::Antialiasing);
-    QColor colour = palette().color(QPalette::WindowText);
-    if (underMouse()) {
-        colour.setAlphaF(isDown() ? 0.3F : 0.15F);
-        painter.setPen(Qt::NoPen);
-        painter.setBrush(colour);
-        painter.drawRoundedRect(rect(), 3, 3);
-    }
-    colour.setAlphaF(underMouse() ? 1.0F : 0.7F);
-    painter.setPen(QPen(colour, 1.4, Qt::SolidLine, Qt::RoundCap));
-    const QPointF middle = QRectF(rect()).center();
-    constexpr qreal arm = 3.5;
-    painter.drawLine(middle + QPointF(-arm, -arm), middle + QPointF(arm, arm));
-    painter.drawLine(middle + QPointF(-arm, arm), middle + QPointF(arm, -arm));
+    PaintCross(painter, rect(), palette().color(QPalette::WindowText), underMouse(), isDown());
 }
 
 void CloseButton::enterEvent(QEnterEvent* event) {

@@ -2,7 +2,9 @@
 
 #include <QAbstractButton>
 
-// The small cross with which tabs are closed, for other places.
+// The small cross that closes something.
+void PaintCross(QPainter& painter, const QRect& place, QColor colour, bool hasMouse, bool isPressed);
+
 class CloseButton : public QAbstractButton {
     Q_OBJECT
 

@@ -34,6 +34,7 @@ public:
     void update();                     // asks all rules again
 
     void fillMenuBar(QMenuBar* bar) const;
+    QMenu* menuOf(Cmd command) const;  // where it stands in the menu bar
     // Commands of the tool bar in their order, 0 for a separator: all of them, and those that a new user sees.
     static std::vector<int> toolBarCommands();
     static std::vector<int> firstToolBar();

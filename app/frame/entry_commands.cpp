@@ -19,13 +19,6 @@ constexpr size_t mostPrograms = 12, mostPasswordArchives = 64;
 QString menuText(const QString& text) {
     return QString(text).replace("&", "&&");
 }
-
-QMenu* menuOf(const QAction* action) {
-    for (QObject* place : action->associatedObjects()) {
-        if (auto* menu = qobject_cast<QMenu*>(place)) return menu;
-    }
-    return nullptr;
-}
 }  // namespace
 
 void CMainFrame::bindEntryCommands() {
@@ -53,7 +46,7 @@ void CMainFrame::bindEntryCommands() {
 // Archives whose passwords are known stand in the password manager's menu; without one its own item says what it is for.
 void CMainFrame::bindPasswordArchives() {
     QAction* placeholder = m_commands.action(Cmd::OpenPasswordArchive);
-    QMenu* menu = menuOf(placeholder);
+    QMenu* menu = m_commands.menuOf(Cmd::OpenPasswordArchive);
     connect(menu, &QMenu::aboutToShow, this, [this, menu, placeholder] {
         qDeleteAll(std::exchange(m_passwordItems, {}));
         std::vector<std::string> archives = ArcPasswords().archives();

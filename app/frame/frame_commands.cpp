@@ -12,6 +12,7 @@
 #include "app/core/desktop.h"
 #include "app/core/file_dialogs.h"
 #include "app/frame/address_bar.h"
+#include "app/frame/archive_transfers.h"
 #include "app/frame/main_frame.h"
 #include "app/frame/notification_icon.h"
 #include "app/frame/status_bar.h"
@@ -82,7 +83,7 @@ void CMainFrame::bindTabCommands() {
     m_commands.bind(Cmd::MoveTabToNewWindow, [this, meant] { m_tabDrags->tearOff(meant(), QCursor::pos()); });
     m_commands.bind(Cmd::CloseAllTabs, [this] { m_document.closeOtherTabs(nullptr); });
     m_commands.bind(Cmd::ShowTabList, [this] { showTabList(); });
-    connect(m_tabs, &QTabBar::tabCloseRequested, this,
+    connect(m_tabs, &CMyTabCtrl::tabCloseRequested, this,
             [this](int index) { m_document.closeTab(*m_document.tabs()[static_cast<size_t>(index)]); });
     connect(m_tabs, &QWidget::customContextMenuRequested, this, [this](const QPoint& place) { showTabMenu(place); });
     const std::pair<const char*, int> keys[] = {
@@ -157,7 +158,7 @@ void CMainFrame::OnEscape() {
         m_document.cancelOperation();
     } else if (m_addressBar->isAncestorOf(focusWidget())) {
         m_list->setFocus();
-    } else if (GetProfileInt("Option", "WaytoExit")) {
+    } else if (!m_transfers->takeBackCut() && GetProfileInt("Option", "WaytoExit")) {
         close();
     }
 }

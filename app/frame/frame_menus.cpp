@@ -97,9 +97,10 @@ void CMainFrame::makeMenus() {
     toggle(Cmd::ToggleOpenAfterExtract, "Exploler");
 
     m_viewMenu = new QMenu(this);
+    connect(m_viewMenu, &QMenu::aboutToShow, &m_commands, &CommandTable::update);
     for (Cmd command : viewModes) m_viewMenu->addAction(m_commands.action(command));
     m_viewMenu->addSeparator();
-    m_viewMenu->addAction(m_commands.action(Cmd::ToggleThumbnails));
+    m_viewMenu->addMenu(m_commands.menuOf(Cmd::ToggleThumbnails));
 
     if (m_application.recentFiles().most() > 0) m_toolBar->setDropDown(Cmd::OpenArchive, m_recentMenu);
     m_toolBar->setDropDown(Cmd::Extract, m_destinationMenu);

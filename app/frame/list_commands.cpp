@@ -66,6 +66,7 @@ void CMainFrame::bindListCommands() {
         m_list->invertSelection();
     });
     bindTreeBranch();
+    m_commands.bind(Cmd::ShowColumnSettings, [this] { m_list->showColumnSettings(); });
 
     for (const auto& [command, mode] : modeCommands) {
         m_commands.bindChecked(
@@ -100,6 +101,7 @@ void CMainFrame::bindListCommands() {
     connect(m_tree, &CKAVOROTree::statusTextWanted, m_status, &ArchiveStatusBar::showText);
     connect(m_list, &CKAVOROView::lookChanged, &m_commands, &CommandTable::update);
     connect(m_list, &CKAVOROView::listFontChanged, m_tree, &QWidget::setFont);
+    m_tree->setFont(m_list->font());
     connect(m_tree, &CKAVOROTree::folderOpened, this, playNavigationSound);
     connect(m_list, &CKAVOROView::entryOpened, this, [this](uint32_t entry) {
         if (m_list->rows().entries().isFolder(entry)) playNavigationSound();

@@ -96,7 +96,7 @@ void CMainFrame::arrange() {
     tabs->setContentsMargins(0, 0, 2, 0);
     tabs->setSpacing(0);
     tabs->addWidget(m_tabs, 1);
-    tabs->addWidget(m_tabListButton);
+    tabs->addWidget(m_tabListButton, 0, Qt::AlignTop);
 
     auto* middle = new QWidget(this);
     auto* layout = new QVBoxLayout(middle);
@@ -134,7 +134,8 @@ void CMainFrame::connectDocument() {
     connect(m_tree, &CKAVOROTree::folderOpened, this, &CMainFrame::openFolder);
     connect(m_list, &CKAVOROView::entryOpened, this, &CMainFrame::openEntry);
     connect(m_list, &CKAVOROView::selectionTextChanged, this, [this](const QString& text) {
-        if (isIdle()) m_status->showText(text);
+        m_selected = text;
+        if (isIdle()) showOutcome({});
         m_commands.update();
     });
     connect(&m_application, &CKAVOROApp::settingsApplied, this, &CMainFrame::readSettings);
@@ -191,11 +192,14 @@ void CMainFrame::openArchive(const std::string& given, const std::string& inside
 }
 
 std::vector<std::string> CMainFrame::openPaths() const {
-    std::vector<std::string> paths = {m_document.current().path};
+    std::vector<std::string> paths;
+    const auto add = [&](const TabData& tab) {
+        if (!tab.path.empty() && !tab.isNew) paths.push_back(tab.path);
+    };
+    add(m_document.current());
     for (const auto& tab : m_document.tabs()) {
-        if (tab.get() != &m_document.current()) paths.push_back(tab->path);
+        if (tab.get() != &m_document.current()) add(*tab);
     }
-    std::erase(paths, std::string());
     return paths;
 }
 
@@ -234,7 +238,6 @@ void CMainFrame::showTab() {
     if (!tab.selectNext.empty()) m_list->selectPaths(std::exchange(tab.selectNext, {}));
     m_addressBar->showDefault(tab);
     m_status->showCounts(tab);
-    m_status->showText({});
     m_tabs->refill();
     updateTitle();
     // Whoever is typing a folder or walking through the tree goes on.
@@ -248,12 +251,15 @@ void CMainFrame::showPlaceholder() {
         operation && operation->kind == OperationKind::List && operation->tab == &m_document.current();
     m_list->setPlaceholder(isLoading ? "開いています..."
                            : !hasArchive() ? "書庫ファイルをここへドロップするか、[開く] で選んでください。"
-                           : hasEntries()  ? "このフォルダには何も入っていません。"
-                                           : "この書庫には何も入っていません。");
+                           : hasEntries() ? "このフォルダには何も入っていません。"
+                                          : "この書庫には何も入っていません。");
 }
 
 void CMainFrame::showBusy() {
-    if (!isIdle()) m_list->storeSelection();  // a new listing takes it over
+    if (!isIdle()) {
+        m_outcome.clear();
+        m_list->storeSelection();  // a new listing takes it over
+    }
     m_status->showProgress(m_document.operation());
     m_tabs->refill();
     showPlaceholder();
@@ -261,14 +267,18 @@ void CMainFrame::showBusy() {
         m_status->showCounts(m_document.current());
         // The handler has its outcome only after the operation ended.
         QMetaObject::invokeMethod(
-            this, [this] { m_status->showText(std::exchange(m_outcome, {})); }, Qt::QueuedConnection);
+            this, [this] { showOutcome(m_outcome); }, Qt::QueuedConnection);
     }
     m_commands.update();
 }
 
+// Without an outcome the status bar tells of the selection, and without that in which folder the user is.
 void CMainFrame::showOutcome(const QString& text) {
     m_outcome = text;
-    if (isIdle()) m_status->showText(text);
+    if (!isIdle()) return;
+    const std::string& folder = m_document.current().currentFolder;
+    const QString place = folder.empty() ? QString() : ToQString(folder) + "/";
+    m_status->showText(!text.isEmpty() ? text : !m_selected.isEmpty() ? m_selected : place);
 }
 
 void CMainFrame::updateTitle() {

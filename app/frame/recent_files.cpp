@@ -11,8 +11,20 @@ namespace {
 constexpr const char* section = "Recent File List";
 constexpr const char* pattern = "File%d";
 
+constexpr size_t longest = 48;  // characters of a menu's item
+
+bool startsCharacter(char c) {
+    return (c & 0xC0) != 0x80;
+}
+
 size_t characters(const std::string& text) {
-    return static_cast<size_t>(std::count_if(text.begin(), text.end(), [](char c) { return (c & 0xC0) != 0x80; }));
+    return static_cast<size_t>(std::count_if(text.begin(), text.end(), startsCharacter));
+}
+
+std::string firstCharacters(const std::string& text, size_t wanted) {
+    const auto end =
+        std::find_if(text.begin(), text.end(), [&](char c) { return startsCharacter(c) && wanted-- == 0; });
+    return {text.begin(), end};
 }
 
 }  // namespace
@@ -44,6 +56,8 @@ void CMyRecent::save() const {
 
 std::string CMyRecent::shortPath(const std::string& archive) {
     const size_t firstEnd = archive.find('/', 1), nameStart = archive.rfind('/');
-    if (characters(archive) <= 48 || firstEnd == std::string::npos || nameStart <= firstEnd) return archive;
-    return archive.substr(0, firstEnd + 1) + "..." + archive.substr(nameStart);
+    if (characters(archive) <= longest) return archive;
+    const bool hasMiddle = firstEnd != std::string::npos && nameStart > firstEnd;
+    const std::string text = hasMiddle ? archive.substr(0, firstEnd + 1) + "..." + archive.substr(nameStart) : archive;
+    return characters(text) <= longest ? text : firstCharacters(text, longest - 3) + "...";
 }

@@ -4,6 +4,7 @@
 
 #include "app/archiver/operation.h"
 #include "app/document/tab.h"
+#include "app/views/entry_texts.h"
 #include "common/look/text.h"
 #include "common/text/sizes.h"
 
@@ -13,7 +14,7 @@ namespace {
 std::string runningText(const ArcOperation& operation) {
     if (!operation.status.empty()) return operation.status;
     const std::string& name = operation.currentName;
-    if (name.empty()) return {};
+    if (name.empty()) return operation.kind == OperationKind::List ? GetText(Str::FetchingFileList) : std::string();
     switch (operation.kind) {
         case OperationKind::Extract:
         case OperationKind::ExtractAll:
@@ -37,6 +38,7 @@ ArchiveStatusBar::ArchiveStatusBar(QWidget* parent)
     : QStatusBar(parent), m_text(new QLabel(this)), m_counts(new QLabel(this)), m_progress(new QProgressBar(this)) {
     m_text->setSizePolicy(QSizePolicy::Ignored, QSizePolicy::Preferred);
     m_text->setContentsMargins(6, 0, 0, 0);
+    m_text->setTextFormat(Qt::PlainText);  // whatever marks a name holds
     m_counts->setContentsMargins(0, 0, 6, 0);
     m_progress->setFixedWidth(fontMetrics().averageCharWidth() * 32);
     m_progress->hide();
@@ -58,7 +60,7 @@ void ArchiveStatusBar::showCounts(const TabData& tab) {
 }
 
 void ArchiveStatusBar::showText(const QString& text) {
-    m_fullText = text;
+    m_fullText = OneLine(text);
     fitText();
 }
 

@@ -1,138 +1,267 @@
 #include "app/frame/tab_bar.h"
 
+#include <QHelpEvent>
 #include <QMouseEvent>
+#include <QPainter>
+#include <QToolTip>
 #include <algorithm>
 
 #include "app/document/document.h"
 #include "app/frame/close_button.h"
+#include "app/views/entry_texts.h"
 #include "app/views/file_types.h"
+#include "common/look/look.h"
 #include "common/look/text.h"
 #include "common/settings/profile.h"
 
 namespace {
 
+constexpr int margin = 10, gap = 6, iconEdge = 16, crossEdge = 18;
+constexpr int narrowest = 70, widest = 1024;
+
 int setting(const char* name) {
     return static_cast<int>(GetProfileInt("Option", name));
 }
 
-QString tipOf(const TabData& tab) {
-    return tab.isNew || tab.path.empty() ? ToQString(tab.title) : ToQString(tab.path);
+QFont bold(QFont font) {
+    font.setBold(true);
+    return font;
+}
+
+// In one row tabs share the room; when they would get too narrow, the shown one stays in view.
+void squeeze(std::vector<QRect>& places, int width, int shown) {
+    const int share = std::max(width / static_cast<int>(places.size()), narrowest);
+    int x = 0;
+    for (QRect& place : places) {
+        place.setWidth(std::min(place.width(), share));
+        place.moveLeft(x);
+        x += place.width();
+    }
+    const int beyond = places[static_cast<size_t>(shown)].right() + 1 - width;
+    for (QRect& place : places) place.translate(-std::max(beyond, 0), 0);
 }
 
 }  // namespace
 
-CMyTabCtrl::CMyTabCtrl(CKAVORODoc& document, QWidget* parent) : QTabBar(parent), m_document(document) {
+CMyTabCtrl::CMyTabCtrl(CKAVORODoc& document, QWidget* parent) : QWidget(parent), m_document(document) {
+    InstallTabAccess();
     setObjectName("59395");
     setAccessibleName("タブ ウィンドウ");
-    setExpanding(false);
-    setMovable(true);
-    setUsesScrollButtons(true);
-    setElideMode(Qt::ElideMiddle);
-    setFocusPolicy(Qt::NoFocus);
     setMouseTracking(true);
     setContextMenuPolicy(Qt::CustomContextMenu);
+    QSizePolicy policy(QSizePolicy::Expanding, QSizePolicy::Preferred);
+    policy.setHeightForWidth(true);
+    setSizePolicy(policy);
     takeSettings();
-    connect(this, &QTabBar::currentChanged, this, [this](int index) {
-        if (!m_filling && index >= 0) m_document.selectTab(*m_document.tabs()[static_cast<size_t>(index)]);
-    });
-    connect(this, &QTabBar::tabMoved, this,
-            [this](int from, int to) { m_document.moveTab(static_cast<size_t>(from), static_cast<size_t>(to)); });
 }
 
 void CMyTabCtrl::takeSettings() {
     m_closeMode = setting("TabHideCloseBut");
+    m_severalRows = setting("TabMulti") != 0;
     m_width = setting("TabItemWidth");
-    if (m_width != 0) m_width = std::clamp(m_width, 70, 1024);
-    setDocumentMode(true);
+    if (m_width != 0) m_width = std::clamp(m_width, narrowest, widest);
+    m_icon = setting("TabIcon") ? ColourIcon("package-x-generic") : QIcon();
     refill();
 }
 
 void CMyTabCtrl::refill() {
-    m_filling = true;
-    const int wanted = static_cast<int>(m_document.tabs().size());
-    while (count() > wanted) removeTab(count() - 1);
-    while (count() < wanted) addTab({});
-    const bool icons = setting("TabIcon") != 0, tips = GetProfileInt("Settings", "NotShowToolTip") == 0;
-    const ArcOperation* operation = m_document.operation();
-    for (int i = 0; i < wanted; ++i) {
-        const TabData& tab = *m_document.tabs()[static_cast<size_t>(i)];
-        const bool isLoading = operation && operation->tab == &tab && operation->kind == OperationKind::List;
-        const QString name = ToQString(tab.title).replace("&", "&&") + (tab.isNew ? " *" : "");
-        setTabText(i, isLoading ? "開いています..." : name);
-        setTabToolTip(i, tips ? tipOf(tab) : QString());
-        setTabIcon(i, icons ? ColourIcon("package-x-generic") : QIcon());
-        if (&tab == &m_document.current()) setCurrentIndex(i);
-        if (!tabButton(i, RightSide)) addCloseButton(i);
-    }
-    m_filling = false;
-    showCloseButtons(tabAt(mapFromGlobal(QCursor::pos())));
+    m_places = placesIn(width());
+    m_hovered = underMouse() ? tabAt(mapFromGlobal(QCursor::pos())) : -1;
+    m_held = std::min(m_held, count() - 1);
+    m_heldCross = std::min(m_heldCross, count() - 1);
+    updateGeometry();  // there may be another number of rows
+    update();
 }
 
-void CMyTabCtrl::addCloseButton(int index) {
-    auto* close = new CloseButton("タブを閉じる", this);
-    setTabButton(index, RightSide, close);
-    connect(close, &QAbstractButton::clicked, this, [this, close] {
-        for (int at = 0; at < count(); ++at) {
-            if (tabButton(at, RightSide) == close) return emit tabCloseRequested(at);
+int CMyTabCtrl::count() const {
+    return static_cast<int>(m_document.tabs().size());
+}
+
+int CMyTabCtrl::currentIndex() const {
+    return static_cast<int>(m_document.placeOf(m_document.current()));
+}
+
+const TabData& CMyTabCtrl::tabOf(int tab) const {
+    return *m_document.tabs()[static_cast<size_t>(tab)];
+}
+
+QString CMyTabCtrl::textOf(int tab) const {
+    const TabData& data = tabOf(tab);
+    const ArcOperation* operation = m_document.operation();
+    if (operation && operation->tab == &data && operation->kind == OperationKind::List) return "開いています...";
+    return OneLine(ToQString(data.title)) + (data.isNew ? " *" : "");
+}
+
+// The shown tab's title is bold; all get the room for that, so that none moves when another one is shown.
+int CMyTabCtrl::widthOf(int tab) const {
+    if (m_width != 0) return m_width;
+    const QFontMetrics letters(bold(font()));
+    const int text = std::min(letters.horizontalAdvance(textOf(tab)) + 2, 60 * letters.averageCharWidth());
+    return 2 * margin + (m_icon.isNull() ? 0 : iconEdge + gap) + text + (m_closeMode < 0 ? 0 : crossEdge);
+}
+
+int CMyTabCtrl::rowHeight() const {
+    return std::max(fontMetrics().height() + 12, 30);
+}
+
+std::vector<QRect> CMyTabCtrl::placesIn(int width) const {
+    std::vector<QRect> places;
+    int x = 0, y = 0;
+    for (int tab = 0; tab < count(); ++tab) {
+        const int wanted = m_severalRows ? std::min(widthOf(tab), std::max(width, narrowest)) : widthOf(tab);
+        if (m_severalRows && x > 0 && x + wanted > width) {
+            x = 0;
+            y += rowHeight();
         }
-    });
-}
-
-void CMyTabCtrl::showCloseButtons(int hovered) {
-    const ArcOperation* operation = m_document.operation();
-    for (int i = 0; i < count(); ++i) {
-        const TabData* tab = m_document.tabs()[static_cast<size_t>(i)].get();
-        const bool isWorkedFor = operation && operation->tab == tab;
-        const bool shown = m_closeMode == 0 || (m_closeMode > 0 && i == hovered);
-        if (QWidget* button = tabButton(i, RightSide)) button->setVisible(shown && !isWorkedFor);
+        places.emplace_back(x, y, wanted, rowHeight());
+        x += wanted;
     }
+    if (!m_severalRows && x > width) squeeze(places, width, currentIndex());
+    return places;
 }
 
-void CMyTabCtrl::step(int by) {
-    if (count() > 1) setCurrentIndex((currentIndex() + by + count()) % count());
+QSize CMyTabCtrl::sizeHint() const {
+    return {10 * narrowest, rowHeight()};
 }
 
-bool CMyTabCtrl::stepByWheel(int delta) {
-    const int skipped = std::max(setting("TabUseWheelMouse"), -1);
-    if (skipped < 0 || count() < 2 || m_document.operation()) return false;
-    constexpr int notch = 120;
-    m_turned += delta;
-    if (std::abs(m_turned) < notch * (skipped > 6 ? 2 : skipped + 1)) return true;
-    step(m_turned > 0 ? -1 : 1);
-    m_turned = 0;
-    return true;
+int CMyTabCtrl::heightForWidth(int width) const {
+    return placesIn(width).back().bottom() + 1;
+}
+
+QRect CMyTabCtrl::tabRect(int tab) const {
+    return tab < 0 || tab >= static_cast<int>(m_places.size()) ? QRect() : m_places[static_cast<size_t>(tab)];
+}
+
+int CMyTabCtrl::tabAt(const QPoint& place) const {
+    const auto found = std::ranges::find_if(m_places, [&](const QRect& tab) { return tab.contains(place); });
+    return found == m_places.end() ? -1 : static_cast<int>(found - m_places.begin());
 }
 
 TabData* CMyTabCtrl::tabUnder(const QPoint& place) const {
-    const int index = tabAt(place);
-    return index < 0 ? nullptr : m_document.tabs()[static_cast<size_t>(index)].get();
+    const int tab = tabAt(place);
+    return tab < 0 ? nullptr : m_document.tabs()[static_cast<size_t>(tab)].get();
+}
+
+QRect CMyTabCtrl::crossOf(int tab) const {
+    const TabData& data = tabOf(tab);
+    const ArcOperation* operation = m_document.operation();
+    const bool mayClose = (count() > 1 || !data.isFree()) && !(operation && operation->tab == &data);
+    if (!mayClose || m_closeMode < 0 || (m_closeMode > 0 && tab != m_hovered)) return {};
+    const QRect place = tabRect(tab);
+    return {place.right() - crossEdge - gap / 2, place.center().y() - crossEdge / 2 + 1, crossEdge, crossEdge};
+}
+
+void CMyTabCtrl::paintEvent(QPaintEvent*) {
+    QPainter painter(this);
+    for (int tab = 0; tab < static_cast<int>(m_places.size()); ++tab) paintTab(painter, tab);
+}
+
+void CMyTabCtrl::paintTab(QPainter& painter, int tab) const {
+    const QRect place = tabRect(tab);
+    const bool isShown = tab == currentIndex(), isDark = IsDarkMode();
+    if (isShown) {
+        painter.fillRect(place, isDark ? QColor(80, 80, 80) : palette().color(QPalette::Base));
+        painter.fillRect(QRect(place.topLeft(), QSize(place.width(), 2)), palette().highlight());
+    } else {
+        if (tab == m_hovered) painter.fillRect(place, isDark ? QColor(56, 56, 56) : QColor(233, 246, 255));
+        painter.fillRect(QRect(place.right(), place.top() + 7, 1, place.height() - 14),
+                         isDark ? QColor(80, 80, 80) : palette().color(QPalette::Mid));
+    }
+
+    QRect room = place.adjusted(margin, 0, -margin, 0);
+    if (!m_icon.isNull()) {
+        m_icon.paint(&painter, QRect(room.left(), room.center().y() - iconEdge / 2 + 1, iconEdge, iconEdge));
+        room.setLeft(room.left() + iconEdge + gap);
+    }
+    const QRect cross = crossOf(tab);
+    if (m_closeMode >= 0) room.setRight(place.right() - crossEdge - gap);
+    painter.setFont(isShown ? bold(font()) : font());
+    painter.setPen(palette().color(QPalette::WindowText));
+    painter.drawText(room, Qt::AlignVCenter | Qt::TextSingleLine,
+                     painter.fontMetrics().elidedText(textOf(tab), Qt::ElideMiddle, room.width()));
+    if (cross.isEmpty()) return;
+    const bool hasMouse = underMouse() && cross.contains(mapFromGlobal(QCursor::pos()));
+    PaintCross(painter, cross, palette().color(QPalette::WindowText), hasMouse, tab == m_heldCross);
+}
+
+void CMyTabCtrl::step(int by) {
+    if (count() < 2) return;
+    m_document.selectTab(*m_document.tabs()[static_cast<size_t>((currentIndex() + by + count()) % count())]);
+}
+
+void CMyTabCtrl::moveTab(int from, int to) {
+    m_document.moveTab(static_cast<size_t>(from), static_cast<size_t>(to));
+    refill();
+}
+
+bool CMyTabCtrl::event(QEvent* event) {
+    if (event->type() != QEvent::ToolTip) return QWidget::event(event);
+    const auto* help = static_cast<QHelpEvent*>(event);
+    const int tab = tabAt(help->pos());
+    if (tab < 0 || GetProfileInt("Settings", "NotShowToolTip")) {
+        QToolTip::hideText();
+        return true;
+    }
+    const TabData& data = tabOf(tab);
+    const QString tip = crossOf(tab).contains(help->pos()) ? "タブを閉じる"
+                        : data.isNew || data.path.empty()  ? ToQString(data.title)
+                                                           : ToQString(data.path);
+    QToolTip::showText(help->globalPos(), PlainTip(tip), this, tabRect(tab));
+    return true;
+}
+
+void CMyTabCtrl::changeEvent(QEvent* event) {
+    QWidget::changeEvent(event);
+    if (event->type() == QEvent::FontChange || event->type() == QEvent::StyleChange) refill();
+}
+
+void CMyTabCtrl::resizeEvent(QResizeEvent*) {
+    m_places = placesIn(width());
+}
+
+void CMyTabCtrl::mousePressEvent(QMouseEvent* event) {
+    const int tab = tabAt(event->pos());
+    if (event->button() != Qt::LeftButton || tab < 0) return;
+    if (crossOf(tab).contains(event->pos())) {
+        m_heldCross = tab;
+        update();
+    } else {
+        m_held = tab;
+        m_document.selectTab(*tabUnder(event->pos()));
+    }
 }
 
 void CMyTabCtrl::mouseMoveEvent(QMouseEvent* event) {
-    QTabBar::mouseMoveEvent(event);
-    showCloseButtons(tabAt(event->pos()));
+    const int tab = tabAt(event->pos());
+    m_hovered = tab;
+    update();
+    if (m_held < 0 || tab < 0 || tab == m_held) return;
+    moveTab(m_held, tab);
+    if (tabRect(tab).contains(event->pos()))
+        m_held = tab;
+    else
+        moveTab(tab, m_held);  // beside a wider tab it would jump to and fro
 }
 
 void CMyTabCtrl::mouseReleaseEvent(QMouseEvent* event) {
-    const int index = tabAt(event->pos());
-    if (event->button() == Qt::MiddleButton && index >= 0)
-        emit tabCloseRequested(index);
-    else
-        QTabBar::mouseReleaseEvent(event);
+    const int tab = tabAt(event->pos()), pressed = std::exchange(m_heldCross, -1);
+    m_held = -1;
+    update();
+    const bool onCross = event->button() == Qt::LeftButton && pressed >= 0 && crossOf(pressed).contains(event->pos());
+    if (onCross || (event->button() == Qt::MiddleButton && tab >= 0)) emit tabCloseRequested(tab);
 }
 
-void CMyTabCtrl::leaveEvent(QEvent* event) {
-    QTabBar::leaveEvent(event);
-    showCloseButtons(-1);
+void CMyTabCtrl::leaveEvent(QEvent*) {
+    m_hovered = -1;
+    update();
 }
 
 void CMyTabCtrl::wheelEvent(QWheelEvent* event) {
-    stepByWheel(event->angleDelta().y());
     event->accept();
-}
-
-QSize CMyTabCtrl::tabSizeHint(int index) const {
-    const QSize hint = QTabBar::tabSizeHint(index);
-    const int widest = fontMetrics().averageCharWidth() * 60;
-    return {m_width != 0 ? m_width : std::min(hint.width(), widest), hint.height()};
+    const int skipped = setting("TabUseWheelMouse");
+    if (skipped < 0 || count() < 2 || m_document.operation()) return;
+    constexpr int notch = 120;
+    m_turned += event->angleDelta().y();
+    if (std::abs(m_turned) < notch * (skipped > 6 ? 2 : skipped + 1)) return;
+    step(std::exchange(m_turned, 0) > 0 ? -1 : 1);
 }

@@ -1,37 +1,68 @@
 #pragma once
 
-#include <QTabBar>
+#include <QIcon>
+#include <QWidget>
+#include <vector>
 
 class CKAVORODoc;
 struct TabData;
 
-// One tab for each archive of the document.
-class CMyTabCtrl : public QTabBar {
+// The window's tabs, in as many rows as they need. It holds none of its own: it shows the document's. A click shows a
+// tab, a drag along the bar moves it, its cross and a middle click close it.
+class CMyTabCtrl : public QWidget {
     Q_OBJECT
 
 public:
-    explicit CMyTabCtrl(CKAVORODoc& document, QWidget* parent = nullptr);
+    CMyTabCtrl(CKAVORODoc& document, QWidget* parent);
 
-    void refill();
     void takeSettings();
-    void step(int by);                             // to the next tab or back, round and round
-    bool stepByWheel(int delta);                   // false: the wheel does something else
+    void refill();  // after a change of the document's tabs or of what they show
+    void step(int by);
+    void moveTab(int from, int to);
+
+    int count() const;
+    int currentIndex() const;
+    QString textOf(int tab) const;  // as it stands on the tab
+    QRect tabRect(int tab) const;
+    int tabAt(const QPoint& place) const;          // -1: none
     TabData* tabUnder(const QPoint& place) const;  // null: none
 
+    QSize sizeHint() const override;
+    int heightForWidth(int width) const override;
+
+signals:
+    void tabCloseRequested(int tab);
+
 protected:
+    bool event(QEvent* event) override;
+    void changeEvent(QEvent* event) override;
+    void paintEvent(QPaintEvent* event) override;
+    void resizeEvent(QResizeEvent* event) override;
+    void mousePressEvent(QMouseEvent* event) override;
     void mouseMoveEvent(QMouseEvent* event) override;
     void mouseReleaseEvent(QMouseEvent* event) override;
     void leaveEvent(QEvent* event) override;
     void wheelEvent(QWheelEvent* event) override;
-    QSize tabSizeHint(int index) const override;
 
 private:
-    void addCloseButton(int index);
-    void showCloseButtons(int hovered);
+    const TabData& tabOf(int tab) const;
+    int widthOf(int tab) const;
+    int rowHeight() const;
+    std::vector<QRect> placesIn(int width) const;
+    QRect crossOf(int tab) const;  // empty: it shows none now
+    void paintTab(QPainter& painter, int tab) const;
 
     CKAVORODoc& m_document;
-    bool m_filling = false;
-    int m_closeMode = 1;  // 0: on every tab, 1: on the one under the mouse, -1: none
-    int m_width = 0;      // 0: by the text
-    int m_turned = 0;     // by the wheel since the last switch
+    std::vector<QRect> m_places;
+    QIcon m_icon;         // null: the tabs have none
+    int m_closeMode = 1;  // setting TabHideCloseBut: 0 every tab has a cross, 1 the one under the mouse, -1 none
+    int m_width = 0;      // 0: as wide as the title
+    bool m_severalRows = true;
+    int m_hovered = -1;
+    int m_held = -1;       // the tab that the mouse moves
+    int m_heldCross = -1;  // the one whose cross is pressed
+    int m_turned = 0;      // by the wheel, until it is enough for a step
 };
+
+// Tells screen readers of the tabs.
+void InstallTabAccess();

@@ -3,12 +3,13 @@
 #include <QWidget>
 
 #include "app/document/tab.h"
+#include "app/views/entry_texts.h"
 #include "common/files/folders.h"
 #include "common/look/text.h"
 
 QString ArchiveTitle(const TabData& tab, const QWidget& window) {
     std::error_code ignored;
-    QString title = ToQString(tab.isNew ? tab.title : tab.path);
+    QString title = OneLine(ToQString(tab.isNew ? tab.title : tab.path));
     if (!tab.isNew && CheckFileWritable(tab.path, ignored) != Access::Changeable) {
         title += " (" + Tr(Str::WriteProtectedMark) + ")";
     }

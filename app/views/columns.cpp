@@ -6,6 +6,7 @@
 #include <cstring>
 #include <map>
 
+#include "app/views/entry_texts.h"
 #include "app/views/file_types.h"
 #include "common/look/text.h"
 #include "common/text/names.h"
@@ -21,15 +22,6 @@ int64_t packedSize(const ArcEntryMap& entries, uint32_t entry) {
 int64_t plainSize(const ArcEntryMap& entries, uint32_t entry) {
     const ArcEntry& facts = entries[entry];
     return IsFolder(facts) ? static_cast<int64_t>(entries.totals(entry).size) : facts.size;
-}
-
-// Line ends and other control characters as their pictures, so that a name stays one line.
-QString nameText(std::string_view name) {
-    QString text = ToQString(name);
-    for (QChar& c : text) {
-        if (c.unicode() < 0x20) c = QChar(char16_t(0x2400 + c.unicode()));
-    }
-    return text;
 }
 
 std::string attributeLetters(const ArcEntry& entry) {
@@ -156,7 +148,7 @@ QString ColumnText(const ArcEntryMap& entries, uint32_t entry, Column column, Ar
     }
     switch (column) {
         case Column::Name:
-            return nameText(entries.name(entry));
+            return OneLine(ToQString(entries.name(entry)));
         case Column::Size:
             return sizeText(plainSize(entries, entry));
         case Column::Type:

@@ -38,6 +38,7 @@ public:
 protected:
     void initStyleOption(QStyleOptionViewItem* option, const QModelIndex& index) const override {
         QStyledItemDelegate::initStyleOption(option, index);
+        if (index.column() != 0) option->textElideMode = Qt::ElideRight;
         if (index.column() == 0 || m_view.marksWholeLines()) return;
         option->state &= ~(QStyle::State_Selected | QStyle::State_MouseOver);
     }

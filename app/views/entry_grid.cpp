@@ -66,8 +66,7 @@ void GridPainter::paint(QPainter* painter, const QStyleOptionViewItem& given, co
     painter->save();
     painter->setFont(option.font);
     painter->setClipRect(option.rect);
-    const bool isSelected = option.state & QStyle::State_Selected;
-    painter->setPen(option.palette.color(isSelected ? QPalette::HighlightedText : QPalette::Text));
+    painter->setPen(option.palette.color(QPalette::Text));
     const QRect inside = option.rect.adjusted(margin + boxRoom(), margin / 2, -margin, -margin / 2);
     QRect icon(inside.topLeft(), QSize(m_look.icon, m_look.icon));
     if (m_look.form == GridLook::IconAbove) {
@@ -92,7 +91,7 @@ void GridPainter::paint(QPainter* painter, const QStyleOptionViewItem& given, co
     if (option.state & QStyle::State_HasFocus) {
         QStyleOptionFocusRect frame;
         frame.QStyleOption::operator=(option);
-        frame.backgroundColor = option.palette.color(isSelected ? QPalette::Highlight : QPalette::Base);
+        frame.state |= QStyle::State_KeyboardFocusChange;
         style->drawPrimitive(QStyle::PE_FrameFocusRect, &frame, painter, option.widget);
     }
 }
@@ -103,10 +102,11 @@ void GridPainter::paintIcon(QPainter* painter, const QRect& place, const QStyleO
         m_rows.icon(row, m_look.icon >= 32).paint(painter, place);
         return;
     }
-    // It was made for the screen's own pixels and stands at the foot of its place, above the name.
+    // It was made for the screen's own pixels.
     const double scale = option.widget ? option.widget->devicePixelRatioF() : 1;
     QRect frame(QPoint(), (QSizeF(picture.size()) / scale).toSize().boundedTo(place.size()));
     frame.moveCenter(place.center());
+    if (m_look.form == GridLook::IconAbove) frame.moveBottom(place.bottom());  // near the name
     painter->setRenderHint(QPainter::SmoothPixmapTransform);
     painter->drawPixmap(frame, picture);
 }
@@ -176,6 +176,7 @@ EntryGrid::EntryGrid(EntryListModel& rows, RowSelection& selection, const ListBa
     setMouseTracking(true);
     m_header->setModel(&rows);
     m_header->setSectionsMovable(false);
+    m_header->setStretchLastSection(true);
     m_header->setVisible(GetProfileInt("Option", "HeaderInallViews") != 0);
 }
 

@@ -1,5 +1,6 @@
 #include "app/views/entry_texts.h"
 
+#include <QStringList>
 #include <algorithm>
 #include <filesystem>
 
@@ -83,6 +84,17 @@ QString ArchiveTotalsText(const ListTotals& totals) {
     return showsKilobytes() ? QString(text).replace(" byte(s) ", " ") : text;
 }
 
+QString OneLine(QString text) {
+    for (QChar& c : text) {
+        if (c.unicode() < 0x20) c = QChar(char16_t(0x2400 + c.unicode()));
+    }
+    return text;
+}
+
 QString PlainTip(const QString& text) {
-    return text.isEmpty() ? text : "<p style='white-space:pre-wrap'>" + text.toHtmlEscaped() + "</p>";
+    if (text.isEmpty()) return text;
+    constexpr int widest = 100;  // characters; left to itself the tip would break a path of half that length
+    const QStringList lines = text.split('\n');
+    const bool fits = std::ranges::all_of(lines, [](const QString& line) { return line.size() <= widest; });
+    return QString("<p style='white-space:%1'>").arg(fits ? "pre" : "pre-wrap") + text.toHtmlEscaped() + "</p>";
 }

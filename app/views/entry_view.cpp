@@ -16,6 +16,7 @@
 #include "app/views/file_types.h"
 #include "app/views/name_field.h"
 #include "common/look/controls.h"
+#include "common/look/text.h"
 #include "common/settings/profile.h"
 
 namespace {
@@ -178,7 +179,8 @@ void CKAVOROView::editName(uint32_t entry, const QString& typed) {
     const bool isFolder = m_rows.entries().isFolder(entry);
     auto* field = new NameField(
         *view(), [this, index] { return index.isValid() ? nameRect(index) : QRect(); },
-        typed.isNull() ? m_rows.text(row, Column::Name) : typed, isFolder ? NameField::Whole : NameField::Stem);
+        typed.isNull() ? ToQString(m_rows.entries().name(entry)) : typed,
+        isFolder ? NameField::Whole : NameField::Stem);
     connect(
         field, &NameField::entered, this, [this, entry](const QString& name) { emit nameEntered(entry, name); },
         Qt::QueuedConnection);
@@ -187,12 +189,12 @@ void CKAVOROView::editName(uint32_t entry, const QString& typed) {
 void CKAVOROView::editNewItem(bool isFolder, const QString& name) {
     m_selection.clearSelection();
     view()->scrollToBottom();
-    auto* field = new NameField(*view(), [this] { return newItemRect(); }, name,
-                                isFolder ? NameField::Whole : NameField::Stem);
+    auto* field = new NameField(
+        *view(), [this] { return newItemRect(); }, name, isFolder ? NameField::Whole : NameField::Stem);
     field->addAction(ColourIcon(isFolder ? "folder" : "text-x-generic"), QLineEdit::LeadingPosition);
     connect(
-        field, &NameField::entered, this, [this, isFolder](const QString& text) { emit newItemEntered(isFolder, text); },
-        Qt::QueuedConnection);
+        field, &NameField::entered, this,
+        [this, isFolder](const QString& text) { emit newItemEntered(isFolder, text); }, Qt::QueuedConnection);
 }
 
 // Icon and name; the free room beside them belongs to the frame that selects.
@@ -209,7 +211,8 @@ void CKAVOROView::takeDrops(DropTaker& taker) {
         const uint32_t entry = m_rows.entry(index.row());
         return m_rows.entries().isFolder(entry) ? std::optional(entry) : std::nullopt;
     };
-    for (QAbstractItemView* view : {static_cast<QAbstractItemView*>(m_details), static_cast<QAbstractItemView*>(m_grid)})
+    for (QAbstractItemView* view :
+         {static_cast<QAbstractItemView*>(m_details), static_cast<QAbstractItemView*>(m_grid)})
         new DropArea(*view, taker, folderAt, [this] { return m_rows.folder(); });
 }
 

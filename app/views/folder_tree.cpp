@@ -4,6 +4,7 @@
 #include <QHelpEvent>
 #include <QKeyEvent>
 #include <QToolTip>
+#include <filesystem>
 #include <utility>
 
 #include "app/views/columns.h"
@@ -11,6 +12,7 @@
 #include "app/views/entry_texts.h"
 #include "app/views/name_field.h"
 #include "common/look/controls.h"
+#include "common/look/text.h"
 #include "common/settings/profile.h"
 
 CKAVOROTree::CKAVOROTree(QWidget* parent) : QTreeView(parent) {
@@ -88,10 +90,12 @@ void CKAVOROTree::editName(const QString& typed) {
     if (!index.isValid()) return;
     const uint32_t folder = m_folders.folder(index);
     scrollTo(index);
+    const std::string name =
+        folder == ArcEntryMap::None ? std::filesystem::path(m_archive.path).filename() : m_entries->name(folder);
     const auto place = [this, index] {
         return index.isValid() ? visualRect(index).adjusted(iconSize().width() + 4, 0, 0, 0) : QRect();
     };
-    auto* field = new NameField(*this, place, typed.isNull() ? index.data().toString() : typed,
+    auto* field = new NameField(*this, place, typed.isNull() ? ToQString(name) : typed,
                                 folder == ArcEntryMap::None ? NameField::Stem : NameField::Whole);
     connect(
         field, &NameField::entered, this, [this, folder](const QString& name) { emit nameEntered(folder, name); },

@@ -1,6 +1,7 @@
 #include "app/views/folder_tree_model.h"
 
 #include "app/views/columns.h"
+#include "app/views/entry_texts.h"
 #include "app/views/file_types.h"
 #include "common/look/text.h"
 
@@ -66,7 +67,7 @@ bool FolderTreeModel::hasChildren(const QModelIndex& parent) const {
 QVariant FolderTreeModel::data(const QModelIndex& index, int role) const {
     const uint32_t entry = folder(index);
     const bool isArchive = entry == ArcEntryMap::None;
-    if (role == Qt::DisplayRole) return isArchive ? m_archiveName : ToQString(m_entries->name(entry));
+    if (role == Qt::DisplayRole) return OneLine(isArchive ? m_archiveName : ToQString(m_entries->name(entry)));
     if (role == Qt::ForegroundRole && !isArchive) {
         const QColor colour = m_colours.textOf(*m_entries, entry);
         return colour.isValid() ? QVariant(colour) : QVariant();

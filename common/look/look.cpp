@@ -1,5 +1,6 @@
 #include "common/look/look.h"
 
+#include <QAbstractItemView>
 #include <QApplication>
 #include <QDBusConnection>
 #include <QDBusMessage>
@@ -81,12 +82,19 @@ bool desktopPaletteIsDark() {
     return dark;
 }
 
-// Fusion, whose outlines are a darker window colour, with lighter ones where those would vanish.
+// Fusion with what it lacks: in the dark look outlines that don't vanish, in lists a mark under the mouse and texts
+// that keep their colour when they are selected.
 class LookStyle : public QProxyStyle {
     Q_OBJECT
 
 public:
     LookStyle() : QProxyStyle("Fusion") {}
+
+    using QProxyStyle::polish;
+    void polish(QWidget* widget) override {
+        QProxyStyle::polish(widget);
+        if (auto* view = qobject_cast<QAbstractItemView*>(widget)) view->viewport()->setAttribute(Qt::WA_Hover);
+    }
 
     void drawPrimitive(PrimitiveElement element, const QStyleOption* option, QPainter* painter,
                        const QWidget* widget) const override {
@@ -97,6 +105,21 @@ public:
             case PE_FrameLineEdit:
             case PE_Frame:
                 return draw<QStyleOptionFrame>(element, option, painter, widget);
+            case PE_PanelItemViewItem:
+                if ((option->state & (State_MouseOver | State_Selected | State_Enabled)) ==
+                    (State_MouseOver | State_Enabled))
+                    painter->fillRect(option->rect,
+                                      isDark(option->palette) ? QColor(56, 56, 56) : QColor(233, 246, 255));
+                return QProxyStyle::drawPrimitive(element, option, painter, widget);
+            case PE_FrameFocusRect:
+                if (!qobject_cast<const QAbstractItemView*>(widget))
+                    return QProxyStyle::drawPrimitive(element, option, painter, widget);
+                if (!(option->state & State_KeyboardFocusChange)) return;
+                painter->save();
+                painter->setPen(isDark(option->palette) ? QColor(140, 140, 140) : QColor(130, 190, 240));
+                painter->setBrush(Qt::NoBrush);
+                painter->drawRect(option->rect.adjusted(0, 0, -1, -1));
+                return painter->restore();
             case PE_PanelMenu:
                 QProxyStyle::drawPrimitive(element, option, painter, widget);
                 if (!isDark(option->palette)) return;
@@ -111,6 +134,11 @@ public:
 
     void drawControl(ControlElement element, const QStyleOption* option, QPainter* painter,
                      const QWidget* widget) const override {
+        if (const auto* entry = qstyleoption_cast<const QStyleOptionViewItem*>(option)) {
+            QStyleOptionViewItem same = *entry;
+            same.palette.setBrush(QPalette::HighlightedText, same.palette.text());
+            return QProxyStyle::drawControl(element, &same, painter, widget);
+        }
         const auto* item = qstyleoption_cast<const QStyleOptionMenuItem*>(option);
         if (!item || item->menuItemType != QStyleOptionMenuItem::Separator || !isDark(option->palette))
             return QProxyStyle::drawControl(element, option, painter, widget);
@@ -183,9 +211,19 @@ QPalette lightPalette() {
     return palette;
 }
 
+// The selection of lists and trees is pale, so that icons and coloured names stay readable, and grey where the keyboard
+// does not work.
+void setListPalette(bool dark) {
+    QPalette palette = QApplication::palette();
+    palette.setColor(QPalette::Active, QPalette::Highlight, dark ? QColor(90, 90, 90) : QColor(204, 232, 255));
+    palette.setColor(QPalette::Inactive, QPalette::Highlight, dark ? QColor(68, 68, 68) : QColor(217, 217, 217));
+    palette.setBrush(QPalette::HighlightedText, palette.text());
+    QApplication::setPalette(palette, "QAbstractItemView");
+}
+
 // Lists, trees and logs in the colours that the user chose (red in the low byte).
 void setOwnListColors() {
-    QPalette palette = QApplication::palette();
+    QPalette palette = QApplication::palette("QAbstractItemView");
     const auto use = [&](const char* name, QPalette::ColorRole role) {
         if (!HasProfileValue("Settings", name)) return;
         const auto value = static_cast<uint32_t>(GetProfileInt("Settings", name));
@@ -220,6 +258,7 @@ void ApplyLook() {
     if (!qobject_cast<LookStyle*>(QApplication::style())) QApplication::setStyle(new LookStyle);
     QApplication::setPalette(lightPalette());  // only a change takes back the palettes of single classes
     QApplication::setPalette(dark ? darkPalette() : desktopIsDark ? lightPalette() : QPalette());
+    setListPalette(dark);
     if (hasOwnColors()) setOwnListColors();
 
     QStringList places = QIcon::themeSearchPaths();  // without a desktop session Qt does not know the system's folder
