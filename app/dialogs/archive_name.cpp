@@ -7,6 +7,7 @@
 #include "app/core/dates.h"
 #include "app/dialogs/compress_plan.h"
 #include "common/files/disk_names.h"
+#include "common/files/folders.h"
 #include "common/look/text.h"
 #include "common/settings/profile.h"
 #include "common/text/names.h"
@@ -107,6 +108,14 @@ std::string SourceArchiveName(const CompressPlan& plan, const std::string& sourc
                          .oneFile = isFolder ? std::string() : path.filename().string()};
     naming.extension = ExtensionCase(naming.base);
     return ExpandArchiveNameDate(naming);
+}
+
+std::string FindFirstVolume(const std::string& archive) {
+    const std::string whole = fs::path(archive).replace_extension();
+    for (const char* ending : {"001.CAB", ".part1.rar", ".part01.rar", ".part001.rar"}) {
+        if (IsThere(whole + ending)) return whole + ending;
+    }
+    return IsThere(archive) ? archive : std::string();
 }
 
 ArcFile PlannedArchive(CompressFormat format, const std::vector<std::string>& sources, const std::string& archive) {

@@ -20,13 +20,17 @@ struct CompressPlan {
     bool oneEach = false;      // an archive for each source, each named after it: SourceArchiveName
     bool belowFolder = false;  // what lies in a folder that was given, without the folder itself
 
-    // Afterwards, in this order. Volumes are neither tested, split nor opened.
-    bool test = false, split = false, open = false;
+    // Afterwards, in this order. Volumes are neither tested nor opened.
+    bool test = false, open = false;
     enum Sources { Keep, ToTrash, Delete };
     Sources sourcesGo = Keep;  // only what VerifyStored found in the archive
 
     std::string archive() const { return folder + (folder.ends_with('/') ? "" : "/") + name; }
+    bool inVolumes() const { return choices.format == CompressFormat::CabVolumes || choices.volumeKiB; }
 };
+
+// With what a set of volumes begins: "a001.CAB", "a.part1.rar", or the archive itself. Empty when none is there.
+std::string FindFirstVolume(const std::string& archive);
 
 // What the archive of these sources will be, for CollectFiles and MakeCommand. A single file goes into gz and its kin
 // as it is, unless the archive's name says that it is a tar.

@@ -4,6 +4,7 @@
 
 #include "app/dialogs/archive_name.h"
 #include "app/operations/store_files.h"
+#include "app/operations/test_report.h"
 #include "common/files/folders.h"
 #include "common/files/safe_file.h"
 #include "common/files/work_folders.h"
@@ -29,73 +30,89 @@ std::vector<std::string> contentsOf(const std::vector<std::string>& sources) {
 class Creation {
 public:
     Creation(QWidget* owner, const CompressPlan& plan, ArcOperation& running, CreatedArchives& created)
-        : owner(owner), plan(plan), running(running), created(created), format(*plan.choices.format) {}
+        : owner(owner), plan(plan), running(running), created(created) {}
 
     bool make(const std::vector<std::string>& sources, const std::string& path) {
         const std::vector<std::string> items = plan.belowFolder ? contentsOf(sources) : sources;
         running.choices = plan.choices;
-        return plan.existing == CompressPlan::Add && IsThere(path) ? addTo(path, items) : makeNew(path, items);
+        ArcFile archive = PlannedArchive(*plan.choices.format, items, path);
+        StoredFiles stored;
+        const bool adds = plan.existing == CompressPlan::Add && IsThere(path);
+        const bool isMade = plan.inVolumes() ? makeVolumes(archive, items, stored)
+                            : adds           ? addTo(archive, items, stored)
+                                             : makeNew(archive, items, stored);
+        return isMade && finish(archive, sources, stored);
+    }
+
+    // In one window for all archives.
+    void tellTests() const {
+        if (!tests.isEmpty() && !running.cancel) tests.show(owner);
     }
 
 private:
-    bool addTo(const std::string& path, const std::vector<std::string>& items) {
-        std::error_code trouble;
-        const ArcFile archive = GetArc().GetArcType(path, trouble);
-        if (!GetArc().MayChange(archive, running)) return false;
-        const StoredFiles stored = StoreFiles(archive, items, {}, running);
-        return isStored(stored) && finish(archive, items, stored);
-    }
-
-    // Beside the old archive there is no free name for sure, so the new one grows in a private place.
-    bool makeNew(const std::string& path, const std::vector<std::string>& items) {
-        std::error_code trouble;
-        const bool oneFile = items.size() == 1 && fs::is_regular_file(items.front(), trouble);
-        ArcFile archive{.path = path, .type = archiveType(format), .tarKind = tarKind(format, oneFile)};
-        const bool replaces = IsThere(path);
-        if (replaces) archive.path = GetUniqueTempPath("new", fs::path(path).filename(), trouble);
-        if (replaces && trouble) {
-            ShowSystemErrorBox(trouble, ToQString(path), owner);
-            return false;
-        }
-        const StoredFiles stored = StoreFiles(archive, items, {}, running);
-        if (!isStored(stored)) return false;
-        if (replaces && !MoveFile(archive.path, path, plan.existing == CompressPlan::Replace, trouble)) {
-            ShowSystemErrorBox(trouble, ToQString(path), owner);
-            return false;
-        }
-        archive.path = path;
-        return finish(archive, items, stored);
-    }
-
-    bool isStored(const StoredFiles& stored) {
+    bool store(const ArcFile& archive, const std::vector<std::string>& items, StoredFiles& stored) {
+        stored = StoreFiles(archive, items, {}, running);
         created.needsPassword = stored.result.code == ArcPasswordWrong && stored.result.failures.empty();
         return stored.done();
     }
 
-    bool finish(const ArcFile& archive, const std::vector<std::string>& items, const StoredFiles& stored) {
+    bool refuse(const std::error_code& reason, const std::string& path) {
+        ShowSystemErrorBox(reason, ToQString(path), owner);
+        return false;
+    }
+
+    bool addTo(ArcFile& archive, const std::vector<std::string>& items, StoredFiles& stored) {
+        std::error_code trouble;
+        archive = GetArc().GetArcType(archive.path, trouble);
+        return GetArc().MayChange(archive, running) && store(archive, items, stored);
+    }
+
+    // Beside the old archive there is no free name for sure, so the new one grows in a private place.
+    bool makeNew(ArcFile& archive, const std::vector<std::string>& items, StoredFiles& stored) {
+        const std::string path = archive.path;
+        if (!IsThere(path)) return store(archive, items, stored);
+        std::error_code trouble;
+        archive.path = GetUniqueTempPath("new", fs::path(path).filename(), trouble);
+        if (trouble) return refuse(trouble, path);
+        if (!store(archive, items, stored)) return false;
+        if (!MoveFile(archive.path, path, plan.existing == CompressPlan::Replace, trouble))
+            return refuse(trouble, path);
+        archive.path = path;
+        return true;
+    }
+
+    // Named after the archive, and never over others that are there.
+    bool makeVolumes(ArcFile& archive, const std::vector<std::string>& items, StoredFiles& stored) {
+        const std::string there = FindFirstVolume(archive.path);
+        if (!there.empty()) return refuse(std::make_error_code(std::errc::file_exists), there);
+        if (!store(archive, items, stored)) return false;
+        archive.path = FindFirstVolume(archive.path);
+        return true;
+    }
+
+    bool finish(const ArcFile& archive, const std::vector<std::string>& sources, const StoredFiles& stored) {
         created.made.push_back(archive.path);
-        const bool isSplit = plan.choices.volumeKiB.value_or(0) != 0;
-        if (plan.test && !isSplit) {
-            const ArcCommand test = GetArc().MakeCommand(OperationKind::Test, archive);
-            if (GetArc().Command(test, running).code != ArcDone) return false;
-        }
-        if (plan.split && !isSplit) {
-            AppMessageBox(
-                "書庫の分割保存はまだできません。書庫は分割せずに作成しました。\n\n" + ToQString(archive.path),
-                Box::Information, owner);
-        }
+        if (plan.test && !plan.inVolumes() && !passesTest(archive)) return false;
         const SourcesGo how = plan.sourcesGo == CompressPlan::Delete ? SourcesGo::Deleted : SourcesGo::ToTrash;
         const bool gone = plan.sourcesGo == CompressPlan::Keep ||
-                          RemoveStoredSources(owner, archive, items, stored, {}, how, running);
-        if (plan.open && !isSplit) created.toOpen.push_back(archive.path);
+                          RemoveStoredSources(owner, archive, sources, stored, {}, how, running);
+        if (plan.open && !plan.inVolumes()) created.toOpen.push_back(archive.path);
         return gone;
+    }
+
+    bool passesTest(const ArcFile& archive) {
+        const OperationKind kind = std::exchange(running.kind, OperationKind::Test);  // the report tells the failures
+        const ArcResult result = GetArc().Command(GetArc().MakeCommand(OperationKind::Test, archive), running);
+        running.kind = kind;
+        tests.add(archive.path, result);
+        return isSound(result);
     }
 
     QWidget* owner;
     const CompressPlan& plan;
     ArcOperation& running;
     CreatedArchives& created;
-    const CompressFormat format;
+    TestReport tests;
 };
 
 bool isBuiltByTools(CompressFormat format) {
@@ -132,6 +149,7 @@ CreatedArchives CreateArchives(QWidget* owner, const CompressPlan& plan, ArcOper
             created.done = false;
         if (operation.cancel) break;
     }
+    creation.tellTests();
     return created;
 }
 
