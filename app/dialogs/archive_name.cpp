@@ -7,6 +7,7 @@
 #include "app/core/dates.h"
 #include "app/dialogs/compress_plan.h"
 #include "common/files/disk_names.h"
+#include "common/files/folders.h"
 #include "common/look/text.h"
 #include "common/settings/profile.h"
 #include "common/text/names.h"

@@ -44,6 +44,13 @@ CompressFormat selfExtractorOf(CompressFormat format) {
     }
 }
 
+// "Report 2.1", "Dr. Jones" and ".config" have none.
+bool hasExtension(const std::string& name) {
+    const std::string extension = fs::path(name).extension();
+    return extension.size() > 1 && extension.find(' ') == extension.npos &&
+           extension.find_first_not_of("0123456789", 1) != extension.npos;
+}
+
 bool canAdd(CompressFormat format) {
     return format == CompressFormat::Lzh || format == CompressFormat::Zip || format == CompressFormat::Cab ||
            format == CompressFormat::SevenZip;
@@ -56,8 +63,7 @@ void CMyCompressShExt::accept() {
     m_plan.existing = CompressPlan::New;
     fillPlan(m_each->isChecked() ? page()->format() : takeFormatFromName());
     if (!CheckFormatTools()) return;
-    if (!askAboutVolumes()) return;
-    if (!m_each->isChecked() && !askAboutExisting()) return;
+    if (!askAboutVolumes() || (!m_each->isChecked() && !askAboutExisting())) return;
     remember();
     QDialog::accept();
 }
@@ -100,12 +106,12 @@ bool CMyCompressShExt::checkName() {
 
 // A typed extension chooses the format, ".tar.gz" as well as ".tgz"; one that belongs to none is the user's own.
 CompressFormat CMyCompressShExt::takeFormatFromName() {
-    const std::string name = FoldCase(m_plan.name);
     const CompressFormat now = page()->format();
-    if (name.find('.') == name.npos) {
+    if (!hasExtension(m_plan.name)) {
         m_plan.name += ArchiveExtension(m_naming);
         return now;
     }
+    const std::string name = FoldCase(m_plan.name);
     const auto fits = [&](CompressFormat format) {
         return name.ends_with(archiveExtension(format, false, false)) ||
                name.ends_with(archiveExtension(format, false, true)) || name.ends_with(archiveExtension(format, true));
@@ -136,7 +142,6 @@ void CMyCompressShExt::fillPlan(CompressFormat format) {
     m_plan.oneEach = m_each->isChecked();
     m_plan.belowFolder = m_below->isEnabled() && m_below->isChecked();
     m_plan.test = m_test->isEnabled() && m_test->isChecked();
-    m_plan.split = m_split->isChecked();
     m_plan.open = m_open->isEnabled() && m_open->isChecked();
     m_plan.sourcesGo = !m_delete->isChecked()   ? CompressPlan::Keep
                        : m_forGood->isChecked() ? CompressPlan::Delete
@@ -183,7 +188,7 @@ bool CMyCompressShExt::askAboutVolumes() {
     if (!m_plan.hasVolumes()) return true;
     const int answer = AppMessageBox(Str::MultiVolumeQuestion, Box::YesNoCancel | Box::Question, this);
     if (answer == Button::Yes) {
-        m_plan.test = m_plan.split = m_plan.open = false;
+        m_plan.test = m_plan.open = false;
     } else if (answer == Button::No) {
         if (choices.format == CompressFormat::CabVolumes) choices.format = CompressFormat::Cab;
         choices.volumeKiB.reset();
@@ -206,7 +211,6 @@ void CMyCompressShExt::remember() {
     if (m_keepAfter->isChecked()) {
         if (!m_plan.oneEach) WriteProfileInt("Old", "AfterOpenArc", m_open->isChecked());
         WriteProfileInt("Old", "AfterDelete", m_delete->isChecked());
-        WriteProfileInt("Old", "AfterDivision", m_split->isChecked());
         WriteProfileInt("Old", "AfterCheck", m_test->isChecked());
         WriteProfileInt("Old", "MoveToRecycled", m_forGood->isChecked());
     }

@@ -92,6 +92,7 @@ TEST_F(CreationDialog, TypedExtensionChoosesTheFormat) {
         const char *typed, *made;
         CompressFormat format;
     } cases[] = {{"backup", "backup.zip", CompressFormat::Zip},
+                 {"report 2.1", "report 2.1.zip", CompressFormat::Zip},
                  {"backup.TGZ", "backup.TGZ", CompressFormat::TarGz},
                  {"a.tar.zst", "a.tar.zst", CompressFormat::TarZst},
                  {"a.7z", "a.7z", CompressFormat::SevenZip},

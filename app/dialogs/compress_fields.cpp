@@ -27,11 +27,13 @@ void CMyCompressShExt::chooseFolder(const std::string& folder) {
 
 void CMyCompressShExt::browse() {
     const QStringList filter = Tr(Str::AllArchivesFilter).split('|');
+    // The first pattern completes a name without extension.
+    const QString patterns = "*" + ToQString(ArchiveExtension(m_naming)) + " " + filter.value(1).replace(';', ' ');
     const std::vector<std::string> chosen =
         ShowFileDialog({.owner = this,
                         .title = Tr(Str::ChooseTargetTitle),
                         .start = typedFolder(),
-                        .types = {{filter.value(0), filter.value(1).replace(';', ' ')}, {"すべてのファイル", "*"}},
+                        .types = {{filter.value(0), patterns}, {"すべてのファイル", "*"}},
                         .mode = FileRequest::Save,
                         .name = FromQString(m_name->currentText()),
                         .askOverwrite = false});  // OK asks, and offers to add

@@ -21,8 +21,8 @@ struct CompressPlan {
     bool oneEach = false;      // an archive for each source, each named after it: SourceArchiveName
     bool belowFolder = false;  // what lies in a folder that was given, without the folder itself
 
-    // Afterwards, in this order. Volumes are neither tested, split nor opened.
-    bool test = false, split = false, open = false;
+    // Afterwards, in this order. Volumes are neither tested nor opened.
+    bool test = false, open = false;
     enum Sources { Keep, ToTrash, Delete };
     Sources sourcesGo = Keep;  // only what VerifyStored found in the archive
 

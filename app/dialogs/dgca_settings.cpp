@@ -16,7 +16,7 @@ CGCaComCfg::CGCaComCfg(QWidget* owner) : SettingsDialog(owner, "GCA / DGCA 圧�
 
     QVBoxLayout* packing = group(0, "圧縮方法");
     const auto modes =
-        choices({"Ungca32", "CompressionMode"}, {{1454, "ソリッド圧縮(&S)", 2}, {1452, "非圧縮(&N)", 0}});
+        choices({"Ungca32", "CompressionMode"}, {{1454, "ソリッド圧縮(&S)", 2}, {1452, "非圧縮(&U)", 0}});
     packing->addWidget(Row({modes[0], modes[1]}));
     recoveryRecord(packing, "Ungca32", 9);
     unpackedFiles(packing, "Ungca32", 1008);
@@ -30,7 +30,7 @@ CGCaComCfg::CGCaComCfg(QWidget* owner) : SettingsDialog(owner, "GCA / DGCA 圧�
     browse->setAutoDefault(false);
     encrypt->setChecked(kind != 0);
     (kind == 2 ? byFile : byPassword)->setChecked(true);
-    auto* key = Row({browse, file}, false);
+    auto* key = Row({file, browse}, false);
     EnabledBy(byFile, {key});
     auto* ways = new QWidget;
     auto* inside = new QVBoxLayout(ways);

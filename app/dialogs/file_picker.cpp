@@ -3,14 +3,41 @@
 #include <QCheckBox>
 #include <QDialogButtonBox>
 #include <QFileDialog>
+#include <QFileSystemModel>
 #include <QGridLayout>
+#include <QHeaderView>
 #include <QLineEdit>
+#include <QStyledItemDelegate>
 #include <QTreeView>
 
+#include "app/views/columns.h"
+#include "app/views/file_types.h"
 #include "common/look/controls.h"
 #include "common/look/message_box.h"
+#include "common/text/sizes.h"
 
 namespace {
+
+// Size, type and date as the list of an archive shows them.
+class FactsDelegate : public QStyledItemDelegate {
+public:
+    using QStyledItemDelegate::QStyledItemDelegate;
+
+protected:
+    void initStyleOption(QStyleOptionViewItem* option, const QModelIndex& index) const override {
+        QStyledItemDelegate::initStyleOption(option, index);
+        const auto* files = qobject_cast<const QFileSystemModel*>(index.model());
+        if (!files) return;
+        const bool isFolder = files->isDir(index);
+        if (index.column() == 1)
+            option->text = isFolder
+                               ? QString()
+                               : ToQString(FormatSizeText(static_cast<uint64_t>(files->size(index)), SizeForm::Column));
+        if (index.column() == 2)
+            option->text = isFolder ? "フォルダ" : FileTypeText(FromQString(files->fileName(index)));
+        if (index.column() == 3) option->text = TimeText(FromUnixTime(files->lastModified(index).toSecsSinceEpoch()));
+    }
+};
 
 // The file dialog of the desktop's toolkit takes files or folders; its list selects both, so the list is what counts.
 class CCompressFileDlg : public QFileDialog {
@@ -30,6 +57,7 @@ public:
                                                                      : "圧縮後、圧縮元ファイルを削除する(&D)"),
                             1086);
         m_remove->setVisible(purpose != PickFor::List);
+        showFacts();
         connect(ok, &QPushButton::clicked, this, &CCompressFileDlg::take);
         connect(cancel, &QPushButton::clicked, this, &QDialog::reject);
         QHBoxLayout* buttons = ButtonRow({ok, cancel});
@@ -51,6 +79,22 @@ protected:
     void accept() override { take(); }  // Enter, or a double click on a file
 
 private:
+    void showFacts() {
+        auto* list = findChild<QTreeView*>("treeView");
+        if (!list) return;
+        const QFontMetrics letters = list->fontMetrics();
+        int others = 0;
+        for (const auto& [column, widest] :
+             {std::pair(1, "9,999,999 KB"), {2, "AutoCAD 図面ファイル"}, {3, "2000/12/30 20:00:00"}}) {
+            const int width = letters.horizontalAdvance(widest) + letters.lineSpacing();
+            list->setItemDelegateForColumn(column, new FactsDelegate(list));
+            list->header()->resizeSection(column, width);
+            others += width;
+        }
+        list->header()->setSectionResizeMode(0, QHeaderView::Stretch);  // names take the rest
+        resize(others + letters.lineSpacing() * 32, letters.lineSpacing() * 32);
+    }
+
     void take() {
         m_paths.clear();
         const auto* list = findChild<QTreeView*>("treeView");

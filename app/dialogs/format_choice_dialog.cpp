@@ -30,10 +30,10 @@ constexpr FormatRow formats[] = {
     {1117, "&cab", nullptr, CompressFormat::Cab, nullptr},
     {1118, "&rar", nullptr, CompressFormat::Rar, "RAR"},
     {1120, "&dgca", nullptr, CompressFormat::Dgca, "Ungca32"},
-    {1121, "&tar", nullptr, CompressFormat::Tar, nullptr},
+    {1121, "tar", nullptr, CompressFormat::Tar, nullptr},
     {1122, "tar-&gz", "&gzip", CompressFormat::TarGz, nullptr},
     {1123, "tar-&bz2", "&bzip2", CompressFormat::TarBz2, nullptr},
-    {1125, "tar-lz&ma", "lz&ma", CompressFormat::TarLzma, nullptr},
+    {1125, "tar-lzm&a", "lzm&a", CompressFormat::TarLzma, nullptr},
     {1124, "tar-&xz", "&xz", CompressFormat::TarXz, nullptr},
     {1126, "tar-z&st", "z&std", CompressFormat::TarZst, nullptr},
 };
@@ -84,7 +84,7 @@ public:
         layout->setSpacing(12);
         layout->addLayout(top);
         layout->addWidget(group);
-        auto* ok = Numbered(new QPushButton("&OK", this), Button::Ok);
+        auto* ok = Numbered(new QPushButton("OK", this), Button::Ok);
         auto* cancel = Numbered(new QPushButton("キャンセル", this), Button::Cancel);
         connect(settings, &QPushButton::clicked, this, &CCompressChoice::openSettings);
         connect(ok, &QPushButton::clicked, this, &CCompressChoice::accept);

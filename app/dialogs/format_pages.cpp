@@ -41,13 +41,17 @@ FormatPage::SelfExtractor FormatPage::addSelfExtractor(int box, int kinds, Archi
         if (choice.value >> 16 == mode) made.kinds->setCurrentIndex(made.kinds->count() - 1);
     }
     made.kinds->setAccessibleName("自己解凍書庫の種類");
-    made.kinds->setVisible(made.kinds->count() > 1);
-    made.box->setEnabled(!list.choices.empty());
-    if (list.choices.empty()) made.box->setToolTip("自己解凍モジュールがインストールされていません");
+    if (list.choices.size() < 2) made.kinds->hide();
     EnabledBy(made.box, {made.kinds});
     connect(made.box, &QCheckBox::clicked, this, &FormatPage::formatChanged);
-    add(Row({made.box, made.kinds}));
+    QWidget* row = Row({made.box, made.kinds});
+    if (list.choices.empty()) row->hide();
+    add(row);
     return made;
+}
+
+void FormatPage::SelfExtractor::choose(bool on) const {
+    box->setChecked(on && kinds->count() > 0);
 }
 
 int FormatPage::SelfExtractor::mode() const {

@@ -33,10 +33,11 @@ protected:
     void add(QWidget* part);
     void addSettingsButton();  // the last part
 
-    // The box that makes a self-extractor, and which one; out of use where no module is installed.
+    // The box that makes a self-extractor, and which one; neither is shown where no module is installed.
     struct SelfExtractor {
         QCheckBox* box;
         QComboBox* kinds;
+        void choose(bool on) const;
         int mode() const;
     };
     SelfExtractor addSelfExtractor(int box, int kinds, ArchiveTypeCode type, int64_t mode);

@@ -55,7 +55,7 @@ public:
     CompressFormat format() const override {
         return m_sfx.box->isChecked() ? CompressFormat::LzhSfx : CompressFormat::Lzh;
     }
-    void choose(CompressFormat format) override { m_sfx.box->setChecked(format == CompressFormat::LzhSfx); }
+    void choose(CompressFormat format) override { m_sfx.choose(format == CompressFormat::LzhSfx); }
     void reload() override {
         const std::string options = GetProfileString("Option", "UserCompressOption");
         int method = 1;
@@ -87,7 +87,7 @@ class ZipPage : public FormatPage {
 public:
     ZipPage() : m_level(new LevelBox(1305)), m_encrypt(Numbered(new QCheckBox("暗号化(パスワード)書庫(&E)"), 1298)) {
         QWidget* row;
-        m_writer = radios(this, row, {{1612, "Zelb&or.so"}, {1613, "&7z.so"}});
+        m_writer = radios(this, row, {{1612, "&Zelbor.so"}, {1613, "&7z.so"}});
         add(row);
         add(m_level);
         add(m_encrypt);
@@ -102,7 +102,7 @@ public:
     CompressFormat format() const override {
         return m_sfx.box->isChecked() ? CompressFormat::ZipSfx : CompressFormat::Zip;
     }
-    void choose(CompressFormat format) override { m_sfx.box->setChecked(format == CompressFormat::ZipSfx); }
+    void choose(CompressFormat format) override { m_sfx.choose(format == CompressFormat::ZipSfx); }
     void reload() override {
         m_writer->button(GetProfileInt("Zip32", "Use7zLibrary") != 0)->setChecked(true);
         m_encrypt->setChecked(GetProfileInt("Zip32", "Encrypt") != 0);
@@ -144,7 +144,7 @@ public:
           m_volumes(Numbered(new QCheckBox("マルチボリューム書庫(&U)"), 1270)),
           m_size(Numbered(new QPushButton("ボリュームサイズ(&V)..."), 1313)) {
         QWidget* row;
-        m_method = radios(this, row, {{1463, "MS&ZIP形式"}, {1464, "&LZX形式"}, {1462, "非圧縮(&N)"}});
+        m_method = radios(this, row, {{1463, "MS&ZIP形式"}, {1464, "LZX形式(&W)"}, {1462, "非圧縮(&K)"}});
         add(row);
         add(m_level);
         m_size->setAutoDefault(false);
@@ -170,7 +170,7 @@ public:
     }
     void choose(CompressFormat format) override {
         m_volumes->setChecked(format == CompressFormat::CabVolumes);
-        m_sfx.box->setChecked(format == CompressFormat::CabSfx);
+        m_sfx.choose(format == CompressFormat::CabSfx);
     }
     void reload() override {
         const int mode = settingOf("Cab32", "CompressMode");

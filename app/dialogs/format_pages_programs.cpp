@@ -76,7 +76,7 @@ public:
     CompressFormat format() const override {
         return m_sfx.box->isChecked() ? CompressFormat::RarSfx : CompressFormat::Rar;
     }
-    void choose(CompressFormat format) override { m_sfx.box->setChecked(format == CompressFormat::RarSfx); }
+    void choose(CompressFormat format) override { m_sfx.choose(format == CompressFormat::RarSfx); }
     void reload() override {
         const auto recovery = static_cast<int>(GetProfileInt("RAR", "RecoveryRec"));
         m_method->setCurrentIndex(static_cast<int>(GetProfileInt("RAR", "RarCompressLevel")));
@@ -103,7 +103,7 @@ private:
     QPushButton* m_size = Numbered(new QPushButton("ボリュームサイズ(&V)..."), 1313);
     QCheckBox *m_encrypt = box(1541, "暗号化書庫(&E)"), *m_recovery = box(1556, "リカバリレコード(&Y)"),
               *m_volumes = box(1546, "マルチボリューム書庫(&U)"),
-              *m_pause = box(1619, "ボリューム作成前に一旦停止(&T)"), *m_solid = box(1566, "ソリッド書庫(&B)"),
+              *m_pause = box(1619, "ボリューム作成前に一旦停止(&J)"), *m_solid = box(1566, "ソリッド書庫(&B)"),
               *m_lock = box(1567, "書庫をロック(&K)");
     SelfExtractor m_sfx;
 };
@@ -124,7 +124,7 @@ public:
     CompressFormat format() const override {
         return m_sfx.box->isChecked() ? CompressFormat::SevenZipSfx : CompressFormat::SevenZip;
     }
-    void choose(CompressFormat format) override { m_sfx.box->setChecked(format == CompressFormat::SevenZipSfx); }
+    void choose(CompressFormat format) override { m_sfx.choose(format == CompressFormat::SevenZipSfx); }
     void reload() override {
         m_level->setCurrentIndex(static_cast<int>(GetProfileInt("7-Zip", "CompressLevel")));
         m_solid->setChecked(isSet("7-Zip", "Solid"));
@@ -145,7 +145,7 @@ public:
 
 private:
     QComboBox* m_level = Numbered(new QComboBox, 1579);
-    QCheckBox *m_solid = box(1566, "ソリッド書庫(&B)"), *m_header = box(1578, "ヘッダも圧縮(&H)"),
+    QCheckBox *m_solid = box(1566, "ソリッド書庫(&B)"), *m_header = box(1578, "ヘッダも圧縮(&J)"),
               *m_encrypt = box(1711, "暗号化(パスワード)書庫(&E)");
     SelfExtractor m_sfx;
 };

@@ -52,7 +52,7 @@ CLHaCompDefCfg::CLHaCompDefCfg(QWidget* owner) : SettingsDialog(owner, "LHA 圧�
         levels->setCurrentIndex(2);
     });
     onStore([=] { WriteProfileInt("Unlha32", "HeaderLevel", levels->currentIndex()); });
-    auto* label = new QLabel("ヘッダレベル(&H):");
+    auto* label = new QLabel("ヘッダレベル(&V):");
     label->setBuddy(levels);
     packing->addWidget(Row({label, levels}));
 
@@ -64,7 +64,7 @@ CLHaCompDefCfg::CLHaCompDefCfg(QWidget* owner) : SettingsDialog(owner, "LHA 圧�
 
 CCabCompressLevel::CCabCompressLevel(QWidget* owner) : SettingsDialog(owner, "CAB 圧縮時デフォルトの設定") {
     const auto kinds =
-        choices({"Cab32", "CompressMode"}, {{1463, "MS&ZIP形式", 0}, {1464, "&LZX形式", 1}, {1462, "非圧縮(&N)", -1}});
+        choices({"Cab32", "CompressMode"}, {{1463, "MS&ZIP形式", 0}, {1464, "&LZX形式", 1}, {1462, "非圧縮(&K)", -1}});
     group(0, "圧縮方法")->addWidget(Row({kinds[0], kinds[1], kinds[2]}));
     auto* level = new LevelBox(1096);
     level->setRange(15, 21, static_cast<int>(GetProfileInt("Cab32", "CompressLevel")));

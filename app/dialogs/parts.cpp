@@ -1,6 +1,7 @@
 #include "app/dialogs/parts.h"
 
 #include <QAbstractButton>
+#include <QGridLayout>
 #include <QSignalBlocker>
 #include <QToolButton>
 #include <memory>
@@ -12,9 +13,24 @@ QWidget* Row(std::initializer_list<QWidget*> parts, bool packed) {
     auto* row = new QWidget;
     auto* inside = new QHBoxLayout(row);
     inside->setContentsMargins(0, 0, 0, 0);
-    for (QWidget* part : parts) inside->addWidget(part, !packed && part == *(parts.end() - 1) ? 1 : 0);
+    for (QWidget* part : parts) inside->addWidget(part);
     if (packed) inside->addStretch();
     return row;
+}
+
+QWidget* LabelledRows(std::initializer_list<Labelled> rows) {
+    auto* made = new QWidget;
+    auto* grid = new QGridLayout(made);
+    grid->setContentsMargins(0, 0, 0, 0);
+    for (const Labelled& row : rows) {
+        auto* label = new QLabel(row.text);
+        label->setBuddy(row.part);
+        const int at = grid->rowCount();
+        grid->addWidget(label, at, 0);
+        grid->addWidget(row.part, at, 1);
+    }
+    grid->setColumnStretch(2, 1);
+    return made;
 }
 
 QWidget* Indented(QWidget* part) {

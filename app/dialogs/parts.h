@@ -10,8 +10,14 @@ class QToolButton;
 
 // Parts that the dialogs about new archives share.
 
-// Side by side, without margins of its own; what comes last takes the room that is left, or with `packed` nobody.
+// Side by side, without margins of its own; what can grow takes the room that is left, or with `packed` nobody.
 QWidget* Row(std::initializer_list<QWidget*> parts, bool packed = true);
+// Below each other, each behind its label.
+struct Labelled {
+    const char* text;
+    QWidget* part;
+};
+QWidget* LabelledRows(std::initializer_list<Labelled> rows);
 // Further in, below the box that it belongs to.
 QWidget* Indented(QWidget* part);
 // A small button with an icon of the theme; the tip is also its name for screen readers.

@@ -35,9 +35,8 @@ CRarCompCfg::CRarCompCfg(QWidget* owner) : SettingsDialog(owner, "RAR 圧縮時�
     fillDictionaryList(dictionary, rar5->isChecked(), static_cast<int>(GetProfileInt("RAR", "DictionarySize")));
     connect(rar5, &QCheckBox::toggled, this, [=](bool on) { fillDictionaryList(dictionary, on, 0); });
     onStore([=] { WriteProfileInt("RAR", "DictionarySize", dictionary->currentIndex()); });
-    packing->addWidget(
-        Row({new QLabel("圧縮方法:"), list(1560, {"RAR", "RarCompressLevel"}, Tr(Str::RarLevelList).split('/'))}));
-    packing->addWidget(Row({new QLabel("辞書サイズ:"), dictionary}));
+    auto* level = list(1560, {"RAR", "RarCompressLevel"}, Tr(Str::RarLevelList).split('/'));
+    packing->addWidget(LabelledRows({{"圧縮方法(&Q):", level}, {"辞書サイズ(&D):", dictionary}}));
     packing->addWidget(rar5);
     packing->addWidget(box(1554, "ソリッド書庫を作成(&S)", {"RAR", "Solid"}));
     packing->addWidget(box(1557, "マルチメディア圧縮(&M)", {"RAR", "UseMcOption"}));
@@ -47,7 +46,7 @@ CRarCompCfg::CRarCompCfg(QWidget* owner) : SettingsDialog(owner, "RAR 圧縮時�
     encryption(1, "RAR");
 
     QVBoxLayout* storing = group(1, "格納方法");
-    storing->addWidget(box(1461, "空フォルダも格納(&D)", {"RAR", "DirHeader"}));
+    storing->addWidget(box(1461, "空フォルダも格納(&Y)", {"RAR", "DirHeader"}));
     storing->addWidget(box(2008, "シンボリックリンクをリンクとして格納(&L)", {"RAR", "Symlnk"}));
     storing->addWidget(box(2009, "ハードリンクをリンクとして格納(&K)", {"RAR", "Hardlnk"}));
     unpackedFiles(storing, "RAR", 1008);

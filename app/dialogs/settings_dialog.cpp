@@ -31,7 +31,7 @@ SettingsDialog::SettingsDialog(QWidget* owner, const QString& title) : QDialog(o
 }
 
 void SettingsDialog::addButtons(const char* helpTopic) {
-    auto* ok = Numbered(new QPushButton("&OK", this), Button::Ok);
+    auto* ok = Numbered(new QPushButton("OK", this), Button::Ok);
     auto* cancel = Numbered(new QPushButton("キャンセル(&C)", this), Button::Cancel);
     connect(ok, &QPushButton::clicked, this, &SettingsDialog::accept);
     connect(cancel, &QPushButton::clicked, this, &QDialog::reject);
@@ -121,7 +121,7 @@ void SettingsDialog::unpackedFiles(QVBoxLayout* to, const char* section, int num
     });
     EnabledBy(use, {patterns, edit});
     to->addWidget(use);
-    to->addWidget(Indented(Row({edit, patterns}, false)));
+    to->addWidget(Indented(Row({patterns, edit}, false)));
 }
 
 void SettingsDialog::defaultPassword(QVBoxLayout* to, const char* section) {
@@ -178,7 +178,7 @@ QLineEdit* SettingsDialog::programPath(QVBoxLayout* to, int number, int browseNu
     });
     path->setAccessibleName("プログラム");
     path->setMinimumWidth(12 * fontMetrics().lineSpacing());
-    to->addWidget(Row({browse, path}, false));
+    to->addWidget(Row({path, browse}, false));
     return path;
 }
 

@@ -1,4 +1,3 @@
-#include <QLabel>
 #include <QRegularExpression>
 
 #include "app/dialogs/parts.h"
@@ -50,12 +49,7 @@ C7ZipCompDefCfg::C7ZipCompDefCfg(QWidget* owner) : SettingsDialog(owner, "7Z 圧
     m_solid = box(1566, "ソリッド書庫を作成(&S)", {"7-Zip", "Solid"});
     m_header = box(1578, "ヘッダも圧縮(&H)", {"7-Zip", "HeaderCompress"});
     QVBoxLayout* packing = group(0, "圧縮方法");
-    auto* level = Numbered(new QLabel("圧縮レベル(&L):"), 1360);
-    auto* method = Numbered(new QLabel("圧縮メソッド(&M):"), 1410);
-    level->setBuddy(m_level);
-    method->setBuddy(m_method);
-    packing->addWidget(Row({level, m_level}));
-    packing->addWidget(Row({method, m_method}));
+    packing->addWidget(LabelledRows({{"圧縮レベル(&L):", m_level}, {"圧縮メソッド(&M):", m_method}}));
     packing->addWidget(m_solid);
     packing->addWidget(m_header);
 

@@ -38,7 +38,7 @@ CGzipCompDlg::CGzipCompDlg(QWidget* owner, CompressFormat format)
     place(0, threads({"Tar32", "CpuThread"}));
 
     const auto forms = choices({"Tar32", "TarFomat"}, {{1527, "&GNU", 0}, {1528, "&POSIX", 1}});
-    auto* headers = box(1948, "&PaxHeaders を付加", {"Tar32", "CreatePaxheaders"});
+    auto* headers = box(1948, "PaxH&eaders を付加", {"Tar32", "CreatePaxheaders"});
     EnabledBy(static_cast<QRadioButton*>(forms[1]), {headers});
     group(1, "ヘッダ形式")->addWidget(Row({forms[0], forms[1], headers}));
     const bool longNames = GetProfileInt("Tar32", "TarExt") != 0;

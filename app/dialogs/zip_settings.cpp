@@ -19,7 +19,7 @@ struct Method {
 };
 constexpr Method methods[] = {
     {1679, "Deflate", true, true, true}, {1680, "Deflate64", false, true, false}, {1681, "BZip2", true, true, false},
-    {1682, "PPMd", true, true, false},   {1683, "LZMA", true, true, true},        {1684, "XZ", true, false, false},
+    {1682, "PPMd", false, true, false},  {1683, "LZMA", true, true, true},        {1684, "XZ", true, false, false},
     {1685, "ZSTD", true, false, true},
 };
 
@@ -28,10 +28,10 @@ int sevenZipLevel(int level) {
     return level == 0 ? 0 : (level - 1) / 2 * 2 + 1;
 }
 
-QString methodIn(const char* name) {
+QString methodIn(const char* name, bool Method::*writer) {
     const QString stored = ToQString(GetProfileString("Zip32", name));
     for (const Method& method : methods) {
-        if (stored.compare(method.name, Qt::CaseInsensitive) == 0) return method.name;
+        if (method.*writer && stored.compare(method.name, Qt::CaseInsensitive) == 0) return method.name;
     }
     return methods[0].name;
 }
@@ -40,8 +40,8 @@ QString methodIn(const char* name) {
 
 CZipCompDlg::CZipCompDlg(QWidget* owner)
     : SettingsDialog(owner, "ZIP 圧縮時デフォルトの設定"),
-      m_engineMethod(methodIn("ZelBorMethod")),
-      m_sevenZipMethod(methodIn("Method")),
+      m_engineMethod(methodIn("ZelBorMethod", &Method::engine)),
+      m_sevenZipMethod(methodIn("Method", &Method::sevenZip)),
       m_plainLevel(static_cast<int>(GetProfileInt("Zip32", "ZipCompressLevel"))),
       m_zstdLevel(static_cast<int>(GetProfileInt("Zip32", "ZipZstdCompressLevel"))) {
     makeMethods();

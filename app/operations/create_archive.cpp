@@ -5,6 +5,7 @@
 
 #include "app/dialogs/archive_name.h"
 #include "app/operations/store_files.h"
+#include "app/operations/test_report.h"
 #include "common/archives/volumes.h"
 #include "common/files/folders.h"
 #include "common/files/nearby_folder.h"
@@ -31,46 +32,57 @@ std::vector<std::string> contentsOf(const std::vector<std::string>& sources) {
 class Creation {
 public:
     Creation(QWidget* owner, const CompressPlan& plan, ArcOperation& running, CreatedArchives& created)
-        : owner(owner),
-          plan(plan),
-          running(running),
-          created(created),
-          format(*plan.choices.format),
-          isSet(plan.hasVolumes()) {}
+        : owner(owner), plan(plan), running(running), created(created), isSet(plan.hasVolumes()) {}
 
     bool make(const std::vector<std::string>& sources, const std::string& path) {
         const std::vector<std::string> items = plan.belowFolder ? contentsOf(sources) : sources;
         running.choices = plan.choices;
-        return plan.existing == CompressPlan::Add && IsThere(path) ? addTo(path, items) : makeNew(path, items);
+        ArcFile archive = PlannedArchive(*plan.choices.format, items, path);
+        StoredFiles stored;
+        const bool adds = plan.existing == CompressPlan::Add && IsThere(path);
+        const bool isMade = adds ? addTo(archive, items, stored) : makeNew(archive, items, stored);
+        return isMade && finish(archive, sources, stored);
+    }
+
+    // In one window for all archives.
+    void tellTests() const {
+        if (!tests.isEmpty() && !running.cancel) tests.show(owner);
     }
 
 private:
-    bool addTo(const std::string& path, const std::vector<std::string>& items) {
+    bool store(const ArcFile& archive, const std::vector<std::string>& items, StoredFiles& stored) {
+        stored = StoreFiles(archive, items, {}, running);
+        created.needsPassword = stored.result.code == ArcPasswordWrong && stored.result.failures.empty();
+        return stored.done();
+    }
+
+    bool refuse(const std::error_code& reason, const std::string& path) {
+        ShowSystemErrorBox(reason, ToQString(path), owner);
+        return false;
+    }
+
+    bool addTo(ArcFile& archive, const std::vector<std::string>& items, StoredFiles& stored) {
         std::error_code trouble;
-        const ArcFile archive = GetArc().GetArcType(path, trouble);
-        if (!GetArc().MayChange(archive, running)) return false;
-        const StoredFiles stored = StoreFiles(archive, items, {}, running);
-        return isStored(stored) && finish(archive, items, stored);
+        archive = GetArc().GetArcType(archive.path, trouble);
+        return GetArc().MayChange(archive, running) && store(archive, items, stored);
     }
 
     // Beside the old archive there is no free name for sure, so the new one grows in a private place.
-    bool makeNew(const std::string& path, const std::vector<std::string>& items) {
-        std::error_code trouble, ignored;
-        const bool oneFile = items.size() == 1 && fs::is_regular_file(items.front(), ignored);
-        ArcFile archive{.path = path, .type = archiveType(format), .tarKind = tarKind(format, oneFile)};
-        const auto refuse = [&] { return ShowSystemErrorBox(trouble, ToQString(path), owner), false; };
+    bool makeNew(ArcFile& archive, const std::vector<std::string>& items, StoredFiles& stored) {
+        const std::string path = archive.path;
+        std::error_code trouble;
         std::optional<NearbyFolder> privately;
         if (IsThere(path) || IsThere(plan.firstFile(path))) {
             privately.emplace(path, trouble);
-            if (trouble) return refuse();
+            if (trouble) return refuse(trouble, path);
             archive.path = privately->path / fs::path(path).filename();
         }
-        const StoredFiles stored = StoreFiles(archive, items, {}, running);
-        if (!isStored(stored)) return false;
-        if (privately && !moveIntoPlace(plan.firstFile(archive.path), fs::path(path).parent_path(), trouble))
-            return refuse();
-        archive.path = plan.firstFile(path);
-        return finish(archive, items, stored);
+        if (!store(archive, items, stored)) return false;
+        const std::string made = plan.firstFile(archive.path);
+        const fs::path folder = fs::path(path).parent_path();
+        if (privately && !moveIntoPlace(made, folder, trouble)) return refuse(trouble, path);
+        archive.path = folder / fs::path(made).filename();
+        return true;
     }
 
     // With all volumes of a set. Those that an older one had more would be taken for its end.
@@ -93,35 +105,30 @@ private:
         return true;
     }
 
-    bool isStored(const StoredFiles& stored) {
-        created.needsPassword = stored.result.code == ArcPasswordWrong && stored.result.failures.empty();
-        return stored.done();
-    }
-
-    bool finish(const ArcFile& archive, const std::vector<std::string>& items, const StoredFiles& stored) {
+    bool finish(const ArcFile& archive, const std::vector<std::string>& sources, const StoredFiles& stored) {
         created.made.push_back(archive.path);
-        if (plan.test && !isSet) {
-            const ArcCommand test = GetArc().MakeCommand(OperationKind::Test, archive);
-            if (GetArc().Command(test, running).code != ArcDone) return false;
-        }
-        if (plan.split && !isSet) {
-            AppMessageBox(
-                "書庫の分割保存はまだできません。書庫は分割せずに作成しました。\n\n" + ToQString(archive.path),
-                Box::Information, owner);
-        }
+        if (plan.test && !isSet && !passesTest(archive)) return false;
         const SourcesGo how = plan.sourcesGo == CompressPlan::Delete ? SourcesGo::Deleted : SourcesGo::ToTrash;
         const bool gone = plan.sourcesGo == CompressPlan::Keep ||
-                          RemoveStoredSources(owner, archive, items, stored, {}, how, running);
+                          RemoveStoredSources(owner, archive, sources, stored, {}, how, running);
         if (plan.open && !isSet) created.toOpen.push_back(archive.path);
         return gone;
+    }
+
+    bool passesTest(const ArcFile& archive) {
+        const OperationKind kind = std::exchange(running.kind, OperationKind::Test);  // the report tells the failures
+        const ArcResult result = GetArc().Command(GetArc().MakeCommand(OperationKind::Test, archive), running);
+        running.kind = kind;
+        tests.add(archive.path, result);
+        return isSound(result);
     }
 
     QWidget* owner;
     const CompressPlan& plan;
     ArcOperation& running;
     CreatedArchives& created;
-    const CompressFormat format;
-    const bool isSet;
+    const bool isSet;  // of volumes
+    TestReport tests;
 };
 
 bool isBuiltByTools(CompressFormat format) {
@@ -158,6 +165,7 @@ CreatedArchives CreateArchives(QWidget* owner, const CompressPlan& plan, ArcOper
             created.done = false;
         if (operation.cancel) break;
     }
+    creation.tellTests();
     return created;
 }
 

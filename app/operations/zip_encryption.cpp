@@ -1,9 +1,11 @@
 #include "app/operations/zip_encryption.h"
 
 #include "app/archiver/arc.h"
+#include "app/archiver/switches.h"
 #include "app/document/document.h"
 #include "app/operations/running.h"
 #include "app/security/arc_passwords.h"
+#include "app/security/password_dialog.h"
 #include "app/views/entry_names.h"
 #include "common/look/message_box.h"
 
@@ -40,7 +42,13 @@ bool EncryptZip(CKAVORODoc& document, QWidget* owner) {
     bool done = true;
     if (isEncrypted(tab)) {
         if (AppMessageBox(Tr(Str::AlreadyEncryptedQuestion, tab.path), question, owner) != Button::Ok) return false;
+        // The new password is asked for before the old one goes: who cancels keeps an encrypted archive.
+        if (QueryArcPassword(tab, running).cancelled) return false;
+        const auto wanted = AskNewPassword(owner, tab.title, tab.type, {{}, EncryptionMethodOf({})});
+        if (!wanted) return false;
         done = decrypt(tab, running);
+        running.password = wanted->text;
+        running.choices.encryptionMethod = wanted->method;
     } else if (AppMessageBox(Tr(Str::ConvertToEncryptedZipQuestion, tab.title), question, owner) != Button::Ok) {
         return false;
     }

@@ -40,9 +40,9 @@ private:
                 if (width > 0) header->resizeSection(i, width);
             }
         }
+        const int title = window->style()->pixelMetric(QStyle::PM_TitleBarHeight, nullptr, window);
         for (const char* name : {"Left", "Top", "Right", "Bottom"}) {
             if (!HasProfileValue(section, name)) {  // stays over the middle of its owner
-                const int title = window->style()->pixelMetric(QStyle::PM_TitleBarHeight, nullptr, window);
                 window->resize(window->size().boundedTo(window->screen()->availableSize() - QSize(0, title)));
                 return;
             }
@@ -54,9 +54,11 @@ private:
         const QScreen* screen = QGuiApplication::screenAt(QRect(corner, size).center());
         if (!screen) screen = window->screen();
         const QRect room = screen->availableGeometry();
-        window->resize(size.boundedTo(room.size()));
-        window->move(qBound(room.left(), corner.x(), qMax(room.left(), room.right() + 1 - window->width())),
-                     qBound(room.top(), corner.y(), qMax(room.top(), room.bottom() + 1 - window->height())));
+        const QSize fitting = size.boundedTo(room.size());
+        const int top = room.top() + title;
+        window->setGeometry({{qBound(room.left(), corner.x(), qMax(room.left(), room.right() + 1 - fitting.width())),
+                              qBound(top, corner.y(), qMax(top, room.bottom() + 1 - fitting.height()))},
+                             fitting});
     }
 
     void store() {
@@ -65,7 +67,8 @@ private:
             for (int i = 0; i < header->count(); ++i) WriteProfileInt(section, columnName(i), header->sectionSize(i));
         }
         const bool full = window->isMaximized() || window->isMinimized();
-        const QRect place = full ? window->normalGeometry() : QRect(window->pos(), window->size());
+        // Without the frame: nobody knows its size when the window comes back.
+        const QRect place = full ? window->normalGeometry() : window->geometry();
         WriteProfileInt(section, "Left", place.left());
         WriteProfileInt(section, "Top", place.top());
         WriteProfileInt(section, "Right", place.left() + place.width());

@@ -1,0 +1,100 @@
+#include "app/operations/create_archive.h"
+
+#include <gtest/gtest.h>
+
+#include <filesystem>
+#include <fstream>
+
+#include "app/archiver/arc.h"
+#include "app/core/scripted_user.h"
+#include "common/files/folders.h"
+#include "common/files/work_folders.h"
+#include "common/settings/profile.h"
+
+namespace fs = std::filesystem;
+
+namespace {
+
+class Creations : public testing::Test {
+protected:
+    void SetUp() override {
+        std::error_code reason;
+        plan.folder = CreateTempWorkFolder("stage", reason);
+        write("in/noise", 200'000);
+        write("in/note.txt", 10);
+        plan.sources = {path("in")};
+        plan.name = "made";
+    }
+    void TearDown() override {
+        std::error_code reason;
+        RemoveFolderTree(plan.folder, reason);
+    }
+
+    std::string path(const std::string& name) const { return plan.folder + "/" + name; }
+    void write(const std::string& name, size_t size) const {
+        fs::create_directories(fs::path(path(name)).parent_path());
+        std::ofstream file(path(name), std::ios::binary);
+        for (uint32_t state = 1; size > 0; --size)
+            file.put(static_cast<char>((state = state * 1664525 + 1013904223) >> 24));
+    }
+    CreatedArchives create(CompressFormat format, const std::string& name) {
+        plan.choices.format = format;
+        plan.name = name;
+        ArcOperation operation;
+        return CreateArchives(nullptr, plan, operation);
+    }
+
+    CompressPlan plan;
+};
+
+}  // namespace
+
+TEST_F(Creations, VolumesNeverReplaceOthers) {
+    WriteProfileString("Cab32", "VolumeSize", "100");
+    plan.sourcesGo = CompressPlan::Delete;
+    const CreatedArchives created = create(CompressFormat::CabVolumes, "made.cab");
+    EXPECT_TRUE(created.done);
+    EXPECT_EQ(created.made, std::vector{path("made001.CAB")});
+    EXPECT_TRUE(IsThere(path("made002.CAB")));
+    EXPECT_FALSE(IsThere(path("in"))) << "found whole in the volumes";
+
+    write("in/other", 10);
+    ScriptedUser user;
+    const auto size = fs::file_size(path("made001.CAB"));
+    EXPECT_FALSE(create(CompressFormat::CabVolumes, "made.cab").done);
+    EXPECT_EQ(user.said.size(), 1u);
+    EXPECT_EQ(fs::file_size(path("made001.CAB")), size);
+    EXPECT_TRUE(IsThere(path("in/other")));
+    DeleteProfileValue("Cab32", "VolumeSize");
+}
+
+// A single file goes into gz and its kin as it is, unless the name promises a tar.
+TEST_F(Creations, TheNameDecidesBetweenAStreamAndATar) {
+    plan.sources = {path("in/note.txt")};
+    const std::pair<const char*, TarArchiveKind> cases[] = {{"note.txt.xz", TarArchiveKind::Xz},
+                                                            {"note.txz", TarArchiveKind::TarXz},
+                                                            {"note.tar.xz", TarArchiveKind::TarXz}};
+    for (const auto& [name, kind] : cases) {
+        EXPECT_TRUE(create(CompressFormat::TarXz, name).done);
+        std::error_code reason;
+        EXPECT_EQ(GetArc().GetArcType(path(name), reason).tarKind, kind) << name;
+    }
+}
+
+TEST_F(Creations, TestsAreToldInOneWindowForAllArchives) {
+    plan.sources = {path("in/noise"), path("in/note.txt")};
+    plan.oneEach = plan.test = true;
+    ScriptedUser user;
+    const CreatedArchives created = create(CompressFormat::Zip, "");
+    EXPECT_TRUE(created.done);
+    EXPECT_EQ(created.made, (std::vector{path("noise.zip"), path("note.zip")}));
+    EXPECT_EQ(user.said.size(), 1u);
+}
+
+// The chosen folder is a source as a whole, also when only what lies in it is packed.
+TEST_F(Creations, AFolderGoesWithItsContents) {
+    plan.belowFolder = true;
+    plan.sourcesGo = CompressPlan::Delete;
+    EXPECT_TRUE(create(CompressFormat::Zip, "below.zip").done);
+    EXPECT_FALSE(IsThere(path("in")));
+}

@@ -1,0 +1,54 @@
+#include "app/operations/test_report.h"
+
+#include "app/dialogs/log_window.h"
+#include "common/text/texts.h"
+
+namespace {
+
+// One archive's line in the log, with what is wrong below it.
+std::string logLine(const std::string& archive, const ArcResult& result) {
+    std::string text;
+    switch (result.code) {
+        case ArcDone:
+            text = FormatText(Str::LogCheckOk, archive);
+            break;
+        case ArcEndMarkMissing:
+            text = "'" + archive + "'  ==> " + GetText(Str::EndMarkMissing) + "\n";
+            break;
+        case ArcCancelled:
+            return "'" + archive + "'  ..break,\n\n" + GetText(Str::OperationStopped) + "\n";
+        case ArcDataError:
+        case ArcTableError:
+        case ArcHeaderError:
+        case ArcDamaged:
+        case ArcDgcaError:
+            text = FormatText(Str::LogArchiveBroken, archive);
+            break;
+        default:
+            text = FormatText(Str::LogSomeErrorFound, archive);
+    }
+    for (const ArcFailure& failure : result.failures)
+        text += "    " + (failure.path.empty() ? "" : failure.path + ": ") + failure.reason + "\n";
+    return text;
+}
+
+}  // namespace
+
+void TestReport::add(const std::string& archive, const ArcResult& result) {
+    m_log += logLine(archive, result);
+    ++m_tested;
+    if (!isSound(result)) ++m_unsound;
+}
+
+void TestReport::addUntestable(const std::string& archive) {
+    m_log += FormatText(Str::LogTestNotSupported, archive);
+    ++m_tested;
+    ++m_unsound;
+}
+
+void TestReport::show(QWidget* owner) const {
+    const QString verdict = isGood()
+                                ? QString("%1 個の書庫を検査しました。すべて正常です。").arg(m_tested)
+                                : QString("%1 個の書庫のうち、%2 個に問題があります。").arg(m_tested).arg(m_unsound);
+    ShowLogWindow(owner, {.text = m_log, .type = LogWindowType::Test, .verdict = verdict, .isGood = isGood()});
+}

@@ -1,0 +1,27 @@
+#pragma once
+
+#include <string>
+
+#include "common/archives/command.h"
+
+class QWidget;
+
+// What testing found in one or more archives, for a single window.
+class TestReport {
+public:
+    void add(const std::string& archive, const ArcResult& result);
+    void addUntestable(const std::string& archive);
+
+    bool isEmpty() const { return m_tested == 0; }
+    bool isGood() const { return m_unsound == 0; }
+    void show(QWidget* owner) const;  // waits until it is closed
+
+private:
+    std::string m_log;
+    int m_tested = 0, m_unsound = 0;
+};
+
+// Every entry is whole; an archive may lack its end mark.
+inline bool isSound(const ArcResult& result) {
+    return result.code == ArcDone || result.code == ArcEndMarkMissing;
+}
