@@ -10,6 +10,7 @@
 #include "app/shellops/reports.h"
 #include "app/shellops/requests.h"
 #include "common/archives/probe.h"
+#include "common/archives/volumes.h"
 #include "common/files/disk_names.h"
 #include "common/files/folders.h"
 #include "common/look/look.h"
@@ -85,8 +86,10 @@ int store(const ArcFile& archive, const std::vector<std::string>& items, const W
         std::cout << archive.path << ": 新しい項目はありません。\n";
         return exitDone;
     }
-    if (result.code == ArcDone)
-        std::cout << result.files << " 個のファイルを " << archive.path << " に格納しました。\n";
+    if (result.code == ArcDone) {
+        const std::string made = isNew && wishes.format ? FirstVolume(archive.path, *wishes.format) : archive.path;
+        std::cout << result.files << " 個のファイルを " << made << " に格納しました。\n";
+    }
     return FinishRequest(archive.path, result);
 }
 

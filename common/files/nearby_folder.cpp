@@ -11,22 +11,23 @@
 
 namespace fs = std::filesystem;
 
+// False when another one has the folder. Some disks know no locks.
+bool NearbyFolder::take() {
+    lock.reset(open(path.c_str(), O_RDONLY | O_DIRECTORY | O_NOFOLLOW | O_CLOEXEC));
+    if (lock && flock(lock.get(), LOCK_EX | LOCK_NB) != 0 && errno == EWOULDBLOCK) lock.reset();
+    return static_cast<bool>(lock);
+}
+
 NearbyFolder::NearbyFolder(const fs::path& target, std::error_code& reason) : path(PartPath(target.string() + ".new")) {
-    const auto take = [this] {
-        lock.reset(open(path.c_str(), O_RDONLY | O_DIRECTORY | O_NOFOLLOW | O_CLOEXEC));
-        if (lock && flock(lock.get(), LOCK_EX | LOCK_NB) != 0) lock.reset();
-    };
-    if (take(); lock && !RemoveFolderTree(path, reason)) lock.reset();
+    reason.clear();
+    if (take()) RemoveFolderTree(path, reason);  // a killed run left it
+    lock.reset();
     if (reason) return;
-    if (mkdir(path.c_str(), 0700) == 0) {
-        take();
-    } else if (errno != EEXIST) {
+    const bool isMade = mkdir(path.c_str(), 0700) == 0;
+    if (!isMade && errno != EEXIST)
         reason = {errno, std::generic_category()};
-        return;
-    } else {
-        lock.reset();
-    }
-    if (!lock) reason = std::make_error_code(std::errc::device_or_resource_busy);
+    else if (!isMade || !take())
+        reason = std::make_error_code(std::errc::device_or_resource_busy);
 }
 
 NearbyFolder::~NearbyFolder() {

@@ -18,5 +18,6 @@ public:
     const std::filesystem::path path;
 
 private:
+    bool take();
     Descriptor lock;
 };

@@ -9,8 +9,9 @@
 #include "common/files/safe_file.h"
 #include "engine/frontend/handler.h"
 
-// For fuzz targets: lists, checks and tests whatever the bytes say.
-inline void ReadFuzzedArchive(const ArcHandler& handler, const uint8_t* data, size_t size) {
+// For fuzz targets: lists, checks and tests whatever the bytes say. `kind` is for what the 7-Zip engine reads.
+inline void ReadFuzzedArchive(const ArcHandler& handler, const uint8_t* data, size_t size,
+                              SevenZipFormatId kind = SevenZipFormatId::None) {
     static const int file = memfd_create("archive", 0);
     static const std::string path = "/proc/self/fd/" + std::to_string(file);
     std::error_code reason;
@@ -22,12 +23,13 @@ inline void ReadFuzzedArchive(const ArcHandler& handler, const uint8_t* data, si
     command.password = "pass";
     ArcFile archive;
     archive.path = path;
-    uint16_t kind = 0;
-    handler.check(archive, kind);
+    archive.headerKind = kind;
+    uint16_t trouble = 0;
+    handler.check(archive, trouble);
     for (const char letter : {'L', 'l', 't'}) {
         command.letter = letter;
         ArcResult result;
-        EngineRun run(command, nullptr, result);
+        EngineRun run(command, nullptr, result, archive);
         EntryBatch batch(run, nullptr, [](void*, const ArcListItem*, uint32_t) { return 0; });
         if (letter == 'L')
             handler.list(run, batch);

@@ -159,7 +159,8 @@ TEST_F(Cab, AddingKeepsWhatIsThere) {
 
     const std::string before = read(archive);
     fs::remove(source / "x.png");
-    EXPECT_EQ(run('a', {{"x.png"}}), ArcSomeFailed);
+    put("not\\a folder", "x");
+    EXPECT_EQ(run('a', {{"x.png"}, {"not\\a folder"}}), ArcSomeFailed);
     host.position = [](void*, uint64_t) { return -1; };
     put("y", "y");
     EXPECT_EQ(run('a', {{"y"}}), ArcCancelled);

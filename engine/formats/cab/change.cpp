@@ -83,10 +83,12 @@ private:
         for (const CabFile& file : cabinet.files()) plan.files.push_back({file});
     }
 
-    bool isNameTooLong(const CabFile& file) {
-        if (file.stored.size() <= longestName) return false;
-        run.failed(file.path, GetText(Str::PathTooLong));
-        return true;
+    // A backslash separates in every cabinet, so it can be no letter of a name.
+    bool canBeNamed(const CabFile& file) {
+        const bool isTooLong = file.stored.size() > longestName;
+        if (!isTooLong && file.path.find('\\') == file.path.npos) return true;
+        run.failed(file.path, GetText(isTooLong ? Str::PathTooLong : Str::NameHasForbiddenCharacters));
+        return false;
     }
 
     bool add() {
@@ -108,7 +110,7 @@ private:
             }
             CabPlan::File file{.source = item.source};
             file.entry.rename(item.path);
-            if (isNameTooLong(file.entry)) continue;
+            if (!canBeNamed(file.entry)) continue;
             if (item.size > INT32_MAX) {
                 run.failed(item.path, GetText(Str::FilesOver2GbNotSupported));
                 continue;
@@ -198,7 +200,7 @@ private:
             if (item.renamed == ChangePlan::None) continue;
             CabFile changed = plan.files[item.old].entry;
             changed.rename(wanted.paths[item.renamed]);
-            if (isNameTooLong(changed)) continue;
+            if (!canBeNamed(changed)) continue;
             plan.files[item.old].entry = std::move(changed);
             changes = true;
         }
@@ -238,7 +240,7 @@ private:
             if (file.entry.attributes & CabFile::Utf8Name && path == file.entry.path) continue;
             CabFile changed = file.entry;
             changed.rename(path);
-            if (isNameTooLong(changed)) continue;
+            if (!canBeNamed(changed)) continue;
             file.entry = std::move(changed);
             changes = true;
         }
