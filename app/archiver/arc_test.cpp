@@ -2,6 +2,8 @@
 
 #include <gtest/gtest.h>
 
+#include <QApplication>
+#include <QClipboard>
 #include <cstdlib>
 #include <filesystem>
 #include <fstream>
@@ -12,6 +14,7 @@
 #include "app/security/arc_passwords.h"
 #include "common/look/look.h"
 #include "common/look/message_box.h"
+#include "common/modules/modules.h"
 #include "common/settings/profile.h"
 
 namespace fs = std::filesystem;
@@ -139,6 +142,26 @@ TEST_F(ArcTest, NamesWhatFailed) {
     EXPECT_EQ(read(folder / "out/docs/read me.txt"), "hello");
     ASSERT_EQ(user.said.size(), 1u);
     EXPECT_TRUE(user.said[0].contains("not there"));
+}
+
+TEST_F(ArcTest, TellsHowToInstallWhatAnEncryptedRarNeeds) {
+    if (FindArcLibrary("UnRAR64.dll")) GTEST_SKIP() << "the library is installed";
+    archive = folder / "locked.rar";
+    // Holds "secret", which is encrypted, and "open".
+    write(archive,
+          QByteArray::fromBase64(
+              "UmFyIRoHAM+QcwAADQAAAAAAAAAPMHQEgCYAEAAAABAAAAADtTc8mABgIVwUMAYApIEAAHNlY3JldDAxMjM0NTY3ODlBQkNERUYg"
+              "cXQAgCQAAQAAAAEAAAADgxbcjABgIVwUMAQApIEAAG9wZW54xD17AEAHAA==")
+              .toStdString());
+    ArcCommand command = GetArc().MakeCommand(OperationKind::ExtractAll, probed());
+    command.outputFolder = folder / "out";
+    constexpr int copyButton = 1001;
+    ScriptedUser user(std::deque<ScriptedUser::Answer>{{copyButton}});
+    EXPECT_EQ(GetArc().Command(command, operation).code, ArcSomeFailed);
+    EXPECT_EQ(read(folder / "out/open"), "x");
+    ASSERT_FALSE(user.said.empty());
+    EXPECT_TRUE(user.said[0].contains("secret")) << user.said[0].toStdString();
+    EXPECT_EQ(QApplication::clipboard()->text(), "sudo apt install libunrar5");
 }
 
 TEST_F(ArcTest, FindsTheFolderOfAWholeArchive) {

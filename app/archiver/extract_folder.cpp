@@ -13,8 +13,7 @@ std::string lastPart(const std::string& path) { return path.substr(path.rfind('/
 
 bool CArc::ResolveExtractFolder(const ArcFile& file, const ArcEntryMap* entries, std::string& folder, ArcOperation& operation) {
     if (!operation.choices.folderPerArchive.value_or(GetProfileInt("Option", "MKFolder") != 0)) return true;
-    std::string own = MakeArchiveFolderPath(file.path, folder);
-    if (operation.choices.withoutNumber.value_or(false)) own = folder + "/" + StripNameSuffix(lastPart(file.path));
+    const std::string own = MakeArchiveFolderPath(file.path, folder, operation.choices.withoutNumber.value_or(false));
 
     const int64_t exceptions = GetProfileInt("Option", "NotMakeDoubleDir");
     std::shared_ptr<ArcEntryMap> listed;

@@ -1,5 +1,6 @@
 #include "app/archiver/messages.h"
 
+#include "app/archiver/missing.h"
 #include "common/look/message_box.h"
 
 namespace {
@@ -56,5 +57,13 @@ void TellFailures(const ArcCommand& command, const ArcResult& result) {
         AppMessageBox(ToQString(reasonOf(command, result.code)), Box::Error);
         return;
     }
-    AppMessageBox(ToQString(linesOf(result.failures)), Box::Warning);
+    std::string text = linesOf(result.failures);
+    if (command.letter == 'x')
+        text = (result.files ? "解凍できなかった項目があります。" : GetText(Str::CouldNotExtract)) + "\n\n" + text;
+    if (std::optional<MissingPart> part = FindMissingPart(result)) {
+        part->text = text + "\n\n" + part->text;
+        CNotDLLMsg::tell(*part);
+        return;
+    }
+    AppMessageBox(ToQString(text), Box::Warning);
 }

@@ -10,8 +10,19 @@
 #include "common/look/message_box.h"
 #include "common/settings/profile.h"
 
+namespace {
+constexpr int helpButton = 1001;
+
+std::string missing(const char* name) {
+    return FormatText(Str::NamedItemNotFound, name);
+}
+
+std::string installCommand(const MissingPart& part) {
+    return "sudo apt install " + part.package;
+}
+}  // namespace
+
 std::optional<MissingPart> FindMissingPart(ArchiveTypeCode type, bool writes) {
-    const auto missing = [](const char* name) { return FormatText(Str::NamedItemNotFound, name); };
     if (type == ArchiveTypeCode::Ftp) return MissingPart{missing("kavftp.so")};
     ModuleTrouble trouble;
     if (!LoadEngine(trouble)) {
@@ -32,26 +43,31 @@ std::optional<MissingPart> FindMissingPart(ArchiveTypeCode type, bool writes) {
     return std::nullopt;
 }
 
-namespace {
-constexpr int helpButton = 1001;
-
-QString installCommand(const MissingPart& part) {
-    return "sudo apt install " + ToQString(part.package);
+std::optional<MissingPart> FindMissingPart(const ArcResult& result) {
+    if (result.missing.empty()) return std::nullopt;
+    return MissingPart{"暗号化された RAR 書庫の解凍には UnRAR ライブラリ (Debian の non-free) が必要です。",
+                       "libunrar5"};
 }
-}  // namespace
+
+std::string WordsOf(const MissingPart& part) {
+    return part.package.empty()
+               ? part.text
+               : part.text + FromQString(Label("\n\nインストール:\n", "\n\nTo install it:\n")) + installCommand(part);
+}
 
 CNotDLLMsg::CNotDLLMsg(QWidget* owner, const MissingPart& missing) : QDialog(owner), part(missing) {
     setWindowTitle("Kavoro");
+    setAccessibleDescription(ToQString(WordsOf(part)));
     auto* text = new QHBoxLayout;
     text->addWidget(IconLabel("dialog-warning"), 0, Qt::AlignTop);
     text->addSpacing(12);
-    QString words = ToQString(part.text);
-    if (!part.package.empty()) words += Label("\n\nインストール:\n", "\n\nTo install it:\n") + installCommand(part);
-    text->addWidget(new TextPane(words), 1);
+    text->addWidget(new TextPane(ToQString(WordsOf(part))), 1);
 
     auto* close = Numbered(new QPushButton(Label("閉じる", "Close"), this), Button::Cancel);
     connect(close, &QPushButton::clicked, this, &QDialog::reject);
     auto* layout = new QVBoxLayout(this);
+    layout->setContentsMargins(20, 16, 20, 16);
+    layout->setSpacing(14);
     layout->addLayout(text);
     if (part.package.empty() && !part.setting) {
         layout->addLayout(ButtonRow({close}));
@@ -65,7 +81,7 @@ CNotDLLMsg::CNotDLLMsg(QWidget* owner, const MissingPart& missing) : QDialog(own
 }
 
 void CNotDLLMsg::help() {
-    if (!part.package.empty()) return QApplication::clipboard()->setText(installCommand(part));
+    if (!part.package.empty()) return QApplication::clipboard()->setText(ToQString(installCommand(part)));
     const std::vector<std::string> chosen =
         ShowFileDialog({.owner = this, .title = windowTitle(), .mode = FileRequest::Open});
     if (chosen.empty()) return;
@@ -75,7 +91,7 @@ void CNotDLLMsg::help() {
 
 bool CNotDLLMsg::tell(const MissingPart& part) {
     if (!HasDisplay()) {
-        AppMessageBox(ToQString(part.text), Box::Error);
+        AppMessageBox(ToQString(WordsOf(part)), Box::Error);
         return false;
     }
     return Shown<CNotDLLMsg>(QApplication::activeWindow(), part).ask(Button::Cancel) == QDialog::Accepted;

@@ -4,7 +4,7 @@
 #include <optional>
 #include <string>
 
-#include "common/archives/kinds.h"
+#include "common/archives/command.h"
 
 // Something that an archive needs and this computer lacks.
 struct MissingPart {
@@ -14,6 +14,11 @@ struct MissingPart {
 };
 // What reading archives of that type lacks, or with `writes` what changing and making them lacks.
 std::optional<MissingPart> FindMissingPart(ArchiveTypeCode type, bool writes);
+// What some items of an archive needed, as it turned out while they were read.
+std::optional<MissingPart> FindMissingPart(const ArcResult& result);
+
+// The text and, below it, the command that installs the package.
+std::string WordsOf(const MissingPart& part);
 
 // Tells what is missing and helps with the one button that fits: it copies the install command or asks for the program.
 class CNotDLLMsg : public QDialog {

@@ -1,3 +1,5 @@
+#include <QApplication>
+#include <QElapsedTimer>
 #include <QPointer>
 #include <QTimer>
 #include <mutex>
@@ -8,6 +10,12 @@
 
 namespace {
 constexpr int showDelay = 500, interval = 100;  // milliseconds
+
+// Over an open question it would keep the user from answering.
+bool isFree(const QWidget* owner) {
+    const QWidget* modal = QApplication::activeModalWidget();
+    return !modal || (owner && modal == owner->window());
+}
 }
 
 // The worker only writes numbers; the window looks at them ten times a second.
@@ -18,6 +26,7 @@ struct CMyAnimate::State {
     std::string text;
     QPointer<ProgressDialog> dialog;
     QTimer refresh;
+    QElapsedTimer running;
 };
 
 CMyAnimate::CMyAnimate(QWidget* owner, int kind) : m_state(std::make_unique<State>()) {
@@ -26,8 +35,11 @@ CMyAnimate::CMyAnimate(QWidget* owner, int kind) : m_state(std::make_unique<Stat
     state.dialog = new ProgressDialog(owner, ProgressKind::Copy);
     const bool mayCancel = kind == 1 || kind == 2;
     if (!mayCancel) state.dialog->setStatus({}, false);
+    state.running.start();
     QObject::connect(&state.refresh, &QTimer::timeout, &state.refresh, [&state, shownTotal = uint64_t{0}]() mutable {
         if (!state.dialog) return;
+        if (!state.dialog->isVisible() && state.running.hasExpired(showDelay) && isFree(state.dialog->parentWidget()))
+            state.dialog->show();
         if (const uint64_t total = state.total; total != shownTotal) state.dialog->setTotal(shownTotal = total);
         state.dialog->setPosition(state.done);
         {
@@ -37,7 +49,6 @@ CMyAnimate::CMyAnimate(QWidget* owner, int kind) : m_state(std::make_unique<Stat
         if (state.dialog->cancelled()) state.cancelled = true;
     });
     state.refresh.start(interval);
-    QTimer::singleShot(showDelay, state.dialog, &QWidget::show);
 }
 
 CMyAnimate::~CMyAnimate() {

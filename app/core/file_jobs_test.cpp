@@ -2,11 +2,14 @@
 
 #include <gtest/gtest.h>
 
+#include <QApplication>
+#include <QElapsedTimer>
 #include <filesystem>
 #include <fstream>
 
 #include "common/files/folders.h"
 #include "common/files/work_folders.h"
+#include "common/testing/window_tests.h"
 
 namespace fs = std::filesystem;
 
@@ -60,6 +63,20 @@ TEST_F(FileJobs, MovingKeepsWhatCouldNotArrive) {
     EXPECT_EQ(read(folder / "to/a/same"), "old");
     EXPECT_EQ(read(folder / "from/a/same"), "young");
     EXPECT_FALSE(fs::exists(folder / "from/a/new"));
+}
+
+TEST_F(FileJobs, ProgressNeverCoversAQuestion) {
+    write(folder / "from/same", "young");
+    write(folder / "to/same", "old");
+    WhenDialogOpens([](QWidget* question) {
+        QElapsedTimer thinking;
+        const auto longer = [&] { return thinking.hasExpired(1000); };
+        for (thinking.start(); !longer();) QApplication::processEvents(QEventLoop::AllEvents, 20);
+        EXPECT_EQ(QApplication::activeModalWidget(), question);
+        question->close();
+    });
+    EXPECT_FALSE(CopyFileWithProgress(nullptr, {folder / "from/same"}, folder / "to/", FileJob::Copy).done);
+    EXPECT_EQ(read(folder / "to/same"), "old");
 }
 
 TEST_F(FileJobs, AFolderDoesNotGoIntoItself) {

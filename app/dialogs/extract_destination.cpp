@@ -55,18 +55,16 @@ std::string CMeltDlg::typedFolder() const {
 }
 
 std::string CMeltDlg::archiveFolderName() const {
-    const std::string name = fs::path(m_archive).filename();
-    if (m_withoutNumber->isChecked()) return NfdToNfcName(StripNameSuffix(name));
-    return NfdToNfcName(fs::path(MakeArchiveFolderPath(m_archive, m_plan.folder)).filename().string());
+    const fs::path folder = MakeArchiveFolderPath(m_archive, m_plan.folder, m_withoutNumber->isChecked());
+    return NfdToNfcName(folder.filename().string());
 }
 
 void CMeltDlg::setDestination(const std::string& folder) {
     m_folder->setEditText(withSlash(folder));
     m_folder->setToolTip(withSlash(folder));
     ShowFolderFreeSpace(folder);
-    const std::string name = fs::path(m_archive).filename();
-    m_withoutNumber->setEnabled(m_makeFolder->isChecked() &&
-                                StripNameSuffix(name) != fs::path(MakeArchiveFolderPath(name, "/")).filename());
+    const bool hasNumber = MakeArchiveFolderPath(m_archive, "/", true) != MakeArchiveFolderPath(m_archive, "/");
+    m_withoutNumber->setEnabled(m_makeFolder->isChecked() && hasNumber);
 }
 
 void CMeltDlg::chooseFolder(const std::string& folder) {

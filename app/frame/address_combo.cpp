@@ -61,6 +61,7 @@ CAddressComboBar::CAddressComboBar(QWidget* parent) : QComboBox(parent) {
     setSizeAdjustPolicy(AdjustToMinimumContentsLengthWithIcon);
     setMaxVisibleItems(20);
     view()->setItemDelegate(new FolderDelegate(view()));
+    view()->installEventFilter(this);
     m_candidates = new CMyIncSerchListBox(lineEdit());
     connect(m_candidates, &CMyIncSerchListBox::taken, this, &CAddressComboBar::folderChanged);
     connect(lineEdit(), &QLineEdit::returnPressed, this, &CAddressComboBar::entered);
@@ -129,4 +130,13 @@ void CAddressComboBar::keyPressEvent(QKeyEvent* event) {
 
 void CAddressComboBar::wheelEvent(QWheelEvent* event) {
     event->ignore();
+}
+
+// The list would close as soon as Esc is offered as a shortcut, and the window would take the key for its own.
+bool CAddressComboBar::eventFilter(QObject* watched, QEvent* event) {
+    const bool isOffer = event->type() == QEvent::ShortcutOverride;
+    if (watched != view() || (!isOffer && event->type() != QEvent::KeyPress)) return false;
+    if (static_cast<QKeyEvent*>(event)->key() != Qt::Key_Escape) return false;
+    isOffer ? event->accept() : hidePopup();
+    return true;
 }

@@ -186,6 +186,10 @@ void CMyIncSerchListBox::take(const QString& folder) {
 }
 
 bool CMyIncSerchListBox::eventFilter(QObject* watched, QEvent* event) {
+    if (event->type() == QEvent::ShortcutOverride && isOpen()) {
+        event->accept();  // the window would take Esc and Enter for its own
+        return true;
+    }
     if (watched == m_field && event->type() == QEvent::MouseButtonDblClick && !isSwitchedOff()) {
         NormalizeFolderEdit(m_field);
         search();

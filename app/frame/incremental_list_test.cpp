@@ -81,6 +81,10 @@ TEST_F(FolderCandidates, AreChosenByKeys) {
 
     type(field, base + "out 2/");
     ASSERT_TRUE(WaitFor([&] { return list.isOpen(); }));
+    QKeyEvent offer(QEvent::ShortcutOverride, Qt::Key_Escape, Qt::NoModifier);
+    offer.ignore();
+    QApplication::sendEvent(&field, &offer);
+    EXPECT_TRUE(offer.isAccepted()) << "no shortcut of the window";
     press(Qt::Key_Escape);
     EXPECT_FALSE(list.isOpen());
     EXPECT_EQ(FromQString(field.text()), base + "out 2/");

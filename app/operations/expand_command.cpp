@@ -55,11 +55,13 @@ void ExpandEntries(CKAVORODoc& document, QWidget* owner, const std::vector<uint3
     plan.folderPerArchive = GetProfileInt("Option", "MKFolder");
     plan.opensFolder = GetProfileInt("Option", "Exploler");
     if (!GetProfileInt("Option", "ExtractMsg")) {
-        const Shown<CMeltDlg> dialog(owner, CMeltDlg::Decode, tab, plan);
+        const Shown<CMeltDlg> dialog(owner, CMeltDlg::Restore, tab, plan);
         if (!dialog.ask(0)) return;
         plan = dialog->plan();
     }
-    const std::string folder = plan.folderPerArchive ? MakeArchiveFolderPath(tab.path, plan.folder) : plan.folder;
+    const std::string folder =
+        plan.folderPerArchive ? MakeArchiveFolderPath(tab.path, plan.folder, plan.choices.withoutNumber.value_or(false))
+                              : plan.folder;
     const bool asks = plan.choices.overwrite.value_or(Overwrite::Ask) == Overwrite::Ask;
 
     std::error_code trouble;

@@ -1,6 +1,7 @@
 #include "app/operations/test_archive.h"
 
 #include "app/archiver/arc.h"
+#include "app/archiver/missing.h"
 #include "app/dialogs/log_window.h"
 #include "app/document/document.h"
 #include "app/operations/running.h"
@@ -23,6 +24,7 @@ QString verdictOf(const ArcResult& result) {
         const ArcFailure& failure = result.failures[at];
         text += ToQString("\n" + (failure.path.empty() ? "" : failure.path + ": ") + failure.reason);
     }
+    if (const auto part = FindMissingPart(result)) text += ToQString("\n\n" + WordsOf(*part));
     return text;
 }
 

@@ -99,7 +99,7 @@ void CKAVOROView::connectView(QAbstractItemView* view, EntryHeader& header) {
         emit customContextMenuRequested(mapFromGlobal(view->viewport()->mapToGlobal(place)));
     });
     connect(view, &QAbstractItemView::activated, this, [this](const QModelIndex& index) {
-        if (!m_openOnClick) emit entryOpened(m_rows.entry(index.row()));
+        if (!m_openOnClick && selectedCount() < 2) emit entryOpened(m_rows.entry(index.row()));
     });
     connect(view, &QAbstractItemView::clicked, this, [this](const QModelIndex& index) {
         if (m_openOnClick) emit entryOpened(m_rows.entry(index.row()));

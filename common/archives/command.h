@@ -23,7 +23,7 @@ struct EntryChange {                   // command A; what is not set stays
 };
 enum class Overwrite : uint8_t { Ask, All, Newer, Skip, Rename };
 
-constexpr uint32_t ArcCommandLayout = 1;           // raise it when a field changes
+constexpr uint32_t ArcCommandLayout = 2;           // raise it when a field changes
 
 struct ArcCommand {
     uint32_t                 layout = ArcCommandLayout;
@@ -49,6 +49,7 @@ struct ArcResult {
     uint32_t                files = 0, folders = 0, skipped = 0;
     uint64_t                bytes = 0;
     bool                    archiveGone = false;   // the last entry was deleted and the file with it
+    std::string             missing;               // a library that some items needed, by its logical name
 };
 
 // ArcResult::code. Success is 0 and nothing else.

@@ -146,10 +146,11 @@ std::string TrimTrailingDotsAndSpaces(std::string_view name) {
     return std::string(name);
 }
 
-std::string MakeArchiveFolderPath(const std::string& archive, const std::string& folder) {
+std::string MakeArchiveFolderPath(const std::string& archive, const std::string& folder, bool withoutNumber) {
     if (IsFtpUrl(archive)) return folder;
     const std::string whole = fs::path(archive).filename().string();
-    std::string name = TrimTrailingDotsAndSpaces(whole.substr(0, extensionStart(whole)));
+    std::string name =
+        TrimTrailingDotsAndSpaces(withoutNumber ? StripNameSuffix(whole) : whole.substr(0, extensionStart(whole)));
     if (name.empty()) name = whole;
     const fs::path path = fs::path(folder) / name;
     std::error_code ignored;

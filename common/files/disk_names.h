@@ -20,8 +20,9 @@ std::optional<std::string> SanitizeExtractPath(std::string_view entryPath, const
 // exclusively and asks again when someone was faster.
 std::string MakeUniqueName(const std::filesystem::path& folder, const std::string& name);
 
-// folder/name with the archive's name without extension: "data.tar.gz" gives "data".
-std::string MakeArchiveFolderPath(const std::string& archive, const std::string& folder);
+// folder/name with the archive's name without extension: "data.tar.gz" gives "data". Without its number "data_01.zip"
+// does, too.
+std::string MakeArchiveFolderPath(const std::string& archive, const std::string& folder, bool withoutNumber = false);
 
 // A file name without its extension, a ".tar" before that, and the numbering at its end.
 std::string StripNameSuffix(const std::string& fileName);

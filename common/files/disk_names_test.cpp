@@ -73,6 +73,7 @@ TEST(DiskNames, FreeNames) {
         {"/x/data.tar.gz", in + "/data"}, {"/x/data.zip", in + "/data"}, {"/x/v1. .zip", in + "/v1"},
         {"/x/ .zip", in + "/ .zip"},      {"/x/a.zip", in + "/a (2)"},   {"/x/link.zip", in + "/link (1)"}};
     for (const auto& [archive, wanted] : folders) EXPECT_EQ(MakeArchiveFolderPath(archive, in), wanted);
+    EXPECT_EQ(MakeArchiveFolderPath("/x/data_01.tar.gz", "/in", true), "/in/data");
     EXPECT_EQ(MakeArchiveFolderPath("ftp://host/a.zip", in), in);
 }
 

@@ -107,6 +107,11 @@ void EngineRun::archiveGone() {
     result.archiveGone = true;
 }
 
+void EngineRun::lacks(std::string_view library) {
+    const std::lock_guard hold(resultLock);
+    result.missing = library;
+}
+
 EngineRun::Answer EngineRun::password(std::string_view item, const std::optional<std::string>& tried,
                                       std::string& password) {
     const std::lock_guard hold(askLock);

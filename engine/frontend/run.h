@@ -45,6 +45,7 @@ public:
     void count(bool folder, uint64_t bytes);
     void skipped();
     void archiveGone();  // the last entry was deleted and the file with it
+    void lacks(std::string_view library);  // an item needed it; by its logical name
 
     // Questions to the host, one at a time. Nobody listening gives the harmless answer.
     enum class Answer { Given, Skip, Cancel };

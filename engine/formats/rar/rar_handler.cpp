@@ -95,12 +95,6 @@ std::unique_ptr<RarReader> OpenRar(EngineRun& run, const std::optional<std::stri
     return OpenRarByLibarchive(run.command.archive, run.file().dataOffset);
 }
 
-std::string UnrarNeeded() {
-    return FormatText(Str::NamedItemNotFound, "libunrar.so") +
-           "\n\n暗号化された RAR 書庫の解凍には UnRAR ライブラリ (Debian の non-free にあるパッケージ libunrar5) "
-           "が必要です。";
-}
-
 int ReadRarDirectory(EngineRun& run, std::vector<RarItem>& items, std::optional<std::string>& password) {
     if (!UnrarLibrary::find()) return readBySevenZip(run, items);
     const std::string& archive = run.command.archive;

@@ -16,6 +16,3 @@ std::unique_ptr<RarReader> OpenRar(EngineRun& run, const std::optional<std::stri
 int ReadRarDirectory(EngineRun& run, std::vector<RarItem>& items, std::optional<std::string>& password);
 
 int ReadRarItems(EngineRun& run);  // x and t
-
-// What the user needs for the archives of which only the names can be read.
-std::string UnrarNeeded();

@@ -171,7 +171,7 @@ TEST_F(Rar, EncryptedItemsNeedTheLibrary) {
     EXPECT_EQ(list(), "secret=16 open=1");
     EXPECT_EQ(entries[0].facts.encryption, EncryptState::Encrypted);
     EXPECT_EQ(run('x'), ArcSomeFailed);
-    EXPECT_NE(failures().find("libunrar5"), std::string::npos) << failures();
+    EXPECT_EQ(result.missing, "UnRAR64.dll") << failures();
     EXPECT_FALSE(fs::exists(out / "secret"));
     EXPECT_TRUE(fs::exists(out / "open"));
 }

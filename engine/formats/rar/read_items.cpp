@@ -71,7 +71,10 @@ private:
             if (step == RarStep::Locked || (step == RarStep::Damaged && mayBeLocked))
                 return unlock(index) ? index : index + 1;
             if (step == RarStep::Stopped) return index + 1;
-            if (step == RarStep::Unsupported) refuse(path, UnrarNeeded());
+            if (step == RarStep::Unsupported) {
+                run.lacks("UnRAR64.dll");
+                refuse(path, "暗号化されています。");
+            }
             if (step != RarStep::Damaged) continue;
             refuse(path, GetText(items[index].isEncrypted() ? Str::BrokenOrWrongPassword : Str::ArchiveIsBroken));
             constexpr int mostDamaged = 100;  // each of them costs another pass
