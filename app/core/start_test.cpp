@@ -12,7 +12,6 @@
 
 #include "app/core/application.h"
 #include "app/frame/main_frame.h"
-#include "app/shellops/requests.h"
 #include "app/views/entry_view.h"
 #include "app/views/folder_tree.h"
 #include "common/look/look.h"
