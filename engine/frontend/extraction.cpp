@@ -49,6 +49,7 @@ Extraction::Extraction(EngineRun& run)
       withoutFolders(run.has("-j")),
       plainAttributes(run.has("-g")),
       overwrite(run.command.overwrite) {
+    if (run.has("-ol")) linksOutside = true;
     const std::string& destination = run.command.outputFolder;
     std::error_code reason;
     if (destination.empty())
@@ -204,7 +205,8 @@ bool Extraction::open(OutputFile& output, const OutputItem& item, mode_t mode) {
         }
         if (replace) {
             output.partName = nextPartName();
-            if (canNameLater()) output.file.reset(openat(output.folder->get(), ".", O_TMPFILE | O_RDWR | O_CLOEXEC, mode));
+            if (canNameLater())
+                output.file.reset(openat(output.folder->get(), ".", O_TMPFILE | O_RDWR | O_CLOEXEC, mode));
             output.isNameless = static_cast<bool>(output.file);
             while (!output.file) {  // not every disk has files without a name
                 output.file.reset(openat(output.folder->get(), output.partName.c_str(), flags, mode));
