@@ -19,6 +19,7 @@
 #include "app/frame/tool_bar.h"
 #include "app/frame/window_title.h"
 #include "app/operations/write_back.h"
+#include "app/views/entry_texts.h"
 #include "app/views/entry_view.h"
 #include "app/views/folder_tree.h"
 #include "common/archives/parts.h"
@@ -118,6 +119,7 @@ void CMainFrame::arrange() {
 void CMainFrame::connectDocument() {
     connect(&m_document, &CKAVORODoc::tabsChanged, m_tabs, &CMyTabCtrl::refill);
     connect(&m_document, &CKAVORODoc::currentChanged, this, &CMainFrame::showTab);
+    connect(&m_document, &CKAVORODoc::currentChanged, this, &CMainFrame::checkArchive, Qt::QueuedConnection);
     connect(&m_document, &CKAVORODoc::listingChanged, this, [this](TabData* tab) {
         if (!tab->path.empty() && !tab->isNew && tab->parentArchive.empty()) m_application.recentFiles().add(tab->path);
         if (tab == &m_document.current())
@@ -248,8 +250,8 @@ void CMainFrame::showPlaceholder() {
         operation && operation->kind == OperationKind::List && operation->tab == &m_document.current();
     m_list->setPlaceholder(isLoading ? "開いています..."
                            : !hasArchive() ? "書庫ファイルをここへドロップするか、[開く] で選んでください。"
-                           : hasEntries()  ? "このフォルダには何も入っていません。"
-                                           : "この書庫には何も入っていません。");
+                           : hasEntries() ? "このフォルダには何も入っていません。"
+                                          : "この書庫には何も入っていません。");
 }
 
 void CMainFrame::showBusy() {
@@ -260,8 +262,12 @@ void CMainFrame::showBusy() {
     if (isIdle()) {
         m_status->showCounts(m_document.current());
         // The handler has its outcome only after the operation ended.
-        QMetaObject::invokeMethod(
-            this, [this] { m_status->showText(std::exchange(m_outcome, {})); }, Qt::QueuedConnection);
+        const auto showOutcome = [this] {
+            const QString outcome = std::exchange(m_outcome, {});
+            const ArcEntryMap& entries = *m_document.current().entries;
+            m_status->showText(outcome.isEmpty() ? SelectionText(entries, m_list->selectedEntries()) : outcome);
+        };
+        QMetaObject::invokeMethod(this, showOutcome, Qt::QueuedConnection);
     }
     m_commands.update();
 }
