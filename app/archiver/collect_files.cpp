@@ -25,17 +25,20 @@ std::error_code lastError() {
 }
 
 // Whether links stay links in this archive. Others get what the link leads to.
-bool keepsLinks(const ArcFile& target) {
+bool keepsLinks(const ArcFile& target, const ArcChoices& choices) {
+    const auto isOn = [&](const char* section, const char* name) {
+        return choices.faithful || GetProfileInt(section, name) != 0;
+    };
     switch (target.type) {
         case ArchiveTypeCode::Zip:
         case ArchiveTypeCode::ZipWrite:
-            return GetProfileInt("Zip32", "Symlnk") != 0;
+            return isOn("Zip32", "Symlnk");
         case ArchiveTypeCode::Tar:
         case ArchiveTypeCode::TarBz:
-            return GetProfileInt("Tar32", "SymLnk") != 0;
+            return isOn("Tar32", "SymLnk");
         case ArchiveTypeCode::Rar:
         case ArchiveTypeCode::RarConsole:
-            return GetProfileInt("RAR", "Symlnk") != 0;
+            return isOn("RAR", "Symlnk");
         default:
             return target.type == ArchiveTypeCode::SevenZip;
     }
@@ -66,8 +69,9 @@ public:
           filter(choices.filter),
           cancel(cancel),
           isZip(target.type == ArchiveTypeCode::Zip || target.type == ArchiveTypeCode::ZipWrite),
-          links(keepsLinks(target)),
-          folders(keepsFolders(target)),
+          links(keepsLinks(target, choices)),
+          guarded(choices.faithful && !links),
+          folders(choices.faithful || keepsFolders(target)),
           sorted(choices.sorted.value_or(GetProfileInt("Option", "CompSort") == 1)),
           whole(choices.wholePaths) {}
 
@@ -122,6 +126,7 @@ private:
             // A link that leads nowhere has no contents; the ZIP writer keeps it as it is.
             if (!isZip || lstat(path.c_str(), &status) != 0) return leave(path, SystemErrorText(reason));
         }
+        if (guarded && leadsOut(path)) return leave(path, "リンク先が書庫の外を指しているため、格納できません。");
         const bool isFolder = S_ISDIR(status.st_mode), isLink = S_ISLNK(status.st_mode);
         if (filter.leavesOut(name, isFolder) || IsPartFile(path)) return;
         if (isFolder) return enter(path, name, {status.st_dev, status.st_ino});
@@ -134,6 +139,14 @@ private:
         sources.names.push_back({.path = name});
         sources.bytes += static_cast<uint64_t>(status.st_size);
         ++sources.files;
+    }
+
+    // Links that came out of an archive must not bring the user's own files into another one.
+    bool leadsOut(const std::string& path) const {
+        std::error_code reason;
+        if (!fs::is_symlink(fs::symlink_status(path, reason))) return false;
+        const fs::path base = fs::canonical(sources.baseFolder, reason), place = fs::canonical(path, reason);
+        return reason || !isBelow(place, base);
     }
 
     void enter(const std::string& path, const std::string& name, std::pair<dev_t, ino_t> folder) {
@@ -166,7 +179,7 @@ private:
     const FileStamp archive;
     const FileFilter filter;
     const std::atomic<bool>& cancel;
-    const bool isZip, links, folders, sorted, whole;
+    const bool isZip, links, guarded, folders, sorted, whole;
     std::vector<std::pair<dev_t, ino_t>> above;
 };
 

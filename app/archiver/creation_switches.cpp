@@ -151,13 +151,13 @@ void rar(Words words, bool isNew) {
     const int64_t recovery = choices.recoveryPercent ? *choices.recoveryPercent : GetProfileInt("RAR", "RecoveryRec");
     if (recovery > 0) words.add("-rr" + std::to_string(recovery) + "%");
     if (GetProfileInt("RAR", "UseMcOption") != 0) words.add("-mc");
-    if (GetProfileInt("RAR", "DirHeader") == 0) words.add("-ed");
+    if (!choices.faithful && GetProfileInt("RAR", "DirHeader") == 0) words.add("-ed");
     if (GetProfileInt("RAR", "NoCompressionMode") != 0) {
         std::string patterns = GetProfileString("RAR", "NoCompressionFilter");
         while (patterns.ends_with(';')) patterns.pop_back();
         words.add("-ms" + patterns);
     }
-    if (GetProfileInt("RAR", "Symlnk") != 0) words.add("-ol");
+    if (!choices.faithful && GetProfileInt("RAR", "Symlnk") != 0) words.add("-ol");
     if (GetProfileInt("RAR", "Hardlnk") != 0) words.add("-oh");
     for (const std::string& word : SplitArguments(GetProfileString("RAR", "UserSubOption"))) {
         if (!word.starts_with("-p") && !word.starts_with("-hp")) words.add(word);

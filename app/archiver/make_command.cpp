@@ -70,6 +70,10 @@ ArchiveTypeCode servedType(ArchiveTypeCode type) {
     }
 }
 
+bool keepsAttributes(const ArcChoices& choices, const std::string& options) {
+    return choices.faithful || choices.attributes.value_or(HasOption(options, "-a1"));
+}
+
 void extracting(ArcCommand& command, OperationKind kind, const ArcChoices& choices) {
     const std::string options = GetProfileString("Option", "UserExtractOption");
     const bool forUser = kind == OperationKind::Extract || kind == OperationKind::ExtractAll;
@@ -77,8 +81,9 @@ void extracting(ArcCommand& command, OperationKind kind, const ArcChoices& choic
                             ? Overwrite::All
                             : choices.overwrite.value_or(HasOption(options, "-c") ? Overwrite::Ask : Overwrite::All);
     // A copy that is only opened needs no execute bit.
-    if (!forUser || !choices.attributes.value_or(HasOption(options, "-a1"))) command.switches.push_back("-g");
+    if (!forUser || !keepsAttributes(choices, options)) command.switches.push_back("-g");
     if (choices.withoutFolders.value_or(false)) command.switches.push_back("-j");
+    if (choices.faithful) command.switches.push_back("-ol");
 }
 
 Overwrite updateMode() {
@@ -111,10 +116,9 @@ void adding(ArcCommand& command, OperationKind kind, const ArcChoices& choices) 
     command.overwrite = overwriteWhenAdding(kind, choices);
     // An opened copy has lost its mode; the entry keeps the one it has.
     const std::string options = GetProfileString("Option", "UserCompressOption");
-    if (kind == OperationKind::WriteBack || !choices.attributes.value_or(HasOption(options, "-a1"))) {
-        command.switches.push_back("-g");
-    }
+    if (kind == OperationKind::WriteBack || !keepsAttributes(choices, options)) command.switches.push_back("-g");
     if (choices.withoutFolders.value_or(false)) command.switches.push_back("-j");
+    if (choices.faithful) command.switches.push_back("-ol");
     if (GetProfileInt("Unlha32", "UseTemp") == 1) command.workFolder = GetProfileString("Unlha32", "LhaTempDir");
     AddCreationSwitches(command, choices, isNew);
 }

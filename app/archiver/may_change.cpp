@@ -6,6 +6,7 @@
 #include "app/archiver/arc.h"
 #include "app/core/file_jobs.h"
 #include "app/document/tab.h"
+#include "common/archives/parts.h"
 #include "common/archives/program_file.h"
 #include "common/files/descriptor.h"
 #include "common/files/folders.h"
@@ -78,11 +79,16 @@ std::optional<std::string> ReasonAgainstChange(const ArcFile& file) {
     return std::nullopt;
 }
 
+bool IsSplitArchive(const ArcFile& file) {
+    return isCabinet(file) ? readCabinet(file).isVolume : hasMoreParts(file.path);
+}
+
 bool CArc::MayChange(const ArcFile& file, ArcOperation& operation) {
     operation.changesArchive = true;
     if (!CheckDll(file.type, &operation)) return false;
     if (const auto reason = ReasonAgainstChange(file)) {
-        AppMessageBox(ToQString(*reason), Box::Warning);
+        const bool takesNothing = operation.kind == OperationKind::Add && !isWritable(file.type);
+        AppMessageBox(takesNothing ? Tr(Str::CannotAddToFormat) : ToQString(*reason), Box::Warning);
         return false;
     }
     const bool warned = operation.tab && operation.tab->officeWarned;

@@ -27,6 +27,8 @@ struct ArcChoices {                              // a dialog's choices; what is 
     std::optional<uint32_t>       volumeKiB;
     bool                          volumePause = false, authenticity = false, lock = false;   // RAR
     bool                          wholePaths = false;        // names keep their path from "/" on
+    // From one archive into another: links, folders and modes stay as they are, whatever the settings say.
+    bool                          faithful = false;
     ArcFilter                     filter;
 };
 struct ArcAmount { uint64_t bytes = 0; uint32_t items = 0; };

@@ -49,7 +49,7 @@ ArcPassword QueryArcPassword(const ArcFile& file, ArcOperation& operation) {
     ArcChoices& choices = operation.choices;
     const ArchiveTypeCode type = choices.format ? archiveType(*choices.format) : file.type;
     const char* section = sectionOf(type);
-    if (!section) return {};
+    if (!section || (operation.password && operation.password->empty())) return {};  // decided: not encrypted
 
     const bool isNew = file.isEmpty || !IsThere(file.path);
     const bool isEncrypted = !isNew && GetArc().IsEncrypted(file) > 0;

@@ -64,7 +64,10 @@ public:
         if (trouble) return fail(source, trouble);
         if (fs::is_directory(status)) return transferFolder(source, target);
         if (!mayPut(source, target)) return false;
-        if (!put(source, target, status, trouble)) return fail(source, trouble);
+        if (!put(source, target, status, trouble)) {
+            const bool isStopped = m_progress.cancelled() && trouble == std::errc::operation_canceled;
+            return !isStopped && fail(source, trouble);
+        }
         m_done += fs::is_regular_file(fs::symlink_status(target, trouble)) ? fs::file_size(target, trouble) : 0;
         m_progress.setDone(m_done);
         return true;
@@ -112,8 +115,12 @@ private:
 
     bool put(const fs::path& source, const fs::path& target, const fs::file_status& status,
              std::error_code& trouble) const {
-        if (m_moves) return MoveFile(source, target, trouble);
-        if (!fs::is_symlink(status)) return CopyFile(source, target, trouble);
+        const auto watch = [this](uint64_t bytes) {
+            m_progress.setDone(m_done + bytes);
+            return !m_progress.cancelled();
+        };
+        if (m_moves) return MoveFile(source, target, true, trouble, watch);
+        if (!fs::is_symlink(status)) return CopyFile(source, target, true, trouble, watch);
         if (fs::symlink_status(target, trouble).type() != fs::file_type::not_found) fs::remove(target, trouble);
         trouble.clear();
         fs::copy_symlink(source, target, trouble);
@@ -185,11 +192,13 @@ FileJobResult CopyFileWithProgress(QWidget* owner, const std::vector<std::string
                                    FileJob job, const FileJobOptions& options) {
     CMyAnimate progress(owner, 1);
     Run run(owner, job, options, progress);
+    bool complete = true;  // a cancel that comes when all is done changes nothing
     RunOnWorker(
         [&] {
             if (job == FileJob::Trash || job == FileJob::Delete) {
                 for (const std::string& source : sources) {
-                    if (progress.cancelled()) return;
+                    complete = !progress.cancelled();
+                    if (!complete) return;
                     progress.setText(source);
                     removeItem(run, owner, source, job, !options.noQuestions);
                 }
@@ -209,13 +218,13 @@ FileJobResult CopyFileWithProgress(QWidget* owner, const std::vector<std::string
                 while (source.size() > 1 && source.ends_with('/')) source.pop_back();
                 const bool isFolder = fs::is_directory(fs::symlink_status(source, trouble));
                 const fs::path name = fs::path(source).filename();
-                run.transfer(source, !intoFolder                ? fs::path(target)
-                                     : options.flat && isFolder ? folder
-                                                                : folder / name);
+                complete &= run.transfer(source, !intoFolder                ? fs::path(target)
+                                                 : options.flat && isFolder ? folder
+                                                                            : folder / name);
             }
         },
         &progress.cancelFlag());
-    run.result.cancelled = progress.cancelled();
+    run.result.cancelled = progress.cancelled() && !complete;
     run.result.done = !run.result.cancelled && run.result.failures.empty();
     return run.result;
 }

@@ -37,8 +37,11 @@ ArchiveTransfers::ArchiveTransfers(CMainFrame& window, const CMyTabCtrl& tabs)
     window.tree().takeDrops(*this);
     connect(&window.list(), &CKAVOROView::dragStarted, this,
             [this] { DragEntries(m_window.document(), &m_window.list(), m_window.list().selectedEntries()); });
-    connect(&window.tree(), &CKAVOROTree::dragStarted, this,
-            [this] { DragEntries(m_window.document(), &m_window.tree(), treeSelection()); });
+    connect(&window.tree(), &CKAVOROTree::dragStarted, this, [this](uint32_t folder) {
+        const bool isAll = folder == ArcEntryMap::None;
+        DragEntries(m_window.document(), &m_window.tree(), isAll ? std::vector<uint32_t>() : std::vector{folder});
+        m_window.tree().showFolder(shownFolder());  // which has stayed in the list
+    });
     connect(QGuiApplication::clipboard(), &QClipboard::dataChanged, this, &ArchiveTransfers::showCutEntries);
 }
 

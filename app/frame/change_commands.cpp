@@ -130,8 +130,9 @@ bool CMainFrame::renameArchive(const QString& typed) {
 
 void CMainFrame::createItem(bool isFolder, const QString& typed) {
     TabData& tab = m_document.current();
-    const std::string name = FromQString(typed.trimmed());
-    if (!isIdle() || name.empty()) return;
+    if (!isIdle()) return;
+    std::string name = FromQString(typed.trimmed());
+    if (name.empty()) name = ProposeItemName(tab, isFolder);
     if (ValidateEntryName(name, isFolder ? NameUse::Folder : NameUse::File, *tab.entries, currentFolder(),
                           ArcEntryMap::None, this))
         CreateNewItem(m_document, tab, isFolder, name);

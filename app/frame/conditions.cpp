@@ -32,12 +32,16 @@ bool clipboardHolds(bool (QMimeData::*kind)() const) {
     return data && (data->*kind)();
 }
 
+bool hasChangeableFile(const TabData& tab) {
+    std::error_code ignored;
+    return tab.isSite() || CheckFileWritable(tab.path, ignored) == Access::Changeable;
+}
+
 }  // namespace
 
 bool CMainFrame::isChangeable() const {
     const TabData& tab = m_document.current();
-    std::error_code ignored;
-    return isWritable(tab.type) && (tab.isSite() || CheckFileWritable(tab.path, ignored) == Access::Changeable);
+    return isWritable(tab.type) && hasChangeableFile(tab);
 }
 
 CommandTable::Conditions CMainFrame::conditions() {
@@ -61,7 +65,13 @@ CommandTable::Conditions CMainFrame::conditions() {
         {"no archive or archive with entries", [this] { return !hasArchive() || hasEntries(); }},
         {"archive may be changed", [this] { return hasArchive() && isChangeable(); }},
         {"archive empty or may be changed", [this] { return !hasArchive() || isChangeable(); }},
-        {"archive file not read-only", [this] { return hasArchive() && isChangeable(); }},
+        {"archive file not read-only",
+         [=, this] {
+             // At the top of the tree stands the file itself, which gets another name whatever its format.
+             const bool isFile = !m_document.listFocus() && tab().currentFolder.empty();
+             return isFile ? hasArchive() && !tab().isNew && !tab().isSite() && hasChangeableFile(tab())
+                           : hasArchive() && isChangeable();
+         }},
         {"disc image with entries",
          [=, this] { return hasEntries() && (type({Type::Iso}) || tab().headerKind == SevenZipFormatId::Iso); }},
         {"ZIP",

@@ -118,6 +118,7 @@ void CMainFrame::arrange() {
 void CMainFrame::connectDocument() {
     connect(&m_document, &CKAVORODoc::tabsChanged, m_tabs, &CMyTabCtrl::refill);
     connect(&m_document, &CKAVORODoc::currentChanged, this, &CMainFrame::showTab);
+    connect(&m_document, &CKAVORODoc::currentChanged, this, &CMainFrame::checkArchive, Qt::QueuedConnection);
     connect(&m_document, &CKAVORODoc::listingChanged, this, [this](TabData* tab) {
         if (!tab->path.empty() && !tab->isNew && tab->parentArchive.empty()) m_application.recentFiles().add(tab->path);
         if (tab == &m_document.current())
@@ -267,15 +268,17 @@ void CMainFrame::showBusy() {
         m_status->showCounts(m_document.current());
         // The handler has its outcome only after the operation ended.
         QMetaObject::invokeMethod(
-            this, [this] { showOutcome(m_outcome); }, Qt::QueuedConnection);
+            this, [this] { showOutcome(std::exchange(m_outcome, {})); }, Qt::QueuedConnection);
     }
     m_commands.update();
 }
 
 // Without an outcome the status bar tells of the selection, and without that in which folder the user is.
 void CMainFrame::showOutcome(const QString& text) {
-    m_outcome = text;
-    if (!isIdle()) return;
+    if (!isIdle()) {
+        m_outcome = text;
+        return;
+    }
     const std::string& folder = m_document.current().currentFolder;
     const QString place = folder.empty() ? QString() : ToQString(folder) + "/";
     m_status->showText(!text.isEmpty() ? text : !m_selected.isEmpty() ? m_selected : place);

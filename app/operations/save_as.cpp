@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <filesystem>
 
+#include "app/archiver/may_change.h"
 #include "app/core/file_dialogs.h"
 #include "app/core/file_jobs.h"
 #include "app/document/document.h"
@@ -48,7 +49,7 @@ std::string extensionOfType(const TabData& tab) {
                    : tab.tarKind == TarBz2                       ? named(CompressFormat::TarBz2)
                    : tab.tarKind == TarLzma                      ? named(CompressFormat::TarLzma)
                    : tab.tarKind == TarXz                        ? named(CompressFormat::TarXz)
-                   : tab.tarKind == TarZst || tab.tarKind == Zst ? named(CompressFormat::TarZst)
+                   : tab.tarKind == TarZst || tab.tarKind == Zst ? ".tar.zst"
                                                                  : named(CompressFormat::Tar);
         default:
             return ".zip";
@@ -67,10 +68,29 @@ std::string nameFromContents(const TabData& tab) {
     return entries.isFolder(entry) ? name : fs::path(name).stem().string();
 }
 
+// Never the private folder of a new archive, which goes with the program.
 std::string proposedFolder(const TabData& tab) {
     const bool beside = GetProfileInt("Folders", "SAddress") != 0;
     const std::string usual = GetProfileString("Folders", "SaveDir");
-    return !usual.empty() && (tab.isNew || !beside) ? usual : fs::path(tab.path).parent_path().string();
+    return tab.isNew || (!usual.empty() && !beside) ? usual : fs::path(tab.path).parent_path().string();
+}
+
+struct ProposedName {
+    std::string stem, extension;
+};
+ProposedName proposedName(const TabData& tab) {
+    if (tab.isNew && isSingleStream(tab.tarKind)) {  // named after its entry from the start
+        const fs::path path = tab.path;
+        return {path.stem(), path.extension()};
+    }
+    if (tab.isNew) return {nameFromContents(tab), extensionOfType(tab)};
+    ProposedName name{{}, extensionOfName(tab.title)};
+    name.stem = tab.title.substr(0, tab.title.size() - name.extension.size());
+    const bool isSplit = IsSplitArchive(tab);  // "a.7z.001" becomes "a.7z"
+    const bool isPackedTar = tab.type == ArchiveTypeCode::Tar && !isSingleStream(tab.tarKind);
+    if (isSplit || (isPackedTar && GetProfileInt("Tar32", "TarExt"))) name.extension = extensionOfType(tab);
+    if (isSplit && name.stem.ends_with(name.extension)) name.stem.resize(name.stem.size() - name.extension.size());
+    return name;
 }
 
 struct Wish {
@@ -78,15 +98,16 @@ struct Wish {
     int format = KeepFormat;
 };
 
+int formatValue(ArchiveTypeCode type, TarArchiveKind kind) {
+    if (type != ArchiveTypeCode::Tar) return FormatValue(type);
+    return FormatValue(type, kind == TarArchiveKind::TarZst ? TarArchiveKind::Zst : kind);
+}
+
 // A typed extension that belongs to another of the offered formats chooses that one, so that no ZIP is called ".7z".
 int formatByName(const TabData& tab, const std::string& path, const std::vector<FormatChoice>& choices, int chosen) {
-    const auto value = [](ArchiveTypeCode type, TarArchiveKind kind) {
-        if (type != ArchiveTypeCode::Tar) return FormatValue(type);
-        return FormatValue(type, kind == TarArchiveKind::TarZst ? TarArchiveKind::Zst : kind);
-    };
     const Finding named = byExtension(path);
     const bool onlyRead = named.type == ArchiveTypeCode::SevenZip && named.format != SevenZipFormatId::SevenZip;
-    const int wanted = value(named.type, named.tarKind), own = value(tab.type, tab.tarKind);
+    const int wanted = formatValue(named.type, named.tarKind), own = formatValue(tab.type, tab.tarKind);
     if (onlyRead || wanted == (chosen == KeepFormat ? own : chosen)) return chosen;
     if (wanted == own) return KeepFormat;
     const bool isOffered = std::ranges::any_of(choices, [&](const FormatChoice& one) { return one.value == wanted; });
@@ -94,24 +115,21 @@ int formatByName(const TabData& tab, const std::string& path, const std::vector<
 }
 
 Wish ask(const TabData& tab, QWidget* owner) {
-    const bool isStream = tab.isNew && isSingleStream(tab.tarKind);  // named after its entry from the start
-    const std::string extension = isStream    ? fs::path(tab.path).extension().string()
-                                  : tab.isNew ? extensionOfType(tab)
-                                              : extensionOfName(tab.title);
-    const std::string stem =
-        tab.isNew ? nameFromContents(tab) : tab.title.substr(0, tab.title.size() - extension.size());
+    const ProposedName name = proposedName(tab);
     FileRequest request;
     request.owner = owner;
     request.title = Tr(Str::SaveArchiveAsTitle);
     request.mode = FileRequest::Save;
     request.start = proposedFolder(tab);
-    request.name = MakeUniqueName(request.start, isStream ? fs::path(tab.path).filename().string() : stem + extension);
-    const QString shown = ToQString(extension).mid(1);
-    request.choices = ArchiveFormatChoices(tab.type, tab.tarKind, shown);
+    request.name = MakeUniqueName(request.start, name.stem + name.extension);
+    request.choices = ArchiveFormatChoices(tab.type, tab.tarKind, ToQString(name.extension).mid(1));
     const std::vector<std::string> chosen = ShowFileDialog(request);
     if (chosen.empty()) return {};
     const int format = request.choices[static_cast<size_t>(request.choice)].value;
-    return {chosen.front(), formatByName(tab, chosen.front(), request.choices, format)};
+    Wish wish{chosen.front(), formatByName(tab, chosen.front(), request.choices, format)};
+    // A copy of its first part would be no archive.
+    if (wish.format == KeepFormat && IsSplitArchive(tab)) wish.format = formatValue(tab.type, tab.tarKind);
+    return wish;
 }
 
 bool copyOrMove(const TabData& tab, const std::string& target, QWidget* owner) {
@@ -132,7 +150,7 @@ bool canEncrypt(ArchiveTypeCode type) {
 bool extractAll(const TabData& tab, const fs::path& folder, ArcOperation& operation) {
     ArcChoices choices;
     choices.overwrite = Overwrite::All;
-    choices.attributes = true;
+    choices.faithful = true;
     ArcCommand command = GetArc().MakeCommand(OperationKind::ExtractAll, tab, choices);
     command.outputFolder = folder;
     return GetArc().Command(command, operation).code == ArcDone;
@@ -165,7 +183,7 @@ bool convert(const TabData& tab, const Wish& wish, ArcOperation& operation, QWid
     }
     std::vector<std::string> items;
     for (const fs::directory_entry& item : fs::directory_iterator(files, trouble)) items.push_back(item.path());
-    operation.choices = {.filter = {0, 0}};
+    operation.choices = {.faithful = true, .filter = {0, 0}};
     if (isEncrypted) operation.choices.encrypt = canEncrypt(made.type);
     made.path = workshop.path / fs::path(wish.path).filename();
     if (!StoreFiles(made, items, {}, operation).done()) return false;
@@ -198,7 +216,9 @@ void SaveArchiveAs(CKAVORODoc& document, QWidget* owner) {
     // What was edited belongs into the copy, too.
     if (!WriteBackOpenedItems(tab, WriteBackWhen::Returning, running)) return;
     const std::string path = SaveArchive(tab, running, owner);
+    TabData* replaced = document.findTab(path);
     if (!path.empty()) document.showMoved(tab, path);
+    if (replaced && replaced != &tab) document.RefreshAfterChange(*replaced, running);
     running.changesArchive = true;
     running.finish();
 }
@@ -207,6 +227,10 @@ bool RenameArchiveFile(CKAVORODoc& document, QWidget* owner, TabData& tab, const
     RunningOperation running(document, OperationKind::Other);
     if (!running) return false;
     running.tab = &tab;
+    if (IsSplitArchive(tab)) {
+        AppMessageBox("分割された書庫のファイル名は変更できません。", Box::Warning, owner);
+        return false;
+    }
     const std::string path = fs::path(tab.path).parent_path() / name;
     std::error_code trouble;
     if (!MoveFile(tab.path, path, false, trouble)) {

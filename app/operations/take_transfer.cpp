@@ -12,6 +12,7 @@
 #include "app/operations/private_folder.h"
 #include "app/operations/running.h"
 #include "app/operations/store_files.h"
+#include "app/views/entry_names.h"
 #include "common/look/message_box.h"
 #include "common/settings/profile.h"
 
@@ -38,7 +39,12 @@ bool asksAboutDrags(const Transfer& transfer) {
     return transfer.gesture == Transfer::Drag && mayAsk(transfer);
 }
 
-bool confirmFiles(QWidget* owner, const Transfer& transfer) {
+// Whether new entries will be encrypted as the old ones are, and could as well not be.
+bool joinsEncrypted(const TabData& tab) {
+    return SelectionEncryption(*tab.entries, {}) != EncryptState::None && GetArc().IsEncrypted(tab) == 1;
+}
+
+bool confirmFiles(QWidget* owner, const Transfer& transfer, RunningOperation& running) {
     if (transfer.gesture == Transfer::AddCommand || !mayAsk(transfer)) return true;
     const bool hasFolders = std::any_of(transfer.files.begin(), transfer.files.end(), [](const std::string& file) {
         std::error_code ignored;
@@ -48,7 +54,12 @@ bool confirmFiles(QWidget* owner, const Transfer& transfer) {
                          : transfer.gesture == Transfer::Clipboard ? Str::AddClipboardFilesQuestion
                          : hasFolders                              ? Str::AddFilesAndFoldersQuestion
                                                                    : Str::AddFilesQuestion;
-    return AppMessageBox(question, Box::OkCancel | Box::Question, owner) == Button::Ok;
+    const bool mayStayPlain = !transfer.move && joinsEncrypted(*transfer.target.tab);
+    const QString text = Tr(question) + (mayStayPlain ? Tr(Str::NoteAddedFilesEncrypted) : QString());
+    const int buttons = mayStayPlain ? Box::YesNoCancel : Box::OkCancel;
+    const int answer = AppMessageBox(text, buttons | Box::Question, owner);
+    if (answer == Button::No) running.password = "";
+    return answer == Button::Ok || answer == Button::Yes || answer == Button::No;
 }
 
 // The user wants to settle name, place and everything else of the new archive at once.
@@ -71,7 +82,7 @@ bool takeFiles(CKAVORODoc& document, QWidget* owner, const Transfer& transfer) {
     TabData& tab = *transfer.target.tab;
     running.tab = &tab;
     if (!tab.isFree() && !GetArc().MayChange(tab, running)) return false;
-    if (!confirmFiles(owner, transfer)) return false;
+    if (!confirmFiles(owner, transfer, running)) return false;
     std::error_code ignored;
     const bool isOneFile = transfer.files.size() == 1 && fs::is_regular_file(transfer.files.front(), ignored);
     const std::string oneFile = isOneFile ? InnerName(transfer.files.front()) : std::string();
@@ -126,7 +137,7 @@ private:
     bool extract() {
         ArcChoices choices;
         choices.overwrite = Overwrite::All;
-        choices.attributes = true;  // scripts stay executable
+        choices.faithful = true;
         ArcCommand command = GetArc().MakeCommand(OperationKind::Extract, source, choices);
         command.names = transfer.entries;
         command.baseFolder = InnerFolder(transfer.entries.front().path);
@@ -139,6 +150,7 @@ private:
     StoredFiles store() {
         running.password.reset();         // the source's
         running.choices.filter = {0, 0};  // the user chose these entries
+        running.choices.faithful = true;
         const bool sameFolder =
             source.path == target.path && InnerFolder(transfer.entries.front().path) == transfer.target.folder;
         if (sameFolder) running.choices.overwrite = Overwrite::Rename;  // a copy beside the first one

@@ -51,7 +51,10 @@ bool WriteBackOpenedItems(TabData& tab, WriteBackWhen when, ArcOperation& operat
             if (when == WriteBackWhen::Closing) item.stamp = now;
             continue;
         }
-        if (answer != Button::Yes) return false;
+        if (answer != Button::Yes) {  // no more questions for now: neither about the others
+            for (OpenedItem& other : tab.openedItems) other.offered = fileStamp(other.file);
+            return false;
+        }
         if (store(tab, item, operation))
             item.stamp = now;  // saved again meanwhile: offered again
         else

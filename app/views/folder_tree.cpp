@@ -31,10 +31,13 @@ CKAVOROTree::CKAVOROTree(QWidget* parent) : QTreeView(parent) {
     connect(this, &QTreeView::expanded, this, [this](const QModelIndex& index) { markOpened(index, true); });
     connect(this, &QTreeView::collapsed, this, [this](const QModelIndex& index) { markOpened(index, false); });
     connect(selectionModel(), &QItemSelectionModel::currentChanged, this, [this] {
-        if (!m_following && !m_running) openCurrent();
+        if (!m_following && !m_running && !m_pressed) openCurrent();
     });
     auto* drag = new DragStart(*this, [this](const QModelIndex& index) { return visualRect(index); });
-    connect(drag, &DragStart::started, this, &CKAVOROTree::dragStarted);
+    connect(drag, &DragStart::started, this, [this] {
+        m_pressed = false;
+        emit dragStarted(m_folders.folder(currentIndex()));
+    });
     connect(new SlowClick(*this), &SlowClick::clicked, this, [this] {
         if (!GetProfileInt("Option", "PointClick")) emit renameWanted();
     });
@@ -158,8 +161,16 @@ void CKAVOROTree::mousePressEvent(QMouseEvent* event) {
     const QModelIndex index = indexAt(event->pos());
     const bool onArrow = index.isValid() && event->pos().x() < visualRect(index).left();
     if (onArrow && event->modifiers() == Qt::ControlModifier) return toggleBelow(index);
+    const QModelIndex before = currentIndex();
+    m_pressed = event->button() == Qt::LeftButton;
     QTreeView::mousePressEvent(event);
+    m_pressed = m_pressed && currentIndex() != before;
     if (!index.isValid()) tellTotals();
+}
+
+void CKAVOROTree::mouseReleaseEvent(QMouseEvent* event) {
+    QTreeView::mouseReleaseEvent(event);
+    if (std::exchange(m_pressed, false)) openCurrent();
 }
 
 void CKAVOROTree::changeEvent(QEvent* event) {

@@ -28,7 +28,7 @@ public:
     void takeDrops(DropTaker& taker);
 
 signals:
-    void dragStarted();  // with the current folder
+    void dragStarted(uint32_t folder);   // ArcEntryMap::None: the whole archive
     void folderOpened(uint32_t folder);  // ArcEntryMap::None: the top
     void renameWanted();
     void nameEntered(uint32_t folder, const QString& name);  // ArcEntryMap::None: the archive file
@@ -38,6 +38,7 @@ protected:
     void keyPressEvent(QKeyEvent* event) override;
     void keyReleaseEvent(QKeyEvent* event) override;
     void mousePressEvent(QMouseEvent* event) override;
+    void mouseReleaseEvent(QMouseEvent* event) override;
     void changeEvent(QEvent* event) override;
     bool viewportEvent(QEvent* event) override;
     void resizeEvent(QResizeEvent* event) override;
@@ -54,4 +55,5 @@ private:
     FolderTreeModel m_folders;
     bool m_following = false;
     bool m_running = false;  // an arrow key is held: the list waits until it is released
+    bool m_pressed = false;  // so is the mouse, which may drag the folder elsewhere
 };

@@ -2,6 +2,10 @@
 
 #include <string>
 
-// The file to open for a part of a split archive: "a.zip" for "a.z01", "a.7z.001" for "a.7z.002". Every other path, and a
-// part whose first file is not beside it, comes back unchanged.
+// The file to open for a part of a split archive: "a.zip" for "a.z01", "a.7z.001" for "a.7z.002". Every other path, and
+// a part whose first file is not beside it, comes back unchanged.
 std::string archiveOfPart(const std::string& path);
+
+// Whether the archive that begins with this file goes on in others beside it, as their names tell: "a.z01" for "a.zip",
+// "a.7z.002" for "a.7z.001", "a.part2.rar" for "a.part1.rar", "a.r00" for "a.rar".
+bool hasMoreParts(const std::string& archive);

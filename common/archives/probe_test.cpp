@@ -386,6 +386,15 @@ TEST_F(Probe, PartsLeadToTheirArchive) {
     for (const auto& [part, archive] : cases) EXPECT_EQ(archiveOfPart(folder + "/" + part), folder + "/" + archive);
 }
 
+TEST_F(Probe, ArchivesGoOnInTheirParts) {
+    for (const char* name : {"a.z01", "b.7z.002", "c.part02.rar", "d.r00", "e2.rar"})
+        std::ofstream(folder + "/" + name);
+    const std::pair<const char*, bool> cases[] = {{"a.zip", true}, {"b.7z.001", true}, {"c.part01.rar", true},
+                                                  {"d.rar", true}, {"e1.rar", false},  {"other.zip", false},
+                                                  {"z01", false}};
+    for (const auto& [archive, goesOn] : cases) EXPECT_EQ(hasMoreParts(folder + "/" + archive), goesOn) << archive;
+}
+
 TEST_F(Probe, OfficeDocuments) {
     EXPECT_EQ(probe("report.xlsx", zipArchive()).container, ArcFile::Office);
     EXPECT_EQ(probe("report.zip", zipArchive()).container, ArcFile::Plain);

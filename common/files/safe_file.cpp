@@ -100,11 +100,21 @@ void takeOver(int from, int to) {
     copyAttributes(from, to);
 }
 
-bool copyContents(int from, int to, std::error_code& reason) {
+bool copyContents(int from, int to, const CopyWatcher& watcher, std::error_code& reason) {
     if (ioctl(to, FICLONE, from) == 0) return true;
+    uint64_t done = 0;
+    const auto isStopped = [&](ssize_t count) {
+        done += static_cast<uint64_t>(count);
+        if (!watcher || watcher(done)) return false;
+        reason = std::make_error_code(std::errc::operation_canceled);
+        return true;
+    };
     // It gives 0 at the end, but also for files that the kernel makes up, and fails between some file systems: reading
     // goes on where it stopped.
-    while (copy_file_range(from, nullptr, to, nullptr, 1 << 30, 0) > 0) continue;
+    constexpr size_t atOnce = 1 << 25;
+    for (ssize_t count = 0; (count = copy_file_range(from, nullptr, to, nullptr, atOnce, 0)) > 0;) {
+        if (isStopped(count)) return false;
+    }
     constexpr size_t pieceSize = 1 << 18;
     const auto buffer = std::make_unique_for_overwrite<char[]>(pieceSize);
     while (true) {
@@ -112,7 +122,7 @@ bool copyContents(int from, int to, std::error_code& reason) {
         if (count == 0) return true;
         if (count < 0 && errno == EINTR) continue;
         if (count < 0) return fail(reason);
-        if (!WriteAll(to, {buffer.get(), static_cast<size_t>(count)}, reason)) return false;
+        if (!WriteAll(to, {buffer.get(), static_cast<size_t>(count)}, reason) || isStopped(count)) return false;
     }
 }
 
@@ -226,7 +236,7 @@ bool SafeFile::commit(std::error_code& reason, Target existing, Flush flush) {
 
 // A copy goes to the disk at once when something else was there before, or when `toDisk` is set.
 static bool copyRegular(const fs::path& source, const fs::path& target, bool replace, bool toDisk,
-                        std::error_code& reason) {
+                        std::error_code& reason, const CopyWatcher& watcher) {
     reason.clear();
     const Descriptor from(open(source.c_str(), O_RDONLY | O_NONBLOCK | O_CLOEXEC));
     struct stat status = {}, there = {};
@@ -246,7 +256,7 @@ static bool copyRegular(const fs::path& source, const fs::path& target, bool rep
         return false;
     }
     SafeFile file(target, reason);
-    if (!file || !copyContents(from.get(), file.descriptor(), reason)) return false;
+    if (!file || !copyContents(from.get(), file.descriptor(), watcher, reason)) return false;
     file.keepAttributes();
     fchmod(file.descriptor(), status.st_mode & 0777);
     copyAttributes(from.get(), file.descriptor());
@@ -256,11 +266,13 @@ static bool copyRegular(const fs::path& source, const fs::path& target, bool rep
                        toDisk || replaces ? SafeFile::ToDisk : SafeFile::Later);
 }
 
-bool CopyFile(const fs::path& source, const fs::path& target, bool replace, std::error_code& reason) {
-    return copyRegular(source, target, replace, false, reason);
+bool CopyFile(const fs::path& source, const fs::path& target, bool replace, std::error_code& reason,
+              const CopyWatcher& watcher) {
+    return copyRegular(source, target, replace, false, reason, watcher);
 }
 
-bool MoveFile(const fs::path& source, const fs::path& target, bool replace, std::error_code& reason) {
+bool MoveFile(const fs::path& source, const fs::path& target, bool replace, std::error_code& reason,
+              const CopyWatcher& watcher) {
     reason.clear();
     if (renameTo(source, target, replace, reason)) return true;
     if (reason != std::errc::cross_device_link) return false;
@@ -268,7 +280,7 @@ bool MoveFile(const fs::path& source, const fs::path& target, bool replace, std:
     if (lstat(source.c_str(), &status) != 0) return fail(reason);
     if (S_ISLNK(status.st_mode)) {
         if (!copyLink(source, target, replace, reason)) return false;
-    } else if (!copyRegular(source, target, replace, true, reason)) {
+    } else if (!copyRegular(source, target, replace, true, reason, watcher)) {
         return false;
     }
     return unlink(source.c_str()) == 0 || fail(reason);

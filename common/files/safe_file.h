@@ -1,6 +1,8 @@
 #pragma once
 
+#include <cstdint>
 #include <filesystem>
+#include <functional>
 #include <string>
 #include <string_view>
 #include <system_error>
@@ -40,9 +42,12 @@ std::filesystem::path PartPath(const std::filesystem::path& target);
 // Whether the name is such a one: nothing that a user knows of.
 bool IsPartFile(const std::filesystem::path& path);
 
+// Learns how many bytes have been copied. Its false stops the copy (operation_canceled), of which nothing stays.
+using CopyWatcher = std::function<bool(uint64_t bytes)>;
+
 // Keeps mode, times and extended attributes. Onto itself it is refused. Links are followed.
 bool CopyFile(const std::filesystem::path& source, const std::filesystem::path& target, bool replace,
-              std::error_code& reason);
+              std::error_code& reason, const CopyWatcher& watcher = {});
 inline bool CopyFile(const std::filesystem::path& source, const std::filesystem::path& target,
                      std::error_code& reason) {
     return CopyFile(source, target, true, reason);
@@ -50,7 +55,7 @@ inline bool CopyFile(const std::filesystem::path& source, const std::filesystem:
 
 // One rename; across file systems a copy and then the removal of the source.
 bool MoveFile(const std::filesystem::path& source, const std::filesystem::path& target, bool replace,
-              std::error_code& reason);
+              std::error_code& reason, const CopyWatcher& watcher = {});
 inline bool MoveFile(const std::filesystem::path& source, const std::filesystem::path& target,
                      std::error_code& reason) {
     return MoveFile(source, target, true, reason);

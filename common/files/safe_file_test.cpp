@@ -138,6 +138,18 @@ TEST_F(SafeFiles, CopiesWithTimesButNotOntoItself) {
     EXPECT_EQ(get(copy), get("/proc/version"));
 }
 
+TEST_F(SafeFiles, AStoppedCopyLeavesNothing) {
+    put(target, std::string(3'000'000, 'x'));
+    uint64_t copied = 0;
+    EXPECT_FALSE(CopyFile(target, folder / "copy", true, reason, [&](uint64_t bytes) {
+        copied = bytes;
+        return false;
+    }));
+    EXPECT_GT(copied, 0u);
+    EXPECT_EQ(reason, std::errc::operation_canceled);
+    EXPECT_EQ(count(), 1u);
+}
+
 TEST_F(SafeFiles, MovesAlsoToAnotherDisk) {
     std::string other = "/dev/shm/kavoro-test-XXXXXX";
     for (const fs::path& there : {folder, fs::path(mkdtemp(other.data()) ? other : folder.string())}) {

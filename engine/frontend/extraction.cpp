@@ -55,6 +55,7 @@ Extraction::Extraction(EngineRun& run)
       withoutFolders(run.has("-j")),
       plainAttributes(run.has("-g")),
       overwrite(ruleFor(run.command.overwrite)) {
+    if (run.has("-ol")) linksOutside = true;
     const std::string& destination = run.command.outputFolder;
     std::error_code reason;
     if (destination.empty())

@@ -60,7 +60,7 @@ std::optional<ZipPacking> ZipPackingOf(EngineRun& run) {
     }
     packing.exactTimes = !run.has("-mtc=off");
     packing.attributes = !run.has("-g");
-    packing.links = GetProfileInt("Zip32", "Symlnk");
+    packing.links = run.has("-ol") || GetProfileInt("Zip32", "Symlnk");
     if (const auto list = run.value("-z="); list && !packing.office)
         packing.storedNames = list->empty() ? packedAlready : *list;
     packing.threads = WorkerCount(GetProfileInt("Zip32", "CpuThread"));

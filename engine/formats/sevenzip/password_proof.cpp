@@ -80,7 +80,8 @@ bool provePassword(EngineRun& run, const Archive& archive, const ChangePlan& pla
         if (run.command.password && !run.command.password->empty()) password = run.command.password;
         return true;
     }
-    if (plan.fresh.empty() && !blocks.losesPart) return true;
+    const bool staysPlain = run.command.password && run.command.password->empty();
+    if ((plan.fresh.empty() || staysPlain) && !blocks.losesPart) return true;
     const uint32_t index = *blocks.cheapest;
     std::string next;
     while (run.password(archive.path(index), password, next) == EngineRun::Answer::Given) {

@@ -39,6 +39,10 @@ std::string storedName(const ArcCommand& command, const std::string& name) {
     return stored;
 }
 
+bool hasSwitch(const ArcCommand& command, const char* word) {
+    return std::ranges::find(command.switches, word) != command.switches.end();
+}
+
 std::string linkTarget(const std::string& path, std::error_code& trouble) {
     std::string target(4096, 0);
     const ssize_t length = readlink(path.c_str(), target.data(), target.size());
@@ -52,8 +56,8 @@ std::string linkTarget(const std::string& path, std::error_code& trouble) {
 TarSources::TarSources(const ArcCommand& command, unsigned threads)
     : command(command),
       threads(threads),
-      keepsLinks(GetProfileInt("Tar32", "SymLnk") != 0),
-      plainModes(std::ranges::find(command.switches, "-g") != command.switches.end()),
+      keepsLinks(hasSwitch(command, "-ol") || GetProfileInt("Tar32", "SymLnk") != 0),
+      plainModes(hasSwitch(command, "-g")),
       tasks(std::min(threads, 4u)) {
     for (const ArcName& name : command.names) names.push_back(name.path);
 }
