@@ -139,6 +139,7 @@ int EntryListModel::columnCount(const QModelIndex& parent) const {
 }
 
 QVariant EntryListModel::data(const QModelIndex& index, int role) const {
+    if (!index.isValid()) return {};  // views ask for the current entry without looking whether there is one
     const int row = index.row();
     const auto column = static_cast<Column>(index.column());
     if (role == Qt::DisplayRole) return isNumber(column) ? text(row, column) + numberMargin : text(row, column);

@@ -281,6 +281,7 @@ bool CKAVOROView::pressBox(const QMouseEvent& click) {
 
 // Where plus and minus lie differs between keyboards; both want Shift on some.
 bool CKAVOROView::takeKey(const QKeyEvent& key) {
+    if (key.matches(QKeySequence::Copy)) return true;  // no command took it, and the view would copy the name as text
     const bool hasShift = key.modifiers() & Qt::ShiftModifier;
     if (key.modifiers() & Qt::ControlModifier) {
         if (key.key() == Qt::Key_Plus || (key.key() == Qt::Key_Equal && !hasShift)) return zoom(1);

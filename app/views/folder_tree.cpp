@@ -148,6 +148,7 @@ void CKAVOROTree::tellTotals() {
 }
 
 void CKAVOROTree::keyPressEvent(QKeyEvent* event) {
+    if (event->matches(QKeySequence::Copy)) return;  // no command took it, and the view would copy the name as text
     m_running = event->key() == Qt::Key_Up || event->key() == Qt::Key_Down;
     QTreeView::keyPressEvent(event);
 }

@@ -1,7 +1,9 @@
 #include <gtest/gtest.h>
 
 #include <QApplication>
+#include <QClipboard>
 #include <QEventLoop>
+#include <QKeyEvent>
 #include <QListWidget>
 #include <QMenu>
 #include <QMouseEvent>
@@ -136,6 +138,25 @@ TEST(EntryList, ABoxAddsItsEntryToTheSelection) {
         }
     }
     EXPECT_EQ(view.selectedEntries(), (std::vector{table->find("b9.txt"), table->find("A.png")}));
+}
+
+// Without a selection the Copy command is disabled and the key goes to the view.
+TEST(EntryList, TheCopyKeyAloneLeavesTheClipboardAsItIs) {
+    CKAVOROView list;
+    CKAVOROTree tree;
+    QGuiApplication::clipboard()->setText("kept");
+    const auto press = [](QWidget* view) {
+        QKeyEvent key(QEvent::KeyPress, Qt::Key_C, Qt::ControlModifier);
+        QApplication::sendEvent(view, &key);
+        EXPECT_EQ(QGuiApplication::clipboard()->text(), "kept");
+    };
+    const auto table = sampleTable();
+    for (const bool isEmpty : {true, false}) {
+        if (!isEmpty) list.showFolder(table, ArcEntryMap::None);
+        if (!isEmpty) tree.showArchive(table, "sample.zip");
+        press(list.currentWidget());
+        press(&tree);
+    }
 }
 
 TEST(EntryList, LookComesBackAtTheNextStart) {
