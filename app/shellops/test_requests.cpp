@@ -4,6 +4,7 @@
 #include <span>
 
 #include "app/archiver/arc.h"
+#include "app/archiver/missing.h"
 #include "app/dialogs/log_window.h"
 #include "app/shellops/archive_requests.h"
 #include "app/shellops/reports.h"
@@ -37,6 +38,7 @@ std::string logLine(const std::string& archive, const ArcResult& result) {
     }
     for (const ArcFailure& failure : result.failures)
         text += "    " + (failure.path.empty() ? "" : failure.path + ": ") + failure.reason + "\n";
+    if (const auto part = FindMissingPart(result)) text += "\n" + WordsOf(*part) + "\n\n";
     return text;
 }
 
@@ -54,9 +56,11 @@ int TestArchivesFromShell(const std::vector<std::string>& arguments) {
     int tested = 0, unsound = 0;
     for (const std::string& given : std::span(arguments).subspan(isBatch ? 1 : 0)) {
         ++tested;
-        const std::optional<ArcFile> file = OpenRequestedArchive(given);
+        std::string reason;
+        const std::optional<ArcFile> file = FindRequestedArchive(given, reason);
         if (!file) {
-            log += FormatText(Str::LogTestNotSupported, given);
+            FailRequest(given, reason);
+            log += FormatText(Str::LogTestNotSupported, given) + "    " + reason + "\n";
             ++unsound;
             continue;
         }
@@ -68,6 +72,7 @@ int TestArchivesFromShell(const std::vector<std::string>& arguments) {
         }
         ++unsound;
         for (const ArcFailure& failure : result.failures) FailRequest(failure.path, failure.reason);
+        if (const auto part = FindMissingPart(result)) std::cerr << WordsOf(*part) << "\n";
         FinishRequest(given, result);
         if (result.code == ArcCancelled) break;
     }
