@@ -178,11 +178,15 @@ int OperationHost::password(const char* archive, const char* item, bool wrong, c
     int what = ZelborCancel;
     if (HasDisplay()) {
         RunInWindow([&] { what = AskPassword(owner(), name, typedWrong, typed, room - 1); });
-    } else if (const std::optional<std::string> line = ReadPassword(name)) {
-        typed = *line;
-        what = ZelborYes;
     } else {
-        tellUnasked(name, "パスワードが必要です。");
+        if (typedWrong) tellUnasked(name, GetText(Str::WrongPassword).c_str());
+        const std::optional<std::string> line = ReadPassword(name);
+        if (line) {
+            typed = *line;
+            what = ZelborYes;
+        } else if (!typedWrong) {
+            tellUnasked(name, "パスワードが必要です。");
+        }
     }
     if (what != ZelborYes) return what;
     if (!give(typed, answer, room)) return ZelborCancel;

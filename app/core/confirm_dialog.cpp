@@ -12,7 +12,7 @@ namespace {
 
 class ConfirmDialog : public QDialog {
 public:
-    ConfirmDialog(QWidget* owner, const QString& question, bool cancelFirst) : QDialog(owner) {
+    ConfirmDialog(QWidget* owner, const QString& question) : QDialog(owner) {
         setWindowTitle(Label("確認", "Confirm"));
         setAccessibleDescription(question);
         notAgain =
@@ -31,10 +31,9 @@ public:
         layout->addLayout(text);
         layout->addWidget(notAgain);
         layout->addLayout(ButtonRow({ok, cancel}));
-        if (cancelFirst) {
-            cancel->setDefault(true);
-            cancel->setFocus();
-        }
+        // The Enter that opened an entry may still be held.
+        cancel->setDefault(true);
+        cancel->setFocus();
     }
     QCheckBox* notAgain;
 };
@@ -46,7 +45,7 @@ int ConfirmDlgProc(QWidget* owner, const std::string& file) {
     const QString question =
         runs ? Tr(Str::RunUnsignedProgramQuestion) + "\n\n" + ToQString(file)
              : Label("解凍先フォルダの履歴を消去します。", "The history of extraction folders will be cleared.");
-    const Shown<ConfirmDialog> dialog(owner, question, !runs);
+    const Shown<ConfirmDialog> dialog(owner, question);
     const int answer = dialog.ask(Button::Cancel);
     if (answer == Button::Ok && dialog->notAgain->isChecked()) {
         WriteProfileInt("Option", runs ? "ExecuteMsg" : "HistDelMsg", 1);

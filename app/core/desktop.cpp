@@ -4,6 +4,7 @@
 #include <QDBusConnection>
 #include <QDBusMessage>
 #include <QDBusPendingCallWatcher>
+#include <QThread>
 #include <QUrl>
 #include <filesystem>
 
@@ -57,6 +58,8 @@ void OpenFolderWindow(const std::string& path, bool madeFolder, bool select) {
         if (answer->isError()) openByDefaultProgram(folder);
         answer->deleteLater();
     });
+    // A request without a window ends the program next, and nobody would hear the answer.
+    if (QThread::currentThread()->loopLevel() == 0) answer->waitForFinished();
 }
 
 void PlaySound(const std::string& file) {

@@ -66,6 +66,8 @@ TEST_F(ProgramStart, WorksWithoutADisplayAndTellsByItsExitCode) {
         {{"-weh", "/n", "flat", "sample.zip"}, 0, ""},
         {{"-weh", "/n", "flat"}, 2, "-weh"},
         {{"-e", "flat", "nowhere.zip"}, 1, "nowhere.zip"},
+        {{"-e", "new", "sample.zip"}, 0, ""},
+        {{"-e", "nowhere.zip", "sample.zip"}, 1, "nowhere.zip"},
         {{"-a", "made.unknown", "in"}, 1, ".zip"},
         {{"-a", "made.7z", "missing"}, 1, "missing"},
         {{"-a", "/ct", "in/top.txt"}, 1, "/ct"},  // the dialog
@@ -96,6 +98,7 @@ TEST_F(ProgramStart, WorksWithoutADisplayAndTellsByItsExitCode) {
     EXPECT_TRUE(fs::exists(folder / "each/資料.zip"));
     EXPECT_TRUE(fs::exists(folder / "here/sample/top.txt"));
     EXPECT_TRUE(fs::exists(folder / "flat/top.txt"));
+    EXPECT_TRUE(fs::exists(folder / "new/sample/top.txt"));
 }
 
 TEST_F(ProgramStart, ScriptsMeetNoWindowWhereThereIsADisplay) {

@@ -61,7 +61,10 @@ CMeltDlg::CMeltDlg(QWidget* owner, Mode mode, const ArcFile& archive, const Extr
     });
     connect(m_folder->lineEdit(), &QLineEdit::textEdited, this, &CMeltDlg::folderEdited);
     connect(m_candidates, &CMyIncSerchListBox::taken, this, &CMeltDlg::folderEdited);
-    connect(m_makeFolder, &QCheckBox::clicked, this, &CMeltDlg::addArchiveFolder);
+    connect(m_makeFolder, &QCheckBox::clicked, this, [this](bool add) {
+        m_makeFolderChosen = true;
+        addArchiveFolder(add);
+    });
     connect(m_withoutNumber, &QCheckBox::clicked, this, [this] { addArchiveFolder(true); });
     m_follow.setSingleShot(true);
     m_follow.setInterval(400);
@@ -106,10 +109,10 @@ void CMeltDlg::makeParts(Mode mode, const ArcFile& archive) {
     m_freeSpace->setBuddy(m_folder);
     m_candidates = new CMyIncSerchListBox(m_folder->lineEdit());
 
-    const bool mayMakeFolder = isExtraction && archive.type != ArchiveTypeCode::Ftp;
+    const bool isSite = archive.type == ArchiveTypeCode::Ftp;
     m_makeFolder = box(1041, "書庫名でフォルダを作成し、そこへ解凍(&E)",
-                       "&Extract into a folder named after the archive", mayMakeFolder && m_plan.folderPerArchive);
-    m_makeFolder->setEnabled(mayMakeFolder);
+                       "&Extract into a folder named after the archive", !isSite && m_plan.folderPerArchive);
+    m_makeFolder->setEnabled(!isSite && mode != Restore);
     m_withoutNumber = box(1504, "末尾の数字を削除したフォルダ名を作成(&D)",
                           "Without the number at the en&d of the name", m_plan.choices.withoutNumber.value_or(false));
     const bool asks = GetProfileString("Option", "UserExtractOption").find("-c") != std::string::npos;

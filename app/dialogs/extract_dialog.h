@@ -36,6 +36,8 @@ public:
     CMeltDlg(QWidget* owner, Mode mode, const ArcFile& archive, const ExtractPlan& proposed);
 
     const ExtractPlan& plan() const { return m_plan; }
+    // Whether the user has said so; choosing another folder only takes the box back.
+    bool isFolderPerArchiveChosen() const { return m_makeFolderChosen; }
 
 protected:
     void dragEnterEvent(QDragEnterEvent* event) override;
@@ -87,4 +89,5 @@ private:
     CSpecialBrowseFolder* m_tree;
     QTimer m_follow;  // runs while the user types
     int m_spaceAsked = 0;
+    bool m_makeFolderChosen = false;
 };

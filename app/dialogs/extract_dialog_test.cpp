@@ -64,6 +64,7 @@ TEST_F(ExtractDialog, TheArchivesFolderComesAndGoes) {
     EXPECT_EQ(dialog.result(), QDialog::Accepted);
     EXPECT_EQ(dialog.plan().folder, folder);
     EXPECT_TRUE(dialog.plan().folderPerArchive);
+    EXPECT_TRUE(dialog.isFolderPerArchiveChosen());
     EXPECT_TRUE(dialog.plan().choices.withoutNumber.value_or(false));
     EXPECT_EQ(ReadHistory("DirHistory", "File%d"), std::vector{base}) << "without the archive's own folder";
 }
@@ -82,6 +83,7 @@ TEST_F(ExtractDialog, ATypedFolderIsTakenAsItIs) {
     Press(&dialog, 1);
     EXPECT_EQ(dialog.plan().folder, base + "sub/new");
     EXPECT_FALSE(dialog.plan().folderPerArchive);
+    EXPECT_FALSE(dialog.isFolderPerArchiveChosen()) << "the next archive gets its own folder again";
     EXPECT_FALSE(fs::exists(folder / "sub/new")) << "the extraction makes it";
 }
 

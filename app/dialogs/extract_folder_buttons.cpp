@@ -90,7 +90,8 @@ void CMeltDlg::deleteFolder() {
     if (!m_tree->isOwnPlace()) return;
     const QString question =
         Label("'%1'\n\nこのフォルダをごみ箱に移動しますか？", "'%1'\n\nMove this folder to the trash?");
-    if (AppMessageBox(question.arg(ToQString(folder)), Box::YesNo | Box::Question, this) != Button::Yes) return;
+    constexpr int flags = Box::YesNo | Box::Question | Box::SecondDefault;
+    if (AppMessageBox(question.arg(ToQString(folder)), flags, this) != Button::Yes) return;
     const FileJobResult result = CopyFileWithProgress(this, {folder}, {}, FileJob::Trash);
     const bool isRefused = !result.failures.empty() && result.failures.front().reason == std::errc::operation_canceled;
     if (!result.failures.empty() && !isRefused)

@@ -9,6 +9,7 @@
 #include <QSocketNotifier>
 #include <algorithm>
 #include <filesystem>
+#include <unordered_set>
 #include <utility>
 
 #include "app/core/look_up.h"
@@ -146,7 +147,7 @@ void CSpecialBrowseFolder::load(QTreeWidgetItem* item) {
     read(path);
 }
 
-// The folders in `path` as they are on disk now.
+// The folders in `path` as they are on disk now. A busy folder with thousands of others comes here five times a second.
 void CSpecialBrowseFolder::take(const std::string& path, const std::vector<std::string>& folders) {
     const QScopedValueRollback filling(m_filling, true);
     std::vector<QTreeWidgetItem*> items;
@@ -154,20 +155,37 @@ void CSpecialBrowseFolder::take(const std::string& path, const std::vector<std::
     for (QTreeWidgetItem* item : items) {
         if (!isLoaded(item) && !item->isExpanded() && !IsBelow(m_wanted, path)) continue;
         item->setData(0, loadedRole, true);
-        for (int i = item->childCount() - 1; i >= 0; --i) {
-            const std::string child = pathOf(item->child(i));
-            if (std::ranges::find(folders, child) == folders.end() && !IsThere(child)) delete item->takeChild(i);
-        }
-        int row = 0;
-        for (const std::string& folder : folders) {
-            int old = row;
-            while (old < item->childCount() && pathOf(item->child(old)) != folder) ++old;
-            if (old == item->childCount()) item->insertChild(row, newItem(folder, ToQString(nameOf(folder)), "folder"));
-            ++row;
-        }
+        showFolders(item, folders);
         item->setChildIndicatorPolicy(QTreeWidgetItem::DontShowIndicatorWhenChildless);
     }
     goOn();
+}
+
+void CSpecialBrowseFolder::showFolders(QTreeWidgetItem* item, const std::vector<std::string>& folders) {
+    const std::unordered_set<std::string> there(folders.begin(), folders.end());
+    std::unordered_set<std::string> shown;
+    for (int i = item->childCount() - 1; i >= 0; --i) {
+        const std::string child = pathOf(item->child(i));
+        if (there.contains(child) || IsThere(child)) {
+            shown.insert(child);
+            continue;
+        }
+        if (IsBelow(GetSelectedPath(), child)) setCurrentItem(item);  // not its neighbour
+        delete item->takeChild(i);
+    }
+    // What stands side by side comes in one piece: each single one makes the view count its rows anew.
+    QList<QTreeWidgetItem*> coming;
+    int row = 0;
+    for (const std::string& folder : folders) {
+        if (!shown.contains(folder)) {
+            coming.append(newItem(folder, ToQString(nameOf(folder)), "folder"));
+            continue;
+        }
+        item->insertChildren(row, coming);
+        row += static_cast<int>(coming.size()) + 1;
+        coming.clear();
+    }
+    item->insertChildren(std::min(row, item->childCount()), coming);
 }
 
 void CSpecialBrowseFolder::SelectPath(const std::string& path) {
@@ -219,7 +237,12 @@ void CSpecialBrowseFolder::reload() {
 void CSpecialBrowseFolder::read(const std::string& path) {
     LookUp(
         this, [path] { return FindFolderCandidates(path == "/" ? path : path + "/"); },
-        [this, path](const std::vector<std::string>& folders) { take(path, folders); });
+        [this, path, reading = ++m_readings](const std::vector<std::string>& folders) {
+            int& newest = m_newest[path];
+            if (reading < newest) return;  // a slow one that was overtaken tells what no longer holds
+            newest = reading;
+            take(path, folders);
+        });
 }
 
 void CSpecialBrowseFolder::tellChoice() {

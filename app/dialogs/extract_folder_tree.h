@@ -3,6 +3,7 @@
 #include <QFileSystemWatcher>
 #include <QTimer>
 #include <QTreeWidget>
+#include <map>
 #include <set>
 #include <string>
 #include <vector>
@@ -38,12 +39,15 @@ private:
     void reload();
     void read(const std::string& path);
     void take(const std::string& path, const std::vector<std::string>& folders);
+    void showFolders(QTreeWidgetItem* item, const std::vector<std::string>& folders);
     void goOn();
     void tellChoice();
 
     QFileSystemWatcher m_watcher;
     QTimer m_reload;  // a busy folder is read again once, not for each of its changes
     std::set<std::string> m_changed;
+    std::map<std::string, int> m_newest;  // the reading that was taken last
+    int m_readings = 0;
     std::string m_wanted;  // on the way to it
     int m_mounts;          // the system's table of volumes, to hear of changes
     bool m_filling = false;

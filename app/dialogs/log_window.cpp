@@ -96,7 +96,7 @@ public:
         column->addWidget(m_view, 1);
         column->addWidget(makeFindBar());
         column->addLayout(footer());
-        resize(fontMetrics().averageCharWidth() * 110, fontMetrics().height() * 28);
+        resize(fontMetrics().averageCharWidth() * 110, fontMetrics().height() * 34);
         bindKeys();
         KeepDialogPlace(this, "LogDlgSize");
         m_view->setFocus();
@@ -128,7 +128,7 @@ private:
         row->setContentsMargins(4, 4, 4, 4);
         row->setSpacing(12);
         row->addWidget(IconLabel(log.isGood ? "dialog-ok-apply" : "dialog-error", 32), 0, Qt::AlignTop);
-        auto* text = new TextPane(log.verdict, 8);
+        auto* text = new TextPane(log.verdict, 10);
         text->setObjectName("verdict");
         row->addWidget(text, 1, Qt::AlignVCenter);
         return row;

@@ -24,7 +24,7 @@ namespace fs = std::filesystem;
 constexpr int mostRows = 16;
 
 bool beginsWith(const std::string& text, const std::string& start) {
-    return FoldCase(text).starts_with(FoldCase(start));
+    return start.empty() || FoldCase(text).starts_with(FoldCase(start));
 }
 
 std::vector<std::string> networkShares(const std::string& typed) {
@@ -58,15 +58,17 @@ std::vector<std::string> FindFolderCandidates(const std::string& typed) {
     if (path != "/" && (typed.ends_with('/') || typed == "~")) path += '/';
     const size_t slash = path.rfind('/');
     const std::string folder = path.substr(0, slash + 1), name = path.substr(slash + 1);
-    std::vector<std::string> found;
+    std::vector<std::pair<std::string, std::string>> keyed;  // made once for each, not for each comparison
     std::error_code trouble;
     for (fs::directory_iterator i(folder, trouble), end; !trouble && i != end; i.increment(trouble)) {
         const std::string child = i->path().filename();
         std::error_code gone;
         if (child.starts_with('.') && !name.starts_with('.')) continue;
-        if (beginsWith(child, name) && i->is_directory(gone)) found.push_back(folder + child);
+        if (beginsWith(child, name) && i->is_directory(gone)) keyed.emplace_back(LogicalSortKey(child), child);
     }
-    std::ranges::sort(found, [](const auto& a, const auto& b) { return ComparePathsLogical(a, b) < 0; });
+    std::ranges::sort(keyed);
+    std::vector<std::string> found;
+    for (const auto& [key, child] : keyed) found.push_back(folder + child);
     return found;
 }
 

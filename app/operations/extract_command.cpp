@@ -26,7 +26,7 @@ bool askDialog(QWidget* owner, const ArcFile& archive, bool isAll, ExtractPlan& 
     const Shown<CMeltDlg> dialog(owner, isAll ? CMeltDlg::Everything : CMeltDlg::Selection, archive, plan);
     if (!dialog.ask(0)) return false;
     plan = dialog->plan();
-    WriteProfileInt("Option", "MKFolder", plan.folderPerArchive);
+    if (dialog->isFolderPerArchiveChosen()) WriteProfileInt("Option", "MKFolder", plan.folderPerArchive);
     WriteProfileInt("Option", "Exploler", plan.opensFolder);
     return true;
 }
@@ -43,11 +43,8 @@ bool settleFolder(QWidget* owner, const ArcFile& archive, const ArcEntryMap* ent
     // Laid flat, or only a part: what the archive holds at its top says nothing then.
     const bool asItIs = isAll && !plan.choices.withoutFolders.value_or(false);
     if (asItIs && !GetArc().ResolveExtractFolder(archive, entries, folder, operation)) return false;
-    if (!asItIs && plan.folderPerArchive) {
-        const std::string name = archive.path.substr(archive.path.rfind('/') + 1);
-        folder = plan.choices.withoutNumber.value_or(false) ? folder + "/" + StripNameSuffix(name)
-                                                            : MakeArchiveFolderPath(archive.path, folder);
-    }
+    if (!asItIs && plan.folderPerArchive)
+        folder = MakeArchiveFolderPath(archive.path, folder, plan.choices.withoutNumber.value_or(false));
     std::error_code trouble;
     if (MakeFolderTree(folder, trouble)) return true;
     ShowSystemErrorBox(trouble, Tr(Str::CannotCreateFolder) + "\n" + ToQString(folder), owner);
@@ -109,5 +106,5 @@ void FinishExtraction(QWidget* owner, const ArcFile& archive, const ExtractPlan&
                     : CopyFileWithProgress(owner, {archive.path}, plan.archiveGoesTo + "/", FileJob::Move);
         for (const auto& [path, reason] : moved.failures) ShowSystemErrorBox(reason, ToQString(path), owner);
     }
-    if (plan.opensFolder) OpenFolderWindow(outcome.folder, outcome.folder != plan.folder);
+    if (plan.opensFolder && HasDisplay()) OpenFolderWindow(outcome.folder, outcome.folder != plan.folder);
 }

@@ -1,5 +1,6 @@
 #include "app/operations/test_report.h"
 
+#include "app/archiver/missing.h"
 #include "app/dialogs/log_window.h"
 #include "common/text/texts.h"
 
@@ -29,6 +30,7 @@ std::string logLine(const std::string& archive, const ArcResult& result) {
     }
     for (const ArcFailure& failure : result.failures)
         text += "    " + (failure.path.empty() ? "" : failure.path + ": ") + failure.reason + "\n";
+    if (const auto part = FindMissingPart(result)) text += "\n" + WordsOf(*part) + "\n\n";
     return text;
 }
 
@@ -40,8 +42,8 @@ void TestReport::add(const std::string& archive, const ArcResult& result) {
     if (!isSound(result)) ++m_unsound;
 }
 
-void TestReport::addUntestable(const std::string& archive) {
-    m_log += FormatText(Str::LogTestNotSupported, archive);
+void TestReport::addUntestable(const std::string& archive, const std::string& reason) {
+    m_log += FormatText(Str::LogTestNotSupported, archive) + "    " + reason + "\n";
     ++m_tested;
     ++m_unsound;
 }

@@ -10,7 +10,7 @@ class QWidget;
 class TestReport {
 public:
     void add(const std::string& archive, const ArcResult& result);
-    void addUntestable(const std::string& archive);
+    void addUntestable(const std::string& archive, const std::string& reason);
 
     bool isEmpty() const { return m_tested == 0; }
     bool isGood() const { return m_unsound == 0; }

@@ -9,6 +9,7 @@
 #include "common/archives/parts.h"
 #include "common/files/folders.h"
 #include "common/look/look.h"
+#include "common/look/message_box.h"
 #include "common/text/texts.h"
 
 namespace {
@@ -42,23 +43,23 @@ bool findNames(ArcFile& file, const std::vector<std::string>& wanted, std::vecto
 
 }  // namespace
 
-std::optional<ArcFile> OpenRequestedArchive(const std::string& given) {
+std::optional<ArcFile> FindRequestedArchive(const std::string& given, std::string& reason) {
     std::error_code trouble;
     const std::string path = archiveOfPart(fs::absolute(given).lexically_normal());
-    if (!fs::exists(path, trouble)) {
-        FailRequest(given, trouble ? SystemErrorText(trouble)
-                                   : SystemErrorText(std::make_error_code(std::errc::no_such_file_or_directory)));
-        return std::nullopt;
-    }
-    ArcFile file = GetArc().GetArcType(path, trouble);
-    if (trouble) {
-        FailRequest(given, SystemErrorText(trouble));
-        return std::nullopt;
-    }
-    if (file.type == ArchiveTypeCode::Unknown && !file.isEmpty) {
-        FailRequest(given, "書庫ファイルではないか、対応していない形式です。");
-        return std::nullopt;
-    }
+    ArcFile file;
+    if (fs::exists(path, trouble))
+        file = GetArc().GetArcType(path, trouble);
+    else if (!trouble)
+        trouble = std::make_error_code(std::errc::no_such_file_or_directory);
+    if (!trouble && (file.type != ArchiveTypeCode::Unknown || file.isEmpty)) return file;
+    reason = trouble ? SystemErrorText(trouble) : "書庫ファイルではないか、対応していない形式です。";
+    return std::nullopt;
+}
+
+std::optional<ArcFile> OpenRequestedArchive(const std::string& given) {
+    std::string reason;
+    std::optional<ArcFile> file = FindRequestedArchive(given, reason);
+    if (!file) RefuseRequest(given, reason);
     return file;
 }
 
@@ -67,13 +68,21 @@ int FailRequest(const std::string& what, const std::string& why) {
     return exitFailed;
 }
 
+int RefuseRequest(const std::string& what, const std::string& why) {
+    if (!HasDisplay()) return FailRequest(what, why);
+    AppMessageBox(ToQString(what + "\n\n" + why), Box::Warning);
+    return exitFailed;
+}
+
+static const char* reasonOf(const ArcResult& result) {
+    if (result.code == ArcCancelled) return "処理を中止しました。";
+    if (result.code == ArcPasswordWrong) return "パスワードが必要か、間違っています。";
+    return result.code == ArcSomeFailed || result.files > 0 ? "処理できなかった項目があります。"
+                                                            : "処理できませんでした。";
+}
+
 int FinishRequest(const std::string& archive, const ArcResult& result) {
-    if (result.code == ArcDone) return exitDone;
-    const char* reason = result.code == ArcCancelled       ? "処理を中止しました。"
-                         : result.code == ArcPasswordWrong ? "パスワードが必要か、間違っています。"
-                         : result.code == ArcSomeFailed    ? "処理できなかった項目があります。"
-                                                           : "処理できませんでした。";
-    return FailRequest(archive, reason);
+    return result.code == ArcDone ? exitDone : FailRequest(archive, reasonOf(result));
 }
 
 int FinishExtractRequest(const std::string& archive, const std::string& folder, const ArcResult& result) {

@@ -6,11 +6,14 @@
 #include "common/archives/command.h"
 #include "common/archives/probe.h"
 
-// The archive that a request names. Nothing, and a message, when the file is missing or no archive.
-std::optional<ArcFile> OpenRequestedArchive(const std::string& given);
+// The archive that a request names. Nothing, and the reason, when the file is missing or no archive.
+std::optional<ArcFile> FindRequestedArchive(const std::string& given, std::string& reason);
+std::optional<ArcFile> OpenRequestedArchive(const std::string& given);  // the same, and the user is told
 
-// What a request without a window says on standard error, and the exit code that goes with it.
+// What a request says on standard error, and the exit code that goes with it.
 int FailRequest(const std::string& what, const std::string& why);
+// The same in a box when there is a display: nobody reads what programs of the file manager write.
+int RefuseRequest(const std::string& what, const std::string& why);
 int FinishRequest(const std::string& archive, const ArcResult& result);
 // The same for an extraction that went through. What was left out counts as a failure where nobody could be asked.
 int FinishExtractRequest(const std::string& archive, const std::string& folder, const ArcResult& result);

@@ -4,6 +4,7 @@
 #include <span>
 
 #include "app/archiver/arc.h"
+#include "app/archiver/missing.h"
 #include "app/operations/test_report.h"
 #include "app/shellops/archive_requests.h"
 #include "app/shellops/reports.h"
@@ -16,9 +17,11 @@ int TestArchivesFromShell(const std::vector<std::string>& arguments) {
     operation.kind = OperationKind::Test;
     TestReport report;
     for (const std::string& given : std::span(arguments).subspan(isBatch ? 1 : 0)) {
-        const std::optional<ArcFile> file = OpenRequestedArchive(given);
+        std::string reason;
+        const std::optional<ArcFile> file = FindRequestedArchive(given, reason);
         if (!file) {
-            report.addUntestable(given);
+            FailRequest(given, reason);
+            report.addUntestable(given, reason);
             continue;
         }
         const ArcResult result = GetArc().Command(GetArc().MakeCommand(operation.kind, *file), operation);
@@ -28,6 +31,7 @@ int TestArchivesFromShell(const std::vector<std::string>& arguments) {
             continue;
         }
         for (const ArcFailure& failure : result.failures) FailRequest(failure.path, failure.reason);
+        if (const auto part = FindMissingPart(result)) std::cerr << WordsOf(*part) << "\n";
         FinishRequest(given, result);
         if (result.code == ArcCancelled) break;
     }
