@@ -44,7 +44,7 @@ bool findNames(ArcFile& file, const std::vector<std::string>& wanted, std::vecto
 
 std::optional<ArcFile> OpenRequestedArchive(const std::string& given) {
     std::error_code trouble;
-    const std::string path = archiveOfPart(fs::absolute(given).lexically_normal());
+    const std::string path = archiveOfPart(FullPath(given));
     if (!fs::exists(path, trouble)) {
         FailRequest(given, trouble ? SystemErrorText(trouble)
                                    : SystemErrorText(std::make_error_code(std::errc::no_such_file_or_directory)));
@@ -89,7 +89,7 @@ int ExtractToFolderFromShell(const std::vector<std::string>& arguments) {
     if (!file) return exitFailed;
     std::vector<ArcName> names;
     if (!findNames(*file, {arguments.begin() + 2, arguments.end()}, names)) return exitFailed;
-    const std::string folder = fs::absolute(arguments[1]).lexically_normal();
+    const std::string folder = FullPath(arguments[1]);
     std::error_code trouble;
     if (!MakeFolderTree(folder, trouble)) return FailRequest(arguments[1], SystemErrorText(trouble));
 
@@ -121,7 +121,7 @@ static int changeEncryption(const std::vector<std::string>& archives, OperationK
     for (const std::string& given : archives) {
         const std::optional<ArcFile> file = OpenRequestedArchive(given);
         if (!file || !GetArc().MayChange(*file, operation)) {
-            exitCode = exitFailed;
+            exitCode = file ? FailRequest(given, "変更できません。") : exitFailed;
             continue;
         }
         operation.choices.encrypt = true;
