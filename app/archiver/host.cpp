@@ -182,7 +182,7 @@ int OperationHost::password(const char* archive, const char* item, bool wrong, c
         typed = *line;
         what = ZelborYes;
     } else {
-        tellUnasked(name, "パスワードが必要です。");
+        tellUnasked(name, typedWrong ? GetText(Str::WrongPassword).c_str() : "パスワードが必要です。");
     }
     if (what != ZelborYes) return what;
     if (!give(typed, answer, room)) return ZelborCancel;

@@ -127,7 +127,11 @@ static int changeEncryption(const std::vector<std::string>& archives, OperationK
         operation.choices.encrypt = true;
         if (QueryArcPassword(*file, operation).cancelled) return FailRequest(given, "パスワードが必要です。");
         const ArcCommand command = GetArc().MakeCommand(kind, *file, operation.choices);
-        if (FinishRequest(given, GetArc().Command(command, operation)) != exitDone) exitCode = exitFailed;
+        if (FinishRequest(given, GetArc().Command(command, operation)) != exitDone)
+            exitCode = exitFailed;
+        else
+            std::cout << given
+                      << (kind == OperationKind::Encrypt ? ": 暗号化しました。\n" : ": 暗号化を解除しました。\n");
     }
     return exitCode;
 }
