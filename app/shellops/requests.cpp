@@ -4,7 +4,6 @@
 #include <unistd.h>
 
 #include <algorithm>
-#include <cerrno>
 #include <cstdio>
 #include <filesystem>
 #include <iostream>
@@ -14,7 +13,6 @@
 #include "app/shellops/archive_requests.h"
 #include "app/shellops/reports.h"
 #include "common/files/folders.h"
-#include "common/text/texts.h"
 
 namespace {
 
@@ -99,10 +97,7 @@ int showVersion() {
 
 // What could not be printed is a failure, too: a list may end in a file.
 RequestAnswer done(int exitCode) {
-    if (!std::cout.flush()) {
-        const int failed = FailRequest("標準出力", SystemErrorText({errno, std::generic_category()}));
-        exitCode = std::max(exitCode, failed);
-    }
+    if (!std::cout.flush()) exitCode = std::max(exitCode, FailRequest("標準出力", "書き込めませんでした。"));
     return {true, exitCode, {}};
 }
 
