@@ -99,7 +99,7 @@ private:
     static std::vector<fs::path> withoutDoubles(const std::vector<std::string>& given) {
         std::vector<fs::path> paths;
         for (const std::string& path : given) {
-            fs::path full = fs::absolute(path).lexically_normal();
+            fs::path full = FullPath(path);
             if (!full.has_filename() && full.has_relative_path()) full = full.parent_path();
             paths.push_back(std::move(full));
         }

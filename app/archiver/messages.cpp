@@ -11,7 +11,8 @@ std::string linesOf(const std::vector<ArcFailure>& failures) {
     for (size_t at = 0; at < failures.size() && at < MostLines; ++at) {
         const ArcFailure& failure = failures[at];
         if (at) text += '\n';
-        text += failure.path.empty() ? failure.reason : failure.path + ": " + failure.reason;
+        const bool isNamed = failure.reason.find(failure.path) != std::string::npos;  // also when there is no name
+        text += isNamed ? failure.reason : failure.path + ": " + failure.reason;
     }
     if (failures.size() > MostLines) text += "\n… (" + std::to_string(failures.size()) + ")";
     return text;

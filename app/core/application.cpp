@@ -125,16 +125,16 @@ int CKAVOROApp::run(const std::vector<std::string>& arguments) {
 void CKAVOROApp::startLook() {
     QCoreApplication::setApplicationName(title());
     if (GetUiLanguage() == 1) QLocale::setDefault(QLocale(QLocale::Japanese, QLocale::Japan));
-    if (m_hasDisplay) {
-        QApplication::setDesktopFileName("kavoro");
-        auto* texts = new QTranslator(this);
-        if (GetUiLanguage() == 1 && texts->load("qtbase_ja", QLibraryInfo::path(QLibraryInfo::TranslationsPath))) {
-            QCoreApplication::installTranslator(texts);
-        }
-        ApplyLook();
-        QApplication::setWindowIcon(QIcon::fromTheme("package-x-generic"));
+    if (!m_hasDisplay) return;
+    QApplication::setDesktopFileName("kavoro");
+    auto* texts = new QTranslator(this);
+    if (GetUiLanguage() == 1 && texts->load("qtbase_ja", QLibraryInfo::path(QLibraryInfo::TranslationsPath))) {
+        QCoreApplication::installTranslator(texts);
     }
-    if (UserFolder(UserPlace::Data).empty()) {
+    ApplyLook();
+    QApplication::setWindowIcon(QIcon::fromTheme("package-x-generic"));
+    std::error_code ignored;
+    if (!std::filesystem::is_directory(UserFolder(UserPlace::Data), ignored)) {
         AppMessageBox("設定などを保存するフォルダを作成できません。", Box::Warning);
     } else if (!ProfileIsStored()) {
         AppMessageBox("設定ファイルを開けません。変更した設定は、終了すると失われます。", Box::Warning);

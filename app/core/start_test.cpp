@@ -109,6 +109,8 @@ TEST_F(ProgramStart, ScriptsMeetNoWindowWhereThereIsADisplay) {
     EXPECT_EQ(RunConsoleTool({program, "-x", "sample.zip", "script"}, options, trouble).exitCode, 0);
     EXPECT_EQ(RunConsoleTool({program, "-x", "sample.zip", "script"}, options, trouble).exitCode, 1) << "nobody asks";
     EXPECT_EQ(RunConsoleTool({program, "-t", "sample.zip"}, options, trouble).exitCode, 0);
+    const std::string intoFullDisk = "'" + program + "' -clp sample.zip > /dev/full";
+    EXPECT_EQ(RunConsoleTool({"sh", "-c", intoFullDisk}, options, trouble).exitCode, 1);
     // What the file manager starts has a display, and under sudo no runtime folder.
     options.environment.push_back({"XDG_RUNTIME_DIR", ""});
     const ConsoleResult silent = RunConsoleTool({program, "-we", folder, "sample.zip"}, options, trouble);

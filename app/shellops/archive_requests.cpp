@@ -45,7 +45,7 @@ bool findNames(ArcFile& file, const std::vector<std::string>& wanted, std::vecto
 
 std::optional<ArcFile> FindRequestedArchive(const std::string& given, std::string& reason) {
     std::error_code trouble;
-    const std::string path = archiveOfPart(fs::absolute(given).lexically_normal());
+    const std::string path = archiveOfPart(FullPath(given));
     ArcFile file;
     if (fs::exists(path, trouble))
         file = GetArc().GetArcType(path, trouble);
@@ -98,7 +98,7 @@ int ExtractToFolderFromShell(const std::vector<std::string>& arguments) {
     if (!file) return exitFailed;
     std::vector<ArcName> names;
     if (!findNames(*file, {arguments.begin() + 2, arguments.end()}, names)) return exitFailed;
-    const std::string folder = fs::absolute(arguments[1]).lexically_normal();
+    const std::string folder = FullPath(arguments[1]);
     std::error_code trouble;
     if (!MakeFolderTree(folder, trouble)) return FailRequest(arguments[1], SystemErrorText(trouble));
 
@@ -130,13 +130,17 @@ static int changeEncryption(const std::vector<std::string>& archives, OperationK
     for (const std::string& given : archives) {
         const std::optional<ArcFile> file = OpenRequestedArchive(given);
         if (!file || !GetArc().MayChange(*file, operation)) {
-            exitCode = exitFailed;
+            exitCode = file ? FailRequest(given, "変更できません。") : exitFailed;
             continue;
         }
         operation.choices.encrypt = true;
         if (QueryArcPassword(*file, operation).cancelled) return FailRequest(given, "パスワードが必要です。");
         const ArcCommand command = GetArc().MakeCommand(kind, *file, operation.choices);
-        if (FinishRequest(given, GetArc().Command(command, operation)) != exitDone) exitCode = exitFailed;
+        if (FinishRequest(given, GetArc().Command(command, operation)) != exitDone)
+            exitCode = exitFailed;
+        else
+            std::cout << given
+                      << (kind == OperationKind::Encrypt ? ": 暗号化しました。\n" : ": 暗号化を解除しました。\n");
     }
     return exitCode;
 }

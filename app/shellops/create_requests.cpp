@@ -54,10 +54,6 @@ bool isOneFile(const std::vector<std::string>& items) {
     return items.size() == 1 && fs::is_regular_file(items.front(), ignored);
 }
 
-std::string fullPath(const std::string& path) {
-    return fs::absolute(path).lexically_normal();
-}
-
 bool isThereOrTold(const std::string& item) {
     if (IsThere(item)) return true;
     FailRequest(item, SystemErrorText(std::make_error_code(std::errc::no_such_file_or_directory)));
@@ -72,7 +68,7 @@ int store(const ArcFile& archive, const std::vector<std::string>& items, const W
     if (isNew) operation.choices.format = wishes.format;
     if (wishes.encrypt) operation.choices.encrypt = true;
     if (!std::ranges::all_of(items, isThereOrTold)) return exitFailed;
-    if (!isNew && !GetArc().MayChange(archive, operation)) return exitFailed;
+    if (!isNew && !GetArc().MayChange(archive, operation)) return FailRequest(archive.path, "変更できません。");
     const StoredFiles stored = StoreFiles(archive, items, {}, operation);
     const ArcResult& result = stored.result;
     if (stored.sources.names.empty()) return exitFailed;
@@ -106,7 +102,7 @@ int StoreFromShell(const std::vector<std::string>& arguments) {
     if (wishes->places.size() < 2) return FailRequest("-a", "書庫と項目を指定してください。"), exitWrongCall;
     const std::vector<std::string> items(wishes->places.begin() + 1, wishes->places.end());
 
-    ArcFile archive{.path = fullPath(wishes->places.front())};
+    ArcFile archive{.path = FullPath(wishes->places.front())};
     if (IsThere(archive.path)) {
         std::error_code trouble;
         archive = GetArc().GetArcType(archive.path, trouble);
@@ -134,13 +130,13 @@ int StoreEachFromShell(const std::vector<std::string>& arguments) {
         wishes->format = static_cast<CompressFormat>(GetProfileInt("Option", "SHCompressType"));
     if (!wishes || isSelfExtractor(*wishes->format)) return refuseFormat();
     if (wishes->places.size() < 2) return FailRequest("-c-", "フォルダと項目を指定してください。"), exitWrongCall;
-    const std::string folder = fullPath(wishes->places.front());
+    const std::string folder = FullPath(wishes->places.front());
     std::error_code trouble;
     if (!MakeFolderTree(folder, trouble)) return FailRequest(folder, SystemErrorText(trouble));
 
     int exitCode = exitDone;
     for (const std::string& given : std::span(wishes->places).subspan(1)) {
-        const fs::path item = fullPath(given);
+        const fs::path item = FullPath(given);
         const bool oneFile = isOneFile({item});
         // A bare stream keeps the whole name: log.txt.gz.
         const TarArchiveKind kind = tarKind(*wishes->format, oneFile);
@@ -162,7 +158,7 @@ RequestAnswer CreateFromShell(const std::vector<std::string>& arguments) {
     std::vector<std::string> items;
     for (const std::string& given : wishes->places) {
         if (!isThereOrTold(given)) return end(exitFailed);
-        items.push_back(fullPath(given));
+        items.push_back(FullPath(given));
     }
     CompressPlan plan = ProposeArchive(items);
     plan.choices.format = wishes->format;

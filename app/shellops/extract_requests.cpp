@@ -82,7 +82,7 @@ bool isFolder(const std::string& given) {
 // A plan for this folder, which is made when it is missing.
 std::optional<ExtractPlan> planFor(const std::string& given) {
     ExtractPlan plan;
-    plan.folder = std::filesystem::absolute(given).lexically_normal();
+    plan.folder = FullPath(given);
     std::error_code trouble;
     if (MakeFolderTree(plan.folder, trouble)) return plan;
     RefuseRequest(given, SystemErrorText(trouble));

@@ -11,6 +11,7 @@
 
 #include "app/core/application.h"
 #include "app/shellops/archive_requests.h"
+#include "app/shellops/reports.h"
 #include "common/files/folders.h"
 
 namespace {
@@ -94,12 +95,10 @@ int showVersion() {
     return exitDone;
 }
 
+// What could not be printed is a failure, too: a list may end in a file.
 RequestAnswer done(int exitCode) {
+    if (!std::cout.flush()) exitCode = std::max(exitCode, FailRequest("標準出力", "書き込めませんでした。"));
     return {true, exitCode, {}};
-}
-
-std::string fullPath(const std::string& path) {
-    return std::filesystem::absolute(path).lexically_normal();
 }
 
 // "/move:left:right:top:bottom"
@@ -183,16 +182,16 @@ RequestAnswer RunRequests(const std::vector<std::string>& arguments) {
     for (size_t i = 0; i < arguments.size(); ++i) {
         const std::string& argument = arguments[i];
         if (argument == "--") {
-            for (++i; i < arguments.size(); ++i) start.archives.push_back(fullPath(arguments[i]));
+            for (++i; i < arguments.size(); ++i) start.archives.push_back(FullPath(arguments[i]));
         } else if (argument == "--own") {
             start.ownWindow = true;
         } else if (const std::string form = requestOf(argument); !form.empty()) {
             return runRequest(form, std::span(arguments).subspan(i + 1));
         } else if (!isStartWish(argument)) {
-            start.archives.push_back(fullPath(argument));
+            start.archives.push_back(FullPath(argument));
         } else if (argument == "/select") {
             if (arguments.size() != i + 3) return done(refuse("/select には書庫と項目が必要です。"));
-            start.archives = {fullPath(arguments[i + 1])};
+            start.archives = {FullPath(arguments[i + 1])};
             start.inside = arguments[i + 2];
             return answer;
         } else if (argument.starts_with("/move:")) {

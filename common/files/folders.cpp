@@ -6,6 +6,7 @@
 #include <sys/stat.h>
 #include <unistd.h>
 
+#include <algorithm>
 #include <cerrno>
 #include <cstdlib>
 #include <fstream>
@@ -213,6 +214,16 @@ bool RemoveFolderTree(const fs::path& path, bool keepFolder, std::error_code& re
 bool IsThere(const fs::path& path) {
     struct stat status = {};
     return lstat(path.c_str(), &status) == 0;
+}
+
+fs::path FullPath(const fs::path& typed) {
+    std::error_code ignored;
+    const fs::path full = fs::absolute(typed, ignored);
+    if (full.empty()) return typed;  // the current folder is gone
+    if (std::find(full.begin(), full.end(), "..") == full.end()) return full.lexically_normal();
+    // Behind a link ".." leads elsewhere than the names say.
+    if (full.filename() == "..") return fs::weakly_canonical(full, ignored);
+    return fs::weakly_canonical(full.parent_path(), ignored) / full.filename();
 }
 
 std::optional<fs::path> ResolveLinkTarget(const fs::path& path) {

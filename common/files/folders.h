@@ -27,6 +27,9 @@ inline bool RemoveFolderTree(const std::filesystem::path& folder, std::error_cod
 // Whether something has that name, also a link that leads nowhere.
 bool IsThere(const std::filesystem::path& path);
 
+// What a user typed as a path from "/" on, without "." and ".." parts. The last part is never followed as a link.
+std::filesystem::path FullPath(const std::filesystem::path& typed);
+
 // The path with every link followed; nothing when it leads nowhere.
 std::optional<std::filesystem::path> ResolveLinkTarget(const std::filesystem::path& path);
 

@@ -43,6 +43,27 @@ TEST(Folders, RemovesTreesDeeperThanDescriptorsReach) {
     EXPECT_FALSE(IsThere(top));
 }
 
+TEST(Folders, TypedPathsBecomeWhole) {
+    std::error_code reason;
+    const fs::path before = fs::current_path(), top = fs::canonical(CreateTempWorkFolder("stage", reason));
+    fs::create_directories(top / "a/b");
+    fs::create_directory_symlink("a/b", top / "link");
+    fs::current_path(top / "a");
+    const std::pair<const char*, fs::path> cases[] = {{"x.zip", top / "a/x.zip"},
+                                                      {"./b//x", top / "a/b/x"},
+                                                      {"../link", top / "link"},
+                                                      {"../link/../x", top / "a/x"},
+                                                      {"..", top},
+                                                      {"/x/./y", "/x/y"},
+                                                      {"b/", top / "a/b/"}};
+    for (const auto& [typed, full] : cases) EXPECT_EQ(FullPath(typed), full) << typed;
+    fs::create_directory("gone");
+    fs::current_path("gone");
+    fs::remove(top / "a/gone");
+    EXPECT_EQ(FullPath("x.zip"), "x.zip");
+    fs::current_path(before);
+}
+
 TEST(Folders, DesktopFoldersFollowTheUsersFile) {
     const fs::path home = UserFolder(UserPlace::Home);
     fs::create_directories(home / "デスクトップ");

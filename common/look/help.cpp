@@ -16,7 +16,7 @@ void ShowOnlineHelp(const QString& topic) {
         const std::filesystem::path folder = GetProgramFolder() / "help";
         std::error_code ignored;
         const bool exists = !page.isEmpty() && std::filesystem::exists(folder / ToPath(page), ignored);
-        url = QUrl::fromLocalFile(ToQString(exists ? folder / ToPath(page) : folder / "index.html"));
+        url = QUrl::fromLocalFile(ToQString(exists ? folder / ToPath(page) : folder / "index.htm"));
     }
     if (!anchor.isEmpty()) url.setFragment(anchor);
     QDesktopServices::openUrl(url);

@@ -131,6 +131,6 @@ TEST(Help, OpensALocalPage) {
     QTextBrowser browser;
     QDesktopServices::setUrlHandler("file", &browser, "setSource");
     ShowOnlineHelp("NO_SUCH_PAGE.htm#part");
-    EXPECT_TRUE(browser.source().path().endsWith("/help/index.html"));
+    EXPECT_TRUE(browser.source().path().endsWith("/help/index.htm"));
     QDesktopServices::unsetUrlHandler("file");
 }

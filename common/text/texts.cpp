@@ -1,5 +1,6 @@
 #include "common/text/texts.h"
 
+#include <cerrno>
 #include <cstdio>
 
 namespace {
@@ -18,6 +19,7 @@ const ErrorText errorTexts[] = {
     {std::errc::not_a_directory, "フォルダではありません。", "It is not a folder."},
     {std::errc::directory_not_empty, "フォルダが空ではありません。", "The folder is not empty."},
     {std::errc::no_space_on_device, "ディスクの空き容量が足りません。", "No space left on the disk."},
+    {static_cast<std::errc>(EDQUOT), "割り当てられたディスク容量を使い切りました。", "The disk quota is used up."},
     {std::errc::file_too_large, "ファイルが大きすぎます。", "The file is too large."},
     {std::errc::read_only_file_system, "書き込みできないディスクです。", "The disk is read-only."},
     {std::errc::filename_too_long, "ファイル名が長すぎます。", "The file name is too long."},
@@ -25,6 +27,9 @@ const ErrorText errorTexts[] = {
     {std::errc::device_or_resource_busy, "ほかの処理が使用中です。", "In use by another operation."},
     {std::errc::too_many_links, "リンクが多すぎます。", "Too many links."},
     {std::errc::too_many_symbolic_link_levels, "リンクをたどれません。", "The link cannot be followed."},
+    {std::errc::too_many_files_open, "開いているファイルが多すぎます。", "Too many open files."},
+    {std::errc::invalid_argument, "指定が正しくありません。", "Invalid argument."},
+    {std::errc::operation_not_supported, "この操作には対応していません。", "Operation not supported."},
     {std::errc::io_error, "読み書き中にエラーが発生しました。", "Input/output error."},
     {std::errc::connection_refused, "接続できません。", "No connection."},
     {std::errc::connection_reset, "接続が切れました。", "The connection was lost."},
