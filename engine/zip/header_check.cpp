@@ -71,9 +71,11 @@ Kind checkEntry(const ZipDirectory& directory, const ZipEntry& entry, std::strin
     const size_t centralField = FindZipField(entry.extra, 1).value_or("").size();
     if ((centralField > 0 && centralField < 8) || centralField > 28) return CentralField;
     if (entry.packedSize > directory.fileSize()) return LongPackedSize;
-    if (entry.headerAt > directory.dataEnd() || directory.dataEnd() - entry.headerAt < ZipLocalSize) return Offset;
+    if (entry.headerAt > directory.dataEnd()) return Offset;
+    const uint64_t most = directory.dataEnd() - entry.headerAt;
+    if (most < ZipLocalSize) return Offset;
 
-    room.resize(std::min<uint64_t>(512, directory.dataEnd() - entry.headerAt));
+    room.resize(std::min<uint64_t>(512, most));
     if (!directory.readAt(entry.headerAt, room.data(), room.size())) return Unknown;
     ByteReader header(room);
     if (header.u32() != ZipLocalMark) return Offset;
@@ -85,9 +87,10 @@ Kind checkEntry(const ZipDirectory& directory, const ZipEntry& entry, std::strin
     const uint16_t nameLength = header.u16(), extraLength = header.u16();
     if (nameLength != entry.rawName.size()) return sizesFollow ? NameLengthOfStream : NameLength;
     const size_t whole = ZipLocalSize + nameLength + extraLength;
+    if (whole > most || entry.packedSize > most - whole) return Offset;  // its data would reach into the directory
     if (whole > room.size()) {
         room.resize(whole);
-        if (!directory.readAt(entry.headerAt, room.data(), whole)) return Offset;
+        if (!directory.readAt(entry.headerAt, room.data(), whole)) return Unknown;
     }
     const std::string_view texts = std::string_view(room).substr(ZipLocalSize, nameLength + extraLength);
     if (texts.substr(0, nameLength) != entry.rawName) return Name;
