@@ -77,8 +77,8 @@ void AppendLocalHeader(std::string& bytes, const ZipRecord& record) {
     header.out.u32(longSizes ? UINT32_MAX : known ? clamp32(record.size) : 0);
     header.out.u16(clamp16(record.name.size())).u16(clamp16(extra)).text(record.name);
     if (longSizes) {
-        header.out.u16(zip64Field).u16(zip64LocalSize);
-        header.out.u64(known ? record.size : 0).u64(known ? record.packedSize : 0);
+        // The sizes stand here even when they follow the data, too: unzip takes those of exactly 0xFFFFFFFF from here.
+        header.out.u16(zip64Field).u16(zip64LocalSize).u64(record.size).u64(record.packedSize);
     }
     header.out.text(record.localExtra);
 }
