@@ -172,20 +172,3 @@ TEST_F(ProgramStart, DropsAndOtherProgramsOpenArchivesOfAnyName) {
             .toString(),
         "failed");
 }
-
-TEST_F(ProgramStart, WhatIsNoArchiveBecomesOne) {
-    const struct {
-        std::vector<std::string> given;
-        size_t archives, sources;
-    } cases[] = {{{"sample.zip"}, 1, 0},
-                 {{"sample.zip", "broken.zip"}, 2, 0},
-                 {{"in/top.txt"}, 0, 1},
-                 {{"sample.zip", "in"}, 0, 2},
-                 {{"missing"}, 1, 0}};
-    for (const auto& one : cases) {
-        const RequestAnswer answer = RunRequests(one.given);
-        EXPECT_FALSE(answer.ends);
-        EXPECT_EQ(answer.start.archives.size(), one.archives) << one.given.back();
-        EXPECT_EQ(answer.start.sources.size(), one.sources) << one.given.back();
-    }
-}

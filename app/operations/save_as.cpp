@@ -12,7 +12,7 @@
 #include "app/operations/write_back.h"
 #include "app/views/columns.h"
 #include "app/views/entry_names.h"
-#include "common/archives/probe_parts.h"
+#include "common/archives/probe.h"
 #include "common/files/disk_names.h"
 #include "common/files/safe_file.h"
 #include "common/look/message_box.h"

@@ -9,7 +9,7 @@
 #include "app/shellops/archive_requests.h"
 #include "app/shellops/reports.h"
 #include "app/shellops/requests.h"
-#include "common/archives/probe_parts.h"
+#include "common/archives/probe.h"
 #include "common/files/disk_names.h"
 #include "common/files/folders.h"
 #include "common/look/look.h"

@@ -14,15 +14,17 @@ namespace {
 
 constexpr int64_t severalWindows = 1, tabs = 2;  // Option/ManyInstance
 
-bool isArchive(const std::string& path) {
-    std::error_code trouble;
-    const ArcFile file = probeArchive(path, ProbeDepth::Full, trouble);
-    return trouble || file.type != ArchiveTypeCode::Unknown || file.isEmpty;  // what can't be read is told on opening
-}
-
 bool isFolder(const std::string& path) {
     std::error_code ignored;
     return std::filesystem::is_directory(path, ignored);
+}
+
+// A damaged archive is one by its name, and what can't be read may be one: opening it tells what is wrong.
+bool isArchive(const std::string& path) {
+    if (isFolder(path)) return false;
+    std::error_code trouble;
+    return byExtension(path).type != ArchiveTypeCode::Unknown ||
+           probeArchive(path, ProbeDepth::Full, trouble).type != ArchiveTypeCode::Unknown || trouble;
 }
 
 bool isTaken(const std::optional<QCborMap>& answer) {

@@ -17,6 +17,7 @@ TEST(HandOver, SortsGivenPathsIntoArchivesAndFilesForANewOne) {
     for (const char* name : {"a.zip", "b.zip"})
         std::ofstream(folder / name, std::ios::binary) << std::string("PK\5\6") + std::string(18, '\0');
     std::ofstream(folder / "text.txt") << "hello";
+    std::ofstream(folder / "broken.zip") << "hello";
     const QString tabsQuestion = Tr(Str::OpenAllInTabsQuestion), packQuestion = Tr(Str::NotAnArchiveCompressQuestion);
     constexpr int oneWindow = 0, tabs = 2;
     const struct {
@@ -27,6 +28,7 @@ TEST(HandOver, SortsGivenPathsIntoArchivesAndFilesForANewOne) {
         size_t archives, files;
     } cases[] = {
         {{"a.zip"}, tabs, {}, 0, 1, 0},
+        {{"broken.zip"}, tabs, {}, 0, 1, 0},
         {{"a.zip", "b.zip"}, tabs, {tabsQuestion}, Button::Yes, 2, 0},
         {{"a.zip", "b.zip"}, tabs, {tabsQuestion}, Button::No, 0, 2},
         {{"a.zip", "b.zip"}, oneWindow, {}, 0, 0, 2},

@@ -32,3 +32,13 @@ FileStamp fileStamp(const std::string& path);  // all zero when there is no such
 // Quick calls an ".exe" a SelfExtractor without knowing whether it is one.
 enum class ProbeDepth { Quick, Full };
 ArcFile probeArchive(const std::string& path, ProbeDepth depth, std::error_code& trouble);
+
+struct Finding {
+    ArchiveTypeCode type = ArchiveTypeCode::Unknown;
+    TarArchiveKind tarKind = TarArchiveKind::Unknown;
+    SevenZipFormatId format = SevenZipFormatId::None;
+    uint64_t offset = 0;  // where the archive begins
+};
+
+// What a name alone promises.
+Finding byExtension(std::string_view path);

@@ -67,13 +67,6 @@ private:
     std::error_code reason;
 };
 
-struct Finding {
-    ArchiveTypeCode type = ArchiveTypeCode::Unknown;
-    TarArchiveKind tarKind = TarArchiveKind::Unknown;
-    SevenZipFormatId format = SevenZipFormatId::None;
-    uint64_t offset = 0;  // where the archive begins
-};
-
 // probe_families.cpp
 std::optional<Finding> ownFamily(const ProbedFile& file);
 std::optional<Finding> discImage(const ProbedFile& file);
@@ -97,4 +90,3 @@ std::optional<SfxBlock> sfxBlock(Bytes block);
 
 // probe_names.cpp
 std::string_view extensionOf(std::string_view path);  // with the dot; empty when there is none
-Finding byExtension(std::string_view path);
