@@ -157,9 +157,15 @@ int ArcGetFileNameW(void*, char16_t* name, int room, int type) {
     const auto* item = currentItem();
     if (!isOneOf(type, {1, 2, 5, 10, 11, 19, 20, 22, 60}) || !item || !name || room <= 0) return -1;
     return guarded(-1, [&] {
-        const std::u16string wide = Utf8ToUtf16(item->path);
-        name[wide.copy(name, static_cast<size_t>(room) - 1)] = 0;
-        return wide.size() < static_cast<size_t>(room) ? 0 : -1;
+        const auto put = [](std::u16string_view text, char16_t* at, size_t space) {
+            at[text.copy(at, space - 1)] = 0;
+            return text.size() < space;
+        };
+        const std::u16string path = Utf8ToUtf16(item->path);
+        if (!put(path, name, static_cast<size_t>(room))) return -1;
+        const size_t left = static_cast<size_t>(room) - path.size() - 1;
+        if (left && !item->linkTarget.empty()) put(Utf8ToUtf16(item->linkTarget), name + path.size() + 1, left);
+        return 0;
     });
 }
 

@@ -88,6 +88,23 @@ TEST_F(ExportsTest, WalksAnArchive) {
     EXPECT_EQ(IsArcEncrypted(nullptr, archive.c_str(), nullptr, zip), 0);
 }
 
+TEST_F(ExportsTest, NamesOfLinksComeWithTheirTargets) {
+    const std::string place = world.string();
+    ASSERT_EQ(
+        std::system(("cd '" + place + "' && ln -sf d/a.txt link && rm -f link.zip && zip -qy link.zip link").c_str()),
+        0);
+    void* opened = OpenArchive(nullptr, (world / "link.zip").c_str(), 0, zip);
+    ArcItemInfo item{};
+    ASSERT_EQ(ArcFindFirst(opened, "", &item, zip), 0);
+    char16_t name[16];
+    EXPECT_EQ(ArcGetFileNameW(opened, name, 16, zip), 0);
+    EXPECT_EQ(Utf16ToUtf8(name), "link");
+    EXPECT_EQ(Utf16ToUtf8(name + 5), "d/a.txt");
+    EXPECT_EQ(ArcGetFileNameW(opened, name, 8, zip), 0);
+    EXPECT_EQ(Utf16ToUtf8(name + 5), "d/");
+    EXPECT_EQ(CloseArchive(opened, zip), 0);
+}
+
 TEST_F(ExportsTest, RunsTexts) {
     const std::string out = world / "out";
     char log[400] = {};

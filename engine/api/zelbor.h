@@ -81,6 +81,7 @@ ZELBOR_EXPORT void* OpenArchive(ZelborOwner owner, const char* path, int mode, i
 ZELBOR_EXPORT int CloseArchive(void* archive, int type);
 ZELBOR_EXPORT int ArcFindFirst(void* archive, const char* pattern, struct ArcItemInfo* item, int type);
 ZELBOR_EXPORT int ArcFindNext(void* archive, struct ArcItemInfo* item, int type);
+/* Behind the zero at a link's end follows what it leads to, as far as there is room. */
 ZELBOR_EXPORT int ArcGetFileNameW(void* archive, char16_t* name, int room, int type);
 ZELBOR_EXPORT int ArcGetFileSizeEx(uint64_t* original, uint64_t* packed, int type);
 ZELBOR_EXPORT int ArcGetWriteTimeEx(void* archive, uint64_t* time, int type);

@@ -78,7 +78,9 @@ int OpenedArchive::read(const std::string& archive, int asked, const ZelborHost*
     const auto keep = [](void* owner, const ArcListItem* items, uint32_t count) {
         auto& entries = static_cast<OpenedArchive*>(owner)->entries;
         for (uint32_t i = 0; i < count; ++i) {
-            entries.push_back({items[i].facts, std::string(items[i].path), std::string(items[i].method)});
+            const ArcListItem& item = items[i];
+            entries.push_back(
+                {item.facts, std::string(item.path), std::string(item.method), std::string(item.linkTarget)});
         }
         return 0;
     };

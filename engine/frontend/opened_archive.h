@@ -21,7 +21,7 @@ public:
 
     struct Item {
         ArcEntry facts;
-        std::string path, method;
+        std::string path, method, linkTarget;
     };
 
     // ArcDone also when the directory is damaged and only its beginning could be read.

@@ -173,5 +173,6 @@ ChangePlan planAdding(EngineRun& run, const OldEntries& old, LinksAs links) {
 }
 
 std::string StoredPatterns(const EngineRun& run) {
-    return "*.lzh;*.lzs;*.zip;*.pak;*.arc;*.zoo;*.arj;*.cab;*.gz;*.z;*.rar;*.gca;*.7z;" + run.value("-z=").value_or("");
+    return "*.lzh;*.lzs;*.zip;*.pak;*.arc;*.zoo;*.arj;*.cab;*.gz;*.z;*.rar;*.gca;*.7z;" +
+           run.value("-z=").value_or("");
 }

@@ -66,14 +66,16 @@ Kind checkDescriptor(const ZipDirectory& directory, const ZipEntry& entry, uint6
     return Descriptor;
 }
 
-Kind checkEntry(const ZipDirectory& directory, const ZipEntry& entry, std::string& room) {
+// `limit` is where the next entry begins, or the directory.
+Kind checkEntry(const ZipDirectory& directory, const ZipEntry& entry, uint64_t limit, std::string& room) {
     if (entry.rawName.size() > longestName) return LongName;
     const size_t centralField = FindZipField(entry.extra, 1).value_or("").size();
     if ((centralField > 0 && centralField < 8) || centralField > 28) return CentralField;
     if (entry.packedSize > directory.fileSize()) return LongPackedSize;
-    if (entry.headerAt > directory.dataEnd() || directory.dataEnd() - entry.headerAt < ZipLocalSize) return Offset;
+    if (entry.headerAt > limit || limit - entry.headerAt < ZipLocalSize) return Offset;
+    const uint64_t most = limit - entry.headerAt;
 
-    room.resize(std::min<uint64_t>(512, directory.dataEnd() - entry.headerAt));
+    room.resize(std::min<uint64_t>(512, most));
     if (!directory.readAt(entry.headerAt, room.data(), room.size())) return Unknown;
     ByteReader header(room);
     if (header.u32() != ZipLocalMark) return Offset;
@@ -85,9 +87,10 @@ Kind checkEntry(const ZipDirectory& directory, const ZipEntry& entry, std::strin
     const uint16_t nameLength = header.u16(), extraLength = header.u16();
     if (nameLength != entry.rawName.size()) return sizesFollow ? NameLengthOfStream : NameLength;
     const size_t whole = ZipLocalSize + nameLength + extraLength;
+    if (whole > most || entry.packedSize > most - whole) return Offset;
     if (whole > room.size()) {
         room.resize(whole);
-        if (!directory.readAt(entry.headerAt, room.data(), whole)) return Offset;
+        if (!directory.readAt(entry.headerAt, room.data(), whole)) return Unknown;
     }
     const std::string_view texts = std::string_view(room).substr(ZipLocalSize, nameLength + extraLength);
     if (texts.substr(0, nameLength) != entry.rawName) return Name;
@@ -109,22 +112,26 @@ Kind checkEntry(const ZipDirectory& directory, const ZipEntry& entry, std::strin
 }  // namespace
 
 uint16_t CheckZipHeaders(const ZipDirectory& directory) {
-    std::vector<size_t> begins;  // of the records that each piece of work starts with
-    uint64_t count = 0;
+    std::vector<size_t> begins;    // of the records that each piece of work starts with
+    std::vector<uint64_t> places;  // of the local headers, in the file's order
     std::string_view rest = directory.headers();
     ZipEntry entry;
-    for (;; ++count) {
+    while (true) {
         const size_t at = directory.headers().size() - rest.size();
         if (!directory.next(rest, entry)) break;
-        if (count % together == 0) begins.push_back(at);
+        if (places.size() % together == 0) begins.push_back(at);
+        places.push_back(entry.headerAt);
     }
+    if (!std::ranges::is_sorted(places)) std::ranges::sort(places);
     std::atomic<uint64_t> first = UINT64_MAX;  // the entry's number and its kind in the lower half
     RunParallel(begins.size(), WorkerCount(), [&](size_t piece, unsigned) {
         std::string_view records = directory.headers().substr(begins[piece]);
         std::string room;
         ZipEntry each;
         for (uint64_t i = 0; i < together && directory.next(records, each); ++i) {
-            const Kind kind = checkEntry(directory, each, room);
+            const auto next = std::ranges::upper_bound(places, each.headerAt);
+            const uint64_t limit = next == places.end() ? directory.dataEnd() : std::min(*next, directory.dataEnd());
+            const Kind kind = checkEntry(directory, each, limit, room);
             if (kind == Sound) continue;
             const uint64_t found = (piece * together + i) << 16 | kind;
             uint64_t known = first;
@@ -135,7 +142,7 @@ uint16_t CheckZipHeaders(const ZipDirectory& directory) {
         return true;
     });
     if (first != UINT64_MAX) return static_cast<uint16_t>(first);
-    return directory.complete(count) ? Sound : Unknown;
+    return directory.complete(places.size()) ? Sound : Unknown;
 }
 
 const char* ZipHeaderErrorText(uint16_t kind) {

@@ -234,14 +234,10 @@ bool ZipPacker::finish(Large& large) {
     record.size = large.size;
     record.packedSize = zip.out().position() - large.dataAt;
     if (!large.cipher || packing.encryption.strength == 0) record.crc = large.crc;
-    std::string bytes;
-    if (record.sizesFollow()) {
-        AppendDescriptor(bytes, record);
-        if (!zip.out().write(bytes)) return false;
-    } else {
-        AppendLocalHeader(bytes, record);
-        if (!zip.out().writeAt(record.headerAt, bytes)) return false;
-    }
+    std::string header, descriptor;
+    AppendLocalHeader(header, record);
+    if (record.sizesFollow()) AppendDescriptor(descriptor, record);
+    if (!zip.out().writeAt(record.headerAt, header) || !zip.out().write(descriptor)) return false;
     zip.add(record);
     const bool changed = large.size != large.source->size || large.file.hasGrownBeyond(large.size);
     tell(*large.source, false, large.size, changed);

@@ -9,7 +9,7 @@ namespace {
 
 constexpr uint16_t zip64Field = 0x0001, windowsTimesField = 0x000A, unixTimeField = 0x5455;
 constexpr uint16_t zip64Version = 45;
-constexpr size_t zip64LocalSize = 16;
+constexpr size_t zip64LocalSize = 16, zip64CentralSize = 24;
 
 uint32_t clamp32(uint64_t value) {
     return static_cast<uint32_t>(std::min<uint64_t>(value, UINT32_MAX));
@@ -77,27 +77,28 @@ void AppendLocalHeader(std::string& bytes, const ZipRecord& record) {
     header.out.u32(longSizes ? UINT32_MAX : known ? clamp32(record.size) : 0);
     header.out.u16(clamp16(record.name.size())).u16(clamp16(extra)).text(record.name);
     if (longSizes) {
-        header.out.u16(zip64Field).u16(zip64LocalSize);
-        header.out.u64(known ? record.size : 0).u64(known ? record.packedSize : 0);
+        // The sizes stand here even when they follow the data, too: unzip takes those of exactly 0xFFFFFFFF from here.
+        header.out.u16(zip64Field).u16(zip64LocalSize).u64(record.size).u64(record.packedSize);
     }
     header.out.text(record.localExtra);
 }
 
 void AppendCentralHeader(std::string& bytes, const ZipRecord& record) {
     Appending header(bytes);
-    const size_t longValues = isLong(record.size) + isLong(record.packedSize) + isLong(record.headerAt);
-    const size_t extra = record.centralExtra.size() + (longValues ? 4 + 8 * longValues : 0);
+    // One long number makes all of them long: behind an entry of exactly 0xFFFFFFFF bytes unzip expects the sizes in
+    // this field, whatever the header says.
+    const bool allLong = isLong(record.size) || isLong(record.packedSize) || isLong(record.headerAt);
+    const auto number = [&](uint64_t value) { return allLong ? UINT32_MAX : static_cast<uint32_t>(value); };
+    const size_t extra = record.centralExtra.size() + (allLong ? 4 + zip64CentralSize : 0);
     header.out.u32(ZipCentralMark).u16(record.madeBy);
-    header.out.u16(longValues ? std::max(record.neededBy, zip64Version) : record.neededBy);
+    header.out.u16(allLong ? std::max(record.neededBy, zip64Version) : record.neededBy);
     header.out.u16(record.flags).u16(record.method).u32(record.dosTime).u32(record.crc);
-    header.out.u32(clamp32(record.packedSize)).u32(clamp32(record.size));
+    header.out.u32(number(record.packedSize)).u32(number(record.size));
     header.out.u16(clamp16(record.name.size())).u16(clamp16(extra)).u16(clamp16(record.comment.size()));
-    header.out.u16(0).u16(record.internal).u32(record.external).u32(clamp32(record.headerAt)).text(record.name);
-    if (longValues) {
-        header.out.u16(zip64Field).u16(static_cast<uint16_t>(8 * longValues));
-        for (const uint64_t value : {record.size, record.packedSize, record.headerAt}) {
-            if (isLong(value)) header.out.u64(value);
-        }
+    header.out.u16(0).u16(record.internal).u32(record.external).u32(number(record.headerAt)).text(record.name);
+    if (allLong) {
+        header.out.u16(zip64Field).u16(zip64CentralSize);
+        header.out.u64(record.size).u64(record.packedSize).u64(record.headerAt);
     }
     header.out.text(record.centralExtra).text(record.comment);
 }

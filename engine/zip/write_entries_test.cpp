@@ -15,6 +15,7 @@
 #include "common/files/folders.h"
 #include "common/files/work_folders.h"
 #include "common/settings/profile.h"
+#include "engine/codecs/inflate.h"
 #include "engine/frontend/commands.h"
 #include "engine/frontend/zip_request.h"
 
@@ -157,6 +158,33 @@ TEST_F(ZipWriting, OthersRestoreEverything) {
     ASSERT_EQ(run('x'), ArcDone);
     ASSERT_EQ(stat((out / "script.sh").c_str(), &status), 0);
     EXPECT_EQ(status.st_mtim.tv_nsec, 123'456'700);
+}
+
+// The first entry is a hole in the file, so that this takes no time.
+TEST_F(ZipWriting, OthersFindWhatStandsBehindFourGigabytes) {
+    for (const uint64_t size : {uint64_t{UINT32_MAX} - 1, uint64_t{UINT32_MAX}, uint64_t{UINT32_MAX} + 1}) {
+        SCOPED_TRACE(size);
+        ZipRecord hole{.name = "hole", .size = size, .packedSize = size, .neededBy = 45};
+        ZipRecord last{.name = "last", .size = 4, .packedSize = 4, .crc = Crc32(0, "text"), .neededBy = 10};
+        std::string start, end, directory;
+        AppendLocalHeader(start, hole);
+        last.headerAt = start.size() + size;
+        AppendLocalHeader(end, last);
+        end += "text";
+        AppendCentralHeader(directory, hole);
+        AppendCentralHeader(directory, last);
+        AppendEndRecords(directory, 2, last.headerAt + end.size(), directory.size(), {});
+        std::ofstream file(archive, std::ios::binary | std::ios::trunc);
+        file << start;
+        file.seekp(static_cast<std::streamoff>(last.headerAt));
+        file << end << directory;
+        file.close();
+        EXPECT_EQ(run('x', {{"last"}}), ArcDone);
+        EXPECT_EQ(shell("unzip -tq a.zip last && 7z t a.zip last && bsdtar -tf a.zip && "
+                        "python3 -c \"import zipfile; assert zipfile.ZipFile('a.zip').read('last') == b'text'\""),
+                  0)
+            << read(folder / "log");
+    }
 }
 
 TEST_F(ZipWriting, ManyEntriesAndNone) {

@@ -359,6 +359,7 @@ TEST_F(Zip, ChecksHeadersAndWritesATable) {
         {sound.all(), local(26, 7), 3},
         {sound.all(), local(ZipLocalSize, 'F'), 4},
         {sound.all(), local(0, 'X'), 6},
+        {sound.all(), local(28, 99), 6},  // other fields that reach into the next entry
         {makeZip(streamed).all(), local(0, 'P'), 0},
         {makeZip(streamed).all(), local(descriptorAt + 8, 99), 10},
         {makeZip(streamed).all(), local(26, 7), 0x103},
