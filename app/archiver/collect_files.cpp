@@ -32,7 +32,7 @@ bool keepsLinks(const ArcFile& target) {
             return GetProfileInt("Zip32", "Symlnk") != 0;
         case ArchiveTypeCode::Tar:
         case ArchiveTypeCode::TarBz:
-            return GetProfileInt("Tar32", "SymLnk") != 0;
+            return !isSingleStream(target.tarKind) && GetProfileInt("Tar32", "SymLnk") != 0;
         case ArchiveTypeCode::Rar:
         case ArchiveTypeCode::RarConsole:
             return GetProfileInt("RAR", "Symlnk") != 0;
