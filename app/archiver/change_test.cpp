@@ -166,6 +166,7 @@ TEST_F(ArcChange, RefusesWhatCannotBeChanged) {
 
 TEST_F(ArcChange, VerifiesByDecodingWhereThereIsNoChecksum) {
     ScriptedUser user;
+    fs::create_hard_link(folder / "in/docs/a.txt", folder / "in/docs/other");
     operation.choices.format = CompressFormat::TarGz;
     const ArcFile target{.path = archive, .type = ArchiveTypeCode::Tar};
     const ArcSources sources = GetArc().CollectFiles({folder / "in/docs"}, target, operation);
@@ -176,8 +177,9 @@ TEST_F(ArcChange, VerifiesByDecodingWhereThereIsNoChecksum) {
     EXPECT_EQ(GetArc().VerifyStored(probed(), sources, "", operation).code, ArcDone);
     std::ofstream(folder / "in/docs/a.txt") << "IN/docs/a.txt";  // as long as before
     const ArcResult verified = GetArc().VerifyStored(probed(), sources, "", operation);
-    ASSERT_EQ(verified.failures.size(), 1u);
+    ASSERT_EQ(verified.failures.size(), 2u);
     EXPECT_EQ(verified.failures[0].path, "docs/a.txt");
+    EXPECT_EQ(verified.failures[1].path, "docs/other");
 }
 
 // Stands in for the program: notes its arguments and its list, and asks for the password as it does.

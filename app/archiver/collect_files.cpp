@@ -35,7 +35,7 @@ bool keepsLinks(const ArcFile& target, const ArcChoices& choices) {
             return isOn("Zip32", "Symlnk");
         case ArchiveTypeCode::Tar:
         case ArchiveTypeCode::TarBz:
-            return isOn("Tar32", "SymLnk");
+            return !isSingleStream(target.tarKind) && isOn("Tar32", "SymLnk");
         case ArchiveTypeCode::Rar:
         case ArchiveTypeCode::RarConsole:
             return isOn("RAR", "Symlnk");

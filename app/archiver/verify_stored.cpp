@@ -86,8 +86,11 @@ private:
     uint32_t entryOf(const ArcName& name) const {
         const size_t first = std::min(name.path.find_first_not_of('/'), name.path.size());
         const std::string path = (folder.empty() ? "" : folder + "/") + name.path.substr(first);
-        const uint32_t entry = entries.find(path);
-        return entry != ArcEntryMap::None ? entry : entries.find(NfdToNfcName(path, true));
+        uint32_t entry = entries.find(path);
+        if (entry == ArcEntryMap::None) entry = entries.find(NfdToNfcName(path, true));
+        // Another name of a file that is in the archive already: that one has the contents.
+        const bool isOtherName = entry != ArcEntryMap::None && entries[entry].kind & EntryHardLink;
+        return isOtherName ? entries.find(entries.linkTarget(entry)) : entry;
     }
 
     State stateOf(const ArcName& name) const {

@@ -7,7 +7,9 @@
 #include <utility>
 
 #include "common/settings/profile.h"
+#include "common/text/coding.h"
 #include "common/text/texts.h"
+#include "engine/codecs/bytes.h"
 
 namespace fs = std::filesystem;
 
@@ -16,7 +18,7 @@ namespace sz {
 namespace {
 
 constexpr uint64_t furthestStart = 8 * 1024 * 1024;
-constexpr uint32_t folderBit = 0x10, hasUnixMode = 0x8000;
+constexpr uint32_t folderBit = 0x10, windowsLinkBit = 0x400, hasUnixMode = 0x8000;
 constexpr const char* topFolder = ".";
 
 // Asks for the password of encrypted names, without a run nobody, and finds the volumes beside the first one.
@@ -85,6 +87,24 @@ std::string tidied(std::string path) {
         at = end + 1;
     }
     return tidy;
+}
+
+// Where a link of Windows leads, when that is a place in the same tree. One to a drive leads nowhere here.
+std::string windowsLinkTarget(std::string_view data) {
+    constexpr uint32_t symbolicLink = 0xA000000C, isRelative = 1;
+    ByteReader bytes(data);
+    if (bytes.u32() != symbolicLink) return {};
+    bytes.skip(4);
+    const uint16_t begin = bytes.u16(), length = bytes.u16();
+    bytes.skip(4);
+    const bool leadsHere = bytes.u32() & isRelative;
+    bytes.skip(begin);
+    std::u16string target;
+    for (int i = 0; i < length / 2; ++i) target += static_cast<char16_t>(bytes.u16());
+    if (!bytes.ok() || !leadsHere) return {};
+    std::string path = Utf16ToUtf8(target);
+    std::ranges::replace(path, '\\', '/');
+    return path;
 }
 
 }  // namespace
@@ -202,6 +222,16 @@ std::string Archive::path(uint32_t index) const {
     return extension.empty() ? name : name + "." + extension;
 }
 
+std::string Archive::linkTarget(uint32_t index) const {
+    std::string target = text(index, LinkTarget);
+    if (!target.empty() || !(value(index, Attributes).asNumber().value_or(0) & windowsLinkBit)) return target;
+    const void* data = nullptr;
+    uint32_t size = 0, type = 0;
+    const auto raw = as<RawProperties>();
+    if (!raw || raw->GetRawProp(index, WindowsLink, &data, &size, &type) != Ok || !data) return {};
+    return windowsLinkTarget({static_cast<const char*>(data), size});
+}
+
 std::string Archive::method(uint32_t index) const {
     std::string method = text(index, Method);
     if (!method.empty() || value(index, IsFolder).asTruth()) return method;
@@ -220,6 +250,8 @@ ArcEntry Archive::facts(uint32_t index) const {
     const auto attributes = static_cast<uint32_t>(number(Attributes).value_or(0));
     facts.attributes = attributes & (AttributeReadOnly | AttributeHidden | AttributeSystem | AttributeArchive);
     facts.mode = attributes & hasUnixMode ? attributes >> 16 : static_cast<uint32_t>(number(UnixMode).value_or(0));
+    if (!(attributes & hasUnixMode) && attributes & windowsLinkBit && !linkTarget(index).empty())
+        facts.mode = S_IFLNK | 0777;
     // A link to a folder counts as one in some formats.
     const bool isFolder = !S_ISLNK(facts.mode) && (value(index, IsFolder).asTruth() || attributes & folderBit);
     facts.size = isFolder ? -1 : size(number(Size));

@@ -37,7 +37,7 @@ public:
     std::string path(uint32_t index) const;
     std::string method(uint32_t index) const;
     ArcEntry facts(uint32_t index) const;
-    std::string linkTarget(uint32_t index) const { return text(index, LinkTarget); }  // not of 7z: there it is the data
+    std::string linkTarget(uint32_t index) const;  // not of 7z: there it is the data
     std::string text(uint32_t index, Property property) const { return value(index, property).asText(); }
     OwnValue value(uint32_t index, Property property) const;
 

@@ -75,6 +75,7 @@ enum Property : uint32_t {
     Block = 27,
     UnixMode = 53,
     LinkTarget = 54,
+    WindowsLink = 89,  // only as raw data
     HardLinkTarget = 90,
     CopyTarget = 95,  // of an item that another one has the contents for
 };
@@ -190,6 +191,13 @@ class ItemStreams : public Unknown {
 public:
     static constexpr Guid id = interfaceId(6, 0x40);
     virtual Result GetStream(uint32_t index, SequentialInStream** stream) = 0;
+};
+
+class RawProperties : public Unknown {
+public:
+    static constexpr Guid id = interfaceId(6, 0x70);
+    virtual Result GetParent(uint32_t index, uint32_t* parent, uint32_t* parentType) = 0;
+    virtual Result GetRawProp(uint32_t index, uint32_t property, const void** data, uint32_t* size, uint32_t* type) = 0;
 };
 
 class UpdateCallback : public Progress {

@@ -463,6 +463,7 @@ TEST_F(SevenZip, ShowsTheFilesInDiskImagesAndPackages) {
          "{ printf '\\355\\253\\356\\333\\3\\0'; head -c 72 /dev/zero; printf '\\0\\5'; head -c 16 /dev/zero;"
          " for header in 1 2; do printf '\\216\\255\\350\\1'; head -c 12 /dev/zero; done;"
          " bsdtar --format=newc -czf - .; } > $A"},
+        {"a.wim", "wimlib-imagex capture . $A >/dev/null 2>&1"},  // keeps links as Windows does
     };
     for (const auto& c : cases) {
         SCOPED_TRACE(c.name);

@@ -37,7 +37,8 @@ public:
           kind(kind),
           threads(WorkerCount(run.number("-mmt=", GetProfileInt("Tar32", "CpuThread")))),
           keepsHardLinks(GetProfileInt("Tar32", "HardLnk") != 0),
-          sources(run.command, threads) {}
+          sources(run.command, !isSingleStream(kind) && (run.has("-ol") || GetProfileInt("Tar32", "SymLnk")), threads) {
+    }
 
     int all() {
         std::error_code reason;

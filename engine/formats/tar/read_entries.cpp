@@ -1,5 +1,8 @@
 #include <memory>
 #include <optional>
+#include <span>
+#include <unordered_map>
+#include <unordered_set>
 #include <vector>
 
 #include "common/settings/profile.h"
@@ -53,9 +56,10 @@ public:
             if (testing)
                 test(entry, path);
             else
-                extract(entry, path);
+                extract(reader, entry, path);
         }
         const bool sound = archive.finish() && !reader.damaged();
+        if (sound && !linksAlone.empty()) readForLinks();
         if (output) {
             handOver();
             writers->finish();
@@ -74,7 +78,7 @@ private:
         run.count(entry.type == TarEntry::Folder, static_cast<uint64_t>(entry.size));
     }
 
-    void extract(const TarEntry& entry, const std::string& path) {
+    void extract(TarReader& from, const TarEntry& entry, const std::string& path) {
         OutputItem item;
         item.path = path;
         item.index = entry.index;
@@ -89,26 +93,55 @@ private:
             case TarEntry::Link:
                 output->link(item, names.text(entry.target));
                 break;
-            case TarEntry::HardLink:
-                output->hardLink(item, names.path(entry.target));
+            case TarEntry::HardLink: {
+                const std::string file = names.path(entry.target);
+                if (!selection.everything() && !files.contains(file)) {
+                    linksAlone[file].push_back({path, entry.index});
+                    return;
+                }
+                output->hardLink(item, file);
                 break;
+            }
             case TarEntry::File:
+                if (!selection.everything()) files.insert(path);
                 if (entry.size <= smallFile && !entry.sparse)
-                    readSmall(entry, std::move(item));
+                    readSmall(from, entry, std::move(item));
                 else
-                    writeLarge(entry, item);
+                    writeLarge(from, entry, item);
                 return;
         }
         run.log("Extracting  " + path);
     }
 
-    void readSmall(const TarEntry& entry, OutputItem item) {
+    // Links whose file is not wanted itself get its contents, which lie before them.
+    void readForLinks() {
+        TarArchive again(run);
+        if (!again.open(false)) return;
+        TarReader from(again.stream());
+        TarEntry entry;
+        while (!linksAlone.empty() && !run.cancelled() && from.next(entry)) {
+            const auto found = linksAlone.find(names.path(entry.name));
+            if (found == linksAlone.end() || entry.type != TarEntry::File) continue;
+            const std::vector<Link> links = std::move(found->second);
+            linksAlone.erase(found);
+            for (const Link& other : std::span(links).subspan(1)) {
+                output->hardLink({.path = other.path, .index = other.index}, links[0].path);
+            }
+            entry.index = links[0].index;
+            extract(from, entry, links[0].path);
+        }
+        for (const auto& [file, links] : linksAlone) {
+            for (const Link& link : links) output->hardLink({.path = link.path, .index = link.index}, file);
+        }
+    }
+
+    void readSmall(TarReader& from, const TarEntry& entry, OutputItem item) {
         const size_t begin = batch->bytes.size();
         const auto keep = [this](std::string_view bytes) {
             batch->bytes += bytes;
             return true;
         };
-        if (!reader.expand(entry, keep, [](int64_t) { return true; })) {
+        if (!from.expand(entry, keep, [](int64_t) { return true; })) {
             batch->bytes.resize(begin);
             return;
         }
@@ -129,11 +162,11 @@ private:
         batch->bytes.reserve(batchBytes + smallFile);
     }
 
-    void writeLarge(const TarEntry& entry, const OutputItem& item) {
+    void writeLarge(TarReader& from, const TarEntry& entry, const OutputItem& item) {
         std::optional<OutputFile> file = output->create(item);
         if (!file) return run.log("Skipping    " + item.path);
         std::error_code reason;
-        const bool whole = reader.expand(
+        const bool whole = from.expand(
             entry,
             [&](std::string_view bytes) {
                 archive.tellProgress();
@@ -144,12 +177,19 @@ private:
         if (reason && !run.cancelled()) run.failed(item.path, SystemErrorText(reason));
     }
 
+    struct Link {
+        std::string path;
+        uint32_t index;
+    };
+
     EngineRun& run;
     TarArchive& archive;
     const bool testing;
     TarNames names;
     TarReader reader;
     Selection selection;
+    std::unordered_set<std::string> files;                          // extracted, when not everything is
+    std::unordered_map<std::string, std::vector<Link>> linksAlone;  // by the file that they are names of
     std::shared_ptr<Batch> batch;
     std::optional<Extraction> output;
     std::optional<TaskQueue> writers;  // last: they use all of the above

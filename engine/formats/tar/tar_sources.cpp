@@ -6,7 +6,6 @@
 #include <atomic>
 #include <memory>
 
-#include "common/settings/profile.h"
 #include "engine/codecs/file_part.h"
 #include "engine/codecs/parallel.h"
 #include "engine/frontend/disk_places.h"
@@ -53,10 +52,10 @@ std::string linkTarget(const std::string& path, std::error_code& trouble) {
 
 }  // namespace
 
-TarSources::TarSources(const ArcCommand& command, unsigned threads)
+TarSources::TarSources(const ArcCommand& command, bool keepsLinks, unsigned threads)
     : command(command),
       threads(threads),
-      keepsLinks(hasSwitch(command, "-ol") || GetProfileInt("Tar32", "SymLnk") != 0),
+      keepsLinks(keepsLinks),
       plainModes(hasSwitch(command, "-g")),
       tasks(std::min(threads, 4u)) {
     for (const ArcName& name : command.names) names.push_back(name.path);

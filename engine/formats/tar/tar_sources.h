@@ -28,7 +28,7 @@ struct TarSource {
 // Looks at a command's sources in order and reads the small ones ahead on several threads.
 class TarSources {
 public:
-    TarSources(const ArcCommand& command, unsigned threads);
+    TarSources(const ArcCommand& command, bool keepsLinks, unsigned threads);  // else what they lead to
     size_t count() const { return names.size(); }
     uint64_t totalSize();  // of what the files hold now
     std::optional<TarSource> next();

@@ -52,7 +52,6 @@ class TarDecodedStream : public TarStream {
 public:
     explicit TarDecodedStream(std::unique_ptr<ByteSource> source) : source(std::move(source)), ahead(*this->source) {}
     bool failed() const override { return ahead.failed(); }
-    std::string trouble() const { return source->trouble(); }
 
 protected:
     std::string_view more() override { return ahead.next(); }

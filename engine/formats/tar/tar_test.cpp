@@ -163,8 +163,6 @@ TEST_F(Tar, ExtractsWhatTarAndBsdtarWrote) {
 
 TEST_F(Tar, OthersReadWhatIsWritten) {
     makeSource();
-    WriteProfileInt("Tar32", "SymLnk", 1);
-    WriteProfileInt("Tar32", "HardLnk", 1);
     const std::tuple<int, int, TarArchiveKind> cases[] = {
         {0, 1, TarArchiveKind::Tar},   {1, 1, TarArchiveKind::TarGz},  {1, 0, TarArchiveKind::TarBz2},
         {1, 1, TarArchiveKind::TarXz}, {0, 1, TarArchiveKind::TarZst}, {0, 1, TarArchiveKind::TarLzma}};
@@ -228,6 +226,16 @@ TEST_F(Tar, DecodesAListedArchiveOnlyOnce) {
     EXPECT_FALSE(isKept());
 }
 
+TEST_F(Tar, ALinkAloneGetsTheContents) {
+    makeSource();
+    shell("ln source/big source/third-name && tar -czf a.tgz -C source big second third-name empty");
+    emptyOut();
+    EXPECT_EQ(run('x', folder / "a.tgz", {{"second"}, {"third-name"}}), ArcDone);
+    EXPECT_TRUE(contentsOf(out / "second") == contentsOf(source / "big"));
+    EXPECT_TRUE(fs::equivalent(out / "second", out / "third-name"));
+    EXPECT_FALSE(fs::exists(out / "big"));
+}
+
 TEST_F(Tar, DamageIsToldAndLeavesNoHalfFiles) {
     makeSource();
     shell(
@@ -263,6 +271,7 @@ TEST_F(Tar, SinglePackedFiles) {
         EXPECT_TRUE(contentsOf(out / name) == big) << archive;
         EXPECT_EQ(run('t', folder / archive), ArcDone) << archive;
     }
+    EXPECT_EQ(run('a', folder / "link.gz", {{"long"}}, TarArchiveKind::Gz), ArcDone);  // what it leads to
     EXPECT_EQ(run('a', folder / "y.gz", {{"d"}}, TarArchiveKind::Gz), ArcFailed);
     EXPECT_FALSE(fs::exists(folder / "y.gz"));
 
