@@ -3,6 +3,7 @@
 #include <exception>
 
 #include "common/archives/probe.h"
+#include "common/archives/volumes.h"
 #include "common/files/folders.h"
 #include "common/text/texts.h"
 #include "engine/frontend/handler.h"
@@ -33,12 +34,13 @@ int runHandler(const ArcCommand& command, const ZelborHost* host, ArcResult& res
     if (command.layout != ArcCommandLayout) return result.code = ArcFailed;
     try {
         const ArcHandler* handler = findHandler(command.type);
-        if (!handler)
-            return refuse(result, ArcFailed, command.archive, GetText(Str::NotRecognisedAsArchive));
+        if (!handler) return refuse(result, ArcFailed, command.archive, GetText(Str::NotRecognisedAsArchive));
         ArcFile file{.path = command.archive, .type = command.type};
         if (IsThere(command.archive)) {
             std::error_code trouble;
-            file = probeArchive(command.archive, ProbeDepth::Full, trouble);
+            const bool isRar = command.type == ArchiveTypeCode::Rar;  // read from its beginning, whatever was opened
+            file =
+                probeArchive(isRar ? BeginningOfRarSet(command.archive) : command.archive, ProbeDepth::Full, trouble);
             if (trouble) return refuse(result, ArcFailed, command.archive, SystemErrorText(trouble));
         } else if (!makesArchive(command)) {
             return refuse(result, ArcNoSuchFile, command.archive, FormatText(Str::NamedItemNotFound, command.archive));

@@ -92,7 +92,7 @@ std::string_view RarMethodText(unsigned level) {
 
 std::unique_ptr<RarReader> OpenRar(EngineRun& run, const std::optional<std::string>& password) {
     if (const UnrarLibrary* library = UnrarLibrary::find()) return OpenRarByUnrar(*library, run, password);
-    return OpenRarByLibarchive(run.command.archive, run.file().dataOffset);
+    return OpenRarByLibarchive(run.file().path, run.file().dataOffset);
 }
 
 int ReadRarDirectory(EngineRun& run, std::vector<RarItem>& items, std::optional<std::string>& password) {

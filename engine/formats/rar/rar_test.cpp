@@ -159,6 +159,18 @@ TEST_F(Rar, SetsOfVolumes) {
         EXPECT_EQ(run('x'), ArcDone) << failures();
         EXPECT_TRUE(read(out / "big") == whole);
     }
+    // A later volume stands for the whole set, but not where only the names look like one.
+    fs::copy(folder / "new.part09.rar", folder / "set.part1.rar");
+    fs::copy(folder / "new.part10.rar", folder / "set.part2.rar");
+    for (const char* opened : {"old.r00", "set.part2.rar"}) {
+        archive = folder / opened;
+        fs::remove_all(out);
+        EXPECT_EQ(run('x'), ArcDone) << opened << failures();
+        EXPECT_TRUE(read(out / "big") == whole);
+    }
+    write(rar5::begin() + rar5::item({.name = "alone", .data = "x"}) + rar5::end());
+    EXPECT_EQ(list(), "alone=1");
+    archive = folder / "new.part09.rar";
     fs::remove(folder / "new.part10.rar");
     fs::remove_all(out);
     EXPECT_NE(run('x'), ArcDone);

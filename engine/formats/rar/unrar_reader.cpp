@@ -33,7 +33,7 @@ public:
     UnrarReader(const UnrarLibrary& library, EngineRun& run, const std::optional<std::string>& password)
         : library(library), run(run), password(password), commentText(commentRoom, 0), linkText(linkRoom, 0) {
         UnrarArchive opening;
-        opening.path = run.command.archive.c_str();
+        opening.path = run.file().path.c_str();
         opening.mode = UnrarExtract;
         opening.comment = commentText.data();
         opening.commentRoom = static_cast<uint32_t>(commentRoom);
