@@ -23,7 +23,6 @@ struct TabData : ArcFile {
     // archive
     std::string title;                           // its file name, or "無題 (1)" while there is none
     bool isNew = false;                          // made here and not saved yet
-    std::string parentArchive;                   // archive from which this one was opened
     // listing: arrives whole
     std::shared_ptr<ArcEntryMap> entries = std::make_shared<ArcEntryMap>();
     ListTotals totals{};
