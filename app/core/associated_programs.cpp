@@ -4,16 +4,26 @@
 #include <gio/gio.h>
 #define signals Q_SIGNALS
 
+#include <sys/stat.h>
+
 #include <QFile>
+#include <filesystem>
 #include <memory>
+#include <mutex>
 
 #include "app/core/desktop.h"
+#include "common/files/folders.h"
+#include "common/files/safe_file.h"
 #include "common/look/text.h"
 
 namespace {
 
 struct Unref {
     void operator()(gpointer object) const { g_object_unref(object); }
+};
+struct Free {
+    void operator()(gpointer memory) const { g_free(memory); }
+    void operator()(GBookmarkFile* list) const { g_bookmark_file_free(list); }
 };
 template <typename Object>
 using Owned = std::unique_ptr<Object, Unref>;
@@ -73,4 +83,26 @@ bool AssociatedProgram::open(const std::vector<std::string>& files, std::error_c
         reason = std::make_error_code(std::errc::no_such_file_or_directory);
     }
     return started;
+}
+
+void AddToRecentDocuments(const std::string& path) {
+    static std::mutex oneAtATime;  // several archives opened at once would overwrite each other's line
+    const std::lock_guard lock(oneAtATime);
+    const std::filesystem::path place = UserFolder(UserPlace::Data).parent_path() / "recently-used.xbel";
+    const std::unique_ptr<GBookmarkFile, Free> list(g_bookmark_file_new());
+    // One that cannot be read is the user's all the same: it stays as it is.
+    if (IsThere(place) && !g_bookmark_file_load_from_file(list.get(), place.c_str(), nullptr)) return;
+    const std::unique_ptr<gchar, Free> uri(g_filename_to_uri(path.c_str(), nullptr, nullptr));
+    if (!uri) return;
+    g_bookmark_file_set_mime_type(list.get(), uri.get(), contentType(std::filesystem::path(path).filename()).c_str());
+    g_bookmark_file_add_application(list.get(), uri.get(), "Kavoro", "kavoro %u");
+    gsize length = 0;
+    const std::unique_ptr<gchar, Free> text(
+        reinterpret_cast<gchar*>(g_bookmark_file_to_data(list.get(), &length, nullptr)));
+    std::error_code ignored;  // then the archive is only missing in that list
+    SafeFile file(place, ignored);
+    if (!text || !file || !file.write({text.get(), length}, ignored)) return;
+    fchmod(file.descriptor(), 0600);
+    file.keepAttributes();
+    file.commit(ignored, SafeFile::Replace, SafeFile::Later);
 }

@@ -22,5 +22,8 @@ struct AssociatedProgram {
 // For a file's name or a MIME type; the default program stands first.
 std::vector<AssociatedProgram> FindAssociatedProgram(const std::string& nameOrType);
 
+// Into the list of documents used last that file managers show. Reads and writes a file: call it on a worker.
+void AddToRecentDocuments(const std::string& path);
+
 // By whichever player is there, else the beep.
 void PlaySound(const std::string& file);

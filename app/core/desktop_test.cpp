@@ -34,3 +34,19 @@ TEST(Desktop, ProgramsForAFileTypeOpenFilesOfAnyName) {
     }
     EXPECT_TRUE(fs::exists(folder / "opened"));
 }
+
+TEST(Desktop, ArchivesEnterTheListOfRecentDocuments) {
+    const fs::path list = UserFolder(UserPlace::Data).parent_path() / "recently-used.xbel";
+    const auto text = [&] {
+        std::ifstream file(list);
+        return std::string(std::istreambuf_iterator<char>(file), {});
+    };
+    AddToRecentDocuments("/data/a & b.zip");
+    AddToRecentDocuments("/data/c.7z");
+    EXPECT_NE(text().find("file:///data/a%20&amp;%20b.zip"), std::string::npos);
+    EXPECT_NE(text().find("file:///data/c.7z"), std::string::npos);
+    EXPECT_EQ(fs::status(list).permissions(), fs::perms::owner_read | fs::perms::owner_write);
+    std::ofstream(list) << "not what it should be";
+    AddToRecentDocuments("/data/c.7z");
+    EXPECT_EQ(text(), "not what it should be");
+}

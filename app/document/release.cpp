@@ -51,6 +51,11 @@ bool AskAboutEditedItems(TabData& tab) {
     return copied.done;
 }
 
+bool IsWorkCopy(const std::string& archive) {
+    const fs::path inside = fs::path(archive).lexically_relative(UserFolder(UserPlace::Cache) / "work");
+    return !inside.empty() && *inside.begin() != "..";
+}
+
 std::string FillNewArchiveName(ArchiveTypeCode type, std::error_code& reason) {
     const char* extension = type == ArchiveTypeCode::Cab    ? ".CAB"
                             : type == ArchiveTypeCode::Rar  ? ".RAR"

@@ -15,5 +15,8 @@ bool AskSaveNewArchive(TabData& tab, ArcOperation& operation);
 // Entries that were edited in other programs and are not in the archive yet.
 bool AskAboutEditedItems(TabData& tab);
 
+// Whether the archive lies in a work folder of ours, like one that was opened from inside another archive.
+bool IsWorkCopy(const std::string& archive);
+
 // The path of an archive nobody has saved yet, alone in a work folder of its own.
 std::string FillNewArchiveName(ArchiveTypeCode type, std::error_code& reason);

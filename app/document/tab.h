@@ -12,8 +12,8 @@
 struct OpenedItem {
     std::string entry, file;
     FileStamp stamp;
-    FileStamp archive = {};                      // the archive's, of which this is a copy
-    FileStamp offered = {};                      // the last state that the user was asked about
+    FileStamp archive = {};  // the archive's, of which this is a copy
+    FileStamp offered = {};  // the last state that the user was asked about
     bool isEdited() const { return fileStamp(file) != stamp; }
 };
 
@@ -21,20 +21,19 @@ struct OpenedItem {
 // the document and changed on the window's thread.
 struct TabData : ArcFile {
     // archive
-    std::string title;                           // its file name, or "無題 (1)" while there is none
-    bool isNew = false;                          // made here and not saved yet
-    std::string parentArchive;                   // archive from which this one was opened
+    std::string title;   // its file name, or "無題 (1)" while there is none
+    bool isNew = false;  // made here and not saved yet
     // listing: arrives whole
     std::shared_ptr<ArcEntryMap> entries = std::make_shared<ArcEntryMap>();
     ListTotals totals{};
     int listResult = 0;
     // place
-    std::string currentFolder;                   // "/"-separated, empty at the top
+    std::string currentFolder;  // "/"-separated, empty at the top
     std::string selectAfterLoad;
-    std::vector<std::string> selectNext;         // paths in the shown folder: selected once the list shows them
-    std::vector<OpenedItem> openedItems;         // each in a folder of its own below workFolder
-    std::string workFolder;                      // opened entries; removed when the archive is closed
-    bool officeWarned = false;                   // the user knows that a changed document may stop being one
+    std::vector<std::string> selectNext;  // paths in the shown folder: selected once the list shows them
+    std::vector<OpenedItem> openedItems;  // each in a folder of its own below workFolder
+    std::string workFolder;               // opened entries; removed when the archive is closed
+    bool officeWarned = false;            // the user knows that a changed document may stop being one
 
     bool isFree() const { return path.empty() && !isNew; }
     bool isSite() const { return type == ArchiveTypeCode::Ftp; }

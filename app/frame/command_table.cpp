@@ -35,7 +35,8 @@ std::vector<Place> placesIn(const QString& menu) {
 // Menus of other windows and of the list's header have numbers and keys of their own; state of a pane is no command.
 bool isMainWindowCommand(const CommandRow& row) {
     static const QRegularExpression others(
-        "log window|search results|about box|name menu|candidate list|media-size|^filter menu of|^context menu of the list header|special colours|"
+        "log window|search results|about box|name menu|candidate list|media-size|^filter menu of|^context menu of the "
+        "list header|special colours|"
         "menu bar|status bar, |tool bar that carries|^none$");
     const QString place = row.place;
     return !place.isEmpty() && !place.contains(others);

@@ -43,7 +43,8 @@ void CMainFrame::bindEntryCommands() {
         Qt::QueuedConnection);
 }
 
-// Archives whose passwords are known stand in the password manager's menu; without one its own item says what it is for.
+// Archives whose passwords are known stand in the password manager's menu; without one its own item says what it is
+// for.
 void CMainFrame::bindPasswordArchives() {
     QAction* placeholder = m_commands.action(Cmd::OpenPasswordArchive);
     QMenu* menu = m_commands.menuOf(Cmd::OpenPasswordArchive);

@@ -5,10 +5,10 @@
 #include <QCloseEvent>
 #include <filesystem>
 
+#include "app/document/release.h"
 #include "app/frame/archive_transfers.h"
 #include "app/frame/main_frame.h"
 #include "app/frame/tool_bar.h"
-#include "common/files/folders.h"
 #include "common/files/safe_file.h"
 #include "common/files/work_folders.h"
 
@@ -18,9 +18,7 @@ namespace fs = std::filesystem;
 
 // An archive in another program's work folder goes with it, so we take a copy of our own. Empty: that failed.
 std::string keptArchive(const std::string& archive) {
-    const fs::path work = UserFolder(UserPlace::Cache) / "work";
-    const fs::path inside = fs::path(archive).lexically_relative(work);
-    if (inside.empty() || *inside.begin() == "..") return archive;
+    if (!IsWorkCopy(archive)) return archive;
     std::error_code trouble;
     const fs::path own = GetUniqueTempPath("new", fs::path(archive).filename(), trouble);
     return !own.empty() && CopyFile(archive, own, trouble) ? own.string() : std::string();

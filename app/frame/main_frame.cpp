@@ -3,12 +3,15 @@
 #include <QApplication>
 #include <QLabel>
 #include <QSplitter>
+#include <QThreadPool>
 #include <QToolButton>
 #include <QVBoxLayout>
 #include <filesystem>
 #include <utility>
 
 #include "app/core/application.h"
+#include "app/core/desktop.h"
+#include "app/document/release.h"
 #include "app/frame/address_bar.h"
 #include "app/frame/archive_transfers.h"
 #include "app/frame/close_button.h"
@@ -120,7 +123,7 @@ void CMainFrame::connectDocument() {
     connect(&m_document, &CKAVORODoc::currentChanged, this, &CMainFrame::showTab);
     connect(&m_document, &CKAVORODoc::currentChanged, this, &CMainFrame::checkArchive, Qt::QueuedConnection);
     connect(&m_document, &CKAVORODoc::listingChanged, this, [this](TabData* tab) {
-        if (!tab->path.empty() && !tab->isNew && tab->parentArchive.empty()) m_application.recentFiles().add(tab->path);
+        if (!tab->path.empty() && !IsWorkCopy(tab->path)) m_application.recentFiles().add(tab->path);
         if (tab == &m_document.current())
             showTab();
         else
@@ -186,7 +189,12 @@ void CMainFrame::openArchive(const std::string& given, const std::string& inside
     if (ownTab) tab = &m_document.addTab();
     tab->selectAfterLoad = inside;
     if (place != OpenPlace::Behind) m_document.selectTab(*tab);
-    if (m_document.openArchive(archive, *tab)) return;
+    if (m_document.openArchive(archive, *tab)) {
+        // Who wants no list here wants none elsewhere.
+        if (!IsWorkCopy(archive) && m_application.recentFiles().most() > 0)
+            QThreadPool::globalInstance()->start([archive] { AddToRecentDocuments(archive); });
+        return;
+    }
     tab->selectAfterLoad.clear();
     if (!IsThere(archive)) m_application.recentFiles().remove(archive);
     if (ownTab) m_document.closeTab(*tab);

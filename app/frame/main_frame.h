@@ -46,7 +46,7 @@ public:
     void openArchives(const std::vector<std::string>& archives, const std::string& inside = {});
     // Into the shown folder; an empty tab gets a new archive for them. False: not everything is there.
     bool addFiles(const std::vector<std::string>& files, bool move = false);
-    void openFolder(uint32_t folder);  // ArcEntryMap::None: the top
+    void openFolder(uint32_t folder);       // ArcEntryMap::None: the top
     void showOutcome(const QString& text);  // in the status bar, until something is selected
     QCborMap answerInstance(const QCborMap& request);
 

@@ -13,6 +13,7 @@
 #include "app/frame/address_bar.h"
 #include "app/frame/notification_icon.h"
 #include "app/frame/tool_bar.h"
+#include "common/files/work_folders.h"
 #include "common/look/message_box.h"
 #include "common/settings/profile.h"
 
@@ -139,6 +140,13 @@ TEST_F(MainFrame, RecentArchivesStandInTheFileMenu) {
     EXPECT_TRUE(shown.contains("&1 " + ToQString(CMyRecent::shortPath(path)).replace("&", "&&")))
         << shown.join("|").toStdString();
     EXPECT_FALSE(window.commands().action(Cmd::OpenRecentArchive)->isVisible());
+
+    std::error_code trouble;
+    const fs::path copy = GetUniqueTempPath("opened", "inner.zip", trouble);
+    fs::copy(path, copy);
+    window.openArchives({copy});
+    EXPECT_EQ(window.document().current().path, copy);
+    EXPECT_EQ(application.recentFiles().archives(), std::vector{path}) << "it goes with the archive it came from";
 }
 
 TEST_F(MainFrame, TheFolderOfTheAddressBarIsTheUsers) {
