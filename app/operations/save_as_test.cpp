@@ -5,6 +5,7 @@
 #include <filesystem>
 #include <optional>
 
+#include "app/archiver/arc.h"
 #include "app/core/scripted_user.h"
 #include "app/document/document.h"
 #include "common/files/folders.h"
@@ -95,6 +96,9 @@ TEST_F(SavingAs, ASplitArchiveBecomesAWholeOne) {
         {
             ScriptedUser user;
             EXPECT_FALSE(RenameArchiveFile(document, nullptr, tab(), "other.zip"));
+            ArcOperation change;
+            EXPECT_FALSE(GetArc().MayChange(tab(), change));
+            EXPECT_TRUE(user.said.back().contains("分割")) << "and not that it is damaged";
         }
         EXPECT_TRUE(IsThere(folder / archive));
         saveAs("現在の形式");
