@@ -53,6 +53,7 @@ std::optional<std::string> reasonOfKind(const ArcFile& file) {
         return "'" + file.path + "'\n\nこの形式の書庫は変更できません。";
     }
     if (isCabinet(file) && readCabinet(file).isVolume) return GetText(Str::MultiVolumeCabinetNotEditable);
+    if (hasMoreParts(file.path)) return "'" + file.path + "'\n\n分割された書庫は変更できません。";
     return std::nullopt;
 }
 

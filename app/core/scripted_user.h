@@ -1,12 +1,19 @@
 #pragma once
 
+#include <gtest/gtest.h>
+
 #include <QAbstractButton>
 #include <QApplication>
+#include <QDialogButtonBox>
+#include <QFileDialog>
 #include <QLineEdit>
+#include <QPushButton>
 #include <QTimer>
 #include <QWidget>
 #include <deque>
 #include <vector>
+
+#include "common/testing/window_tests.h"
 
 // For tests: sits before the windows while the tested code runs, notes what message boxes say and presses a button by
 // its control number. What the script doesn't foresee is closed.
@@ -43,3 +50,19 @@ private:
     std::deque<Answer> answers;
     QTimer timer;
 };
+
+// Answers the next save dialog: with the file type that begins so, and another name than the proposed one.
+inline void ChooseInSaveDialog(const QString& type, const QString& name = {}) {
+    WhenDialogOpens([type, name](QWidget* window) {
+        auto* dialog = qobject_cast<QFileDialog*>(window);
+        ASSERT_TRUE(dialog);
+        for (const QString& filter : dialog->nameFilters()) {
+            if (!filter.startsWith(type)) continue;
+            dialog->selectNameFilter(filter);
+            emit dialog->filterSelected(filter);
+            break;
+        }
+        if (!name.isEmpty()) dialog->selectFile(name);
+        dialog->findChild<QDialogButtonBox*>()->button(QDialogButtonBox::Save)->click();
+    });
+}

@@ -5,7 +5,6 @@
 #include <string>
 #include <vector>
 
-#include "app/operations/foreign_times.h"
 #include "app/operations/transfer.h"
 #include "app/views/drop_area.h"
 
@@ -43,7 +42,6 @@ private:
 
     CMainFrame& m_window;
     const CMyTabCtrl& m_tabs;
-    ForeignTimes m_times;
     bool m_isRightDrag = false;  // the button is up again when the drop comes
     Transfer m_dropped;          // while its menu is open
     std::vector<std::string> m_droppedArchives;

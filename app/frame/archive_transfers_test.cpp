@@ -306,19 +306,6 @@ TEST_F(Transfers, FilesPastedWithoutAnArchiveBecomeANewOne) {
     EXPECT_TRUE(tab().isNew);
 }
 
-// Seen with pcmanfm: afterwards nothing could be copied.
-TEST_F(Transfers, TheTimeOfDayIsNoTimeForDrops) {
-    ForeignTimes times;
-    constexpr uint32_t request = 30, pressedKey = 2;
-    const auto now = static_cast<uint32_t>(std::time(nullptr));
-    for (const auto& [type, time, seen] :
-         {std::tuple(request, now, 0u), std::tuple(request, 5000u, 5000u), std::tuple(pressedKey, now, now)}) {
-        uint32_t event[8] = {type, time};
-        EXPECT_FALSE(times.nativeEventFilter("xcb_generic_event_t", event, nullptr));
-        EXPECT_EQ(event[1], seen);
-    }
-}
-
 // What users' fingers know.
 TEST_F(Transfers, KeysMeanWhatTheyAlwaysMeant) {
     const std::pair<const char*, Cmd> keys[] = {

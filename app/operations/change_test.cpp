@@ -4,9 +4,6 @@
 #include <sys/resource.h>
 #include <sys/stat.h>
 
-#include <QDialogButtonBox>
-#include <QFileDialog>
-#include <QPushButton>
 #include <csignal>
 #include <filesystem>
 #include <fstream>
@@ -29,7 +26,6 @@
 #include "common/files/folders.h"
 #include "common/look/message_box.h"
 #include "common/settings/profile.h"
-#include "common/testing/window_tests.h"
 
 namespace fs = std::filesystem;
 
@@ -383,17 +379,7 @@ TEST_F(Changes, ASetOfVolumesIsFoundByItsFirst) {
 TEST_F(Changes, AnArchiveIsSavedInAnotherFormat) {
     WriteProfileString("Folders", "SaveDir", folder.native());
     const auto saveAs = [&](const QString& type, const QString& name = {}) {
-        WhenDialogOpens([type, name](QWidget* window) {
-            auto* dialog = qobject_cast<QFileDialog*>(window);
-            ASSERT_TRUE(dialog);
-            for (const QString& filter : dialog->nameFilters()) {
-                if (!filter.startsWith(type)) continue;
-                dialog->selectNameFilter(filter);
-                emit dialog->filterSelected(filter);
-            }
-            if (!name.isEmpty()) dialog->selectFile(name);
-            dialog->findChild<QDialogButtonBox*>()->button(QDialogButtonBox::Save)->click();
-        });
+        ChooseInSaveDialog(type, name);
         SaveArchiveAs(document, nullptr);
     };
     const std::string old = makeArchive("a", zip);

@@ -9,6 +9,7 @@
 #include <QTimer>
 #include <algorithm>
 
+#include "app/operations/foreign_times.h"
 #include "engine/dialogs/progress.h"
 
 namespace {
@@ -86,7 +87,9 @@ DragRun::End DragRun::run(Qt::DropActions allowed) {
         drag->setHotSpot({-12, -8});
     }
     const Gate gate(*this, *drag);
+    auto* times = new ForeignTimes;
     const Qt::DropAction action = drag->exec(allowed, Qt::CopyAction);
+    times->dragEnded();
     End end = gate.end();
     end.action = action;
     return end;

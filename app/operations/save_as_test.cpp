@@ -1,0 +1,108 @@
+#include "app/operations/save_as.h"
+
+#include <gtest/gtest.h>
+
+#include <filesystem>
+#include <optional>
+
+#include "app/archiver/arc.h"
+#include "app/core/scripted_user.h"
+#include "app/document/document.h"
+#include "common/files/folders.h"
+#include "common/settings/profile.h"
+
+namespace fs = std::filesystem;
+
+namespace {
+
+class SavingAs : public testing::Test {
+protected:
+    void SetUp() override {
+        fs::remove_all(folder);
+        fs::create_directories(folder);
+        WriteProfileString("Folders", "SaveDir", folder.native());
+    }
+    void TearDown() override { DeleteProfileValue("Folders", "SaveDir"); }
+
+    bool run(const std::string& commands) const {
+        return std::system(("cd '" + folder.string() + "' && " + commands).c_str()) == 0;
+    }
+    void saveAs(const QString& type) {
+        ChooseInSaveDialog(type);
+        SaveArchiveAs(document, nullptr);
+    }
+    TabData& tab() { return document.current(); }
+    // What each entry is, beside its name.
+    std::string facts() {
+        const ArcEntryMap& entries = *tab().entries;
+        std::vector<std::string> lines;
+        for (uint32_t entry = 0; entry < entries.size(); ++entry) {
+            const std::string target(entries.linkTarget(entry));
+            const bool runs = target.empty() && !entries.isFolder(entry) && entries[entry].mode & 0111;
+            lines.push_back(entries.path(entry) +
+                            (entries.isFolder(entry) ? "/"
+                             : runs                  ? "*"
+                                                     : "") +
+                            (target.empty() ? "" : ">" + target) + " ");
+        }
+        std::sort(lines.begin(), lines.end());
+        std::string all;
+        for (const std::string& line : lines) all += line;
+        return all;
+    }
+
+    const fs::path folder = fs::temp_directory_path() / "saving as";
+    CKAVORODoc document;
+};
+
+}  // namespace
+
+TEST_F(SavingAs, EntriesStayWhatTheyAreInEveryFormat) {
+    ASSERT_TRUE(
+        run("mkdir -p in/docs in/empty && cd in && echo a > docs/a.txt && echo run > run && chmod 755 run && "
+            "ln -s docs/a.txt link && ln -s /etc/hostname out && tar czf ../a.tgz *"));
+    ASSERT_TRUE(document.openArchive(folder / "a.tgz"));
+    const std::string before = facts();
+    EXPECT_EQ(before, "docs/ docs/a.txt empty/ link>docs/a.txt out>/etc/hostname run* ");
+    for (const char* type : {"ZIP", "7Z", "TAR-ZST", "TAR ", "TAR-XZ", "TAR-BZ2"}) {
+        const std::string old = tab().path;
+        saveAs(type);
+        EXPECT_NE(tab().path, old) << type;
+        // A 7z archive tells only when it is read that an entry is a link.
+        EXPECT_TRUE(tab().type == ArchiveTypeCode::SevenZip || facts() == before) << type << ": " << facts();
+    }
+    // A format without links must not take in what lies outside of the archive.
+    for (const char* type : {"LZH", "CAB"}) {
+        std::optional<ScriptedUser> user;  // comes when the save dialog has gone
+        const auto begun = QObject::connect(&document, &CKAVORODoc::operationChanged, [&] {
+            if (!user) user.emplace();
+        });
+        const std::string old = tab().path;
+        saveAs(type);
+        QObject::disconnect(begun);
+        EXPECT_EQ(tab().path, old);
+        ASSERT_TRUE(user && user->said.size() == 1) << type;
+        EXPECT_TRUE(user->said.front().contains("out: ")) << user->said.front().toStdString();
+    }
+}
+
+TEST_F(SavingAs, ASplitArchiveBecomesAWholeOne) {
+    ASSERT_TRUE(
+        run("head -c 300000 /dev/urandom > noise && zip -q -s 64k a.zip noise && 7z a -v64k b.7z noise >/dev/null"));
+    const std::tuple<const char*, const char*, const char*> cases[] = {
+        {"a.zip", "a (1).zip", "unzip -tq 'a (1).zip' >/dev/null"}, {"b.7z.001", "b.7z", "7z t b.7z >/dev/null"}};
+    for (const auto& [archive, saved, test] : cases) {
+        ASSERT_TRUE(document.openArchive(folder / archive));
+        {
+            ScriptedUser user;
+            EXPECT_FALSE(RenameArchiveFile(document, nullptr, tab(), "other.zip"));
+            ArcOperation change;
+            EXPECT_FALSE(GetArc().MayChange(tab(), change));
+            EXPECT_TRUE(user.said.back().contains("分割")) << "and not that it is damaged";
+        }
+        EXPECT_TRUE(IsThere(folder / archive));
+        saveAs("現在の形式");
+        EXPECT_EQ(tab().title, saved);
+        EXPECT_TRUE(run(test)) << archive;
+    }
+}
