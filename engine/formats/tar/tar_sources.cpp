@@ -38,10 +38,6 @@ std::string storedName(const ArcCommand& command, const std::string& name) {
     return stored;
 }
 
-bool hasSwitch(const ArcCommand& command, const char* word) {
-    return std::ranges::find(command.switches, word) != command.switches.end();
-}
-
 std::string linkTarget(const std::string& path, std::error_code& trouble) {
     std::string target(4096, 0);
     const ssize_t length = readlink(path.c_str(), target.data(), target.size());
@@ -56,7 +52,7 @@ TarSources::TarSources(const ArcCommand& command, bool keepsLinks, unsigned thre
     : command(command),
       threads(threads),
       keepsLinks(keepsLinks),
-      plainModes(hasSwitch(command, "-g")),
+      plainModes(std::ranges::find(command.switches, "-g") != command.switches.end()),
       tasks(std::min(threads, 4u)) {
     for (const ArcName& name : command.names) names.push_back(name.path);
 }
