@@ -162,6 +162,7 @@ std::string WithoutField(std::string_view extra, uint16_t id) {
     while (fields.left() >= 4) {
         const size_t from = fields.position();
         const uint16_t found = fields.u16(), size = fields.u16();
+        if (size > fields.left()) break;  // it would swallow what is added behind it
         fields.skip(size);
         if (found != id) kept += extra.substr(from, fields.position() - from);
     }
