@@ -37,7 +37,7 @@ bool clipboardHolds(bool (QMimeData::*kind)() const) {
 bool CMainFrame::isChangeable() const {
     const TabData& tab = m_document.current();
     std::error_code ignored;
-    return isWritable(tab.type) && (tab.isSite() || CheckFileWritable(tab.path, ignored) == Access::Changeable);
+    return isWritable(tab) && (tab.isSite() || CheckFileWritable(tab.path, ignored) == Access::Changeable);
 }
 
 CommandTable::Conditions CMainFrame::conditions() {
@@ -84,7 +84,8 @@ CommandTable::Conditions CMainFrame::conditions() {
         {"no archive, or LZH, ZIP, RAR, 7z or FTP site",
          [=, this] {
              return !hasArchive() ||
-                    type({Type::Lzh, Type::Zip, Type::ZipWrite, Type::Rar, Type::SevenZip, Type::Rk, Type::Ftp});
+                    (type({Type::Lzh, Type::Zip, Type::ZipWrite, Type::Rar, Type::SevenZip, Type::Ftp}) &&
+                     isWritable(tab()));
          }},
         {"not GCA, not on an FTP site",
          [=] {
