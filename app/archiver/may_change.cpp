@@ -45,13 +45,9 @@ bool isSigned(const ArcFile& file) {
 }
 
 std::optional<std::string> reasonOfKind(const ArcFile& file) {
-    if (!isWritable(file.type)) return "'" + file.path + "'\n\nこの形式の書庫は変更できません。";
-    if (file.container == ArcFile::SelfExtractor && !ReadSfxBlock(file))
+    if (isWritable(file.type) && file.container == ArcFile::SelfExtractor && !ReadSfxBlock(file))
         return GetText(Str::OnlyOwnSelfExtractorsEditable);
-    if (file.type == ArchiveTypeCode::SevenZip &&
-        (file.headerKind != SevenZipFormatId::SevenZip || file.dataOffset != 0)) {
-        return "'" + file.path + "'\n\nこの形式の書庫は変更できません。";
-    }
+    if (!isWritable(file)) return "'" + file.path + "'\n\nこの形式の書庫は変更できません。";
     if (isCabinet(file) && readCabinet(file).isVolume) return GetText(Str::MultiVolumeCabinetNotEditable);
     if (hasMoreParts(file.path)) return "'" + file.path + "'\n\n分割された書庫は変更できません。";
     return std::nullopt;

@@ -66,8 +66,7 @@ void ArchiveTransfers::bindCommands() {
     commands.bind(
         Cmd::CompressDropped, [this, &document] { TakeTransfer(document, &m_window, m_dropped); },
         [this] {
-            return !m_dropped.files.empty() &&
-                   (m_dropped.target.tab->isFree() || isWritable(m_dropped.target.tab->type));
+            return !m_dropped.files.empty() && (m_dropped.target.tab->isFree() || isWritable(*m_dropped.target.tab));
         });
     commands.bind(
         Cmd::BrowseDropped, [this] { m_window.openArchives(m_droppedArchives); },
@@ -142,7 +141,7 @@ Qt::DropAction ArchiveTransfers::actionFor(const QDropEvent& event, const Transf
     const auto* own = qobject_cast<const TransferData*>(&data);
     const bool isInside = own && own->transfer().archive == target.tab->path;
     if (isInside && !mayArrive(own->transfer(), target.folder)) return Qt::IgnoreAction;
-    if (own && !target.tab->isFree() && !isWritable(target.tab->type)) return Qt::IgnoreAction;
+    if (own && !target.tab->isFree() && !isWritable(*target.tab)) return Qt::IgnoreAction;
     if (event.modifiers() & Qt::ControlModifier) return Qt::CopyAction;
     return isInside || (event.modifiers() & (Qt::ShiftModifier | Qt::AltModifier)) ? Qt::MoveAction : Qt::CopyAction;
 }

@@ -41,7 +41,7 @@ bool hasChangeableFile(const TabData& tab) {
 
 bool CMainFrame::isChangeable() const {
     const TabData& tab = m_document.current();
-    return isWritable(tab.type) && hasChangeableFile(tab);
+    return isWritable(tab) && hasChangeableFile(tab);
 }
 
 CommandTable::Conditions CMainFrame::conditions() {
@@ -94,7 +94,8 @@ CommandTable::Conditions CMainFrame::conditions() {
         {"no archive, or LZH, ZIP, RAR, 7z or FTP site",
          [=, this] {
              return !hasArchive() ||
-                    type({Type::Lzh, Type::Zip, Type::ZipWrite, Type::Rar, Type::SevenZip, Type::Rk, Type::Ftp});
+                    (type({Type::Lzh, Type::Zip, Type::ZipWrite, Type::Rar, Type::SevenZip, Type::Ftp}) &&
+                     isWritable(tab()));
          }},
         {"not GCA, not on an FTP site",
          [=] {

@@ -86,7 +86,7 @@ void DragEntries(CKAVORODoc& document, QWidget* source, const std::vector<uint32
     if (end.isInterrupted) {  // the password is known now
         folder->isLent = false;
         AppMessageBox("準備ができました。もう一度ドラッグしてください。", Box::Information, source);
-    } else if (end.wantsMove && end.action != Qt::IgnoreAction && !entries.empty() && isWritable(tab.type)) {
+    } else if (end.wantsMove && end.action != Qt::IgnoreAction && !entries.empty() && isWritable(tab)) {
         deleteWhenTaken(document, source->window(), transfer, files);
     }
 }

@@ -23,7 +23,7 @@ bool isOffered(const OpenedItem& item, WriteBackWhen when) {
 
 // Of these formats nothing is ever put back; closing asks about saving elsewhere.
 bool takesBack(const TabData& tab) {
-    return isWritable(tab.type) && tab.type != ArchiveTypeCode::Cab && tab.type != ArchiveTypeCode::CabSfx;
+    return isWritable(tab) && tab.type != ArchiveTypeCode::Cab && tab.type != ArchiveTypeCode::CabSfx;
 }
 
 bool store(const TabData& tab, const OpenedItem& item, ArcOperation& operation) {

@@ -98,6 +98,12 @@ void probeContent(const ProbedFile& file, ProbeDepth depth, ArcFile& answer) {
 
 }  // namespace
 
+bool isWritable(const ArcFile& file) {
+    const bool isOnlyRead = file.type == ArchiveTypeCode::SevenZip && file.headerKind != SevenZipFormatId::None &&
+                            (file.headerKind != SevenZipFormatId::SevenZip || file.dataOffset != 0);
+    return isWritable(file.type) && !isOnlyRead;
+}
+
 FileStamp fileStamp(const std::string& path) {
     struct stat status {};
     return ::stat(path.c_str(), &status) == 0 ? stampOf(status) : FileStamp{};

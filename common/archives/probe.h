@@ -40,5 +40,8 @@ struct Finding {
     uint64_t offset = 0;  // where the archive begins
 };
 
+// isWritable(type), but of what the 7-Zip engine opens only 7z archives can be changed, and not inside programs.
+bool isWritable(const ArcFile& file);
+
 // What a name alone promises.
 Finding byExtension(std::string_view path);

@@ -1,4 +1,4 @@
-#include "common/archives/probe_parts.h"
+#include "common/archives/probe.h"
 #include "engine/codecs/parallel.h"
 #include "engine/formats/sevenzip/archive.h"
 #include "engine/formats/tar/known_tars.h"
@@ -16,6 +16,8 @@ constexpr SevenZipFormatId innerFormats[] = {SevenZipFormatId::Gpt, SevenZipForm
                                              SevenZipFormatId::Ext, SevenZipFormatId::Hfs,  SevenZipFormatId::Apfs,
                                              SevenZipFormatId::Iso, SevenZipFormatId::Mbr,  SevenZipFormatId::SquashFs,
                                              SevenZipFormatId::Cpio};
+
+constexpr size_t mostLayers = 8;  // a partition may be made to hold itself
 
 class ItemBytes : public ByteSource {
 public:
@@ -67,7 +69,7 @@ Ref<InStream> Archive::mainItem(EngineRun& run) const {
 }
 
 bool Archive::goInside(const Library& library, EngineRun& run) {
-    const Ref<InStream> item = mainItem(run);
+    const Ref<InStream> item = around.size() < mostLayers ? mainItem(run) : Ref<InStream>();
     if (!item) return false;
     for (const SevenZipFormatId format : innerFormats) {
         const uint64_t search = 0;
