@@ -61,7 +61,10 @@ bool canAdd(CompressFormat format) {
 void CMyCompressShExt::accept() {
     if (!checkFolder() || (!m_each->isChecked() && !checkName())) return;
     m_plan.existing = CompressPlan::New;
-    fillPlan(m_each->isChecked() ? page()->format() : takeFormatFromName());
+    if (canEncrypt(archiveType(page()->format()))) m_wantsPassword = page()->encrypts();
+    const CompressFormat format = m_each->isChecked() ? page()->format() : takeFormatFromName();
+    if (!askAboutEncryption(format)) return;
+    fillPlan(format);
     if (!CheckFormatTools()) return;
     if (!askAboutVolumes() || (!m_each->isChecked() && !askAboutExisting())) return;
     remember();
@@ -125,9 +128,17 @@ CompressFormat CMyCompressShExt::takeFormatFromName() {
     }
     if (wanted != now) {
         chooseFormat(wanted);
+        if (m_wantsPassword) page()->encrypt(true);
         m_name->setEditText(ToQString(m_plan.name));
     }
     return wanted;
+}
+
+// Nobody who wants a password gets an open archive without a word.
+bool CMyCompressShExt::askAboutEncryption(CompressFormat format) {
+    if (!m_wantsPassword || canEncrypt(archiveType(format))) return true;
+    const QString question = "この形式の書庫は暗号化できません。\n\n暗号化せずに作成しますか？";
+    return AppMessageBox(question, Box::YesNo | Box::Warning | Box::SecondDefault, this) == Button::Yes;
 }
 
 void CMyCompressShExt::fillPlan(CompressFormat format) {

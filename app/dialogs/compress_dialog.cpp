@@ -57,7 +57,8 @@ int findSet(QCheckBox* box, const char* use, const std::string& name, bool (*isD
 
 }  // namespace
 
-CMyCompressShExt::CMyCompressShExt(QWidget* owner, const CompressPlan& proposed) : QDialog(owner), m_plan(proposed) {
+CMyCompressShExt::CMyCompressShExt(QWidget* owner, const CompressPlan& proposed)
+    : QDialog(owner), m_plan(proposed), m_wantsPassword(proposed.choices.encrypt.value_or(false)) {
     setWindowTitle("書庫作成");
     const std::vector<std::string>& sources = m_plan.sources;
     std::error_code trouble;
@@ -95,7 +96,9 @@ CMyCompressShExt::CMyCompressShExt(QWidget* owner, const CompressPlan& proposed)
     showFormats(option("ShellExt", "AllwaysArcTabOpen"));
     chooseFormat(
         m_plan.choices.format.value_or(static_cast<CompressFormat>(GetProfileInt("Option", "SHCompressType"))));
-    if (m_plan.choices.encrypt) page()->encrypt(*m_plan.choices.encrypt);
+    if (m_plan.choices.encrypt) {
+        for (const FormatFamily& family : m_families) family.page->encrypt(*m_plan.choices.encrypt);
+    }
     KeepDialogPlace(this, "MakeArcDlgSize");
     m_name->setFocus();
     m_name->lineEdit()->selectAll();
@@ -156,14 +159,20 @@ QWidget* CMyCompressShExt::makeFields() {
         connect(button, &QToolButton::clicked, this, press);
         return button;
     };
+    const auto folderWay = [&](int number, const char* icon, const char* tip, auto folder) {
+        return way(number, icon, tip, [this, folder] {
+            chooseFolder(folder());
+            m_folder->setFocus();
+        });
+    };
     grid->addWidget(
-        Row({way(1239, "go-up", "一つ上のフォルダへ", [this] { chooseFolder(fs::path(typedFolder()).parent_path()); }),
-             way(1238, "user-desktop", "デスクトップフォルダへ移動",
-                 [this] { chooseFolder(UserFolder(UserPlace::Desktop)); }),
-             way(1237, "folder-documents", "マイドキュメントフォルダへ移動",
-                 [this] { chooseFolder(UserFolder(UserPlace::Documents)); }),
-             way(1272, "folder-open", "圧縮元ファイルのカレントフォルダへ移動",
-                 [this] { chooseFolder(m_sourceFolder); }),
+        Row({folderWay(1239, "go-up", "一つ上のフォルダへ", [this] { return fs::path(typedFolder()).parent_path(); }),
+             folderWay(1238, "user-desktop", "デスクトップフォルダへ移動",
+                       [] { return UserFolder(UserPlace::Desktop); }),
+             folderWay(1237, "folder-documents", "マイドキュメントフォルダへ移動",
+                       [] { return UserFolder(UserPlace::Documents); }),
+             folderWay(1272, "folder-open", "圧縮元ファイルのカレントフォルダへ移動",
+                       [this] { return m_sourceFolder; }),
              way(1293, "document-save-as", "作成するアーカイブのフォルダを指定", [this] { browse(); })}),
         0, 2);
     grid->addWidget(Row({m_nameMenu}), 1, 2);
@@ -172,7 +181,7 @@ QWidget* CMyCompressShExt::makeFields() {
     LoadHistoryCombo(m_folder, "CompressDirHistory", "Dir%d", true);
     LoadHistoryCombo(m_name, "CompressDirHistory", "File%d");
     chooseFolder(m_plan.folder);
-    m_name->lineEdit()->installEventFilter(this);
+    m_name->installEventFilter(this);  // its line gets the keys from it, past all filters
     auto* candidates = new CMyIncSerchListBox(m_folder->lineEdit());
     m_folder->setToolTip(Tr(option("Option", "NotUseIncSearch") ? Str::SearchBoxOff : Str::SearchBoxHint));
     connect(candidates, &CMyIncSerchListBox::taken, this, [this] { chooseFolder(typedFolder()); });

@@ -51,6 +51,7 @@ private:
     bool checkName();
     bool checkFolder();
     CompressFormat takeFormatFromName();
+    bool askAboutEncryption(CompressFormat format);
     bool askAboutExisting();
     bool CheckFormatTools();
     bool askAboutVolumes();
@@ -58,6 +59,7 @@ private:
     void fillPlan(CompressFormat format);
 
     CompressPlan m_plan;
+    bool m_wantsPassword;  // also on a page whose format knows none
     std::string m_sourceFolder;
     bool m_oneFolder = false;
     ArchiveNaming m_naming;

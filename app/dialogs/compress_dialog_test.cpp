@@ -91,12 +91,10 @@ TEST_F(CreationDialog, TypedExtensionChoosesTheFormat) {
     const struct {
         const char *typed, *made;
         CompressFormat format;
-    } cases[] = {{"backup", "backup.zip", CompressFormat::Zip},
-                 {"report 2.1", "report 2.1.zip", CompressFormat::Zip},
-                 {"backup.TGZ", "backup.TGZ", CompressFormat::TarGz},
-                 {"a.tar.zst", "a.tar.zst", CompressFormat::TarZst},
-                 {"a.7z", "a.7z", CompressFormat::SevenZip},
-                 {"book.epub", "book.epub", CompressFormat::Zip}};
+    } cases[] = {
+        {"backup", "backup.zip", CompressFormat::Zip},       {"report 2.1", "report 2.1.zip", CompressFormat::Zip},
+        {"backup.TGZ", "backup.TGZ", CompressFormat::TarGz}, {"a.tar.zst", "a.tar.zst", CompressFormat::TarZst},
+        {"a.7z", "a.7z", CompressFormat::SevenZip},          {"book.epub", "book.epub", CompressFormat::Zip}};
     for (const auto& c : cases) {
         open();
         type(1333, c.typed);
@@ -105,6 +103,20 @@ TEST_F(CreationDialog, TypedExtensionChoosesTheFormat) {
         EXPECT_EQ(dialog->plan().name, c.made);
         EXPECT_EQ(dialog->plan().choices.format, c.format) << c.typed;
     }
+}
+
+TEST_F(CreationDialog, AWantedPasswordIsNeverDroppedSilently) {
+    plan.choices.encrypt = true;
+    open();
+    type(1333, "a.7z");
+    pressOk();
+    EXPECT_EQ(dialog->plan().choices.encrypt, true);
+    open();
+    type(1333, "a.tgz");
+    EXPECT_EQ(pressOk({{Button::No}}).size(), 1u);
+    EXPECT_TRUE(dialog->isVisible());
+    EXPECT_EQ(pressOk({{Button::Yes}}).size(), 1u);
+    EXPECT_EQ(dialog->result(), QDialog::Accepted);
 }
 
 // What a page answers is understood by those who make the archive.
@@ -227,7 +239,7 @@ TEST(VolumeSize, HasBoundsAndTwoUnits) {
 TEST_F(CreationDialog, EnterTakesTheProposedNameAndNoOlderOne) {
     WriteHistory("CompressDirHistory", "File%d", {"older.zip"});
     open();
-    PressKey(Control<QComboBox>(dialog.get(), 1333)->lineEdit(), Qt::Key_Return);
+    PressKey(Control<QComboBox>(dialog.get(), 1333), Qt::Key_Return);
     EXPECT_EQ(dialog->result(), QDialog::Accepted);
     EXPECT_EQ(dialog->plan().name, "report.zip");
 }

@@ -22,7 +22,6 @@ void CMyCompressShExt::chooseFolder(const std::string& folder) {
     m_folder->setEditText(ToQString(folder.ends_with('/') ? folder : folder + "/"));
     m_naming.folder = folder;
     if (!m_families.empty()) rebuildName(m_typed ? FromQString(m_name->currentText()) : std::string());
-    m_folder->setFocus();
 }
 
 void CMyCompressShExt::browse() {
@@ -105,10 +104,8 @@ bool CMyCompressShExt::eventFilter(QObject* watched, QEvent* event) {
             if (event->type() == QEvent::KeyPress) changeLetters(key->modifiers() & Qt::ShiftModifier);
             return true;
         }
-        // To the field a selection is the proposed end of a name, which Enter takes. The whole name is none.
-        QLineEdit* field = m_name->lineEdit();
-        const bool isEnter = key->key() == Qt::Key_Return || key->key() == Qt::Key_Enter;
-        if (isEnter && field->selectionStart() == 0) field->deselect();
+        // Enter takes the name as it stands. With a selection the field would look for one in the history.
+        if (key->key() == Qt::Key_Return || key->key() == Qt::Key_Enter) m_name->lineEdit()->deselect();
     }
     return QDialog::eventFilter(watched, event);
 }

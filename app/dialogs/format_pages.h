@@ -19,7 +19,8 @@ public:
     virtual void choose(CompressFormat format) = 0;  // one of the page's own
     virtual void reload() = 0;                       // from the settings
     virtual void addTo(ArcChoices& choices) const = 0;
-    virtual void encrypt(bool) {}                   // ticks the box; formats without encryption have none
+    virtual void encrypt(bool) {}  // ticks the box; formats without encryption have none
+    virtual bool encrypts() const { return false; }
     virtual void store() const {}                   // the kind of self-extractor, which others look up
     virtual bool canSort() const { return false; }  // whether files go in by name
     virtual bool canTest() const { return true; }

@@ -109,6 +109,7 @@ public:
         showLevel();
     }
     void encrypt(bool on) override { m_encrypt->setChecked(on); }
+    bool encrypts() const override { return m_encrypt->isChecked(); }
     void addTo(ArcChoices& choices) const override {
         choices.zipBySevenZip = bySevenZip();
         choices.level = m_level->level();

@@ -42,6 +42,7 @@ public:
         (kind == 2 ? m_keyFile : m_password)->setChecked(true);
     }
     void encrypt(bool on) override { m_encrypt->setChecked(on); }
+    bool encrypts() const override { return m_encrypt->isChecked(); }
     void addTo(ArcChoices& choices) const override {
         choices.encrypt = m_encrypt->isChecked() && m_password->isChecked();
         choices.encryptionMethod = m_encrypt->isChecked() && m_keyFile->isChecked() ? "KeyFile" : "";
@@ -86,6 +87,7 @@ public:
         m_percent->setValue(recovery);
     }
     void encrypt(bool on) override { m_encrypt->setChecked(on); }
+    bool encrypts() const override { return m_encrypt->isChecked(); }
     void addTo(ArcChoices& choices) const override {
         choices.level = std::max(0, m_method->currentIndex());
         choices.encrypt = m_encrypt->isChecked();
@@ -135,6 +137,7 @@ public:
             part->setEnabled(!isSet("7-Zip", "UserOption"));
     }
     void encrypt(bool on) override { m_encrypt->setChecked(on); }
+    bool encrypts() const override { return m_encrypt->isChecked(); }
     void addTo(ArcChoices& choices) const override {
         choices.level = std::max(0, m_level->currentIndex());
         choices.solid = m_solid->isChecked();

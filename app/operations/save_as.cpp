@@ -143,10 +143,6 @@ bool copyOrMove(const TabData& tab, const std::string& target, QWidget* owner) {
     return false;
 }
 
-bool canEncrypt(ArchiveTypeCode type) {
-    return type == ArchiveTypeCode::Zip || type == ArchiveTypeCode::SevenZip || type == ArchiveTypeCode::Rar;
-}
-
 bool extractAll(const TabData& tab, const fs::path& folder, ArcOperation& operation) {
     ArcChoices choices;
     choices.overwrite = Overwrite::All;

@@ -68,6 +68,8 @@ int store(const ArcFile& archive, const std::vector<std::string>& items, const W
     if (isNew) operation.choices.format = wishes.format;
     if (wishes.encrypt) operation.choices.encrypt = true;
     if (!std::ranges::all_of(items, isThereOrTold)) return exitFailed;
+    if (wishes.encrypt && !canEncrypt(archive.type))
+        return FailRequest(archive.path, "この形式の書庫は暗号化できません。");
     if (!isNew && !GetArc().MayChange(archive, operation)) return FailRequest(archive.path, "変更できません。");
     const StoredFiles stored = StoreFiles(archive, items, {}, operation);
     const ArcResult& result = stored.result;

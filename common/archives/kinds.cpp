@@ -280,6 +280,11 @@ bool isWritable(ArchiveTypeCode type) {
     }
 }
 
+bool canEncrypt(ArchiveTypeCode type) {
+    using enum ArchiveTypeCode;
+    return type == Zip || type == ZipWrite || type == SevenZip || type == Rar || type == RarConsole || type == Dgca;
+}
+
 std::string archiveExtension(CompressFormat format, bool oneFile, std::optional<bool> longTar) {
     const FormatRow* row = rowOf(format);
     if (!row) return {};

@@ -67,6 +67,7 @@ SevenZipFormatId sevenZipFormat(TarArchiveKind kind);  // the compressor's own h
 bool isTarFamily(SevenZipFormatId format);
 bool isSingleStream(TarArchiveKind kind);
 bool isWritable(ArchiveTypeCode type);
+bool canEncrypt(ArchiveTypeCode type);
 
 // The extension of a new archive, with the dot. The setting Tar32/TarExt chooses between .tgz and .tar.gz, unless the
 // caller does.
