@@ -143,6 +143,13 @@ bool copyOrMove(const TabData& tab, const std::string& target, QWidget* owner) {
     return false;
 }
 
+bool hasEmptyFolder(const ArcEntryMap& entries) {
+    for (uint32_t entry = 0; entry < entries.size(); ++entry) {
+        if (entries.isFolder(entry) && entries.children(entry).empty()) return true;
+    }
+    return false;
+}
+
 bool extractAll(const TabData& tab, const fs::path& folder, ArcOperation& operation) {
     ArcChoices choices;
     choices.overwrite = Overwrite::All;
@@ -158,11 +165,14 @@ bool convert(const TabData& tab, const Wish& wish, ArcOperation& operation, QWid
     if (made.type == ArchiveTypeCode::Tar) made.tarKind = static_cast<TarArchiveKind>(wish.format >> 16);
     if (made.tarKind == TarArchiveKind::Zst) made.tarKind = TarArchiveKind::TarZst;
     const bool isEncrypted = SelectionEncryption(*tab.entries, {}) != EncryptState::None;
-    if (isEncrypted && !canEncrypt(made.type)) {
-        const QString question = "この形式では暗号化できません。暗号化せずに保存しますか？";
-        if (AppMessageBox(question, Box::OkCancel | Box::Warning | Box::SecondDefault, owner) != Button::Ok)
-            return false;
-    }
+    const auto accepts = [owner](const QString& question) {
+        return AppMessageBox(question, Box::OkCancel | Box::Warning | Box::SecondDefault, owner) == Button::Ok;
+    };
+    if (isEncrypted && !canEncrypt(made.type) && !accepts("この形式では暗号化できません。暗号化せずに保存しますか？"))
+        return false;
+    if (made.type == ArchiveTypeCode::Cab && hasEmptyFolder(*tab.entries) &&
+        !accepts("この形式では空のフォルダを保存できません。空のフォルダを除いて保存しますか？"))
+        return false;
     if (isEncrypted && QueryArcPassword(tab, operation).cancelled) return false;
 
     const PrivateFolder workshop("convert");
