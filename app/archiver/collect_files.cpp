@@ -1,9 +1,11 @@
+#include <dirent.h>
 #include <fcntl.h>
 #include <sys/stat.h>
 #include <unistd.h>
 
 #include <algorithm>
 #include <filesystem>
+#include <memory>
 #include <set>
 
 #include "app/archiver/arc.h"
@@ -84,7 +86,7 @@ public:
         }
         if (!whole) sources.baseFolder = base;
         for (const fs::path& path : paths)
-            visit(path.string(), (whole ? path : path.lexically_relative(base)).string());
+            visit({AT_FDCWD, path.c_str()}, path, whole ? path : path.lexically_relative(base));
         if (sorted) sort();
         return std::move(sources);
     }
@@ -118,10 +120,16 @@ private:
 
     void leave(const std::string& path, const std::string& reason) { sources.left.push_back({path, reason}); }
 
-    void visit(const std::string& path, const std::string& name) {
+    // An open folder and a name in it: the system finds that faster than a whole path.
+    struct Place {
+        int folder;
+        const char* name;
+    };
+
+    void visit(const Place& place, const std::string& path, const std::string& name) {
         if (cancel) return;
         struct stat status {};
-        if ((links ? lstat : stat)(path.c_str(), &status) != 0) {
+        if (fstatat(place.folder, place.name, &status, links ? AT_SYMLINK_NOFOLLOW : 0) != 0) {
             const std::error_code reason = lastError();
             // A link that leads nowhere has no contents; the ZIP writer keeps it as it is.
             if (!isZip || lstat(path.c_str(), &status) != 0) return leave(path, SystemErrorText(reason));
@@ -133,12 +141,16 @@ private:
         if (!isLink && !S_ISREG(status.st_mode)) return leave(path, "通常のファイルではないため、格納できません。");
         if (archive.inode == status.st_ino && archive.device == status.st_dev) return;  // the archive itself
         if (filter.isTooOld(WriteTimeOf(status))) return;
-        if (!isLink && faccessat(AT_FDCWD, path.c_str(), R_OK, AT_EACCESS) != 0) {
-            return leave(path, SystemErrorText(lastError()));
-        }
+        if (!isLink && !isReadable(place, status)) return leave(path, SystemErrorText(lastError()));
         sources.names.push_back({.path = name});
         sources.bytes += static_cast<uint64_t>(status.st_size);
         ++sources.files;
+    }
+
+    // Of the user's own files the mode tells all.
+    static bool isReadable(const Place& place, const struct stat& status) {
+        return (status.st_uid == geteuid() && status.st_mode & S_IRUSR) ||
+               faccessat(place.folder, place.name, R_OK, AT_EACCESS) == 0;
     }
 
     // Links that came out of an archive must not bring the user's own files into another one.
@@ -151,17 +163,23 @@ private:
 
     void enter(const std::string& path, const std::string& name, std::pair<dev_t, ino_t> folder) {
         if (std::find(above.begin(), above.end(), folder) != above.end()) return;  // a link led back up
-        std::error_code reason;
-        fs::directory_iterator at(path, reason);
-        if (reason) return leave(path, SystemErrorText(reason));
+        const std::unique_ptr<DIR, int (*)(DIR*)> items(opendir(path.c_str()), closedir);
+        if (!items) return leave(path, SystemErrorText(lastError()));
         if (folders && !name.empty()) sources.names.push_back({.path = name});
         above.push_back(folder);
-        for (const fs::directory_iterator end; !reason && at != end && !cancel; at.increment(reason)) {
-            const std::string part = at->path().filename();
-            visit(at->path(), name.empty() || name == "/" ? name + part : name + "/" + part);
+        const std::string before = path.ends_with('/') ? path : path + "/";
+        const std::string nameBefore = name.empty() || name == "/" ? name : name + "/";
+        while (!cancel) {
+            errno = 0;
+            const dirent* item = readdir(items.get());
+            if (!item) break;
+            const std::string_view leaf = item->d_name;
+            if (leaf == "." || leaf == "..") continue;
+            visit({dirfd(items.get()), item->d_name}, before + item->d_name, nameBefore + item->d_name);
         }
+        const std::error_code reason = lastError();
         above.pop_back();
-        if (reason) leave(path, SystemErrorText(reason));
+        if (reason && !cancel) leave(path, SystemErrorText(reason));
     }
 
     void sort() {

@@ -16,7 +16,7 @@ TEST(NearbyFolder, OneForEachTarget) {
         const NearbyFolder first(target, reason);
         ASSERT_FALSE(reason) << reason.message();
         EXPECT_EQ(first.path.parent_path(), target.parent_path());
-        EXPECT_TRUE(IsPartFile(path = first.path));
+        EXPECT_TRUE(IsPartFile((path = first.path).native()));
         const NearbyFolder second(target, reason);
         EXPECT_EQ(reason, std::errc::device_or_resource_busy);
     }

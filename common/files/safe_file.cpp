@@ -187,8 +187,8 @@ fs::path PartPath(const fs::path& target) {
     return target.parent_path() / name;
 }
 
-bool IsPartFile(const fs::path& path) {
-    const std::string name = path.filename();
+bool IsPartFile(std::string_view path) {
+    const std::string_view name = path.substr(path.rfind('/') + 1);
     return name.size() == partBegin.size() + 16 + partEnd.size() && name.starts_with(partBegin) &&
            name.ends_with(partEnd);
 }

@@ -40,7 +40,7 @@ private:
 // writer finds what a killed one left.
 std::filesystem::path PartPath(const std::filesystem::path& target);
 // Whether the name is such a one: nothing that a user knows of.
-bool IsPartFile(const std::filesystem::path& path);
+bool IsPartFile(std::string_view path);
 
 // Learns how many bytes have been copied. Its false stops the copy (operation_canceled), of which nothing stays.
 using CopyWatcher = std::function<bool(uint64_t bytes)>;
