@@ -16,25 +16,14 @@
 #include "common/look/message_box.h"
 #include "common/modules/modules.h"
 #include "common/settings/profile.h"
+#include "common/testing/folder_test.h"
 
 namespace fs = std::filesystem;
 
 namespace {
-void write(const fs::path& path, const std::string& text) {
-    fs::create_directories(path.parent_path());
-    std::ofstream(path, std::ios::binary) << text;
-}
-
-std::string read(const fs::path& path) {
-    std::ifstream file(path, std::ios::binary);
-    return {std::istreambuf_iterator<char>(file), {}};
-}
-
-class ArcTest : public testing::Test {
+class ArcTest : public FolderTest {
 protected:
     void SetUp() override {
-        folder = fs::temp_directory_path() / testing::UnitTest::GetInstance()->current_test_info()->name();
-        fs::remove_all(folder);
         write(folder / "in/docs/read me.txt", "hello");
         write(folder / "in/docs/deep/numbers", std::string(100'000, '7'));
         write(folder / "in/top.txt", "top");
@@ -50,7 +39,6 @@ protected:
         return file;
     }
 
-    fs::path folder;
     std::string archive;
     ArcOperation operation;
     std::shared_ptr<ArcEntryMap> entries;
@@ -97,7 +85,7 @@ TEST_F(ArcTest, KeepsTheOldTableWhenNothingCanBeRead) {
 
 TEST_F(ArcTest, ShowsWhatABrokenArchiveStillHas) {
     ScriptedUser user;
-    fs::resize_file(archive, fs::file_size(archive) - 60);   // the directory breaks off
+    fs::resize_file(archive, fs::file_size(archive) - 60);  // the directory breaks off
     ArcFile file{.path = archive};
     EXPECT_EQ(GetArc().ReadArchiveList(file, operation, entries), ArcDamaged);
     ASSERT_TRUE(entries);
@@ -122,7 +110,7 @@ TEST_F(ArcTest, TestsAndExtractsWithQuestions) {
     }
     EXPECT_EQ(read(folder / "out/top.txt"), "mine");
 
-    operation.overwriteAnswer = ZelborAll;                   // from an earlier archive of the batch
+    operation.overwriteAnswer = ZelborAll;  // from an earlier archive of the batch
     EXPECT_EQ(GetArc().Command(command, operation).code, ArcDone);
     EXPECT_EQ(read(folder / "out/top.txt"), "top");
     EXPECT_EQ(read(folder / "out/docs/deep/numbers"), std::string(100'000, '7'));
@@ -175,12 +163,12 @@ TEST_F(ArcTest, FindsTheFolderOfAWholeArchive) {
     };
     std::string target;
     EXPECT_TRUE(resolve({"a", "b"}, 0, target));
-    EXPECT_EQ(target, folder / "out");                       // no folder wanted
+    EXPECT_EQ(target, folder / "out");  // no folder wanted
     operation.choices.folderPerArchive = true;
     EXPECT_TRUE(resolve({"a", "b"}, 0, target));
     EXPECT_EQ(target, folder / "out/sample");
     EXPECT_TRUE(resolve({"sample/a", "sample/b"}, Button::Yes, target));
-    EXPECT_EQ(target, folder / "out");                       // no folder of that name in itself
+    EXPECT_EQ(target, folder / "out");  // no folder of that name in itself
     EXPECT_TRUE(resolve({"sample/a", "sample/b"}, Button::No, target));
     EXPECT_EQ(target, folder / "out/sample");
     EXPECT_FALSE(resolve({"sample/a"}, Button::Cancel, target));
@@ -208,7 +196,7 @@ TEST(OperationHost, AsksForAPasswordOnlyWhenNoneIsKnown) {
     EXPECT_EQ(last, ZelborCancel);
     EXPECT_EQ(ArcPasswords().FindArcPassword("/b.zip"), "typed");
     host.finish();
-    EXPECT_EQ(operation.password, "typed");                  // the next archive of a batch tries it first
+    EXPECT_EQ(operation.password, "typed");  // the next archive of a batch tries it first
 }
 
 TEST(OperationHost, GivesHarmlessAnswersWithoutADisplay) {

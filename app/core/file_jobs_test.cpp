@@ -8,34 +8,14 @@
 #include <fstream>
 
 #include "common/files/folders.h"
-#include "common/files/work_folders.h"
+#include "common/testing/folder_test.h"
 #include "common/testing/window_tests.h"
 
 namespace fs = std::filesystem;
 
 namespace {
 
-void write(const fs::path& path, const std::string& text) {
-    fs::create_directories(path.parent_path());
-    std::ofstream(path, std::ios::binary) << text;
-}
-
-std::string read(const fs::path& path) {
-    std::ifstream file(path, std::ios::binary);
-    return {std::istreambuf_iterator<char>(file), {}};
-}
-
-class FileJobs : public testing::Test {
-protected:
-    fs::path folder = [] {
-        std::error_code reason;
-        return CreateTempWorkFolder("stage", reason);
-    }();
-    ~FileJobs() override {
-        std::error_code reason;
-        RemoveFolderTree(folder, reason);
-    }
-};
+class FileJobs : public FolderTest {};
 
 }  // namespace
 

@@ -12,24 +12,20 @@
 #include <iterator>
 
 #include "common/files/folders.h"
-#include "common/files/work_folders.h"
+#include "common/testing/folder_test.h"
 
 namespace fs = std::filesystem;
 
 namespace {
 
-class SafeFiles : public testing::Test {
+class SafeFiles : public FolderTest {
 protected:
     std::error_code reason;
-    fs::path folder = CreateTempWorkFolder("stage", reason), target = folder / "archive.zip";
+    fs::path target = folder / "archive.zip";
 
     void SetUp() override { put(target, "old"); }
 
     static void put(const fs::path& path, const std::string& text) { std::ofstream(path) << text; }
-    static std::string get(const fs::path& path) {
-        std::ifstream file(path);
-        return {std::istreambuf_iterator<char>(file), {}};
-    }
     static mode_t modeOf(const fs::path& path) {
         struct stat status = {};
         return stat(path.c_str(), &status) == 0 ? status.st_mode & 07777 : 0;
@@ -47,11 +43,11 @@ TEST_F(SafeFiles, ReplacesBehindLinksAndKeepsAttributes) {
         ASSERT_TRUE(file) << reason.message();
         EXPECT_EQ(modeOf(file.path()) & 07, 0u);
         ASSERT_TRUE(file.write("new", reason));
-        EXPECT_EQ(get(target), "old");
+        EXPECT_EQ(read(target), "old");
         ASSERT_TRUE(file.commit(reason)) << reason.message();
     }
     EXPECT_TRUE(fs::is_symlink(link));
-    EXPECT_EQ(get(target), "new");
+    EXPECT_EQ(read(target), "new");
     EXPECT_EQ(modeOf(target), 0640u);
     char note = 0;
     EXPECT_TRUE(!attributes || getxattr(target.c_str(), "user.note", &note, 1) == 1);
@@ -60,7 +56,7 @@ TEST_F(SafeFiles, ReplacesBehindLinksAndKeepsAttributes) {
 
 TEST_F(SafeFiles, WithoutCommitNothingHappened) {
     { EXPECT_TRUE(SafeFile(target, reason).write("new", reason)); }
-    EXPECT_EQ(get(target), "old");
+    EXPECT_EQ(read(target), "old");
     EXPECT_EQ(count(), 1u);
 }
 
@@ -80,7 +76,7 @@ TEST_F(SafeFiles, OneWriterAtATimeAndNoneForever) {
     EXPECT_FALSE(SafeFile(target, busy));
     EXPECT_EQ(busy, std::errc::device_or_resource_busy);
     ASSERT_TRUE(file.write("new", reason) && file.commit(reason));
-    EXPECT_EQ(get(target), "new");
+    EXPECT_EQ(read(target), "new");
     EXPECT_EQ(count(), 1u);
 }
 
@@ -91,7 +87,7 @@ TEST_F(SafeFiles, NeverWritesIntoWhatLiesInTheWay) {
     EXPECT_TRUE(SafeFile(target, reason).write("x", reason));
     fs::create_symlink(precious, part);
     EXPECT_TRUE(SafeFile(target, reason).write("x", reason));
-    EXPECT_EQ(get(precious), "precious");
+    EXPECT_EQ(read(precious), "precious");
 }
 
 TEST_F(SafeFiles, FullDiskKeepsTheOldFile) {
@@ -103,7 +99,7 @@ TEST_F(SafeFiles, FullDiskKeepsTheOldFile) {
     EXPECT_FALSE(SafeFile(target, reason).write(std::string(5000, 'x'), reason));
     setrlimit(RLIMIT_FSIZE, &old);
     EXPECT_TRUE(reason);
-    EXPECT_EQ(get(target), "old");
+    EXPECT_EQ(read(target), "old");
     EXPECT_EQ(count(), 1u);
 }
 
@@ -125,17 +121,17 @@ TEST_F(SafeFiles, CopiesWithTimesButNotOntoItself) {
     EXPECT_EQ(status.st_mtim.tv_sec, 2000);
     EXPECT_EQ(status.st_mtim.tv_nsec, 7);
     EXPECT_EQ(modeOf(copy), 0750u);
-    EXPECT_EQ(get(copy), "old");
+    EXPECT_EQ(read(copy), "old");
 
     put(target, "new");
     EXPECT_FALSE(CopyFile(target, copy, false, reason));
     EXPECT_EQ(reason, std::errc::file_exists);
-    EXPECT_EQ(get(copy), "old");
+    EXPECT_EQ(read(copy), "old");
     fs::create_hard_link(target, twin);
     EXPECT_FALSE(CopyFile(target, twin, reason));
-    EXPECT_EQ(get(target), "new");
+    EXPECT_EQ(read(target), "new");
     EXPECT_TRUE(CopyFile("/proc/version", copy, reason));  // a file that says it has no size
-    EXPECT_EQ(get(copy), get("/proc/version"));
+    EXPECT_EQ(read(copy), read("/proc/version"));
 }
 
 TEST_F(SafeFiles, AStoppedCopyLeavesNothing) {
@@ -158,9 +154,9 @@ TEST_F(SafeFiles, MovesAlsoToAnotherDisk) {
         fs::create_symlink("nowhere", link);
         EXPECT_FALSE(MoveFile(target, moved, false, reason));
         EXPECT_EQ(reason, std::errc::file_exists);
-        EXPECT_EQ(get(moved), "in the way");
+        EXPECT_EQ(read(moved), "in the way");
         EXPECT_TRUE(MoveFile(target, moved, reason)) << reason.message();
-        EXPECT_EQ(get(moved), "old");
+        EXPECT_EQ(read(moved), "old");
         EXPECT_FALSE(IsThere(target));
         EXPECT_TRUE(MoveFile(link, movedLink, false, reason)) << reason.message();
         EXPECT_EQ(fs::read_symlink(movedLink), "nowhere");
@@ -177,7 +173,7 @@ TEST_F(SafeFiles, WriteFileOrFolder) {
     EXPECT_TRUE(WriteFileOrFolder(list, "a long list", reason));
     EXPECT_TRUE(WriteFileOrFolder(list, "short", reason));
     EXPECT_TRUE(WriteFileOrFolder(list, std::nullopt, reason));
-    EXPECT_EQ(get(list), "short");
+    EXPECT_EQ(read(list), "short");
     EXPECT_TRUE(WriteFileOrFolder(folder / "a/b/", std::nullopt, reason));
     EXPECT_TRUE(fs::is_directory(folder / "a/b"));
     EXPECT_FALSE(WriteFileOrFolder(folder / "a", std::nullopt, reason));

@@ -6,25 +6,20 @@
 #include <cstdlib>
 #include <filesystem>
 #include <fstream>
-#include <sstream>
 #include <string>
 #include <vector>
 
-#include "common/files/folders.h"
-#include "common/files/work_folders.h"
+#include "common/testing/folder_test.h"
 #include "engine/frontend/commands.h"
 
 // For the tests of a family that is read and written: some files, and commands for the archive that is made of them.
-class ArchiveTest : public testing::Test {
+class ArchiveTest : public FolderTest {
 protected:
     using Names = std::vector<ArcName>;
     using Switches = std::vector<std::string>;
 
     ArchiveTest(ArchiveTypeCode type, const char* name) : type(type), name(name) {}
     void SetUp() override {
-        std::error_code reason;
-        folder = CreateTempWorkFolder("archivetest", reason);
-        ASSERT_FALSE(reason) << reason.message();
         archive = folder / name;
         source = folder / "in";
         out = folder / "out";
@@ -35,18 +30,9 @@ protected:
         put("run.sh", "#!/bin/sh\n");
         chmod((source / "run.sh").c_str(), 0755);
     }
-    void TearDown() override {
-        std::error_code reason;
-        RemoveFolderTree(folder, reason);
-    }
 
     void put(const std::string& file, const std::string& text) const {
         std::ofstream(source / file, std::ios::binary) << text;
-    }
-    static std::string read(const std::filesystem::path& path) {
-        std::ostringstream text;
-        text << std::ifstream(path, std::ios::binary).rdbuf();
-        return text.str();
     }
     void write(const std::string& bytes) const { std::ofstream(archive, std::ios::binary) << bytes; }
 
@@ -93,7 +79,7 @@ protected:
 
     const ArchiveTypeCode type;
     const char* const name;
-    std::filesystem::path folder, archive, source, out;
+    std::filesystem::path archive, source, out;
     std::string inside;  // where new entries go in the archive
     ArcCommand command{.overwrite = Overwrite::All};
     ZelborHost host{sizeof(ZelborHost)};

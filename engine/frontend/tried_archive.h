@@ -4,37 +4,23 @@
 
 #include <filesystem>
 #include <fstream>
-#include <sstream>
 #include <string>
 #include <vector>
 
-#include "common/files/folders.h"
-#include "common/files/work_folders.h"
+#include "common/testing/folder_test.h"
 #include "engine/frontend/commands.h"
 
 // For tests of families that only read: an archive in a private folder, and what comes out of it.
-class TriedArchive : public testing::Test {
+class TriedArchive : public FolderTest {
 protected:
     explicit TriedArchive(ArchiveTypeCode type) { command.type = type; }
 
     void SetUp() override {
-        std::error_code reason;
-        folder = CreateTempWorkFolder("readtest", reason);
-        ASSERT_FALSE(reason) << reason.message();
         archive = folder / "archive";
         out = folder / "out";
     }
-    void TearDown() override {
-        std::error_code reason;
-        RemoveFolderTree(folder, reason);
-    }
 
     void write(const std::string& bytes) const { std::ofstream(archive, std::ios::binary) << bytes; }
-    static std::string read(const std::filesystem::path& path) {
-        std::ostringstream text;
-        text << std::ifstream(path, std::ios::binary).rdbuf();
-        return text.str();
-    }
 
     int run(char letter, std::vector<ArcName> names = {}) {
         command.letter = letter;
@@ -73,7 +59,7 @@ protected:
         std::string path, method, link;
         ArcEntry facts;
     };
-    std::filesystem::path folder, archive, out;
+    std::filesystem::path archive, out;
     ArcCommand command{.overwrite = Overwrite::All};
     ZelborHost host{sizeof(ZelborHost)};
     ArcResult result;

@@ -4,8 +4,7 @@
 #include <filesystem>
 #include <fstream>
 
-#include "common/files/folders.h"
-#include "common/files/work_folders.h"
+#include "common/testing/folder_test.h"
 #include "common/text/coding.h"
 #include "common/text/texts.h"
 #include "engine/codecs/coders.h"
@@ -17,17 +16,9 @@ namespace fs = std::filesystem;
 
 namespace {
 
-class ZipChange : public testing::Test {
+class ZipChange : public FolderTest {
 protected:
-    ZipChange() {
-        std::error_code reason;
-        folder = CreateTempWorkFolder("zipchange", reason);
-        command.archive = folder / "a.zip";
-    }
-    ~ZipChange() override {
-        std::error_code reason;
-        RemoveFolderTree(folder, reason);
-    }
+    ZipChange() { command.archive = folder / "a.zip"; }
 
     void write(const std::vector<MadeEntry>& entries, const std::string& comment = {}) const {
         std::ofstream(command.archive, std::ios::binary) << makeZip(entries, comment).all();
@@ -63,7 +54,6 @@ protected:
         return std::system(("unzip -tqq " + quoted + " && 7z t " + quoted + " >/dev/null").c_str()) == 0;
     }
 
-    fs::path folder;
     ArcCommand command;
     ZelborHost host{sizeof(ZelborHost)};
     ArcResult result;

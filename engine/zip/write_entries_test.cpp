@@ -10,11 +10,9 @@
 #include <filesystem>
 #include <fstream>
 #include <random>
-#include <sstream>
 
-#include "common/files/folders.h"
-#include "common/files/work_folders.h"
 #include "common/settings/profile.h"
+#include "common/testing/folder_test.h"
 #include "engine/codecs/inflate.h"
 #include "engine/frontend/commands.h"
 #include "engine/frontend/zip_request.h"
@@ -22,12 +20,6 @@
 namespace fs = std::filesystem;
 
 namespace {
-
-std::string read(const fs::path& path) {
-    std::ostringstream text;
-    text << std::ifstream(path, std::ios::binary).rdbuf();
-    return text.str();
-}
 
 std::string noise(size_t size) {
     std::mt19937 random(3);
@@ -42,20 +34,13 @@ std::string numbers(size_t size) {
     return text;
 }
 
-class ZipWriting : public testing::Test {
+class ZipWriting : public FolderTest {
 protected:
     void SetUp() override {
-        std::error_code reason;
-        folder = CreateTempWorkFolder("zipwrite", reason);
-        ASSERT_FALSE(reason) << reason.message();
         disk = folder / "disk";
         out = folder / "out";
         archive = folder / "a.zip";
         fs::create_directories(disk);
-    }
-    void TearDown() override {
-        std::error_code reason;
-        RemoveFolderTree(folder, reason);
     }
 
     void put(const std::string& name, const std::string& contents, int64_t written = 1'600'000'000) {
@@ -100,7 +85,7 @@ protected:
         return text;
     }
 
-    fs::path folder, disk, out, archive;
+    fs::path disk, out, archive;
     ArcResult result;
 };
 

@@ -7,11 +7,10 @@
 #include <filesystem>
 #include <fstream>
 #include <map>
-#include <sstream>
 
 #include "common/files/folders.h"
-#include "common/files/work_folders.h"
 #include "common/settings/profile.h"
+#include "common/testing/folder_test.h"
 #include "common/text/coding.h"
 #include "engine/zip/zip_maker.h"
 
@@ -24,27 +23,15 @@ struct Listed {
     ArcEntry facts;
 };
 
-class Zip : public testing::Test {
+class Zip : public FolderTest {
 protected:
     void SetUp() override {
-        std::error_code reason;
-        folder = CreateTempWorkFolder("ziptest", reason);
-        ASSERT_FALSE(reason) << reason.message();
         archive = folder / "a.zip";
         out = folder / "out";
         fs::create_directory(out);
     }
-    void TearDown() override {
-        std::error_code reason;
-        RemoveFolderTree(folder, reason);
-    }
 
     void write(const std::string& bytes) { std::ofstream(archive, std::ios::binary) << bytes; }
-    static std::string read(const fs::path& path) {
-        std::ostringstream text;
-        text << std::ifstream(path, std::ios::binary).rdbuf();
-        return text.str();
-    }
     // Runs a Python script with the archive's path as its argument.
     void python(const std::string& script) const {
         std::ofstream(folder / "make.py") << "import sys, zipfile\n" << script;
@@ -86,7 +73,7 @@ protected:
         return std::distance(fs::recursive_directory_iterator(out), fs::recursive_directory_iterator());
     }
 
-    fs::path folder, archive, out;
+    fs::path archive, out;
     ZelborHost host{sizeof(ZelborHost)};
     ArcResult result;
 };

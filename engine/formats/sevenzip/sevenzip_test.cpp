@@ -6,10 +6,8 @@
 #include <filesystem>
 #include <fstream>
 #include <map>
-#include <sstream>
 
-#include "common/files/folders.h"
-#include "common/files/work_folders.h"
+#include "common/testing/folder_test.h"
 #include "engine/formats/sevenzip/library.h"
 #include "engine/formats/sevenzip/values.h"
 #include "engine/frontend/commands.h"
@@ -21,12 +19,9 @@ namespace {
 using Names = std::vector<ArcName>;
 using Entries = std::map<std::string, ArcEntry>;
 
-class SevenZip : public testing::Test {
+class SevenZip : public FolderTest {
 protected:
     void SetUp() override {
-        std::error_code reason;
-        folder = CreateTempWorkFolder("7ztest", reason);
-        ASSERT_FALSE(reason) << reason.message();
         archive = folder / "a.7z";
         source = folder / "in";
         out = folder / "out";
@@ -47,18 +42,9 @@ protected:
             return text.empty() ? ZelborNo : text == "!" ? ZelborCancel : ZelborYes;
         };
     }
-    void TearDown() override {
-        std::error_code reason;
-        RemoveFolderTree(folder, reason);
-    }
 
     void put(const std::string& name, const std::string& text) const {
         std::ofstream(source / name, std::ios::binary) << text;
-    }
-    static std::string read(const fs::path& path) {
-        std::ostringstream text;
-        text << std::ifstream(path, std::ios::binary).rdbuf();
-        return text.str();
     }
 
     int run(char letter, Names names = {}, std::vector<std::string> switches = {},
@@ -117,7 +103,7 @@ protected:
         return text;
     }
 
-    fs::path folder, archive, source, out;
+    fs::path archive, source, out;
     std::optional<std::string> password;
     Overwrite overwrite = Overwrite::All;
     std::vector<std::string> answers;  // to questions for a password; "" skips, "!" cancels

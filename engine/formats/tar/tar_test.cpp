@@ -8,9 +8,8 @@
 #include <iterator>
 #include <map>
 
-#include "common/files/folders.h"
-#include "common/files/work_folders.h"
 #include "common/settings/profile.h"
+#include "common/testing/folder_test.h"
 #include "common/text/coding.h"
 #include "engine/formats/tar/known_tars.h"
 #include "engine/formats/tar/tar_header.h"
@@ -51,20 +50,13 @@ std::map<std::string, std::string> treeOf(const fs::path& root, bool exactTimes)
     return tree;
 }
 
-class Tar : public testing::Test {
+class Tar : public FolderTest {
 protected:
     void SetUp() override {
-        std::error_code reason;
-        folder = CreateTempWorkFolder("tartest", reason);
-        ASSERT_FALSE(reason) << reason.message();
         umask(022);
         source = folder / "source";
         out = folder / "out";
         fs::create_directory(source);
-    }
-    void TearDown() override {
-        std::error_code reason;
-        RemoveFolderTree(folder, reason);
     }
 
     void shell(const std::string& command) const {
@@ -120,7 +112,7 @@ protected:
         fs::create_directory(out);
     }
 
-    fs::path folder, source, out;
+    fs::path source, out;
     ArcResult result;
 };
 
