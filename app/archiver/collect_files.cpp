@@ -62,10 +62,16 @@ bool keepsFolders(const ArcFile& target) {
     }
 }
 
+std::vector<FileStamp> stampsOf(const ArcFile& archive, const std::vector<std::string>& replaced) {
+    std::vector<FileStamp> stamps = {fileStamp(archive.path)};
+    for (const std::string& path : replaced) stamps.push_back(fileStamp(path));
+    return stamps;
+}
+
 class Collector {
 public:
     Collector(const ArcFile& target, const ArcChoices& choices, const std::atomic<bool>& cancel)
-        : archive(fileStamp(target.path)),
+        : archives(stampsOf(target, choices.replaced)),
           filter(choices.filter),
           cancel(cancel),
           isZip(target.type == ArchiveTypeCode::Zip || target.type == ArchiveTypeCode::ZipWrite),
@@ -131,7 +137,10 @@ private:
         if (filter.leavesOut(name, isFolder) || IsPartFile(path)) return;
         if (isFolder) return enter(path, name, {status.st_dev, status.st_ino});
         if (!isLink && !S_ISREG(status.st_mode)) return leave(path, "通常のファイルではないため、格納できません。");
-        if (archive.inode == status.st_ino && archive.device == status.st_dev) return;  // the archive itself
+        const auto isThis = [&](const FileStamp& file) {
+            return file.inode == status.st_ino && file.device == status.st_dev;
+        };
+        if (std::any_of(archives.begin(), archives.end(), isThis)) return;
         if (filter.isTooOld(WriteTimeOf(status))) return;
         if (!isLink && faccessat(AT_FDCWD, path.c_str(), R_OK, AT_EACCESS) != 0) {
             return leave(path, SystemErrorText(lastError()));
@@ -176,7 +185,7 @@ private:
     }
 
     ArcSources sources;
-    const FileStamp archive;
+    const std::vector<FileStamp> archives;  // the one to write, and what it replaces
     const FileFilter filter;
     const std::atomic<bool>& cancel;
     const bool isZip, links, guarded, folders, sorted, whole;

@@ -98,3 +98,23 @@ TEST_F(Creations, AFolderGoesWithItsContents) {
     EXPECT_TRUE(create(CompressFormat::Zip, "below.zip").done);
     EXPECT_FALSE(IsThere(path("in")));
 }
+
+// The archive lies in the folder that is packed: neither the old one nor its volumes are sources of the new one.
+TEST_F(Creations, WhatIsReplacedIsNotPacked) {
+    WriteProfileString("Cab32", "VolumeSize", "100");
+    plan.existing = CompressPlan::Replace;
+    for (const CompressFormat format : {CompressFormat::Zip, CompressFormat::CabVolumes}) {
+        const std::string name = "in/made" + archiveExtension(format, false);
+        EXPECT_TRUE(create(format, name).done);
+        EXPECT_TRUE(create(format, name).done);
+        uint64_t bytes = 0;
+        for (const fs::directory_entry& file : fs::directory_iterator(path("in"))) {
+            if (!file.path().filename().string().starts_with("made")) continue;
+            bytes += file.file_size();
+            fs::remove(file.path());
+        }
+        EXPECT_GT(bytes, 200'000u) << name;
+        EXPECT_LT(bytes, 300'000u) << name;
+    }
+    DeleteProfileValue("Cab32", "VolumeSize");
+}
