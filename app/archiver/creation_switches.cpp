@@ -1,5 +1,6 @@
 #include <algorithm>
 
+#include "app/archiver/rar_program.h"
 #include "app/archiver/switches.h"
 #include "common/process/process.h"
 #include "common/settings/profile.h"
@@ -133,7 +134,7 @@ void cab(Words words) {
 }
 
 std::string dictionaryOfRar(bool rar5) {
-    const int64_t size = GetProfileInt("RAR", "DictionarySize");
+    const int size = RarDictionarySize(rar5);
     if (rar5) return size >= 0 && size <= 10 ? std::to_string(1 << size) + "m" : "32m";
     return size >= 0 && size <= 5 ? std::to_string(64 << size) + "k" : "4096k";
 }

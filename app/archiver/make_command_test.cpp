@@ -162,7 +162,7 @@ TEST(MakeCommand, MakesNewArchivesAsTheFormatsSettingsSay) {
          ArchiveTypeCode::Cab,
          "-mm=LZX -mx=21 -v=1423",
          {{"Cab32", "CompressMode", "1"}, {"Cab32", "CompressLevel", "21"}}},
-        {Rar, ArchiveTypeCode::Rar, "-s -m3 -ma4 -md2048k -ms*.jpg;*.png"},
+        {Rar, ArchiveTypeCode::Rar, "-s -m3 -ma4 -md4096k -ms*.jpg;*.png"},
         {RarSfx,
          ArchiveTypeCode::Rar,
          "-m5 -ma5 -md1024m -rr3% -mc -ed -ol -oh -tsm -sfx -v100k -k",
