@@ -111,7 +111,8 @@ void tar(Words words, TarArchiveKind kind) {
 }
 
 void lzh(Words words) {
-    words.number("-h=", GetProfileInt("Unlha32", "HeaderLevel"));
+    // Levels 0 and 1 cannot hold the names of this system.
+    words.number("-h=", std::max<int64_t>(GetProfileInt("Unlha32", "HeaderLevel"), 2));
     const std::string options = GetProfileString("Option", "UserCompressOption");
     const char* method = HasOption(options, "-jm0")   ? "lh0"
                          : HasOption(options, "-jm3") ? "lh6"

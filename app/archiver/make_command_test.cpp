@@ -152,7 +152,7 @@ TEST(MakeCommand, MakesNewArchivesAsTheFormatsSettingsSay) {
         {Lzh, ArchiveTypeCode::Lzh, "-h=2 -mm=lh5"},
         {Lzh,
          ArchiveTypeCode::Lzh,
-         "-h=1 -mm=lh7 -z=*.jpg;",
+         "-h=2 -mm=lh7 -z=*.jpg;",
          {{"Unlha32", "HeaderLevel", "1"},
           {"Option", "UserCompressOption", "-a1 -jm4 "},
           {"Unlha32", "NoCompressionMode", "1"},
