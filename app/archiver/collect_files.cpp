@@ -9,6 +9,7 @@
 #include "app/archiver/arc.h"
 #include "app/archiver/file_filter.h"
 #include "app/archiver/messages.h"
+#include "app/archiver/switches.h"
 #include "app/core/worker.h"
 #include "common/files/folders.h"
 #include "common/files/safe_file.h"
@@ -24,6 +25,10 @@ std::error_code lastError() {
     return {errno, std::generic_category()};
 }
 
+bool isMadeBySevenZip(const ArcFile& zip, const ArcChoices& choices) {
+    return MakesZipBySevenZip(choices) && (zip.isEmpty || !IsThere(zip.path));
+}
+
 // Whether links stay links in this archive. Others get what the link leads to.
 bool keepsLinks(const ArcFile& target, const ArcChoices& choices) {
     const auto isOn = [&](const char* section, const char* name) {
@@ -32,7 +37,7 @@ bool keepsLinks(const ArcFile& target, const ArcChoices& choices) {
     switch (target.type) {
         case ArchiveTypeCode::Zip:
         case ArchiveTypeCode::ZipWrite:
-            return isOn("Zip32", "Symlnk");
+            return choices.faithful || (isOn("Zip32", "Symlnk") && !isMadeBySevenZip(target, choices));
         case ArchiveTypeCode::Tar:
         case ArchiveTypeCode::TarBz:
             return !isSingleStream(target.tarKind) && isOn("Tar32", "SymLnk");
@@ -44,11 +49,11 @@ bool keepsLinks(const ArcFile& target, const ArcChoices& choices) {
     }
 }
 
-bool keepsFolders(const ArcFile& target) {
+bool keepsFolders(const ArcFile& target, const ArcChoices& choices) {
     switch (target.type) {
         case ArchiveTypeCode::Zip:
         case ArchiveTypeCode::ZipWrite:
-            return GetProfileInt("Zip32", "DirHeader") != 0;
+            return GetProfileInt(isMadeBySevenZip(target, choices) ? "7-Zip" : "Zip32", "DirHeader") != 0;
         case ArchiveTypeCode::Tar:
         case ArchiveTypeCode::TarBz:
             return GetProfileInt("Tar32", "DirHeader") != 0;
@@ -77,7 +82,7 @@ public:
           isZip(target.type == ArchiveTypeCode::Zip || target.type == ArchiveTypeCode::ZipWrite),
           links(keepsLinks(target, choices)),
           guarded(choices.faithful && !links),
-          folders(choices.faithful || keepsFolders(target)),
+          folders(choices.faithful || keepsFolders(target, choices)),
           sorted(choices.sorted.value_or(GetProfileInt("Option", "CompSort") == 1)),
           whole(choices.wholePaths) {}
 

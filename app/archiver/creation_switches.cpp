@@ -216,6 +216,10 @@ std::string EncryptionMethodOf(const ArcChoices& choices) {
     return method == 1 ? "AES128" : method == 2 ? "AES256" : "ZipCrypto";
 }
 
+bool MakesZipBySevenZip(const ArcChoices& choices) {
+    return choices.format != CompressFormat::ZipSfx && isOn(choices.zipBySevenZip, "Zip32", "Use7zLibrary");
+}
+
 void AddCreationSwitches(ArcCommand& command, const ArcChoices& choices, bool isNew) {
     if (isNew && choices.format) {
         // Nothing here makes self-extractors of these formats: refused when the command runs.
@@ -227,9 +231,7 @@ void AddCreationSwitches(ArcCommand& command, const ArcChoices& choices, bool is
     const Words words(command, choices);
     switch (command.type) {
         case ArchiveTypeCode::Zip:
-            // A self-extractor has to unpack what stands behind it, and its stub knows Deflate alone.
-            if (isNew && isOn(choices.zipBySevenZip, "Zip32", "Use7zLibrary") &&
-                choices.format != CompressFormat::ZipSfx) {
+            if (isNew && MakesZipBySevenZip(choices)) {
                 command.type = ArchiveTypeCode::SevenZip;
                 zipBySevenZip(words);
             } else {
