@@ -64,6 +64,7 @@ public:
         buttons->insertWidget(0, m_remove);
         auto* grid = static_cast<QGridLayout*>(layout());
         grid->addLayout(buttons, grid->rowCount(), 0, 1, grid->columnCount());
+        grid->setColumnStretch(1, 1);  // the address, not its label
     }
 
     PickedFiles picked() const { return {m_paths, m_remove->isChecked()}; }
