@@ -34,7 +34,8 @@ protected:
                                ? QString()
                                : ToQString(FormatSizeText(static_cast<uint64_t>(files->size(index)), SizeForm::Column));
         if (index.column() == 2)
-            option->text = isFolder ? "フォルダ" : FileTypeText(FromQString(files->fileName(index)));
+            option->text =
+                isFolder ? "フォルダ" : FileTypeText(FromQString(index.siblingAtColumn(0).data().toString()));
         if (index.column() == 3) option->text = TimeText(FromUnixTime(files->lastModified(index).toSecsSinceEpoch()));
     }
 };
