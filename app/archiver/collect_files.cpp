@@ -11,6 +11,7 @@
 #include "app/archiver/arc.h"
 #include "app/archiver/file_filter.h"
 #include "app/archiver/messages.h"
+#include "app/archiver/switches.h"
 #include "app/core/worker.h"
 #include "common/files/folders.h"
 #include "common/files/safe_file.h"
@@ -26,6 +27,10 @@ std::error_code lastError() {
     return {errno, std::generic_category()};
 }
 
+bool isMadeBySevenZip(const ArcFile& zip, const ArcChoices& choices) {
+    return MakesZipBySevenZip(choices) && (zip.isEmpty || !IsThere(zip.path));
+}
+
 // Whether links stay links in this archive. Others get what the link leads to.
 bool keepsLinks(const ArcFile& target, const ArcChoices& choices) {
     const auto isOn = [&](const char* section, const char* name) {
@@ -34,7 +39,7 @@ bool keepsLinks(const ArcFile& target, const ArcChoices& choices) {
     switch (target.type) {
         case ArchiveTypeCode::Zip:
         case ArchiveTypeCode::ZipWrite:
-            return isOn("Zip32", "Symlnk");
+            return choices.faithful || (isOn("Zip32", "Symlnk") && !isMadeBySevenZip(target, choices));
         case ArchiveTypeCode::Tar:
         case ArchiveTypeCode::TarBz:
             return !isSingleStream(target.tarKind) && isOn("Tar32", "SymLnk");
@@ -46,11 +51,11 @@ bool keepsLinks(const ArcFile& target, const ArcChoices& choices) {
     }
 }
 
-bool keepsFolders(const ArcFile& target) {
+bool keepsFolders(const ArcFile& target, const ArcChoices& choices) {
     switch (target.type) {
         case ArchiveTypeCode::Zip:
         case ArchiveTypeCode::ZipWrite:
-            return GetProfileInt("Zip32", "DirHeader") != 0;
+            return GetProfileInt(isMadeBySevenZip(target, choices) ? "7-Zip" : "Zip32", "DirHeader") != 0;
         case ArchiveTypeCode::Tar:
         case ArchiveTypeCode::TarBz:
             return GetProfileInt("Tar32", "DirHeader") != 0;
@@ -64,16 +69,22 @@ bool keepsFolders(const ArcFile& target) {
     }
 }
 
+std::vector<FileStamp> stampsOf(const ArcFile& archive, const std::vector<std::string>& replaced) {
+    std::vector<FileStamp> stamps = {fileStamp(archive.path)};
+    for (const std::string& path : replaced) stamps.push_back(fileStamp(path));
+    return stamps;
+}
+
 class Collector {
 public:
     Collector(const ArcFile& target, const ArcChoices& choices, const std::atomic<bool>& cancel)
-        : archive(fileStamp(target.path)),
+        : archives(stampsOf(target, choices.replaced)),
           filter(choices.filter),
           cancel(cancel),
           isZip(target.type == ArchiveTypeCode::Zip || target.type == ArchiveTypeCode::ZipWrite),
           links(keepsLinks(target, choices)),
           guarded(choices.faithful && !links),
-          folders(choices.faithful || keepsFolders(target)),
+          folders(choices.faithful || keepsFolders(target, choices)),
           sorted(choices.sorted.value_or(GetProfileInt("Option", "CompSort") == 1)),
           whole(choices.wholePaths) {}
 
@@ -139,7 +150,10 @@ private:
         if (filter.leavesOut(name, isFolder) || IsPartFile(path)) return;
         if (isFolder) return enter(path, name, {status.st_dev, status.st_ino});
         if (!isLink && !S_ISREG(status.st_mode)) return leave(path, "通常のファイルではないため、格納できません。");
-        if (archive.inode == status.st_ino && archive.device == status.st_dev) return;  // the archive itself
+        const auto isThis = [&](const FileStamp& file) {
+            return file.inode == status.st_ino && file.device == status.st_dev;
+        };
+        if (std::any_of(archives.begin(), archives.end(), isThis)) return;
         if (filter.isTooOld(WriteTimeOf(status))) return;
         if (!isLink && !isReadable(place, status)) return leave(path, SystemErrorText(lastError()));
         sources.names.push_back({.path = name});
@@ -194,7 +208,7 @@ private:
     }
 
     ArcSources sources;
-    const FileStamp archive;
+    const std::vector<FileStamp> archives;  // the one to write, and what it replaces
     const FileFilter filter;
     const std::atomic<bool>& cancel;
     const bool isZip, links, guarded, folders, sorted, whole;

@@ -1,5 +1,6 @@
 #include <algorithm>
 
+#include "app/archiver/rar_program.h"
 #include "app/archiver/switches.h"
 #include "common/process/process.h"
 #include "common/settings/profile.h"
@@ -110,7 +111,8 @@ void tar(Words words, TarArchiveKind kind) {
 }
 
 void lzh(Words words) {
-    words.number("-h=", GetProfileInt("Unlha32", "HeaderLevel"));
+    // Levels 0 and 1 cannot hold the names of this system.
+    words.number("-h=", std::max<int64_t>(GetProfileInt("Unlha32", "HeaderLevel"), 2));
     const std::string options = GetProfileString("Option", "UserCompressOption");
     const char* method = HasOption(options, "-jm0")   ? "lh0"
                          : HasOption(options, "-jm3") ? "lh6"
@@ -133,7 +135,7 @@ void cab(Words words) {
 }
 
 std::string dictionaryOfRar(bool rar5) {
-    const int64_t size = GetProfileInt("RAR", "DictionarySize");
+    const int size = RarDictionarySize(rar5);
     if (rar5) return size >= 0 && size <= 10 ? std::to_string(1 << size) + "m" : "32m";
     return size >= 0 && size <= 5 ? std::to_string(64 << size) + "k" : "4096k";
 }
@@ -214,6 +216,10 @@ std::string EncryptionMethodOf(const ArcChoices& choices) {
     return method == 1 ? "AES128" : method == 2 ? "AES256" : "ZipCrypto";
 }
 
+bool MakesZipBySevenZip(const ArcChoices& choices) {
+    return choices.format != CompressFormat::ZipSfx && isOn(choices.zipBySevenZip, "Zip32", "Use7zLibrary");
+}
+
 void AddCreationSwitches(ArcCommand& command, const ArcChoices& choices, bool isNew) {
     if (isNew && choices.format) {
         // Nothing here makes self-extractors of these formats: refused when the command runs.
@@ -225,9 +231,7 @@ void AddCreationSwitches(ArcCommand& command, const ArcChoices& choices, bool is
     const Words words(command, choices);
     switch (command.type) {
         case ArchiveTypeCode::Zip:
-            // A self-extractor has to unpack what stands behind it, and its stub knows Deflate alone.
-            if (isNew && isOn(choices.zipBySevenZip, "Zip32", "Use7zLibrary") &&
-                choices.format != CompressFormat::ZipSfx) {
+            if (isNew && MakesZipBySevenZip(choices)) {
                 command.type = ArchiveTypeCode::SevenZip;
                 zipBySevenZip(words);
             } else {

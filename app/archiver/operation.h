@@ -29,6 +29,7 @@ struct ArcChoices {                              // a dialog's choices; what is 
     bool                          wholePaths = false;        // names keep their path from "/" on
     // From one archive into another: links, folders and modes stay as they are, whatever the settings say.
     bool                          faithful = false;
+    std::vector<std::string>      replaced;                  // files that give way to the new archive: not packed
     ArcFilter                     filter;
 };
 struct ArcAmount { uint64_t bytes = 0; uint32_t items = 0; };

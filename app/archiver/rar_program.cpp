@@ -9,6 +9,7 @@
 #include "common/files/folders.h"
 #include "common/files/work_folders.h"
 #include "common/process/process.h"
+#include "common/settings/profile.h"
 #include "common/text/texts.h"
 
 namespace fs = std::filesystem;
@@ -260,6 +261,11 @@ private:
 };
 
 }  // namespace
+
+int RarDictionarySize(bool rar5) {
+    if (!rar5 && !HasProfileValue("RAR", "DictionarySize")) return 6;
+    return static_cast<int>(GetProfileInt("RAR", "DictionarySize"));
+}
 
 int RunRarProgram(const ArcCommand& command, const ZelborHost& host, const std::atomic<bool>& cancel,
                   ArcResult& result) {

@@ -9,3 +9,6 @@
 // program (names with line breaks, "*" or "?") is named among the failures.
 int RunRarProgram(const ArcCommand& command, const ZelborHost& host, const std::atomic<bool>& cancel,
                   ArcResult& result);
+
+// The chosen dictionary as a place in the list of its form: 1 MB doubling for RAR 5, 64 KB doubling for RAR 4.
+int RarDictionarySize(bool rar5);

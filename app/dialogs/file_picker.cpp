@@ -34,7 +34,8 @@ protected:
                                ? QString()
                                : ToQString(FormatSizeText(static_cast<uint64_t>(files->size(index)), SizeForm::Column));
         if (index.column() == 2)
-            option->text = isFolder ? "フォルダ" : FileTypeText(FromQString(files->fileName(index)));
+            option->text =
+                isFolder ? "フォルダ" : FileTypeText(FromQString(index.siblingAtColumn(0).data().toString()));
         if (index.column() == 3) option->text = TimeText(FromUnixTime(files->lastModified(index).toSecsSinceEpoch()));
     }
 };
@@ -64,6 +65,7 @@ public:
         buttons->insertWidget(0, m_remove);
         auto* grid = static_cast<QGridLayout*>(layout());
         grid->addLayout(buttons, grid->rowCount(), 0, 1, grid->columnCount());
+        grid->setColumnStretch(1, 1);  // the address, not its label
     }
 
     PickedFiles picked() const { return {m_paths, m_remove->isChecked()}; }

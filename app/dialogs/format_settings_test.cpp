@@ -89,6 +89,13 @@ TEST(FormatSettings, TypedSevenZipSwitchesAreUnderstood) {
         EXPECT_EQ(GetProfileInt("7-Zip", "UserOption"), 1);
         forgetAll();
     }
+    // Without them a level counts again, though they had named none.
+    WriteProfileInt("7-Zip", "UserOption", 1);
+    WriteProfileString("7-Zip", "UserSubOption", "-ms=off");
+    WriteProfileInt("7-Zip", "CompressLevel", -1);
+    change(CompressFormat::SevenZip, [](QWidget* dialog) { Press(dialog, 1643); });
+    EXPECT_EQ(GetProfileInt("7-Zip", "CompressLevel"), 1);
+    forgetAll();
 }
 
 TEST(FormatSettings, ZopfliIsNoLevel) {

@@ -1,6 +1,7 @@
 #include <QLabel>
 #include <algorithm>
 
+#include "app/archiver/rar_program.h"
 #include "app/dialogs/parts.h"
 #include "app/dialogs/settings_dialogs.h"
 #include "common/look/controls.h"
@@ -32,7 +33,7 @@ CRarCompCfg::CRarCompCfg(QWidget* owner) : SettingsDialog(owner, "RAR 圧縮時�
     QVBoxLayout* packing = group(0, "圧縮方法");
     auto* rar5 = box(1951, "RAR5 形式で作成(&5)", {"RAR", "CreateRAR5"});
     auto* dictionary = Numbered(new QComboBox, 1563);
-    fillDictionaryList(dictionary, rar5->isChecked(), static_cast<int>(GetProfileInt("RAR", "DictionarySize")));
+    fillDictionaryList(dictionary, rar5->isChecked(), RarDictionarySize(rar5->isChecked()));
     connect(rar5, &QCheckBox::toggled, this, [=](bool on) { fillDictionaryList(dictionary, on, 0); });
     onStore([=] { WriteProfileInt("RAR", "DictionarySize", dictionary->currentIndex()); });
     auto* level = list(1560, {"RAR", "RarCompressLevel"}, Tr(Str::RarLevelList).split('/'));

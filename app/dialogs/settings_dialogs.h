@@ -14,6 +14,7 @@ public:
 private:
     bool bySevenZip() const { return m_sevenZip->isChecked(); }
     QString& method() { return bySevenZip() ? m_sevenZipMethod : m_engineMethod; }
+    bool& folders() { return bySevenZip() ? m_sevenZipFolders : m_engineFolders; }
     void makeMethods();
     void makeEncryption();
     void showWriter();
@@ -23,6 +24,8 @@ private:
     QRadioButton *m_engine, *m_sevenZip;
     std::vector<QRadioButton*> m_methods;
     QString m_engineMethod, m_sevenZipMethod;
+    bool m_engineFolders, m_sevenZipFolders;
+    QCheckBox* m_folders;
     LevelBox* m_level;
     int m_plainLevel, m_zstdLevel;
     QWidget *m_threads, *m_unencryptedFolders, *m_links, *m_unpacked;

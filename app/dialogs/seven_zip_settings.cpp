@@ -44,6 +44,8 @@ int methodOf(const QString& switches) {
 
 C7ZipCompDefCfg::C7ZipCompDefCfg(QWidget* owner) : SettingsDialog(owner, "7Z 圧縮時デフォルトの設定") {
     m_level = list(1579, {"7-Zip", "CompressLevel"}, Tr(Str::SevenZipLevelList).split('/'));
+    constexpr int fast = 1;  // typed switches may have left no level
+    if (GetProfileInt("7-Zip", "CompressLevel") < 0) m_level->setCurrentIndex(fast);
     m_method =
         list(1580, {"7-Zip", "CompressMethod"}, {"LZMA2 *", "LZMA", "PPMd", "BZip2", "Deflate", "BCJ", "BCJ2"}, -1);
     m_solid = box(1566, "ソリッド書庫を作成(&S)", {"7-Zip", "Solid"});

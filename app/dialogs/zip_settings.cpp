@@ -42,13 +42,15 @@ CZipCompDlg::CZipCompDlg(QWidget* owner)
     : SettingsDialog(owner, "ZIP 圧縮時デフォルトの設定"),
       m_engineMethod(methodIn("ZelBorMethod", &Method::engine)),
       m_sevenZipMethod(methodIn("Method", &Method::sevenZip)),
+      m_engineFolders(GetProfileInt("Zip32", "DirHeader") != 0),
+      m_sevenZipFolders(GetProfileInt("7-Zip", "DirHeader") != 0),
       m_plainLevel(static_cast<int>(GetProfileInt("Zip32", "ZipCompressLevel"))),
       m_zstdLevel(static_cast<int>(GetProfileInt("Zip32", "ZipZstdCompressLevel"))) {
     makeMethods();
     makeEncryption();
 
     QVBoxLayout* storing = group(1, "格納方法");
-    storing->addWidget(box(1461, "空フォルダも格納(&D)", {"Zip32", "DirHeader"}));
+    storing->addWidget(m_folders = Numbered(new QCheckBox("空フォルダも格納(&D)"), 1461));
     storing->addWidget(box(1774, "ファイルの日時を正確に格納(&T)", {"Zip32", "SetExtraTime"}));
     storing->addWidget(m_links = box(2008, "シンボリックリンクをリンクとして格納(&S)", {"Zip32", "Symlnk"}));
     storing->addWidget(box(1888, "Office 文書を ZIP 書庫として扱う(&I)", {"Zip32", "ChkOffice2007"}, 0, 1));
@@ -66,6 +68,7 @@ CZipCompDlg::CZipCompDlg(QWidget* owner)
     }
     connect(m_level, &LevelBox::moved, this,
             [this](int level) { (m_level->most() == 22 ? m_zstdLevel : m_plainLevel) = level; });
+    connect(m_folders, &QCheckBox::toggled, this, [this](bool on) { folders() = on; });
     connect(m_sevenZip, &QRadioButton::toggled, this, &CZipCompDlg::showWriter);
     showWriter();
     onStore([this] { store(); });
@@ -109,6 +112,7 @@ void CZipCompDlg::showWriter() {
         m_methods[i]->setEnabled(bySevenZip() ? methods[i].sevenZip : methods[i].engine);
         if (method() == methods[i].name) m_methods[i]->setChecked(true);
     }
+    m_folders->setChecked(folders());
     for (QWidget* part : {m_unencryptedFolders, m_links, m_unpacked}) part->setEnabled(!bySevenZip());
     showMethod();
 }
@@ -124,6 +128,8 @@ void CZipCompDlg::showMethod() {
 void CZipCompDlg::store() {
     WriteProfileString("Zip32", "Method", FromQString(m_sevenZipMethod));
     WriteProfileString("Zip32", "ZelBorMethod", FromQString(m_engineMethod));
+    WriteProfileInt("Zip32", "DirHeader", m_engineFolders);
+    WriteProfileInt("7-Zip", "DirHeader", m_sevenZipFolders);
     WriteProfileInt("Zip32", "ZipZstdCompressLevel", m_zstdLevel);
     WriteProfileInt("Zip32", "ZipCompressLevel", bySevenZip() ? sevenZipLevel(m_plainLevel) : m_plainLevel);
 }

@@ -189,6 +189,11 @@ void CMyIncSerchListBox::take(const QString& folder) {
 
 bool CMyIncSerchListBox::eventFilter(QObject* watched, QEvent* event) {
     if (event->type() == QEvent::ShortcutOverride && isOpen()) {
+        const auto* press = static_cast<QKeyEvent*>(event);
+        if (press->modifiers() & Qt::AltModifier && press->key() != Qt::Key_Alt) {
+            close();  // Alt and a letter lead to another control, and the letter is no text
+            return false;
+        }
         event->accept();  // the window would take Esc and Enter for its own
         return true;
     }

@@ -88,4 +88,12 @@ TEST_F(FolderCandidates, AreChosenByKeys) {
     press(Qt::Key_Escape);
     EXPECT_FALSE(list.isOpen());
     EXPECT_EQ(FromQString(field.text()), base + "out 2/");
+
+    type(field, base + "o");
+    ASSERT_TRUE(WaitFor([&] { return list.isOpen(); }));
+    QKeyEvent leave(QEvent::ShortcutOverride, Qt::Key_F, Qt::AltModifier);
+    leave.ignore();
+    QApplication::sendEvent(QApplication::activePopupWidget(), &leave);
+    EXPECT_FALSE(leave.isAccepted()) << "Alt leads to another control";
+    EXPECT_FALSE(list.isOpen());
 }

@@ -67,6 +67,16 @@ private:
         return GetArc().MayChange(archive, running) && store(archive, items, stored);
     }
 
+    std::vector<std::string> filesOf(const std::string& archive) const {
+        std::vector<std::string> files;
+        std::string file = plan.firstFile(archive);
+        do {
+            files.push_back(file);
+            file = FollowingVolume(file);
+        } while (isSet && IsThere(file));
+        return files;
+    }
+
     // Beside the old archive there is no free name for sure, so the new one grows in a private place.
     bool makeNew(ArcFile& archive, const std::vector<std::string>& items, StoredFiles& stored) {
         const std::string path = archive.path;
@@ -76,6 +86,7 @@ private:
             privately.emplace(path, trouble);
             if (trouble) return refuse(trouble, path);
             archive.path = privately->path / fs::path(path).filename();
+            running.choices.replaced = filesOf(path);
         }
         if (!store(archive, items, stored)) return false;
         const std::string made = plan.firstFile(archive.path);

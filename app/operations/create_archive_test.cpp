@@ -21,7 +21,7 @@ protected:
         std::error_code reason;
         plan.folder = CreateTempWorkFolder("stage", reason);
         write("in/noise", 200'000);
-        write("in/note.txt", 10);
+        write("in/note.txt", noteSize);
         plan.sources = {path("in")};
         plan.name = "made";
     }
@@ -44,6 +44,7 @@ protected:
         return CreateArchives(nullptr, plan, operation);
     }
 
+    static constexpr int64_t noteSize = 10;
     CompressPlan plan;
 };
 
@@ -97,4 +98,63 @@ TEST_F(Creations, AFolderGoesWithItsContents) {
     plan.sourcesGo = CompressPlan::Delete;
     EXPECT_TRUE(create(CompressFormat::Zip, "below.zip").done);
     EXPECT_FALSE(IsThere(path("in")));
+}
+
+// The archive lies in the folder that is packed: neither the old one nor its volumes are sources of the new one.
+TEST_F(Creations, WhatIsReplacedIsNotPacked) {
+    WriteProfileString("Cab32", "VolumeSize", "100");
+    plan.existing = CompressPlan::Replace;
+    for (const CompressFormat format : {CompressFormat::Zip, CompressFormat::CabVolumes}) {
+        const std::string name = "in/made" + archiveExtension(format, false);
+        EXPECT_TRUE(create(format, name).done);
+        EXPECT_TRUE(create(format, name).done);
+        uint64_t bytes = 0;
+        for (const fs::directory_entry& file : fs::directory_iterator(path("in"))) {
+            if (!file.path().filename().string().starts_with("made")) continue;
+            bytes += file.file_size();
+            fs::remove(file.path());
+        }
+        EXPECT_GT(bytes, 200'000u) << name;
+        EXPECT_LT(bytes, 300'000u) << name;
+    }
+    DeleteProfileValue("Cab32", "VolumeSize");
+}
+
+// Each format, and each of the two writers of ZIP archives, has settings of its own for folders and links.
+TEST_F(Creations, FoldersAndLinksFollowTheSettingsOfTheirWriter) {
+    fs::create_directory(path("in/empty"));
+    fs::create_symlink("note.txt", path("in/link"));
+    const struct {
+        CompressFormat format;
+        bool bySevenZip;
+        const char *section, *name;
+        int value;
+        bool hasFolder, hasLink;
+    } cases[] = {
+        {CompressFormat::Zip, false, "Zip32", "DirHeader", 0, false, false},
+        {CompressFormat::Zip, false, "Zip32", "Symlnk", 1, true, true},
+        {CompressFormat::Zip, true, "Zip32", "DirHeader", 0, true, false},
+        {CompressFormat::Zip, true, "Zip32", "Symlnk", 1, true, false},
+        {CompressFormat::Zip, true, "7-Zip", "DirHeader", 0, false, false},
+        {CompressFormat::SevenZip, false, "7-Zip", "DirHeader", 0, false, true},
+        {CompressFormat::Tar, false, "Tar32", "SymLnk", 0, true, false},
+        {CompressFormat::Lzh, false, "Option", "DirHeader", 0, false, false},
+    };
+    plan.existing = CompressPlan::Replace;
+    for (const auto& one : cases) {
+        WriteProfileInt(one.section, one.name, one.value);
+        plan.choices.zipBySevenZip = one.bySevenZip;
+        EXPECT_TRUE(create(one.format, "made").done);
+        DeleteProfileValue(one.section, one.name);
+        std::error_code trouble;
+        ArcFile made = GetArc().GetArcType(path("made"), trouble);
+        ArcOperation listing;
+        std::shared_ptr<ArcEntryMap> entries;
+        ASSERT_EQ(GetArc().ReadArchiveList(made, listing, entries), ArcDone);
+        const uint32_t link = entries->find("in/link");
+        ASSERT_NE(link, ArcEntryMap::None);
+        const std::string what = std::string(one.section) + " " + one.name + (one.bySevenZip ? " by 7-Zip" : "");
+        EXPECT_EQ(entries->find("in/empty") != ArcEntryMap::None, one.hasFolder) << what;
+        EXPECT_EQ((*entries)[link].size != noteSize, one.hasLink) << what;
+    }
 }

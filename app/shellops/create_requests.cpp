@@ -56,7 +56,7 @@ bool isOneFile(const std::vector<std::string>& items) {
 
 bool isThereOrTold(const std::string& item) {
     if (IsThere(item)) return true;
-    FailRequest(item, SystemErrorText(std::make_error_code(std::errc::no_such_file_or_directory)));
+    RefuseRequest(item, SystemErrorText(std::make_error_code(std::errc::no_such_file_or_directory)));
     return false;
 }
 
@@ -69,7 +69,7 @@ int store(const ArcFile& archive, const std::vector<std::string>& items, const W
     if (wishes.encrypt) operation.choices.encrypt = true;
     if (!std::ranges::all_of(items, isThereOrTold)) return exitFailed;
     if (wishes.encrypt && !canEncrypt(archive.type))
-        return FailRequest(archive.path, "この形式の書庫は暗号化できません。");
+        return RefuseRequest(archive.path, "この形式の書庫は暗号化できません。");
     if (!isNew && !GetArc().MayChange(archive, operation)) return FailRequest(archive.path, "変更できません。");
     const StoredFiles stored = StoreFiles(archive, items, {}, operation);
     const ArcResult& result = stored.result;
@@ -92,7 +92,7 @@ int store(const ArcFile& archive, const std::vector<std::string>& items, const W
 }
 
 int refuseFormat() {
-    FailRequest("/A", "この形式の書庫は作成できません。");
+    RefuseRequest("/A", "この形式の書庫は作成できません。");
     return exitWrongCall;
 }
 
@@ -108,7 +108,7 @@ int StoreFromShell(const std::vector<std::string>& arguments) {
     if (IsThere(archive.path)) {
         std::error_code trouble;
         archive = GetArc().GetArcType(archive.path, trouble);
-        if (trouble) return FailRequest(archive.path, SystemErrorText(trouble));
+        if (trouble) return RefuseRequest(archive.path, SystemErrorText(trouble));
     } else if (wishes->format) {
         archive.type = archiveType(*wishes->format);
         archive.tarKind = tarKind(*wishes->format, isOneFile(items));
@@ -119,7 +119,7 @@ int StoreFromShell(const std::vector<std::string>& arguments) {
         archive.tarKind = named.tarKind;
     }
     if (archive.type == ArchiveTypeCode::Unknown) {
-        return FailRequest(
+        return RefuseRequest(
             archive.path,
             "この名前からは、作成できる書庫の形式が分かりません。.zip や .7z などの拡張子を付けてください。");
     }
@@ -134,7 +134,7 @@ int StoreEachFromShell(const std::vector<std::string>& arguments) {
     if (wishes->places.size() < 2) return FailRequest("-c-", "フォルダと項目を指定してください。"), exitWrongCall;
     const std::string folder = FullPath(wishes->places.front());
     std::error_code trouble;
-    if (!MakeFolderTree(folder, trouble)) return FailRequest(folder, SystemErrorText(trouble));
+    if (!MakeFolderTree(folder, trouble)) return RefuseRequest(folder, SystemErrorText(trouble));
 
     int exitCode = exitDone;
     for (const std::string& given : std::span(wishes->places).subspan(1)) {

@@ -130,10 +130,12 @@ private:
 
     bool begin() {
         constexpr uint8_t hasName = 8, madeOnUnix = 3;
+        const uint8_t effort = zopfli || level == 9 ? 2 : level == 1 ? 4 : 0;  // smallest, fastest, between
         const int64_t seconds = writeTime == NoTime ? 0 : writeTime / 1'000'000'000;
         ByteWriter header;
         header.u8(0x1F).u8(0x8B).u8(8).u8(name.empty() ? 0 : hasName);
-        header.u32(seconds > 0 && seconds <= UINT32_MAX ? static_cast<uint32_t>(seconds) : 0).u8(2).u8(madeOnUnix);
+        header.u32(seconds > 0 && seconds <= UINT32_MAX ? static_cast<uint32_t>(seconds) : 0);
+        header.u8(effort).u8(madeOnUnix);
         if (!name.empty()) header.text(name).u8(0);
         begun = true;
         return packed.write(header.bytes);

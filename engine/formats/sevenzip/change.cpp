@@ -79,7 +79,8 @@ int create(EngineRun& run) {
     const auto settings = writer.as<Settings>();
     if (!writer || !settings) return refuse(GetText(Str::FormatNotSupported));
 
-    const ChangePlan plan = planAdding(run, {}, LinksAs::Links);
+    const bool keepsLinks = !isZip || run.has("-ol");
+    const ChangePlan plan = planAdding(run, {}, keepsLinks ? LinksAs::Links : LinksAs::ContentsOrLinks);
     if (run.cancelled()) return ArcCancelled;
     if (plan.items.empty()) return refuse(GetText(Str::NothingToCompress));
     std::optional<std::string> password = run.command.password;
