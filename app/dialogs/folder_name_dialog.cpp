@@ -5,6 +5,7 @@
 
 #include "common/files/disk_names.h"
 #include "common/look/controls.h"
+#include "common/look/look.h"
 #include "common/look/message_box.h"
 #include "common/text/names.h"
 
@@ -25,7 +26,7 @@ public:
         m_name->setText(ToQString(rename ? folder.substr(folder.rfind('/') + 1)
                                          : MakeUniqueName(folder, GetText(Str::NewFolderName))));
         m_name->selectAll();
-        m_name->setMinimumWidth(36 * fontMetrics().averageCharWidth());
+        m_name->setMinimumWidth(36 * LetterWidth(fontMetrics()));
         const QString task = rename ? Label("新しい名前を指定してください。", "Give the new name.")
                                     : Label("の下にフォルダを作成します。", "The folder is made in there.");
         auto* text = new QVBoxLayout;

@@ -8,6 +8,7 @@
 #include <QUrl>
 
 #include "common/look/controls.h"
+#include "common/look/look.h"
 #include "common/look/message_box.h"
 
 namespace {
@@ -88,8 +89,7 @@ std::optional<LogView::PlacedLink> LogView::linkIn(const QTextCursor& line, std:
 
 std::optional<LogView::PlacedLink> LogView::linkAt(const QPoint& place) const {
     const QTextCursor cursor = cursorForPosition(place);
-    if (place.x() > cursorRect(cursor).right() + fontMetrics().averageCharWidth())
-        return std::nullopt;  // beside the line
+    if (place.x() > cursorRect(cursor).right() + LetterWidth(fontMetrics())) return std::nullopt;  // beside the line
     return linkIn(cursor, cursor.positionInBlock());
 }
 

@@ -96,7 +96,7 @@ public:
         column->addWidget(m_view, 1);
         column->addWidget(makeFindBar());
         column->addLayout(footer());
-        resize(fontMetrics().averageCharWidth() * 110, fontMetrics().height() * 34);
+        resize(LetterWidth(fontMetrics()) * 110, fontMetrics().height() * 34);
         bindKeys();
         KeepDialogPlace(this, "LogDlgSize");
         m_view->setFocus();

@@ -9,6 +9,7 @@
 #include "common/archives/probe.h"
 #include "common/files/disk_names.h"
 #include "common/look/controls.h"
+#include "common/look/look.h"
 #include "common/look/text.h"
 
 namespace {
@@ -44,7 +45,7 @@ public:
         makeFolder->setChecked(plan.folderPerArchive);
         openFolder->setChecked(plan.opensFolder);
         auto* folder = Numbered(new PathField, 1006);
-        folder->setMinimumWidth(44 * fontMetrics().averageCharWidth());
+        folder->setMinimumWidth(44 * LetterWidth(fontMetrics()));
         const auto show = [=, path = archive.path, place = plan.folder](bool own) {
             folder->ShowPathShortened(own ? MakeArchiveFolderPath(path, place) : place);
         };

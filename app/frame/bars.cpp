@@ -15,6 +15,7 @@
 #include "app/views/folder_tree.h"
 #include "common/files/folders.h"
 #include "common/instances/instances.h"
+#include "common/look/look.h"
 #include "common/look/text.h"
 #include "common/settings/profile.h"
 
@@ -47,7 +48,7 @@ void CMainFrame::restoreBars() {
     setTabMode(wantsTabs());
 
     const int treeWidth = HasProfileValue("WindowSize", "SplitterX") ? std::max(placeValue("SplitterX"), 2)
-                                                                     : fontMetrics().averageCharWidth() * 34;
+                                                                     : LetterWidth(fontMetrics()) * 34;
     m_panes->setSizes({treeWidth, 10 * treeWidth});
 }
 
@@ -96,7 +97,7 @@ void CMainFrame::place(const std::optional<QRect>& wish, const std::optional<QRe
         wanted = otherWindow->translated(beside, beside);
         if (wanted.right() > screen.right() || wanted.bottom() > screen.bottom()) wanted.moveTopLeft(screen.topLeft());
     } else if (!HasProfileValue("WindowSize", "Right")) {
-        const QSize usual(fontMetrics().averageCharWidth() * 222, fontMetrics().height() * 42);
+        const QSize usual(LetterWidth(fontMetrics()) * 222, fontMetrics().height() * 42);
         wanted = QRect(QPoint(), usual.boundedTo(screen.size() * 0.9));
         wanted.moveCenter(screen.center());
     }

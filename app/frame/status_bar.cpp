@@ -5,6 +5,7 @@
 #include "app/archiver/operation.h"
 #include "app/document/tab.h"
 #include "app/views/entry_texts.h"
+#include "common/look/look.h"
 #include "common/look/text.h"
 #include "common/text/sizes.h"
 
@@ -40,7 +41,7 @@ ArchiveStatusBar::ArchiveStatusBar(QWidget* parent)
     m_text->setContentsMargins(6, 0, 0, 0);
     m_text->setTextFormat(Qt::PlainText);  // whatever marks a name holds
     m_counts->setContentsMargins(0, 0, 6, 0);
-    m_progress->setFixedWidth(fontMetrics().averageCharWidth() * 32);
+    m_progress->setFixedWidth(LetterWidth(fontMetrics()) * 32);
     m_progress->hide();
     addWidget(m_text, 1);
     addPermanentWidget(m_counts);

@@ -96,7 +96,7 @@ QString CMyTabCtrl::textOf(int tab) const {
 int CMyTabCtrl::widthOf(int tab) const {
     if (m_width != 0) return m_width;
     const QFontMetrics letters(bold(font()));
-    const int text = std::min(letters.horizontalAdvance(textOf(tab)) + 2, 60 * letters.averageCharWidth());
+    const int text = std::min(letters.horizontalAdvance(textOf(tab)) + 2, 60 * LetterWidth(letters));
     return 2 * margin + (m_icon.isNull() ? 0 : iconEdge + gap) + text + (m_closeMode < 0 ? 0 : crossEdge);
 }
 

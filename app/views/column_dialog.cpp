@@ -6,6 +6,7 @@
 #include <algorithm>
 
 #include "common/look/controls.h"
+#include "common/look/look.h"
 
 namespace {
 
@@ -80,7 +81,7 @@ private:
         auto* inside = new QHBoxLayout(group);
         auto* buttons = new QVBoxLayout;
         Numbered(list, number)->setAccessibleName(title);
-        list->setMinimumSize(24 * fontMetrics().averageCharWidth(), (columnCount + 1) * (fontMetrics().height() + 8));
+        list->setMinimumSize(24 * LetterWidth(fontMetrics()), (columnCount + 1) * (fontMetrics().height() + 8));
         inside->addWidget(list, 1);
         inside->addLayout(buttons);
         to->addWidget(group, 1);

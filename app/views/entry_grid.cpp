@@ -10,6 +10,7 @@
 
 #include "app/views/item_box.h"
 #include "app/views/thumbnails.h"
+#include "common/look/look.h"
 #include "common/settings/profile.h"
 
 namespace {
@@ -26,7 +27,7 @@ int lineHeight(const QFontMetrics& font) {
 
 QSize GridPainter::sizeHint(const QStyleOptionViewItem& option, const QModelIndex&) const {
     const QFontMetrics& font = option.fontMetrics;
-    const int letter = font.averageCharWidth(), line = lineHeight(font);
+    const int letter = LetterWidth(font), line = lineHeight(font);
     if (m_look.form == GridLook::IconAbove) {
         return {std::max(m_look.icon + 3 * margin, 16 * letter), m_look.icon + linesOfName * line + 3 * margin};
     }

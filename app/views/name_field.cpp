@@ -6,6 +6,8 @@
 #include <QScrollBar>
 #include <algorithm>
 
+#include "common/look/look.h"
+
 NameField::NameField(QAbstractItemView& view, std::function<QRect()> place, const QString& name, Selected selected)
     : QLineEdit(name, view.viewport()), m_view(view), m_place(std::move(place)) {
     setObjectName("name");
@@ -32,7 +34,7 @@ void NameField::follow() {
     const QRect name = m_place();
     if (name.isEmpty()) return end(false);
     const int room = m_view.viewport()->width() - name.left() - 2;
-    const int wanted = fontMetrics().horizontalAdvance(text()) + 3 * fontMetrics().averageCharWidth() + 8;
+    const int wanted = fontMetrics().horizontalAdvance(text()) + 3 * LetterWidth(fontMetrics()) + 8;
     const int height = std::max(name.height(), fontMetrics().height() + 6);
     setGeometry(name.left(), name.center().y() - height / 2 + 1, std::min(room, std::max(name.width(), wanted)),
                 height);

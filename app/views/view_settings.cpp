@@ -6,6 +6,7 @@
 
 #include "app/views/column_dialog.h"
 #include "app/views/entry_view.h"
+#include "common/look/look.h"
 #include "common/look/text.h"
 #include "common/settings/profile.h"
 
@@ -69,8 +70,7 @@ void CKAVOROView::readViewMode() {
     if (m_thumbnails) m_mode = ViewMode::LargeIcons;
     const auto* sort = std::ranges::find(sortNumbers, GetProfileInt("Option", "SortType"));
     const int64_t direction = GetProfileInt("Option", "SortFlag");
-    const bool isSorted =
-        !GetProfileInt("Option", "NotSortList") && sort != std::end(sortNumbers) && direction >= 0;
+    const bool isSorted = !GetProfileInt("Option", "NotSortList") && sort != std::end(sortNumbers) && direction >= 0;
     sortBy(isSorted ? static_cast<int>(sort - sortNumbers) : -1,
            direction == 0 ? Qt::DescendingOrder : Qt::AscendingOrder);
     replaceOldFontSize();
@@ -258,10 +258,10 @@ void CKAVOROView::showColumnSettings() {
 // The stored width, but never less than the column's title and a usual value need.
 int CKAVOROView::defaultWidth(Column column) const {
     static constexpr const char* samples[columnCount] = {
-        "",        "999,999 KB", "MMMMMMMMMMMMMM", "2026/12/28 23:59:59", "99,999 KB", "100.0%",
-        "Deflate", "-SHRG",      "DDDDDDDD",       "2026/12/28 23:59:59"};
+        "",      "999,999 KB", "MMMMMMMMMMMMMM",     "2026/12/28 23:59:59", "99,999 KB", "100.0%", "Deflate:Normal",
+        "-SHRG", "DDDDDDDD",   "2026/12/28 23:59:59"};
     const auto number = static_cast<int>(column);
-    const int value = fontMetrics().horizontalAdvance(samples[number]) + 2 * fontMetrics().averageCharWidth() + 12;
+    const int value = fontMetrics().horizontalAdvance(samples[number]) + 2 * LetterWidth(fontMetrics()) + 12;
     return std::max(
         {static_cast<int>(GetProfileInt("Column", widthName(number))), m_details->header().titleWidth(number), value});
 }

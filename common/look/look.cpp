@@ -267,4 +267,8 @@ void ApplyLook() {
     QIcon::setThemeName(dark ? "breeze-dark" : "breeze");
 }
 
+int LetterWidth(const QFontMetrics& font) {
+    return font.horizontalAdvance(QLatin1Char('x'));
+}
+
 #include "look.moc"

@@ -1,5 +1,6 @@
 #pragma once
 
+#include <QFontMetrics>
 #include <QString>
 #include <QWidget>
 
@@ -14,6 +15,9 @@ bool IsDarkMode();
 // Decides again and sets style, palette and icon theme for all windows. Called at start and after Apply in the options;
 // when the desktop reports a change it happens by itself.
 void ApplyLook();
+
+// What a letter of running text takes. QFontMetrics::averageCharWidth tells the full width of fonts with kanji.
+int LetterWidth(const QFontMetrics& font);
 
 class QHeaderView;
 // Size and place come back from Left, Top, Right, Bottom of that section when the window is first shown and are stored
