@@ -224,13 +224,19 @@ TEST_F(Changes, SourcesGoOnlyWhenTheirEntriesAreThere) {
         EXPECT_FALSE(user.said.empty());
     }
     {
-        // Stopped while it is stored.
-        ScriptedUser user;
-        const auto stop =
-            QObject::connect(&document, &CKAVORODoc::operationChanged, [&] { document.cancelOperation(); });
-        EXPECT_FALSE(take(tab, "", {large}, true));
-        QObject::disconnect(stop);
+        // Stopped while the engine waits for an answer about one of them: it cannot have stored the others by then.
+        const std::string other = write("readme", "another");
+        WriteProfileInt("Option", "Update", 2);
+        std::optional<ScriptedUser> user;
+        WhenDialogOpens([&](QWidget*) {
+            document.cancelOperation();
+            user.emplace(std::deque{ScriptedUser::Answer{Button::Yes}});
+        });
+        EXPECT_FALSE(take(tab, "", {large, other}, true));
+        WriteProfileInt("Option", "Update", 0);
+        EXPECT_EQ(user ? user->said.size() : 0u, 1u) << (user ? user->said.back().toStdString() : "no question");
         EXPECT_TRUE(IsThere(large));
+        EXPECT_TRUE(IsThere(other));
         EXPECT_EQ(listed(tab), before);
     }
 }

@@ -101,6 +101,7 @@ private:
         settings.threads = std::clamp(options.threads, 1u, mostThreads);
         settings.filters = filters;
         settings.check = LZMA_CHECK_CRC32;
+        settings.timeout = 200;  // milliseconds without output; then the sink may still say that it wants no more
         const uint64_t smallest = std::max<uint64_t>(lzma.dict_size, 1 << 20);
         const bool isOneBlock = options.expected >= 0 && static_cast<uint64_t>(options.expected) <= smallest;
         if (isOneBlock) return lzma_stream_encoder(&stream, filters, settings.check);

@@ -50,6 +50,8 @@ int runHandler(const ArcCommand& command, const ZelborHost* host, ArcResult& res
         try {
             code = work(*handler, run);
             if (code == ArcDone) code = run.outcome();
+            const bool onlyStopped = result.failures.empty() && run.outcome() == ArcCancelled;
+            if (code == ArcFailed && onlyStopped) code = ArcCancelled;
         } catch (const std::exception& trouble) {
             run.failed(command.archive, trouble.what());
         }

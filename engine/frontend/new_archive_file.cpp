@@ -102,7 +102,7 @@ bool NewArchiveFile::clearSignature() {
 }
 
 int NewArchiveFile::commit(FileTime newest) {
-    if (!copyAll() || run.cancelled()) return run.outcome();
+    if (!copyAll() || run.cancelledNow()) return run.outcome();
     const bool keepsOld = exists && GetProfileInt("Option", "PreserveModifiedDate") != 0;
     const FileTime time = run.has("-stl") ? newest : keepsOld ? run.file().stamp.writeTime : NoTime;
     const timespec times[2] = {ToTimespec(NoTime), ToTimespec(time)};
@@ -116,7 +116,7 @@ int NewArchiveFile::commit(FileTime newest) {
 }
 
 int NewArchiveFile::removeOld() {
-    if (run.cancelled()) return run.outcome();
+    if (run.cancelledNow()) return run.outcome();
     if (unlink(run.command.archive.c_str()) != 0)
         fail(lastError());
     else

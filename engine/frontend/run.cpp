@@ -66,6 +66,11 @@ void EngineRun::advance(uint64_t bytes) {
     if (host.position && isDue(nextPosition)) tellPosition();
 }
 
+bool EngineRun::cancelledNow() {
+    if (!cancelled()) tellPosition();
+    return cancelled();
+}
+
 void EngineRun::item(std::string_view path, uint32_t index) {
     if (host.name && isDue(nextName)) host.name(host.owner, std::string(path).c_str(), index);
 }

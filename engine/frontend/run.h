@@ -38,13 +38,14 @@ public:
 
     bool cancelled() const { return stop.load(std::memory_order_relaxed); }
     void cancel() { stop = true; }
+    bool cancelledNow();  // asks the host without delay: before what cannot be taken back
 
     void log(std::string_view line);                              // without line end
     void failed(std::string_view path, std::string_view reason);  // this item; the others go on
     void abort(std::string_view path, std::string_view reason);   // nothing more can work, as on a full disk; told once
     void count(bool folder, uint64_t bytes);
     void skipped();
-    void archiveGone();  // the last entry was deleted and the file with it
+    void archiveGone();                    // the last entry was deleted and the file with it
     void lacks(std::string_view library);  // an item needed it; by its logical name
 
     // Questions to the host, one at a time. Nobody listening gives the harmless answer.

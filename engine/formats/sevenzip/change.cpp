@@ -51,6 +51,7 @@ bool copyStub(const std::string& module, SafeFile& file, uint64_t& length, std::
 }
 
 int finish(EngineRun& run, SafeFile& file, const Archive* old, const ChangePlan& plan) {
+    if (run.cancelledNow()) return run.outcome();
     setArchiveTime(run, old, plan, file.descriptor());
     run.status(GetText(Str::WritingWorkFileBack), false);
     std::error_code reason;

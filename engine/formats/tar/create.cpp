@@ -14,11 +14,14 @@ namespace {
 
 constexpr size_t pieceSize = 1024 * 1024;
 
-// The new archive's bytes on their way to disk.
+// The new archive's bytes on their way to disk. An encoder may write long after it got its last byte, so the user's
+// wish to stop is asked for here, too.
 class ArchiveSink : public ByteSink {
 public:
     ArchiveSink(EngineRun& run, SafeFile& file) : run(run), file(file) {}
     bool write(std::string_view bytes) override {
+        run.advance(0);
+        if (run.cancelled()) return false;
         std::error_code reason;
         if (file.write(bytes, reason)) return true;
         run.abort(run.command.archive, SystemErrorText(reason));
@@ -52,7 +55,7 @@ public:
         run.log("Creating archive: " + run.command.archive + "\n");
         ArchiveSink sink(run, file);
         const bool written = isSingleStream(kind) ? packFile(sink) : packTree(sink, size);
-        if (!written || run.cancelled()) {
+        if (!written || run.cancelledNow()) {
             const int code = run.outcome();
             return code == ArcDone || code == ArcSomeFailed ? ArcFailed : code;
         }

@@ -30,6 +30,21 @@ private:
     FilePart part;
 };
 
+// Few packed bytes may give gigabytes, so the user's wish to stop is asked for at each piece of them.
+class StoppableSource : public ByteSource {
+public:
+    StoppableSource(EngineRun& run, std::unique_ptr<ByteSource> source) : run(run), source(std::move(source)) {}
+    ptrdiff_t read(char* buffer, size_t room) override {
+        run.advance(0);
+        return run.cancelled() ? -1 : source->read(buffer, room);
+    }
+    std::string trouble() const override { return source->trouble(); }
+
+private:
+    EngineRun& run;
+    std::unique_ptr<ByteSource> source;
+};
+
 TarArchiveKind kindOf(const EngineRun& run) {
     const ArcFile& file = run.file();
     const TarArchiveKind kind = file.type == ArchiveTypeCode::Tar ? file.tarKind : run.command.tarKind;
@@ -94,7 +109,8 @@ bool TarArchive::open(bool keep) {
     }
     isPacked = true;
     packed = std::make_unique<PackedBytes>(run, file, total);
-    auto source = MakeDecoder(*coding, *packed, WorkerCount(GetProfileInt("Tar32", "CpuThread")));
+    std::unique_ptr<ByteSource> source = std::make_unique<StoppableSource>(
+        run, MakeDecoder(*coding, *packed, WorkerCount(GetProfileInt("Tar32", "CpuThread"))));
     decoder = source.get();
     if (keep && !single) {
         auto copying = std::make_unique<CopyingSource>(std::move(source));

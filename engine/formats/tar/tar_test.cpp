@@ -245,6 +245,24 @@ TEST_F(Tar, DamageIsToldAndLeavesNoHalfFiles) {
     EXPECT_EQ(result.failures.at(0).reason, "CRC error!");
 }
 
+TEST_F(Tar, StoppedAtTheLastMomentMakesNoArchive) {
+    shell("seq 1 20000 >source/numbers");
+    for (const TarArchiveKind kind : {TarArchiveKind::Tar, TarArchiveKind::TarGz, TarArchiveKind::TarXz}) {
+        ArcCommand command{.type = ArchiveTypeCode::Tar, .tarKind = kind, .letter = 'a', .archive = folder / "a.tar"};
+        command.names = {{"numbers"}};
+        command.baseFolder = source;
+        uint64_t whole = 0;
+        ZelborHost host{.size = sizeof host, .owner = &whole};
+        host.started = [](void* owner, char, uint64_t bytes, uint32_t) {
+            *static_cast<uint64_t*>(owner) = bytes;
+            return 0;
+        };
+        host.position = [](void* owner, uint64_t bytes) { return bytes == *static_cast<uint64_t*>(owner) ? -1 : 0; };
+        EXPECT_EQ(runCommand(command, &host, result), ArcCancelled);
+        EXPECT_EQ(std::distance(fs::directory_iterator(folder), {}), 1) << "only the source folder";
+    }
+}
+
 TEST_F(Tar, SinglePackedFiles) {
     makeSource();
     const std::string big = contentsOf(source / "big");
