@@ -28,7 +28,7 @@ constexpr auto viewModes = {Cmd::ViewLargeIcons, Cmd::ViewSmallIcons,     Cmd::V
                             Cmd::ViewDetails,    Cmd::ViewDetailsFullRow, Cmd::ViewTiles};
 
 QString menuText(std::string_view name) {
-    return ToQString(name).replace("&", "&&");
+    return WithoutTurns(ToQString(name)).replace("&", "&&");
 }
 
 std::string withSlash(std::string folder) {

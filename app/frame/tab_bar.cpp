@@ -3,6 +3,7 @@
 #include <QHelpEvent>
 #include <QMouseEvent>
 #include <QPainter>
+#include <QStyleOption>
 #include <QToolTip>
 #include <algorithm>
 
@@ -58,6 +59,7 @@ CMyTabCtrl::CMyTabCtrl(CKAVORODoc& document, QWidget* parent) : QWidget(parent),
 void CMyTabCtrl::takeSettings() {
     m_closeMode = setting("TabHideCloseBut");
     m_severalRows = setting("TabMulti") != 0;
+    m_asButtons = setting("TabStyle") != 0;
     m_width = setting("TabItemWidth");
     if (m_width != 0) m_width = std::clamp(m_width, narrowest, widest);
     m_icon = setting("TabIcon") ? ColourIcon("package-x-generic") : QIcon();
@@ -156,18 +158,31 @@ void CMyTabCtrl::paintEvent(QPaintEvent*) {
     for (int tab = 0; tab < static_cast<int>(m_places.size()); ++tab) paintTab(painter, tab);
 }
 
-void CMyTabCtrl::paintTab(QPainter& painter, int tab) const {
+void CMyTabCtrl::paintBehind(QPainter& painter, int tab) const {
     const QRect place = tabRect(tab);
     const bool isShown = tab == currentIndex(), isDark = IsDarkMode();
-    if (isShown) {
+    if (m_asButtons && !isDark) {
+        QStyleOption button;
+        button.initFrom(this);
+        button.rect = place.adjusted(2, 2, -3, -2);
+        button.state =
+            QStyle::State_Enabled | QStyle::State_AutoRaise | (isShown ? QStyle::State_On : QStyle::State_Raised);
+        if (isShown || tab == m_hovered) style()->drawPrimitive(QStyle::PE_PanelButtonTool, &button, &painter, this);
+    } else if (isShown) {
         painter.fillRect(place, isDark ? QColor(80, 80, 80) : palette().color(QPalette::Base));
         painter.fillRect(QRect(place.topLeft(), QSize(place.width(), 2)), palette().highlight());
-    } else {
-        if (tab == m_hovered) painter.fillRect(place, isDark ? QColor(56, 56, 56) : QColor(233, 246, 255));
-        painter.fillRect(QRect(place.right(), place.top() + 7, 1, place.height() - 14),
-                         isDark ? QColor(80, 80, 80) : palette().color(QPalette::Mid));
+        return;
+    } else if (tab == m_hovered) {
+        painter.fillRect(place, isDark ? QColor(56, 56, 56) : QColor(233, 246, 255));
     }
+    painter.fillRect(QRect(place.right(), place.top() + 7, 1, place.height() - 14),
+                     isDark ? QColor(80, 80, 80) : palette().color(QPalette::Mid));
+}
 
+void CMyTabCtrl::paintTab(QPainter& painter, int tab) const {
+    paintBehind(painter, tab);
+    const QRect place = tabRect(tab);
+    const bool isShown = tab == currentIndex();
     QRect room = place.adjusted(margin, 0, -margin, 0);
     if (!m_icon.isNull()) {
         m_icon.paint(&painter, QRect(room.left(), room.center().y() - iconEdge / 2 + 1, iconEdge, iconEdge));

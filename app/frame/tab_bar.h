@@ -51,6 +51,7 @@ private:
     std::vector<QRect> placesIn(int width) const;
     QRect crossOf(int tab) const;  // empty: it shows none now
     void paintTab(QPainter& painter, int tab) const;
+    void paintBehind(QPainter& painter, int tab) const;
 
     CKAVORODoc& m_document;
     std::vector<QRect> m_places;
@@ -58,6 +59,7 @@ private:
     int m_closeMode = 1;  // setting TabHideCloseBut: 0 every tab has a cross, 1 the one under the mouse, -1 none
     int m_width = 0;      // 0: as wide as the title
     bool m_severalRows = true;
+    bool m_asButtons = false;  // setting TabStyle
     int m_hovered = -1;
     int m_held = -1;       // the tab that the mouse moves
     int m_heldCross = -1;  // the one whose cross is pressed

@@ -280,6 +280,21 @@ TEST_F(Changes, EditedCopiesGoBackOrStay) {
         EXPECT_FALSE(document.closeTab(tab));
         tab.type = type;
     }
+    {
+        // Another name of a file whose contents belong to both.
+        ScriptedUser user;
+        const auto linked = std::make_shared<ArcEntryMap>();
+        ArcEntry facts{};
+        facts.kind = EntryHardLink;
+        linked->add("docs/a.txt", facts, "", "readme");
+        linked->finish();
+        const auto entries = std::exchange(tab.entries, linked);
+        WriteBackOpenedItems(document, tab);
+        EXPECT_TRUE(user.said.empty());
+        EXPECT_FALSE(document.closeTab(tab)) << "asks where else to save it";
+        EXPECT_EQ(user.said.size(), 1u);
+        tab.entries = entries;
+    }
     ScriptedUser user({ScriptedUser::Answer{Button::Yes}});
     const std::string archive = tab.path;
     EXPECT_TRUE(document.closeTab(tab)) << "offered again, and put back";

@@ -10,6 +10,7 @@
 #include <algorithm>
 
 #include "app/operations/foreign_times.h"
+#include "common/look/text.h"
 #include "engine/dialogs/progress.h"
 
 namespace {
@@ -98,7 +99,7 @@ DragRun::End DragRun::run(Qt::DropActions allowed) {
 QPixmap DragPicture(const QWidget& source, const QIcon& icon, const QString& text) {
     constexpr int edge = 22, margin = 6, widest = 260;
     const QFontMetrics font = source.fontMetrics();
-    const QString shown = font.elidedText(text, Qt::ElideMiddle, widest);
+    const QString shown = font.elidedText(WithoutTurns(text), Qt::ElideMiddle, widest);
     const QSize size(edge + 3 * margin + font.horizontalAdvance(shown), std::max(edge, font.height()) + 2 * margin);
     const double scale = source.devicePixelRatioF();
     QPixmap picture((QSizeF(size) * scale).toSize());

@@ -15,9 +15,15 @@ namespace fs = std::filesystem;
 
 namespace {
 
+// One name of a file that has several: the others would keep the old contents.
+bool isHardLink(const TabData& tab, const OpenedItem& item) {
+    const uint32_t entry = tab.entries ? tab.entries->find(item.entry) : ArcEntryMap::None;
+    return entry != ArcEntryMap::None && (*tab.entries)[entry].kind & EntryHardLink;
+}
+
 // An editor that saves by renaming leaves another file of the same name, and for a moment none.
-bool isOffered(const OpenedItem& item, WriteBackWhen when) {
-    if (!IsThere(item.file) || !item.isEdited()) return false;
+bool isOffered(const TabData& tab, const OpenedItem& item, WriteBackWhen when) {
+    if (!IsThere(item.file) || !item.isEdited() || isHardLink(tab, item)) return false;
     return when == WriteBackWhen::Closing || fileStamp(item.file) != item.offered;
 }
 
@@ -42,7 +48,7 @@ bool WriteBackOpenedItems(TabData& tab, WriteBackWhen when, ArcOperation& operat
     if (!takesBack(tab)) return true;
     if (when == WriteBackWhen::Closing && ReasonAgainstChange(tab)) return true;
     for (OpenedItem& item : tab.openedItems) {
-        if (!isOffered(item, when)) continue;
+        if (!isOffered(tab, item, when)) continue;
         const FileStamp now = fileStamp(item.file);
         const int answer =
             AppMessageBox(Tr(Str::OpenedFileChangedUpdateQuestion, item.entry), Box::YesNoCancel | Box::Question);
@@ -68,7 +74,7 @@ bool WriteBackOpenedItems(TabData& tab, WriteBackWhen when, ArcOperation& operat
 
 void WriteBackOpenedItems(CKAVORODoc& document, TabData& tab) {
     const auto& items = tab.openedItems;
-    const auto isWaiting = [](const OpenedItem& item) { return isOffered(item, WriteBackWhen::Returning); };
+    const auto isWaiting = [&](const OpenedItem& item) { return isOffered(tab, item, WriteBackWhen::Returning); };
     if (document.operation() || !takesBack(tab) || std::none_of(items.begin(), items.end(), isWaiting)) return;
     RunningOperation running(document, OperationKind::WriteBack);
     running.tab = &tab;

@@ -6,6 +6,7 @@
 #include <algorithm>
 
 #include "app/views/item_box.h"
+#include "app/views/row_look.h"
 
 namespace {
 
@@ -130,12 +131,15 @@ void EntryDetails::drawRow(QPainter* painter, const QStyleOptionViewItem& given,
     cell.state.setFlag(QStyle::State_MouseOver, hasMouse);
     cell.state.setFlag(QStyle::State_HasFocus, false);
     cell.showDecorationSelected = true;
+    ApplyRowLook(cell);
+    const QFont nameFont = cell.font;
     for (int place = 0; place < m_header->count(); ++place) {
         const int column = m_header->logicalIndex(place);
         if (m_header->isSectionHidden(column)) continue;
         cell.rect.setLeft(m_header->sectionViewportPosition(column));
         cell.rect.setWidth(m_header->sectionSize(column));
         if (!cell.rect.intersects(viewport()->rect())) continue;
+        cell.font = column == 0 ? nameFont : given.font;
         itemDelegate()->paint(painter, cell, index.siblingAtColumn(column));
     }
     if (!hasFocus() || index.row() != currentIndex().row()) return;

@@ -9,6 +9,7 @@
 #include <algorithm>
 
 #include "app/views/item_box.h"
+#include "app/views/row_look.h"
 #include "app/views/thumbnails.h"
 #include "common/look/look.h"
 #include "common/settings/profile.h"
@@ -148,7 +149,12 @@ void GridPainter::paintTile(QPainter* painter, const QRect& place, const QStyleO
     int y = place.center().y() - static_cast<int>(lines.size()) * height / 2 + 1;
     for (const QString& line : lines) {
         const bool isName = &line == &lines.front();
-        if (!isName) painter->setOpacity(0.75);
+        if (!isName) {
+            QFont plain = painter->font();
+            plain.setUnderline(false);
+            painter->setFont(plain);
+            painter->setOpacity(0.75);
+        }
         painter->drawText(
             QRect(place.left(), y, place.width(), height), Qt::AlignVCenter | Qt::TextSingleLine,
             option.fontMetrics.elidedText(line, isName ? Qt::ElideMiddle : Qt::ElideRight, place.width()));
@@ -213,6 +219,7 @@ void EntryGrid::paintEvent(QPaintEvent* event) {
         cell.state.setFlag(QStyle::State_Selected, m_selection.hasRow(index.row()));
         cell.state.setFlag(QStyle::State_MouseOver, cell.rect.contains(mouse));
         cell.state.setFlag(QStyle::State_HasFocus, hasFocus() && index.row() == currentIndex().row());
+        ApplyRowLook(cell);
         m_painter.paint(&painter, cell, index);
     });
     if (state() != DragSelectingState) return;

@@ -88,7 +88,7 @@ QString OneLine(QString text) {
     for (QChar& c : text) {
         if (c.unicode() < 0x20) c = QChar(char16_t(0x2400 + c.unicode()));
     }
-    return text;
+    return WithoutTurns(text);
 }
 
 QString PlainTip(const QString& text) {
@@ -96,5 +96,6 @@ QString PlainTip(const QString& text) {
     constexpr int widest = 100;  // characters; left to itself the tip would break a path of half that length
     const QStringList lines = text.split('\n');
     const bool fits = std::ranges::all_of(lines, [](const QString& line) { return line.size() <= widest; });
-    return QString("<p style='white-space:%1'>").arg(fits ? "pre" : "pre-wrap") + text.toHtmlEscaped() + "</p>";
+    return QString("<p style='white-space:%1'>").arg(fits ? "pre" : "pre-wrap") + WithoutTurns(text).toHtmlEscaped() +
+           "</p>";
 }

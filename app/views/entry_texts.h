@@ -13,7 +13,7 @@ QString EntryTip(const ArcEntryMap& entries, uint32_t entry);
 QString ArchiveTip(const ArcFile& archive, const ArcEntryMap& entries);
 QString ArchiveTotalsText(const ListTotals& totals);  // sizes and ratio of everything in the archive
 
-// Line ends and other control characters as their pictures, so that a name takes one line.
+// Line ends and other control characters as their pictures, so that a name takes one line and reads as it is.
 QString OneLine(QString text);
 // A tool tip shows exactly this, whatever marks a name holds.
 QString PlainTip(const QString& text);

@@ -3,6 +3,7 @@
 #include <QHeaderView>
 #include <QHelpEvent>
 #include <QKeyEvent>
+#include <QStyledItemDelegate>
 #include <QToolTip>
 #include <filesystem>
 #include <utility>
@@ -11,12 +12,29 @@
 #include "app/views/drop_area.h"
 #include "app/views/entry_texts.h"
 #include "app/views/name_field.h"
+#include "app/views/row_look.h"
 #include "common/look/controls.h"
 #include "common/look/text.h"
 #include "common/settings/profile.h"
 
+namespace {
+
+class FolderPainter : public QStyledItemDelegate {
+public:
+    using QStyledItemDelegate::QStyledItemDelegate;
+
+protected:
+    void initStyleOption(QStyleOptionViewItem* option, const QModelIndex& index) const override {
+        QStyledItemDelegate::initStyleOption(option, index);
+        ApplyRowLook(*option);
+    }
+};
+
+}  // namespace
+
 CKAVOROTree::CKAVOROTree(QWidget* parent) : QTreeView(parent) {
     setModel(&m_folders);
+    setItemDelegate(new FolderPainter(this));
     setAccessibleName(Label("フォルダツリー", "Folders"));
     setHeaderHidden(true);
     setUniformRowHeights(true);

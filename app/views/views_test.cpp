@@ -12,6 +12,7 @@
 #include "app/views/entry_list_model.h"
 #include "app/views/entry_view.h"
 #include "app/views/folder_tree.h"
+#include "app/views/row_look.h"
 #include "common/look/text.h"
 #include "common/settings/profile.h"
 #include "common/testing/window_tests.h"
@@ -259,4 +260,19 @@ TEST(FolderTree, ShowsFoldersAndFollowsTheList) {
     EXPECT_FALSE(tree.isExpanded(docs));
     tree.toggleBranch();
     EXPECT_TRUE(tree.isExpanded(docs));
+}
+
+TEST(RowLook, TheSettingsHideTheSelectionAndUnderlineWhatTheMouseIsOn) {
+    const auto look = [](int showsAlways, int points, int underlines) {
+        WriteProfileInt("Option", "ShowSelAlways", showsAlways);
+        WriteProfileInt("Option", "PointClick", points);
+        WriteProfileInt("Option", "UnderLineHot", underlines);
+        QStyleOptionViewItem row;  // of a view without the focus
+        row.state = QStyle::State_Selected | QStyle::State_MouseOver;
+        ApplyRowLook(row);
+        return std::pair(row.state.testFlag(QStyle::State_Selected), row.font.underline());
+    };
+    EXPECT_EQ(look(1, 1, 1), std::pair(true, true));
+    EXPECT_EQ(look(0, 0, 1), std::pair(false, false));
+    for (const char* name : {"ShowSelAlways", "PointClick", "UnderLineHot"}) DeleteProfileValue("Option", name);
 }

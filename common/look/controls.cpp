@@ -7,6 +7,8 @@
 #include <cmath>
 #include <memory>
 
+#include "common/look/text.h"
+
 QLabel* IconLabel(const QString& name, int size) {
     auto* label = new QLabel;
     label->setPixmap(QIcon::fromTheme(name).pixmap(QSize(size, size), label->devicePixelRatio()));
@@ -28,7 +30,7 @@ TextPane::TextPane(const QString& text, int mostLines) : mostLines(mostLines) {
 }
 
 void TextPane::setMessage(const QString& text) {
-    setPlainText(text);
+    setPlainText(WithoutTurns(text));
     updateGeometry();
 }
 

@@ -48,3 +48,11 @@ std::string FromQString(const QString& text) {
     }
     return result;
 }
+
+QString WithoutTurns(QString text) {
+    for (QChar& c : text) {
+        const char16_t code = c.unicode();
+        if ((code >= 0x202A && code <= 0x202E) || (code >= 0x2066 && code <= 0x2069)) c = QChar::ReplacementCharacter;
+    }
+    return text;
+}

@@ -18,6 +18,10 @@ QString ToQString(const Path& path) {
 std::string FromQString(const QString& text);
 inline std::filesystem::path ToPath(const QString& text) { return FromQString(text); }
 
+// For texts that are only shown: marks that turn the order of letters round become a sign that is seen, because with
+// them "gpj.exe" reads as "exe.jpg".
+QString WithoutTurns(QString text);
+
 template <typename... Values>
 QString Tr(Str text, const Values&... values) {
     return ToQString(FormatText(text, values...));

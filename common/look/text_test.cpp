@@ -17,3 +17,9 @@ TEST(QStringBorder, KeepsEveryByte) {
 TEST(QStringBorder, NeverMakesAZeroByteOfABrokenText) {
     EXPECT_EQ(FromQString(QString(QChar(0xDC00))).find('\0'), std::string::npos);
 }
+
+TEST(WithoutTurns, ADisguisedNameReadsAsItIs) {
+    EXPECT_EQ(WithoutTurns(ToQString("a\u202Egpj.exe")), ToQString("a\uFFFDgpj.exe"));
+    EXPECT_EQ(WithoutTurns(ToQString("\u2067gpj\u2069.exe")), ToQString("\uFFFDgpj\uFFFD.exe"));
+    EXPECT_EQ(WithoutTurns(ToQString("日本語\n\u05D0\u200F")), ToQString("日本語\n\u05D0\u200F"));
+}

@@ -118,7 +118,7 @@ void ProgressDialog::setPosition(uint64_t bytes) {
 void ProgressDialog::setItem(const std::string& path) {
     if (cancelWanted || path.ends_with('/') || (itemShown.isValid() && itemShown.elapsed() < itemInterval)) return;
     itemShown.start();
-    itemPath = ToQString(path);
+    itemPath = WithoutTurns(ToQString(path));
     showItem();
 }
 
