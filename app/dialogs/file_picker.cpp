@@ -34,8 +34,7 @@ protected:
                                ? QString()
                                : ToQString(FormatSizeText(static_cast<uint64_t>(files->size(index)), SizeForm::Column));
         if (index.column() == 2)
-            option->text =
-                isFolder ? "フォルダ" : FileTypeText(FromQString(index.siblingAtColumn(0).data().toString()));
+            option->text = isFolder ? "フォルダ" : FileTypeText(FromQString(files->fileName(index.siblingAtColumn(0))));
         if (index.column() == 3) option->text = TimeText(FromUnixTime(files->lastModified(index).toSecsSinceEpoch()));
     }
 };
@@ -87,7 +86,7 @@ private:
         const QFontMetrics letters = list->fontMetrics();
         int others = 0;
         for (const auto& [column, widest] :
-             {std::pair(1, "9,999,999 KB"), {2, "AutoCAD 図面ファイル"}, {3, "2000/12/30 20:00:00"}}) {
+             {std::pair(1, "9,999,999 KB"), {2, "平文テキストドキュメント"}, {3, "2000/12/30 20:00:00"}}) {
             const int width = letters.horizontalAdvance(widest) + letters.lineSpacing();
             list->setItemDelegateForColumn(column, new FactsDelegate(list));
             list->header()->resizeSection(column, width);

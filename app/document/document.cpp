@@ -54,10 +54,9 @@ std::string CKAVORODoc::freeTitle() const {
 }
 
 TabData& CKAVORODoc::addTab() {
-    const auto behind = m_tabs.begin() + static_cast<std::ptrdiff_t>(placeOf(*m_current)) + 1;
     auto tab = std::make_unique<TabData>();
     tab->title = freeTitle();
-    TabData& added = **m_tabs.insert(behind, std::move(tab));
+    TabData& added = *m_tabs.emplace_back(std::move(tab));
     emit tabsChanged();
     return added;
 }

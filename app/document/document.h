@@ -22,7 +22,7 @@ public:
     TabData* findTab(const std::string& path) const;  // null: no tab shows that archive
     size_t placeOf(const TabData& tab) const;
     bool isFull() const;                         // as many tabs as the setting MaxTab allows
-    TabData& addTab();                           // an empty one behind the current one, not shown yet
+    TabData& addTab();                           // an empty one after all others, not shown yet
     void selectTab(TabData& tab);
     void moveTab(size_t from, size_t to);
     // Asks about what would be lost and lets the archive go. False when the user wants to keep it, or with a message

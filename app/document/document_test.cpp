@@ -78,16 +78,16 @@ TEST(Document, TabsAreNumberedMovedAndClosed) {
     CKAVORODoc document;
     TabData& first = document.current();
     TabData& second = document.addTab();
-    TabData& third = document.addTab();  // behind the current one
+    TabData& third = document.addTab();
     EXPECT_EQ(first.title, "無題");
     EXPECT_EQ(second.title, "無題 (1)");
     EXPECT_EQ(third.title, "無題 (2)");
-    EXPECT_EQ(document.placeOf(third), 1u);
+    EXPECT_EQ(document.placeOf(third), 2u) << "several archives stand in the order in which they were opened";
     document.moveTab(0, 2);
     EXPECT_EQ(document.placeOf(first), 2u);
-    document.selectTab(second);
-    EXPECT_TRUE(document.closeTab(second));
-    EXPECT_EQ(&document.current(), &third) << "the one to the left follows";
+    document.selectTab(third);
+    EXPECT_TRUE(document.closeTab(third));
+    EXPECT_EQ(&document.current(), &second) << "the one to the left follows";
     EXPECT_TRUE(document.closeOtherTabs(&first));
     ASSERT_EQ(document.tabs().size(), 1u);
     EXPECT_EQ(&document.current(), &first);

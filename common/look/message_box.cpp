@@ -150,8 +150,12 @@ private:
     }
 
     void keyPressEvent(QKeyEvent* event) override {
-        if (event->key() != Qt::Key_Escape) return QDialog::keyPressEvent(event);
-        done(escape);
+        if (event->key() == Qt::Key_Escape) return done(escape);
+        // A button's underlined letter is enough, without Alt.
+        const QKeySequence letter(QKeyCombination(Qt::AltModifier, static_cast<Qt::Key>(event->key())));
+        const auto meant = std::ranges::find(answers, letter, &QPushButton::shortcut);
+        if (event->modifiers() == Qt::NoModifier && meant != answers.end()) return (*meant)->click();
+        QDialog::keyPressEvent(event);
     }
 
     QString caption;

@@ -34,6 +34,14 @@ TEST(MessageBox, EveryWayOutHasItsNumber) {
     }
 }
 
+TEST(MessageBox, TheUnderlinedLetterAnswers) {
+    WhenDialogOpens([](QWidget* box) {
+        PressKey(box, Qt::Key_Q);
+        PressKey(box, Qt::Key_N);
+    });
+    EXPECT_EQ(AppMessageBox("?", Box::YesNoCancel), Button::No);
+}
+
 TEST(MessageBox, HelpLeavesTheBoxOpen) {
     QTextBrowser browser;
     QDesktopServices::setUrlHandler("file", &browser, "setSource");
