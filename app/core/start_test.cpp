@@ -61,6 +61,8 @@ TEST_F(ProgramStart, WorksWithoutADisplayAndTellsByItsExitCode) {
         {{"-t", "made.7z", "sample.zip"}, 0, "sample.zip"},
         {{"/t", "made.7z", "broken.zip"}, 1, "broken.zip"},
         {{"-t", "-a", "made.7z", "sample.zip"}, 0, "sample.zip"},
+        {{"-FF", "made.7z"}, 1, "CAB"},
+        {{"-FF", "broken.zip"}, 1, "broken.zip"},
         {{"/weh", "here", "sample.zip"}, 0, "here/sample"},
         {{"-weh", "here", "sample.zip"}, 1, "top.txt"},
         {{"-weh", "/n", "flat", "sample.zip"}, 0, ""},

@@ -113,6 +113,9 @@ int ExtractToFolderFromShell(const std::vector<std::string>& arguments) {
 int RepairArchiveFromShell(const std::vector<std::string>& arguments) {
     const std::optional<ArcFile> file = OpenRequestedArchive(arguments[0]);
     if (!file) return exitFailed;
+    if (file->type != ArchiveTypeCode::Cab && file->type != ArchiveTypeCode::CabSfx &&
+        file->type != ArchiveTypeCode::Rar)
+        return FailRequest(arguments[0], "修復できるのは CAB と RAR の書庫だけです。");
     ArcOperation operation;
     operation.kind = OperationKind::Repair;
     const ArcResult result = GetArc().RepairZip(*file, operation);

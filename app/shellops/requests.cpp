@@ -48,7 +48,7 @@ constexpr Request requests[] = {
     {"-clp", Answers::Terminal, 1, 1, ListArchiveFromShell, "書庫", "書庫の中の項目を一覧で表示します。"},
     {"-E", Answers::Either, 1, any, EncryptZipFromShell, "ZIP書庫 ...", "暗号化します。"},
     {"-ED", Answers::Either, 1, any, DecryptZipFromShell, "ZIP書庫 ...", "暗号化を解除します。"},
-    {"-FF", Answers::Terminal, 1, 1, RepairArchiveFromShell, "書庫", "壊れた書庫を修復します。"},
+    {"-FF", Answers::Terminal, 1, 1, RepairArchiveFromShell, "書庫", "壊れた CAB 書庫と RAR 書庫を修復します。"},
 };
 
 // Requests of the shell menus, preset jobs and tools that are recognised and refused.
