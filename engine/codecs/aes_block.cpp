@@ -2,7 +2,7 @@
 
 #include <openssl/crypto.h>
 
-#include "engine/codecs/bytes.h"
+#include "common/archives/bytes.h"
 #include "engine/codecs/zip_aes.h"
 
 namespace {

@@ -8,8 +8,8 @@
 #include <stdexcept>
 #include <vector>
 
+#include "common/archives/bytes.h"
 #include "engine/codecs/block_inflater.h"
-#include "engine/codecs/bytes.h"
 
 namespace {
 

@@ -3,8 +3,8 @@
 #include <algorithm>
 #include <mutex>
 
+#include "common/archives/bytes.h"
 #include "engine/codecs/block_packer.h"
-#include "engine/codecs/bytes.h"
 #include "engine/codecs/coder_parts.h"
 #include "engine/codecs/deflate.h"
 #include "engine/codecs/inflate.h"

@@ -6,7 +6,7 @@
 #include <stdexcept>
 #include <utility>
 
-#include "engine/codecs/bytes.h"
+#include "common/archives/bytes.h"
 #include "engine/codecs/coder_parts.h"
 
 namespace {

@@ -3,7 +3,7 @@
 #include <algorithm>
 #include <vector>
 
-#include "engine/codecs/bytes.h"
+#include "common/archives/bytes.h"
 #include "engine/zip/records.h"
 
 namespace {

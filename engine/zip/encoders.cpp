@@ -4,7 +4,7 @@
 #include <new>
 #include <stdexcept>
 
-#include "engine/codecs/bytes.h"
+#include "common/archives/bytes.h"
 #include "engine/zip/pack_entry.h"
 
 namespace {

@@ -2,7 +2,7 @@
 
 #include <algorithm>
 
-#include "engine/codecs/bytes.h"
+#include "common/archives/bytes.h"
 
 namespace {
 

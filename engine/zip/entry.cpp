@@ -5,10 +5,10 @@
 #include <algorithm>
 #include <cstdlib>
 
+#include "common/archives/bytes.h"
 #include "common/settings/profile.h"
 #include "common/text/coding.h"
 #include "common/text/names.h"
-#include "engine/codecs/bytes.h"
 #include "engine/codecs/inflate.h"
 
 namespace {

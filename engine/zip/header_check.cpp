@@ -5,7 +5,7 @@
 #include <iterator>
 #include <vector>
 
-#include "engine/codecs/bytes.h"
+#include "common/archives/bytes.h"
 #include "engine/codecs/parallel.h"
 
 namespace {

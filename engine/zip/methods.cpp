@@ -3,7 +3,7 @@
 #include <algorithm>
 #include <string>
 
-#include "engine/codecs/bytes.h"
+#include "common/archives/bytes.h"
 #include "engine/codecs/coders.h"
 #include "engine/codecs/inflate.h"
 #include "engine/codecs/parallel.h"

@@ -5,11 +5,11 @@
 #include <memory>
 #include <numeric>
 
+#include "common/archives/bytes.h"
 #include "common/archives/program_file.h"
 #include "common/files/folders.h"
 #include "common/text/coding.h"
 #include "common/text/texts.h"
-#include "engine/codecs/bytes.h"
 #include "engine/codecs/file_part.h"
 #include "engine/zip/zip_handler.h"
 

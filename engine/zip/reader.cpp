@@ -4,8 +4,8 @@
 #include <memory>
 #include <utility>
 
+#include "common/archives/bytes.h"
 #include "common/text/texts.h"
-#include "engine/codecs/bytes.h"
 #include "engine/codecs/write_behind.h"
 #include "engine/zip/methods.h"
 

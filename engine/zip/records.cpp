@@ -2,8 +2,8 @@
 
 #include <algorithm>
 
+#include "common/archives/bytes.h"
 #include "common/text/names.h"
-#include "engine/codecs/bytes.h"
 
 namespace {
 

@@ -1,6 +1,6 @@
 #include <algorithm>
 
-#include "engine/codecs/bytes.h"
+#include "common/archives/bytes.h"
 #include "engine/codecs/file_part.h"
 #include "engine/zip/directory.h"
 #include "engine/zip/records.h"

@@ -2,8 +2,8 @@
 
 #include <algorithm>
 
+#include "common/archives/bytes.h"
 #include "common/text/texts.h"
-#include "engine/codecs/bytes.h"
 #include "engine/zip/header_check.h"
 
 namespace {

@@ -6,7 +6,7 @@
 #include <string>
 #include <vector>
 
-#include "engine/codecs/bytes.h"
+#include "common/archives/bytes.h"
 #include "engine/codecs/inflate.h"
 #include "engine/zip/entry.h"
 

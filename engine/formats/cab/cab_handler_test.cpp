@@ -1,6 +1,6 @@
 #include "engine/formats/cab/cab_handler.h"
 
-#include "engine/codecs/bytes.h"
+#include "common/archives/bytes.h"
 #include "engine/formats/cab/blocks.h"
 #include "engine/formats/cab/lzx_encoder.h"
 #include "engine/formats/cab/tables.h"

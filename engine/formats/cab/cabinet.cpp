@@ -8,9 +8,9 @@
 #include <filesystem>
 #include <optional>
 
+#include "common/archives/bytes.h"
 #include "common/text/coding.h"
 #include "common/text/names.h"
-#include "engine/codecs/bytes.h"
 #include "engine/codecs/file_part.h"
 
 namespace fs = std::filesystem;

@@ -2,8 +2,8 @@
 
 #include <algorithm>
 
+#include "common/archives/bytes.h"
 #include "common/text/texts.h"
-#include "engine/codecs/bytes.h"
 #include "engine/codecs/file_part.h"
 #include "engine/formats/cab/blocks.h"
 #include "engine/formats/cab/pack_folders.h"

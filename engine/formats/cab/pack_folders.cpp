@@ -8,7 +8,7 @@
 #include <memory>
 #include <stdexcept>
 
-#include "engine/codecs/bytes.h"
+#include "common/archives/bytes.h"
 #include "engine/codecs/file_part.h"
 #include "engine/codecs/in_order.h"
 #include "engine/codecs/parallel.h"

@@ -1,6 +1,6 @@
 #include "engine/formats/cab/tables.h"
 
-#include "engine/codecs/bytes.h"
+#include "common/archives/bytes.h"
 
 namespace {
 

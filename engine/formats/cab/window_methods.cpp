@@ -6,7 +6,7 @@
 #include <cstring>
 #include <memory>
 
-#include "engine/codecs/bytes.h"
+#include "common/archives/bytes.h"
 
 namespace {
 

@@ -4,8 +4,8 @@
 
 #include <algorithm>
 
+#include "common/archives/bytes.h"
 #include "common/text/coding.h"
-#include "engine/codecs/bytes.h"
 #include "engine/formats/disc/rock_ridge.h"
 
 namespace {

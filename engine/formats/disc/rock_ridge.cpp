@@ -2,7 +2,7 @@
 
 #include <charconv>
 
-#include "engine/codecs/bytes.h"
+#include "common/archives/bytes.h"
 
 namespace {
 

@@ -5,8 +5,8 @@
 #include <optional>
 #include <vector>
 
+#include "common/archives/bytes.h"
 #include "common/text/coding.h"
-#include "engine/codecs/bytes.h"
 
 namespace {
 

@@ -6,8 +6,8 @@
 #include <algorithm>
 #include <cerrno>
 
+#include "common/archives/bytes.h"
 #include "common/text/texts.h"
-#include "engine/codecs/bytes.h"
 #include "engine/codecs/file_part.h"
 
 using namespace std::string_view_literals;

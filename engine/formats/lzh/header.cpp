@@ -5,12 +5,12 @@
 #include <algorithm>
 #include <array>
 
+#include "common/archives/bytes.h"
 #include "common/archives/crc16.h"
 #include "common/archives/entry.h"
 #include "common/settings/profile.h"
 #include "common/text/coding.h"
 #include "common/text/names.h"
-#include "engine/codecs/bytes.h"
 #include "engine/formats/lzh/extended.h"
 
 namespace {

@@ -3,9 +3,9 @@
 #include <gtest/gtest.h>
 #include <sys/stat.h>
 
+#include "common/archives/bytes.h"
 #include "common/archives/crc16.h"
 #include "common/archives/entry.h"
-#include "engine/codecs/bytes.h"
 
 namespace {
 

@@ -2,9 +2,9 @@
 
 #include <algorithm>
 
+#include "common/archives/bytes.h"
 #include "common/archives/crc16.h"
 #include "common/text/coding.h"
-#include "engine/codecs/bytes.h"
 #include "engine/formats/lzh/extended.h"
 #include "engine/formats/lzh/header.h"
 

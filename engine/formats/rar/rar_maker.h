@@ -2,7 +2,7 @@
 
 #include <string>
 
-#include "engine/codecs/bytes.h"
+#include "common/archives/bytes.h"
 #include "engine/codecs/inflate.h"
 
 // For tests: RAR archives whose items are stored, part by part.

@@ -6,10 +6,10 @@
 #include <filesystem>
 #include <utility>
 
+#include "common/archives/bytes.h"
 #include "common/settings/profile.h"
 #include "common/text/coding.h"
 #include "common/text/texts.h"
-#include "engine/codecs/bytes.h"
 
 namespace fs = std::filesystem;
 

@@ -6,10 +6,10 @@
 #include <algorithm>
 #include <optional>
 
+#include "common/archives/bytes.h"
 #include "common/text/coding.h"
 #include "common/text/names.h"
 #include "common/text/texts.h"
-#include "engine/codecs/bytes.h"
 #include "engine/codecs/file_part.h"
 #include "engine/formats/tar/tar_handler.h"
 #include "engine/frontend/extraction.h"
