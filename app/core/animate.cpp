@@ -29,10 +29,10 @@ struct CMyAnimate::State {
     QElapsedTimer running;
 };
 
-CMyAnimate::CMyAnimate(QWidget* owner, int kind) : m_state(std::make_unique<State>()) {
+CMyAnimate::CMyAnimate(QWidget* owner, int kind, ProgressKind texts) : m_state(std::make_unique<State>()) {
     if (!HasDisplay()) return;
     State& state = *m_state;
-    state.dialog = new ProgressDialog(owner, ProgressKind::Copy);
+    state.dialog = new ProgressDialog(owner, texts);
     const bool mayCancel = kind == 1 || kind == 2;
     if (!mayCancel) state.dialog->setStatus({}, false);
     state.running.start();

@@ -5,7 +5,7 @@
 #include <filesystem>
 
 #include "common/files/folders.h"
-#include "common/look/text.h"
+#include "common/look/message_box.h"
 #include "common/settings/history.h"
 
 namespace {
@@ -110,6 +110,16 @@ std::string BrowseForFolder(QWidget* owner, const QString& title, const std::str
     dialog.setOption(QFileDialog::ShowDirsOnly);
     const std::vector<std::string> chosen = run(dialog);
     return chosen.empty() ? std::string() : chosen.front();
+}
+
+bool OfferToMakeFolder(QWidget* owner, const std::string& folder, Str failure) {
+    std::error_code trouble;
+    if (std::filesystem::is_directory(folder, trouble)) return true;
+    const QString question = Tr(Str::FolderMissingCreateQuestion, folder);
+    if (AppMessageBox(question, Box::YesNo | Box::Question, owner) != Button::Yes) return false;
+    if (MakeFolderTree(folder, trouble)) return true;
+    ShowSystemErrorBox(trouble, Tr(failure), owner);
+    return false;
 }
 
 namespace {

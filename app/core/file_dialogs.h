@@ -7,6 +7,7 @@
 #include <vector>
 
 #include "common/archives/kinds.h"
+#include "common/text/texts.h"
 
 class QComboBox;
 
@@ -37,6 +38,9 @@ inline std::vector<std::string> ShowFileDialog(FileRequest&& request) {
 
 // Empty when cancelled.
 std::string BrowseForFolder(QWidget* owner, const QString& title, const std::string& start);
+
+// Asks whether a folder that the user typed is to be made. True when it is there; a failure is told with that text.
+bool OfferToMakeFolder(QWidget* owner, const std::string& folder, Str failure = Str::CannotCreateFolder);
 
 // Formats for saving an archive under another name. The first one is the archive's own (value KeepFormat: only copy);
 // the others carry type and, for TAR, kind: FormatValue.

@@ -75,6 +75,10 @@ TEST_F(ProgramStart, WorksWithoutADisplayAndTellsByItsExitCode) {
         {{"-a", "/ct", "in/top.txt"}, 1, "/ct"},  // the dialog
         {{"-c-", "/A:2", "each", "in/資料", "in/top.txt"}, 0, "top.zip"},
         {{"-c-", "/A:17", "each", "in/top.txt"}, 2, "/A:"},
+        {{"/div", "sample.zip"}, 1, "ディスプレイ"},
+        {{"-div", "in"}, 1, "フォルダを指定して"},
+        {{"-div", "nowhere.zip"}, 1, "nowhere.zip"},
+        {{"-div", "sample.zip", "broken.zip"}, 2, "複数"},
         {{"-c", "sample.zip"}, 2, "コマンドダイアログ"},
         {{"/sign", "sample.zip"}, 2, "-sign"},
         {{"--what"}, 2, "--what"},

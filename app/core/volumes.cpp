@@ -5,6 +5,8 @@
 #include <algorithm>
 #include <array>
 #include <cstdio>
+#include <filesystem>
+#include <fstream>
 #include <memory>
 #include <string_view>
 
@@ -47,6 +49,19 @@ std::vector<Volume> MountedVolumes() {
         volumes.push_back({root, isNetwork ? shareName(entry.mnt_fsname) : entry.mnt_fsname, isNetwork});
     }
     return volumes;
+}
+
+bool IsRemovable(const Volume& volume) {
+    std::error_code trouble;
+    const std::filesystem::path device = std::filesystem::canonical(volume.device, trouble);
+    if (trouble || volume.isNetwork) return false;
+    // A partition lies in the folder of its disk, which alone has the mark.
+    const std::filesystem::path place = "/sys/class/block" / device.filename();
+    return std::ifstream(place / "removable").get() == '1' || std::ifstream(place / "../removable").get() == '1';
+}
+
+bool IsOnRemovable(const std::string& path) {
+    return IsRemovable(VolumeOf(MountedVolumes(), path));
 }
 
 bool IsBelow(const std::string& path, const std::string& folder) {

@@ -17,5 +17,9 @@ std::vector<Volume> MountedVolumes();
 // The one on which the path lies.
 Volume VolumeOf(const std::vector<Volume>& volumes, const std::string& path);
 
+// A stick, a card or a disc: what can be changed for another one.
+bool IsRemovable(const Volume& volume);
+bool IsOnRemovable(const std::string& path);
+
 // Whether the path is the folder or lies below it.
 bool IsBelow(const std::string& path, const std::string& folder);

@@ -81,15 +81,7 @@ bool CMyCompressShExt::checkFolder() {
         AppMessageBox(Str::EnterNewArchiveFolder, Box::Warning, this);
         return stay();
     }
-    std::error_code trouble;
-    if (!fs::is_directory(folder, trouble)) {
-        const QString question = Tr(Str::FolderMissingCreateQuestion, folder);
-        if (AppMessageBox(question, Box::YesNo | Box::Question, this) != Button::Yes) return stay();
-        if (!MakeFolderTree(folder, trouble)) {
-            ShowSystemErrorBox(trouble, Tr(Str::CreatingFolderFailed), this);
-            return stay();
-        }
-    }
+    if (!OfferToMakeFolder(this, folder, Str::CreatingFolderFailed)) return stay();
     m_plan.folder = folder;
     return true;
 }
@@ -153,6 +145,7 @@ void CMyCompressShExt::fillPlan(CompressFormat format) {
     m_plan.oneEach = m_each->isChecked();
     m_plan.belowFolder = m_below->isEnabled() && m_below->isChecked();
     m_plan.test = m_test->isEnabled() && m_test->isChecked();
+    m_plan.split = m_split->isChecked();
     m_plan.open = m_open->isEnabled() && m_open->isChecked();
     m_plan.sourcesGo = !m_delete->isChecked()   ? CompressPlan::Keep
                        : m_forGood->isChecked() ? CompressPlan::Delete
@@ -222,6 +215,7 @@ void CMyCompressShExt::remember() {
     if (m_keepAfter->isChecked()) {
         if (!m_plan.oneEach) WriteProfileInt("Old", "AfterOpenArc", m_open->isChecked());
         WriteProfileInt("Old", "AfterDelete", m_delete->isChecked());
+        WriteProfileInt("Old", "AfterDivision", m_split->isChecked());
         WriteProfileInt("Old", "AfterCheck", m_test->isChecked());
         WriteProfileInt("Old", "MoveToRecycled", m_forGood->isChecked());
     }

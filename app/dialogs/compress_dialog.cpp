@@ -115,6 +115,7 @@ void CMyCompressShExt::makeBoxes() {
     m_delete = box(1086, "元ファイルをごみ箱へ(&D)", m_plan.sourcesGo != CompressPlan::Keep);
     m_forGood = box(1334, "ごみ箱に入れずに削除(&N)", m_plan.sourcesGo == CompressPlan::Delete);
     m_test = box(1087, "書庫の正当性の検査をする(&T)", m_plan.test);
+    m_split = box(1200, "書庫を分割保存(&V)", m_plan.split);
     m_keepAfter = box(1331, "[圧縮後の動作] 設定を保存(&R)", option("ShellExt", "SetDefault"));
     m_keepFormat = box(1332, "作成した書庫形式を保存(&A)", option("Option", "UseOldCompress"));
     m_each->setEnabled(m_plan.sources.size() > 1);
@@ -229,7 +230,8 @@ QWidget* CMyCompressShExt::makeGroups() {
     columns->setContentsMargins(0, 0, 0, 0);
     columns->setSpacing(12);
     columns->addWidget(left, 1);
-    columns->addWidget(group("圧縮後の動作", {m_open, m_test, m_delete, Indented(m_forGood), m_keepAfter}), 1);
+    columns->addWidget(group("圧縮後の動作", {m_open, m_test, m_delete, Indented(m_forGood), m_split, m_keepAfter}),
+                       1);
     const auto explain = [this](QCheckBox* box, Str text) {
         connect(box, &QCheckBox::clicked, this, [=, this] {
             if (!box->isTristate()) return;
@@ -246,6 +248,7 @@ void CMyCompressShExt::showRemembered() {
     if (!m_keepAfter->isChecked()) return;
     if (HasProfileValue("Old", "AfterOpenArc")) m_open->setChecked(option("Old", "AfterOpenArc"));
     m_delete->setChecked(option("Old", "AfterDelete"));
+    m_split->setChecked(option("Old", "AfterDivision"));
     m_test->setChecked(option("Old", "AfterCheck"));
     m_forGood->setChecked(m_delete->isChecked() && option("Old", "MoveToRecycled"));
 }

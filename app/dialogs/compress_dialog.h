@@ -69,7 +69,8 @@ private:
     QTabWidget* m_tabs;
     QToolButton *m_format, *m_showFormats, *m_nameMenu;
     QComboBox *m_folder, *m_name;
-    QCheckBox *m_sort, *m_below, *m_each, *m_open, *m_delete, *m_forGood, *m_test, *m_keepAfter, *m_keepFormat;
+    QCheckBox *m_sort, *m_below, *m_each, *m_open, *m_delete, *m_forGood, *m_test, *m_split, *m_keepAfter,
+        *m_keepFormat;
     struct FilterBox {
         QCheckBox* box;
         int set = 0;  // 1 to 3; 0: none is defined

@@ -77,12 +77,14 @@ TEST_F(CreationDialog, PagesDecideNameAndPlan) {
     EXPECT_EQ(name(), "report.tar.xz");
     Control<QSlider>(tabs->currentWidget(), 1096)->setValue(9);
     Press(dialog.get(), 1086);
+    Press(dialog.get(), 1200);
     EXPECT_TRUE(pressOk().empty());
     EXPECT_EQ(dialog->result(), QDialog::Accepted);
     EXPECT_EQ(dialog->plan().archive(), folder / "report.tar.xz");
     EXPECT_EQ(dialog->plan().choices.format, CompressFormat::TarXz);
     EXPECT_EQ(dialog->plan().choices.level, 9);
     EXPECT_EQ(dialog->plan().sourcesGo, CompressPlan::ToTrash);
+    EXPECT_TRUE(dialog->plan().split);
     EXPECT_EQ(GetProfileInt("Option", "SHCompressType"), static_cast<int>(CompressFormat::TarXz));
     EXPECT_EQ(ReadHistory("CompressDirHistory", "File%d").front(), "report.tar.xz");
 }

@@ -21,10 +21,11 @@ struct CompressPlan {
     bool oneEach = false;      // an archive for each source, each named after it: SourceArchiveName
     bool belowFolder = false;  // what lies in a folder that was given, without the folder itself
 
-    // Afterwards, in this order. Volumes are neither tested nor opened.
-    bool test = false, open = false;
+    // Afterwards, in this order. Volumes are not tested, split or opened.
+    bool test = false;
     enum Sources { Keep, ToTrash, Delete };
     Sources sourcesGo = Keep;  // only what VerifyStored found in the archive
+    bool split = false, open = false;
 
     std::string archive() const { return folder + (folder.ends_with('/') ? "" : "/") + name; }
     bool hasVolumes() const { return choices.format == CompressFormat::CabVolumes || choices.volumeKiB.value_or(0); }

@@ -115,10 +115,7 @@ bool CMeltDlg::makeDestination(const std::string& folder) {
     }
     if (fs::is_directory(folder, trouble)) return true;
     if (GetProfileInt("Option", "NotMakeDoubleDir")) return true;  // made by the extraction
-    if (GetProfileInt("Option", "AskMakeFolder")) {
-        const QString question = Tr(Str::FolderMissingCreateQuestion, folder);
-        if (AppMessageBox(question, Box::YesNo | Box::Question, this) != Button::Yes) return false;
-    }
+    if (GetProfileInt("Option", "AskMakeFolder")) return OfferToMakeFolder(this, folder);
     if (MakeFolderTree(folder, trouble)) return true;
     ShowSystemErrorBox(trouble, Tr(Str::CannotCreateFolder), this);
     return false;

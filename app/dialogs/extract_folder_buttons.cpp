@@ -6,6 +6,7 @@
 #include <filesystem>
 
 #include "app/core/desktop.h"
+#include "app/core/file_dialogs.h"
 #include "app/core/file_jobs.h"
 #include "app/dialogs/extract_dialog.h"
 #include "app/dialogs/extract_folder_tree.h"
@@ -33,9 +34,7 @@ void CMeltDlg::syncTree() {
     const std::string folder = typedFolder();
     std::error_code trouble;
     if (!fs::is_directory(folder, trouble)) {
-        const QString question = Tr(Str::FolderMissingCreateQuestion, folder);
-        if (AppMessageBox(question, Box::YesNo | Box::Question, this) != Button::Yes) return m_folder->setFocus();
-        if (!MakeFolderTree(folder, trouble)) return ShowSystemErrorBox(trouble, Tr(Str::CannotCreateFolder), this);
+        if (!OfferToMakeFolder(this, folder)) return m_folder->setFocus();
         m_tree->refresh();
     }
     goTo(folder);

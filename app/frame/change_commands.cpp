@@ -1,4 +1,4 @@
-// Commands that change archives: add, delete, rename, new items, encryption, time, another name.
+// Commands that change archives: add, delete, rename, new items, encryption, time, another name, pieces.
 
 #include <filesystem>
 
@@ -9,10 +9,12 @@
 #include "app/operations/delete_entries.h"
 #include "app/operations/move_entries.h"
 #include "app/operations/new_item.h"
+#include "app/operations/running.h"
 #include "app/operations/save_as.h"
 #include "app/operations/take_transfer.h"
 #include "app/operations/write_back.h"
 #include "app/operations/zip_encryption.h"
+#include "app/tools/split/split_dialog.h"
 #include "app/views/entry_names.h"
 #include "app/views/entry_view.h"
 #include "app/views/folder_tree.h"
@@ -26,6 +28,7 @@ void CMainFrame::bindChangeCommands() {
     m_commands.bind(Cmd::EncryptZip, [this] { EncryptZip(m_document, this); });
     m_commands.bind(Cmd::DecryptZip, [this] { DecryptZip(m_document, this); });
     m_commands.bind(Cmd::SetArchiveTime, [this] { SetArchiveTimeToNewest(m_document, this); });
+    m_commands.bind(Cmd::SplitFile, [this] { OnSplitFile(); });
     // Also for an archive that was empty: somebody may have filled it.
     m_commands.bind(
         Cmd::Refresh,
@@ -96,6 +99,15 @@ void CMainFrame::OnDelete() {
     while (next < count && rows.entry(next) == selected[static_cast<size_t>(next)]) ++next;
     const std::string name = next < rows.rowCount() ? entries.path(rows.entry(next)) : std::string();
     DeleteEntries(m_document, this, tab, SelectedNames(entries, selected), name);
+}
+
+// A new archive has no name yet that its pieces could bear.
+void CMainFrame::OnSplitFile() {
+    const auto isUnsaved = [this] { return m_document.current().isNew; };
+    if (isUnsaved()) SaveArchiveAs(m_document, this);
+    if (isUnsaved()) return;
+    const RunningOperation running(m_document, OperationKind::Other);
+    if (running) ShowSplitDialog(this, {.file = m_document.current().path});
 }
 
 void CMainFrame::beginRename() {

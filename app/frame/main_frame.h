@@ -118,6 +118,7 @@ private:
     void bindChangeCommands();
     void OnAdd();
     void OnDelete();
+    void OnSplitFile();
     void beginRename();
     bool rename(uint32_t entry, const QString& typed);
     bool renameArchive(const QString& typed);

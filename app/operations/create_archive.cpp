@@ -6,6 +6,7 @@
 #include "app/dialogs/archive_name.h"
 #include "app/operations/store_files.h"
 #include "app/operations/test_report.h"
+#include "app/tools/split/split_dialog.h"
 #include "common/archives/volumes.h"
 #include "common/files/folders.h"
 #include "common/files/nearby_folder.h"
@@ -122,8 +123,15 @@ private:
         const SourcesGo how = plan.sourcesGo == CompressPlan::Delete ? SourcesGo::Deleted : SourcesGo::ToTrash;
         const bool gone = plan.sourcesGo == CompressPlan::Keep ||
                           RemoveStoredSources(owner, archive, sources, stored, {}, how, running);
+        if (plan.split && !isSet && !running.cancel) split(archive.path);
         if (plan.open && !isSet) created.toOpen.push_back(archive.path);
         return gone;
+    }
+
+    // The archive is made, whatever the user does in that dialog.
+    void split(const std::string& archive) const {
+        const std::string folder = GetProfileString("Folders", "ExtractDir");
+        ShowSplitDialog(owner, {.file = archive, .folder = folder, .closeAfterSplit = true});
     }
 
     bool passesTest(const ArcFile& archive) {

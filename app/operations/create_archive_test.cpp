@@ -92,6 +92,24 @@ TEST_F(Creations, TestsAreToldInOneWindowForAllArchives) {
     EXPECT_EQ(user.said.size(), 1u);
 }
 
+TEST_F(Creations, TheNewArchiveIsOfferedForSplittingUnlessItHasVolumes) {
+    WriteProfileString("Folders", "ExtractDir", plan.folder);
+    WriteProfileString("Cab32", "VolumeSize", "150");
+    plan.split = true;
+    WhenDialogOpens([](QWidget* dialog) {
+        const ScriptedUser user;
+        Press(dialog, 1199);
+    });
+    EXPECT_TRUE(create(CompressFormat::Zip, "made.zip").done);
+    EXPECT_EQ(fs::file_size(path("made.001")) + fs::file_size(path("made.002")), fs::file_size(path("made.zip")));
+
+    const ScriptedUser user;
+    EXPECT_TRUE(create(CompressFormat::CabVolumes, "set.cab").done);
+    EXPECT_TRUE(user.said.empty());
+    DeleteProfileValue("Cab32", "VolumeSize");
+    DeleteProfileValue("Folders", "ExtractDir");
+}
+
 // The chosen folder is a source as a whole, also when only what lies in it is packed.
 TEST_F(Creations, AFolderGoesWithItsContents) {
     plan.belowFolder = true;

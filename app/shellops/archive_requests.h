@@ -15,6 +15,7 @@ int ListArchiveFromShell(const std::vector<std::string>& arguments);      // arc
 int RepairArchiveFromShell(const std::vector<std::string>& arguments);    // archive
 int EncryptZipFromShell(const std::vector<std::string>& arguments);       // archives
 int DecryptZipFromShell(const std::vector<std::string>& arguments);       // archives
+int SplitFromShell(const std::vector<std::string>& arguments);            // any file, or none: the dialog asks
 // Both begin with the wishes "/A:22" (format) and "/P" (password).
 int StoreFromShell(const std::vector<std::string>& arguments);      // archive, files and folders
 int StoreEachFromShell(const std::vector<std::string>& arguments);  // folder, files and folders: an archive for each

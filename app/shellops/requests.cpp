@@ -49,19 +49,27 @@ constexpr Request requests[] = {
     {"-E", Answers::Either, 1, any, EncryptZipFromShell, "ZIP書庫 ...", "暗号化します。"},
     {"-ED", Answers::Either, 1, any, DecryptZipFromShell, "ZIP書庫 ...", "暗号化を解除します。"},
     {"-FF", Answers::Terminal, 1, 1, RepairArchiveFromShell, "書庫", "壊れた CAB 書庫と RAR 書庫を修復します。"},
+    {"-div", Answers::Windows, 0, any, SplitFromShell, "[ファイル]",
+     "ダイアログでサイズを決めて、ファイルを分割します。"},
 };
 
 // Requests of the shell menus, preset jobs and tools that are recognised and refused.
 constexpr struct {
     std::string_view form, work;
 } unserved[] = {
-    {"-c", "コマンドダイアログ"}, {"-cfg", "オプションの設定"},
-    {"-crc", "ハッシュ値の一覧"}, {"-d", "UU・Base64・MIME のデコード"},
-    {"-div", "ファイルの分割"},   {"-exp", "MS-Expand ファイルの展開"},
-    {"-f", "書庫内検索"},         {"-m", "書庫への移動"},
-    {"-M", "Office 文書の圧縮"},  {"-r", "プリセット圧縮"},
-    {"-s", "セットアップの実行"}, {"-sign", "デジタル署名"},
-    {"-u", "FTP アップロード"},   {"-update", "更新の確認"},
+    {"-c", "コマンドダイアログ"},
+    {"-cfg", "オプションの設定"},
+    {"-crc", "ハッシュ値の一覧"},
+    {"-d", "UU・Base64・MIME のデコード"},
+    {"-exp", "MS-Expand ファイルの展開"},
+    {"-f", "書庫内検索"},
+    {"-m", "書庫への移動"},
+    {"-M", "Office 文書の圧縮"},
+    {"-r", "プリセット圧縮"},
+    {"-s", "セットアップの実行"},
+    {"-sign", "デジタル署名"},
+    {"-u", "FTP アップロード"},
+    {"-update", "更新の確認"},
     {"-v", "JIS テキストの変換"},
 };
 

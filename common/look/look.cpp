@@ -146,6 +146,14 @@ public:
         painter->fillRect(room.left() + menuMargin, room.center().y(), room.width() - 2 * menuMargin, 1, menuLine);
     }
 
+    void drawComplexControl(ComplexControl control, const QStyleOptionComplex* option, QPainter* painter,
+                            const QWidget* widget) const override {
+        const auto* spin = qstyleoption_cast<const QStyleOptionSpinBox*>(option);
+        if (!spin) return QProxyStyle::drawComplexControl(control, option, painter, widget);
+        const QStyleOptionSpinBox lighter = outlined(*spin);
+        QProxyStyle::drawComplexControl(control, &lighter, painter, widget);
+    }
+
     // Disabled texts would get a second, shifted line that blurs them.
     int styleHint(StyleHint hint, const QStyleOption* option, const QWidget* widget,
                   QStyleHintReturn* more) const override {
@@ -163,12 +171,18 @@ private:
     static constexpr int buttonRoom = 12, menuMargin = 6;
     static constexpr QColor menuLine{80, 80, 80};
 
+    // Fusion makes outlines by darkening the colour of the window.
+    template <typename Option>
+    static Option outlined(Option option) {
+        if (isDark(option.palette)) option.palette.setColor(QPalette::Window, QColor(130, 130, 130));
+        return option;
+    }
+
     template <typename Option>
     void draw(PrimitiveElement element, const QStyleOption* option, QPainter* painter, const QWidget* widget) const {
         const auto* known = qstyleoption_cast<const Option*>(option);
-        if (!known || !isDark(option->palette)) return QProxyStyle::drawPrimitive(element, option, painter, widget);
-        Option lighter = *known;
-        lighter.palette.setColor(QPalette::Window, QColor(130, 130, 130));
+        if (!known) return QProxyStyle::drawPrimitive(element, option, painter, widget);
+        const Option lighter = outlined(*known);
         QProxyStyle::drawPrimitive(element, &lighter, painter, widget);
     }
 };

@@ -37,6 +37,8 @@ KindTexts textsOf(ProgressKind kind) {
             return {title, Label("復号化...", "Decrypting...")};
         case ProgressKind::Offsets:
             return {copying, Label("オフセット調整...", "Adjusting offsets...")};
+        case ProgressKind::Split:
+            return {title, copying};
         case ProgressKind::PrepareTar:
             return {Label("tar ワークファイル準備中...", "Preparing the tar work file..."), preparing};
     }

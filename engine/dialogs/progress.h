@@ -21,6 +21,7 @@ enum class ProgressKind {
     Decrypt = 14,
     Offsets = 15,
     PrepareTar = 20,
+    Split = 1061,
     Test = 0xFFFF
 };
 

@@ -1,0 +1,28 @@
+#pragma once
+
+#include <cstdint>
+#include <string>
+
+#include "app/tools/split/split_plan.h"
+#include "common/files/times.h"
+
+// What puts the pieces of a split file together again. None of it needs Kavoro.
+
+// A shell script. It refuses to replace a file, and leaves none when a piece is missing or the digest is not met.
+std::string JoinScript(const SplitPlan& plan, const std::string& sha256);
+
+// "copy /B" commands for Windows.
+std::string JoinBatchFile(const SplitPlan& plan);
+
+// What a joining program finds behind its own end: name, pieces, size, attributes, times and the CRC, 0 for none.
+// Empty when the name has no room in it.
+constexpr size_t SplitJoinHeaderSize = 272;
+std::string SplitJoinHeader(const SplitPlan& plan, const struct stat& source, uint32_t crc);
+
+// The Windows program that joins pieces. It is no part of Kavoro, and used when it lies in the program's folder.
+constexpr const char* JoinerFileName = "restore.dat";
+struct JoinerProgram {
+    std::string bytes;  // empty: missing, or too old
+    bool outdated = false;
+};
+JoinerProgram ReadJoinerProgram();

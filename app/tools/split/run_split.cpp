@@ -1,0 +1,81 @@
+#include "app/tools/split/run_split.h"
+
+#include "app/core/file_jobs.h"
+#include "app/core/volumes.h"
+#include "app/core/worker.h"
+#include "app/tools/split/split_file.h"
+#include "common/look/message_box.h"
+#include "engine/dialogs/progress.h"
+
+namespace fs = std::filesystem;
+
+namespace {
+
+bool hasRoom(const fs::path& folder, uint64_t bytes, bool whenUnknown) {
+    std::error_code trouble;
+    const fs::space_info space = fs::space(folder, trouble);
+    return trouble ? whenUnknown : space.available >= bytes;
+}
+
+// Without its disk the folder may still be there, on the computer's own.
+bool WaitForDiskSpace(const fs::path& folder, uint64_t bytes, uint64_t number) {
+    while (!IsOnRemovable(folder) || !hasRoom(folder, bytes, false)) {
+        if (AppMessageBox(Tr(Str::ChangeDisk, number), Box::OkCancel | Box::Warning) == Button::Ok) continue;
+        if (AppMessageBox(Str::StopSplitQuestion, Box::YesNo | Box::Question) != Button::No) return false;
+    }
+    return true;
+}
+
+bool mayReplace(QWidget* owner, const std::vector<std::string>& names) {
+    constexpr size_t mostNamed = 6;
+    std::string list = names.front();
+    for (size_t i = 1; i < names.size(); ++i) {
+        if (names.size() <= mostNamed || i + 3 >= names.size())
+            list += "', '" + names[i];
+        else if (i == 1)
+            list += "', '...";
+    }
+    const int flags = Box::YesNo | Box::Question | Box::SecondDefault;
+    return AppMessageBox(Tr(Str::ExistsOverwriteQuestion, list), flags, owner) == Button::Yes;
+}
+
+SplitResult splitWithProgress(QWidget* owner, const SplitPlan& plan, bool replace, bool removable) {
+    CMyAnimate progress(owner, 1, ProgressKind::Split);
+    progress.setTotal(plan.total());
+    const auto begins = [&](uint64_t number, uint64_t bytes) {
+        if (number <= plan.count()) progress.setText(FormatText(Str::CreatingPiece, plan.stem(), number));
+        return !removable || WaitForDiskSpace(plan.folder, bytes, number);
+    };
+    const auto goesOn = [&](uint64_t bytes) {
+        progress.setDone(bytes);
+        return !progress.cancelled();
+    };
+    return RunOnWorker([&] { return SplitFile(plan, replace, {begins, goesOn}); }, &progress.cancelFlag());
+}
+
+bool refuse(QWidget* owner, const QString& text) {
+    AppMessageBox(text, Box::Error, owner);
+    return false;
+}
+
+}  // namespace
+
+bool RunSplit(QWidget* owner, const SplitPlan& plan) {
+    const bool removable = IsOnRemovable(plan.folder);
+    if (plan.count() > SplitPlan::MostPieces) return refuse(owner, Tr(Str::TooManyPieces));
+    if (!removable && !hasRoom(plan.folder, plan.pieceSize, true)) return refuse(owner, Tr(Str::NotEnoughDiskSpace));
+    const std::vector<std::string> inTheWay = plan.inTheWay();
+    if (!inTheWay.empty() && !mayReplace(owner, inTheWay)) return false;
+
+    const SplitResult result = splitWithProgress(owner, plan, !inTheWay.empty(), removable);
+    if (result.outcome == SplitResult::Stopped) return refuse(owner, Tr(Str::OperationStopped));
+    if (result.outcome == SplitResult::Failed) {
+        const std::string why = result.reason ? "\n" + SystemErrorText(result.reason) : "";
+        return refuse(owner, ToQString(result.text + "\n\n" + result.path + why));
+    }
+    QString text = Tr(Str::FilesCopiedCount, plan.count(), (plan.folder / "").native());
+    text += Tr(Str::RunToRestore, plan.starter());
+    if (!plan.batchFile().empty()) text += "\n(Windows: '" + ToQString(plan.batchFile()) + "')";
+    AppMessageBox(text, Box::Information, owner);
+    return true;
+}

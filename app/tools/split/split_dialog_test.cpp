@@ -1,0 +1,91 @@
+#include "app/tools/split/split_dialog.h"
+
+#include <QLabel>
+#include <QMenu>
+#include <QSpinBox>
+
+#include "app/core/scripted_user.h"
+#include "common/look/message_box.h"
+#include "common/settings/history.h"
+#include "common/testing/folder_test.h"
+
+namespace fs = std::filesystem;
+
+namespace {
+
+constexpr uint64_t KB = 1024, MB = KB * KB;
+
+class SplitDialog : public FolderTest {
+protected:
+    // The dialog for a file of that size. It is closed when the steps have left it open.
+    bool show(uint64_t size, const std::function<void()>& steps) {
+        write(file, "");
+        fs::resize_file(file, size);
+        WhenDialogOpens([&](QWidget* opened) {
+            dialog = opened;
+            steps();
+            if (dialog->isVisible()) Press(dialog, Button::Cancel);
+        });
+        return ShowSplitDialog(nullptr, {file, folder / "out", true});
+    }
+    std::vector<QString> pressOk(std::deque<ScriptedUser::Answer> answers = {}) const {
+        const ScriptedUser user(std::move(answers));
+        Press(dialog, 1199);
+        return user.said;
+    }
+    QSpinBox* count() const { return Control<QSpinBox>(dialog, 1006); }
+    QString size() const { return count()->text() + Control<QPushButton>(dialog, 1646)->text().remove('&'); }
+    QString pieces() const { return Control<QLabel>(dialog, 1201)->text(); }
+
+    const fs::path file = folder / "a.zip";
+    QWidget* dialog = nullptr;
+};
+
+}  // namespace
+
+TEST_F(SplitDialog, TellsWhatASizeWillGive) {
+    show(3 * MB + 512, [&] {
+        EXPECT_EQ(size(), "1MB");
+        EXPECT_EQ(pieces(), Tr(Str::SplitPieceCount, 4, "0.50KB"));
+        Press(dialog, 1646);
+        EXPECT_EQ(size(), "1,024KB");
+        Control<QPushButton>(dialog, 1495)->menu()->actions().front()->trigger();
+        EXPECT_EQ(size(), "713KB");
+        EXPECT_EQ(pieces(), Tr(Str::SplitPieceCount, 5, "220KB"));
+        count()->setValue(127);
+        EXPECT_EQ(pieces(), Tr(Str::SplitSizeTooSmall));
+        count()->stepDown();
+        EXPECT_EQ(size(), "128KB");
+        count()->setValue(4000);
+        EXPECT_EQ(pieces(), Tr(Str::SplitNotNeeded));
+        EXPECT_EQ(pressOk(), std::vector{Tr(Str::SourceSmallerThanSplitSize)});
+    });
+    show(2048 * MB, [&] { EXPECT_EQ(pieces(), Tr(Str::SplitPieceCount, 2, "1,048,576KB")); });
+}
+
+TEST_F(SplitDialog, StaysOpenUntilTheFileIsSplit) {
+    const fs::path out = folder / "out";
+    const bool isSplit = show(1000 * MB, [&] {
+        EXPECT_EQ(pressOk({{Button::No}}), std::vector{Tr(Str::FolderMissingCreateQuestion, out.native())});
+        EXPECT_EQ(pressOk({{Button::Yes}}).back(), Tr(Str::TooManyPieces));
+        EXPECT_TRUE(fs::is_empty(out));
+
+        fs::resize_file(file, 2 * MB);
+        write(out / "a.002", "mine");
+        EXPECT_EQ(pressOk({{Button::No}}), std::vector{Tr(Str::ExistsOverwriteQuestion, "a.002")});
+        EXPECT_EQ(read(out / "a.002"), "mine");
+        EXPECT_TRUE(dialog->isVisible());
+        EXPECT_TRUE(pressOk({{Button::Yes}}).back().contains("'a.sh'"));
+        EXPECT_FALSE(dialog->isVisible());
+    });
+    EXPECT_TRUE(isSplit);
+    EXPECT_EQ(fs::file_size(out / "a.002"), MB);
+    EXPECT_EQ(ReadHistory("SplitDirHistory", "File%d"), std::vector{(out / "").native()});
+}
+
+TEST_F(SplitDialog, DoesNotOpenForAFileBelowTheLeastSize) {
+    write(file, "small");
+    const ScriptedUser user;
+    EXPECT_FALSE(ShowSplitDialog(nullptr, {file, folder, true}));
+    EXPECT_EQ(user.said, std::vector{Tr(Str::FileTooSmallToSplit)});
+}
