@@ -36,15 +36,15 @@ def make(name, build):
 
 
 def small_files(folder):
-    for number in range(50_000):
+    for number in range(200_000):
         place = folder / f"{number // 500:03}"
         if number % 500 == 0:
             place.mkdir()
-        (place / f"ファイル{number:05}.txt").write_bytes(text(200 + number % 1500, number % 97))
+        (place / f"ファイル{number:06}.txt").write_bytes(text(200 + number % 1500, number % 97))
 
 
 def text_files(folder):
-    for number in range(4_000):
+    for number in range(8_000):
         place = folder / f"{number // 100:02}"
         if number % 100 == 0:
             place.mkdir()
@@ -55,6 +55,14 @@ def big_file(folder):
     with open(folder / "big.txt", "wb") as file:
         for number in range(40):
             file.write(text(10_000_000, number))
+
+
+def huge_file(folder):
+    """For ZIP alone, whose packers don't look far enough back to see that it repeats itself."""
+    big = (SOURCES["big"]() / "big.txt").read_bytes()
+    with open(folder / "huge.txt", "wb") as file:
+        for part in big, big, big, big[:300_000_000]:
+            file.write(part)
 
 
 def noise(folder):
@@ -77,6 +85,7 @@ SOURCES = {
     "small": lambda: make("small", small_files),
     "text": lambda: make("text", text_files),
     "big": lambda: make("big", big_file),
+    "huge": lambda: make("huge", huge_file),
     "noise": lambda: make("noise", noise),
 }
 
@@ -89,7 +98,7 @@ def shell(line):
 
 
 def zip_jobs():
-    for name in SOURCES:
+    for name in "small", "text", "huge", "noise":
         made = packed(name, "a.zip", ["zip", "-qr"])
         yield f"zip-extract-{name}", {
             "kavoro": [KAVORO, "-x", made, OUT],
@@ -109,8 +118,9 @@ def zip_jobs():
             "7z": ["7z", "a", "-tzip", "-mx=5", "-bso0", OUT / "a.zip", name],
             "bsdtar": ["bsdtar", "-acf", OUT / "a.zip", name],
         }
-        if name == "big":
-            tools["pigz"] = shell(f"pigz -c big/big.txt >'{OUT}/a.gz'")
+        if name == "huge":  # the others take minutes
+            tools = {"kavoro": tools["kavoro"]}
+            tools["pigz"] = shell(f"pigz -c huge/huge.txt >'{OUT}/a.gz'")
         if name == "noise":
             tools["zip -0"] = ["zip", "-0qr", OUT / "a.zip", name]
         yield f"zip-create-{name}", tools
@@ -124,6 +134,7 @@ def zip_jobs():
     made = packed("small", "a.zip", ["zip", "-qr"])
     yield "zip-list", {
         "kavoro": [KAVORO, "-clp", made],
+        "zipinfo": ["zipinfo", "-1", made],
         "unzip": ["unzip", "-l", made],
         "7z": ["7z", "l", made],
         "bsdtar": ["bsdtar", "-tvf", made],
