@@ -15,6 +15,7 @@
 #include "app/core/worker.h"
 #include "common/files/folders.h"
 #include "common/files/safe_file.h"
+#include "common/process/parallel.h"
 #include "common/settings/profile.h"
 #include "common/text/names.h"
 #include "common/text/texts.h"
@@ -75,6 +76,44 @@ std::vector<FileStamp> stampsOf(const ArcFile& archive, const std::vector<std::s
     return stamps;
 }
 
+struct Folder;
+
+// A file or folder that was given or found.
+struct Item {
+    std::string name;  // in the archive
+    bool isTaken = false;
+    uint64_t size = 0;
+    std::unique_ptr<std::string> trouble = {};  // why it, or a part of it, cannot go in
+    std::unique_ptr<Folder> inside = {};
+
+    void leave(const std::string& reason) { trouble = std::make_unique<std::string>(reason); }
+};
+
+struct Folder {
+    const Folder* above = nullptr;
+    dev_t device = 0;
+    ino_t inode = 0;
+    std::vector<Item> items = {};
+
+    // Or is that one: a link may lead back up.
+    bool liesIn(const struct stat& other) const {
+        return above && ((device == other.st_dev && inode == other.st_ino) || above->liesIn(other));
+    }
+};
+
+// All names begin with so many bytes that are the same.
+void sortByName(std::vector<Item>& items, size_t same) {
+    std::vector<std::pair<std::string, size_t>> keys;
+    keys.reserve(items.size());
+    for (const Item& item : items)
+        keys.emplace_back(LogicalSortKey(std::string_view(item.name).substr(same)), keys.size());
+    std::sort(keys.begin(), keys.end());
+    std::vector<Item> ordered;
+    ordered.reserve(keys.size());
+    for (const auto& [key, at] : keys) ordered.push_back(std::move(items[at]));
+    items = std::move(ordered);
+}
+
 class Collector {
 public:
     Collector(const ArcFile& target, const ArcChoices& choices, const std::atomic<bool>& cancel)
@@ -96,9 +135,14 @@ public:
             while (!isBelow(path, base)) base = base.parent_path();
         }
         if (!whole) sources.baseFolder = base;
-        for (const fs::path& path : paths)
-            visit({AT_FDCWD, path.c_str()}, path, whole ? path : path.lexically_relative(base));
-        if (sorted) sort();
+        Folder top;
+        for (const fs::path& path : paths) top.items.push_back({whole ? path : path.lexically_relative(base)});
+        if (sorted) sortByName(top.items, 0);
+        if (!whole) before = base / "";
+        size_t count = 0;
+        for (std::vector<Folder*> level = {&top}; !level.empty() && !cancel;) level = goDown(level, count);
+        sources.names.reserve(count);
+        takeAll(top);
         return std::move(sources);
     }
 
@@ -129,42 +173,55 @@ private:
         return paths;
     }
 
-    void leave(const std::string& path, const std::string& reason) { sources.left.push_back({path, reason}); }
+    // The disk is slow to answer, so all processors ask it: about all that lies in the folders of one depth, and then
+    // what lies in the folders among that.
+    std::vector<Folder*> goDown(const std::vector<Folder*>& level, size_t& count) const {
+        std::vector<std::pair<const Folder*, Item*>> items;
+        for (Folder* folder : level) {
+            for (Item& item : folder->items) items.emplace_back(folder, &item);
+        }
+        count += items.size();
+        RunInPortions(items.size(), [&](size_t from, size_t to) {
+            for (size_t i = from; i < to && !cancel; ++i) lookAt(*items[i].second, *items[i].first);
+            return !cancel;
+        });
+        std::erase_if(items, [](const auto& one) { return !one.second->inside; });
+        RunParallel(items.size(), WorkerCount(), [&](size_t i, unsigned) { return enter(*items[i].second), !cancel; });
+        std::vector<Folder*> next;
+        for (const auto& [folder, item] : items) next.push_back(item->inside.get());
+        return next;
+    }
 
-    // An open folder and a name in it: the system finds that faster than a whole path.
-    struct Place {
-        int folder;
-        const char* name;
-    };
-
-    void visit(const Place& place, const std::string& path, const std::string& name) {
-        if (cancel) return;
+    void lookAt(Item& item, const Folder& folder) const {
+        const std::string path = before + item.name;
         struct stat status {};
-        if (fstatat(place.folder, place.name, &status, links ? AT_SYMLINK_NOFOLLOW : 0) != 0) {
+        if ((links ? lstat : stat)(path.c_str(), &status) != 0) {
             const std::error_code reason = lastError();
             // A link that leads nowhere has no contents; the ZIP writer keeps it as it is.
-            if (!isZip || lstat(path.c_str(), &status) != 0) return leave(path, SystemErrorText(reason));
+            if (!isZip || lstat(path.c_str(), &status) != 0) return item.leave(SystemErrorText(reason));
         }
-        if (guarded && leadsOut(path)) return leave(path, "リンク先が書庫の外を指しているため、格納できません。");
+        if (guarded && leadsOut(path)) return item.leave("リンク先が書庫の外を指しているため、格納できません。");
         const bool isFolder = S_ISDIR(status.st_mode), isLink = S_ISLNK(status.st_mode);
-        if (filter.leavesOut(name, isFolder) || IsPartFile(path)) return;
-        if (isFolder) return enter(path, name, {status.st_dev, status.st_ino});
-        if (!isLink && !S_ISREG(status.st_mode)) return leave(path, "通常のファイルではないため、格納できません。");
+        if (filter.leavesOut(item.name, isFolder) || IsPartFile(path)) return;
+        if (isFolder) {
+            if (!folder.liesIn(status)) item.inside.reset(new Folder{&folder, status.st_dev, status.st_ino});
+            return;
+        }
+        if (!isLink && !S_ISREG(status.st_mode)) return item.leave("通常のファイルではないため、格納できません。");
         const auto isThis = [&](const FileStamp& file) {
             return file.inode == status.st_ino && file.device == status.st_dev;
         };
         if (std::any_of(archives.begin(), archives.end(), isThis)) return;
         if (filter.isTooOld(WriteTimeOf(status))) return;
-        if (!isLink && !isReadable(place, status)) return leave(path, SystemErrorText(lastError()));
-        sources.names.push_back({.path = name});
-        sources.bytes += static_cast<uint64_t>(status.st_size);
-        ++sources.files;
+        if (!isLink && !isReadable(path, status)) return item.leave(SystemErrorText(lastError()));
+        item.isTaken = true;
+        item.size = static_cast<uint64_t>(status.st_size);
     }
 
     // Of the user's own files the mode tells all.
-    static bool isReadable(const Place& place, const struct stat& status) {
-        return (status.st_uid == geteuid() && status.st_mode & S_IRUSR) ||
-               faccessat(place.folder, place.name, R_OK, AT_EACCESS) == 0;
+    bool isReadable(const std::string& path, const struct stat& status) const {
+        return (status.st_uid == user && status.st_mode & S_IRUSR) ||
+               faccessat(AT_FDCWD, path.c_str(), R_OK, AT_EACCESS) == 0;
     }
 
     // Links that came out of an archive must not bring the user's own files into another one.
@@ -175,36 +232,31 @@ private:
         return reason || !isBelow(place, base);
     }
 
-    void enter(const std::string& path, const std::string& name, std::pair<dev_t, ino_t> folder) {
-        if (std::find(above.begin(), above.end(), folder) != above.end()) return;  // a link led back up
-        const std::unique_ptr<DIR, int (*)(DIR*)> items(opendir(path.c_str()), closedir);
-        if (!items) return leave(path, SystemErrorText(lastError()));
-        if (folders && !name.empty()) sources.names.push_back({.path = name});
-        above.push_back(folder);
-        const std::string before = path.ends_with('/') ? path : path + "/";
-        const std::string nameBefore = name.empty() || name == "/" ? name : name + "/";
+    void enter(Item& folder) const {
+        const std::string& name = folder.name;
+        const std::unique_ptr<DIR, int (*)(DIR*)> list(opendir((before + name).c_str()), closedir);
+        if (!list) return folder.leave(SystemErrorText(lastError()));
+        folder.isTaken = folders;
+        const std::string nameBefore = name == "/" ? name : name + "/";
         while (!cancel) {
             errno = 0;
-            const dirent* item = readdir(items.get());
-            if (!item) break;
-            const std::string_view leaf = item->d_name;
-            if (leaf == "." || leaf == "..") continue;
-            visit({dirfd(items.get()), item->d_name}, before + item->d_name, nameBefore + item->d_name);
+            const dirent* found = readdir(list.get());
+            if (!found && errno) folder.leave(SystemErrorText(lastError()));
+            if (!found) break;
+            const std::string_view leaf = found->d_name;
+            if (leaf != "." && leaf != "..") folder.inside->items.push_back({nameBefore + found->d_name});
         }
-        const std::error_code reason = lastError();
-        above.pop_back();
-        if (reason && !cancel) leave(path, SystemErrorText(reason));
+        if (sorted) sortByName(folder.inside->items, nameBefore.size());
     }
 
-    void sort() {
-        std::vector<std::pair<std::string, size_t>> keys;
-        keys.reserve(sources.names.size());
-        for (const ArcName& name : sources.names) keys.emplace_back(LogicalSortKey(name.path), keys.size());
-        std::sort(keys.begin(), keys.end());
-        std::vector<ArcName> names;
-        names.reserve(keys.size());
-        for (const auto& [key, at] : keys) names.push_back(std::move(sources.names[at]));
-        sources.names = std::move(names);
+    void takeAll(Folder& folder) {
+        for (Item& item : folder.items) {
+            if (item.trouble) sources.left.push_back({before + item.name, std::move(*item.trouble)});
+            if (item.isTaken) sources.names.push_back({.path = std::move(item.name)});
+            if (item.isTaken && !item.inside) ++sources.files;
+            sources.bytes += item.size;
+            if (item.inside) takeAll(*item.inside);
+        }
     }
 
     ArcSources sources;
@@ -212,7 +264,8 @@ private:
     const FileFilter filter;
     const std::atomic<bool>& cancel;
     const bool isZip, links, guarded, folders, sorted, whole;
-    std::vector<std::pair<dev_t, ino_t>> above;
+    const uid_t user = geteuid();
+    std::string before;  // makes a path of a name
 };
 
 }  // namespace

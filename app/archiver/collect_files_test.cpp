@@ -71,6 +71,19 @@ TEST_F(CollectFiles, WalksFoldersOnceAndNamesWhatCannotGoIn) {
     EXPECT_EQ(sources.baseFolder, "");
 }
 
+TEST_F(CollectFiles, ManyFilesKeepTheirOrderWhoeverLooksAtThem) {
+    std::string all = "many|";
+    for (int number = 0; number < 1200; ++number) {
+        const std::string above = "many/" + std::to_string(number / 100), name = above + "/" + std::to_string(number);
+        if (fs::create_directories(folder / above)) all += above + "|";
+        std::ofstream(folder / name) << "12";
+        all += name + "|";
+    }
+    EXPECT_EQ(collect({"many"}), all);
+    EXPECT_EQ(sources.files, 1200u);
+    EXPECT_EQ(sources.bytes, 2400u);
+}
+
 TEST_F(CollectFiles, LeavesOutWhatTheSetsInForceName) {
     WriteProfileInt("Option", "UseExcept", 2);
     WriteProfileString("Option", "ExceptFile2", "-jx*.swp -jxb c.* -jxsub\\cache\\* ");

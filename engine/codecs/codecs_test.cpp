@@ -4,8 +4,8 @@
 #include <atomic>
 #include <stdexcept>
 
+#include "common/process/parallel.h"
 #include "engine/codecs/inflate.h"
-#include "engine/codecs/parallel.h"
 #include "engine/codecs/text_source.h"
 #include "engine/codecs/write_behind.h"
 

@@ -1,10 +1,11 @@
 #include <sys/stat.h>
 
+#include <algorithm>
 #include <unordered_map>
 
 #include "common/files/folders.h"
+#include "common/process/parallel.h"
 #include "common/text/texts.h"
-#include "engine/codecs/parallel.h"
 #include "engine/frontend/change_plan.h"
 #include "engine/frontend/disk_places.h"
 #include "engine/frontend/extraction.h"
@@ -28,40 +29,42 @@ uint32_t joinedAttributes(const ArcEntry& entry, bool isLink, uint32_t otherwise
 class Adding {
 public:
     Adding(EngineRun& run, const OldEntries& old, LinksAs links)
-        : run(run), old(old), links(links), overwrite(run.command.overwrite) {
+        : run(run), old(old), links(links), overwrite(run.command.overwrite) {}
+
+    ChangePlan all() {
+        const bool onlyKnown = run.command.letter == 'f';
+        const std::vector<ArcName>& given = run.command.names;
+        if (onlyKnown && given.empty())
+            lookAt(stillThere());
+        else if (std::ranges::all_of(given, namesOne))
+            lookAt(given);
+        else
+            lookAt(findSources(run.command.baseFolder, given));
+
+        plan.items.reserve(old.paths.size() + plan.fresh.size());
+        places.reserve(plan.items.capacity());
         for (uint32_t index = 0; index < old.paths.size(); ++index) {
             plan.items.push_back({.old = index});
             places.emplace(old.paths[index], index);
         }
-    }
-
-    ChangePlan all() {
-        const bool onlyKnown = run.command.letter == 'f';
-        const std::vector<ArcName> names = onlyKnown && run.command.names.empty()
-                                               ? stillThere()
-                                               : findSources(run.command.baseFolder, run.command.names);
-        for (Found& found : lookAt(names)) {
+        for (NewItem& item : plan.fresh) {
             if (run.cancelled()) break;
-            if (found.trouble) run.failed(found.name->path, SystemErrorText(found.trouble));
-            std::optional<NewItem>& item = found.item;
-            if (!item || (item->isFolder && run.has("-j"))) continue;
-            const auto known = places.find(item->path);
+            if (item.path.empty() || (item.isFolder && run.has("-j"))) continue;
+            const auto known = places.find(item.path);
             if (known != places.end())
-                meet(std::move(*item), known->second);
+                meet(item, known->second);
             else if (!onlyKnown)
-                append(std::move(*item));
+                append(item);
         }
+        plan.fresh.resize(taken);
         std::erase_if(plan.items, [](const ChangePlan::Item& item) { return item.old == None && item.fresh == None; });
         return std::move(plan);
     }
 
 private:
     static constexpr uint32_t None = ChangePlan::None;
-    struct Found {
-        const ArcName* name = nullptr;
-        std::optional<NewItem> item;
-        std::error_code trouble;
-    };
+
+    static bool namesOne(const ArcName& name) { return name.kind != ArcName::Pattern && name.kind != ArcName::Tree; }
 
     // Freshening without names means every file that is still there.
     std::vector<ArcName> stillThere() const {
@@ -73,28 +76,36 @@ private:
         return names;
     }
 
-    // For many small files this takes longer than all the rest of the plan, so all processors look.
-    std::vector<Found> lookAt(const std::vector<ArcName>& names) const {
-        constexpr size_t together = 512;
-        std::vector<Found> found(names.size());
-        RunParallel((names.size() + together - 1) / together, WorkerCount(), [&](size_t piece, unsigned) {
-            for (size_t i = piece * together; i < std::min(names.size(), (piece + 1) * together); ++i) {
-                found[i].name = &names[i];
-                found[i].item = findSource(run, names[i], links, found[i].trouble);
+    // For many small files this takes longer than all the rest of the plan, so all processors look. Each name gets a
+    // place in `fresh`, without a path when it gives nothing.
+    void lookAt(const std::vector<ArcName>& names) {
+        plan.fresh.resize(names.size());
+        std::vector<std::error_code> troubles(names.size());
+        RunInPortions(names.size(), [&](size_t from, size_t to) {
+            for (size_t i = from; i < to; ++i) {
+                if (auto item = findSource(run, names[i], links, troubles[i])) plan.fresh[i] = std::move(*item);
             }
             return !run.cancelled();
         });
-        return found;
+        for (size_t i = 0; i < names.size() && !run.cancelled(); ++i) {
+            if (troubles[i]) run.failed(names[i].path, SystemErrorText(troubles[i]));
+        }
     }
 
-    void append(NewItem item) {
-        places.emplace(item.path, static_cast<uint32_t>(plan.items.size()));
-        plan.items.push_back({.fresh = static_cast<uint32_t>(plan.fresh.size())});
-        plan.fresh.push_back(std::move(item));
+    // What goes in moves up in `fresh`, over what does not, and stays there.
+    uint32_t take(NewItem& item) {
+        if (&item != &plan.fresh[taken]) plan.fresh[taken] = std::move(item);
         plan.changes = true;
+        return taken++;
     }
 
-    void meet(NewItem item, uint32_t place) {
+    void append(NewItem& item) {
+        const uint32_t fresh = take(item);
+        places.emplace(plan.fresh[fresh].path, static_cast<uint32_t>(plan.items.size()));
+        plan.items.push_back({.fresh = fresh});
+    }
+
+    void meet(NewItem& item, uint32_t place) {
         const ChangePlan::Item there = plan.items[place];
         const bool isFolder =
             there.fresh != None ? plan.fresh[there.fresh].isFolder : (old.facts(there.old).kind & EntryFolder) != 0;
@@ -107,10 +118,10 @@ private:
                 run.failed(item.source, FormatText(Str::CompressTargetExists, item.path));
         } else {
             const int answer = judge(item, there.old);
-            if (answer == ZelborYes) replace(std::move(item), place);
+            if (answer == ZelborYes) replace(item, place);
             if (answer == ZelborRename) {
                 item.path = freeName(item.path);
-                append(std::move(item));
+                append(item);
             }
             if (answer == ZelborNo) run.skipped();
         }
@@ -133,7 +144,7 @@ private:
     }
 
     // In the place of the first entry with that path; the others go.
-    void replace(NewItem item, uint32_t place) {
+    void replace(NewItem& item, uint32_t place) {
         const auto [first, last] = places.equal_range(item.path);
         for (auto at = first; at != last; ++at) place = std::min(place, at->second);
         for (auto at = first; at != last; ++at) {
@@ -143,9 +154,7 @@ private:
         if (run.has("-g"))
             item.attributes = joinedAttributes(old.facts(place), !item.linkTarget.empty(), item.attributes);
         item.replaces = true;
-        plan.items[place] = {.fresh = static_cast<uint32_t>(plan.fresh.size()), .replaced = place};
-        plan.fresh.push_back(std::move(item));
-        plan.changes = true;
+        plan.items[place] = {.fresh = take(item), .replaced = place};
     }
 
     std::string freeName(const std::string& path) const {
@@ -163,7 +172,8 @@ private:
     const LinksAs links;
     Overwrite overwrite;
     ChangePlan plan;
-    std::unordered_multimap<std::string, uint32_t> places;  // in plan.items, by path
+    uint32_t taken = 0;                                          // of plan.fresh
+    std::unordered_multimap<std::string_view, uint32_t> places;  // in plan.items, by the path of an old or taken one
 };
 
 }  // namespace
@@ -173,6 +183,5 @@ ChangePlan planAdding(EngineRun& run, const OldEntries& old, LinksAs links) {
 }
 
 std::string StoredPatterns(const EngineRun& run) {
-    return "*.lzh;*.lzs;*.zip;*.pak;*.arc;*.zoo;*.arj;*.cab;*.gz;*.z;*.rar;*.gca;*.7z;" +
-           run.value("-z=").value_or("");
+    return "*.lzh;*.lzs;*.zip;*.pak;*.arc;*.zoo;*.arj;*.cab;*.gz;*.z;*.rar;*.gca;*.7z;" + run.value("-z=").value_or("");
 }

@@ -22,6 +22,8 @@ public:
 
 private:
     void take(ChangePlan plan) {
+        steps.reserve(plan.items.size());
+        sources.reserve(plan.fresh.size());
         for (const ChangePlan::Item& item : plan.items) {
             if (item.fresh == ChangePlan::None) {
                 steps.push_back({.keep = item.old});

@@ -6,7 +6,7 @@
 #include <vector>
 
 #include "common/archives/bytes.h"
-#include "engine/codecs/parallel.h"
+#include "common/process/parallel.h"
 
 namespace {
 

@@ -4,9 +4,9 @@
 #include <string>
 
 #include "common/archives/bytes.h"
+#include "common/process/parallel.h"
 #include "engine/codecs/coders.h"
 #include "engine/codecs/inflate.h"
-#include "engine/codecs/parallel.h"
 #include "engine/codecs/parallel_inflate.h"
 
 namespace {

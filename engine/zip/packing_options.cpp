@@ -1,10 +1,10 @@
 #include <algorithm>
 
 #include "common/files/disk_names.h"
+#include "common/process/parallel.h"
 #include "common/settings/profile.h"
 #include "common/text/names.h"
 #include "common/text/texts.h"
-#include "engine/codecs/parallel.h"
 #include "engine/zip/write_entries.h"
 
 namespace {

@@ -3,9 +3,9 @@
 #include <memory>
 #include <optional>
 
+#include "common/process/parallel.h"
 #include "common/settings/profile.h"
 #include "common/text/texts.h"
-#include "engine/codecs/parallel.h"
 #include "engine/frontend/extraction.h"
 #include "engine/frontend/selection.h"
 #include "engine/zip/header_check.h"

@@ -2,12 +2,12 @@
 #include <functional>
 #include <memory>
 
+#include "common/process/parallel.h"
 #include "common/settings/profile.h"
 #include "common/text/texts.h"
 #include "engine/codecs/file_part.h"
 #include "engine/codecs/in_order.h"
 #include "engine/codecs/inflate.h"
-#include "engine/codecs/parallel.h"
 #include "engine/zip/encrypt.h"
 #include "engine/zip/passwords.h"
 #include "engine/zip/write_entries.h"

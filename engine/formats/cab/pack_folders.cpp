@@ -9,9 +9,9 @@
 #include <stdexcept>
 
 #include "common/archives/bytes.h"
+#include "common/process/parallel.h"
 #include "engine/codecs/file_part.h"
 #include "engine/codecs/in_order.h"
-#include "engine/codecs/parallel.h"
 #include "engine/formats/cab/blocks.h"
 #include "engine/formats/cab/lzx_encoder.h"
 

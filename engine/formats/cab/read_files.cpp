@@ -1,10 +1,10 @@
 #include <algorithm>
 #include <optional>
 
+#include "common/process/parallel.h"
 #include "common/text/sizes.h"
 #include "common/text/texts.h"
 #include "engine/codecs/in_order.h"
-#include "engine/codecs/parallel.h"
 #include "engine/formats/cab/cab_handler.h"
 #include "engine/formats/cab/folder_output.h"
 #include "engine/frontend/selection.h"

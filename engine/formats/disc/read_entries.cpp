@@ -3,8 +3,8 @@
 #include <algorithm>
 #include <optional>
 
+#include "common/process/parallel.h"
 #include "common/text/texts.h"
-#include "engine/codecs/parallel.h"
 #include "engine/formats/disc/disc_handler.h"
 #include "engine/frontend/copy_contents.h"
 #include "engine/frontend/selection.h"

@@ -8,9 +8,9 @@
 
 #include "common/archives/crc16.h"
 #include "common/files/descriptor.h"
+#include "common/process/parallel.h"
 #include "engine/codecs/file_part.h"
 #include "engine/codecs/in_order.h"
-#include "engine/codecs/parallel.h"
 #include "engine/formats/lzh/encoder.h"
 
 namespace {

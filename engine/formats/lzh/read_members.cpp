@@ -3,9 +3,9 @@
 #include <memory>
 #include <optional>
 
+#include "common/process/parallel.h"
 #include "common/text/texts.h"
 #include "engine/codecs/file_part.h"
-#include "engine/codecs/parallel.h"
 #include "engine/formats/lzh/decoder.h"
 #include "engine/formats/lzh/lzh_handler.h"
 #include "engine/frontend/extraction.h"

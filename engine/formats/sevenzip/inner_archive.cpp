@@ -1,5 +1,5 @@
 #include "common/archives/probe.h"
-#include "engine/codecs/parallel.h"
+#include "common/process/parallel.h"
 #include "engine/formats/sevenzip/archive.h"
 #include "engine/formats/tar/known_tars.h"
 #include "engine/formats/tar/tar_archive.h"

@@ -4,8 +4,8 @@
 
 #include <memory>
 
+#include "common/process/parallel.h"
 #include "common/text/texts.h"
-#include "engine/codecs/parallel.h"
 
 namespace sz {
 

@@ -2,7 +2,7 @@
 
 #include <algorithm>
 
-#include "engine/codecs/parallel.h"
+#include "common/process/parallel.h"
 
 namespace sz {
 

@@ -3,9 +3,9 @@
 #include <optional>
 
 #include "common/files/safe_file.h"
+#include "common/process/parallel.h"
 #include "common/settings/profile.h"
 #include "common/text/texts.h"
-#include "engine/codecs/parallel.h"
 #include "engine/formats/tar/tar_handler.h"
 #include "engine/formats/tar/tar_header.h"
 #include "engine/formats/tar/tar_sources.h"

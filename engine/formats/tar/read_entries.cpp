@@ -5,9 +5,9 @@
 #include <unordered_set>
 #include <vector>
 
+#include "common/process/parallel.h"
 #include "common/settings/profile.h"
 #include "common/text/texts.h"
-#include "engine/codecs/parallel.h"
 #include "engine/codecs/task_queue.h"
 #include "engine/formats/tar/tar_handler.h"
 #include "engine/formats/tar/tar_names.h"

@@ -5,10 +5,10 @@
 
 #include <cerrno>
 
+#include "common/process/parallel.h"
 #include "common/settings/profile.h"
 #include "common/text/texts.h"
 #include "engine/codecs/file_part.h"
-#include "engine/codecs/parallel.h"
 
 namespace {
 

@@ -6,8 +6,8 @@
 #include <atomic>
 #include <memory>
 
+#include "common/process/parallel.h"
 #include "engine/codecs/file_part.h"
-#include "engine/codecs/parallel.h"
 #include "engine/frontend/disk_places.h"
 
 namespace {

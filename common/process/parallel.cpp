@@ -1,4 +1,4 @@
-#include "engine/codecs/parallel.h"
+#include "common/process/parallel.h"
 
 #include <algorithm>
 #include <atomic>
@@ -52,4 +52,11 @@ void RunParallel(size_t count, unsigned workers, const std::function<bool(size_t
     loop(0);
     threads.clear();
     if (trouble) std::rethrow_exception(trouble);
+}
+
+void RunInPortions(size_t count, const std::function<bool(size_t, size_t)>& work) {
+    constexpr size_t portion = 256;
+    RunParallel((count + portion - 1) / portion, WorkerCount(), [&](size_t number, unsigned) {
+        return work(number * portion, std::min(count, (number + 1) * portion));
+    });
 }
