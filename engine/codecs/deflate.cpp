@@ -27,19 +27,15 @@ uint32_t JoinCrc32(uint32_t first, uint32_t second, uint64_t secondLength) {
     return static_cast<uint32_t>(crc32_combine64(first, second, static_cast<z_off64_t>(secondLength)));
 }
 
-Deflater::Deflater(int level, bool zopfli)
-    : level(level),
-      zopfli(zopfli),
-      packer(libdeflate_alloc_compressor(packerLevel(level))),
-      denser(libdeflate_alloc_compressor(packerLevel(level + 1))),
-      sampler(libdeflate_alloc_compressor(1)) {
-    if (packer && denser && sampler) return;
-    for (libdeflate_compressor* own : {packer, denser, sampler}) libdeflate_free_compressor(own);
-    throw std::bad_alloc();
+void Deflater::Free::operator()(libdeflate_compressor* packer) const {
+    libdeflate_free_compressor(packer);
 }
 
-Deflater::~Deflater() {
-    for (libdeflate_compressor* own : {packer, denser, sampler}) libdeflate_free_compressor(own);
+libdeflate_compressor* Deflater::packerOf(int wanted) {
+    auto& packer = packers[static_cast<size_t>(packerLevel(wanted))];
+    if (!packer) packer.reset(libdeflate_alloc_compressor(packerLevel(wanted)));
+    if (!packer) throw std::bad_alloc();
+    return packer.get();
 }
 
 char* Deflater::room(size_t size) {
@@ -49,9 +45,27 @@ char* Deflater::room(size_t size) {
 
 // What repeats itself a lot, as programs' sources do, needs a longer search than other data to become as small as zlib
 // makes it. In a short text that costs nothing.
-std::string_view Deflater::pack(std::string_view bytes, size_t sample) {
-    constexpr size_t shortText = 16 * 1024, manyRepeats = sampleSize / 2;
-    libdeflate_compressor* const own = bytes.size() < shortText || sample < manyRepeats ? denser : packer;
+int Deflater::levelForWhole(size_t size, size_t sample) const {
+    constexpr size_t shortText = 16 * 1024;
+    return size < shortText || sample < sampleSize / 2 ? level + 1 : level;
+}
+
+// A long stretch allows a closer look. Measured on sources, prose, tables, fonts and programs, each choice stays within
+// half a percent of zlib's size or below it; a level less saves a fifth of the time.
+int Deflater::levelForPart(std::string_view bytes, size_t sample) {
+    constexpr size_t looks = 8, manyRepeats = 35, fewRepeats = 50;  // percent to which the samples pack
+    if (level != 6 || bytes.size() < looks * stretchOfSample) return levelForWhole(bytes.size(), sample);
+    size_t packed = 0;
+    for (size_t i = 0; i < looks; ++i) {
+        const size_t size = packSample(bytes.substr(i * stretchOfSample + stretchOfSample / 2, sampleSize));
+        packed += size ? size : sampleSize / 2;  // what is packed already says nothing about the rest
+    }
+    const size_t percent = 100 * packed / (looks * sampleSize);
+    return percent < manyRepeats ? level + 1 : percent < fewRepeats ? level : level - 1;
+}
+
+std::string_view Deflater::pack(std::string_view bytes, int wanted) {
+    libdeflate_compressor* const own = packerOf(wanted);
     const size_t most = libdeflate_deflate_compress_bound(own, bytes.size()) + storedHeader + 1;
     char* packed = room(most + InflatePadding);
     return {packed, libdeflate_deflate_compress(own, bytes.data(), bytes.size(), packed, most)};
@@ -60,14 +74,14 @@ std::string_view Deflater::pack(std::string_view bytes, size_t sample) {
 std::string_view Deflater::whole(std::string_view bytes) {
     if (zopfli) return zopfliPart(bytes, true);
     const size_t sample = level ? packedSample(bytes) : 0;
-    return sample ? pack(bytes, sample) : bytes;
+    return sample ? pack(bytes, levelForWhole(bytes.size(), sample)) : bytes;
 }
 
 std::string_view Deflater::part(std::string_view bytes, bool last) {
     if (zopfli) return zopfliPart(bytes, last);
     const size_t sample = level ? packedSample(bytes) : 0;
     if (sample == 0) return storedPart(bytes, last);
-    const std::string_view packed = pack(bytes, sample);
+    const std::string_view packed = pack(bytes, levelForPart(bytes, sample));
     if (last) return packed;
     // The last block is no longer the last, and an empty stored one leads to a whole byte.
     const DeflateEnd found = FindDeflateEnd(packed);
@@ -116,12 +130,13 @@ size_t Deflater::packedSample(std::string_view bytes) {
     const size_t last = bytes.size() - sampleSize;
     for (size_t from = std::min(bytes.size(), stretchOfSample) / 2; from < last + stretchOfSample;
          from += stretchOfSample) {
-        const std::string_view sample = bytes.substr(std::min(from, last), sampleSize);
-        // No room for a result that is not smaller: the packer gives up early.
-        char* packed = room(sampleSize);
-        const size_t size =
-            libdeflate_deflate_compress(sampler, sample.data(), sample.size(), packed, sampleSize - sampleSize / 64);
-        if (size) return size;
+        if (const size_t size = packSample(bytes.substr(std::min(from, last), sampleSize))) return size;
     }
     return 0;
+}
+
+// No room for a result that is not smaller: the packer gives up early, with 0.
+size_t Deflater::packSample(std::string_view sample) {
+    constexpr size_t most = sampleSize - sampleSize / 64;
+    return libdeflate_deflate_compress(packerOf(1), sample.data(), sample.size(), room(most), most);
 }

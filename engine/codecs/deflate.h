@@ -1,8 +1,12 @@
 #pragma once
 
+#include <array>
 #include <cstdint>
+#include <memory>
 #include <string>
 #include <string_view>
+
+struct libdeflate_compressor;
 
 // The CRC-32 of two stretches that follow one another.
 uint32_t JoinCrc32(uint32_t first, uint32_t second, uint64_t secondLength);
@@ -11,10 +15,7 @@ uint32_t JoinCrc32(uint32_t first, uint32_t second, uint64_t secondLength);
 class Deflater {
 public:
     // Level 0 (stored) to 9. Zopfli packs a few percent better and a hundred times as slowly.
-    Deflater(int level, bool zopfli);
-    ~Deflater();
-    Deflater(const Deflater&) = delete;
-    Deflater& operator=(const Deflater&) = delete;
+    Deflater(int level, bool zopfli) : level(level), zopfli(zopfli) {}
 
     // The packed bytes are valid until the next call. What is not worth packing comes back as it is.
     std::string_view whole(std::string_view bytes);
@@ -27,14 +28,22 @@ public:
     bool isWorthIt(std::string_view bytes) { return packedSample(bytes) != 0; }
 
 private:
+    struct Free {
+        void operator()(libdeflate_compressor* packer) const;
+    };
+
     size_t packedSample(std::string_view bytes);
-    std::string_view pack(std::string_view bytes, size_t sample);
+    size_t packSample(std::string_view sample);
+    int levelForWhole(size_t size, size_t sample) const;
+    int levelForPart(std::string_view bytes, size_t sample);
+    libdeflate_compressor* packerOf(int wanted);
+    std::string_view pack(std::string_view bytes, int wanted);
     std::string_view zopfliPart(std::string_view bytes, bool last);
     std::string_view storedPart(std::string_view bytes, bool last);
     char* room(size_t size);
 
     const int level;
     const bool zopfli;
-    struct libdeflate_compressor *packer, *denser, *sampler;
-    std::string space;  // it only grows
+    std::array<std::unique_ptr<libdeflate_compressor, Free>, 11> packers;  // by level, made when first needed
+    std::string space;                                                     // it only grows
 };
