@@ -5,8 +5,9 @@
 #include <cstddef>
 #include <cstdint>
 #include <cstring>
-#include <memory>
 #include <string_view>
+
+#include "engine/codecs/large_memory.h"
 
 // Inflates Deflate data block by block, from any bit on. Symbols are bytes, or 16 bits wide where what stands before
 // the data is not known yet: then they may also name a place in that.
@@ -64,14 +65,15 @@ public:
     Symbol* reserve(size_t more) {
         if (size + more > capacity) {
             capacity = std::max(size + more, 2 * capacity);
-            auto larger = std::make_unique_for_overwrite<Symbol[]>(capacity);
+            if (capacity > LargePage / 8) capacity = std::max(capacity, 8 * LargePage);  // so it is seldom copied
+            auto larger = MakeLargeMemory<Symbol>(capacity);
             if (size) memcpy(larger.get(), symbols.get(), size * sizeof(Symbol));
             symbols = std::move(larger);
         }
         return symbols.get();
     }
 
-    std::unique_ptr<Symbol[]> symbols;
+    LargeMemory<Symbol> symbols;
     size_t size = 0, capacity = 0;
 };
 

@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <cstring>
+#include <numeric>
 
 #include "engine/codecs/block_inflater.h"
 #include "engine/codecs/inflate.h"
@@ -10,6 +11,7 @@ namespace {
 
 constexpr size_t windowSize = 32 * 1024;
 constexpr size_t longestPiece = 32 << 20;  // unpacked
+constexpr unsigned mostThreads = 12;       // more would hold memory and wait for the one that reads
 constexpr uint16_t unknown = 0x8000;       // and the place in the window that the byte stands at
 
 // The first place from `bit` on where a block seems to begin; `end` when there is none.
@@ -76,7 +78,10 @@ private:
 };
 
 ParallelInflateSource::ParallelInflateSource(ByteSource& packed, unsigned threads, size_t stretchSize)
-    : packed(packed), threads(std::max(threads, 1u)), stretchSize(stretchSize), overlap(stretchSize / 4) {}
+    : packed(packed),
+      threads(std::clamp(threads, 1u, mostThreads)),
+      stretchSize(stretchSize),
+      overlap(stretchSize / 4) {}
 
 ParallelInflateSource::~ParallelInflateSource() = default;
 
@@ -143,28 +148,34 @@ void ParallelInflateSource::remember(std::string_view bytes) {
     }
 }
 
+// One look-up for each symbol, whether it is a byte or a place.
+void ParallelInflateSource::resolve(std::span<const uint16_t> symbols, char* bytes) const {
+    const char* const table = meaning.data();
+    for (const uint16_t symbol : symbols) *bytes++ = table[symbol];
+}
+
 // Makes a piece's bytes ready. `origin` is where its stretch begins, in bits.
 void ParallelInflateSource::take(std::unique_ptr<Piece> piece, uint64_t origin) {
     if (current) spare.push_back(std::move(current));
     current = std::move(piece);
     Piece& own = *current;
-    early.clear();
+    early = {};
     size_t known = window.size();  // of `bytes`, what was there before
     if (own.wide.size) {
-        // One look-up for each symbol, whether it is a byte or a place.
-        auto meaning = std::make_unique<char[]>(1 << 16);
-        for (size_t i = 0; i < 256; ++i) meaning[i] = static_cast<char>(i);
-        window.copy(meaning.get() + unknown, windowSize);
-        const uint16_t* const symbols = own.wide.symbols.get();
-        early.resize(own.wide.size - windowSize);
-        for (size_t i = 0; i < early.size(); ++i) early[i] = meaning[symbols[windowSize + i]];
+        if (meaning.empty()) {
+            meaning.resize(1 << 16);
+            std::iota(meaning.begin(), meaning.begin() + 256, 0);
+        }
+        window.copy(meaning.data() + unknown, windowSize);
+        early = std::span(own.wide.symbols.get(), own.wide.size).subspan(windowSize);
         known = windowSize;
+        std::string last(std::min(early.size(), windowSize), 0);
+        resolve(early.last(last.size()), last.data());
+        remember(last);
     }
-    ready[0] = early;
-    ready[1] =
+    ready =
         own.bytes.size ? std::string_view(own.bytes.symbols.get(), own.bytes.size).substr(known) : std::string_view();
-    remember(ready[0]);
-    remember(ready[1]);
+    remember(ready);
     position = origin + own.end;
     ended = own.last;
 }
@@ -232,10 +243,14 @@ ptrdiff_t ParallelInflateSource::read(char* buffer, size_t room) {
             const ptrdiff_t got = rest->read(buffer + done, room - done);
             return got < 0 ? -1 : got + static_cast<ptrdiff_t>(done);
         }
-        std::string_view& next = ready[0].empty() ? ready[1] : ready[0];
-        if (!next.empty()) {
-            const size_t part = next.copy(buffer + done, room - done);
-            next.remove_prefix(part);
+        if (!early.empty()) {
+            const size_t part = std::min(early.size(), room - done);
+            resolve(early.first(part), buffer + done);
+            early = early.subspan(part);
+            done += part;
+        } else if (!ready.empty()) {
+            const size_t part = ready.copy(buffer + done, room - done);
+            ready.remove_prefix(part);
             done += part;
         } else if (ended) {
             break;

@@ -5,6 +5,7 @@
 #include <deque>
 #include <future>
 #include <memory>
+#include <span>
 #include <string>
 #include <string_view>
 #include <vector>
@@ -36,6 +37,7 @@ private:
     bool advance();
     bool inflateInOrder(Stretch& stretch);
     void take(std::unique_ptr<Piece> piece, uint64_t origin);
+    void resolve(std::span<const uint16_t> symbols, char* bytes) const;
     void remember(std::string_view bytes);
     void goOnAlone();
 
@@ -51,8 +53,9 @@ private:
     std::string window;     // the last bytes before that
     std::unique_ptr<Piece> current;
     std::vector<std::unique_ptr<Piece>> spare;  // done with
-    std::string early;                          // the piece's beginning, once it is known
-    std::string_view ready[2];                  // what read() gives next
+    std::span<const uint16_t> early;            // what read() gives next: the piece's beginning,
+    std::string_view ready;                     // and what follows it
+    std::string meaning;                        // the byte for each symbol of `early`
 
     std::unique_ptr<ByteSource> input, rest;  // once it goes on with one thread
 };
