@@ -1,4 +1,5 @@
 #include <algorithm>
+#include <utility>
 
 #include "app/archiver/arc.h"
 #include "app/archiver/engine.h"
@@ -112,8 +113,11 @@ ArcResult CArc::Command(const ArcCommand& wanted, ArcOperation& operation) {
     } else {
         result.failures.push_back({wanted.archive, operation.missing});  // the user has been told
     }
-    operation.log += result.log;
+    // A listing is the answer and no record of work. Logs may be very long, so the operation holds each only once.
+    if (wanted.letter != 'l') operation.log += result.log;
+    std::string log = std::exchange(result.log, {});
     operation.result = result;
+    result.log = std::move(log);
     return result;
 }
 

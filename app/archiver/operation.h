@@ -46,7 +46,7 @@ struct ArcOperation {                            // one operation as the user se
     bool                       mayCancel = true; // false: Esc does not help now
     std::vector<ArcFailure>    left;             // what CollectFiles could not take; the next command names it, too
     std::string                missing;          // the program or library that the user was told to be missing
-    ArcResult                  result;
+    ArcResult                  result;           // of the last command, without its log
     std::optional<int>         overwriteAnswer;  // "all", "newer only", "rename all": holds for the whole batch
     std::function<void()>      changed;          // called on the window's thread when one of these changed
     std::atomic<bool>          cancel = false;   // the one field that workers read

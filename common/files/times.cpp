@@ -128,29 +128,28 @@ std::string FormatDateTimeText(FileTime time, const std::string& format) {
             result += format[i];
             continue;
         }
-        char number[16];
-        const auto digits = [&](const char* pattern, int value) {
-            snprintf(number, sizeof number, pattern, value);
-            result += number;
+        const auto twoDigits = [&](int value) {
+            result += static_cast<char>('0' + value / 10);
+            result += static_cast<char>('0' + value % 10);
         };
         switch (format[++i]) {
             case 'Y':
-                digits("%04d", local.tm_year + 1900);
+                result += std::to_string(local.tm_year + 1900);
                 break;
             case 'm':
-                digits("%02d", local.tm_mon + 1);
+                twoDigits(local.tm_mon + 1);
                 break;
             case 'd':
-                digits("%02d", local.tm_mday);
+                twoDigits(local.tm_mday);
                 break;
             case 'H':
-                digits("%02d", local.tm_hour);
+                twoDigits(local.tm_hour);
                 break;
             case 'M':
-                digits("%02d", local.tm_min);
+                twoDigits(local.tm_min);
                 break;
             case 'S':
-                digits("%02d", local.tm_sec);
+                twoDigits(local.tm_sec);
                 break;
             case 'a':
                 result += weekday(local.tm_wday);

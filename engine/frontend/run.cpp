@@ -84,6 +84,11 @@ void EngineRun::log(std::string_view line) {
     result.log.append(line).push_back('\n');
 }
 
+void EngineRun::expectLog(size_t bytes) {
+    const std::lock_guard hold(resultLock);
+    result.log.reserve(result.log.size() + bytes);
+}
+
 void EngineRun::failed(std::string_view path, std::string_view reason) {
     const std::lock_guard hold(resultLock);
     if (!broken) result.failures.push_back({std::string(path), std::string(reason)});

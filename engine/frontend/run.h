@@ -41,6 +41,7 @@ public:
     bool cancelledNow();  // asks the host without delay: before what cannot be taken back
 
     void log(std::string_view line);                              // without line end
+    void expectLog(size_t bytes);                                 // spares a very long one its growing
     void failed(std::string_view path, std::string_view reason);  // this item; the others go on
     void abort(std::string_view path, std::string_view reason);   // nothing more can work, as on a full disk; told once
     void count(bool folder, uint64_t bytes);

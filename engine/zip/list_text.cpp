@@ -1,5 +1,5 @@
 #include <algorithm>
-#include <cstdio>
+#include <charconv>
 
 #include "engine/frontend/opened_archive.h"
 #include "engine/zip/zip_handler.h"
@@ -9,14 +9,28 @@ namespace {
 constexpr const char* rule =
     "---------- ---------- ------ ---------- -------- ----- -------- -------- --------------  ";
 
-std::string sizeColumns(uint64_t size, uint64_t packed) {
-    const double share = size ? static_cast<double>(packed) * 1000 / static_cast<double>(size) : 0;
-    const auto ratio = static_cast<unsigned>(std::min(share, 1e9));  // a damaged archive may say anything
-    char text[80];
-    snprintf(text, sizeof text, "%10llu %10llu %3u.%u%% ", static_cast<unsigned long long>(size),
-             static_cast<unsigned long long>(packed), ratio / 10, ratio % 10);
-    return text;
-}
+// A row is put together by hand: printf would take longer than all the rest of a listing.
+class Row {
+public:
+    Row& begin() { return text.clear(), *this; }
+    Row& add(std::string_view words, size_t width = 0, char fill = ' ') {
+        if (words.size() < width) text.append(width - words.size(), fill);
+        text += words;
+        return *this;
+    }
+    Row& number(uint64_t value, size_t width, int base = 10) {
+        char digits[20];
+        return add({digits, std::to_chars(digits, std::end(digits), value, base).ptr}, width, base == 10 ? ' ' : '0');
+    }
+    Row& sizes(uint64_t size, uint64_t packed) {
+        const double share = size ? static_cast<double>(packed) * 1000 / static_cast<double>(size) : 0;
+        const auto ratio = static_cast<unsigned>(std::min(share, 1e9));  // a damaged archive may say anything
+        number(size, 10).add(" ").number(packed, 10).add(" ");
+        return number(ratio / 10, 3).add(".").number(ratio % 10, 1).add("% ");
+    }
+
+    std::string text;
+};
 
 std::string attributeLetters(const ZipEntry& entry, const ArcEntry& facts) {
     std::string letters = attributeText(facts);
@@ -41,6 +55,9 @@ int ListZipText(EngineRun& run) {
     ZipNames names;
     ZipTimes times;
     std::string_view rest = directory.headers();
+    run.expectLog(2 * rest.size());
+    const std::string timeFormat = "%Y/%m/%d %H:%M:%S";
+    Row row;
     ZipEntry entry;
     uint64_t found = 0, files = 0, size = 0, packed = 0;
     for (; directory.next(rest, entry) && !run.cancelled(); ++found) {
@@ -51,21 +68,17 @@ int ListZipText(EngineRun& run) {
             run.log(rule);
         }
         const ArcEntry about = ZipFacts(entry, times);
-        const std::string time =
-            about.writeTime == NoTime ? std::string(19, ' ') : FormatDateTimeText(about.writeTime, "%Y/%m/%d %H:%M:%S");
-        char facts[120];
-        snprintf(facts, sizeof facts, "%s %s %8s  %08x ", time.c_str(), attributeLetters(entry, about).c_str(),
-                 methodColumn(entry).c_str(), entry.crc);
-        run.log(sizeColumns(entry.size, entry.packedSize).append(facts).append(path));
+        row.begin().sizes(entry.size, entry.packedSize);
+        row.add(FormatDateTimeText(about.writeTime, timeFormat), 19).add(" ");
+        row.add(attributeLetters(entry, about)).add(" ").add(methodColumn(entry), 8).add("  ");
+        run.log(row.number(entry.crc, 8, 16).add(" ").add(path).text);
         ++files;
         size += entry.size;
         packed += entry.packedSize;
     }
     if (files) {
         run.log(rule);
-        char total[40];
-        snprintf(total, sizeof total, "%4llu files", static_cast<unsigned long long>(files));
-        run.log(sizeColumns(size, packed) + total);
+        run.log(row.begin().sizes(size, packed).number(files, 4).add(" files").text);
     }
     if (run.cancelled()) return ArcCancelled;
     return directory.complete(found) ? ArcDone : ArcDamaged;
