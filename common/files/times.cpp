@@ -79,6 +79,14 @@ FileTime WriteTimeOf(const struct stat& status) {
     return FromUnixTime(status.st_mtim.tv_sec, status.st_mtim.tv_nsec);
 }
 
+FileTime FromStatxTime(const struct statx_timestamp& time) {
+    return FromUnixTime(time.tv_sec, time.tv_nsec);
+}
+
+FileTime BirthTimeOf(const struct statx& status) {
+    return status.stx_mask & STATX_BTIME ? FromStatxTime(status.stx_btime) : NoTime;
+}
+
 FileTime FromWindowsTime(uint64_t steps) {
     if (steps == 0) return NoTime;
     return FromUnixTime(static_cast<int64_t>(steps / 10'000'000) - windowsEpoch,

@@ -16,6 +16,8 @@ constexpr FileTime NoTime = INT64_MIN;
 FileTime FromUnixTime(int64_t seconds, int64_t nanoseconds = 0);
 timespec ToTimespec(FileTime time);  // NoTime: left as it is (UTIME_OMIT)
 FileTime WriteTimeOf(const struct stat& status);
+FileTime FromStatxTime(const struct statx_timestamp& time);
+FileTime BirthTimeOf(const struct statx& status);  // NoTime where the disk keeps none
 
 // 100 ns steps since 1601, as 7-Zip and the exported records have them; 0 is NoTime.
 FileTime FromWindowsTime(uint64_t steps);

@@ -14,11 +14,20 @@ constexpr size_t longestPiece = 32 << 20;  // unpacked
 constexpr unsigned mostThreads = 12;       // more would hold memory and wait for the one that reads
 constexpr uint16_t unknown = 0x8000;       // and the place in the window that the byte stands at
 
+// Data that does not pack stands in long stored blocks, one behind the other and so at whole bytes: a zero, the length,
+// and its complement. Without them the search would go through all of it, bit by bit.
+bool beginsStored(uint64_t word) {
+    constexpr uint64_t leastLength = 1024;
+    const uint64_t length = word >> 8 & 0xFFFF;
+    return (word & 0xFF) == 0 && length >= leastLength && (length ^ (word >> 24 & 0xFFFF)) == 0xFFFF;
+}
+
 // The first place from `bit` on where a block seems to begin; `end` when there is none.
 size_t findBlock(BlockInflater& inflater, std::string_view bytes, size_t bit, size_t end) {
     for (; bit < end; ++bit) {
         uint64_t word = 0;
         memcpy(&word, bytes.data() + bit / 8, sizeof word);
+        if (bit % 8 == 0 && beginsStored(word)) return bit;
         word >>= bit % 8;
         // Not the last block, codes of its own, and no more of them than there can be.
         if ((word & 7) != 4 || (word >> 3 & 31) > 29 || (word >> 8 & 31) > 29) continue;

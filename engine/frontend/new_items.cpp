@@ -2,6 +2,7 @@
 
 #include <fcntl.h>
 #include <sys/stat.h>
+#include <sys/sysmacros.h>
 #include <unistd.h>
 
 #include <chrono>
@@ -20,13 +21,6 @@ uint32_t attributesOf(uint32_t mode, bool plain) {
     if (plain && !S_ISLNK(mode)) return attributes;
     if (!(mode & 0200)) attributes |= AttributeReadOnly;
     return attributes | hasUnixMode | mode << 16;
-}
-
-FileTime birthTime(const std::string& path) {
-    struct statx facts {};
-    if (statx(AT_FDCWD, path.c_str(), AT_SYMLINK_NOFOLLOW, STATX_BTIME, &facts) != 0 || !(facts.stx_mask & STATX_BTIME))
-        return NoTime;
-    return FromUnixTime(facts.stx_btime.tv_sec, facts.stx_btime.tv_nsec);
 }
 
 FileTime now() {
@@ -54,27 +48,30 @@ std::optional<NewItem> findSource(const EngineRun& run, const ArcName& name, Lin
     }
     item.source =
         name.path.starts_with('/') || command.baseFolder.empty() ? name.path : command.baseFolder + "/" + name.path;
-    struct stat status {};
+    struct statx status {};
     const char* const source = item.source.c_str();
-    if ((links == LinksAs::Links || stat(source, &status) != 0) &&
-        (links == LinksAs::Contents || lstat(source, &status) != 0))
+    const auto isFound = [&](int flags) {
+        return statx(AT_FDCWD, source, flags, STATX_BASIC_STATS | STATX_BTIME, &status) == 0;
+    };
+    if ((links == LinksAs::Links || !isFound(0)) && (links == LinksAs::Contents || !isFound(AT_SYMLINK_NOFOLLOW)))
         return refuse(lastError());
     const FileStamp& archive = run.file().stamp;
-    if (archive.inode && archive.inode == status.st_ino && archive.device == status.st_dev) return std::nullopt;
-    item.isFolder = S_ISDIR(status.st_mode);
-    if (S_ISLNK(status.st_mode)) {
+    const dev_t device = makedev(status.stx_dev_major, status.stx_dev_minor);
+    if (archive.inode && archive.inode == status.stx_ino && archive.device == device) return std::nullopt;
+    item.isFolder = S_ISDIR(status.stx_mode);
+    if (S_ISLNK(status.stx_mode)) {
         item.linkTarget = std::filesystem::read_symlink(item.source, reason).string();
         if (reason) return std::nullopt;
         item.size = item.linkTarget.size();
-    } else if (!S_ISREG(status.st_mode) && !item.isFolder) {
+    } else if (!S_ISREG(status.stx_mode) && !item.isFolder) {
         return refuse(std::make_error_code(std::errc::operation_not_supported));
     } else if (faccessat(AT_FDCWD, source, item.isFolder ? R_OK | X_OK : R_OK, AT_EACCESS) != 0) {
         return refuse(lastError());  // nothing may go for the sake of what cannot be read
     } else if (!item.isFolder) {
-        item.size = static_cast<uint64_t>(status.st_size);
+        item.size = status.stx_size;
     }
-    item.attributes = attributesOf(status.st_mode, run.has("-g"));
-    item.writeTime = WriteTimeOf(status);
-    if (run.has("-mtc=on")) item.createTime = birthTime(item.source);
+    item.attributes = attributesOf(status.stx_mode, run.has("-g"));
+    item.writeTime = FromStatxTime(status.stx_mtime);
+    if (run.has("-mtc=on")) item.createTime = BirthTimeOf(status);
     return item;
 }

@@ -14,7 +14,12 @@ namespace {
 // Together they do three times the work of one: good only while nobody else wants the processors.
 constexpr unsigned fewestThreads = 4;
 
-constexpr uint64_t worthThreads = 8 << 20, mostGrowth = 20;  // what grows more needs too much memory at a time
+// What does not grow is only copied, which one thread does fastest; what grows a lot needs too much memory at a time.
+bool isWorthThreads(const ZipEntry& entry) {
+    constexpr uint64_t leastPacked = 8 << 20, mostGrowth = 20;
+    const uint64_t packed = entry.packedSize;
+    return packed >= leastPacked && entry.size > packed + packed / 200 && entry.size / packed < mostGrowth;
+}
 
 class PlainSource : public ByteSource {
 public:
@@ -75,8 +80,7 @@ std::unique_ptr<ByteSource> MakeZipDecoder(const ZipEntry& entry, ByteSource& pa
         case 0:
             return std::make_unique<PlainSource>(packed);
         case ZipMethodDeflate:
-            if (threads >= fewestThreads && entry.packedSize >= worthThreads &&
-                entry.size / entry.packedSize < mostGrowth && IdleProcessors() >= fewestThreads)
+            if (threads >= fewestThreads && isWorthThreads(entry) && IdleProcessors() >= fewestThreads)
                 return std::make_unique<ParallelInflateSource>(packed, threads);
             return std::make_unique<InflateSource>(packed);
         case ZipMethodBzip2:

@@ -12,10 +12,6 @@ std::error_code lastError() {
     return {errno, std::generic_category()};
 }
 
-FileTime timeOf(const struct statx_timestamp& time) {
-    return FromUnixTime(time.tv_sec, time.tv_nsec);
-}
-
 }  // namespace
 
 bool ZipSourceFile::takeFacts(int descriptor, const char* path, int flags, std::error_code& reason) {
@@ -26,9 +22,9 @@ bool ZipSourceFile::takeFacts(int descriptor, const char* path, int flags, std::
     }
     mode = facts.stx_mode;
     size = facts.stx_size;
-    written = timeOf(facts.stx_mtime);
-    lastRead = timeOf(facts.stx_atime);
-    created = facts.stx_mask & STATX_BTIME ? timeOf(facts.stx_btime) : NoTime;
+    written = FromStatxTime(facts.stx_mtime);
+    lastRead = FromStatxTime(facts.stx_atime);
+    created = BirthTimeOf(facts);
     return true;
 }
 
