@@ -15,7 +15,7 @@ namespace {
 constexpr std::string_view script = R"sh(#!/bin/sh
 # このスクリプトと同じフォルダにある分割ファイルを連結して、元のファイルを復元します。
 set -eu
-cd -- "$(dirname -- "$0")"
+CDPATH= cd -- "$(dirname -- "$0")"
 file=%s
 stem=%s
 sha256=%s
