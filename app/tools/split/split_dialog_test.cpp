@@ -1,9 +1,13 @@
 #include "app/tools/split/split_dialog.h"
 
+#include <QComboBox>
+#include <QDropEvent>
 #include <QLabel>
 #include <QMenu>
+#include <QMimeData>
 #include <QSpinBox>
 
+#include "app/core/file_urls.h"
 #include "app/core/scripted_user.h"
 #include "common/look/message_box.h"
 #include "common/settings/history.h"
@@ -81,6 +85,29 @@ TEST_F(SplitDialog, StaysOpenUntilTheFileIsSplit) {
     EXPECT_TRUE(isSplit);
     EXPECT_EQ(fs::file_size(out / "a.002"), MB);
     EXPECT_EQ(ReadHistory("SplitDirHistory", "File%d"), std::vector{(out / "").native()});
+}
+
+TEST_F(SplitDialog, TakesOneDroppedFileOrFolderAndNeverMovesIt) {
+    const auto drop = [&](const QList<QUrl>& urls) {
+        QMimeData data;
+        data.setUrls(urls);
+        const Qt::DropActions actions = Qt::CopyAction | Qt::MoveAction;
+        QDragEnterEvent enter({5, 5}, actions, &data, Qt::LeftButton, Qt::ShiftModifier);
+        QApplication::sendEvent(dialog, &enter);
+        if (!enter.isAccepted()) return Qt::IgnoreAction;
+        QDropEvent release({5, 5}, actions, &data, Qt::LeftButton, Qt::ShiftModifier);
+        QApplication::sendEvent(dialog, &release);
+        return release.dropAction();
+    };
+    const fs::path other = folder / "sub/other.bin";
+    write(other, std::string(300 * KB, 'x'));
+    show(3 * MB, [&] {
+        EXPECT_EQ(drop({FileUrl(other), FileUrl(file)}), Qt::IgnoreAction);
+        EXPECT_EQ(drop({FileUrl(other)}), Qt::CopyAction);
+        EXPECT_EQ(pieces(), Tr(Str::SplitPieceCount, 3, "44KB"));
+        EXPECT_EQ(drop({FileUrl(other.parent_path())}), Qt::CopyAction);
+        EXPECT_EQ(Control<QComboBox>(dialog, 1001)->currentText(), ToQString(folder / "sub/"));
+    });
 }
 
 TEST_F(SplitDialog, DoesNotOpenForAFileBelowTheLeastSize) {
