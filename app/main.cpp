@@ -1,8 +1,8 @@
 #include <QApplication>
 #include <memory>
 
-#include "app/core/application.h"
 #include "app/shellops/requests.h"
+#include "app/start/program.h"
 
 namespace {
 
@@ -27,5 +27,5 @@ int main(int count, char** arguments) {
         qt = std::make_unique<QApplication>(qtCount, arguments);
     else
         qt = std::make_unique<QCoreApplication>(qtCount, arguments);
-    return CKAVOROApp(hasDisplay).run(given);
+    return Program(hasDisplay).run(given);
 }

@@ -16,6 +16,11 @@ if(KAVORO_CCACHE)
     set(CMAKE_C_COMPILER_LAUNCHER ${KAVORO_CCACHE})
 endif()
 
+find_program(KAVORO_MOLD mold)
+if(KAVORO_MOLD)  # links the window tests in a fraction of the time
+    add_link_options(-fuse-ld=mold)
+endif()
+
 # GCC 12 warns of overlapping copies inside std::string where there are none.
 add_compile_options(-Wall -Wextra -Werror -Wno-missing-field-initializers $<$<CXX_COMPILER_ID:GNU>:-Wno-restrict>)
 set(CMAKE_CXX_FLAGS_RELEASE "-O2 -DNDEBUG")
@@ -37,6 +42,26 @@ find_package(PkgConfig REQUIRED)
 find_package(Threads REQUIRED)
 find_package(GTest REQUIRED)
 include(GoogleTest)
+
+# kavoro_precompile(<target>): reads the headers that nearly every source of a target with windows needs only once. The
+# release preset goes without, so that a missing include is still noticed.
+function(kavoro_precompile target)
+    if(KAVORO_PRECOMPILE)
+        target_compile_options(${target} PRIVATE -fpch-preprocess)  # lets ccache see through it
+        target_precompile_headers(${target} PRIVATE ${ARGN}
+            <QApplication> <QBoxLayout> <QCheckBox> <QComboBox> <QDialog> <QLabel> <QLineEdit> <QMainWindow> <QMenu>
+            <QPushButton> <QSpinBox> <QTextEdit> <QTreeView> <algorithm> <filesystem> <fstream> <functional> <map>)
+        # GIO has a member named "signals", so it must be read before Qt makes a macro of that word.
+        get_target_property(sources ${target} SOURCES)
+        list(FILTER sources EXCLUDE REGEX "^${CMAKE_BINARY_DIR}/")
+        foreach(source ${sources})
+            file(STRINGS ${source} usesGio REGEX "^#include <(gio|libsecret)/")
+            if(usesGio)
+                set_source_files_properties(${source} PROPERTIES SKIP_PRECOMPILE_HEADERS ON)
+            endif()
+        endforeach()
+    endif()
+endfunction()
 
 # kavoro_sources(<variable> <folder>...): every source below the folders that is neither a test nor a fuzz target.
 function(kavoro_sources variable)

@@ -70,14 +70,17 @@ void writeStrings(const std::vector<Row>& rows, std::ostream& header, std::ostre
 }
 
 void writeSettings(const std::vector<Row>& rows, std::ostream& header, std::ostream& source) {
-    header << "#include <cstddef>\n#include <cstdint>\n\n"
+    header << "#include <cstdint>\n#include <string_view>\n\n"
               "enum class SettingType : uint8_t { Int, Int64, Text, Binary };\n\n"
-              "// A stored value. Its default is a number, a text, or something that is worked out (\"(desktop folder)\").\n"
+              "// A stored value. Its default is a number, a text, or something that is worked out (\"(desktop "
+              "folder)\").\n"
               "struct SettingRow {\n    const char* section;\n    const char* name;\n    SettingType type;\n"
               "    int64_t number;\n    const char* text;\n};\n\n"
-              "extern const SettingRow settingRows[];\nextern const size_t settingRowCount;\n";
+              "extern const SettingRow settingRows[];\n\n"
+              "// The names of the same rows in the same order, for the compiler to check against.\n"
+              "struct SettingId {\n    std::string_view section, name;\n};\n\ninline constexpr SettingId settingIds[] "
+              "= {\n";
     source << "const SettingRow settingRows[] = {\n";
-    size_t count = 0;
     for (const Row& row : rows) {
         if (row[0] != "Kavoro" && row[0] != "Zelbor") continue;
         const std::string section = row[0] == "Zelbor" ? "Zelbor\\" + row[1] : row[1];
@@ -97,9 +100,10 @@ void writeSettings(const std::vector<Row>& rows, std::ostream& header, std::ostr
         for (char c : section) plainSection += c == '\\' ? "\\\\" : std::string(1, c);
         source << "    {\"" << plainSection << "\", " << literal(name) << ", SettingType::" << type << ", " << number
                << ", " << literal(text) << "},\n";
-        ++count;
+        header << "    {\"" << plainSection << "\", " << literal(name) << "},\n";
     }
-    source << "};\nconst size_t settingRowCount = " << count << ";\n";
+    header << "};\n";
+    source << "};\n";
 }
 
 void writeCommands(const std::vector<Row>& rows, std::ostream& header, std::ostream& source) {
@@ -116,9 +120,10 @@ void writeCommands(const std::vector<Row>& rows, std::ostream& header, std::ostr
         for (int cell : {1, 2, 3, 4, 5, 6, 9}) source << ", " << literal(row[cell]);
         source << "},\n";
     }
-    header << "};\n\n// One row of the command table; a command with several numbers stands once, with its range.\n"
-              "struct CommandRow {\n    int first, last;\n    const char *name, *menuText, *prompt, *keys, *icon, *place, "
-              "*rule;\n};\n\nextern const CommandRow commandRows[];\nextern const size_t commandRowCount;\n";
+    header
+        << "};\n\n// One row of the command table; a command with several numbers stands once, with its range.\n"
+           "struct CommandRow {\n    int first, last;\n    const char *name, *menuText, *prompt, *keys, *icon, *place, "
+           "*rule;\n};\n\nextern const CommandRow commandRows[];\nextern const size_t commandRowCount;\n";
     source << "};\nconst size_t commandRowCount = " << rows.size() << ";\n";
 }
 

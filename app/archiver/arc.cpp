@@ -15,7 +15,8 @@ namespace {
 // The newest state of the file; an archive that was probed and has not changed keeps its facts.
 std::error_code probeAgain(ArcFile& file) {
     std::error_code trouble;
-    if (file.type != ArchiveTypeCode::Unknown && file.stamp != FileStamp{} && file.stamp == fileStamp(file.path)) return trouble;
+    if (file.type != ArchiveTypeCode::Unknown && file.stamp != FileStamp{} && file.stamp == fileStamp(file.path))
+        return trouble;
     const ArcFile found = probeArchive(file.path, ProbeDepth::Full, trouble);
     if (!trouble) file = found;
     return trouble;
@@ -24,7 +25,7 @@ std::error_code probeAgain(ArcFile& file) {
 struct Listing {
     ArcEntryMap& entries;
     const ArcOperation& operation;
-    bool full = false;                           // out of memory
+    bool full = false;  // out of memory
 };
 
 int takeItems(void* owner, const ArcListItem* items, uint32_t count) {
@@ -91,18 +92,23 @@ std::vector<std::string> CArc::FindSetupEntry(const ArcFile& file, const std::st
     // Our own installer is no archive to its user.
     const std::string name = FoldCase(file.path.substr(file.path.rfind('/') + 1));
     const Engine* engine = LoadEngine();
-    if (!engine || file.isEmpty || (file.type == ArchiveTypeCode::CabSfx && name.starts_with(FoldCase("KAVOR")))) return {};
+    if (!engine || file.isEmpty || (file.type == ArchiveTypeCode::CabSfx && name.starts_with(FoldCase("KAVOR"))))
+        return {};
     ArcCommand command{.type = file.type, .tarKind = file.tarKind, .archive = file.path};
     command.password = ArcPasswords().FindArcPassword(file.path);
     ArcResult result;
-    engine->list(&command, nullptr, &search, [](void* owner, const ArcListItem* items, uint32_t count) {
-        Search& search = *static_cast<Search*>(owner);
-        for (const ArcListItem& item : std::span(items, count)) {
-            if (item.facts.kind & EntryFolder) continue;
-            if (MatchAnyPattern(item.path.substr(item.path.rfind('/') + 1), search.patterns)) search.found.emplace_back(item.path);
-        }
-        return 0;
-    }, &result);
+    engine->list(
+        &command, nullptr, &search,
+        [](void* owner, const ArcListItem* items, uint32_t count) {
+            Search& search = *static_cast<Search*>(owner);
+            for (const ArcListItem& item : std::span(items, count)) {
+                if (item.facts.kind & EntryFolder) continue;
+                if (MatchAnyPattern(item.path.substr(item.path.rfind('/') + 1), search.patterns))
+                    search.found.emplace_back(item.path);
+            }
+            return 0;
+        },
+        &result);
     return search.found;
 }
 
@@ -114,21 +120,23 @@ int CArc::ReadArchiveList(ArcFile& file, ArcOperation& operation, std::shared_pt
     OperationHost host(operation, command.password);
     ArcResult result;
     std::error_code trouble;
-    int code = RunOnWorker([&]() -> int {
-        trouble = probeAgain(now);
-        if (trouble) return ArcFailed;
-        if (now.isEmpty) return ArcDone;
-        const Engine* engine = LoadEngine();
-        if (!engine || !CheckDll(now.type)) return ArcFailed;
-        command.type = now.type;
-        command.tarKind = now.tarKind;
-        command.archive = now.path;
-        Listing listing{*table, operation};
-        const int code = engine->list(&command, host.record(), &listing, takeItems, &result);
-        if (listing.full) trouble = std::make_error_code(std::errc::not_enough_memory);
-        table->finish();
-        return listing.full ? ArcFailed : operation.cancel ? ArcCancelled : code;
-    }, &operation.cancel);
+    int code = RunOnWorker(
+        [&]() -> int {
+            trouble = probeAgain(now);
+            if (trouble) return ArcFailed;
+            if (now.isEmpty) return ArcDone;
+            const Engine* engine = LoadEngine();
+            if (!engine || !CheckDll(now.type)) return ArcFailed;
+            command.type = now.type;
+            command.tarKind = now.tarKind;
+            command.archive = now.path;
+            Listing listing{*table, operation};
+            const int code = engine->list(&command, host.record(), &listing, takeItems, &result);
+            if (listing.full) trouble = std::make_error_code(std::errc::not_enough_memory);
+            table->finish();
+            return listing.full ? ArcFailed : operation.cancel ? ArcCancelled : code;
+        },
+        &operation.cancel);
     host.finish();
     operation.log += result.log;
     if (trouble) {

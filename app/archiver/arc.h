@@ -10,11 +10,11 @@
 #include "common/archives/probe.h"
 
 struct ArcSources {
-    std::string             baseFolder;
-    std::vector<ArcName>    names;
-    std::vector<ArcFailure> left;                // what cannot go in, and why
-    uint64_t                bytes = 0;
-    uint32_t                files = 0;
+    std::string baseFolder;
+    std::vector<ArcName> names;
+    std::vector<ArcFailure> left;  // what cannot go in, and why
+    uint64_t bytes = 0;
+    uint32_t files = 0;
 };
 
 // The only place that talks to archiver libraries. What takes an operation runs on a worker while the window lives, and
@@ -23,27 +23,28 @@ class CArc {
 public:
     // recognising and asking
     ArcFile GetArcType(const std::string& path, std::error_code& trouble);
-    int CheckArchive(const ArcFile& file);       // 1 sound, 0 header errors, 0x8000 cannot be checked, -1 no such archive
-    int IsEncrypted(const ArcFile& file);        // 0 no, 1 contents, 2 names too, -1 unreadable
+    int CheckArchive(const ArcFile& file);  // 1 sound, 0 header errors, 0x8000 cannot be checked, -1 no such archive
+    int IsEncrypted(const ArcFile& file);   // 0 no, 1 contents, 2 names too, -1 unreadable
     bool IsArcUnicode(const ArcFile& file);
-    int64_t GetFileCount(const ArcFile& file);   // -1 when it cannot be read
+    int64_t GetFileCount(const ArcFile& file);  // -1 when it cannot be read
     // Entries whose last part matches one of the patterns ("setup.exe;install.exe;").
     std::vector<std::string> FindSetupEntry(const ArcFile& file, const std::string& patterns);
 
-    // Before the first question of whatever writes into an existing archive. False: the user was told why not. Makes the
-    // backup copy that the settings ask for.
+    // Before the first question of whatever writes into an existing archive. False: the user was told why not. Makes
+    // the backup copy that the settings ask for.
     bool MayChange(const ArcFile& file, ArcOperation& operation);
 
-    // Reads the archive's table and puts it into `entries` whole; the old one stays when the user cancels or nothing can
-    // be read. A broken archive gives what was readable and ArcDamaged. Probes the file first unless its stamp is right.
-    // Every failure has been told when it returns.
+    // Reads the archive's table and puts it into `entries` whole; the old one stays when the user cancels or nothing
+    // can be read. A broken archive gives what was readable and ArcDamaged. Probes the file first unless its stamp is
+    // right. Every failure has been told when it returns.
     int ReadArchiveList(ArcFile& file, ArcOperation& operation, std::shared_ptr<ArcEntryMap>& entries);
     void ForgetArchive(const std::string& path);  // it is closed: what the engine keeps for the next command goes
     std::string RunListCommand(const ArcFile& file, ArcOperation& operation);
 
-    // The folder into which a whole archive goes: `folder` itself or one below it that is named after the archive. False
-    // when the user cancelled.
-    bool ResolveExtractFolder(const ArcFile& file, const ArcEntryMap* entries, std::string& folder, ArcOperation& operation);
+    // The folder into which a whole archive goes: `folder` itself or one below it that is named after the archive.
+    // False when the user cancelled.
+    bool ResolveExtractFolder(const ArcFile& file, const ArcEntryMap* entries, std::string& folder,
+                              ArcOperation& operation);
     // Letter and switches from the settings and a dialog's choices. The caller adds folders and names.
     ArcCommand MakeCommand(OperationKind kind, const ArcFile& file, const ArcChoices& choices = {});
     // The complete list of what goes into the archive. Folders are walked, links followed where the archive keeps none;
@@ -51,9 +52,10 @@ public:
     ArcSources CollectFiles(const std::vector<std::string>& paths, const ArcFile& target, ArcOperation& operation);
     // The only way to the engine. Questions and failures have been shown when it returns.
     ArcResult Command(const ArcCommand& command, ArcOperation& operation);
-    // Which of the sources stand whole in the finished archive, in `folder` there. Only what is not among the failures may
-    // be deleted; these carry the names as the sources have them.
-    ArcResult VerifyStored(const ArcFile& file, const ArcSources& sources, const std::string& folder, ArcOperation& operation);
+    // Which of the sources stand whole in the finished archive, in `folder` there. Only what is not among the failures
+    // may be deleted; these carry the names as the sources have them.
+    ArcResult VerifyStored(const ArcFile& file, const ArcSources& sources, const std::string& folder,
+                           ArcOperation& operation);
     ArcResult RepairZip(const ArcFile& file, ArcOperation& operation);  // also CAB and RAR; 12: nothing to repair
 
     // Whether what serves the type is there; with an operation the user is told what is missing.
@@ -65,5 +67,8 @@ CArc& GetArc();
 // The password for what is put into an archive. One that exists is asked for its own; a new one for a password when the
 // settings or choices want it encrypted. The answer also goes into the operation, so that MakeCommand and Command need
 // nothing more. An empty text: not encrypted.
-struct ArcPassword { bool cancelled = false, encryptNames = false; std::string text, method; };
+struct ArcPassword {
+    bool cancelled = false, encryptNames = false;
+    std::string text, method;
+};
 ArcPassword QueryArcPassword(const ArcFile& file, ArcOperation& operation);

@@ -24,11 +24,11 @@ protected:
             fs::create_directories((folder / path).parent_path());
             std::ofstream(folder / path) << path;
         }
-        WriteProfileInt("Option", "Update", 0);
+        WriteProfileInt({"Option", "Update"}, 0);
     }
     void TearDown() override {
-        DeleteProfileValue("Option", "Update");
-        DeleteProfileValue("RAR", "ExePath");
+        DeleteProfileValue({"Option", "Update"});
+        DeleteProfileValue({"RAR", "ExePath"});
     }
 
     ArcFile probed() {
@@ -106,7 +106,7 @@ TEST_P(Changing, MakesAddsVerifiesAndDeletes) {
 TEST_P(Changing, EncryptsNewArchivesAndStaysWithTheirPassword) {
     operation.choices.format = GetParam();
     operation.choices.encrypt = true;
-    WriteProfileInt("Unzip32", "NotUsePasswordMask", 1);  // typed once
+    WriteProfileInt({"Unzip32", "NotUsePasswordMask"}, 1);  // typed once
     {
         ScriptedUser user({{Button::Ok, "one"}});
         const ArcPassword password = QueryArcPassword({.path = archive}, operation);
@@ -156,7 +156,8 @@ TEST_F(ArcChange, RefusesWhatCannotBeChanged) {
     }
 
     // Formats without a writer say so instead of making something else.
-    for (const CompressFormat format : {CompressFormat::Gca, CompressFormat::DgcaSfx, CompressFormat::Rk, CompressFormat::ImageTest}) {
+    for (const CompressFormat format :
+         {CompressFormat::Gca, CompressFormat::DgcaSfx, CompressFormat::Rk, CompressFormat::ImageTest}) {
         ArcCommand create = GetArc().MakeCommand(OperationKind::Create, {.path = archive}, {.format = format});
         create.names = {{.path = "/etc/hostname"}};
         EXPECT_EQ(GetArc().Command(create, operation).code, ArcImpossible);
@@ -195,7 +196,7 @@ TEST_F(ArcChange, HandsRarArchivesToTheirProgram) {
                               "echo \"$p=$q\" > '"
                            << archive << "'\necho ' 50%'\nexit 1\n";
     chmod(program.c_str(), 0755);
-    WriteProfileString("RAR", "ExePath", program.string());
+    WriteProfileString({"RAR", "ExePath"}, program.string());
     ScriptedUser user;
     operation.password = "se cret";
     ArcCommand create = GetArc().MakeCommand(OperationKind::Create, {.path = archive},

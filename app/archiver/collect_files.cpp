@@ -34,19 +34,17 @@ bool isMadeBySevenZip(const ArcFile& zip, const ArcChoices& choices) {
 
 // Whether links stay links in this archive. Others get what the link leads to.
 bool keepsLinks(const ArcFile& target, const ArcChoices& choices) {
-    const auto isOn = [&](const char* section, const char* name) {
-        return choices.faithful || GetProfileInt(section, name) != 0;
-    };
+    const auto isOn = [&](const Setting& setting) { return choices.faithful || GetProfileInt(setting) != 0; };
     switch (target.type) {
         case ArchiveTypeCode::Zip:
         case ArchiveTypeCode::ZipWrite:
-            return choices.faithful || (isOn("Zip32", "Symlnk") && !isMadeBySevenZip(target, choices));
+            return choices.faithful || (isOn({"Zip32", "Symlnk"}) && !isMadeBySevenZip(target, choices));
         case ArchiveTypeCode::Tar:
         case ArchiveTypeCode::TarBz:
-            return !isSingleStream(target.tarKind) && isOn("Tar32", "SymLnk");
+            return !isSingleStream(target.tarKind) && isOn({"Tar32", "SymLnk"});
         case ArchiveTypeCode::Rar:
         case ArchiveTypeCode::RarConsole:
-            return isOn("RAR", "Symlnk");
+            return isOn({"RAR", "Symlnk"});
         default:
             return target.type == ArchiveTypeCode::SevenZip;
     }
@@ -56,17 +54,18 @@ bool keepsFolders(const ArcFile& target, const ArcChoices& choices) {
     switch (target.type) {
         case ArchiveTypeCode::Zip:
         case ArchiveTypeCode::ZipWrite:
-            return GetProfileInt(isMadeBySevenZip(target, choices) ? "7-Zip" : "Zip32", "DirHeader") != 0;
+            return GetProfileInt(isMadeBySevenZip(target, choices) ? Setting("7-Zip", "DirHeader")
+                                                                   : Setting("Zip32", "DirHeader")) != 0;
         case ArchiveTypeCode::Tar:
         case ArchiveTypeCode::TarBz:
-            return GetProfileInt("Tar32", "DirHeader") != 0;
+            return GetProfileInt({"Tar32", "DirHeader"}) != 0;
         case ArchiveTypeCode::SevenZip:
-            return GetProfileInt("7-Zip", "DirHeader") != 0;
+            return GetProfileInt({"7-Zip", "DirHeader"}) != 0;
         case ArchiveTypeCode::Rar:
         case ArchiveTypeCode::RarConsole:
-            return GetProfileInt("RAR", "DirHeader") != 0;
+            return GetProfileInt({"RAR", "DirHeader"}) != 0;
         default:
-            return GetProfileInt("Option", "DirHeader") != 0;
+            return GetProfileInt({"Option", "DirHeader"}) != 0;
     }
 }
 
@@ -124,7 +123,7 @@ public:
           links(keepsLinks(target, choices)),
           guarded(choices.faithful && !links),
           folders(choices.faithful || keepsFolders(target, choices)),
-          sorted(choices.sorted.value_or(GetProfileInt("Option", "CompSort") == 1)),
+          sorted(choices.sorted.value_or(GetProfileInt({"Option", "CompSort"}) == 1)),
           whole(choices.wholePaths) {}
 
     ArcSources collect(const std::vector<std::string>& given) {

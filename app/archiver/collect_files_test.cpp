@@ -28,10 +28,11 @@ protected:
         fs::create_symlink("nowhere", folder / "docs/lost");
     }
     void TearDown() override {
-        for (const char* name : {"UseExcept", "ExceptFile2", "CompSort", "NewerOnly", "NewerTime"})
-            DeleteProfileValue("Option", name);
-        DeleteProfileValue("Zip32", "DirHeader");
-        DeleteProfileValue("Zip32", "Symlnk");
+        for (SettingName name :
+             std::vector<SettingName>{"UseExcept", "ExceptFile2", "CompSort", "NewerOnly", "NewerTime"})
+            DeleteProfileValue({"Option", name});
+        DeleteProfileValue({"Zip32", "DirHeader"});
+        DeleteProfileValue({"Zip32", "Symlnk"});
     }
 
     std::string collect(const std::vector<std::string>& names, ArchiveTypeCode type = ArchiveTypeCode::Zip) {
@@ -52,18 +53,19 @@ protected:
 
 TEST_F(CollectFiles, WalksFoldersOnceAndNamesWhatCannotGoIn) {
     EXPECT_EQ(collect({"docs/sub/", "docs", "pictures/b c.jpg"}),
-              "docs|docs/9.txt|docs/10.txt|docs/lost|docs/sub|docs/sub/cache|docs/sub/cache/a|docs/sub/x.SWP|pictures/b c.jpg|");
+              "docs|docs/9.txt|docs/10.txt|docs/lost|docs/sub|docs/sub/cache|docs/sub/cache/a|docs/sub/x.SWP|pictures/"
+              "b c.jpg|");
     EXPECT_EQ(sources.baseFolder, folder);
     EXPECT_EQ(sources.files, 6u);
-    
+
     ASSERT_EQ(sources.left.size(), 1u);
     EXPECT_EQ(operation.left.size(), 1u);
 
-    WriteProfileInt("Zip32", "DirHeader", 0);
+    WriteProfileInt({"Zip32", "DirHeader"}, 0);
     EXPECT_EQ(collect({"docs/sub"}), "sub/cache/a|sub/x.SWP|");
     EXPECT_EQ(sources.baseFolder, folder / "docs");
 
-    WriteProfileInt("Zip32", "Symlnk", 1);
+    WriteProfileInt({"Zip32", "Symlnk"}, 1);
     EXPECT_EQ(collect({"docs/sub", "docs/lost"}), "lost|sub/cache/a|sub/up|sub/x.SWP|");
 
     operation.choices.wholePaths = true;
@@ -85,13 +87,13 @@ TEST_F(CollectFiles, ManyFilesKeepTheirOrderWhoeverLooksAtThem) {
 }
 
 TEST_F(CollectFiles, LeavesOutWhatTheSetsInForceName) {
-    WriteProfileInt("Option", "UseExcept", 2);
-    WriteProfileString("Option", "ExceptFile2", "-jx*.swp -jxb c.* -jxsub\\cache\\* ");
+    WriteProfileInt({"Option", "UseExcept"}, 2);
+    WriteProfileString({"Option", "ExceptFile2"}, "-jx*.swp -jxb c.* -jxsub\\cache\\* ");
     EXPECT_EQ(collect({"docs/sub", "pictures"}), "docs/sub|pictures|");
     operation.choices.filter.exclusionSet = 0;
     EXPECT_EQ(collect({"pictures"}), "pictures|pictures/b c.jpg|");
 
-    WriteProfileInt64("Option", "NewerTime", 4'000'000'000);
+    WriteProfileInt64({"Option", "NewerTime"}, 4'000'000'000);
     operation.choices.filter.newerSlot = 1;
     ScriptedUser user;
     EXPECT_EQ(collect({"pictures/b c.jpg"}), "");

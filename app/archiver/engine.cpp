@@ -23,7 +23,8 @@ const Engine* LoadEngine(ModuleTrouble& trouble) {
         module->function<decltype(IsArcUnicode)>("IsArcUnicode"),
         module->function<decltype(ArcGetFileCount)>("ArcGetFileCount"),
     };
-    if (!found.run || !found.list || !found.forget || !found.check || !found.encrypted || !found.unicode || !found.count) {
+    if (!found.run || !found.list || !found.forget || !found.check || !found.encrypted || !found.unicode ||
+        !found.count) {
         trouble = ModuleTrouble::TooOld;
         return nullptr;
     }

@@ -34,16 +34,34 @@ std::string_view takeLastPart(std::string_view& path) {
 
 uint64_t addSize(uint64_t sum, int64_t size) {
     const uint64_t more = size > 0 ? static_cast<uint64_t>(size) : 0;
-    return sum + more < sum ? UINT64_MAX : sum + more;       // sizes that lie must not wrap around
+    return sum + more < sum ? UINT64_MAX : sum + more;  // sizes that lie must not wrap around
 }
 
-uint64_t addSums(uint64_t a, uint64_t b) { return a + b < a ? UINT64_MAX : a + b; }
+uint64_t addSums(uint64_t a, uint64_t b) {
+    return a + b < a ? UINT64_MAX : a + b;
+}
 
-constexpr ArcEntry MadeUpFolder = {
-    .size = -1, .packedSize = -1, .writeTime = NoTime, .createTime = NoTime, .parent = 0, .nameAt = 0, .linkAt = 0,
-    .archiveIndex = ArcEntryMap::MadeUp, .crc = 0, .mode = 0, .nameLength = 0, .method = 0, .kind = EntryFolder,
-    .attributes = 0, .encryption = EncryptState::None, .timeKind = 0, .osType = 0, .madeBy = 0, .neededBy = 0,
-    .nameCode = 0, .spare = 0};
+constexpr ArcEntry MadeUpFolder = {.size = -1,
+                                   .packedSize = -1,
+                                   .writeTime = NoTime,
+                                   .createTime = NoTime,
+                                   .parent = 0,
+                                   .nameAt = 0,
+                                   .linkAt = 0,
+                                   .archiveIndex = ArcEntryMap::MadeUp,
+                                   .crc = 0,
+                                   .mode = 0,
+                                   .nameLength = 0,
+                                   .method = 0,
+                                   .kind = EntryFolder,
+                                   .attributes = 0,
+                                   .encryption = EncryptState::None,
+                                   .timeKind = 0,
+                                   .osType = 0,
+                                   .madeBy = 0,
+                                   .neededBy = 0,
+                                   .nameCode = 0,
+                                   .spare = 0};
 }  // namespace
 
 ArcEntryMap::ArcEntryMap() : index(64, None), methods(1), methodNumbers{{"", 0}} {}
@@ -60,7 +78,9 @@ size_t ArcEntryMap::slotOf(uint32_t parent, std::string_view name) const {
     return slot;
 }
 
-uint32_t ArcEntryMap::child(uint32_t parent, std::string_view name) const { return index[slotOf(parent, name)]; }
+uint32_t ArcEntryMap::child(uint32_t parent, std::string_view name) const {
+    return index[slotOf(parent, name)];
+}
 
 // An archive can hold a file "a" beside files below "a/", so the folder may be the second of that name.
 uint32_t ArcEntryMap::childFolder(uint32_t parent, std::string_view name) const {
@@ -119,7 +139,7 @@ bool ArcEntryMap::store(std::string_view text, uint32_t& place) {
     if (BlockBytes - textUsed < text.size()) {
         if (texts.size() == (uint64_t{1} << 32) / BlockBytes) return false;
         texts.push_back(std::make_unique_for_overwrite<char[]>(BlockBytes));
-        textUsed = texts.size() == 1 ? 1 : 0;                // place 0 stands for "no text"
+        textUsed = texts.size() == 1 ? 1 : 0;  // place 0 stands for "no text"
     }
     place = static_cast<uint32_t>((texts.size() - 1) * BlockBytes + textUsed);
     text.copy(&texts.back()[textUsed], text.size());
@@ -162,7 +182,7 @@ uint32_t ArcEntryMap::append(uint32_t parent, std::string_view name, const ArcEn
     if (index[slot] == None) {
         index[slot] = entry;
         if (++indexed > index.size() / 4 * 3) growIndex();
-    } else {                                                 // one path again: behind the last entry that has it
+    } else {  // one path again: behind the last entry that has it
         const uint32_t first = index[slot];
         const auto [last, isSecond] = lastSame.try_emplace(first, first);
         nextSame[last->second] = entry;
@@ -187,7 +207,8 @@ uint32_t ArcEntryMap::folderFor(std::string_view path) {
     return folder;
 }
 
-uint32_t ArcEntryMap::add(std::string_view path, const ArcEntry& facts, std::string_view method, std::string_view linkTarget) {
+uint32_t ArcEntryMap::add(std::string_view path, const ArcEntry& facts, std::string_view method,
+                          std::string_view linkTarget) {
     const bool folder = facts.kind & EntryFolder || path.ends_with('/');
     const std::string_view name = takeLastPart(path).substr(0, UINT16_MAX);
     if (name.empty()) return None;
@@ -206,7 +227,7 @@ uint32_t ArcEntryMap::add(std::string_view path, const ArcEntry& facts, std::str
         std::string text(reinterpret_cast<const char*>(&length), sizeof length);
         store(text.append(linkTarget, 0, length), mine.linkAt);
     }
-    if (folder) {                                            // a folder stands in the list once, however often it comes
+    if (folder) {  // a folder stands in the list once, however often it comes
         const uint32_t there = childFolder(parent, name);
         if (there != None) {
             ArcEntry& taken = at(there);
@@ -276,7 +297,7 @@ void ArcEntryMap::finish() {
 
 void ArcEntryMap::takeMarks(const ArcEntryMap& old) {
     if (std::all_of(old.marks.begin(), old.marks.end(), [](uint8_t mark) { return mark == 0; })) return;
-    std::vector<uint32_t> here(old.size(), None);            // where each old entry stands now
+    std::vector<uint32_t> here(old.size(), None);  // where each old entry stands now
     std::vector<bool> settled(old.size());
     for (uint32_t entry = 0; entry < old.size(); ++entry) {
         if (!settled[entry]) {

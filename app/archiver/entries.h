@@ -11,7 +11,11 @@
 #include "common/archives/entry.h"
 #include "common/archives/kinds.h"
 
-struct ListTotals { uint64_t size, packedSize; uint32_t files, folders; ArchiveTypeCode type; };
+struct ListTotals {
+    uint64_t size, packedSize;
+    uint32_t files, folders;
+    ArchiveTypeCode type;
+};
 
 // The table of one archive: entries in archive order, found by their exact path, with made-up folders where the archive
 // has none of its own. Built to hold a million entries in little more than 100 MB.
@@ -23,23 +27,24 @@ public:
 
     uint32_t size() const { return count; }
     const ArcEntry& operator[](uint32_t entry) const { return blocks[entry / BlockEntries][entry % BlockEntries]; }
-    uint32_t find(std::string_view path) const;              // first entry with exactly this path
-    uint32_t findNext(uint32_t entry) const;                 // the next one with the same path
-    std::string path(uint32_t entry) const;                  // "docs/readme.txt", folders without '/'
+    uint32_t find(std::string_view path) const;  // first entry with exactly this path
+    uint32_t findNext(uint32_t entry) const;     // the next one with the same path
+    std::string path(uint32_t entry) const;      // "docs/readme.txt", folders without '/'
     std::string_view name(uint32_t entry) const;
     std::string_view linkTarget(uint32_t entry) const;
     std::string_view method(uint32_t entry) const { return methods[(*this)[entry].method]; }
     bool isFolder(uint32_t entry) const { return (*this)[entry].kind & EntryFolder; }
     std::span<const uint32_t> children(uint32_t folder) const;  // None: the top level
-    ListTotals totals(uint32_t folder) const;                // everything below it
+    ListTotals totals(uint32_t folder) const;                   // everything below it
 
-    // Gives the new entry, or the folder of that path that takes the facts over. None when the path has no parts ("./") or
-    // the table is full. Parent, name, link and method of the facts are filled in here.
-    uint32_t add(std::string_view path, const ArcEntry& facts, std::string_view method = {}, std::string_view linkTarget = {});
-    void finish();                                           // children, totals; after the last add
-    void takeMarks(const ArcEntryMap& old);                  // by path, after finish
+    // Gives the new entry, or the folder of that path that takes the facts over. None when the path has no parts ("./")
+    // or the table is full. Parent, name, link and method of the facts are filled in here.
+    uint32_t add(std::string_view path, const ArcEntry& facts, std::string_view method = {},
+                 std::string_view linkTarget = {});
+    void finish();                           // children, totals; after the last add
+    void takeMarks(const ArcEntryMap& old);  // by path, after finish
 
-    std::vector<uint8_t> marks;                              // the views' own byte per entry
+    std::vector<uint8_t> marks;  // the views' own byte per entry
 
 private:
     static constexpr uint32_t BlockEntries = 1 << 14, BlockBytes = 1 << 20;
@@ -52,7 +57,7 @@ private:
     size_t slotOf(uint32_t parent, std::string_view name) const;
     uint32_t child(uint32_t parent, std::string_view name) const;
     uint32_t childFolder(uint32_t parent, std::string_view name) const;
-    uint32_t folderFor(std::string_view path);               // made up when missing
+    uint32_t folderFor(std::string_view path);  // made up when missing
     uint32_t append(uint32_t parent, std::string_view name, const ArcEntry& facts);
     bool store(std::string_view text, uint32_t& place);
     void growIndex();
@@ -61,16 +66,16 @@ private:
 
     uint32_t count = 0;
     std::vector<std::unique_ptr<ArcEntry[]>> blocks;
-    std::vector<std::unique_ptr<char[]>> texts;              // a text never spans two blocks
-    uint32_t textUsed = BlockBytes;                          // of the last block
-    std::vector<uint32_t> index;                             // hash over parent and name; the first entry of each path
+    std::vector<std::unique_ptr<char[]>> texts;  // a text never spans two blocks
+    uint32_t textUsed = BlockBytes;              // of the last block
+    std::vector<uint32_t> index;                 // hash over parent and name; the first entry of each path
     uint32_t indexed = 0;
     std::unordered_map<uint32_t, uint32_t> nextSame, lastSame;  // entries that share a path
     std::vector<std::string> methods;
     std::unordered_map<std::string, uint16_t> methodNumbers;
-    std::string lastFolderPath;                              // neighbours mostly lie in one folder
+    std::string lastFolderPath;  // neighbours mostly lie in one folder
     uint32_t lastFolder = None;
 
-    std::vector<uint32_t> childList, folderNumber;           // made by finish
-    std::vector<Folder> folders;                             // the first one is the top level
+    std::vector<uint32_t> childList, folderNumber;  // made by finish
+    std::vector<Folder> folders;                    // the first one is the top level
 };

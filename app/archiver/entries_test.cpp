@@ -35,9 +35,10 @@ TEST(ArcEntryMap, MakesUpFoldersAndAddsEverythingUp) {
     EXPECT_EQ(table.add("./", folderOf(4)), ArcEntryMap::None);
     table.finish();
 
-    EXPECT_EQ(paths(table), (std::vector<std::string>{"docs", "docs/a", "docs/a/one.txt", "docs/two.txt", "..", "../odd"}));
+    EXPECT_EQ(paths(table),
+              (std::vector<std::string>{"docs", "docs/a", "docs/a/one.txt", "docs/two.txt", "..", "../odd"}));
     const uint32_t docs = table.find("docs"), two = table.find("docs/two.txt");
-    EXPECT_EQ(table[docs].archiveIndex, 2u);                 // the listed folder took the made-up one over
+    EXPECT_EQ(table[docs].archiveIndex, 2u);  // the listed folder took the made-up one over
     EXPECT_EQ(table[table.find("docs/a")].archiveIndex, ArcEntryMap::MadeUp);
     EXPECT_EQ(table.method(two), "AES:256+Deflate");
     EXPECT_EQ(table.linkTarget(two), "../target");
@@ -57,7 +58,7 @@ TEST(ArcEntryMap, MakesUpFoldersAndAddsEverythingUp) {
 TEST(ArcEntryMap, KeepsEntriesThatShareAPath) {
     ArcEntryMap table;
     for (uint32_t index = 0; index < 3; ++index) table.add("a/b", fileOf(1, index));
-    table.add("a/b/c", fileOf(1, 3));                        // "b" is a folder, too
+    table.add("a/b/c", fileOf(1, 3));  // "b" is a folder, too
     table.finish();
     std::vector<uint32_t> indexes;
     for (uint32_t entry = table.find("a/b"); entry != ArcEntryMap::None; entry = table.findNext(entry)) {

@@ -5,17 +5,20 @@
 #include "common/settings/profile.h"
 
 namespace {
-constexpr int64_t NoDoubledFolder = 1, NoFolderForOne = 2;               // NotMakeDoubleDir
-constexpr int64_t DoubledUnasked = 0xFFFF, OneUnasked = 0xFFFF0000;      // NotAskMkDblDirMsg
+constexpr int64_t NoDoubledFolder = 1, NoFolderForOne = 2;           // NotMakeDoubleDir
+constexpr int64_t DoubledUnasked = 0xFFFF, OneUnasked = 0xFFFF0000;  // NotAskMkDblDirMsg
 
-std::string lastPart(const std::string& path) { return path.substr(path.rfind('/') + 1); }
+std::string lastPart(const std::string& path) {
+    return path.substr(path.rfind('/') + 1);
+}
 }  // namespace
 
-bool CArc::ResolveExtractFolder(const ArcFile& file, const ArcEntryMap* entries, std::string& folder, ArcOperation& operation) {
-    if (!operation.choices.folderPerArchive.value_or(GetProfileInt("Option", "MKFolder") != 0)) return true;
+bool CArc::ResolveExtractFolder(const ArcFile& file, const ArcEntryMap* entries, std::string& folder,
+                                ArcOperation& operation) {
+    if (!operation.choices.folderPerArchive.value_or(GetProfileInt({"Option", "MKFolder"}) != 0)) return true;
     const std::string own = MakeArchiveFolderPath(file.path, folder, operation.choices.withoutNumber.value_or(false));
 
-    const int64_t exceptions = GetProfileInt("Option", "NotMakeDoubleDir");
+    const int64_t exceptions = GetProfileInt({"Option", "NotMakeDoubleDir"});
     std::shared_ptr<ArcEntryMap> listed;
     if (!entries && exceptions & (NoDoubledFolder | NoFolderForOne)) {
         ArcFile read = file;
@@ -29,11 +32,12 @@ bool CArc::ResolveExtractFolder(const ArcFile& file, const ArcEntryMap* entries,
         const bool doubled = exceptions & NoDoubledFolder && entries->isFolder(only) && name == lastPart(own);
         const bool one = exceptions & NoFolderForOne;
         if (doubled || one) {
-            const int64_t unasked = GetProfileInt("Option", "NotAskMkDblDirMsg");
+            const int64_t unasked = GetProfileInt({"Option", "NotAskMkDblDirMsg"});
             int answer = Button::Yes;
             if (HasDisplay() && !(unasked & (doubled ? DoubledUnasked : OneUnasked))) {
-                answer = AppMessageBox(ToQString("'" + lastPart(own) + "'\n\nフォルダを作成せずに、書庫の内容をそのまま展開しますか？"),
-                                       Box::YesNoCancel | Box::Question);
+                answer = AppMessageBox(
+                    ToQString("'" + lastPart(own) + "'\n\nフォルダを作成せずに、書庫の内容をそのまま展開しますか？"),
+                    Box::YesNoCancel | Box::Question);
             }
             if (answer == Button::Yes) return true;
             if (answer != Button::No) return false;

@@ -23,19 +23,20 @@ std::vector<std::string> patternsOf(const std::string& stored) {
 }
 
 // Settings and choices count the same way: 0 none, 1 to 3.
-int64_t setInForce(int chosen, const char* setting) {
-    return chosen >= 0 ? chosen : GetProfileInt("Option", setting);
+int64_t setInForce(int chosen, SettingName setting) {
+    return chosen >= 0 ? chosen : GetProfileInt({"Option", setting});
 }
 
 }  // namespace
 
 FileFilter::FileFilter(const ArcFilter& sets) {
-    constexpr const char* exclusions[] = {"ExceptFile", "ExceptFile2", "ExceptFile3"};
-    constexpr const char* times[] = {"NewerTime", "NewerTime2", "NewerTime3"};
+    constexpr SettingName exclusions[] = {"ExceptFile", "ExceptFile2", "ExceptFile3"};
+    constexpr SettingName times[] = {"NewerTime", "NewerTime2", "NewerTime3"};
     const int64_t exclusion = setInForce(sets.exclusionSet, "UseExcept"),
                   time = setInForce(sets.newerSlot, "NewerOnly");
-    if (exclusion >= 1 && exclusion <= 3) patterns = patternsOf(GetProfileString("Option", exclusions[exclusion - 1]));
-    if (time >= 1 && time <= 3) newer = FromUnixTime(GetProfileInt64("Option", times[time - 1]));
+    if (exclusion >= 1 && exclusion <= 3)
+        patterns = patternsOf(GetProfileString({"Option", exclusions[exclusion - 1]}));
+    if (time >= 1 && time <= 3) newer = FromUnixTime(GetProfileInt64({"Option", times[time - 1]}));
 }
 
 bool FileFilter::leavesOut(std::string_view path, bool isFolder) const {

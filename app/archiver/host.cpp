@@ -14,7 +14,7 @@
 #include "engine/dialogs/questions.h"
 
 namespace {
-constexpr int DialogDelay = 500;                 // milliseconds; short work shows no window
+constexpr int DialogDelay = 500;  // milliseconds; short work shows no window
 
 // False when the text does not fit: half a name or password would be a wrong one.
 bool give(const std::string& text, char* answer, size_t room) {
@@ -23,33 +23,46 @@ bool give(const std::string& text, char* answer, size_t room) {
     return true;
 }
 
-std::string orEmpty(const char* text) { return text ? text : ""; }
+std::string orEmpty(const char* text) {
+    return text ? text : "";
+}
 
 QWidget* owner() {
     QWidget* modal = QApplication::activeModalWidget();
     return modal ? modal : QApplication::activeWindow();
 }
 
-void tellUnasked(const std::string& name, const char* what) { std::fprintf(stderr, "%s: %s\n", name.c_str(), what); }
+void tellUnasked(const std::string& name, const char* what) {
+    std::fprintf(stderr, "%s: %s\n", name.c_str(), what);
+}
 
 std::optional<ProgressKind> dialogKind(OperationKind kind) {
     switch (kind) {
         case OperationKind::List:
         case OperationKind::Thumbnails:
-        case OperationKind::Search: return std::nullopt;     // these show their progress in the window itself
+        case OperationKind::Search:
+            return std::nullopt;  // these show their progress in the window itself
         case OperationKind::Extract:
         case OperationKind::ExtractAll:
-        case OperationKind::ToWorkFolder: return ProgressKind::Extract;
-        case OperationKind::Test: return ProgressKind::Test;
-        case OperationKind::Comment: return ProgressKind::Comment;
-        case OperationKind::Decrypt: return ProgressKind::Decrypt;
-        case OperationKind::NamesToUtf8: return ProgressKind::Convert;
-        default: return ProgressKind::Compress;
+        case OperationKind::ToWorkFolder:
+            return ProgressKind::Extract;
+        case OperationKind::Test:
+            return ProgressKind::Test;
+        case OperationKind::Comment:
+            return ProgressKind::Comment;
+        case OperationKind::Decrypt:
+            return ProgressKind::Decrypt;
+        case OperationKind::NamesToUtf8:
+            return ProgressKind::Convert;
+        default:
+            return ProgressKind::Compress;
     }
 }
 }  // namespace
 
-OperationHost& OperationHost::from(void* owner) { return *static_cast<OperationHost*>(owner); }
+OperationHost& OperationHost::from(void* owner) {
+    return *static_cast<OperationHost*>(owner);
+}
 
 OperationHost::OperationHost(ArcOperation& operation, const std::optional<std::string>& tried)
     : operation(operation), callbacks{}, receiver(std::make_unique<QObject>()) {
@@ -83,23 +96,23 @@ OperationHost::OperationHost(ArcOperation& operation, const std::optional<std::s
         ArcPasswords().RememberArcPassword(archive, password);
         if (from(owner).typedPassword == password) from(owner).accepted = true;
     };
-    callbacks.overwrite = [](void* owner, const ZelborItem* there, const ZelborItem* coming, char* newName, size_t room) {
-        return from(owner).overwrite(*there, *coming, newName, room);
-    };
+    callbacks.overwrite = [](void* owner, const ZelborItem* there, const ZelborItem* coming, char* newName,
+                             size_t room) { return from(owner).overwrite(*there, *coming, newName, room); };
     callbacks.rename = [](void* owner, const char* path, const char* why, char* newName, size_t room) {
         return from(owner).rename(path, why, newName, room);
     };
     callbacks.nextVolume = [](void* owner, const char* wanted, char* path, size_t room) {
         return from(owner).nextVolume(wanted, path, room);
     };
-    callbacks.codePage = [](void* owner, const char* bytes, size_t length) { return from(owner).codePage(bytes, length); };
+    callbacks.codePage = [](void* owner, const char* bytes, size_t length) {
+        return from(owner).codePage(bytes, length);
+    };
     callbacks.comment = [](void* owner, const char* old, char* answer, size_t room) {
         return from(owner).comment(old, answer, room);
     };
-    callbacks.message = [](void* owner, int flags, const char* text, const char* help, const char* yes, const char* no) {
-        return from(owner).message(flags, text, help, yes, no);
-    };
-    if (operation.kind == OperationKind::Thumbnails) {       // nobody waits for these, so nobody is asked
+    callbacks.message = [](void* owner, int flags, const char* text, const char* help, const char* yes,
+                           const char* no) { return from(owner).message(flags, text, help, yes, no); };
+    if (operation.kind == OperationKind::Thumbnails) {  // nobody waits for these, so nobody is asked
         callbacks.password = nullptr;
         callbacks.nextVolume = nullptr;
         callbacks.codePage = nullptr;
@@ -107,7 +120,9 @@ OperationHost::OperationHost(ArcOperation& operation, const std::optional<std::s
     }
 }
 
-OperationHost::~OperationHost() { delete dialog; }
+OperationHost::~OperationHost() {
+    delete dialog;
+}
 
 template <typename Change>
 int OperationHost::update(Change change) {
@@ -118,7 +133,9 @@ int OperationHost::update(Change change) {
         mayCancel = progress.mayCancel;
         tell = !std::exchange(told, true);
     }
-    if (tell) QMetaObject::invokeMethod(receiver.get(), [this] { show(); }, Qt::QueuedConnection);
+    if (tell)
+        QMetaObject::invokeMethod(
+            receiver.get(), [this] { show(); }, Qt::QueuedConnection);
     return mayCancel && operation.cancel ? ZelborCancel : 0;
 }
 
@@ -138,11 +155,12 @@ void OperationHost::show() {
     if (now.started && !dialog && !finished) openDialog();
     if (dialog) {
         // Never over an open question: it would block it.
-        if (!dialog->isVisible() && running.elapsed() >= DialogDelay && !QApplication::activeModalWidget()) dialog->show();
+        if (!dialog->isVisible() && running.elapsed() >= DialogDelay && !QApplication::activeModalWidget())
+            dialog->show();
         dialog->setPosition(now.done.bytes);
         dialog->setItem(now.name);
         dialog->setStatus(now.status, now.mayCancel);
-        if (operation.cancel) dialog->reject();              // it says that the work is being stopped
+        if (operation.cancel) dialog->reject();  // it says that the work is being stopped
         if (dialog->cancelled()) operation.cancel = true;
     }
     if (operation.changed) operation.changed();
@@ -150,7 +168,7 @@ void OperationHost::show() {
 
 void OperationHost::openDialog() {
     const std::optional<ProgressKind> kind = dialogKind(operation.kind);
-    if (!kind || !HasDisplay() || !GetProfileInt("Option", "ArcDlgBox")) return;
+    if (!kind || !HasDisplay() || !GetProfileInt({"Option", "ArcDlgBox"})) return;
     dialog = new ProgressDialog(QApplication::activeWindow(), *kind);
     dialog->setTotal(operation.total.bytes);
     running.start();
@@ -170,10 +188,12 @@ int OperationHost::password(const char* archive, const char* item, bool wrong, c
         return known && !known->empty() && triedPasswords.insert(*known).second && give(*known, answer, room);
     };
     if (offer(operation.password)) return ZelborYes;
-    if (!std::exchange(askedOthers, true) && offer(ArcPasswords().FindArcPasswordAnywhere(orEmpty(archive)))) return ZelborYes;
+    if (!std::exchange(askedOthers, true) && offer(ArcPasswords().FindArcPasswordAnywhere(orEmpty(archive))))
+        return ZelborYes;
 
     const std::string name = item && *item ? item : orEmpty(archive);
-    const bool typedWrong = wrong && !typedPassword.empty();  // a remembered one that did not fit is not the user's slip
+    const bool typedWrong =
+        wrong && !typedPassword.empty();  // a remembered one that did not fit is not the user's slip
     std::string typed;
     int what = ZelborCancel;
     if (HasDisplay()) {
@@ -240,7 +260,7 @@ int OperationHost::codePage(const char* bytes, size_t length) {
 }
 
 int OperationHost::comment(const char* old, char* answer, size_t room) {
-    if (!answer) {                               // only to be shown; whoever opened the archive does that
+    if (!answer) {  // only to be shown; whoever opened the archive does that
         update([&](Progress& now) { now.comment = orEmpty(old); });
         return ZelborYes;
     }
@@ -254,7 +274,7 @@ int OperationHost::message(int flags, const char* text, const char* help, const 
     const bool onlyInforms = (flags & 0xF0) == Box::Information;
     if (!HasDisplay() && onlyInforms) return Button::Closed;  // a script does without
     BoxExtras extras;
-    extras.timeOut = true;                       // whoever went away finds the operation done
+    extras.timeOut = true;  // whoever went away finds the operation done
     extras.helpTopic = ToQString(orEmpty(help));
     extras.yes = ToQString(orEmpty(yes));
     extras.no = ToQString(orEmpty(no));

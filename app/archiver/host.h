@@ -25,7 +25,7 @@ public:
 
     const ZelborHost* record() const { return &callbacks; }
     bool hasAskedPassword() const { return asked; }  // the command's own did not do
-    void finish();                               // what came last reaches the operation; the progress window closes
+    void finish();                                   // what came last reaches the operation; the progress window closes
 
 private:
     struct Progress {
@@ -35,8 +35,8 @@ private:
     };
     static OperationHost& from(void* owner);
     template <typename Change>
-    int update(Change change);                   // from any thread; -1 when the user wants to stop
-    void show();                                 // on the waiting thread: brings the progress to the operation
+    int update(Change change);  // from any thread; -1 when the user wants to stop
+    void show();                // on the waiting thread: brings the progress to the operation
     void openDialog();
 
     int password(const char* archive, const char* item, bool wrong, char* answer, size_t room);
@@ -49,16 +49,16 @@ private:
 
     ArcOperation& operation;
     ZelborHost callbacks;
-    std::mutex lock;                             // guards the next two
+    std::mutex lock;  // guards the next two
     Progress progress;
-    bool told = false;                           // show() is on its way
-    std::unique_ptr<QObject> receiver;           // what is still on its way goes with it
+    bool told = false;                  // show() is on its way
+    std::unique_ptr<QObject> receiver;  // what is still on its way goes with it
     QPointer<ProgressDialog> dialog;
-    QElapsedTimer running;                       // since the dialog was made; short work never shows it
+    QElapsedTimer running;  // since the dialog was made; short work never shows it
     bool finished = false;
     std::set<std::string> triedPasswords;
     bool asked = false;
-    bool askedOthers = false;                    // the other running programs, for its password
+    bool askedOthers = false;  // the other running programs, for its password
     std::string typedPassword;
-    bool accepted = false;                       // it opened something: the rest of a batch tries it first
+    bool accepted = false;  // it opened something: the rest of a batch tries it first
 };

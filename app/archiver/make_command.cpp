@@ -75,7 +75,7 @@ bool keepsAttributes(const ArcChoices& choices, const std::string& options) {
 }
 
 void extracting(ArcCommand& command, OperationKind kind, const ArcChoices& choices) {
-    const std::string options = GetProfileString("Option", "UserExtractOption");
+    const std::string options = GetProfileString({"Option", "UserExtractOption"});
     const bool forUser = kind == OperationKind::Extract || kind == OperationKind::ExtractAll;
     command.overwrite = !forUser
                             ? Overwrite::All
@@ -87,7 +87,7 @@ void extracting(ArcCommand& command, OperationKind kind, const ArcChoices& choic
 }
 
 Overwrite updateMode() {
-    switch (GetProfileInt("Option", "Update")) {
+    switch (GetProfileInt({"Option", "Update"})) {
         case 0:
             return Overwrite::All;
         case 1:
@@ -115,11 +115,11 @@ void adding(ArcCommand& command, OperationKind kind, const ArcChoices& choices) 
     const bool isNew = kind == OperationKind::Create || kind == OperationKind::SfxMaterial;
     command.overwrite = overwriteWhenAdding(kind, choices);
     // An opened copy has lost its mode; the entry keeps the one it has.
-    const std::string options = GetProfileString("Option", "UserCompressOption");
+    const std::string options = GetProfileString({"Option", "UserCompressOption"});
     if (kind == OperationKind::WriteBack || !keepsAttributes(choices, options)) command.switches.push_back("-g");
     if (choices.withoutFolders.value_or(false)) command.switches.push_back("-j");
     if (choices.faithful) command.switches.push_back("-ol");
-    if (GetProfileInt("Unlha32", "UseTemp") == 1) command.workFolder = GetProfileString("Unlha32", "LhaTempDir");
+    if (GetProfileInt({"Unlha32", "UseTemp"}) == 1) command.workFolder = GetProfileString({"Unlha32", "LhaTempDir"});
     AddCreationSwitches(command, choices, isNew);
 }
 
@@ -132,7 +132,7 @@ ArcCommand CArc::MakeCommand(OperationKind kind, const ArcFile& file, const ArcC
     command.type = servedType(file.type);
     command.tarKind = file.tarKind;
     const bool changes = command.letter != 'l' && command.letter != 'x' && command.letter != 't';
-    if (changes && choices.newestTime.value_or(HasOption(GetProfileString("Option", "UserCompressOption"), "-t1"))) {
+    if (changes && choices.newestTime.value_or(HasOption(GetProfileString({"Option", "UserCompressOption"}), "-t1"))) {
         command.switches.push_back("-stl");
     }
     switch (command.letter) {

@@ -5,29 +5,31 @@
 
 namespace {
 
-struct Setting {
-    const char *section, *name, *value;  // a number is stored as one
+struct Stored {
+    SettingSection section;
+    SettingName name;
+    const char* value;  // a number is stored as one
 };
 
 // Settings of one case; the defaults come back afterwards.
 class Settings {
 public:
-    explicit Settings(const std::vector<Setting>& settings) : settings(settings) {
-        for (const Setting& one : settings) {
+    explicit Settings(const std::vector<Stored>& settings) : settings(settings) {
+        for (const Stored& one : settings) {
             char* end = nullptr;
             const long number = std::strtol(one.value, &end, 10);
             if (*one.value && !*end)
-                WriteProfileInt(one.section, one.name, number);
+                WriteProfileInt({one.section, one.name}, number);
             else
-                WriteProfileString(one.section, one.name, one.value);
+                WriteProfileString({one.section, one.name}, one.value);
         }
     }
     ~Settings() {
-        for (const Setting& one : settings) DeleteProfileValue(one.section, one.name);
+        for (const Stored& one : settings) DeleteProfileValue({one.section, one.name});
     }
 
 private:
-    std::vector<Setting> settings;
+    std::vector<Stored> settings;
 };
 
 std::string switchesOf(const ArcCommand& command) {
@@ -45,7 +47,7 @@ TEST(MakeCommand, GivesEveryOperationItsLetterAndItsAnswerToExistingNames) {
         char letter;
         Overwrite overwrite;
         const char* switches;
-        std::vector<Setting> settings = {};
+        std::vector<Stored> settings = {};
         ArcChoices choices = {};
     } cases[] = {
         {List, 'l', Overwrite::Ask, ""},
@@ -104,7 +106,7 @@ TEST(MakeCommand, MakesNewArchivesAsTheFormatsSettingsSay) {
         CompressFormat format;
         ArchiveTypeCode type;
         const char* switches;
-        std::vector<Setting> settings = {};
+        std::vector<Stored> settings = {};
         ArcChoices choices = {};
     } cases[] = {
         {Zip,

@@ -4,11 +4,11 @@
 #include <unistd.h>
 
 #include "app/archiver/arc.h"
+#include "app/archiver/tab.h"
 #include "app/core/file_jobs.h"
-#include "app/document/tab.h"
 #include "common/archives/parts.h"
 #include "common/archives/program_file.h"
-#include "common/files/descriptor.h"
+#include "common/base/descriptor.h"
 #include "common/files/folders.h"
 #include "common/look/message_box.h"
 #include "common/settings/profile.h"
@@ -71,7 +71,7 @@ std::optional<std::string> ReasonAgainstChange(const ArcFile& file) {
     if (access == Access::Unreadable) return file.path + "\n\n" + SystemErrorText(trouble);
     const std::optional<SfxBlock> own = file.container == ArcFile::SelfExtractor ? ReadSfxBlock(file) : std::nullopt;
     if (own && own->checksum != 0) return crcCheckedText(file.type);
-    if (GetProfileInt("Option", "NotEditDigSignedArc") != 0 && isSigned(file))
+    if (GetProfileInt({"Option", "NotEditDigSignedArc"}) != 0 && isSigned(file))
         return GetText(Str::SignedArchiveCannotBeChanged);
     return std::nullopt;
 }

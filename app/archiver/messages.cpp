@@ -20,17 +20,22 @@ std::string linesOf(const std::vector<ArcFailure>& failures) {
 
 std::string reasonOf(const ArcCommand& command, int code) {
     switch (code) {
-        case ArcNoSuchFile: return FormatText(Str::NamedItemNotFound, command.archive);
+        case ArcNoSuchFile:
+            return FormatText(Str::NamedItemNotFound, command.archive);
         case ArcDataError:
         case ArcTableError:
         case ArcHeaderError:
         case ArcDamaged:
-        case ArcDgcaError: return command.archive + "\n\n" + GetText(Str::ArchiveIsBroken);
-        case ArcImpossible: return "'" + command.archive + "'\n\nこの形式の書庫では、この操作はできません。";
-        default: break;
+        case ArcDgcaError:
+            return command.archive + "\n\n" + GetText(Str::ArchiveIsBroken);
+        case ArcImpossible:
+            return "'" + command.archive + "'\n\nこの形式の書庫では、この操作はできません。";
+        default:
+            break;
     }
     const bool adds = command.letter == 'a' || command.letter == 'f';
-    if (adds || command.letter == 'x') return command.archive + "\n\n" + GetText(adds ? Str::CouldNotCompress : Str::CouldNotExtract);
+    if (adds || command.letter == 'x')
+        return command.archive + "\n\n" + GetText(adds ? Str::CouldNotCompress : Str::CouldNotExtract);
     return FormatText(Str::UnsupportedOrBrokenArchive, command.archive);
 }
 }  // namespace
@@ -39,14 +44,17 @@ void TellUnreadable(const std::string& archive, const std::error_code& reason) {
     ShowSystemErrorBox(reason, ToQString(archive));
 }
 
-void TellUnsupported(const std::string& archive) { AppMessageBox(Tr(Str::UnsupportedOrBrokenArchive, archive), Box::Error); }
+void TellUnsupported(const std::string& archive) {
+    AppMessageBox(Tr(Str::UnsupportedOrBrokenArchive, archive), Box::Error);
+}
 
 void TellDamaged(const std::string& archive) {
     AppMessageBox(ToQString(archive + "\n\n" + GetText(Str::ArchiveIsBroken)), Box::Warning);
 }
 
 void TellNothingToAdd(const std::vector<ArcFailure>& left) {
-    AppMessageBox(ToQString(GetText(Str::NothingToCompress) + (left.empty() ? "" : "\n\n" + linesOf(left))), Box::Warning);
+    AppMessageBox(ToQString(GetText(Str::NothingToCompress) + (left.empty() ? "" : "\n\n" + linesOf(left))),
+                  Box::Warning);
 }
 
 void TellFailures(const ArcCommand& command, const ArcResult& result) {
@@ -54,7 +62,8 @@ void TellFailures(const ArcCommand& command, const ArcResult& result) {
     if (result.failures.empty()) {
         // A sound LZH without end mark is the test's business, and whoever gave no password knows it.
         if (result.code == ArcDone || result.code == ArcEndMarkMissing || result.code == ArcPasswordWrong ||
-            result.code == ArcSomeFailed) return;
+            result.code == ArcSomeFailed)
+            return;
         AppMessageBox(ToQString(reasonOf(command, result.code)), Box::Error);
         return;
     }

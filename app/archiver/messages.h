@@ -9,7 +9,7 @@
 
 void TellUnreadable(const std::string& archive, const std::error_code& reason);
 void TellUnsupported(const std::string& archive);
-void TellDamaged(const std::string& archive);    // what could be read is shown
+void TellDamaged(const std::string& archive);  // what could be read is shown
 void TellNothingToAdd(const std::vector<ArcFailure>& left);
 
 // One box with at most ten lines; nothing after a cancel and when there was nothing to do.

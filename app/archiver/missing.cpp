@@ -35,10 +35,11 @@ std::optional<MissingPart> FindMissingPart(ArchiveTypeCode type, bool writes) {
                            "p7zip-full"};
     }
     if (type == ArchiveTypeCode::Rar && writes && !FindArcLibrary("RAR.EXE")) {
-        return MissingPart{missing("rar") + "\n\nRAR 書庫の作成と変更には rar プログラム (Debian の non-free) が必要です。", "rar"};
+        return MissingPart{
+            missing("rar") + "\n\nRAR 書庫の作成と変更には rar プログラム (Debian の non-free) が必要です。", "rar"};
     }
     if (type == ArchiveTypeCode::Dgca && !FindArcLibrary("DGCAC.EXE")) {
-        return MissingPart{"実行には 'DGCAC.EXE' が必要です。", "", "Ungca32", "DgcaPath"};
+        return MissingPart{"実行には 'DGCAC.EXE' が必要です。", "", Setting("Ungca32", "DgcaPath")};
     }
     return std::nullopt;
 }
@@ -85,7 +86,7 @@ void CNotDLLMsg::help() {
     const std::vector<std::string> chosen =
         ShowFileDialog({.owner = this, .title = windowTitle(), .mode = FileRequest::Open});
     if (chosen.empty()) return;
-    WriteProfileString(part.section, part.setting, chosen.front());
+    WriteProfileString(*part.setting, chosen.front());
     accept();
 }
 

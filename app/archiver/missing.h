@@ -5,12 +5,13 @@
 #include <string>
 
 #include "common/archives/command.h"
+#include "common/settings/setting.h"
 
 // Something that an archive needs and this computer lacks.
 struct MissingPart {
-    std::string text;                                   // names it and says why it is needed
-    std::string package;                                // the Debian package that brings it, else
-    const char *section = nullptr, *setting = nullptr;  // where the path of the program is kept
+    std::string text;                     // names it and says why it is needed
+    std::string package;                  // the Debian package that brings it, else
+    std::optional<Setting> setting = {};  // where the path of the program is kept
 };
 // What reading archives of that type lacks, or with `writes` what changing and making them lacks.
 std::optional<MissingPart> FindMissingPart(ArchiveTypeCode type, bool writes);

@@ -11,43 +11,70 @@
 
 struct TabData;
 
-enum class OperationKind { List, Extract, ExtractAll, ToWorkFolder, Test, Add, Freshen, WriteBack, Delete,
-                          Rename, NewFolder, NewFile, Comment, Encrypt, Decrypt, Change, NamesToUtf8,
-                          Repair, Create, SfxMaterial, Thumbnails, Search, Other };
-struct ArcFilter { int exclusionSet = -1, newerSlot = -1; };   // -1: the settings, 0: none, 1 to 3
-struct ArcChoices {                              // a dialog's choices; what is not set, the settings decide
-    std::optional<Overwrite>      overwrite;
-    std::optional<bool>           withoutFolders, nextVolumes, attributes, newestTime;
-    std::optional<bool>           folderPerArchive, withoutNumber;   // 5.3; "data_01.zip" into "data"
-    std::optional<CompressFormat> format;
-    std::optional<int>            level, recoveryPercent;
-    std::optional<std::string>    method, encryptionMethod, sfxModule;
-    std::optional<bool>           encrypt, encryptNames, solid, compressHeader, sorted;
-    std::optional<bool>           zipBySevenZip;             // who writes a new ZIP archive
-    std::optional<uint32_t>       volumeKiB;
-    bool                          volumePause = false, authenticity = false, lock = false;   // RAR
-    bool                          wholePaths = false;        // names keep their path from "/" on
-    // From one archive into another: links, folders and modes stay as they are, whatever the settings say.
-    bool                          faithful = false;
-    std::vector<std::string>      replaced;                  // files that give way to the new archive: not packed
-    ArcFilter                     filter;
+enum class OperationKind {
+    List,
+    Extract,
+    ExtractAll,
+    ToWorkFolder,
+    Test,
+    Add,
+    Freshen,
+    WriteBack,
+    Delete,
+    Rename,
+    NewFolder,
+    NewFile,
+    Comment,
+    Encrypt,
+    Decrypt,
+    Change,
+    NamesToUtf8,
+    Repair,
+    Create,
+    SfxMaterial,
+    Thumbnails,
+    Search,
+    Other
 };
-struct ArcAmount { uint64_t bytes = 0; uint32_t items = 0; };
-struct ArcOperation {                            // one operation as the user sees it
-    OperationKind              kind = OperationKind::Other;
-    bool                       changesArchive = false;
-    TabData*                   tab = nullptr;    // none for a request without a window
-    ArcChoices                 choices;
-    std::optional<std::string> password;         // held for a batch, a preset, a conversion
-    ArcAmount                  total, done;
-    std::string                currentName, log;
-    std::string                status;           // what goes on beside the entries, empty for nothing special
-    std::string                comment;          // the archive's own, met while it was opened
-    bool                       mayCancel = true; // false: Esc does not help now
-    std::vector<ArcFailure>    left;             // what CollectFiles could not take; the next command names it, too
-    std::string                missing;          // the program or library that the user was told to be missing
-    ArcResult                  result;           // of the last command, without its log
-    std::optional<int>         overwriteAnswer;  // "all", "newer only", "rename all": holds for the whole batch
-    std::function<void()>      changed;          // called on the window's thread when one of these changed
-    std::atomic<bool>          cancel = false;   // the one field that workers read
+struct ArcFilter {
+    int exclusionSet = -1, newerSlot = -1;
+};                   // -1: the settings, 0: none, 1 to 3
+struct ArcChoices {  // a dialog's choices; what is not set, the settings decide
+    std::optional<Overwrite> overwrite;
+    std::optional<bool> withoutFolders, nextVolumes, attributes, newestTime;
+    std::optional<bool> folderPerArchive, withoutNumber;  // 5.3; "data_01.zip" into "data"
+    std::optional<CompressFormat> format;
+    std::optional<int> level, recoveryPercent;
+    std::optional<std::string> method, encryptionMethod, sfxModule;
+    std::optional<bool> encrypt, encryptNames, solid, compressHeader, sorted;
+    std::optional<bool> zipBySevenZip;  // who writes a new ZIP archive
+    std::optional<uint32_t> volumeKiB;
+    bool volumePause = false, authenticity = false, lock = false;  // RAR
+    bool wholePaths = false;                                       // names keep their path from "/" on
+    // From one archive into another: links, folders and modes stay as they are, whatever the settings say.
+    bool faithful = false;
+    std::vector<std::string> replaced;  // files that give way to the new archive: not packed
+    ArcFilter filter;
+};
+struct ArcAmount {
+    uint64_t bytes = 0;
+    uint32_t items = 0;
+};
+struct ArcOperation {  // one operation as the user sees it
+    OperationKind kind = OperationKind::Other;
+    bool changesArchive = false;
+    TabData* tab = nullptr;  // none for a request without a window
+    ArcChoices choices;
+    std::optional<std::string> password;  // held for a batch, a preset, a conversion
+    ArcAmount total, done;
+    std::string currentName, log;
+    std::string status;                  // what goes on beside the entries, empty for nothing special
+    std::string comment;                 // the archive's own, met while it was opened
+    bool mayCancel = true;               // false: Esc does not help now
+    std::vector<ArcFailure> left;        // what CollectFiles could not take; the next command names it, too
+    std::string missing;                 // the program or library that the user was told to be missing
+    ArcResult result;                    // of the last command, without its log
+    std::optional<int> overwriteAnswer;  // "all", "newer only", "rename all": holds for the whole batch
+    std::function<void()> changed;       // called on the window's thread when one of these changed
+    std::atomic<bool> cancel = false;    // the one field that workers read
 };

@@ -13,20 +13,20 @@
 
 namespace {
 
-const char* sectionOf(ArchiveTypeCode type) {
+std::optional<SettingSection> sectionOf(ArchiveTypeCode type) {
     switch (type) {
         case ArchiveTypeCode::Zip:
         case ArchiveTypeCode::ZipWrite:
-            return "Zip32";
+            return SettingSection("Zip32");
         case ArchiveTypeCode::SevenZip:
-            return "7-Zip";
+            return SettingSection("7-Zip");
         case ArchiveTypeCode::Rar:
         case ArchiveTypeCode::RarConsole:
-            return "RAR";
+            return SettingSection("RAR");
         case ArchiveTypeCode::Dgca:
-            return "Ungca32";
+            return SettingSection("Ungca32");
         default:
-            return nullptr;  // nothing is encrypted there
+            return std::nullopt;  // nothing is encrypted there
     }
 }
 
@@ -48,22 +48,23 @@ ArcPassword QueryArcPassword(const ArcFile& file, ArcOperation& operation) {
     constexpr size_t longestAes = 128, longestOther = 255;
     ArcChoices& choices = operation.choices;
     const ArchiveTypeCode type = choices.format ? archiveType(*choices.format) : file.type;
-    const char* section = sectionOf(type);
+    const std::optional<SettingSection> section = sectionOf(type);
     if (!section || (operation.password && operation.password->empty())) return {};  // decided: not encrypted
 
     const bool isNew = file.isEmpty || !IsThere(file.path);
     const bool isEncrypted = !isNew && GetArc().IsEncrypted(file) > 0;
     // 2 stands for a key file.
-    if (!isEncrypted && !choices.encrypt.value_or(GetProfileInt(section, "Encrypt") == 1)) return {};
+    if (!isEncrypted && !choices.encrypt.value_or(GetProfileInt({*section, "Encrypt"}) == 1)) return {};
 
     ArcPassword answer;
     if (type == ArchiveTypeCode::Zip || type == ArchiveTypeCode::ZipWrite) answer.method = EncryptionMethodOf(choices);
     if (type == ArchiveTypeCode::SevenZip || type == ArchiveTypeCode::Rar) {
-        answer.encryptNames = choices.encryptNames.value_or(GetProfileInt(section, "HeaderEncrypt") != 0);
+        answer.encryptNames = choices.encryptNames.value_or(GetProfileInt({*section, "HeaderEncrypt"}) != 0);
     }
     std::optional<std::string> text = operation.password;
     if (!text && isEncrypted) text = ArcPasswords().FindArcPassword(file.path);
-    if (!text && !isEncrypted && GetProfileInt(section, "UseDefPassWd") != 0) text = LoadDefaultPassword(section);
+    if (!text && !isEncrypted && GetProfileInt({*section, "UseDefPassWd"}) != 0)
+        text = LoadDefaultPassword(section->text);
     if (!text && !isEncrypted && HasDisplay()) {
         const auto typed = AskNewPassword(QApplication::activeWindow(), nameOf(file.path), type,
                                           {{}, answer.method, answer.encryptNames});

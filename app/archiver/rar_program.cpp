@@ -263,8 +263,8 @@ private:
 }  // namespace
 
 int RarDictionarySize(bool rar5) {
-    if (!rar5 && !HasProfileValue("RAR", "DictionarySize")) return 6;
-    return static_cast<int>(GetProfileInt("RAR", "DictionarySize"));
+    if (!rar5 && !HasProfileValue({"RAR", "DictionarySize"})) return 6;
+    return static_cast<int>(GetProfileInt({"RAR", "DictionarySize"}));
 }
 
 int RunRarProgram(const ArcCommand& command, const ZelborHost& host, const std::atomic<bool>& cancel,

@@ -16,7 +16,7 @@ bool isFree(const QWidget* owner) {
     const QWidget* modal = QApplication::activeModalWidget();
     return !modal || (owner && modal == owner->window());
 }
-}
+}  // namespace
 
 // The worker only writes numbers; the window looks at them ten times a second.
 struct CMyAnimate::State {

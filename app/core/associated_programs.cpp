@@ -12,6 +12,7 @@
 #include <mutex>
 
 #include "app/core/desktop.h"
+#include "common/base/places.h"
 #include "common/files/folders.h"
 #include "common/files/safe_file.h"
 #include "common/look/text.h"

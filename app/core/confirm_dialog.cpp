@@ -48,7 +48,7 @@ int ConfirmDlgProc(QWidget* owner, const std::string& file) {
     const Shown<ConfirmDialog> dialog(owner, question);
     const int answer = dialog.ask(Button::Cancel);
     if (answer == Button::Ok && dialog->notAgain->isChecked()) {
-        WriteProfileInt("Option", runs ? "ExecuteMsg" : "HistDelMsg", 1);
+        WriteProfileInt(runs ? Setting("Option", "ExecuteMsg") : Setting("Option", "HistDelMsg"), 1);
     }
     return answer;
 }

@@ -3,5 +3,5 @@
 #include "common/settings/profile.h"
 
 std::string GetDateFormatSetting(bool longForm) {
-    return GetProfileString("Option", longForm ? "DayForm2" : "DayForm");
+    return GetProfileString(longForm ? Setting("Option", "DayForm2") : Setting("Option", "DayForm"));
 }

@@ -35,13 +35,13 @@ QString fileUrl(const std::string& path) {
 void OpenFolderWindow(const std::string& path, bool madeFolder, bool select) {
     std::error_code trouble;
     const bool fromAbove =
-        select || !fs::is_directory(path, trouble) || (madeFolder && !GetProfileInt("Option", "UpperOpen"));
+        select || !fs::is_directory(path, trouble) || (madeFolder && !GetProfileInt({"Option", "UpperOpen"}));
     std::string item = path;
     while (item.size() > 1 && item.ends_with('/')) item.pop_back();
     const std::string folder = fromAbove ? fs::path(item).parent_path().string() : item;
 
-    if (GetProfileInt("Option", "UseFiler")) {
-        std::vector<std::string> program = SplitArguments(GetProfileString("Option", "Filer"));
+    if (GetProfileInt({"Option", "UseFiler"})) {
+        std::vector<std::string> program = SplitArguments(GetProfileString({"Option", "Filer"}));
         if (!program.empty()) {
             program.push_back(folder);
             if (!StartProgram(program, {}, trouble)) ShowSystemErrorBox(trouble, ToQString(program.front()));

@@ -8,6 +8,7 @@
 #include <fstream>
 #include <thread>
 
+#include "common/base/places.h"
 #include "common/files/folders.h"
 
 namespace fs = std::filesystem;

@@ -4,6 +4,7 @@
 #include <QFileDialog>
 #include <filesystem>
 
+#include "common/base/places.h"
 #include "common/files/folders.h"
 #include "common/look/message_box.h"
 #include "common/settings/history.h"
@@ -129,15 +130,14 @@ std::string asEntry(std::string text, bool folders) {
 }
 }  // namespace
 
-void LoadHistoryCombo(QComboBox* box, const char* section, const char* pattern, bool folders) {
-    for (const std::string& text : ReadHistory(section, pattern)) {
+void LoadHistoryCombo(QComboBox* box, const Setting& list, bool folders) {
+    for (const std::string& text : ReadHistory(list)) {
         const QString shown = ToQString(asEntry(text, folders));
         if (box->findText(shown, Qt::MatchExactly | Qt::MatchCaseSensitive) < 0) box->addItem(shown);
     }
 }
 
-void SaveHistoryCombo(QComboBox* box, const std::string& text, const char* section, const char* pattern, size_t most,
-                      bool folders) {
+void SaveHistoryCombo(QComboBox* box, const std::string& text, const Setting& list, size_t most, bool folders) {
     const std::string entry = asEntry(text, folders);
     if (!entry.empty()) {
         const QString shown = ToQString(entry);
@@ -149,5 +149,5 @@ void SaveHistoryCombo(QComboBox* box, const std::string& text, const char* secti
     while (box->count() > static_cast<int>(most)) box->removeItem(box->count() - 1);
     std::vector<std::string> texts;
     for (int i = 0; i < box->count(); ++i) texts.push_back(FromQString(box->itemText(i)));
-    WriteHistory(section, pattern, texts, most);
+    WriteHistory(list, texts, most);
 }

@@ -7,6 +7,7 @@
 #include <vector>
 
 #include "common/archives/kinds.h"
+#include "common/settings/setting.h"
 #include "common/text/texts.h"
 
 class QComboBox;
@@ -61,6 +62,6 @@ std::string SevenZipSfxModule(int mode);  // the file of such a kind
 
 // Histories of combo boxes. Loading adds what the box does not hold yet; saving puts the text first and drops its older
 // twin. With `folders` every entry ends in "/".
-void LoadHistoryCombo(QComboBox* box, const char* section, const char* pattern, bool folders = false);
-void SaveHistoryCombo(QComboBox* box, const std::string& text, const char* section, const char* pattern,
-                      size_t most = 20, bool folders = false);
+void LoadHistoryCombo(QComboBox* box, const Setting& list, bool folders = false);
+void SaveHistoryCombo(QComboBox* box, const std::string& text, const Setting& list, size_t most = 20,
+                      bool folders = false);

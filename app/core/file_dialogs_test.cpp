@@ -44,11 +44,11 @@ TEST(FileDialogs, FormatsLeaveOutTheArchivesOwn) {
 }
 
 TEST(FileDialogs, HistoriesKeepNewestFirstWithoutTwins) {
-    WriteHistory("DirHistory", "File%d", {"/a", "/b/", "/A"});
+    WriteHistory({"DirHistory", "File%d"}, {"/a", "/b/", "/A"});
     QComboBox box;
-    LoadHistoryCombo(&box, "DirHistory", "File%d", true);
+    LoadHistoryCombo(&box, {"DirHistory", "File%d"}, true);
     ASSERT_EQ(box.count(), 3);
-    SaveHistoryCombo(&box, "/b", "DirHistory", "File%d", 2, true);
-    EXPECT_EQ(ReadHistory("DirHistory", "File%d"), (std::vector<std::string>{"/b/", "/a/"}));
-    WriteHistory("DirHistory", "File%d", {});
+    SaveHistoryCombo(&box, "/b", {"DirHistory", "File%d"}, 2, true);
+    EXPECT_EQ(ReadHistory({"DirHistory", "File%d"}), (std::vector<std::string>{"/b/", "/a/"}));
+    WriteHistory({"DirHistory", "File%d"}, {});
 }

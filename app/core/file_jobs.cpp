@@ -251,10 +251,10 @@ std::string CopyToTempFile(const std::string& first, const std::string& second, 
 }
 
 void MakeBackupCopy(const ArcFile& archive) {
-    if (!GetProfileInt("Option", "Backup") || IsFtpUrl(archive.path) || !IsThere(archive.path)) return;
+    if (!GetProfileInt({"Option", "Backup"}) || IsFtpUrl(archive.path) || !IsThere(archive.path)) return;
     const fs::path name = fs::path(archive.path).filename();
-    const std::string filter = GetProfileString("Folders", "BackupFilter"),
-                      folder = GetProfileString("Folders", "Backup");
+    const std::string filter = GetProfileString({"Folders", "BackupFilter"}),
+                      folder = GetProfileString({"Folders", "Backup"});
     if (folder.empty() || (!filter.empty() && !MatchAnyPattern(name.string(), filter))) return;
     std::error_code trouble;
     const bool copied = RunOnWorker([&] {

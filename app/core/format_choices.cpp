@@ -1,6 +1,7 @@
 // The formats that the save dialogs offer.
 
 #include "app/core/file_dialogs.h"
+#include "common/base/places.h"
 #include "common/files/folders.h"
 #include "common/look/text.h"
 #include "common/modules/modules.h"
@@ -40,7 +41,7 @@ constexpr const char* sevenZipModules[] = {"7zCon.sfx", "7z.sfx", "7zS2.sfx", "7
 
 void addSevenZipSfx(SfxChoiceList& list) {
     const QStringList names = Tr(Str::SevenZipSelfExtractorList).split(';', Qt::SkipEmptyParts);
-    const int64_t wanted = GetProfileInt("7-Zip", "SfxModule");
+    const int64_t wanted = GetProfileInt({"7-Zip", "SfxModule"});
     for (int i = 0; i < 4; ++i) {
         if (!FindArcLibrary(sevenZipModules[i])) continue;
         if (i == wanted) list.preselected = static_cast<int>(list.choices.size());
@@ -60,7 +61,7 @@ std::vector<FormatChoice> ArchiveFormatChoices(ArchiveTypeCode current, TarArchi
     for (const auto& [type, ending] : plain) {
         if (type != current) choices.push_back({QString(ending).toUpper(), ending, FormatValue(type)});
     }
-    const bool longNames = GetProfileInt("Tar32", "TarExt") != 0;
+    const bool longNames = GetProfileInt({"Tar32", "TarExt"}) != 0;
     for (const TarFormat& format : tarFormats) {
         const bool same =
             isTar && (format.kind == kind || (format.kind == TarArchiveKind::Zst && kind == TarArchiveKind::TarZst));

@@ -6,6 +6,7 @@
 #include <filesystem>
 #include <fstream>
 
+#include "common/base/places.h"
 #include "common/modules/modules.h"
 
 namespace fs = std::filesystem;

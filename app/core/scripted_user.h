@@ -21,7 +21,7 @@ class ScriptedUser {
 public:
     struct Answer {
         int button;
-        QString typed = {};                      // into the first field
+        QString typed = {};  // into the first field
     };
 
     explicit ScriptedUser(std::deque<Answer> answers = {}) : answers(std::move(answers)) {
@@ -29,22 +29,26 @@ public:
         timer.start(1);
     }
 
-    std::vector<QString> said;                   // texts of the boxes, or the dialogs' titles
+    std::vector<QString> said;  // texts of the boxes, or the dialogs' titles
 
 private:
     void look() {
         QWidget* window = QApplication::activeModalWidget();
         if (!window || !window->isVisible()) return;
-        said.push_back(window->accessibleDescription().isEmpty() ? window->windowTitle() : window->accessibleDescription());
+        said.push_back(window->accessibleDescription().isEmpty() ? window->windowTitle()
+                                                                 : window->accessibleDescription());
         if (answers.empty()) {
             window->close();
             return;
         }
         const Answer answer = answers.front();
         answers.pop_front();
-        if (auto* field = window->findChild<QLineEdit*>(); field && !answer.typed.isEmpty()) field->setText(answer.typed);
-        if (auto* button = window->findChild<QAbstractButton*>(QString::number(answer.button))) button->click();
-        else window->close();
+        if (auto* field = window->findChild<QLineEdit*>(); field && !answer.typed.isEmpty())
+            field->setText(answer.typed);
+        if (auto* button = window->findChild<QAbstractButton*>(QString::number(answer.button)))
+            button->click();
+        else
+            window->close();
     }
 
     std::deque<Answer> answers;

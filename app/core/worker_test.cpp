@@ -54,11 +54,13 @@ TEST(RunOnWorker, WaitsForItsWorkWhenTheProgramIsToldToEnd) {
     std::atomic<bool> stop = false;
     QTimer::singleShot(0, [&] {
         QTimer::singleShot(0, [] { QCoreApplication::quit(); });
-        RunOnWorker([&] {
-            while (!stop) std::this_thread::sleep_for(1ms);
-            RunInWindow([&] { finished = true; });           // the window still answers
-            std::this_thread::sleep_for(5ms);
-        }, &stop);
+        RunOnWorker(
+            [&] {
+                while (!stop) std::this_thread::sleep_for(1ms);
+                RunInWindow([&] { finished = true; });  // the window still answers
+                std::this_thread::sleep_for(5ms);
+            },
+            &stop);
         EXPECT_TRUE(finished);
     });
     QCoreApplication::exec();

@@ -69,7 +69,7 @@ std::string DateForNames() {
 }
 
 LetterCase ExtensionCase(const std::string& name) {
-    const int64_t stored = GetProfileInt("ShellExt", "CharLower");
+    const int64_t stored = GetProfileInt({"ShellExt", "CharLower"});
     if (stored >= 0) return stored == 0 ? LetterCase::Upper : LetterCase::Lower;
     const QString second = ToQString(name).mid(1, 1);
     return !second.isEmpty() && second.front().isUpper() ? LetterCase::Upper : LetterCase::Lower;
@@ -102,7 +102,7 @@ std::string SourceArchiveName(const CompressPlan& plan, const std::string& sourc
     std::error_code trouble;
     const bool isFolder = fs::is_directory(path, trouble);
     ArchiveNaming naming{.format = plan.choices.format.value_or(CompressFormat::Zip),
-                         .longTar = GetProfileInt("Tar32", "TarExt") != 0,
+                         .longTar = GetProfileInt({"Tar32", "TarExt"}) != 0,
                          .folder = plan.folder,
                          .base = isFolder ? path.filename() : path.stem(),
                          .oneFile = isFolder ? std::string() : path.filename().string()};

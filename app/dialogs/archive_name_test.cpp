@@ -83,8 +83,8 @@ TEST(ArchiveName, DatesFitFileNames) {
 
     ArchiveNaming naming{.folder = "/nowhere", .base = "log", .mode = NameMenu::NameAndDate};
     EXPECT_EQ(ExpandArchiveNameDate(naming), "log-" + DateForNames() + ".zip");
-    WriteProfileString("Option", "DayForm2", "");
+    WriteProfileString({"Option", "DayForm2"}, "");
     naming.mode = NameMenu::Date;
     EXPECT_EQ(ExpandArchiveNameDate(naming, "typed"), "typed.zip");
-    DeleteProfileValue("Option", "DayForm2");
+    DeleteProfileValue({"Option", "DayForm2"});
 }

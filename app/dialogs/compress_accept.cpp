@@ -202,22 +202,22 @@ bool CMyCompressShExt::askAboutVolumes() {
 }
 
 void CMyCompressShExt::remember() {
-    SaveHistoryCombo(m_folder, m_plan.folder, "CompressDirHistory", "Dir%d", 20, true);
-    if (!m_plan.oneEach) SaveHistoryCombo(m_name, m_plan.name, "CompressDirHistory", "File%d");
+    SaveHistoryCombo(m_folder, m_plan.folder, {"CompressDirHistory", "Dir%d"}, 20, true);
+    if (!m_plan.oneEach) SaveHistoryCombo(m_name, m_plan.name, {"CompressDirHistory", "File%d"});
     ProfileTransaction together;
     page()->store();
-    WriteProfileInt("Option", "UseOldCompress", m_keepFormat->isChecked());
+    WriteProfileInt({"Option", "UseOldCompress"}, m_keepFormat->isChecked());
     if (m_keepFormat->isChecked()) {
-        WriteProfileInt("Option", "SHCompressType", static_cast<int>(*m_plan.choices.format));
+        WriteProfileInt({"Option", "SHCompressType"}, static_cast<int>(*m_plan.choices.format));
     }
-    WriteProfileInt("ShellExt", "MoveToRecycled", !m_forGood->isChecked());
-    WriteProfileInt("ShellExt", "SetDefault", m_keepAfter->isChecked());
+    WriteProfileInt({"ShellExt", "MoveToRecycled"}, !m_forGood->isChecked());
+    WriteProfileInt({"ShellExt", "SetDefault"}, m_keepAfter->isChecked());
     if (m_keepAfter->isChecked()) {
-        if (!m_plan.oneEach) WriteProfileInt("Old", "AfterOpenArc", m_open->isChecked());
-        WriteProfileInt("Old", "AfterDelete", m_delete->isChecked());
-        WriteProfileInt("Old", "AfterDivision", m_split->isChecked());
-        WriteProfileInt("Old", "AfterCheck", m_test->isChecked());
-        WriteProfileInt("Old", "MoveToRecycled", m_forGood->isChecked());
+        if (!m_plan.oneEach) WriteProfileInt({"Old", "AfterOpenArc"}, m_open->isChecked());
+        WriteProfileInt({"Old", "AfterDelete"}, m_delete->isChecked());
+        WriteProfileInt({"Old", "AfterDivision"}, m_split->isChecked());
+        WriteProfileInt({"Old", "AfterCheck"}, m_test->isChecked());
+        WriteProfileInt({"Old", "MoveToRecycled"}, m_forGood->isChecked());
     }
     together.commit();
 }

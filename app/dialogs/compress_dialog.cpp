@@ -11,9 +11,10 @@
 #include <filesystem>
 
 #include "app/core/file_dialogs.h"
-#include "app/dialogs/parts.h"
-#include "app/frame/incremental_list.h"
-#include "app/views/file_types.h"
+#include "app/widgets/file_types.h"
+#include "app/widgets/incremental_list.h"
+#include "app/widgets/parts.h"
+#include "common/base/places.h"
 #include "common/files/folders.h"
 #include "common/look/controls.h"
 #include "common/look/message_box.h"
@@ -29,8 +30,8 @@ QCheckBox* box(int number, const char* text, bool checked = false) {
     return made;
 }
 
-bool option(const char* section, const char* name) {
-    return GetProfileInt(section, name) != 0;
+bool option(const Setting& setting) {
+    return GetProfileInt(setting) != 0;
 }
 
 QGroupBox* group(const QString& title, std::initializer_list<QWidget*> parts) {
@@ -42,9 +43,9 @@ QGroupBox* group(const QString& title, std::initializer_list<QWidget*> parts) {
 }
 
 // The set in force is checked; else the first one that is defined can be.
-int findSet(QCheckBox* box, const char* use, const std::string& name, bool (*isDefined)(const std::string&)) {
-    const auto inForce = static_cast<int>(GetProfileInt("Option", use));
-    const auto defined = [&](int set) { return isDefined(set == 1 ? name : name + std::to_string(set)); };
+int findSet(QCheckBox* box, SettingName use, const std::array<SettingName, 3>& sets, bool (*isDefined)(SettingName)) {
+    const auto inForce = static_cast<int>(GetProfileInt({"Option", use}));
+    const auto defined = [&](int set) { return isDefined(sets[set - 1]); };
     const bool checked = inForce >= 1 && inForce <= 3 && defined(inForce);
     int found = checked ? inForce : 0;
     for (int set = 1; set <= 3 && found == 0; ++set) {
@@ -93,9 +94,9 @@ CMyCompressShExt::CMyCompressShExt(QWidget* owner, const CompressPlan& proposed)
 
     showRemembered();
     InitFilterChecks();
-    showFormats(option("ShellExt", "AllwaysArcTabOpen"));
+    showFormats(option({"ShellExt", "AllwaysArcTabOpen"}));
     chooseFormat(
-        m_plan.choices.format.value_or(static_cast<CompressFormat>(GetProfileInt("Option", "SHCompressType"))));
+        m_plan.choices.format.value_or(static_cast<CompressFormat>(GetProfileInt({"Option", "SHCompressType"}))));
     if (m_plan.choices.encrypt) {
         for (const FormatFamily& family : m_families) family.page->encrypt(*m_plan.choices.encrypt);
     }
@@ -105,19 +106,19 @@ CMyCompressShExt::CMyCompressShExt(QWidget* owner, const CompressPlan& proposed)
 }
 
 void CMyCompressShExt::makeBoxes() {
-    m_sort = box(1571, "ファイル名順でソートして格納(&S)", option("Option", "CompSort"));
+    m_sort = box(1571, "ファイル名順でソートして格納(&S)", option({"Option", "CompSort"}));
     m_below =
-        box(1640, "フォルダより下のファイルを圧縮(&C)", m_plan.belowFolder || option("ShellExt", "NotDirContained"));
+        box(1640, "フォルダより下のファイルを圧縮(&C)", m_plan.belowFolder || option({"ShellExt", "NotDirContained"}));
     m_each = box(1858, "ファイル個別に書庫化(&I)", m_plan.oneEach);
     m_exclude.box = box(1723, "除外ファイル設定有効(&X)");
     m_newer.box = box(1007, "指定日時フィルタ有効(&M)");
-    m_open = box(1085, "作成した書庫を開く(&P)", m_plan.open || !option("Option", "SaveArcName"));
+    m_open = box(1085, "作成した書庫を開く(&P)", m_plan.open || !option({"Option", "SaveArcName"}));
     m_delete = box(1086, "元ファイルをごみ箱へ(&D)", m_plan.sourcesGo != CompressPlan::Keep);
     m_forGood = box(1334, "ごみ箱に入れずに削除(&N)", m_plan.sourcesGo == CompressPlan::Delete);
     m_test = box(1087, "書庫の正当性の検査をする(&T)", m_plan.test);
     m_split = box(1200, "書庫を分割保存(&V)", m_plan.split);
-    m_keepAfter = box(1331, "[圧縮後の動作] 設定を保存(&R)", option("ShellExt", "SetDefault"));
-    m_keepFormat = box(1332, "作成した書庫形式を保存(&A)", option("Option", "UseOldCompress"));
+    m_keepAfter = box(1331, "[圧縮後の動作] 設定を保存(&R)", option({"ShellExt", "SetDefault"}));
+    m_keepFormat = box(1332, "作成した書庫形式を保存(&A)", option({"Option", "UseOldCompress"}));
     m_each->setEnabled(m_plan.sources.size() > 1);
     m_below->setEnabled(m_oneFolder || m_each->isChecked());
     EnabledBy(m_delete, {m_forGood});
@@ -139,7 +140,7 @@ QWidget* CMyCompressShExt::makeFields() {
     m_folder = combo(1314);
     m_folder->setCompleter(nullptr);
     m_name = combo(1333);
-    if (!option("Option", "AutoComplete")) m_name->setCompleter(nullptr);
+    if (!option({"Option", "AutoComplete"})) m_name->setCompleter(nullptr);
     m_nameMenu = IconButton(1572, "edit-rename", "書庫名を変換");
     m_nameMenu->setEnabled(!m_each->isChecked());
     m_name->setEnabled(!m_each->isChecked());
@@ -179,12 +180,12 @@ QWidget* CMyCompressShExt::makeFields() {
     grid->addWidget(Row({m_nameMenu}), 1, 2);
     grid->setColumnStretch(1, 1);
 
-    LoadHistoryCombo(m_folder, "CompressDirHistory", "Dir%d", true);
-    LoadHistoryCombo(m_name, "CompressDirHistory", "File%d");
+    LoadHistoryCombo(m_folder, {"CompressDirHistory", "Dir%d"}, true);
+    LoadHistoryCombo(m_name, {"CompressDirHistory", "File%d"});
     chooseFolder(m_plan.folder);
     m_name->installEventFilter(this);  // its line gets the keys from it, past all filters
     auto* candidates = new CMyIncSerchListBox(m_folder->lineEdit());
-    m_folder->setToolTip(Tr(option("Option", "NotUseIncSearch") ? Str::SearchBoxOff : Str::SearchBoxHint));
+    m_folder->setToolTip(Tr(option({"Option", "NotUseIncSearch"}) ? Str::SearchBoxOff : Str::SearchBoxHint));
     connect(candidates, &CMyIncSerchListBox::taken, this, [this] { chooseFolder(typedFolder()); });
     connect(m_folder->lineEdit(), &QLineEdit::textEdited, this, [this] { m_naming.folder = typedFolder(); });
     connect(m_folder, &QComboBox::activated, this, [this] { chooseFolder(typedFolder()); });
@@ -230,8 +231,7 @@ QWidget* CMyCompressShExt::makeGroups() {
     columns->setContentsMargins(0, 0, 0, 0);
     columns->setSpacing(12);
     columns->addWidget(left, 1);
-    columns->addWidget(group("圧縮後の動作", {m_open, m_test, m_delete, Indented(m_forGood), m_split, m_keepAfter}),
-                       1);
+    columns->addWidget(group("圧縮後の動作", {m_open, m_test, m_delete, Indented(m_forGood), m_split, m_keepAfter}), 1);
     const auto explain = [this](QCheckBox* box, Str text) {
         connect(box, &QCheckBox::clicked, this, [=, this] {
             if (!box->isTristate()) return;
@@ -246,18 +246,21 @@ QWidget* CMyCompressShExt::makeGroups() {
 
 void CMyCompressShExt::showRemembered() {
     if (!m_keepAfter->isChecked()) return;
-    if (HasProfileValue("Old", "AfterOpenArc")) m_open->setChecked(option("Old", "AfterOpenArc"));
-    m_delete->setChecked(option("Old", "AfterDelete"));
-    m_split->setChecked(option("Old", "AfterDivision"));
-    m_test->setChecked(option("Old", "AfterCheck"));
-    m_forGood->setChecked(m_delete->isChecked() && option("Old", "MoveToRecycled"));
+    if (HasProfileValue({"Old", "AfterOpenArc"})) m_open->setChecked(option({"Old", "AfterOpenArc"}));
+    m_delete->setChecked(option({"Old", "AfterDelete"}));
+    m_split->setChecked(option({"Old", "AfterDivision"}));
+    m_test->setChecked(option({"Old", "AfterCheck"}));
+    m_forGood->setChecked(m_delete->isChecked() && option({"Old", "MoveToRecycled"}));
 }
 
 void CMyCompressShExt::InitFilterChecks() {
-    m_exclude.set = findSet(m_exclude.box, "UseExcept", "ExceptFile",
-                            [](const std::string& name) { return !GetProfileString("Option", name).empty(); });
-    m_newer.set = findSet(m_newer.box, "NewerOnly", "NewerTime",
-                          [](const std::string& name) { return GetProfileInt64("Option", name) != 0; });
+    m_exclude.set =
+        findSet(m_exclude.box, "UseExcept", {"ExceptFile", "ExceptFile2", "ExceptFile3"}, [](SettingName name) {
+            return !GetProfileString({"Option", name}).empty();
+        });
+    m_newer.set = findSet(m_newer.box, "NewerOnly", {"NewerTime", "NewerTime2", "NewerTime3"}, [](SettingName name) {
+        return GetProfileInt64({"Option", name}) != 0;
+    });
 }
 
 FormatPage* CMyCompressShExt::page() const {
@@ -301,7 +304,7 @@ void CMyCompressShExt::SelectFormatTab() {
 }
 
 void CMyCompressShExt::done(int result) {
-    WriteProfileInt("ShellExt", "AllwaysArcTabOpen", !m_tabs->isHidden());
+    WriteProfileInt({"ShellExt", "AllwaysArcTabOpen"}, !m_tabs->isHidden());
     QDialog::done(result);
 }
 

@@ -85,8 +85,8 @@ TEST_F(CreationDialog, PagesDecideNameAndPlan) {
     EXPECT_EQ(dialog->plan().choices.level, 9);
     EXPECT_EQ(dialog->plan().sourcesGo, CompressPlan::ToTrash);
     EXPECT_TRUE(dialog->plan().split);
-    EXPECT_EQ(GetProfileInt("Option", "SHCompressType"), static_cast<int>(CompressFormat::TarXz));
-    EXPECT_EQ(ReadHistory("CompressDirHistory", "File%d").front(), "report.tar.xz");
+    EXPECT_EQ(GetProfileInt({"Option", "SHCompressType"}), static_cast<int>(CompressFormat::TarXz));
+    EXPECT_EQ(ReadHistory({"CompressDirHistory", "File%d"}).front(), "report.tar.xz");
 }
 
 TEST_F(CreationDialog, TypedExtensionChoosesTheFormat) {
@@ -182,9 +182,10 @@ TEST_F(CreationDialog, AnExistingArchiveIsNeverTouched) {
 }
 
 TEST_F(CreationDialog, FiltersNeedASetThatIsDefined) {
-    WriteProfileString("Option", "ExceptFile", "");
-    WriteProfileString("Option", "ExceptFile2", "-jx*.o ");
-    for (const char* name : {"NewerTime2", "NewerTime3"}) WriteProfileInt64("Option", name, 0);
+    WriteProfileString({"Option", "ExceptFile"}, "");
+    WriteProfileString({"Option", "ExceptFile2"}, "-jx*.o ");
+    for (SettingName name : std::vector<SettingName>{"NewerTime2", "NewerTime3"})
+        WriteProfileInt64({"Option", name}, 0);
     open();
     Press(dialog.get(), 1723);
     ScriptedUser user(std::deque<ScriptedUser::Answer>{{Button::Ok}});
@@ -217,14 +218,15 @@ TEST(FormatChoice, RemembersFormatAndEncryption) {
 
 TEST(VolumeSize, HasBoundsAndTwoUnits) {
     const struct {
-        const char *section, *typed;
+        SettingSection section;
+        const char* typed;
         bool megabytes;
         std::optional<uint32_t> size;
     } cases[] = {
         {"Cab32", "1048575", false, 1048575}, {"Cab32", "1048576", false, {}}, {"RAR", "3000000", false, 3000000},
         {"RAR", "4294967295", false, {}},     {"RAR", "0", false, {}},         {"RAR", "20", true, 20480}};
     for (const auto& c : cases) {
-        WriteProfileString(c.section, "VolumeSize", "1500");
+        WriteProfileString({c.section, "VolumeSize"}, "1500");
         WhenDialogOpens([&](QWidget* dialog) {
             if (c.megabytes) Press(dialog, 1645);
             Control<QLineEdit>(dialog, 1006)->setText(c.typed);
@@ -234,12 +236,12 @@ TEST(VolumeSize, HasBoundsAndTwoUnits) {
             if (!c.size) Press(dialog, Button::Cancel);
         });
         EXPECT_EQ(AskVolumeSize(nullptr, c.section), c.size) << c.typed;
-        DeleteProfileValue(c.section, "VolumeSize");
+        DeleteProfileValue({c.section, "VolumeSize"});
     }
 }
 
 TEST_F(CreationDialog, EnterTakesTheProposedNameAndNoOlderOne) {
-    WriteHistory("CompressDirHistory", "File%d", {"older.zip"});
+    WriteHistory({"CompressDirHistory", "File%d"}, {"older.zip"});
     open();
     PressKey(Control<QComboBox>(dialog.get(), 1333), Qt::Key_Return);
     EXPECT_EQ(dialog->result(), QDialog::Accepted);

@@ -8,7 +8,7 @@
 #include "app/core/file_dialogs.h"
 #include "app/dialogs/compress_dialog.h"
 #include "app/dialogs/name_menu.h"
-#include "app/frame/incremental_list.h"
+#include "app/widgets/incremental_list.h"
 #include "common/look/text.h"
 
 namespace fs = std::filesystem;

@@ -70,7 +70,7 @@ public:
 protected:
     void accept() override {
         if (!check()) return;
-        WriteProfileString("Option", "DayForm2", FromQString(m_pattern->text()));
+        WriteProfileString({"Option", "DayForm2"}, FromQString(m_pattern->text()));
         QDialog::accept();
     }
 

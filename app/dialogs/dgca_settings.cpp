@@ -2,30 +2,31 @@
 #include <QLabel>
 
 #include "app/core/file_dialogs.h"
-#include "app/dialogs/parts.h"
 #include "app/dialogs/settings_dialogs.h"
+#include "app/widgets/parts.h"
 #include "common/look/controls.h"
 #include "common/look/message_box.h"
 #include "common/settings/profile.h"
 #include "common/text/names.h"
 
 CGCaComCfg::CGCaComCfg(QWidget* owner) : SettingsDialog(owner, "GCA / DGCA 圧縮時デフォルトの設定") {
-    m_program = programPath(group(0, "DGCA プログラム(&G)"), 1869, 1868, {"Ungca32", "DgcaPath"}, "DGCAC.EXE");
+    m_program = programPath(page().group(SettingsPage::Left, "DGCA プログラム(&G)"), 1869, 1868,
+                            {"Ungca32", "DgcaPath"}, "DGCAC.EXE");
     // GCA has no program here.
-    onStore([] { WriteProfileInt("Ungca32", "CompressionMethod", 1); });
+    page().onStore([] { WriteProfileInt({"Ungca32", "CompressionMethod"}, 1); });
 
-    QVBoxLayout* packing = group(0, "圧縮方法");
+    QVBoxLayout* packing = page().group(SettingsPage::Left, "圧縮方法");
     const auto modes =
-        choices({"Ungca32", "CompressionMode"}, {{1454, "ソリッド圧縮(&S)", 2}, {1452, "非圧縮(&U)", 0}});
+        page().choices({"Ungca32", "CompressionMode"}, {{1454, "ソリッド圧縮(&S)", 2}, {1452, "非圧縮(&U)", 0}});
     packing->addWidget(Row({modes[0], modes[1]}));
     recoveryRecord(packing, "Ungca32", 9);
     unpackedFiles(packing, "Ungca32", 1008);
 
-    const int64_t kind = GetProfileInt("Ungca32", "Encrypt");
+    const int64_t kind = GetProfileInt({"Ungca32", "Encrypt"});
     auto* encrypt = Numbered(new QCheckBox("暗号化書庫を作成(&P)"), 1455);
     auto* byPassword = Numbered(new QRadioButton("通常のパスワード(&O)"), 1458);
     auto* byFile = Numbered(new QRadioButton("キーファイル(&K)"), 1457);
-    auto* file = field(1461, {"Ungca32", "KeyFile"});
+    auto* file = page().field(1461, {"Ungca32", "KeyFile"});
     auto* browse = Numbered(new QPushButton("参照..."), 1293);
     browse->setAutoDefault(false);
     encrypt->setChecked(kind != 0);
@@ -42,8 +43,10 @@ CGCaComCfg::CGCaComCfg(QWidget* owner) : SettingsDialog(owner, "GCA / DGCA 圧�
             ShowFileDialog({.owner = this, .title = "キーファイル", .start = FromQString(file->text())});
         if (!chosen.empty()) file->setText(ToQString(chosen.front()));
     });
-    onStore([=] { WriteProfileInt("Ungca32", "Encrypt", !encrypt->isChecked() ? 0 : byFile->isChecked() ? 2 : 1); });
-    QVBoxLayout* encryption = group(1, "暗号化");
+    page().onStore([=] {
+        WriteProfileInt({"Ungca32", "Encrypt"}, !encrypt->isChecked() ? 0 : byFile->isChecked() ? 2 : 1);
+    });
+    QVBoxLayout* encryption = page().group(SettingsPage::Right, "暗号化");
     encryption->addWidget(encrypt);
     encryption->addWidget(Indented(ways));
     defaultPassword(encryption, "Ungca32");

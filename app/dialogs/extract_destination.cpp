@@ -15,8 +15,8 @@
 #include "app/core/volumes.h"
 #include "app/dialogs/extract_dialog.h"
 #include "app/dialogs/extract_folder_tree.h"
-#include "app/frame/incremental_list.h"
-#include "app/operations/extract_place.h"
+#include "app/document/extract_place.h"
+#include "app/widgets/incremental_list.h"
 #include "common/files/disk_names.h"
 #include "common/files/folders.h"
 #include "common/look/controls.h"
@@ -114,8 +114,8 @@ bool CMeltDlg::makeDestination(const std::string& folder) {
         return false;
     }
     if (fs::is_directory(folder, trouble)) return true;
-    if (GetProfileInt("Option", "NotMakeDoubleDir")) return true;  // made by the extraction
-    if (GetProfileInt("Option", "AskMakeFolder")) return OfferToMakeFolder(this, folder);
+    if (GetProfileInt({"Option", "NotMakeDoubleDir"})) return true;  // made by the extraction
+    if (GetProfileInt({"Option", "AskMakeFolder"})) return OfferToMakeFolder(this, folder);
     if (MakeFolderTree(folder, trouble)) return true;
     ShowSystemErrorBox(trouble, Tr(Str::CannotCreateFolder), this);
     return false;
@@ -151,24 +151,24 @@ void CMeltDlg::accept() {
 void CMeltDlg::rememberFolders() {
     RememberExtractFolder(m_plan.folder);
     if (m_moveTo->isHidden()) return;
-    WriteProfileInt("Option", "MoveArc", m_moveArchive->isChecked());
+    WriteProfileInt({"Option", "MoveArc"}, m_moveArchive->isChecked());
     if (!m_moveArchive->isChecked()) return;
     const bool isTrash = m_moveTo->currentText() == m_moveTo->itemText(m_moveTo->count() - 1);
     m_plan.archiveGoesTo = isTrash ? ToTrash : TypedFolder(FromQString(m_moveTo->currentText()), m_base);
     if (isTrash) return;
-    std::vector<std::string> folders = ReadHistory("MoveArcDirHist", "File%d");
+    std::vector<std::string> folders = ReadHistory({"MoveArcDirHist", "File%d"});
     folders.insert(folders.begin(), m_plan.archiveGoesTo + "/");
-    WriteHistory("MoveArcDirHist", "File%d", folders, 10);
+    WriteHistory({"MoveArcDirHist", "File%d"}, folders, 10);
 }
 
 void CMeltDlg::done(int result) {
-    WriteProfileInt("Option", "ExtractDlgTree", m_sync->isChecked());
+    WriteProfileInt({"Option", "ExtractDlgTree"}, m_sync->isChecked());
     QDialog::done(result);
 }
 
 void CMeltDlg::clearHistory() {
-    if (!GetProfileInt("Option", "HistDelMsg") && ConfirmDlgProc(this) != Button::Ok) return;
-    WriteHistory("DirHistory", "File%d", {});
+    if (!GetProfileInt({"Option", "HistDelMsg"}) && ConfirmDlgProc(this) != Button::Ok) return;
+    WriteHistory({"DirHistory", "File%d"}, {});
     const QString typed = m_folder->currentText();
     m_folder->clear();
     m_folder->setEditText(typed);

@@ -13,9 +13,10 @@
 
 #include "app/core/file_dialogs.h"
 #include "app/dialogs/extract_folder_tree.h"
-#include "app/dialogs/parts.h"
-#include "app/frame/incremental_list.h"
+#include "app/widgets/incremental_list.h"
+#include "app/widgets/parts.h"
 #include "common/archives/probe.h"
+#include "common/base/places.h"
 #include "common/files/disk_names.h"
 #include "common/files/folders.h"
 #include "common/look/controls.h"
@@ -52,7 +53,7 @@ CMeltDlg::CMeltDlg(QWidget* owner, Mode mode, const ArcFile& archive, const Extr
     arrange(mode);
     KeepDialogPlace(this, "ExtractDlgSize");
 
-    LoadHistoryCombo(m_folder, "DirHistory", "File%d", true);
+    LoadHistoryCombo(m_folder, {"DirHistory", "File%d"}, true);
     setDestination(m_plan.folder);
     if (m_makeFolder->isChecked()) addArchiveFolder(true);
     connect(m_folder, &QComboBox::activated, this, [this] {
@@ -115,7 +116,7 @@ void CMeltDlg::makeParts(Mode mode, const ArcFile& archive) {
     m_makeFolder->setEnabled(!isSite && mode != Restore);
     m_withoutNumber = box(1504, "末尾の数字を削除したフォルダ名を作成(&D)",
                           "Without the number at the en&d of the name", m_plan.choices.withoutNumber.value_or(false));
-    const bool asks = GetProfileString("Option", "UserExtractOption").find("-c") != std::string::npos;
+    const bool asks = GetProfileString({"Option", "UserExtractOption"}).find("-c") != std::string::npos;
     m_confirm = box(1002, "上書時には確認メッセージを表示(&W)", "Ask before over&writing",
                     m_plan.choices.overwrite.value_or(asks ? Overwrite::Ask : Overwrite::All) == Overwrite::Ask);
     m_flat = box(1259, "フォルダ構造を無視して展開(&I)", "&Ignore the folders of the archive", false);
@@ -126,10 +127,10 @@ void CMeltDlg::makeParts(Mode mode, const ArcFile& archive) {
     m_volumes->setEnabled(isSet);
     m_open = box(1009, "エクスプローラを起動(&A)", "Open the folder &afterwards", m_plan.opensFolder);
     m_sync = box(1234, "ネットワーク・ツリーを同期する(&T)", "The &tree follows the folder above",
-                 GetProfileInt("Option", "ExtractDlgTree") != 0);
+                 GetProfileInt({"Option", "ExtractDlgTree"}) != 0);
     m_tree = Numbered(new CSpecialBrowseFolder, 1229);
     m_moveArchive = box(1262, "書庫を以下のフォルダへ移動(&M)", "&Move the archive to this folder",
-                        mode == Request && GetProfileInt("Option", "MoveArc"));
+                        mode == Request && GetProfileInt({"Option", "MoveArc"}));
     m_moveTo = Numbered(new QComboBox, 1265);
     m_moveTo->setEditable(true);
     m_moveTo->setCompleter(nullptr);
@@ -148,7 +149,7 @@ QGroupBox* CMeltDlg::makeArchiveGroup() {
     auto* group = Numbered(new QGroupBox(Label("展開後の書庫の処理 (アーカイブをゴミ箱等へ移動)",
                                                "The archive afterwards (to the trash or elsewhere)")),
                            1268);
-    LoadHistoryCombo(m_moveTo, "MoveArcDirHist", "File%d", true);
+    LoadHistoryCombo(m_moveTo, {"MoveArcDirHist", "File%d"}, true);
     m_moveTo->addItem(Label("ごみ箱", "Trash"));
     m_moveTo->setCurrentIndex(0);
     auto* inside = new QVBoxLayout(group);

@@ -29,7 +29,7 @@ protected:
         archive.type = ArchiveTypeCode::Tar;
         plan.folder = folder;
         plan.folderPerArchive = true;
-        WriteHistory("DirHistory", "File%d", {});
+        WriteHistory({"DirHistory", "File%d"}, {});
     }
     ~ExtractDialog() override { fs::remove_all(folder); }
 
@@ -66,7 +66,7 @@ TEST_F(ExtractDialog, TheArchivesFolderComesAndGoes) {
     EXPECT_TRUE(dialog.plan().folderPerArchive);
     EXPECT_TRUE(dialog.isFolderPerArchiveChosen());
     EXPECT_TRUE(dialog.plan().choices.withoutNumber.value_or(false));
-    EXPECT_EQ(ReadHistory("DirHistory", "File%d"), std::vector{base}) << "without the archive's own folder";
+    EXPECT_EQ(ReadHistory({"DirHistory", "File%d"}), std::vector{base}) << "without the archive's own folder";
 }
 
 TEST_F(ExtractDialog, ATypedFolderIsTakenAsItIs) {

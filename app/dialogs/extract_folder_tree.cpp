@@ -14,7 +14,8 @@
 
 #include "app/core/look_up.h"
 #include "app/core/volumes.h"
-#include "app/frame/incremental_list.h"
+#include "app/widgets/incremental_list.h"
+#include "common/base/places.h"
 #include "common/files/folders.h"
 #include "common/look/controls.h"
 #include "common/look/text.h"

@@ -11,7 +11,7 @@
 #include <QTreeView>
 
 #include "app/views/columns.h"
-#include "app/views/file_types.h"
+#include "app/widgets/file_types.h"
 #include "common/look/controls.h"
 #include "common/look/message_box.h"
 #include "common/text/sizes.h"

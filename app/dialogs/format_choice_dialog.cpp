@@ -9,7 +9,7 @@
 
 #include "app/archiver/arc.h"
 #include "app/dialogs/format_settings.h"
-#include "app/dialogs/parts.h"
+#include "app/widgets/parts.h"
 #include "common/look/controls.h"
 #include "common/look/message_box.h"
 #include "common/modules/modules.h"
@@ -21,21 +21,21 @@ struct FormatRow {
     int number;
     const char *text, *oneFile;
     CompressFormat format;
-    const char* encrypts;  // the section with the setting, if the format can
+    std::optional<SettingSection> encrypts;  // the section with the setting, if the format can
 };
 constexpr FormatRow formats[] = {
-    {1113, "&lzh", nullptr, CompressFormat::Lzh, nullptr},
-    {1115, "&zip", nullptr, CompressFormat::Zip, "Zip32"},
-    {1119, "&7z", nullptr, CompressFormat::SevenZip, "7-Zip"},
-    {1117, "&cab", nullptr, CompressFormat::Cab, nullptr},
-    {1118, "&rar", nullptr, CompressFormat::Rar, "RAR"},
-    {1120, "&dgca", nullptr, CompressFormat::Dgca, "Ungca32"},
-    {1121, "tar", nullptr, CompressFormat::Tar, nullptr},
-    {1122, "tar-&gz", "&gzip", CompressFormat::TarGz, nullptr},
-    {1123, "tar-&bz2", "&bzip2", CompressFormat::TarBz2, nullptr},
-    {1125, "tar-lzm&a", "lzm&a", CompressFormat::TarLzma, nullptr},
-    {1124, "tar-&xz", "&xz", CompressFormat::TarXz, nullptr},
-    {1126, "tar-z&st", "z&std", CompressFormat::TarZst, nullptr},
+    {1113, "&lzh", nullptr, CompressFormat::Lzh, {}},
+    {1115, "&zip", nullptr, CompressFormat::Zip, SettingSection("Zip32")},
+    {1119, "&7z", nullptr, CompressFormat::SevenZip, SettingSection("7-Zip")},
+    {1117, "&cab", nullptr, CompressFormat::Cab, {}},
+    {1118, "&rar", nullptr, CompressFormat::Rar, SettingSection("RAR")},
+    {1120, "&dgca", nullptr, CompressFormat::Dgca, SettingSection("Ungca32")},
+    {1121, "tar", nullptr, CompressFormat::Tar, {}},
+    {1122, "tar-&gz", "&gzip", CompressFormat::TarGz, {}},
+    {1123, "tar-&bz2", "&bzip2", CompressFormat::TarBz2, {}},
+    {1125, "tar-lzm&a", "lzm&a", CompressFormat::TarLzma, {}},
+    {1124, "tar-&xz", "&xz", CompressFormat::TarXz, {}},
+    {1126, "tar-z&st", "z&std", CompressFormat::TarZst, {}},
 };
 
 // The numbers under which kinds of TAR are remembered.
@@ -44,11 +44,11 @@ int64_t storedKind(CompressFormat format) {
 }
 
 CompressFormat rememberedFormat() {
-    if (GetProfileInt("Option", "UseOldCompress") == 0) return CompressFormat::Zip;
-    const auto type = static_cast<ArchiveTypeCode>(GetProfileInt("Option", "CompressType"));
+    if (GetProfileInt({"Option", "UseOldCompress"}) == 0) return CompressFormat::Zip;
+    const auto type = static_cast<ArchiveTypeCode>(GetProfileInt({"Option", "CompressType"}));
     for (const FormatRow& row : formats) {
         if (archiveType(row.format) != type) continue;
-        if (type != ArchiveTypeCode::Tar || storedKind(row.format) == GetProfileInt("Tar32", "CompressType"))
+        if (type != ArchiveTypeCode::Tar || storedKind(row.format) == GetProfileInt({"Tar32", "CompressType"}))
             return row.format;
     }
     return type == ArchiveTypeCode::Tar ? CompressFormat::TarXz : CompressFormat::Zip;
@@ -66,7 +66,7 @@ public:
         inside->addLayout(makeFormats(oneFile));
         m_encrypt = Numbered(new QCheckBox("暗号化(パスワード)書庫を作成(&P)"), 1160);
         m_remember = Numbered(new QCheckBox("指定した圧縮形式を記憶(&M)"), 1588);
-        m_remember->setChecked(GetProfileInt("Option", "UseOldCompress") != 0);
+        m_remember->setChecked(GetProfileInt({"Option", "UseOldCompress"}) != 0);
         auto* settings = Numbered(new QPushButton("個別オプション(&O)..."), 1172);
         settings->setAutoDefault(false);
         inside->addWidget(m_encrypt);
@@ -115,10 +115,10 @@ protected:
         operation.changesArchive = true;
         const ArchiveTypeCode type = archiveType(format());
         if (!GetArc().CheckDll(type, &operation)) return;
-        WriteProfileInt("Option", "UseOldCompress", m_remember->isChecked());
+        WriteProfileInt({"Option", "UseOldCompress"}, m_remember->isChecked());
         if (m_remember->isChecked()) {
-            WriteProfileInt("Option", "CompressType", static_cast<int>(type));
-            if (type == ArchiveTypeCode::Tar) WriteProfileInt("Tar32", "CompressType", storedKind(format()));
+            WriteProfileInt({"Option", "CompressType"}, static_cast<int>(type));
+            if (type == ArchiveTypeCode::Tar) WriteProfileInt({"Tar32", "CompressType"}, storedKind(format()));
         }
         done(m_withName ? withName : Accepted);
     }
@@ -158,9 +158,9 @@ private:
     }
 
     void showEncryption() {
-        const char* section = chosen().encrypts;
-        m_encrypt->setEnabled(section);
-        m_encrypt->setChecked(section && GetProfileInt(section, "Encrypt") != 0);
+        const std::optional<SettingSection> section = chosen().encrypts;
+        m_encrypt->setEnabled(section.has_value());
+        m_encrypt->setChecked(section && GetProfileInt({*section, "Encrypt"}) != 0);
     }
 
     void openSettings() {

@@ -6,7 +6,7 @@
 
 #include "app/core/file_dialogs.h"
 #include "app/dialogs/format_settings.h"
-#include "app/dialogs/parts.h"
+#include "app/widgets/parts.h"
 #include "common/look/controls.h"
 #include "common/modules/modules.h"
 

@@ -8,8 +8,8 @@
 #include <algorithm>
 
 #include "app/dialogs/format_pages.h"
-#include "app/dialogs/parts.h"
 #include "app/dialogs/volume_size_dialog.h"
+#include "app/widgets/parts.h"
 #include "common/look/controls.h"
 #include "common/look/text.h"
 #include "common/settings/profile.h"
@@ -17,8 +17,8 @@
 
 namespace {
 
-int settingOf(const char* section, const char* name) {
-    return static_cast<int>(GetProfileInt(section, name));
+int settingOf(const Setting& setting) {
+    return static_cast<int>(GetProfileInt(setting));
 }
 
 struct Radio {
@@ -48,7 +48,7 @@ public:
         QWidget* row;
         m_method = radios(this, row, {{1060, "lh&0 (非圧縮)"}, {1061, "lh&5"}, {1062, "lh&6"}, {1063, "lh&7"}});
         add(row);
-        m_sfx = addSelfExtractor(1296, 1687, ArchiveTypeCode::Lzh, GetProfileInt("Option", "SfxMode"));
+        m_sfx = addSelfExtractor(1296, 1687, ArchiveTypeCode::Lzh, GetProfileInt({"Option", "SfxMode"}));
         addSettingsButton();
         reload();
     }
@@ -57,7 +57,7 @@ public:
     }
     void choose(CompressFormat format) override { m_sfx.choose(format == CompressFormat::LzhSfx); }
     void reload() override {
-        const std::string options = GetProfileString("Option", "UserCompressOption");
+        const std::string options = GetProfileString({"Option", "UserCompressOption"});
         int method = 1;
         if (options.find("-jm0") != options.npos)
             method = 0;
@@ -73,8 +73,8 @@ public:
     }
     void store() const override {
         if (!m_sfx.box->isChecked()) return;
-        WriteProfileInt("Option", "SfxMode", m_sfx.mode());
-        WriteProfileInt("Option", "UseBudLha", m_sfx.mode() - 4);
+        WriteProfileInt({"Option", "SfxMode"}, m_sfx.mode());
+        WriteProfileInt({"Option", "UseBudLha"}, m_sfx.mode() - 4);
     }
     bool canSort() const override { return true; }
 
@@ -91,7 +91,7 @@ public:
         add(row);
         add(m_level);
         add(m_encrypt);
-        m_sfx = addSelfExtractor(1615, 1884, ArchiveTypeCode::Zip, GetProfileInt("Option", "UseBudZip") - 1);
+        m_sfx = addSelfExtractor(1615, 1884, ArchiveTypeCode::Zip, GetProfileInt({"Option", "UseBudZip"}) - 1);
         addSettingsButton();
         connect(m_writer, &QButtonGroup::idClicked, this, [this] {
             showLevel();
@@ -104,8 +104,8 @@ public:
     }
     void choose(CompressFormat format) override { m_sfx.choose(format == CompressFormat::ZipSfx); }
     void reload() override {
-        m_writer->button(GetProfileInt("Zip32", "Use7zLibrary") != 0)->setChecked(true);
-        m_encrypt->setChecked(GetProfileInt("Zip32", "Encrypt") != 0);
+        m_writer->button(GetProfileInt({"Zip32", "Use7zLibrary"}) != 0)->setChecked(true);
+        m_encrypt->setChecked(GetProfileInt({"Zip32", "Encrypt"}) != 0);
         showLevel();
     }
     void encrypt(bool on) override { m_encrypt->setChecked(on); }
@@ -116,19 +116,22 @@ public:
         choices.encrypt = m_encrypt->isChecked();
     }
     void store() const override {
-        if (m_sfx.box->isChecked()) WriteProfileInt("Option", "UseBudZip", m_sfx.mode() + 1);
+        if (m_sfx.box->isChecked()) WriteProfileInt({"Option", "UseBudZip"}, m_sfx.mode() + 1);
     }
     bool canSort() const override { return !bySevenZip(); }
 
 private:
     bool bySevenZip() const { return m_writer->checkedId() == 1; }
     void showLevel() {
-        std::string method = GetProfileString("Zip32", bySevenZip() ? "Method" : "ZelBorMethod");
+        std::string method =
+            GetProfileString(bySevenZip() ? Setting("Zip32", "Method") : Setting("Zip32", "ZelBorMethod"));
         if (method.empty()) method = "Deflate";
         const bool zstd = !bySevenZip() && EqualNoCase(method, "ZSTD");
-        m_level->setRange(0, zstd ? 22 : 9, settingOf("Zip32", zstd ? "ZipZstdCompressLevel" : "ZipCompressLevel"));
+        m_level->setRange(
+            0, zstd ? 22 : 9,
+            settingOf(zstd ? Setting("Zip32", "ZipZstdCompressLevel") : Setting("Zip32", "ZipCompressLevel")));
         m_level->setMethod(ToQString(method));
-        const bool zopfli = !bySevenZip() && EqualNoCase(method, "Deflate") && settingOf("Zip32", "Zopfli") != 0;
+        const bool zopfli = !bySevenZip() && EqualNoCase(method, "Deflate") && settingOf({"Zip32", "Zopfli"}) != 0;
         if (zopfli) m_level->setFixed(11);
     }
 
@@ -152,7 +155,7 @@ public:
         EnabledBy(m_method->button(1), {m_level});
         EnabledBy(m_volumes, {m_size});
         add(Row({m_volumes, m_size}));
-        m_sfx = addSelfExtractor(1608, 1268, ArchiveTypeCode::Cab, GetProfileInt("Option", "UseBudCab"));
+        m_sfx = addSelfExtractor(1608, 1268, ArchiveTypeCode::Cab, GetProfileInt({"Option", "UseBudCab"}));
         addSettingsButton();
         connect(m_size, &QPushButton::clicked, this, [this] { AskVolumeSize(window(), "Cab32"); });
         connect(m_volumes, &QCheckBox::clicked, this, [this](bool on) {
@@ -174,9 +177,9 @@ public:
         m_sfx.choose(format == CompressFormat::CabSfx);
     }
     void reload() override {
-        const int mode = settingOf("Cab32", "CompressMode");
+        const int mode = settingOf({"Cab32", "CompressMode"});
         m_method->button(mode == -1 ? 2 : mode == 1)->setChecked(true);
-        m_level->setRange(15, 21, settingOf("Cab32", "CompressLevel"));
+        m_level->setRange(15, 21, settingOf({"Cab32", "CompressLevel"}));
         m_level->setEnabled(mode == 1);
     }
     void addTo(ArcChoices& choices) const override {
@@ -185,7 +188,7 @@ public:
         choices.level = m_level->level();
     }
     void store() const override {
-        if (m_sfx.box->isChecked()) WriteProfileInt("Option", "UseBudCab", m_sfx.mode());
+        if (m_sfx.box->isChecked()) WriteProfileInt({"Option", "UseBudCab"}, m_sfx.mode());
     }
     bool canSort() const override { return true; }
     bool canTest() const override { return !m_volumes->isChecked(); }
@@ -237,15 +240,15 @@ public:
         showLevel();
     }
     void reload() override {
-        m_plainLevel = std::clamp(settingOf("Tar32", "GzipCompressLevel"), 1, 9);  // 11 once stood for Zopfli
-        m_zstdLevel = settingOf("Tar32", "ZstdCompressLevel");
-        m_ending->button(settingOf("Tar32", "TarExt") != 0)->setChecked(true);
+        m_plainLevel = std::clamp(settingOf({"Tar32", "GzipCompressLevel"}), 1, 9);  // 11 once stood for Zopfli
+        m_zstdLevel = settingOf({"Tar32", "ZstdCompressLevel"});
+        m_ending->button(settingOf({"Tar32", "TarExt"}) != 0)->setChecked(true);
         showLevel();
     }
     void addTo(ArcChoices& choices) const override {
         if (format() != CompressFormat::Tar) choices.level = m_level->level();
     }
-    bool canSort() const override { return settingOf("Tar32", "DirHeader") == 0; }
+    bool canSort() const override { return settingOf({"Tar32", "DirHeader"}) == 0; }
     bool canTest() const override { return false; }
     bool longTar() const override { return m_ending->checkedId() == 1; }
 
@@ -257,7 +260,7 @@ private:
     void showLevel() {
         m_level->setRange(1, isZstd() ? 22 : 9, isZstd() ? m_zstdLevel : m_plainLevel);
         m_level->setEnabled(format() != CompressFormat::Tar);
-        if (format() == CompressFormat::TarGz && settingOf("Tar32", "Zopfli") != 0) m_level->setFixed(11);
+        if (format() == CompressFormat::TarGz && settingOf({"Tar32", "Zopfli"}) != 0) m_level->setFixed(11);
     }
 
     QButtonGroup *m_kind, *m_ending;

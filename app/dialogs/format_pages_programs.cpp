@@ -9,8 +9,8 @@
 
 #include "app/core/file_dialogs.h"
 #include "app/dialogs/format_pages.h"
-#include "app/dialogs/parts.h"
 #include "app/dialogs/volume_size_dialog.h"
+#include "app/widgets/parts.h"
 #include "common/look/controls.h"
 #include "common/look/text.h"
 #include "common/settings/profile.h"
@@ -21,8 +21,8 @@ QCheckBox* box(int number, const char* text) {
     return Numbered(new QCheckBox(text), number);
 }
 
-bool isSet(const char* section, const char* name) {
-    return GetProfileInt(section, name) != 0;
+bool isSet(const Setting& setting) {
+    return GetProfileInt(setting) != 0;
 }
 
 class DgcaPage : public FormatPage {
@@ -37,7 +37,7 @@ public:
     CompressFormat format() const override { return CompressFormat::Dgca; }
     void choose(CompressFormat) override {}
     void reload() override {
-        const int64_t kind = GetProfileInt("Ungca32", "Encrypt");
+        const int64_t kind = GetProfileInt({"Ungca32", "Encrypt"});
         m_encrypt->setChecked(kind != 0);
         (kind == 2 ? m_keyFile : m_password)->setChecked(true);
     }
@@ -79,10 +79,10 @@ public:
     }
     void choose(CompressFormat format) override { m_sfx.choose(format == CompressFormat::RarSfx); }
     void reload() override {
-        const auto recovery = static_cast<int>(GetProfileInt("RAR", "RecoveryRec"));
-        m_method->setCurrentIndex(static_cast<int>(GetProfileInt("RAR", "RarCompressLevel")));
-        m_encrypt->setChecked(isSet("RAR", "Encrypt"));
-        m_solid->setChecked(isSet("RAR", "Solid"));
+        const auto recovery = static_cast<int>(GetProfileInt({"RAR", "RecoveryRec"}));
+        m_method->setCurrentIndex(static_cast<int>(GetProfileInt({"RAR", "RarCompressLevel"})));
+        m_encrypt->setChecked(isSet({"RAR", "Encrypt"}));
+        m_solid->setChecked(isSet({"RAR", "Solid"}));
         m_recovery->setChecked(recovery != 0);
         m_percent->setValue(recovery);
     }
@@ -119,7 +119,7 @@ public:
         add(Row({label, m_level}));
         add(Row({m_solid, m_header}));
         add(m_encrypt);
-        m_sfx = addSelfExtractor(1573, 1713, ArchiveTypeCode::SevenZip, GetProfileInt("7-Zip", "SfxModule") + 1);
+        m_sfx = addSelfExtractor(1573, 1713, ArchiveTypeCode::SevenZip, GetProfileInt({"7-Zip", "SfxModule"}) + 1);
         addSettingsButton();
         reload();
     }
@@ -128,13 +128,13 @@ public:
     }
     void choose(CompressFormat format) override { m_sfx.choose(format == CompressFormat::SevenZipSfx); }
     void reload() override {
-        m_level->setCurrentIndex(static_cast<int>(GetProfileInt("7-Zip", "CompressLevel")));
-        m_solid->setChecked(isSet("7-Zip", "Solid"));
-        m_header->setChecked(isSet("7-Zip", "HeaderCompress"));
-        m_encrypt->setChecked(isSet("7-Zip", "Encrypt"));
+        m_level->setCurrentIndex(static_cast<int>(GetProfileInt({"7-Zip", "CompressLevel"})));
+        m_solid->setChecked(isSet({"7-Zip", "Solid"}));
+        m_header->setChecked(isSet({"7-Zip", "HeaderCompress"}));
+        m_encrypt->setChecked(isSet({"7-Zip", "Encrypt"}));
         // Switches typed in the settings say all this.
         for (QWidget* part : std::initializer_list<QWidget*>{m_level, m_solid, m_header})
-            part->setEnabled(!isSet("7-Zip", "UserOption"));
+            part->setEnabled(!isSet({"7-Zip", "UserOption"}));
     }
     void encrypt(bool on) override { m_encrypt->setChecked(on); }
     bool encrypts() const override { return m_encrypt->isChecked(); }

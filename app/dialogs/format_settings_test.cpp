@@ -34,7 +34,8 @@ void forgetAll() {
 TEST(FormatSettings, OkAloneChangesNothing) {
     const struct {
         CompressFormat format;
-        const char *section, *name;
+        SettingSection section;
+        SettingName name;
         int64_t value;
     } cases[] = {{CompressFormat::Zip, "Zip32", "EncryptionMethod", 1},
                  {CompressFormat::Zip, "Zip32", "ChkOffice2007", 0},
@@ -50,9 +51,9 @@ TEST(FormatSettings, OkAloneChangesNothing) {
                  {CompressFormat::Rar, "RAR", "DictionarySize", 3},
                  {CompressFormat::TarGz, "Tar32", "GzipCompressLevel", 4}};
     for (const auto& c : cases) {
-        WriteProfileInt(c.section, c.name, c.value);
+        WriteProfileInt({c.section, c.name}, c.value);
         change(c.format);
-        EXPECT_EQ(GetProfileInt(c.section, c.name), c.value) << c.section << ' ' << c.name;
+        EXPECT_EQ(GetProfileInt({c.section, c.name}), c.value) << c.section.text << ' ' << c.name.text;
         forgetAll();
     }
 }
@@ -63,12 +64,12 @@ TEST(FormatSettings, ZipKeepsALevelForEachKindOfMethod) {
         Control<QSlider>(dialog, 1096)->setValue(20);
         EXPECT_FALSE(Control<QAbstractButton>(dialog, 1680)->isEnabled());
     });
-    EXPECT_EQ(GetProfileString("Zip32", "ZelBorMethod"), "ZSTD");
-    EXPECT_EQ(GetProfileInt("Zip32", "ZipZstdCompressLevel"), 20);
-    EXPECT_EQ(GetProfileInt("Zip32", "ZipCompressLevel"), 6);
+    EXPECT_EQ(GetProfileString({"Zip32", "ZelBorMethod"}), "ZSTD");
+    EXPECT_EQ(GetProfileInt({"Zip32", "ZipZstdCompressLevel"}), 20);
+    EXPECT_EQ(GetProfileInt({"Zip32", "ZipCompressLevel"}), 6);
     change(CompressFormat::Zip, [](QWidget* dialog) { Press(dialog, 1613); });
-    EXPECT_EQ(GetProfileInt("Zip32", "ZipCompressLevel"), 5);  // the 7-Zip engine's own steps
-    EXPECT_EQ(GetProfileString("Zip32", "ZelBorMethod"), "ZSTD");
+    EXPECT_EQ(GetProfileInt({"Zip32", "ZipCompressLevel"}), 5);  // the 7-Zip engine's own steps
+    EXPECT_EQ(GetProfileString({"Zip32", "ZelBorMethod"}), "ZSTD");
     forgetAll();
 }
 
@@ -84,17 +85,17 @@ TEST(FormatSettings, TypedSevenZipSwitchesAreUnderstood) {
             Press(dialog, 1643);
             Control<QLineEdit>(dialog, 1642)->setText(c.typed);
         });
-        EXPECT_EQ(GetProfileInt("7-Zip", "CompressLevel"), c.level) << c.typed;
-        EXPECT_EQ(GetProfileInt("7-Zip", "CompressMethod"), c.method) << c.typed;
-        EXPECT_EQ(GetProfileInt("7-Zip", "UserOption"), 1);
+        EXPECT_EQ(GetProfileInt({"7-Zip", "CompressLevel"}), c.level) << c.typed;
+        EXPECT_EQ(GetProfileInt({"7-Zip", "CompressMethod"}), c.method) << c.typed;
+        EXPECT_EQ(GetProfileInt({"7-Zip", "UserOption"}), 1);
         forgetAll();
     }
     // Without them a level counts again, though they had named none.
-    WriteProfileInt("7-Zip", "UserOption", 1);
-    WriteProfileString("7-Zip", "UserSubOption", "-ms=off");
-    WriteProfileInt("7-Zip", "CompressLevel", -1);
+    WriteProfileInt({"7-Zip", "UserOption"}, 1);
+    WriteProfileString({"7-Zip", "UserSubOption"}, "-ms=off");
+    WriteProfileInt({"7-Zip", "CompressLevel"}, -1);
     change(CompressFormat::SevenZip, [](QWidget* dialog) { Press(dialog, 1643); });
-    EXPECT_EQ(GetProfileInt("7-Zip", "CompressLevel"), 1);
+    EXPECT_EQ(GetProfileInt({"7-Zip", "CompressLevel"}), 1);
     forgetAll();
 }
 
@@ -106,17 +107,17 @@ TEST(FormatSettings, ZopfliIsNoLevel) {
         EXPECT_TRUE(Control<QSlider>(dialog, 1096)->isEnabled());
     });
     EXPECT_EQ(chosen, CompressFormat::TarXz);
-    EXPECT_EQ(GetProfileInt("Tar32", "GzipCompressLevel"), 6);
+    EXPECT_EQ(GetProfileInt({"Tar32", "GzipCompressLevel"}), 6);
     forgetAll();
 }
 
 TEST(FormatSettings, TheLzhMethodStandsAmongTheGeneralSwitches) {
-    WriteProfileString("Option", "UserCompressOption", "-a1 -jm3 -t1 ");
+    WriteProfileString({"Option", "UserCompressOption"}, "-a1 -jm3 -t1 ");
     change(CompressFormat::Lzh, [](QWidget* dialog) { Press(dialog, 1060); });
-    EXPECT_EQ(GetProfileString("Option", "UserCompressOption"), "-a1 -jm0 -t1 ");
-    WriteProfileString("Option", "UserCompressOption", "-a1 ");
+    EXPECT_EQ(GetProfileString({"Option", "UserCompressOption"}), "-a1 -jm0 -t1 ");
+    WriteProfileString({"Option", "UserCompressOption"}, "-a1 ");
     change(CompressFormat::Lzh, [](QWidget* dialog) { Press(dialog, 1063); });
-    EXPECT_EQ(GetProfileString("Option", "UserCompressOption"), "-a1 -jm4 ");
+    EXPECT_EQ(GetProfileString({"Option", "UserCompressOption"}), "-a1 -jm4 ");
     forgetAll();
 }
 
@@ -131,6 +132,6 @@ TEST(FormatSettings, ADefaultPasswordIsNeverInTheSettings) {
     });
     CompressFormat format = CompressFormat::Zip;
     AskFormatSettings(nullptr, format);
-    EXPECT_EQ(GetProfileString("Zip32", "PassWd"), "");
+    EXPECT_EQ(GetProfileString({"Zip32", "PassWd"}), "");
     forgetAll();
 }

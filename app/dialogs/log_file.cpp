@@ -37,7 +37,7 @@ std::optional<std::string> readWhole(const std::string& path) {
 
 void openInEditor(QWidget* owner, const std::string& path) {
     std::error_code trouble;
-    std::vector<std::string> editor = SplitArguments(GetProfileString("Editor", "Editor"));
+    std::vector<std::string> editor = SplitArguments(GetProfileString({"Editor", "Editor"}));
     editor.push_back(path);
     if (editor.size() > 1 && StartProgram(editor, {}, trouble)) return;
     const std::vector<AssociatedProgram> programs = FindAssociatedProgram("text/plain");
@@ -66,7 +66,7 @@ bool WriteLogFile(const std::string& path, bool append, const QString& text, con
 void SaveLogToFile(QWidget* owner, const QString& text) {
     FileRequest request{owner, Label("ログの保存", "Save the log")};
     request.mode = FileRequest::Save;
-    request.start = GetProfileString("Folders", "LogDir");
+    request.start = GetProfileString({"Folders", "LogDir"});
     request.name = "kavoro.log";
     request.types = {{"log files", "*.log"}, {"All files", "*.*"}};
     request.askOverwrite = false;
@@ -86,7 +86,7 @@ void SaveLogToFile(QWidget* owner, const QString& text) {
     const QString time = QDateTime::currentDateTime().toString(Label("yyyy/MM/dd HH:mm:ss", "MM/dd/yyyy HH:mm:ss"));
     std::error_code trouble;
     if (!WriteLogFile(path, append, text, time, trouble)) return ShowSystemErrorBox(trouble, ToQString(path), owner);
-    WriteProfileString("Folders", "LogDir", path.substr(0, path.rfind('/') + 1));
+    WriteProfileString({"Folders", "LogDir"}, path.substr(0, path.rfind('/') + 1));
     const int open =
         AppMessageBox(Label("ログファイルを開きますか？", "Open the log file?"), Box::YesNo | Box::Question, owner);
     if (open == Button::Yes) openInEditor(owner, path);

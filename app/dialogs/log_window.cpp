@@ -56,27 +56,27 @@ Kind kindOf(LogWindowType type) {
 // An empty family is the program's own.
 QFont storedFont() {
     QFont font;
-    const QString family = ToQString(GetProfileString("Fonts", "LogFaceName"));
+    const QString family = ToQString(GetProfileString({"Fonts", "LogFaceName"}));
     if (!family.isEmpty()) font.setFamily(family);
-    int points = static_cast<int>(GetProfileInt("Fonts", "LogPoint"));
-    const auto pixels = static_cast<int>(GetProfileInt("Fonts", "LogHeight"));  // an older form, negative
+    int points = static_cast<int>(GetProfileInt({"Fonts", "LogPoint"}));
+    const auto pixels = static_cast<int>(GetProfileInt({"Fonts", "LogHeight"}));  // an older form, negative
     if (pixels < 0) {
         points = -pixels * 3 / 4;
         if (points < oldSmallest || points > oldLargest) points = usualPoints;
     }
     font.setPointSize(points > 0 ? points : usualPoints);
-    if (GetProfileInt("Fonts", "LogWeight") >= 600) font.setBold(true);
-    font.setItalic(GetProfileInt("Fonts", "LogItalic") != 0);
+    if (GetProfileInt({"Fonts", "LogWeight"}) >= 600) font.setBold(true);
+    font.setItalic(GetProfileInt({"Fonts", "LogItalic"}) != 0);
     return font;
 }
 
 void storeFont(const QFont& font) {
     const bool isOwn = font.family() == QFont().family();
-    WriteProfileString("Fonts", "LogFaceName", isOwn ? std::string() : FromQString(font.family()));
-    WriteProfileInt("Fonts", "LogPoint", font.pointSize());
-    DeleteProfileValue("Fonts", "LogHeight");
-    WriteProfileInt("Fonts", "LogWeight", font.bold() ? 700 : 400);
-    WriteProfileInt("Fonts", "LogItalic", font.italic());
+    WriteProfileString({"Fonts", "LogFaceName"}, isOwn ? std::string() : FromQString(font.family()));
+    WriteProfileInt({"Fonts", "LogPoint"}, font.pointSize());
+    DeleteProfileValue({"Fonts", "LogHeight"});
+    WriteProfileInt({"Fonts", "LogWeight"}, font.bold() ? 700 : 400);
+    WriteProfileInt({"Fonts", "LogItalic"}, font.italic());
 }
 
 class LogWindow : public QDialog {
@@ -105,9 +105,9 @@ public:
     void done(int answer) override {
         storeFont(m_view->font());
         if (m_type == LogWindowType::Sha256)
-            WriteProfileInt("ShellExt", "OutputSha256", !m_box->isChecked());
+            WriteProfileInt({"ShellExt", "OutputSha256"}, !m_box->isChecked());
         else if (m_type == LogWindowType::Result && m_box->isChecked())
-            WriteProfileInt("Option", "LogOut", 0);
+            WriteProfileInt({"Option", "LogOut"}, 0);
         QDialog::done(answer);
     }
 
@@ -164,7 +164,7 @@ private:
                                  : Label("今後は結果ログを表示しない(&N)", "Do &not show result logs any more");
         m_box = Numbered(new QCheckBox(text, this), boxNumber);
         m_box->setVisible(m_type == LogWindowType::Result || m_type == LogWindowType::Sha256);
-        if (m_type == LogWindowType::Sha256) m_box->setChecked(!GetProfileInt("ShellExt", "OutputSha256"));
+        if (m_type == LogWindowType::Sha256) m_box->setChecked(!GetProfileInt({"ShellExt", "OutputSha256"}));
 
         const auto button = [this](const QString& label, int number, auto work) {
             auto* made = Numbered(new QPushButton(label, this), number);

@@ -106,7 +106,7 @@ TEST(LogFile, HasOneMarkAndABlockForEachTime) {
 }
 
 TEST(LogWindow, FindsAndSwitchesItselfOff) {
-    WriteProfileInt("Option", "LogOut", 1);
+    WriteProfileInt({"Option", "LogOut"}, 1);
     WhenDialogOpens([](QWidget* window) {
         auto* view = window->findChild<LogView*>();
         EXPECT_TRUE(view->findNext("B.TXT"));
@@ -117,5 +117,5 @@ TEST(LogWindow, FindsAndSwitchesItselfOff) {
         qobject_cast<QDialog*>(window)->accept();
     });
     ShowLogWindow(nullptr, {.text = "Extracted   a.txt\nExtracted   b.txt\n"});
-    EXPECT_EQ(GetProfileInt("Option", "LogOut"), 0);
+    EXPECT_EQ(GetProfileInt({"Option", "LogOut"}), 0);
 }

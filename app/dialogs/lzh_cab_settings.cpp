@@ -3,16 +3,16 @@
 #include <QLabel>
 #include <QRegularExpression>
 
-#include "app/dialogs/parts.h"
 #include "app/dialogs/settings_dialogs.h"
+#include "app/widgets/parts.h"
 #include "common/look/controls.h"
 #include "common/look/message_box.h"
 #include "common/settings/profile.h"
 
 CLHaCompDefCfg::CLHaCompDefCfg(QWidget* owner) : SettingsDialog(owner, "LHA 圧縮時デフォルトの設定") {
-    QVBoxLayout* packing = group(0, "圧縮方法");
+    QVBoxLayout* packing = page().group(SettingsPage::Left, "圧縮方法");
     // The method stands among the general switches, "-a1 -jm4 ".
-    const QString options = ToQString(GetProfileString("Option", "UserCompressOption"));
+    const QString options = ToQString(GetProfileString({"Option", "UserCompressOption"}));
     std::vector<QWidget*> buttons;
     const struct {
         int number;
@@ -23,7 +23,7 @@ CLHaCompDefCfg::CLHaCompDefCfg(QWidget* owner) : SettingsDialog(owner, "LHA 圧�
         auto* button = Numbered(new QRadioButton(method.text), method.number);
         button->setChecked(options.contains(method.word));
         buttons.push_back(button);
-        onStore([=, word = QString(method.word)] {
+        page().onStore([=, word = QString(method.word)] {
             if (!button->isChecked()) return;
             QString changed = options;
             const qsizetype at = changed.indexOf("-jm");
@@ -31,7 +31,7 @@ CLHaCompDefCfg::CLHaCompDefCfg(QWidget* owner) : SettingsDialog(owner, "LHA 圧�
                 changed.replace(at, 4, word);
             else
                 changed += word + " ";
-            WriteProfileString("Option", "UserCompressOption", FromQString(changed));
+            WriteProfileString({"Option", "UserCompressOption"}, FromQString(changed));
         });
     }
     packing->addWidget(Row({buttons[0], buttons[1], buttons[2], buttons[3]}));
@@ -40,7 +40,7 @@ CLHaCompDefCfg::CLHaCompDefCfg(QWidget* owner) : SettingsDialog(owner, "LHA 圧�
         static_cast<QRadioButton*>(buttons[1])->setChecked(true);
 
     // Levels 0 and 1 cannot hold the names of this system.
-    const int64_t level = GetProfileInt("Unlha32", "HeaderLevel");
+    const int64_t level = GetProfileInt({"Unlha32", "HeaderLevel"});
     auto* levels = Numbered(new QComboBox, 1636);
     levels->addItems({"Level 0", "Level 1", "Level 2 [*]"});
     if (level == 3) levels->addItem("Level 3 (Test)");
@@ -51,32 +51,32 @@ CLHaCompDefCfg::CLHaCompDefCfg(QWidget* owner) : SettingsDialog(owner, "LHA 圧�
                       Box::Warning, this);
         levels->setCurrentIndex(2);
     });
-    onStore([=] { WriteProfileInt("Unlha32", "HeaderLevel", levels->currentIndex()); });
+    page().onStore([=] { WriteProfileInt({"Unlha32", "HeaderLevel"}, levels->currentIndex()); });
     auto* label = new QLabel("ヘッダレベル(&V):");
     label->setBuddy(levels);
     packing->addWidget(Row({label, levels}));
 
-    QVBoxLayout* storing = group(0, "格納方法");
-    storing->addWidget(box(1189, "空フォルダも格納(&D)", {"Option", "DirHeader"}));
+    QVBoxLayout* storing = page().group(SettingsPage::Left, "格納方法");
+    storing->addWidget(page().box(1189, "空フォルダも格納(&D)", {"Option", "DirHeader"}));
     unpackedFiles(storing, "Unlha32", 1006);
     addButtons("OPT_CMP_LHA.htm");
 }
 
 CCabCompressLevel::CCabCompressLevel(QWidget* owner) : SettingsDialog(owner, "CAB 圧縮時デフォルトの設定") {
-    const auto kinds =
-        choices({"Cab32", "CompressMode"}, {{1463, "MS&ZIP形式", 0}, {1464, "&LZX形式", 1}, {1462, "非圧縮(&K)", -1}});
-    group(0, "圧縮方法")->addWidget(Row({kinds[0], kinds[1], kinds[2]}));
+    const auto kinds = page().choices({"Cab32", "CompressMode"},
+                                      {{1463, "MS&ZIP形式", 0}, {1464, "&LZX形式", 1}, {1462, "非圧縮(&K)", -1}});
+    page().group(SettingsPage::Left, "圧縮方法")->addWidget(Row({kinds[0], kinds[1], kinds[2]}));
     auto* level = new LevelBox(1096);
-    level->setRange(15, 21, static_cast<int>(GetProfileInt("Cab32", "CompressLevel")));
-    place(0, level);
+    level->setRange(15, 21, static_cast<int>(GetProfileInt({"Cab32", "CompressLevel"})));
+    page().place(SettingsPage::Left, level);
     EnabledBy(static_cast<QRadioButton*>(kinds[1]), {level});
-    onStore([=] { WriteProfileInt("Cab32", "CompressLevel", level->level()); });
+    page().onStore([=] { WriteProfileInt({"Cab32", "CompressLevel"}, level->level()); });
 
     auto* unpacked = new QWidget;
     auto* inside = new QVBoxLayout(unpacked);
     inside->setContentsMargins(0, 0, 0, 0);
     unpackedFiles(inside, "Cab32", 1006);
-    group(0, "格納方法")->addWidget(unpacked);
+    page().group(SettingsPage::Left, "格納方法")->addWidget(unpacked);
     const auto* stored = static_cast<QRadioButton*>(kinds[2]);
     unpacked->setEnabled(!stored->isChecked());
     connect(stored, &QRadioButton::toggled, unpacked, &QWidget::setDisabled);

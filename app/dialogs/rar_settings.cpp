@@ -2,8 +2,8 @@
 #include <algorithm>
 
 #include "app/archiver/rar_program.h"
-#include "app/dialogs/parts.h"
 #include "app/dialogs/settings_dialogs.h"
+#include "app/widgets/parts.h"
 #include "common/look/controls.h"
 #include "common/look/message_box.h"
 #include "common/modules/modules.h"
@@ -28,34 +28,35 @@ QString switchesIn(const QString& typed) {
 }  // namespace
 
 CRarCompCfg::CRarCompCfg(QWidget* owner) : SettingsDialog(owner, "RAR 圧縮時デフォルトの設定") {
-    m_program = programPath(group(0, "RAR プログラム(&G)"), 1006, 1293, {"RAR", "ExePath"}, "RAR.EXE");
+    m_program =
+        programPath(page().group(SettingsPage::Left, "RAR プログラム(&G)"), 1006, 1293, {"RAR", "ExePath"}, "RAR.EXE");
 
-    QVBoxLayout* packing = group(0, "圧縮方法");
-    auto* rar5 = box(1951, "RAR5 形式で作成(&5)", {"RAR", "CreateRAR5"});
+    QVBoxLayout* packing = page().group(SettingsPage::Left, "圧縮方法");
+    auto* rar5 = page().box(1951, "RAR5 形式で作成(&5)", {"RAR", "CreateRAR5"});
     auto* dictionary = Numbered(new QComboBox, 1563);
     fillDictionaryList(dictionary, rar5->isChecked(), RarDictionarySize(rar5->isChecked()));
     connect(rar5, &QCheckBox::toggled, this, [=](bool on) { fillDictionaryList(dictionary, on, 0); });
-    onStore([=] { WriteProfileInt("RAR", "DictionarySize", dictionary->currentIndex()); });
-    auto* level = list(1560, {"RAR", "RarCompressLevel"}, Tr(Str::RarLevelList).split('/'));
+    page().onStore([=] { WriteProfileInt({"RAR", "DictionarySize"}, dictionary->currentIndex()); });
+    auto* level = page().list(1560, {"RAR", "RarCompressLevel"}, Tr(Str::RarLevelList).split('/'));
     packing->addWidget(LabelledRows({{"圧縮方法(&Q):", level}, {"辞書サイズ(&D):", dictionary}}));
     packing->addWidget(rar5);
-    packing->addWidget(box(1554, "ソリッド書庫を作成(&S)", {"RAR", "Solid"}));
-    packing->addWidget(box(1557, "マルチメディア圧縮(&M)", {"RAR", "UseMcOption"}));
+    packing->addWidget(page().box(1554, "ソリッド書庫を作成(&S)", {"RAR", "Solid"}));
+    packing->addWidget(page().box(1557, "マルチメディア圧縮(&M)", {"RAR", "UseMcOption"}));
 
     recoveryRecord(packing, "RAR", 10, " %");
 
     encryption(1, "RAR");
 
-    QVBoxLayout* storing = group(1, "格納方法");
-    storing->addWidget(box(1461, "空フォルダも格納(&Y)", {"RAR", "DirHeader"}));
-    storing->addWidget(box(2008, "シンボリックリンクをリンクとして格納(&L)", {"RAR", "Symlnk"}));
-    storing->addWidget(box(2009, "ハードリンクをリンクとして格納(&K)", {"RAR", "Hardlnk"}));
+    QVBoxLayout* storing = page().group(SettingsPage::Right, "格納方法");
+    storing->addWidget(page().box(1461, "空フォルダも格納(&Y)", {"RAR", "DirHeader"}));
+    storing->addWidget(page().box(2008, "シンボリックリンクをリンクとして格納(&L)", {"RAR", "Symlnk"}));
+    storing->addWidget(page().box(2009, "ハードリンクをリンクとして格納(&K)", {"RAR", "Hardlnk"}));
     unpackedFiles(storing, "RAR", 1008);
-    auto* switches = Numbered(new QLineEdit(switchesIn(ToQString(GetProfileString("RAR", "UserSubOption")))), 1642);
+    auto* switches = Numbered(new QLineEdit(switchesIn(ToQString(GetProfileString({"RAR", "UserSubOption"})))), 1642);
     auto* label = new QLabel("追加スイッチ(&W):");
     label->setBuddy(switches);
     storing->addWidget(Row({label, switches}, false));
-    onStore([=] { WriteProfileString("RAR", "UserSubOption", FromQString(switchesIn(switches->text()))); });
+    page().onStore([=] { WriteProfileString({"RAR", "UserSubOption"}, FromQString(switchesIn(switches->text()))); });
     addButtons();
 }
 

@@ -1,33 +1,23 @@
 #include "app/dialogs/settings_dialog.h"
 
-#include <QButtonGroup>
-#include <QGroupBox>
 #include <algorithm>
 #include <thread>
 
 #include "app/core/file_dialogs.h"
-#include "app/dialogs/parts.h"
 #include "app/security/default_password.h"
-#include "app/views/name_list_dialog.h"
+#include "app/widgets/name_list_dialog.h"
+#include "app/widgets/parts.h"
 #include "common/look/controls.h"
 #include "common/look/message_box.h"
 #include "common/modules/modules.h"
 #include "common/settings/profile.h"
 
-SettingsDialog::SettingsDialog(QWidget* owner, const QString& title) : QDialog(owner) {
+SettingsDialog::SettingsDialog(QWidget* owner, const QString& title) : QDialog(owner), m_page(new SettingsPage(this)) {
     setWindowTitle(title);
-    auto* columns = new QHBoxLayout;
-    columns->setSpacing(16);
-    for (QVBoxLayout*& column : m_columns) {
-        column = new QVBoxLayout;
-        column->setAlignment(Qt::AlignTop);
-        column->setSpacing(12);
-        columns->addLayout(column, 1);
-    }
     auto* layout = new QVBoxLayout(this);
     layout->setContentsMargins(16, 14, 16, 14);
     layout->setSpacing(14);
-    layout->addLayout(columns, 1);
+    layout->addWidget(m_page, 1);
 }
 
 void SettingsDialog::addButtons(const char* helpTopic) {
@@ -45,67 +35,21 @@ void SettingsDialog::addButtons(const char* helpTopic) {
     static_cast<QVBoxLayout*>(layout())->addLayout(buttons);
 }
 
-QVBoxLayout* SettingsDialog::group(int column, const QString& title) {
-    auto* made = new QGroupBox(title);
-    place(column, made);
-    return new QVBoxLayout(made);
-}
-
-QCheckBox* SettingsDialog::box(int number, const char* text, Setting setting, int checked, int unchecked) {
-    auto* made = Numbered(new QCheckBox(text), number);
-    const int64_t stored = GetProfileInt(setting.section, setting.name);
-    made->setChecked(unchecked == 0 ? stored != 0 : stored == checked);
-    onStore([=] { WriteProfileInt(setting.section, setting.name, made->isChecked() ? checked : unchecked); });
-    return made;
-}
-
-QComboBox* SettingsDialog::list(int number, Setting setting, const QStringList& items, int first) {
-    auto* made = Numbered(new QComboBox, number);
-    made->addItems(items);
-    const auto stored = static_cast<int>(GetProfileInt(setting.section, setting.name));
-    made->setCurrentIndex(std::clamp(stored - first, 0, std::max(0, static_cast<int>(items.size()) - 1)));
-    onStore([=] { WriteProfileInt(setting.section, setting.name, made->currentIndex() + first); });
-    return made;
-}
-
-QLineEdit* SettingsDialog::field(int number, Setting setting) {
-    auto* made = Numbered(new QLineEdit(ToQString(GetProfileString(setting.section, setting.name))), number);
-    made->setCursorPosition(0);
-    onStore([=] { WriteProfileString(setting.section, setting.name, FromQString(made->text())); });
-    return made;
-}
-
-std::vector<QWidget*> SettingsDialog::choices(Setting setting, std::initializer_list<Choice> rows) {
-    auto* together = new QButtonGroup(this);
-    const int64_t stored = GetProfileInt(setting.section, setting.name);
-    std::vector<QWidget*> made;
-    for (const Choice& row : rows) {
-        auto* button = Numbered(new QRadioButton(row.text), row.number);
-        together->addButton(button);
-        if (made.empty() || stored == row.value) button->setChecked(true);
-        onStore([=, value = row.value] {
-            if (button->isChecked()) WriteProfileInt(setting.section, setting.name, value);
-        });
-        made.push_back(button);
-    }
-    return made;
-}
-
-QWidget* SettingsDialog::threads(Setting setting) {
+QWidget* SettingsDialog::threads(const Setting& setting) {
     const int processors = std::max(1, static_cast<int>(std::thread::hardware_concurrency()));
     auto* number = Numbered(new QSpinBox, 1029);
     number->setRange(1, processors);
-    const int64_t stored = GetProfileInt(setting.section, setting.name);
+    const int64_t stored = GetProfileInt(setting);
     number->setValue(stored < 1 || stored > processors ? processors : static_cast<int>(stored));
-    onStore([=] { WriteProfileInt(setting.section, setting.name, number->value()); });
+    page().onStore([=] { WriteProfileInt(setting, number->value()); });
     auto* label = new QLabel("使用する CPU スレッド数(&U):");
     label->setBuddy(number);
     return Row({label, number, Numbered(new QLabel(QString("(1-%1)").arg(processors)), 1961)});
 }
 
-void SettingsDialog::unpackedFiles(QVBoxLayout* to, const char* section, int number) {
-    auto* use = box(1465, "次のファイルは非圧縮で格納(&N)", {section, "NoCompressionMode"});
-    auto* patterns = Numbered(new QLineEdit(ToQString(GetProfileString(section, "NoCompressionFilter"))), number);
+void SettingsDialog::unpackedFiles(QVBoxLayout* to, SettingSection section, int number) {
+    auto* use = page().box(1465, "次のファイルは非圧縮で格納(&N)", {section, "NoCompressionMode"});
+    auto* patterns = Numbered(new QLineEdit(ToQString(GetProfileString({section, "NoCompressionFilter"}))), number);
     patterns->setCursorPosition(0);
     patterns->setMinimumWidth(10 * fontMetrics().lineSpacing());
     patterns->setAccessibleName(Tr(Str::UncompressedFilesTitle));
@@ -116,44 +60,42 @@ void SettingsDialog::unpackedFiles(QVBoxLayout* to, const char* section, int num
         if (AskNameList(this, Tr(Str::UncompressedFilesTitle), Tr(Str::UncompressedFilesPrompt), names))
             patterns->setText(names);
     });
-    onStore([=] {
-        if (use->isChecked()) WriteProfileString(section, "NoCompressionFilter", FromQString(patterns->text()));
+    page().onStore([=] {
+        if (use->isChecked()) WriteProfileString({section, "NoCompressionFilter"}, FromQString(patterns->text()));
     });
     EnabledBy(use, {patterns, edit});
     to->addWidget(use);
     to->addWidget(Indented(Row({patterns, edit}, false)));
 }
 
-void SettingsDialog::defaultPassword(QVBoxLayout* to, const char* section) {
-    auto* use = box(1460, "既定のパスワードを使用(&F)", {section, "UseDefPassWd"});
+void SettingsDialog::defaultPassword(QVBoxLayout* to, SettingSection section) {
+    auto* use = page().box(1460, "既定のパスワードを使用(&F)", {section, "UseDefPassWd"});
     auto* password = Numbered(new QLineEdit, 1459);
     password->setEchoMode(QLineEdit::Password);
     password->setMaxLength(255);
     password->setAccessibleName("既定のパスワード");
-    const std::string known = use->isChecked() ? LoadDefaultPassword(section).value_or("") : "";
+    const std::string known = use->isChecked() ? LoadDefaultPassword(section.text).value_or("") : "";
     password->setText(ToQString(known));
     EnabledBy(use, {password});
     to->addWidget(use);
     to->addWidget(Indented(password));
-    m_keepPassword = [=, this] {
+    page().onCheck([=]() -> std::optional<SettingsPage::Refusal> {
         const std::string typed = use->isChecked() ? FromQString(password->text()) : std::string();
         std::string reason;
-        if (typed == known || StoreDefaultPassword(section, typed, reason)) return true;
-        AppMessageBox("パスワードをキーリングに保存できません。\n\n" + ToQString(reason), Box::Warning, this);
-        password->setFocus();
-        return false;
-    };
+        if (typed == known || StoreDefaultPassword(section.text, typed, reason)) return std::nullopt;
+        return SettingsPage::Refusal{"パスワードをキーリングに保存できません。\n\n" + ToQString(reason), password};
+    });
 }
 
-void SettingsDialog::encryption(int column, const char* section) {
-    QVBoxLayout* inside = group(column, "暗号化");
-    inside->addWidget(box(1451, "暗号化(パスワード)書庫を作成(&P)", {section, "Encrypt"}));
-    inside->addWidget(Indented(box(1712, "ファイル名も暗号化(&A)", {section, "HeaderEncrypt"})));
+void SettingsDialog::encryption(int column, SettingSection section) {
+    QVBoxLayout* inside = page().group(column, "暗号化");
+    inside->addWidget(page().box(1451, "暗号化(パスワード)書庫を作成(&P)", {section, "Encrypt"}));
+    inside->addWidget(Indented(page().box(1712, "ファイル名も暗号化(&A)", {section, "HeaderEncrypt"})));
     defaultPassword(inside, section);
 }
 
-void SettingsDialog::recoveryRecord(QVBoxLayout* to, const char* section, int most, const QString& unit) {
-    const auto stored = static_cast<int>(GetProfileInt(section, "RecoveryRec"));
+void SettingsDialog::recoveryRecord(QVBoxLayout* to, SettingSection section, int most, const QString& unit) {
+    const auto stored = static_cast<int>(GetProfileInt({section, "RecoveryRec"}));
     auto* use = Numbered(new QCheckBox("リカバリレコードを付加(&R)"), 1556);
     auto* strength = Numbered(new QSpinBox, 1029);
     use->setChecked(stored != 0);
@@ -161,13 +103,13 @@ void SettingsDialog::recoveryRecord(QVBoxLayout* to, const char* section, int mo
     strength->setValue(stored);
     strength->setSuffix(unit);
     EnabledBy(use, {strength});
-    onStore([=] { WriteProfileInt(section, "RecoveryRec", use->isChecked() ? strength->value() : 0); });
+    page().onStore([=] { WriteProfileInt({section, "RecoveryRec"}, use->isChecked() ? strength->value() : 0); });
     to->addWidget(Row({use, strength}));
 }
 
-QLineEdit* SettingsDialog::programPath(QVBoxLayout* to, int number, int browseNumber, Setting setting,
+QLineEdit* SettingsDialog::programPath(QVBoxLayout* to, int number, int browseNumber, const Setting& setting,
                                        const char* program) {
-    auto* path = field(number, setting);
+    auto* path = page().field(number, setting);
     if (const auto found = FindArcLibrary(program)) path->setText(ToQString(*found));
     auto* browse = Numbered(new QPushButton("参照(&B)..."), browseNumber);
     browse->setAutoDefault(false);
@@ -183,9 +125,7 @@ QLineEdit* SettingsDialog::programPath(QVBoxLayout* to, int number, int browseNu
 }
 
 void SettingsDialog::accept() {
-    if (!check() || !m_keepPassword()) return;
-    ProfileTransaction together;
-    for (const auto& store : m_store) store();
-    together.commit();
+    if (!check()) return;
+    if (const auto refusal = m_page->save()) return TellRefusal(this, *refusal);
     QDialog::accept();
 }

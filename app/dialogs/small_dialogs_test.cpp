@@ -10,7 +10,7 @@
 
 #include "app/dialogs/file_picker.h"
 #include "app/dialogs/name_menu.h"
-#include "app/views/name_list_dialog.h"
+#include "app/widgets/name_list_dialog.h"
 #include "common/files/folders.h"
 #include "common/files/work_folders.h"
 #include "common/look/message_box.h"
@@ -79,6 +79,6 @@ TEST(DateFormat, IsStoredAsTypedWhenItFitsFileNames) {
         Press(dialog, 8);
     });
     EXPECT_TRUE(DateFormatDlgProc(nullptr));
-    EXPECT_EQ(GetProfileString("Option", "DayForm2"), "yyyy/MM/dd");
-    DeleteProfileValue("Option", "DayForm2");
+    EXPECT_EQ(GetProfileString({"Option", "DayForm2"}), "yyyy/MM/dd");
+    DeleteProfileValue({"Option", "DayForm2"});
 }

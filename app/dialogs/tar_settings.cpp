@@ -2,8 +2,8 @@
 #include <QGridLayout>
 #include <algorithm>
 
-#include "app/dialogs/parts.h"
 #include "app/dialogs/settings_dialogs.h"
+#include "app/widgets/parts.h"
 #include "common/look/controls.h"
 #include "common/look/text.h"
 #include "common/settings/profile.h"
@@ -13,8 +13,8 @@ CGzipCompDlg::CGzipCompDlg(QWidget* owner, CompressFormat format)
       m_format(format),
       m_level(new LevelBox(1096)),
       // 11 once stood for Zopfli
-      m_plainLevel(static_cast<int>(std::clamp<int64_t>(GetProfileInt("Tar32", "GzipCompressLevel"), 1, 9))),
-      m_zstdLevel(static_cast<int>(GetProfileInt("Tar32", "ZstdCompressLevel"))) {
+      m_plainLevel(static_cast<int>(std::clamp<int64_t>(GetProfileInt({"Tar32", "GzipCompressLevel"}), 1, 9))),
+      m_zstdLevel(static_cast<int>(GetProfileInt({"Tar32", "ZstdCompressLevel"}))) {
     const struct {
         int number;
         const char* text;
@@ -31,32 +31,32 @@ CGzipCompDlg::CGzipCompDlg(QWidget* owner, CompressFormat format)
         connect(button, &QRadioButton::clicked, this, [this, chosen = kind.format] { choose(chosen); });
         grid->addWidget(button, grid->count() / 3, grid->count() % 3);
     }
-    group(0, "圧縮形式")->addLayout(grid);
-    place(0, m_level);
-    m_zopfli = box(3900, "gz は Zopfli で圧縮 (最小・低速)(&Z)", {"Tar32", "Zopfli"});
-    place(0, m_zopfli);
-    place(0, threads({"Tar32", "CpuThread"}));
+    page().group(SettingsPage::Left, "圧縮形式")->addLayout(grid);
+    page().place(SettingsPage::Left, m_level);
+    m_zopfli = page().box(3900, "gz は Zopfli で圧縮 (最小・低速)(&Z)", {"Tar32", "Zopfli"});
+    page().place(SettingsPage::Left, m_zopfli);
+    page().place(SettingsPage::Left, threads({"Tar32", "CpuThread"}));
 
-    const auto forms = choices({"Tar32", "TarFomat"}, {{1527, "&GNU", 0}, {1528, "&POSIX", 1}});
-    auto* headers = box(1948, "PaxH&eaders を付加", {"Tar32", "CreatePaxheaders"});
+    const auto forms = page().choices({"Tar32", "TarFomat"}, {{1527, "&GNU", 0}, {1528, "&POSIX", 1}});
+    auto* headers = page().box(1948, "PaxH&eaders を付加", {"Tar32", "CreatePaxheaders"});
     EnabledBy(static_cast<QRadioButton*>(forms[1]), {headers});
-    group(1, "ヘッダ形式")->addWidget(Row({forms[0], forms[1], headers}));
-    const bool longNames = GetProfileInt("Tar32", "TarExt") != 0;
-    const auto endings = choices({"Tar32", "TarExt"}, {{1525, "*.t&xx", 0}, {1526, "*.ta&r.xxx", 2}});
+    page().group(SettingsPage::Right, "ヘッダ形式")->addWidget(Row({forms[0], forms[1], headers}));
+    const bool longNames = GetProfileInt({"Tar32", "TarExt"}) != 0;
+    const auto endings = page().choices({"Tar32", "TarExt"}, {{1525, "*.t&xx", 0}, {1526, "*.ta&r.xxx", 2}});
     static_cast<QRadioButton*>(endings[longNames])->setChecked(true);
-    group(1, "拡張子")->addWidget(Row({endings[0], endings[1]}));
-    QVBoxLayout* storing = group(1, "格納方法");
-    storing->addWidget(box(1461, "空フォルダも格納(&D)", {"Tar32", "DirHeader"}));
-    storing->addWidget(box(1462, "作成日時を格納(&T)", {"Tar32", "CreateTime"}));
-    storing->addWidget(box(2008, "シンボリックリンクをリンクとして格納(&S)", {"Tar32", "SymLnk"}));
-    storing->addWidget(box(2009, "ハードリンクをリンクとして格納(&K)", {"Tar32", "HardLnk"}));
+    page().group(SettingsPage::Right, "拡張子")->addWidget(Row({endings[0], endings[1]}));
+    QVBoxLayout* storing = page().group(SettingsPage::Right, "格納方法");
+    storing->addWidget(page().box(1461, "空フォルダも格納(&D)", {"Tar32", "DirHeader"}));
+    storing->addWidget(page().box(1462, "作成日時を格納(&T)", {"Tar32", "CreateTime"}));
+    storing->addWidget(page().box(2008, "シンボリックリンクをリンクとして格納(&S)", {"Tar32", "SymLnk"}));
+    storing->addWidget(page().box(2009, "ハードリンクをリンクとして格納(&K)", {"Tar32", "HardLnk"}));
 
     connect(m_zopfli, &QCheckBox::toggled, this, [this] { choose(m_format); });
     connect(m_level, &LevelBox::moved, this, [this](int level) { (isZstd() ? m_zstdLevel : m_plainLevel) = level; });
     choose(format);
-    onStore([this] {
-        WriteProfileInt("Tar32", "GzipCompressLevel", m_plainLevel);
-        WriteProfileInt("Tar32", "ZstdCompressLevel", m_zstdLevel);
+    page().onStore([this] {
+        WriteProfileInt({"Tar32", "GzipCompressLevel"}, m_plainLevel);
+        WriteProfileInt({"Tar32", "ZstdCompressLevel"}, m_zstdLevel);
     });
     addButtons("OPT_CMP_TAR.htm");
 }

@@ -8,7 +8,7 @@
 #include <QVBoxLayout>
 #include <string_view>
 
-#include "app/dialogs/parts.h"
+#include "app/widgets/parts.h"
 #include "common/look/controls.h"
 #include "common/look/message_box.h"
 #include "common/settings/profile.h"
@@ -17,7 +17,7 @@ namespace {
 
 class CMultiArc : public QDialog {
 public:
-    CMultiArc(QWidget* owner, const char* section) : QDialog(owner), m_section(section) {
+    CMultiArc(QWidget* owner, SettingSection section) : QDialog(owner), m_section(section) {
         setWindowTitle("マルチボリュームサイズの指定");
         m_unit = Numbered(new QPushButton("K&B"), 1645);
         m_unit->setAutoDefault(false);
@@ -69,14 +69,14 @@ protected:
     void accept() override {
         const uint64_t size = m_size->text().toULongLong() * (m_megabytes ? 1024 : 1);
         // Cabinets count their bytes in 32 bits; nothing can be split into volumes of no size.
-        const uint64_t most = m_section == "Cab32" ? 1048575 : 4294967294;
+        const uint64_t most = m_section.text == std::string_view("Cab32") ? 1048575 : 4294967294;
         if (size == 0 || size > most) {
             AppMessageBox(size == 0 ? "分割サイズを指定してください。" : "分割サイズが大きすぎます。", Box::Warning,
                           this);
             return m_size->setFocus();
         }
         m_result = static_cast<uint32_t>(size);
-        WriteProfileString(m_section, "VolumeSize", std::to_string(size));
+        WriteProfileString({m_section, "VolumeSize"}, std::to_string(size));
         QDialog::accept();
     }
 
@@ -87,7 +87,7 @@ private:
         m_size->setText(QString::number(megabytes ? kilobytes / 1024 : kilobytes));
     }
 
-    const std::string_view m_section;
+    const SettingSection m_section;
     QLineEdit* m_size;
     QPushButton* m_unit;
     QRadioButton* m_own;
@@ -97,12 +97,12 @@ private:
 
 }  // namespace
 
-std::optional<uint32_t> AskVolumeSize(QWidget* owner, const char* section) {
+std::optional<uint32_t> AskVolumeSize(QWidget* owner, SettingSection section) {
     const Shown<CMultiArc> dialog(owner, section);
     if (dialog.ask(QDialog::Rejected) != QDialog::Accepted) return std::nullopt;
     return dialog->size();
 }
 
-uint32_t StoredVolumeSize(const char* section) {
-    return ToQString(GetProfileString(section, "VolumeSize")).toUInt();
+uint32_t StoredVolumeSize(SettingSection section) {
+    return ToQString(GetProfileString({section, "VolumeSize"})).toUInt();
 }

@@ -3,8 +3,8 @@
 #include <QLabel>
 
 #include "app/core/file_dialogs.h"
-#include "app/dialogs/parts.h"
 #include "app/dialogs/settings_dialogs.h"
+#include "app/widgets/parts.h"
 #include "common/look/controls.h"
 #include "common/look/text.h"
 #include "common/settings/profile.h"
@@ -28,8 +28,8 @@ int sevenZipLevel(int level) {
     return level == 0 ? 0 : (level - 1) / 2 * 2 + 1;
 }
 
-QString methodIn(const char* name, bool Method::*writer) {
-    const QString stored = ToQString(GetProfileString("Zip32", name));
+QString methodIn(SettingName name, bool Method::*writer) {
+    const QString stored = ToQString(GetProfileString({"Zip32", name}));
     for (const Method& method : methods) {
         if (method.*writer && stored.compare(method.name, Qt::CaseInsensitive) == 0) return method.name;
     }
@@ -42,18 +42,18 @@ CZipCompDlg::CZipCompDlg(QWidget* owner)
     : SettingsDialog(owner, "ZIP 圧縮時デフォルトの設定"),
       m_engineMethod(methodIn("ZelBorMethod", &Method::engine)),
       m_sevenZipMethod(methodIn("Method", &Method::sevenZip)),
-      m_engineFolders(GetProfileInt("Zip32", "DirHeader") != 0),
-      m_sevenZipFolders(GetProfileInt("7-Zip", "DirHeader") != 0),
-      m_plainLevel(static_cast<int>(GetProfileInt("Zip32", "ZipCompressLevel"))),
-      m_zstdLevel(static_cast<int>(GetProfileInt("Zip32", "ZipZstdCompressLevel"))) {
+      m_engineFolders(GetProfileInt({"Zip32", "DirHeader"}) != 0),
+      m_sevenZipFolders(GetProfileInt({"7-Zip", "DirHeader"}) != 0),
+      m_plainLevel(static_cast<int>(GetProfileInt({"Zip32", "ZipCompressLevel"}))),
+      m_zstdLevel(static_cast<int>(GetProfileInt({"Zip32", "ZipZstdCompressLevel"}))) {
     makeMethods();
     makeEncryption();
 
-    QVBoxLayout* storing = group(1, "格納方法");
+    QVBoxLayout* storing = page().group(SettingsPage::Right, "格納方法");
     storing->addWidget(m_folders = Numbered(new QCheckBox("空フォルダも格納(&D)"), 1461));
-    storing->addWidget(box(1774, "ファイルの日時を正確に格納(&T)", {"Zip32", "SetExtraTime"}));
-    storing->addWidget(m_links = box(2008, "シンボリックリンクをリンクとして格納(&S)", {"Zip32", "Symlnk"}));
-    storing->addWidget(box(1888, "Office 文書を ZIP 書庫として扱う(&I)", {"Zip32", "ChkOffice2007"}, 0, 1));
+    storing->addWidget(page().box(1774, "ファイルの日時を正確に格納(&T)", {"Zip32", "SetExtraTime"}));
+    storing->addWidget(m_links = page().box(2008, "シンボリックリンクをリンクとして格納(&S)", {"Zip32", "Symlnk"}));
+    storing->addWidget(page().box(1888, "Office 文書を ZIP 書庫として扱う(&I)", {"Zip32", "ChkOffice2007"}, 0, 1));
     m_unpacked = new QWidget;
     auto* unpacked = new QVBoxLayout(m_unpacked);
     unpacked->setContentsMargins(0, 0, 0, 0);
@@ -71,16 +71,16 @@ CZipCompDlg::CZipCompDlg(QWidget* owner)
     connect(m_folders, &QCheckBox::toggled, this, [this](bool on) { folders() = on; });
     connect(m_sevenZip, &QRadioButton::toggled, this, &CZipCompDlg::showWriter);
     showWriter();
-    onStore([this] { store(); });
+    page().onStore([this] { store(); });
     addButtons("OPT_CMP_ZIP.htm");
 }
 
 void CZipCompDlg::makeMethods() {
-    const auto writers = choices({"Zip32", "Use7zLibrary"}, {{1612, "Zelb&or.so", 0}, {1613, "&7z.so", -1}});
+    const auto writers = page().choices({"Zip32", "Use7zLibrary"}, {{1612, "Zelb&or.so", 0}, {1613, "&7z.so", -1}});
     m_engine = static_cast<QRadioButton*>(writers[0]);
     m_sevenZip = static_cast<QRadioButton*>(writers[1]);
-    if (GetProfileInt("Zip32", "Use7zLibrary") != 0) m_sevenZip->setChecked(true);
-    group(0, "書庫を作成するライブラリ")->addWidget(Row({m_engine, m_sevenZip}));
+    if (GetProfileInt({"Zip32", "Use7zLibrary"}) != 0) m_sevenZip->setChecked(true);
+    page().group(SettingsPage::Left, "書庫を作成するライブラリ")->addWidget(Row({m_engine, m_sevenZip}));
 
     auto* grid = new QGridLayout;
     auto* together = new QButtonGroup(this);
@@ -91,18 +91,18 @@ void CZipCompDlg::makeMethods() {
         together->addButton(button);
         m_methods.push_back(button);
     }
-    group(0, "圧縮メソッド")->addLayout(grid);
-    place(0, m_level = new LevelBox(1096));
-    place(0, m_threads = threads({"Zip32", "CpuThread"}));
+    page().group(SettingsPage::Left, "圧縮メソッド")->addLayout(grid);
+    page().place(SettingsPage::Left, m_level = new LevelBox(1096));
+    page().place(SettingsPage::Left, m_threads = threads({"Zip32", "CpuThread"}));
 }
 
 void CZipCompDlg::makeEncryption() {
-    QVBoxLayout* encryption = group(1, "暗号化");
-    encryption->addWidget(box(1451, "暗号化(パスワード)書庫を作成(&P)", {"Zip32", "Encrypt"}));
-    const auto kinds =
-        choices({"Zip32", "EncryptionMethod"}, {{1690, "ZIP &2.0", 0}, {1692, "AES-&128", 1}, {1694, "AES-25&6", 2}});
+    QVBoxLayout* encryption = page().group(SettingsPage::Right, "暗号化");
+    encryption->addWidget(page().box(1451, "暗号化(パスワード)書庫を作成(&P)", {"Zip32", "Encrypt"}));
+    const auto kinds = page().choices({"Zip32", "EncryptionMethod"},
+                                      {{1690, "ZIP &2.0", 0}, {1692, "AES-&128", 1}, {1694, "AES-25&6", 2}});
     encryption->addWidget(Indented(Row({kinds[0], kinds[1], kinds[2]})));
-    m_unencryptedFolders = box(1462, "フォルダは暗号化しない(&L)", {"Zip32", "NotEncryptDirs"});
+    m_unencryptedFolders = page().box(1462, "フォルダは暗号化しない(&L)", {"Zip32", "NotEncryptDirs"});
     encryption->addWidget(m_unencryptedFolders);
     defaultPassword(encryption, "Zip32");
 }
@@ -126,10 +126,10 @@ void CZipCompDlg::showMethod() {
 }
 
 void CZipCompDlg::store() {
-    WriteProfileString("Zip32", "Method", FromQString(m_sevenZipMethod));
-    WriteProfileString("Zip32", "ZelBorMethod", FromQString(m_engineMethod));
-    WriteProfileInt("Zip32", "DirHeader", m_engineFolders);
-    WriteProfileInt("7-Zip", "DirHeader", m_sevenZipFolders);
-    WriteProfileInt("Zip32", "ZipZstdCompressLevel", m_zstdLevel);
-    WriteProfileInt("Zip32", "ZipCompressLevel", bySevenZip() ? sevenZipLevel(m_plainLevel) : m_plainLevel);
+    WriteProfileString({"Zip32", "Method"}, FromQString(m_sevenZipMethod));
+    WriteProfileString({"Zip32", "ZelBorMethod"}, FromQString(m_engineMethod));
+    WriteProfileInt({"Zip32", "DirHeader"}, m_engineFolders);
+    WriteProfileInt({"7-Zip", "DirHeader"}, m_sevenZipFolders);
+    WriteProfileInt({"Zip32", "ZipZstdCompressLevel"}, m_zstdLevel);
+    WriteProfileInt({"Zip32", "ZipCompressLevel"}, bySevenZip() ? sevenZipLevel(m_plainLevel) : m_plainLevel);
 }

@@ -5,9 +5,8 @@
 #include <optional>
 
 #include "app/archiver/arc.h"
-#include "app/document/release.h"
-#include "app/operations/running.h"
-#include "app/operations/write_back.h"
+#include "app/document/running.h"
+#include "app/document/work_archives.h"
 #include "common/files/folders.h"
 #include "common/files/work_folders.h"
 #include "common/look/look.h"
@@ -15,7 +14,7 @@
 #include "common/settings/profile.h"
 #include "engine/dialogs/questions.h"
 
-CKAVORODoc::CKAVORODoc(QObject* parent) : QObject(parent) {
+CKAVORODoc::CKAVORODoc(ReleaseQuestion mayRelease) : m_mayRelease(mayRelease) {
     m_tabs.push_back(std::make_unique<TabData>());
     m_current = m_tabs.front().get();
     m_current->title = freeTitle();
@@ -39,7 +38,7 @@ size_t CKAVORODoc::placeOf(const TabData& tab) const {
 }
 
 bool CKAVORODoc::isFull() const {
-    return static_cast<int64_t>(m_tabs.size()) >= std::max<int64_t>(GetProfileInt("Option", "MaxTab"), 2);
+    return static_cast<int64_t>(m_tabs.size()) >= std::max<int64_t>(GetProfileInt({"Option", "MaxTab"}), 2);
 }
 
 // "無題", "無題 (1)" ...
@@ -79,8 +78,7 @@ bool CKAVORODoc::askAboutUnsaved(TabData& tab) {
     if (!tab.isNew && tab.openedItems.empty()) return true;
     std::optional<RunningOperation> own;
     if (!m_operation) own.emplace(*this, OperationKind::WriteBack).tab = &tab;
-    return WriteBackOpenedItems(tab, WriteBackWhen::Closing, *m_operation) && AskAboutEditedItems(tab) &&
-           AskSaveNewArchive(tab, *m_operation);
+    return m_mayRelease(tab, *m_operation);
 }
 
 // The one way out for an archive.
@@ -131,7 +129,7 @@ bool CKAVORODoc::openArchive(const std::string& path, TabData& tab) {
     if (!running) return false;
     running.tab = &tab;
     if (!load(tab, {.path = path}, running)) return false;
-    if (!running.comment.empty() && HasDisplay() && !GetProfileInt("Option", "NotShowCommentDlg")) {
+    if (!running.comment.empty() && HasDisplay() && !GetProfileInt({"Option", "NotShowCommentDlg"})) {
         ShowComment(nullptr, path, running.comment);
     }
     return true;

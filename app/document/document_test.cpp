@@ -6,7 +6,8 @@
 #include <fstream>
 
 #include "app/core/scripted_user.h"
-#include "app/document/release.h"
+#include "app/document/work_archives.h"
+#include "app/operations/release_tab.h"
 #include "common/files/folders.h"
 #include "common/look/message_box.h"
 #include "common/settings/profile.h"
@@ -37,7 +38,7 @@ TabData& newArchive(CKAVORODoc& document) {
 }  // namespace
 
 TEST(Document, AnUnsavedNewArchiveGoesOnlyWhenTheUserSaysSo) {
-    CKAVORODoc document;
+    CKAVORODoc document{AskBeforeRelease};
     const std::string path = newArchive(document).path;
     const std::string other = temporary("other.zip");
     {
@@ -61,7 +62,7 @@ TEST(Document, AnUnsavedNewArchiveGoesOnlyWhenTheUserSaysSo) {
 }
 
 TEST(Document, AnEditedEntryIsNeverDroppedInSilence) {
-    CKAVORODoc document;
+    CKAVORODoc document{AskBeforeRelease};
     ASSERT_TRUE(document.openArchive(temporary("edited.zip")));
     const std::string file = fs::temp_directory_path() / "entry.txt";
     std::ofstream(file) << "old";
@@ -75,7 +76,7 @@ TEST(Document, AnEditedEntryIsNeverDroppedInSilence) {
 }
 
 TEST(Document, TabsAreNumberedMovedAndClosed) {
-    CKAVORODoc document;
+    CKAVORODoc document{AskBeforeRelease};
     TabData& first = document.current();
     TabData& second = document.addTab();
     TabData& third = document.addTab();
@@ -96,10 +97,10 @@ TEST(Document, TabsAreNumberedMovedAndClosed) {
 }
 
 TEST(Document, TheSettingLimitsTabsToAtLeastTwo) {
-    WriteProfileInt("Option", "MaxTab", 0);
-    CKAVORODoc document;
+    WriteProfileInt({"Option", "MaxTab"}, 0);
+    CKAVORODoc document{AskBeforeRelease};
     EXPECT_FALSE(document.isFull());
     document.addTab();
     EXPECT_TRUE(document.isFull());
-    DeleteProfileValue("Option", "MaxTab");
+    DeleteProfileValue({"Option", "MaxTab"});
 }

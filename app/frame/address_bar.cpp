@@ -3,9 +3,9 @@
 #include <QLabel>
 #include <QLineEdit>
 
+#include "app/document/extract_place.h"
 #include "app/frame/address_combo.h"
-#include "app/frame/incremental_list.h"
-#include "app/operations/extract_place.h"
+#include "app/widgets/incremental_list.h"
 #include "common/look/text.h"
 
 CMyDlgBar::CMyDlgBar(CommandTable& commands, QWidget* parent) : QToolBar(parent), m_box(new CAddressComboBar) {

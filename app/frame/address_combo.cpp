@@ -9,7 +9,8 @@
 #include <set>
 
 #include "app/core/volumes.h"
-#include "app/frame/incremental_list.h"
+#include "app/widgets/incremental_list.h"
+#include "common/base/places.h"
 #include "common/files/folders.h"
 #include "common/look/text.h"
 #include "common/settings/history.h"
@@ -42,7 +43,7 @@ struct ByPath {
 // Folders used before that are still there; shares are not asked.
 std::vector<std::string> usedFolders(const std::vector<Volume>& volumes) {
     std::vector<std::string> folders;
-    for (const std::string& text : ReadHistory("DirHistory", "File%d")) {
+    for (const std::string& text : ReadHistory({"DirHistory", "File%d"})) {
         const std::string folder = TypedFolder(text);
         if (!folder.starts_with('/')) continue;
         if (VolumeOf(volumes, folder).isNetwork || IsThere(folder)) folders.push_back(folder);
@@ -114,9 +115,9 @@ void CAddressComboBar::FillDropDown() {
 }
 
 void CAddressComboBar::updateToolTips() {
-    const bool isOff = GetProfileInt("Option", "NotUseIncSearch") != 0;
+    const bool isOff = GetProfileInt({"Option", "NotUseIncSearch"}) != 0;
     const QString hint = Tr(isOff ? Str::SearchBoxOff : Str::SearchBoxHint);
-    const bool tips = !GetProfileInt("Settings", "NotShowToolTip");
+    const bool tips = !GetProfileInt({"Settings", "NotShowToolTip"});
     setToolTip(tips ? currentText() : QString());
     lineEdit()->setToolTip(!tips ? QString() : currentText().isEmpty() ? hint : currentText() + "\n\n" + hint);
 }

@@ -43,8 +43,8 @@ protected:
         write("in/other/b.txt", "letter b");
         write("in/readme", "read me");
         archive = make("one.zip", ArchiveTypeCode::Zip);
-        WriteProfileInt("Option", "CompressMsg", 1);
-        WriteProfileInt("Option", "Update", 0);
+        WriteProfileInt({"Option", "CompressMsg"}, 1);
+        WriteProfileInt({"Option", "Update"}, 0);
         window.resize(900, 600);
         window.show();
         window.openArchives({archive});
@@ -52,8 +52,8 @@ protected:
     }
     void TearDown() override {
         QGuiApplication::clipboard()->clear();
-        DeleteProfileValue("Option", "CompressMsg");
-        DeleteProfileValue("Option", "Update");
+        DeleteProfileValue({"Option", "CompressMsg"});
+        DeleteProfileValue({"Option", "Update"});
     }
 
     std::string write(const std::string& path, const std::string& text) const {
@@ -125,7 +125,7 @@ protected:
 
     const fs::path folder = fs::temp_directory_path() / "transfers";
     std::string archive;
-    CKAVOROApp application{true};
+    CKAVOROApp application;
     CMainFrame window{application};
     std::optional<ScriptedUser> user{std::in_place};  // closes what nobody foresaw
 };

@@ -13,6 +13,7 @@
 #include "app/frame/tool_bar.h"
 #include "app/views/entry_view.h"
 #include "app/views/folder_tree.h"
+#include "common/base/places.h"
 #include "common/files/folders.h"
 #include "common/instances/instances.h"
 #include "common/look/look.h"
@@ -25,12 +26,12 @@ constexpr int beside = 25;                          // pixels right and down of 
 constexpr int tabWindow = 2, oneWindow = 0;         // Option/ManyInstance
 constexpr int shownNormal = 9, shownMaximized = 3;  // WindowSize/Show
 
-bool setting(const char* name) {
-    return GetProfileInt("Settings", name) != 0;
+bool setting(SettingName name) {
+    return GetProfileInt({"Settings", name}) != 0;
 }
 
-int placeValue(const char* name) {
-    return static_cast<int>(GetProfileInt("WindowSize", name));
+int placeValue(SettingName name) {
+    return static_cast<int>(GetProfileInt({"WindowSize", name}));
 }
 
 }  // namespace
@@ -39,7 +40,7 @@ void CMainFrame::restoreBars() {
     addToolBar(m_toolBar);
     addToolBarBreak();
     addToolBar(m_addressBar);
-    restoreState(QByteArray::fromStdString(GetProfileBinary("BarState", "ToolReBar")));
+    restoreState(QByteArray::fromStdString(GetProfileBinary({"BarState", "ToolReBar"})));
     m_toolBar->setVisible(setting("ToolBar"));
     m_addressBar->setVisible(setting("ShowAddressBar"));
     m_status->setVisible(setting("StatusBar"));
@@ -47,30 +48,30 @@ void CMainFrame::restoreBars() {
     lockBars(setting("FixReBar"));
     setTabMode(wantsTabs());
 
-    const int treeWidth = HasProfileValue("WindowSize", "SplitterX") ? std::max(placeValue("SplitterX"), 2)
-                                                                     : LetterWidth(fontMetrics()) * 34;
+    const int treeWidth = HasProfileValue({"WindowSize", "SplitterX"}) ? std::max(placeValue("SplitterX"), 2)
+                                                                       : LetterWidth(fontMetrics()) * 34;
     m_panes->setSizes({treeWidth, 10 * treeWidth});
 }
 
 void CMainFrame::saveSettings() const {
     ProfileTransaction all;
     m_list->saveSettings();
-    WriteProfileInt("Settings", "ToolBar", !m_toolBar->isHidden());
-    WriteProfileInt("Settings", "ShowAddressBar", !m_addressBar->isHidden());
-    WriteProfileInt("Settings", "FixReBar", !m_toolBar->isMovable());
-    WriteProfileInt("Settings", "StatusBar", !m_status->isHidden());
+    WriteProfileInt({"Settings", "ToolBar"}, !m_toolBar->isHidden());
+    WriteProfileInt({"Settings", "ShowAddressBar"}, !m_addressBar->isHidden());
+    WriteProfileInt({"Settings", "FixReBar"}, !m_toolBar->isMovable());
+    WriteProfileInt({"Settings", "StatusBar"}, !m_status->isHidden());
     if (!m_besideOther) {
         const QRect place = normalGeometry();
-        WriteProfileInt("WindowSize", "Left", place.left());
-        WriteProfileInt("WindowSize", "Top", place.top());
-        WriteProfileInt("WindowSize", "Right", place.right());
-        WriteProfileInt("WindowSize", "Bottom", place.bottom());
-        WriteProfileInt("WindowSize", "Show", isMaximized() ? shownMaximized : shownNormal);
-        WriteProfileBinary("BarState", "ToolReBar", saveState().toStdString());
+        WriteProfileInt({"WindowSize", "Left"}, place.left());
+        WriteProfileInt({"WindowSize", "Top"}, place.top());
+        WriteProfileInt({"WindowSize", "Right"}, place.right());
+        WriteProfileInt({"WindowSize", "Bottom"}, place.bottom());
+        WriteProfileInt({"WindowSize", "Show"}, isMaximized() ? shownMaximized : shownNormal);
+        WriteProfileBinary({"BarState", "ToolReBar"}, saveState().toStdString());
     }
-    if (!m_treePane->isHidden()) WriteProfileInt("WindowSize", "SplitterX", m_panes->sizes().front());
-    if (!setting("AutoShowView")) WriteProfileInt("Settings", "ShowLeftView", !m_treePane->isHidden());
-    if (GetProfileInt("Option", "RemoveDirHist")) {
+    if (!m_treePane->isHidden()) WriteProfileInt({"WindowSize", "SplitterX"}, m_panes->sizes().front());
+    if (!setting("AutoShowView")) WriteProfileInt({"Settings", "ShowLeftView"}, !m_treePane->isHidden());
+    if (GetProfileInt({"Option", "RemoveDirHist"})) {
         DeleteProfileSection("DirHistory");
         DeleteProfileSection("CompressDirHistory");
         m_application.recentFiles().clear();
@@ -96,7 +97,7 @@ void CMainFrame::place(const std::optional<QRect>& wish, const std::optional<QRe
     } else if (otherWindow) {
         wanted = otherWindow->translated(beside, beside);
         if (wanted.right() > screen.right() || wanted.bottom() > screen.bottom()) wanted.moveTopLeft(screen.topLeft());
-    } else if (!HasProfileValue("WindowSize", "Right")) {
+    } else if (!HasProfileValue({"WindowSize", "Right"})) {
         const QSize usual(LetterWidth(fontMetrics()) * 222, fontMetrics().height() * 42);
         wanted = QRect(QPoint(), usual.boundedTo(screen.size() * 0.9));
         wanted.moveCenter(screen.center());
@@ -125,7 +126,7 @@ void CMainFrame::resetBars() {
 }
 
 bool CMainFrame::wantsTabs() {
-    return GetProfileInt("Option", "ManyInstance") == tabWindow;
+    return GetProfileInt({"Option", "ManyInstance"}) == tabWindow;
 }
 
 void CMainFrame::setTabMode(bool tabs) {
@@ -165,7 +166,7 @@ void CMainFrame::bindBarCommands() {
         [this] {
             if (m_tabMode && !m_document.closeOtherTabs(&m_document.current())) return;
             setTabMode(!m_tabMode);
-            WriteProfileInt("Option", "ManyInstance", m_tabMode ? tabWindow : oneWindow);
+            WriteProfileInt({"Option", "ManyInstance"}, m_tabMode ? tabWindow : oneWindow);
         },
         [this] { return m_tabMode; });
     m_commands.bind(Cmd::HideTabWindow, [this] { m_commands.action(Cmd::ToggleTabWindow)->trigger(); });

@@ -4,12 +4,12 @@
 
 #include "app/core/application.h"
 #include "app/dialogs/file_picker.h"
+#include "app/document/running.h"
 #include "app/frame/main_frame.h"
 #include "app/operations/archive_time.h"
 #include "app/operations/delete_entries.h"
 #include "app/operations/move_entries.h"
 #include "app/operations/new_item.h"
-#include "app/operations/running.h"
 #include "app/operations/save_as.h"
 #include "app/operations/take_transfer.h"
 #include "app/operations/write_back.h"
@@ -62,12 +62,12 @@ void CMainFrame::bindChangeCommands() {
 void CMainFrame::OnAdd() {
     TabData& tab = m_document.current();
     const QString title = tab.isSite() ? "アップロードするファイルの指定" : "圧縮するファイル、またはフォルダの選択";
-    std::string start = GetProfileString("CompressDirHistory", "");
-    if (start.empty()) start = GetProfileString("CompressDirHistory", "Dir1");
+    std::string start = GetProfileString({"CompressDirHistory", ""});
+    if (start.empty()) start = GetProfileString(Setting("CompressDirHistory", "Dir%d").of(1));
     const PickedFiles picked =
         PickFilesAndFolders(this, title, start, tab.isSite() ? PickFor::Upload : PickFor::Archive);
     if (picked.paths.empty()) return;
-    WriteProfileString("CompressDirHistory", "", std::filesystem::path(picked.paths.front()).parent_path().native());
+    WriteProfileString({"CompressDirHistory", ""}, std::filesystem::path(picked.paths.front()).parent_path().native());
     addFiles(picked.paths, picked.removeSources);
 }
 

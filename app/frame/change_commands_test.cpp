@@ -57,7 +57,7 @@ protected:
     }
 
     const fs::path folder = fs::temp_directory_path() / "change commands";
-    CKAVOROApp application{true};
+    CKAVOROApp application;
     CMainFrame window{application};
 };
 

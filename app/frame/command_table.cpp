@@ -85,7 +85,7 @@ std::vector<int> withSeparators(const std::vector<Place>& places) {
 
 CommandTable::CommandTable(QWidget* window) : QObject(window) {
     std::set<QKeySequence> taken;  // a key belongs to the first command that names it
-    const bool pictures = GetProfileInt("Settings", "NotUseCoolMenu") == 0;
+    const bool pictures = GetProfileInt({"Settings", "NotUseCoolMenu"}) == 0;
     for (size_t i = 0; i < commandRowCount; ++i) {
         const CommandRow& row = commandRows[i];
         if (!isMainWindowCommand(row) || m_actions.contains(row.first)) continue;

@@ -43,7 +43,7 @@ void CMainFrame::extract(const ArcSelection& what, const std::string& folder, Ex
     const ExtractOutcome outcome = ExtractFiles(m_document, this, what, folder, way);
     if (!outcome.text.isEmpty()) showOutcome(outcome.text);
     // The next one begins where this one went, unless every archive has its own place.
-    if (outcome.done && way == ExtractWay::Dialog && !GetProfileInt("Folders", "EAddress"))
+    if (outcome.done && way == ExtractWay::Dialog && !GetProfileInt({"Folders", "EAddress"}))
         m_addressBar->keepFolder(outcome.chosen);
 }
 

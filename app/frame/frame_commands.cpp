@@ -11,6 +11,7 @@
 #include "app/core/application.h"
 #include "app/core/desktop.h"
 #include "app/core/file_dialogs.h"
+#include "app/document/running.h"
 #include "app/frame/address_bar.h"
 #include "app/frame/archive_transfers.h"
 #include "app/frame/main_frame.h"
@@ -18,9 +19,9 @@
 #include "app/frame/status_bar.h"
 #include "app/frame/tab_bar.h"
 #include "app/frame/tab_drags.h"
-#include "app/operations/running.h"
 #include "app/views/entry_view.h"
 #include "app/views/folder_tree.h"
+#include "common/base/places.h"
 #include "common/files/folders.h"
 #include "common/instances/instances.h"
 #include "common/look/look.h"
@@ -54,7 +55,7 @@ void CMainFrame::bindFileCommands() {
         for (const Instance& other : OtherInstances()) AskInstance(other, {{"request", "close"}}, [](const auto&) {});
         closeSoon();
     });
-    m_commands.bind(Cmd::ShowAbout, [this] { m_application.showAbout(); });
+    m_commands.bind(Cmd::ShowAbout, [this] { CKAVOROApp::showAbout(this); });
 }
 
 void CMainFrame::bindEditCommands() {
@@ -130,8 +131,8 @@ void CMainFrame::OnFileOpen() {
     FileRequest request{this, Tr(Str::OpenArchivePromptAndTip).section('\n', 0, 0)};
     request.mode = m_tabMode ? FileRequest::OpenMany : FileRequest::Open;
     if (m_tabMode) request.title += Tr(Str::NoteSeveralArchivesInTabs);
-    const bool besideOpen = GetProfileInt("Option", "OpenDir") == 1 && !shown.empty();
-    request.start = besideOpen ? folderOf(shown) : GetProfileString("Option", "OpenDefaultDir");
+    const bool besideOpen = GetProfileInt({"Option", "OpenDir"}) == 1 && !shown.empty();
+    request.start = besideOpen ? folderOf(shown) : GetProfileString({"Option", "OpenDefaultDir"});
     const QString all = Tr(Str::AllArchivesFilter);  // "All archives|*.lzh;*.zip|"
     request.types = {{"書庫ファイル", all.section('|', 1, 1).replace(";", " ")}, {"すべてのファイル", "*.*"}};
     openArchives(ShowFileDialog(request));
@@ -158,7 +159,7 @@ void CMainFrame::OnEscape() {
         m_document.cancelOperation();
     } else if (m_addressBar->isAncestorOf(focusWidget())) {
         m_list->setFocus();
-    } else if (!m_transfers->takeBackCut() && GetProfileInt("Option", "WaytoExit")) {
+    } else if (!m_transfers->takeBackCut() && GetProfileInt({"Option", "WaytoExit"})) {
         close();
     }
 }

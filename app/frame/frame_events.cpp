@@ -5,7 +5,7 @@
 #include <QCloseEvent>
 #include <filesystem>
 
-#include "app/document/release.h"
+#include "app/document/work_archives.h"
 #include "app/frame/archive_transfers.h"
 #include "app/frame/main_frame.h"
 #include "app/frame/tool_bar.h"

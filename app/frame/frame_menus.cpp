@@ -14,8 +14,8 @@
 #include "app/frame/tab_bar.h"
 #include "app/frame/tool_bar.h"
 #include "app/views/entry_view.h"
-#include "app/views/file_types.h"
 #include "app/views/folder_tree.h"
+#include "app/widgets/file_types.h"
 #include "common/files/disk_names.h"
 #include "common/look/message_box.h"
 #include "common/settings/history.h"
@@ -67,7 +67,7 @@ void CMainFrame::makeMenus() {
         });
     }
 
-    if (GetProfileInt("Settings", "RemoveDownloadMenu")) m_commands.action(Cmd::OpenHomePage)->setVisible(false);
+    if (GetProfileInt({"Settings", "RemoveDownloadMenu"})) m_commands.action(Cmd::OpenHomePage)->setVisible(false);
 
     m_recentMenu = new QMenu(this);
     connect(m_recentMenu, &QMenu::aboutToShow, this, [this] {
@@ -85,13 +85,18 @@ void CMainFrame::makeMenus() {
     m_destinationMenu = new QMenu(this);
     connect(m_destinationMenu, &QMenu::aboutToShow, this, &CMainFrame::fillDestinations);
     m_commands.bind(Cmd::ClearRecentDestinations, [this] {
-        if (!GetProfileInt("Option", "HistDelMsg") && ConfirmDlgProc(this) != Button::Ok) return;
-        WriteHistory("DirHistory", "File%d", {});
+        if (!GetProfileInt({"Option", "HistDelMsg"}) && ConfirmDlgProc(this) != Button::Ok) return;
+        WriteHistory({"DirHistory", "File%d"}, {});
     });
-    const auto toggle = [this](Cmd command, const char* setting) {
+    const auto toggle = [this](Cmd command, SettingName setting) {
         m_commands.bindChecked(
-            command, [setting] { WriteProfileInt("Option", setting, !GetProfileInt("Option", setting)); },
-            [setting] { return GetProfileInt("Option", setting) != 0; });
+            command,
+            [setting] {
+                WriteProfileInt({"Option", setting}, !GetProfileInt({"Option", setting}));
+            },
+            [setting] {
+                return GetProfileInt({"Option", setting}) != 0;
+            });
     };
     toggle(Cmd::ToggleMakeFolder, "MKFolder");
     toggle(Cmd::ToggleOpenAfterExtract, "Exploler");
@@ -134,12 +139,12 @@ void CMainFrame::fillDestinations() {
     const std::string archive = m_document.current().path;
     const std::string usual = withSlash(DefaultExtractFolder(m_document.current()));
     std::vector<std::string> folders;
-    for (const std::string& folder : ReadHistory("DirHistory", "File%d")) {
+    for (const std::string& folder : ReadHistory({"DirHistory", "File%d"})) {
         if (folders.size() + 1 < mostDestinations && withSlash(folder) != usual) folders.push_back(withSlash(folder));
     }
     const bool hasHistory = !folders.empty();
     folders.push_back(usual);
-    const bool ownFolder = GetProfileInt("Option", "MKFolder") && !archive.empty();
+    const bool ownFolder = GetProfileInt({"Option", "MKFolder"}) && !archive.empty();
     for (const std::string& folder : folders) {
         const std::string shown = ownFolder ? MakeArchiveFolderPath(archive, folder) : folder;
         QAction* item = m_destinationMenu->addAction(menuText(shown));

@@ -50,8 +50,8 @@ constexpr SizeCommand sizeCommands[] = {
 };
 
 void playNavigationSound() {
-    const std::string sound = GetProfileString("Settings", "Navigating");
-    if (!sound.empty() && GetProfileInt("Settings", "PlayNav")) PlaySound(sound);
+    const std::string sound = GetProfileString({"Settings", "Navigating"});
+    if (!sound.empty() && GetProfileInt({"Settings", "PlayNav"})) PlaySound(sound);
 }
 
 }  // namespace

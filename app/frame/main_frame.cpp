@@ -11,7 +11,7 @@
 
 #include "app/core/application.h"
 #include "app/core/desktop.h"
-#include "app/document/release.h"
+#include "app/document/work_archives.h"
 #include "app/frame/address_bar.h"
 #include "app/frame/archive_transfers.h"
 #include "app/frame/close_button.h"
@@ -21,6 +21,7 @@
 #include "app/frame/tab_drags.h"
 #include "app/frame/tool_bar.h"
 #include "app/frame/window_title.h"
+#include "app/operations/release_tab.h"
 #include "app/operations/write_back.h"
 #include "app/views/entry_view.h"
 #include "app/views/folder_tree.h"
@@ -31,6 +32,7 @@
 
 CMainFrame::CMainFrame(CKAVOROApp& application)
     : m_application(application),
+      m_document(AskBeforeRelease),
       m_commands(this),
       m_toolBar(new CMainToolBar(m_commands, this)),
       m_addressBar(new CMyDlgBar(m_commands, this)),
@@ -240,7 +242,7 @@ void CMainFrame::showTab() {
     TabData& tab = m_document.current();
     const QString name = tab.path.empty() ? QString() : ToQString(tab.title);
     m_tree->showArchive(tab.entries, name, tab);
-    if (GetProfileInt("Settings", "AutoShowView")) m_treePane->setVisible(tab.totals.folders > 0);
+    if (GetProfileInt({"Settings", "AutoShowView"})) m_treePane->setVisible(tab.totals.folders > 0);
     m_list->setArchive(tab);
     openFolder(currentFolder());
     if (!tab.selectAfterLoad.empty() && hasEntries()) showInside(std::exchange(tab.selectAfterLoad, {}));

@@ -46,7 +46,7 @@ protected:
     }
 
     const fs::path folder = fs::temp_directory_path() / "main frame";
-    CKAVOROApp application{true};
+    CKAVOROApp application;
 };
 
 }  // namespace
@@ -67,7 +67,7 @@ TEST_F(MainFrame, OtherProgramsChooseTheTab) {
     EXPECT_EQ(document.tabs().size(), 2u);
     EXPECT_EQ(document.current().path, archive("three.zip"));
 
-    WriteProfileInt("Option", "MaxTab", 2);
+    WriteProfileInt({"Option", "MaxTab"}, 2);
     EXPECT_EQ(ask(window, "plain", archive("four.zip")), "full");
     EXPECT_EQ(ask(window, "plain", archive("two.zip")), "opened") << "it has a tab already";
     EXPECT_EQ(document.current().path, archive("two.zip"));
@@ -75,7 +75,7 @@ TEST_F(MainFrame, OtherProgramsChooseTheTab) {
     window.openArchives({archive("four.zip")});
     EXPECT_EQ(user.said, std::vector{Tr(Str::TooManyTabs)});
     EXPECT_EQ(document.tabs().size(), 2u);
-    DeleteProfileValue("Option", "MaxTab");
+    DeleteProfileValue({"Option", "MaxTab"});
 }
 
 TEST_F(MainFrame, ComingBackNoticesWhatOthersDidToTheArchive) {
@@ -158,8 +158,8 @@ TEST_F(MainFrame, TheFolderOfTheAddressBarIsTheUsers) {
     window.commands().action(Cmd::AddressUp)->trigger();
     window.commands().action(Cmd::AddressUp)->trigger();
     EXPECT_EQ(bar.folder(), "/");
-    WriteProfileInt("Folders", "EAddress", 1);
+    WriteProfileInt({"Folders", "EAddress"}, 1);
     window.openArchives({archive("beside.zip")});
     EXPECT_EQ(bar.folder(), folder);
-    DeleteProfileValue("Folders", "EAddress");
+    DeleteProfileValue({"Folders", "EAddress"});
 }

@@ -3,7 +3,7 @@
 #include <algorithm>
 
 #include "app/archiver/operation.h"
-#include "app/document/tab.h"
+#include "app/archiver/tab.h"
 #include "app/views/entry_texts.h"
 #include "common/look/look.h"
 #include "common/look/text.h"

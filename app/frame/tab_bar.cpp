@@ -10,7 +10,7 @@
 #include "app/document/document.h"
 #include "app/frame/close_button.h"
 #include "app/views/entry_texts.h"
-#include "app/views/file_types.h"
+#include "app/widgets/file_types.h"
 #include "common/look/look.h"
 #include "common/look/text.h"
 #include "common/settings/profile.h"
@@ -20,8 +20,8 @@ namespace {
 constexpr int margin = 10, gap = 6, iconEdge = 16, crossEdge = 18;
 constexpr int narrowest = 70, widest = 1024;
 
-int setting(const char* name) {
-    return static_cast<int>(GetProfileInt("Option", name));
+int setting(SettingName name) {
+    return static_cast<int>(GetProfileInt({"Option", name}));
 }
 
 QFont bold(QFont font) {
@@ -213,7 +213,7 @@ bool CMyTabCtrl::event(QEvent* event) {
     if (event->type() != QEvent::ToolTip) return QWidget::event(event);
     const auto* help = static_cast<QHelpEvent*>(event);
     const int tab = tabAt(help->pos());
-    if (tab < 0 || GetProfileInt("Settings", "NotShowToolTip")) {
+    if (tab < 0 || GetProfileInt({"Settings", "NotShowToolTip"})) {
         QToolTip::hideText();
         return true;
     }

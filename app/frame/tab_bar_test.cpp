@@ -7,6 +7,7 @@
 #include <QMouseEvent>
 
 #include "app/document/document.h"
+#include "app/operations/release_tab.h"
 #include "common/settings/profile.h"
 
 namespace {
@@ -27,7 +28,7 @@ protected:
         QCoreApplication::sendEvent(&bar, &event);
     }
 
-    CKAVORODoc document;
+    CKAVORODoc document{AskBeforeRelease};
     CMyTabCtrl bar{document, nullptr};
 };
 
@@ -40,11 +41,11 @@ TEST_F(TabBar, TakesAsManyRowsAsItNeedsUnlessOneIsWanted) {
         EXPECT_TRUE(bar.rect().contains(bar.tabRect(tab))) << tab;
         EXPECT_EQ(bar.tabAt(bar.tabRect(tab).center()), tab);
     }
-    WriteProfileInt("Option", "TabMulti", 0);
+    WriteProfileInt({"Option", "TabMulti"}, 0);
     bar.takeSettings();
     EXPECT_EQ(bar.heightForWidth(400), row);
     EXPECT_TRUE(QRect(0, 0, 400, row).contains(bar.tabRect(bar.currentIndex()))) << "the shown one stays in view";
-    DeleteProfileValue("Option", "TabMulti");
+    DeleteProfileValue({"Option", "TabMulti"});
 }
 
 TEST_F(TabBar, TheMouseShowsMovesAndClosesTabs) {

@@ -7,6 +7,7 @@
 
 #include "app/core/pictures.h"
 #include "app/frame/command_table.h"
+#include "common/base/places.h"
 #include "common/look/look.h"
 #include "common/modules/modules.h"
 #include "common/settings/profile.h"
@@ -89,7 +90,7 @@ std::span<const char* const> ThemePictureNames() {
 }
 
 QSize TakeThemePictures(const CommandTable& commands) {
-    std::filesystem::path folder = GetProfileString("Themes", "CustToolBar");
+    std::filesystem::path folder = GetProfileString({"Themes", "CustToolBar"});
     // A theme for the dark look would vanish on light bars.
     if (!IsDarkMode() && folder.string().find("DarkMode") != std::string::npos) return {};
     if (folder.is_relative()) folder = GetProgramFolder() / folder;

@@ -12,9 +12,9 @@ constexpr int layoutVersion = 6;
 
 // Stored as "2004 2013 0 2023".
 std::vector<int> storedButtons(const CommandTable& commands) {
-    if (GetProfileInt("BarState", "First") < layoutVersion) return {};
+    if (GetProfileInt({"BarState", "First"}) < layoutVersion) return {};
     std::vector<int> buttons;
-    const QByteArray stored = QByteArray::fromStdString(GetProfileBinary("BarState", "ToolBar"));
+    const QByteArray stored = QByteArray::fromStdString(GetProfileBinary({"BarState", "ToolBar"}));
     for (const QByteArray& number : stored.split(' ')) {
         bool isNumber = false;
         const int command = number.toInt(&isNumber);
@@ -39,8 +39,8 @@ void CMainToolBar::setButtons(std::vector<int> buttons) {
     m_buttons = std::move(buttons);
     QByteArray text;
     for (int command : m_buttons) text += QByteArray::number(command) + " ";
-    WriteProfileBinary("BarState", "ToolBar", text.trimmed().toStdString());
-    WriteProfileInt("BarState", "First", layoutVersion);
+    WriteProfileBinary({"BarState", "ToolBar"}, text.trimmed().toStdString());
+    WriteProfileInt({"BarState", "First"}, layoutVersion);
     fill();
 }
 
@@ -53,7 +53,7 @@ void CMainToolBar::takePictures() {
     // The style's own arrow for buttons that have no room is black in the dark look, too.
     if (auto* more = findChild<QToolButton*>("qt_toolbar_ext_button"))
         more->setIcon(QIcon::fromTheme("arrow-right-double"));
-    const int64_t wanted = GetProfileInt("Settings", "ToolBarButton");
+    const int64_t wanted = GetProfileInt({"Settings", "ToolBarButton"});
     const QSize size = wanted == ToolPicturesFromTheme ? TakeThemePictures(m_commands) : QSize();
     if (!size.isEmpty()) {
         setIconSize(size);

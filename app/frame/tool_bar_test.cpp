@@ -20,8 +20,8 @@ TEST(ToolBar, AThemeCountsOnlyWhenItIsComplete) {
     for (const char* name : ThemePictureNames()) {
         if (name) picture.save(ToQString(folder / name));
     }
-    WriteProfileString("Themes", "CustToolBar", folder.string());
-    WriteProfileInt("Settings", "ToolBarButton", ToolPicturesFromTheme);
+    WriteProfileString({"Themes", "CustToolBar"}, folder.string());
+    WriteProfileInt({"Settings", "ToolBarButton"}, ToolPicturesFromTheme);
     QMainWindow window;
     CommandTable commands(&window);
     CMainToolBar bar(commands, &window);
@@ -32,6 +32,6 @@ TEST(ToolBar, AThemeCountsOnlyWhenItIsComplete) {
     bar.takePictures();
     EXPECT_EQ(bar.iconSize(), QSize(32, 32));
     EXPECT_NE(commands.action(Cmd::OpenArchive)->icon().pixmap(32).toImage().pixelColor(5, 5), QColor(Qt::red));
-    DeleteProfileValue("Themes", "CustToolBar");
-    DeleteProfileValue("Settings", "ToolBarButton");
+    DeleteProfileValue({"Themes", "CustToolBar"});
+    DeleteProfileValue({"Settings", "ToolBarButton"});
 }

@@ -2,7 +2,7 @@
 
 #include <QWidget>
 
-#include "app/document/tab.h"
+#include "app/archiver/tab.h"
 #include "app/views/entry_texts.h"
 #include "common/files/folders.h"
 #include "common/look/text.h"

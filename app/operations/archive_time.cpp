@@ -3,7 +3,7 @@
 #include <algorithm>
 
 #include "app/document/document.h"
-#include "app/operations/running.h"
+#include "app/document/running.h"
 #include "common/files/folders.h"
 #include "common/files/times.h"
 #include "common/look/message_box.h"

@@ -12,11 +12,12 @@
 #include "app/archiver/arc.h"
 #include "app/core/scripted_user.h"
 #include "app/document/document.h"
+#include "app/document/running.h"
 #include "app/operations/create_archive.h"
 #include "app/operations/delete_entries.h"
 #include "app/operations/move_entries.h"
 #include "app/operations/new_item.h"
-#include "app/operations/running.h"
+#include "app/operations/release_tab.h"
 #include "app/operations/save_as.h"
 #include "app/operations/store_files.h"
 #include "app/operations/take_transfer.h"
@@ -46,12 +47,12 @@ protected:
         write("in/docs/a.txt", "letter a");
         write("in/docs/sub/c", "letter c");
         write("in/readme", "read me");
-        WriteProfileInt("Option", "Update", 0);
-        WriteProfileInt("Option", "CompressMsg", 1);
+        WriteProfileInt({"Option", "Update"}, 0);
+        WriteProfileInt({"Option", "CompressMsg"}, 1);
     }
     void TearDown() override {
-        DeleteProfileValue("Option", "Update");
-        DeleteProfileValue("Option", "CompressMsg");
+        DeleteProfileValue({"Option", "Update"});
+        DeleteProfileValue({"Option", "CompressMsg"});
     }
 
     std::string write(const std::string& path, const std::string& text) const {
@@ -101,7 +102,7 @@ protected:
     }
 
     const fs::path folder = fs::temp_directory_path() / "changes";
-    CKAVORODoc document;
+    CKAVORODoc document{AskBeforeRelease};
 };
 class ChangesIn : public Changes, public testing::WithParamInterface<Format> {};
 
@@ -179,24 +180,24 @@ TEST_F(Changes, SourcesGoOnlyWhenTheirEntriesAreThere) {
         EXPECT_TRUE(take(tab, "", {file}, true));
         EXPECT_FALSE(IsThere(file));
         // What the user's filter leaves out stays, and so does its folder.
-        WriteProfileInt("Option", "UseExcept", 1);
-        WriteProfileString("Option", "ExceptFile", "-jxkept.txt ");
+        WriteProfileInt({"Option", "UseExcept"}, 1);
+        WriteProfileString({"Option", "ExceptFile"}, "-jxkept.txt ");
         const std::string other = write("out/folder/other", "other");
         take(tab, "", {folder / "out/folder"}, true);
-        DeleteProfileValue("Option", "UseExcept");
-        DeleteProfileValue("Option", "ExceptFile");
+        DeleteProfileValue({"Option", "UseExcept"});
+        DeleteProfileValue({"Option", "ExceptFile"});
         EXPECT_TRUE(IsThere(kept));
         EXPECT_FALSE(IsThere(other));
     }
     {
         // The user does not want the archive's own file replaced.
         ScriptedUser user({ScriptedUser::Answer{Button::No}});
-        WriteProfileInt("Option", "Update", 2);
+        WriteProfileInt({"Option", "Update"}, 2);
         const std::string other = write("other/readme", "another");
         take(tab, "", {other}, true);
         EXPECT_FALSE(user.said.empty());
         EXPECT_TRUE(IsThere(other));
-        WriteProfileInt("Option", "Update", 0);
+        WriteProfileInt({"Option", "Update"}, 0);
     }
     {
         ScriptedUser user;
@@ -226,14 +227,14 @@ TEST_F(Changes, SourcesGoOnlyWhenTheirEntriesAreThere) {
     {
         // Stopped while the engine waits for an answer about one of them: it cannot have stored the others by then.
         const std::string other = write("readme", "another");
-        WriteProfileInt("Option", "Update", 2);
+        WriteProfileInt({"Option", "Update"}, 2);
         std::optional<ScriptedUser> user;
         WhenDialogOpens([&](QWidget*) {
             document.cancelOperation();
             user.emplace(std::deque{ScriptedUser::Answer{Button::Yes}});
         });
         EXPECT_FALSE(take(tab, "", {large, other}, true));
-        WriteProfileInt("Option", "Update", 0);
+        WriteProfileInt({"Option", "Update"}, 0);
         EXPECT_EQ(user ? user->said.size() : 0u, 1u) << (user ? user->said.back().toStdString() : "no question");
         EXPECT_TRUE(IsThere(large));
         EXPECT_TRUE(IsThere(other));
@@ -324,9 +325,9 @@ TEST_F(Changes, CutEntriesSurviveWhatGoesWrongOnTheWay) {
     {
         // Not wanted in place of what is there: a.txt stays where it was.
         ScriptedUser user({{Button::No}, {Button::No}, {Button::No}});
-        WriteProfileInt("Option", "Update", 2);
+        WriteProfileInt({"Option", "Update"}, 2);
         paste(from, {"docs/a.txt"}, to, "docs", true);
-        WriteProfileInt("Option", "Update", 0);
+        WriteProfileInt({"Option", "Update"}, 0);
         EXPECT_EQ(listed(from), before);
     }
     // One damaged entry among the cut ones.
@@ -398,7 +399,7 @@ TEST_F(Changes, ASetOfVolumesIsFoundByItsFirst) {
 }
 
 TEST_F(Changes, AnArchiveIsSavedInAnotherFormat) {
-    WriteProfileString("Folders", "SaveDir", folder.native());
+    WriteProfileString({"Folders", "SaveDir"}, folder.native());
     const auto saveAs = [&](const QString& type, const QString& name = {}) {
         ChooseInSaveDialog(type, name);
         SaveArchiveAs(document, nullptr);
@@ -423,13 +424,13 @@ TEST_F(Changes, AnArchiveIsSavedInAnotherFormat) {
         ArcOperation operation;
         EXPECT_EQ(SaveArchive(tab, operation), "") << "no failure is called a success";
     }
-    DeleteProfileValue("Folders", "SaveDir");
+    DeleteProfileValue({"Folders", "SaveDir"});
 }
 
 TEST_F(Changes, AZipArchiveIsEncryptedAndDecryptedAsAWhole) {
     TabData& tab = open(makeArchive("a", zip));
     const auto isEncrypted = [&] { return SelectionEncryption(*tab.entries, {}) != EncryptState::None; };
-    WriteProfileInt("Unzip32", "NotUsePasswordMask", 1);  // typed once
+    WriteProfileInt({"Unzip32", "NotUsePasswordMask"}, 1);  // typed once
     {
         ScriptedUser user({{Button::Ok}, {Button::Ok, "secret"}});
         EXPECT_TRUE(EncryptZip(document, nullptr));
@@ -440,7 +441,7 @@ TEST_F(Changes, AZipArchiveIsEncryptedAndDecryptedAsAWhole) {
     EXPECT_FALSE(isEncrypted());
     EXPECT_FALSE(DecryptZip(document, nullptr));
     EXPECT_EQ(user.said, std::vector{Tr(Str::NotEncrypted, tab.path)});
-    DeleteProfileValue("Unzip32", "NotUsePasswordMask");
+    DeleteProfileValue({"Unzip32", "NotUsePasswordMask"});
 }
 
 TEST_F(Changes, ANewArchiveIsLostOnlyOnPurpose) {
@@ -463,12 +464,12 @@ TEST_F(Changes, ANewArchiveIsLostOnlyOnPurpose) {
 }
 
 TEST_F(Changes, ANewArchiveIsNamedAndPlacedAtOnce) {
-    WriteProfileString("Folders", "SaveDir", folder.native());
+    WriteProfileString({"Folders", "SaveDir"}, folder.native());
     constexpr int nameAndPlace = 1092;
     ScriptedUser user({{nameAndPlace}, {Button::Ok}, {Button::Yes}});  // and for good where there is no trash
     EXPECT_TRUE(take(document.current(), "", {folder / "in/docs"}, true));
     EXPECT_TRUE(document.current().isFree()) << "the window opens it as any other";
     EXPECT_FALSE(IsThere(folder / "in/docs"));
     EXPECT_EQ(listed(open(folder / "docs.zip")).substr(0, 4), "docs");
-    DeleteProfileValue("Folders", "SaveDir");
+    DeleteProfileValue({"Folders", "SaveDir"});
 }

@@ -5,7 +5,7 @@
 
 #include "app/archiver/arc.h"
 #include "app/document/document.h"
-#include "app/operations/running.h"
+#include "app/document/running.h"
 #include "app/operations/take_transfer.h"
 #include "app/operations/transfer_data.h"
 #include "app/operations/work_copies.h"

@@ -130,7 +130,7 @@ private:
 
     // The archive is made, whatever the user does in that dialog.
     void split(const std::string& archive) const {
-        const std::string folder = GetProfileString("Folders", "ExtractDir");
+        const std::string folder = GetProfileString({"Folders", "ExtractDir"});
         ShowSplitDialog(owner, {.file = archive, .folder = folder, .closeAfterSplit = true});
     }
 
@@ -161,7 +161,7 @@ CompressPlan ProposeArchive(const std::vector<std::string>& sources) {
     CompressPlan plan;
     plan.sources = sources;
     // Without a folder the archive lies beside its sources.
-    if (GetProfileInt("Folders", "SAddress") != 1) plan.folder = GetProfileString("Folders", "SaveDir");
+    if (GetProfileInt({"Folders", "SAddress"}) != 1) plan.folder = GetProfileString({"Folders", "SaveDir"});
     return plan;
 }
 

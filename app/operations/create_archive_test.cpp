@@ -51,7 +51,7 @@ protected:
 }  // namespace
 
 TEST_F(Creations, VolumesNeverReplaceOthers) {
-    WriteProfileString("Cab32", "VolumeSize", "100");
+    WriteProfileString({"Cab32", "VolumeSize"}, "100");
     plan.sourcesGo = CompressPlan::Delete;
     const CreatedArchives created = create(CompressFormat::CabVolumes, "made.cab");
     EXPECT_TRUE(created.done);
@@ -66,7 +66,7 @@ TEST_F(Creations, VolumesNeverReplaceOthers) {
     EXPECT_EQ(user.said.size(), 1u);
     EXPECT_EQ(fs::file_size(path("made001.CAB")), size);
     EXPECT_TRUE(IsThere(path("in/other")));
-    DeleteProfileValue("Cab32", "VolumeSize");
+    DeleteProfileValue({"Cab32", "VolumeSize"});
 }
 
 // A single file goes into gz and its kin as it is, unless the name promises a tar.
@@ -93,8 +93,8 @@ TEST_F(Creations, TestsAreToldInOneWindowForAllArchives) {
 }
 
 TEST_F(Creations, TheNewArchiveIsOfferedForSplittingUnlessItHasVolumes) {
-    WriteProfileString("Folders", "ExtractDir", plan.folder);
-    WriteProfileString("Cab32", "VolumeSize", "150");
+    WriteProfileString({"Folders", "ExtractDir"}, plan.folder);
+    WriteProfileString({"Cab32", "VolumeSize"}, "150");
     plan.split = true;
     WhenDialogOpens([](QWidget* dialog) {
         const ScriptedUser user;
@@ -106,8 +106,8 @@ TEST_F(Creations, TheNewArchiveIsOfferedForSplittingUnlessItHasVolumes) {
     const ScriptedUser user;
     EXPECT_TRUE(create(CompressFormat::CabVolumes, "set.cab").done);
     EXPECT_TRUE(user.said.empty());
-    DeleteProfileValue("Cab32", "VolumeSize");
-    DeleteProfileValue("Folders", "ExtractDir");
+    DeleteProfileValue({"Cab32", "VolumeSize"});
+    DeleteProfileValue({"Folders", "ExtractDir"});
 }
 
 // The chosen folder is a source as a whole, also when only what lies in it is packed.
@@ -120,7 +120,7 @@ TEST_F(Creations, AFolderGoesWithItsContents) {
 
 // The archive lies in the folder that is packed: neither the old one nor its volumes are sources of the new one.
 TEST_F(Creations, WhatIsReplacedIsNotPacked) {
-    WriteProfileString("Cab32", "VolumeSize", "100");
+    WriteProfileString({"Cab32", "VolumeSize"}, "100");
     plan.existing = CompressPlan::Replace;
     for (const CompressFormat format : {CompressFormat::Zip, CompressFormat::CabVolumes}) {
         const std::string name = "in/made" + archiveExtension(format, false);
@@ -135,7 +135,7 @@ TEST_F(Creations, WhatIsReplacedIsNotPacked) {
         EXPECT_GT(bytes, 200'000u) << name;
         EXPECT_LT(bytes, 300'000u) << name;
     }
-    DeleteProfileValue("Cab32", "VolumeSize");
+    DeleteProfileValue({"Cab32", "VolumeSize"});
 }
 
 // Each format, and each of the two writers of ZIP archives, has settings of its own for folders and links.
@@ -145,7 +145,8 @@ TEST_F(Creations, FoldersAndLinksFollowTheSettingsOfTheirWriter) {
     const struct {
         CompressFormat format;
         bool bySevenZip;
-        const char *section, *name;
+        SettingSection section;
+        SettingName name;
         int value;
         bool hasFolder, hasLink;
     } cases[] = {
@@ -160,10 +161,10 @@ TEST_F(Creations, FoldersAndLinksFollowTheSettingsOfTheirWriter) {
     };
     plan.existing = CompressPlan::Replace;
     for (const auto& one : cases) {
-        WriteProfileInt(one.section, one.name, one.value);
+        WriteProfileInt({one.section, one.name}, one.value);
         plan.choices.zipBySevenZip = one.bySevenZip;
         EXPECT_TRUE(create(one.format, "made").done);
-        DeleteProfileValue(one.section, one.name);
+        DeleteProfileValue({one.section, one.name});
         std::error_code trouble;
         ArcFile made = GetArc().GetArcType(path("made"), trouble);
         ArcOperation listing;
@@ -171,7 +172,8 @@ TEST_F(Creations, FoldersAndLinksFollowTheSettingsOfTheirWriter) {
         ASSERT_EQ(GetArc().ReadArchiveList(made, listing, entries), ArcDone);
         const uint32_t link = entries->find("in/link");
         ASSERT_NE(link, ArcEntryMap::None);
-        const std::string what = std::string(one.section) + " " + one.name + (one.bySevenZip ? " by 7-Zip" : "");
+        const std::string what =
+            std::string(one.section.text) + " " + one.name.text + (one.bySevenZip ? " by 7-Zip" : "");
         EXPECT_EQ(entries->find("in/empty") != ArcEntryMap::None, one.hasFolder) << what;
         EXPECT_EQ((*entries)[link].size != noteSize, one.hasLink) << what;
     }

@@ -2,7 +2,7 @@
 
 #include "app/archiver/arc.h"
 #include "app/document/document.h"
-#include "app/operations/running.h"
+#include "app/document/running.h"
 #include "common/look/message_box.h"
 
 bool DeleteEntries(CKAVORODoc& document, QWidget* owner, TabData& tab, const std::vector<ArcName>& entries,

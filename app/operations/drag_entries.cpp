@@ -7,13 +7,13 @@
 
 #include "app/archiver/arc.h"
 #include "app/document/document.h"
+#include "app/document/running.h"
 #include "app/operations/delete_entries.h"
 #include "app/operations/drag_run.h"
-#include "app/operations/running.h"
 #include "app/operations/transfer_data.h"
 #include "app/operations/work_copies.h"
 #include "app/views/entry_names.h"
-#include "app/views/file_types.h"
+#include "app/widgets/file_types.h"
 #include "common/files/folders.h"
 #include "common/look/message_box.h"
 

@@ -6,7 +6,7 @@
 #include "app/core/file_jobs.h"
 #include "app/core/worker.h"
 #include "app/document/document.h"
-#include "app/operations/running.h"
+#include "app/document/running.h"
 #include "app/operations/take_transfer.h"
 #include "app/views/entry_names.h"
 #include "common/files/folders.h"

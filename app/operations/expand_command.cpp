@@ -6,10 +6,10 @@
 #include "app/core/worker.h"
 #include "app/dialogs/extract_dialog.h"
 #include "app/document/document.h"
-#include "app/operations/extract_place.h"
-#include "app/operations/running.h"
+#include "app/document/extract_place.h"
+#include "app/document/running.h"
 #include "app/operations/work_copies.h"
-#include "app/shellops/expand_lz.h"
+#include "app/tools/expand/expand_lz.h"
 #include "common/files/disk_names.h"
 #include "common/files/folders.h"
 #include "common/files/work_folders.h"
@@ -52,9 +52,9 @@ void ExpandEntries(CKAVORODoc& document, QWidget* owner, const std::vector<uint3
     if (packed.empty()) return;
     ExtractPlan plan;
     plan.folder = DefaultExtractFolder(tab);
-    plan.folderPerArchive = GetProfileInt("Option", "MKFolder");
-    plan.opensFolder = GetProfileInt("Option", "Exploler");
-    if (!GetProfileInt("Option", "ExtractMsg")) {
+    plan.folderPerArchive = GetProfileInt({"Option", "MKFolder"});
+    plan.opensFolder = GetProfileInt({"Option", "Exploler"});
+    if (!GetProfileInt({"Option", "ExtractMsg"})) {
         const Shown<CMeltDlg> dialog(owner, CMeltDlg::Restore, tab, plan);
         if (!dialog.ask(0)) return;
         plan = dialog->plan();

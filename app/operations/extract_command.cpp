@@ -7,7 +7,7 @@
 #include "app/core/file_jobs.h"
 #include "app/dialogs/quick_extract_dialog.h"
 #include "app/document/document.h"
-#include "app/operations/running.h"
+#include "app/document/running.h"
 #include "common/files/disk_names.h"
 #include "common/files/folders.h"
 #include "common/look/controls.h"
@@ -26,14 +26,15 @@ bool askDialog(QWidget* owner, const ArcFile& archive, bool isAll, ExtractPlan& 
     const Shown<CMeltDlg> dialog(owner, isAll ? CMeltDlg::Everything : CMeltDlg::Selection, archive, plan);
     if (!dialog.ask(0)) return false;
     plan = dialog->plan();
-    if (dialog->isFolderPerArchiveChosen()) WriteProfileInt("Option", "MKFolder", plan.folderPerArchive);
-    WriteProfileInt("Option", "Exploler", plan.opensFolder);
+    if (dialog->isFolderPerArchiveChosen()) WriteProfileInt({"Option", "MKFolder"}, plan.folderPerArchive);
+    WriteProfileInt({"Option", "Exploler"}, plan.opensFolder);
     return true;
 }
 
 bool ask(QWidget* owner, const ArcFile& archive, bool isAll, ExtractWay way, ExtractPlan& plan) {
     if (way == ExtractWay::Quick) return QuickExtractDlgProc(owner, archive, plan);
-    return way == ExtractWay::AtOnce || GetProfileInt("Option", "ExtractMsg") || askDialog(owner, archive, isAll, plan);
+    return way == ExtractWay::AtOnce || GetProfileInt({"Option", "ExtractMsg"}) ||
+           askDialog(owner, archive, isAll, plan);
 }
 
 // The folder that receives the files, made when missing. False: the user has cancelled, or was told.
@@ -66,8 +67,8 @@ ExtractOutcome ExtractFiles(CKAVORODoc& document, QWidget* owner, const ArcSelec
     }
     ExtractPlan plan;
     plan.folder = folder;
-    plan.folderPerArchive = archive.type != ArchiveTypeCode::Ftp && GetProfileInt("Option", "MKFolder");
-    plan.opensFolder = GetProfileInt("Option", "Exploler");
+    plan.folderPerArchive = archive.type != ArchiveTypeCode::Ftp && GetProfileInt({"Option", "MKFolder"});
+    plan.opensFolder = GetProfileInt({"Option", "Exploler"});
     if (!ask(owner, archive, isAll, way, plan)) return {};
     const ExtractOutcome outcome = ExtractByPlan(owner, archive, entries.get(), what, plan, running);
     running.finish();

@@ -4,7 +4,7 @@
 #include <QWidget>
 #include <string>
 
-#include "app/operations/extract_place.h"
+#include "app/document/extract_place.h"
 
 class CKAVORODoc;
 struct ArcOperation;

@@ -9,6 +9,7 @@
 #include "app/core/scripted_user.h"
 #include "app/dialogs/extract_dialog.h"
 #include "app/document/document.h"
+#include "app/operations/release_tab.h"
 #include "common/look/text.h"
 #include "common/process/process.h"
 #include "common/settings/profile.h"
@@ -46,12 +47,13 @@ protected:
         write(folder / "in/a/b/deeper.txt", "no");
         write(folder / "in/top.txt", "new");
         pack("data.zip", {"a", "top.txt"});
-        WriteProfileInt("Option", "Exploler", 0);
-        WriteProfileInt("Option", "ExtractMsg", 1);
+        WriteProfileInt({"Option", "Exploler"}, 0);
+        WriteProfileInt({"Option", "ExtractMsg"}, 1);
         ASSERT_TRUE(document.openArchive(folder / "data.zip"));
     }
     void TearDown() override {
-        for (const char* name : {"Exploler", "ExtractMsg", "MKFolder"}) DeleteProfileValue("Option", name);
+        for (SettingName name : std::vector<SettingName>{"Exploler", "ExtractMsg", "MKFolder"})
+            DeleteProfileValue({"Option", name});
         fs::remove_all(folder);
     }
     void pack(const std::string& name, const std::vector<std::string>& items,
@@ -73,7 +75,7 @@ protected:
 
     const fs::path folder = fs::temp_directory_path() / "extract command";
     const fs::path out = folder / "out";
-    CKAVORODoc document;
+    CKAVORODoc document{AskBeforeRelease};
 };
 
 }  // namespace
@@ -84,7 +86,7 @@ TEST_F(Extract, ASelectedFolderArrivesUnderItsOwnName) {
 }
 
 TEST_F(Extract, EverythingGoesIntoAFolderOfItsNameWhenThatHelps) {
-    WriteProfileInt("Option", "MKFolder", 1);
+    WriteProfileInt({"Option", "MKFolder"}, 1);
     EXPECT_TRUE(ExtractFiles(document, nullptr, {}, out, ExtractWay::AtOnce).done);
     EXPECT_EQ(textOf(out / "data/top.txt"), "new");
 
@@ -131,16 +133,16 @@ TEST_F(Extract, SomeFailedMeansFailedAndNamesThem) {
 }
 
 TEST_F(Extract, TheSmallDialogAsksAndRemembers) {
-    WriteProfileString("DirHistory", "File1", "");
+    WriteProfileString(Setting("DirHistory", "File%d").of(1), "");
     {
         ScriptedUser user({ScriptedUser::Answer{2}});
         EXPECT_FALSE(ExtractFiles(document, nullptr, {}, out, ExtractWay::Quick).done);
         EXPECT_FALSE(fs::exists(out));
-        EXPECT_EQ(GetProfileString("DirHistory", "File1"), "");
+        EXPECT_EQ(GetProfileString(Setting("DirHistory", "File%d").of(1)), "");
     }
     ScriptedUser user({ScriptedUser::Answer{1}});
     EXPECT_TRUE(ExtractFiles(document, nullptr, {}, out, ExtractWay::Quick).done);
-    EXPECT_EQ(GetProfileString("DirHistory", "File1"), out.string() + "/");
+    EXPECT_EQ(GetProfileString(Setting("DirHistory", "File%d").of(1)), out.string() + "/");
     EXPECT_TRUE(fs::exists(out / "top.txt"));
 }
 

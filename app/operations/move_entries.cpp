@@ -4,8 +4,8 @@
 
 #include "app/archiver/arc.h"
 #include "app/document/document.h"
+#include "app/document/running.h"
 #include "app/operations/inner_path.h"
-#include "app/operations/running.h"
 #include "common/look/message_box.h"
 #include "engine/dialogs/questions.h"
 

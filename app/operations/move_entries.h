@@ -9,8 +9,8 @@ class CKAVORODoc;
 class QWidget;
 struct TabData;
 
-// Moves entries, which lie side by side, to another folder of their archive by new names alone; nothing is packed again.
-// Asks before something there is replaced, and with `asks` whether to move at all. False: nothing was moved.
+// Moves entries, which lie side by side, to another folder of their archive by new names alone; nothing is packed
+// again. Asks before something there is replaced, and with `asks` whether to move at all. False: nothing was moved.
 bool MoveEntries(CKAVORODoc& document, QWidget* owner, TabData& tab, const std::vector<ArcName>& entries,
                  const std::string& folder, bool asks);
 

@@ -5,8 +5,8 @@
 
 bool StartUsualArchive(CKAVORODoc& document, TabData& tab) {
     ArchiveTypeCode type = ArchiveTypeCode::Zip;
-    if (GetProfileInt("Option", "UseOldCompress")) {
-        const auto stored = static_cast<ArchiveTypeCode>(GetProfileInt("Option", "CompressType"));
+    if (GetProfileInt({"Option", "UseOldCompress"})) {
+        const auto stored = static_cast<ArchiveTypeCode>(GetProfileInt({"Option", "CompressType"}));
         const bool isMade =
             stored == ArchiveTypeCode::Lzh || stored == ArchiveTypeCode::Rar || stored == ArchiveTypeCode::SevenZip;
         if (isMade) type = stored;

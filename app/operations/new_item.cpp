@@ -4,9 +4,9 @@
 
 #include "app/archiver/arc.h"
 #include "app/document/document.h"
+#include "app/document/running.h"
 #include "app/operations/inner_path.h"
 #include "app/operations/new_archive.h"
-#include "app/operations/running.h"
 #include "common/text/texts.h"
 
 std::string ProposeItemName(const TabData& tab, bool isFolder) {

@@ -9,6 +9,7 @@
 #include "app/core/scripted_user.h"
 #include "app/document/document.h"
 #include "app/operations/expand_command.h"
+#include "app/operations/release_tab.h"
 #include "app/operations/run_guard.h"
 #include "app/operations/work_copies.h"
 #include "common/files/folders.h"
@@ -53,7 +54,7 @@ protected:
     uint32_t find(const char* path) { return document.current().entries->find(path); }
 
     const fs::path folder = fs::temp_directory_path() / "opening";
-    CKAVORODoc document;
+    CKAVORODoc document{AskBeforeRelease};
 };
 
 }  // namespace
@@ -135,14 +136,14 @@ TEST_F(Opening, MsExpandPutsTheFullNameBesideTheArchive) {
                              "printf T | dd of=SETUP.TX_ bs=1 seek=9 conv=notrunc status=none && zip -q ../old.zip *";
     ASSERT_EQ(std::system(make.c_str()), 0);
     ASSERT_TRUE(document.openArchive(folder / "old.zip"));
-    WriteProfileInt("Option", "ExtractMsg", 1);
-    WriteProfileInt("Option", "Exploler", 0);
-    WriteProfileInt("Folders", "EAddress", 1);
+    WriteProfileInt({"Option", "ExtractMsg"}, 1);
+    WriteProfileInt({"Option", "Exploler"}, 0);
+    WriteProfileInt({"Folders", "EAddress"}, 1);
     ScriptedUser user({ScriptedUser::Answer{Button::Ok}});
     ExpandEntries(document, nullptr, {find("SETUP.TX_")});
-    DeleteProfileValue("Option", "ExtractMsg");
-    DeleteProfileValue("Option", "Exploler");
-    DeleteProfileValue("Folders", "EAddress");
+    DeleteProfileValue({"Option", "ExtractMsg"});
+    DeleteProfileValue({"Option", "Exploler"});
+    DeleteProfileValue({"Folders", "EAddress"});
     EXPECT_EQ(user.said, std::vector<QString>{Tr(Str::ExtractedTo, folder.string())});
     EXPECT_EQ(contents(folder / "SETUP.TXT"), text);
 }

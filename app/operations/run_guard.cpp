@@ -76,7 +76,7 @@ bool MayTakeOut(QWidget* owner, const std::string& entryPath) {
 }
 
 bool MayRun(QWidget* owner, const std::string& file) {
-    if (GetProfileInt("Option", "ExecuteMsg")) return true;
+    if (GetProfileInt({"Option", "ExecuteMsg"})) return true;
     if (EqualNoCase(extensionOf(nameOf(file)), ".exe")) {
         const Signature signature = RunOnWorker([&] { return CheckSignature(file); });
         if (signature == Signature::Valid) return true;

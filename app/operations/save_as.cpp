@@ -7,8 +7,8 @@
 #include "app/core/file_dialogs.h"
 #include "app/core/file_jobs.h"
 #include "app/document/document.h"
+#include "app/document/running.h"
 #include "app/operations/private_folder.h"
-#include "app/operations/running.h"
 #include "app/operations/store_files.h"
 #include "app/operations/write_back.h"
 #include "app/views/columns.h"
@@ -70,8 +70,8 @@ std::string nameFromContents(const TabData& tab) {
 
 // Never the private folder of a new archive, which goes with the program.
 std::string proposedFolder(const TabData& tab) {
-    const bool beside = GetProfileInt("Folders", "SAddress") != 0;
-    const std::string usual = GetProfileString("Folders", "SaveDir");
+    const bool beside = GetProfileInt({"Folders", "SAddress"}) != 0;
+    const std::string usual = GetProfileString({"Folders", "SaveDir"});
     return tab.isNew || (!usual.empty() && !beside) ? usual : fs::path(tab.path).parent_path().string();
 }
 
@@ -88,7 +88,7 @@ ProposedName proposedName(const TabData& tab) {
     name.stem = tab.title.substr(0, tab.title.size() - name.extension.size());
     const bool isSplit = IsSplitArchive(tab);  // "a.7z.001" becomes "a.7z"
     const bool isPackedTar = tab.type == ArchiveTypeCode::Tar && !isSingleStream(tab.tarKind);
-    if (isSplit || (isPackedTar && GetProfileInt("Tar32", "TarExt"))) name.extension = extensionOfType(tab);
+    if (isSplit || (isPackedTar && GetProfileInt({"Tar32", "TarExt"}))) name.extension = extensionOfType(tab);
     if (isSplit && name.stem.ends_with(name.extension)) name.stem.resize(name.stem.size() - name.extension.size());
     return name;
 }

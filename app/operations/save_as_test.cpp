@@ -8,6 +8,7 @@
 #include "app/archiver/arc.h"
 #include "app/core/scripted_user.h"
 #include "app/document/document.h"
+#include "app/operations/release_tab.h"
 #include "common/files/folders.h"
 #include "common/settings/profile.h"
 
@@ -20,9 +21,9 @@ protected:
     void SetUp() override {
         fs::remove_all(folder);
         fs::create_directories(folder);
-        WriteProfileString("Folders", "SaveDir", folder.native());
+        WriteProfileString({"Folders", "SaveDir"}, folder.native());
     }
-    void TearDown() override { DeleteProfileValue("Folders", "SaveDir"); }
+    void TearDown() override { DeleteProfileValue({"Folders", "SaveDir"}); }
 
     bool run(const std::string& commands) const {
         return std::system(("cd '" + folder.string() + "' && " + commands).c_str()) == 0;
@@ -52,7 +53,7 @@ protected:
     }
 
     const fs::path folder = fs::temp_directory_path() / "saving as";
-    CKAVORODoc document;
+    CKAVORODoc document{AskBeforeRelease};
 };
 
 }  // namespace

@@ -5,12 +5,12 @@
 #include <unordered_set>
 
 #include "app/document/document.h"
+#include "app/document/running.h"
 #include "app/operations/create_archive.h"
 #include "app/operations/inner_path.h"
 #include "app/operations/move_entries.h"
 #include "app/operations/new_archive.h"
 #include "app/operations/private_folder.h"
-#include "app/operations/running.h"
 #include "app/operations/store_files.h"
 #include "app/views/entry_names.h"
 #include "common/look/message_box.h"
@@ -32,7 +32,7 @@ void selectArrived(TabData& tab, const std::string& folder, const std::vector<st
 
 // A copy into a new archive only asks for its format.
 bool mayAsk(const Transfer& transfer) {
-    return !GetProfileInt("Option", "CompressMsg") && (transfer.move || !transfer.target.tab->isFree());
+    return !GetProfileInt({"Option", "CompressMsg"}) && (transfer.move || !transfer.target.tab->isFree());
 }
 
 bool asksAboutDrags(const Transfer& transfer) {

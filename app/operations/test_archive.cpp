@@ -4,7 +4,7 @@
 #include "app/archiver/missing.h"
 #include "app/dialogs/log_window.h"
 #include "app/document/document.h"
-#include "app/operations/running.h"
+#include "app/document/running.h"
 #include "common/look/text.h"
 
 namespace {

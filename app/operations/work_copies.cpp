@@ -4,8 +4,8 @@
 
 #include "app/archiver/arc.h"
 #include "app/document/document.h"
-#include "app/operations/extract_place.h"
-#include "app/operations/running.h"
+#include "app/document/extract_place.h"
+#include "app/document/running.h"
 #include "common/files/disk_names.h"
 #include "common/files/folders.h"
 #include "common/files/work_folders.h"

@@ -5,7 +5,7 @@
 #include <vector>
 
 #include "app/archiver/operation.h"
-#include "app/document/tab.h"
+#include "app/archiver/tab.h"
 
 class CKAVORODoc;
 

@@ -6,8 +6,8 @@
 #include "app/archiver/arc.h"
 #include "app/archiver/may_change.h"
 #include "app/document/document.h"
+#include "app/document/running.h"
 #include "app/operations/inner_path.h"
-#include "app/operations/running.h"
 #include "common/files/folders.h"
 #include "common/look/message_box.h"
 

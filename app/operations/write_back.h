@@ -1,6 +1,6 @@
 #pragma once
 
-#include "app/document/tab.h"
+#include "app/archiver/tab.h"
 
 class CKAVORODoc;
 struct ArcOperation;
@@ -11,6 +11,6 @@ struct ArcOperation;
 enum class WriteBackWhen { Returning, Closing };
 bool WriteBackOpenedItems(TabData& tab, WriteBackWhen when, ArcOperation& operation);
 
-// The same for the user who comes back to the window or refreshes it; the list shows what came of it. Does nothing while
-// an operation runs.
+// The same for the user who comes back to the window or refreshes it; the list shows what came of it. Does nothing
+// while an operation runs.
 void WriteBackOpenedItems(CKAVORODoc& document, TabData& tab);

@@ -3,7 +3,7 @@
 #include "app/archiver/arc.h"
 #include "app/archiver/switches.h"
 #include "app/document/document.h"
-#include "app/operations/running.h"
+#include "app/document/running.h"
 #include "app/security/arc_passwords.h"
 #include "app/security/password_dialog.h"
 #include "app/views/entry_names.h"

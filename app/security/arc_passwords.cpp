@@ -8,7 +8,7 @@
 #include <algorithm>
 #include <filesystem>
 
-#include "common/files/descriptor.h"
+#include "common/base/descriptor.h"
 #include "common/files/folders.h"
 #include "common/files/hash.h"
 #include "common/instances/instances.h"

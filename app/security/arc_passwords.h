@@ -10,7 +10,7 @@
 // One remembered password and what tells its archive from others, wherever it lies.
 struct CArcPass {
     std::string password;
-    std::string digest;  // of size and samples of the contents; empty when the file could not be read
+    std::string digest;   // of size and samples of the contents; empty when the file could not be read
     uint64_t number = 0;  // grows with each password that is remembered
 };
 

@@ -47,12 +47,12 @@ constexpr CharacterBox characterBoxes[] = {
 };
 
 int storedCharacters() {
-    const int stored = static_cast<int>(GetProfileInt("Option", "PassWdChar")) & AllPasswordCharacters;
+    const int stored = static_cast<int>(GetProfileInt({"Option", "PassWdChar"})) & AllPasswordCharacters;
     return stored ? stored : AllPasswordCharacters;
 }
 
 int storedLength() {
-    const int stored = static_cast<int>(GetProfileInt("Option", "PassWdLen"));
+    const int stored = static_cast<int>(GetProfileInt({"Option", "PassWdLen"}));
     return stored >= shortestStored && stored <= longestLength && stored % lengthStep == 0 ? stored : usualLength;
 }
 
@@ -97,8 +97,8 @@ public:
 
     void accept() override {
         if (!isUsable() || !isConfirmed() || !isKept()) return;
-        WriteProfileInt("Option", "PassWdChar", characters());
-        WriteProfileInt("Option", "PassWdLen", length());
+        WriteProfileInt({"Option", "PassWdChar"}, characters());
+        WriteProfileInt({"Option", "PassWdLen"}, length());
         done(Button::Ok);
     }
 
@@ -122,10 +122,10 @@ private:
         m_confirmLabel->setBuddy(m_confirm);
         m_readable =
             Numbered(new QCheckBox(Label("パスワードをマスクしない(&M)", "Do not &mask the password")), readableNumber);
-        m_readable->setChecked(GetProfileInt("Unzip32", "NotUsePasswordMask") != 0);
+        m_readable->setChecked(GetProfileInt({"Unzip32", "NotUsePasswordMask"}) != 0);
         connect(m_readable, &QCheckBox::toggled, this, [this](bool readable) { showText(readable); });
         connect(m_readable, &QCheckBox::clicked, this, [this](bool readable) {
-            WriteProfileInt("Unzip32", "NotUsePasswordMask", readable);
+            WriteProfileInt({"Unzip32", "NotUsePasswordMask"}, readable);
             m_field->setFocus();
         });
         auto* form = new QFormLayout;

@@ -47,7 +47,7 @@ TEST(PasswordGenerator, TakesOnlyTheKindsThatAreWanted) {
 }
 
 TEST(NewPassword, IsTypedTwiceAndFitsTheMethod) {
-    WriteProfileInt("Unzip32", "NotUsePasswordMask", 0);
+    WriteProfileInt({"Unzip32", "NotUsePasswordMask"}, 0);
     WhenDialogOpens([](QWidget* dialog) {
         auto *field = control<QLineEdit>(dialog, 1006), *confirm = control<QLineEdit>(dialog, 1081);
         EXPECT_EQ(saidAfter(dialog, 1), Tr(Str::EnterPassword));

@@ -129,7 +129,7 @@ int StoreFromShell(const std::vector<std::string>& arguments) {
 int StoreEachFromShell(const std::vector<std::string>& arguments) {
     std::optional<Wishes> wishes = readWishes(arguments);
     if (wishes && !wishes->format)
-        wishes->format = static_cast<CompressFormat>(GetProfileInt("Option", "SHCompressType"));
+        wishes->format = static_cast<CompressFormat>(GetProfileInt({"Option", "SHCompressType"}));
     if (!wishes || isSelfExtractor(*wishes->format)) return refuseFormat();
     if (wishes->places.size() < 2) return FailRequest("-c-", "フォルダと項目を指定してください。"), exitWrongCall;
     const std::string folder = FullPath(wishes->places.front());

@@ -20,11 +20,11 @@ namespace {
 
 ExtractPlan proposal(const ArcFile& archive) {
     ExtractPlan plan;
-    const bool isBeside = GetProfileInt("Folders", "EAddress") != 0;
+    const bool isBeside = GetProfileInt({"Folders", "EAddress"}) != 0;
     plan.folder = isBeside ? archive.path.substr(0, std::max<size_t>(1, archive.path.rfind('/')))
-                           : GetProfileString("Folders", "ExtractDir");
-    plan.folderPerArchive = GetProfileInt("Option", "MkDirfromExt") != 0;
-    plan.opensFolder = GetProfileInt("Option", "ExplorfromExt") != 0;
+                           : GetProfileString({"Folders", "ExtractDir"});
+    plan.folderPerArchive = GetProfileInt({"Option", "MkDirfromExt"}) != 0;
+    plan.opensFolder = GetProfileInt({"Option", "ExplorfromExt"}) != 0;
     return plan;
 }
 
@@ -38,8 +38,8 @@ bool goesOn(ArcOperation& operation, bool wasLast) {
 
 // Into the given folder without a question; without one the user chooses it.
 int extractAll(std::span<const std::string> archives, std::optional<ExtractPlan> plan, ArcOperation& operation) {
-    const bool isGiven = plan.has_value(), asksOnce = isGiven || GetProfileInt("Option", "ManyArc") != 0;
-    const bool asks = !isGiven && HasDisplay() && GetProfileInt("Option", "BrowseFolder") != 0;
+    const bool isGiven = plan.has_value(), asksOnce = isGiven || GetProfileInt({"Option", "ManyArc"}) != 0;
+    const bool asks = !isGiven && HasDisplay() && GetProfileInt({"Option", "BrowseFolder"}) != 0;
     operation.kind = OperationKind::ExtractAll;
     int exitCode = exitDone;
     for (const std::string& given : archives) {
@@ -97,13 +97,13 @@ int ExtractFromShell(const std::vector<std::string>& arguments) {
     if (archives.size() > 1 && isFolder(archives.front())) {
         plan = planFor(archives.front());
         if (!plan) return exitFailed;
-        plan->folderPerArchive = GetProfileInt("Option", "MkDirfromExt") != 0;
-        plan->opensFolder = GetProfileInt("Option", "ExplorfromExt") != 0;
+        plan->folderPerArchive = GetProfileInt({"Option", "MkDirfromExt"}) != 0;
+        plan->opensFolder = GetProfileInt({"Option", "ExplorfromExt"}) != 0;
         archives = archives.subspan(1);
     }
     ArcOperation operation;  // a password and "overwrite all" serve the others, too
     const int exitCode = extractAll(archives, plan, operation);
-    if (HasDisplay() && GetProfileInt("Option", "LogOut") && !operation.log.empty())
+    if (HasDisplay() && GetProfileInt({"Option", "LogOut"}) && !operation.log.empty())
         ShowLogWindow(nullptr, {.text = operation.log, .cancelled = operation.cancel});
     return exitCode;
 }

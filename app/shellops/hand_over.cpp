@@ -48,7 +48,7 @@ bool SortGivenPaths(StartWishes& wishes) {
     const bool several = paths.size() > 1;
     if (std::ranges::all_of(paths, isArchive)) {
         if (!several) return true;
-        const bool inTabs = GetProfileInt("Option", "ManyInstance") == tabs;
+        const bool inTabs = GetProfileInt({"Option", "ManyInstance"}) == tabs;
         if (inTabs && AppMessageBox(Str::OpenAllInTabsQuestion, question) == Button::Yes) return true;
     } else if (!several && !isFolder(paths.front())) {
         if (AppMessageBox(Str::NotAnArchiveCompressQuestion, question) != Button::Yes) return false;
@@ -59,7 +59,7 @@ bool SortGivenPaths(StartWishes& wishes) {
 
 bool HandOverArchives(StartWishes& wishes) {
     std::vector<std::string>& archives = wishes.archives;
-    const int64_t mode = GetProfileInt("Option", "ManyInstance");
+    const int64_t mode = GetProfileInt({"Option", "ManyInstance"});
     if (archives.empty() || wishes.ownWindow || mode == severalWindows) return false;
     if (archives.size() > 1 && mode != tabs) return false;
     const std::vector<Instance> others = OtherInstances();

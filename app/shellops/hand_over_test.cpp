@@ -38,7 +38,7 @@ TEST(HandOver, SortsGivenPathsIntoArchivesAndFilesForANewOne) {
         {{"docs"}, tabs, {}, 0, 0, 1},
     };
     for (const auto& one : cases) {
-        WriteProfileInt("Option", "ManyInstance", one.mode);
+        WriteProfileInt({"Option", "ManyInstance"}, one.mode);
         StartWishes wishes;
         for (const char* name : one.given) wishes.archives.push_back(folder / name);
         ScriptedUser user(std::deque<ScriptedUser::Answer>{{one.answer}});
@@ -48,5 +48,5 @@ TEST(HandOver, SortsGivenPathsIntoArchivesAndFilesForANewOne) {
         EXPECT_EQ(wishes.archives.size(), one.archives) << testing::PrintToString(one.given);
         EXPECT_EQ(wishes.files.size(), one.files) << testing::PrintToString(one.given);
     }
-    DeleteProfileValue("Option", "ManyInstance");
+    DeleteProfileValue({"Option", "ManyInstance"});
 }

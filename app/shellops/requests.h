@@ -22,8 +22,8 @@ struct RequestAnswer {
 
 constexpr int exitDone = 0, exitFailed = 1, exitWrongCall = 2;
 
-// Whether the command line holds a request that asks and reports on the terminal, so that no window may open for it even
-// where there is a display: a script would wait for an answer that nobody gives.
+// Whether the command line holds a request that asks and reports on the terminal, so that no window may open for it
+// even where there is a display: a script would wait for an answer that nobody gives.
 bool AnswersOnTerminal(const std::vector<std::string>& arguments);
 
 // Does what the command line asks for. An argument with "-" in front is a request; what stands behind "--" is a path.

@@ -7,7 +7,7 @@
 #include <map>
 
 #include "app/views/entry_texts.h"
-#include "app/views/file_types.h"
+#include "app/widgets/file_types.h"
 #include "common/look/text.h"
 #include "common/text/names.h"
 #include "common/text/sizes.h"

@@ -15,9 +15,9 @@ QColor fromStored(int64_t value) {
 }
 
 // The table's defaults are those of the light look.
-QColor textColour(const char* name, QColor darkDefault) {
-    if (IsDarkMode() && !HasProfileValue("Settings", name)) return darkDefault;
-    return fromStored(GetProfileInt("Settings", name));
+QColor textColour(SettingName name, QColor darkDefault) {
+    if (IsDarkMode() && !HasProfileValue({"Settings", name})) return darkDefault;
+    return fromStored(GetProfileInt({"Settings", name}));
 }
 
 }  // namespace
@@ -30,9 +30,11 @@ EntryColours EntryColours::stored() {
     colours.hidden = textColour("HiddenColor", {170, 170, 170});
     colours.siteLink = textColour("FTPSymLinkColor", {255, 144, 30});
     const bool dark = IsDarkMode();
-    const int64_t ascending = GetProfileInt("Settings", dark ? "AscendingDarkColor" : "AscendingColor");
+    const int64_t ascending =
+        GetProfileInt(dark ? Setting("Settings", "AscendingDarkColor") : Setting("Settings", "AscendingColor"));
     colours.ascending = !dark && ascending == oldAscending ? QColor(240, 244, 240) : fromStored(ascending);
-    colours.descending = fromStored(GetProfileInt("Settings", dark ? "DescendingDarkColor" : "DescendingColor"));
+    colours.descending = fromStored(
+        GetProfileInt(dark ? Setting("Settings", "DescendingDarkColor") : Setting("Settings", "DescendingColor")));
     return colours;
 }
 

@@ -19,7 +19,7 @@ public:
     void setWholeLines(bool whole) { m_wholeLines = whole; }
     bool marksWholeLines() const;  // a sorted list always does
     bool hasBoxes() const;
-    QRect boxOf(const QModelIndex& index) const;  // that selects the entry; empty: there is none
+    QRect boxOf(const QModelIndex& index) const;   // that selects the entry; empty: there is none
     QRect nameOf(const QModelIndex& index) const;  // its text, beside box and icon
     void setSortShade(const QColor& ascending, const QColor& descending);
     void fitRows();  // their height follows the font

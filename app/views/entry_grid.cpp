@@ -184,7 +184,7 @@ EntryGrid::EntryGrid(EntryListModel& rows, RowSelection& selection, const ListBa
     m_header->setModel(&rows);
     m_header->setSectionsMovable(false);
     m_header->setStretchLastSection(true);
-    m_header->setVisible(GetProfileInt("Option", "HeaderInallViews") != 0);
+    m_header->setVisible(GetProfileInt({"Option", "HeaderInallViews"}) != 0);
 }
 
 void EntryGrid::setLook(const GridLook& look) {

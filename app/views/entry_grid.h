@@ -27,7 +27,7 @@ class GridPainter : public QStyledItemDelegate {
 public:
     GridPainter(const EntryListModel& rows, QObject* parent) : QStyledItemDelegate(parent), m_rows(rows) {}
     void setLook(const GridLook& look) { m_look = look; }
-    QRect boxIn(const QRect& cell) const;  // that selects the entry; empty: there is none
+    QRect boxIn(const QRect& cell) const;                             // that selects the entry; empty: there is none
     QRect nameIn(const QRect& cell, const QFontMetrics& font) const;  // the line where its name begins
 
     void paint(QPainter* painter, const QStyleOptionViewItem& option, const QModelIndex& index) const override;

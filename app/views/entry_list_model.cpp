@@ -8,7 +8,7 @@
 
 #include "app/views/column_filter.h"
 #include "app/views/entry_texts.h"
-#include "app/views/file_types.h"
+#include "app/widgets/file_types.h"
 #include "common/look/text.h"
 #include "common/settings/profile.h"
 #include "common/text/names.h"
@@ -150,7 +150,7 @@ QVariant EntryListModel::data(const QModelIndex& index, int role) const {
         const QColor colour = m_colours.textOf(*m_entries, entry(row));
         return colour.isValid() ? QVariant(colour) : QVariant();
     }
-    if (role == Qt::ToolTipRole && !GetProfileInt("Settings", "NotShowToolTip")) {
+    if (role == Qt::ToolTipRole && !GetProfileInt({"Settings", "NotShowToolTip"})) {
         return PlainTip(EntryTip(*m_entries, entry(row)));
     }
     if (column != Column::Name) return {};

@@ -13,7 +13,7 @@
 namespace {
 
 bool showsKilobytes() {
-    return GetProfileInt("Settings", "fFileSize") != 0;
+    return GetProfileInt({"Settings", "fFileSize"}) != 0;
 }
 
 QString sizeWithUnit(uint64_t bytes) {

@@ -13,8 +13,8 @@
 
 #include "app/views/column_filter.h"
 #include "app/views/drop_area.h"
-#include "app/views/file_types.h"
 #include "app/views/name_field.h"
+#include "app/widgets/file_types.h"
 #include "common/look/controls.h"
 #include "common/look/text.h"
 #include "common/settings/profile.h"
@@ -33,7 +33,7 @@ CKAVOROView::CKAVOROView(QWidget* parent)
       m_grid(new EntryGrid(m_rows, m_selection, m_background, this)),
       m_hint(new QWidget(this)),
       m_hintText(new QLabel),
-      m_nameFollowsWindow(!HasProfileValue("Column", "Column(1)")) {
+      m_nameFollowsWindow(!HasProfileValue({"Column", "Column(1)"})) {
     addWidget(m_details);
     addWidget(m_grid);
     setContextMenuPolicy(Qt::CustomContextMenu);

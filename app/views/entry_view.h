@@ -71,7 +71,7 @@ public:
 
 signals:
     void entryOpened(uint32_t entry);
-    void dragStarted();  // with the selected entries
+    void dragStarted();   // with the selected entries
     void renameWanted();  // of the selected entry
     void nameEntered(uint32_t entry, const QString& name);
     void newItemEntered(bool isFolder, const QString& name);

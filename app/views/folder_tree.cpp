@@ -57,10 +57,10 @@ CKAVOROTree::CKAVOROTree(QWidget* parent) : QTreeView(parent) {
         emit dragStarted(m_folders.folder(currentIndex()));
     });
     connect(new SlowClick(*this), &SlowClick::clicked, this, [this] {
-        if (!GetProfileInt("Option", "PointClick")) emit renameWanted();
+        if (!GetProfileInt({"Option", "PointClick"})) emit renameWanted();
     });
     connect(this, &QTreeView::clicked, this, [this](const QModelIndex& index) {
-        if (GetProfileInt("Option", "PointClick") && GetProfileInt("Option", "OpenSingleClick")) expand(index);
+        if (GetProfileInt({"Option", "PointClick"}) && GetProfileInt({"Option", "OpenSingleClick"})) expand(index);
         if (m_folders.folder(index) == ArcEntryMap::None) tellTotals();
     });
 }
@@ -90,7 +90,7 @@ void CKAVOROTree::showArchive(std::shared_ptr<ArcEntryMap> entries, const QStrin
     m_folders.show(m_entries, name);
     m_following = false;
     if (name.isEmpty()) return;
-    if (GetProfileInt("Option", "OpenTree")) return expandAll();
+    if (GetProfileInt({"Option", "OpenTree"})) return expandAll();
     expand(m_folders.index(0, 0));
     for (uint32_t entry = 0; entry < m_entries->marks.size(); ++entry) {
         if (m_entries->marks[entry] & MarkOpened) expand(m_folders.indexOf(entry));
@@ -207,7 +207,7 @@ bool CKAVOROTree::viewportEvent(QEvent* event) {
     const auto* help = static_cast<QHelpEvent*>(event);
     const QModelIndex index = indexAt(help->pos());
     if (!index.isValid() || m_folders.folder(index) != ArcEntryMap::None) return QTreeView::viewportEvent(event);
-    if (!GetProfileInt("Settings", "NotShowToolTip")) {
+    if (!GetProfileInt({"Settings", "NotShowToolTip"})) {
         QToolTip::showText(help->globalPos(), PlainTip(ArchiveTip(m_archive, *m_entries)), viewport(),
                            visualRect(index));
     }

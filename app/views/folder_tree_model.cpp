@@ -2,7 +2,7 @@
 
 #include "app/views/columns.h"
 #include "app/views/entry_texts.h"
-#include "app/views/file_types.h"
+#include "app/widgets/file_types.h"
 #include "common/look/text.h"
 
 FolderTreeModel::FolderTreeModel(QObject* parent)

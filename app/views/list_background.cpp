@@ -6,8 +6,8 @@
 #include "common/settings/profile.h"
 
 void ListBackground::read() {
-    const std::string file = GetProfileString("Themes", "ViewBkImg");
-    m_isTiled = GetProfileInt("Themes", "Style") != 0;
+    const std::string file = GetProfileString({"Themes", "ViewBkImg"});
+    m_isTiled = GetProfileInt({"Themes", "Style"}) != 0;
     m_picture = file.empty() ? QPixmap() : QPixmap::fromImage(LoadPictureFile(file));
 }
 

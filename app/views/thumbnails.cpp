@@ -88,7 +88,7 @@ bool Thumbnails::isWorthIt(uint32_t entry) const {
     if (m_archive.type == ArchiveTypeCode::Ftp || m_archive.type == ArchiveTypeCode::Dgca) return false;
     // The engine takes such parts out of a path, so its picture would lie elsewhere.
     if (("/" + m_entries->path(entry)).find("/../") != std::string::npos) return false;
-    return isPictureName(m_entries->name(entry)) && GetProfileInt("Settings", "AllIconBit") & picturesBit;
+    return isPictureName(m_entries->name(entry)) && GetProfileInt({"Settings", "AllIconBit"}) & picturesBit;
 }
 
 QPixmap Thumbnails::picture(uint32_t entry) {

@@ -20,27 +20,29 @@ constexpr int64_t sortNumbers[columnCount] = {32785, 32787, 32786, 32788, 32807,
 constexpr int64_t unsorted = 32809;
 constexpr int smallestFont = 2, largestFont = 72;
 
-std::string widthName(int column) {
-    return "Column(" + std::to_string(column + 1) + ")";
+SettingName widthName(int column) {
+    static constexpr SettingName names[] = {"Column(1)", "Column(2)", "Column(3)", "Column(4)", "Column(5)",
+                                            "Column(6)", "Column(7)", "Column(8)", "Column(9)", "Column(10)"};
+    return names[column];
 }
 
 // It used to be a height in pixels, stored as a negative number.
 void replaceOldFontSize() {
-    if (!HasProfileValue("Fonts", "FontHeight")) return;
-    const int points = -static_cast<int32_t>(GetProfileInt("Fonts", "FontHeight")) * 72 / 96;
-    WriteProfileInt("Fonts", "FontPoint", points >= 9 && points <= 27 ? points : 9);
-    DeleteProfileValue("Fonts", "FontHeight");
+    if (!HasProfileValue({"Fonts", "FontHeight"})) return;
+    const int points = -static_cast<int32_t>(GetProfileInt({"Fonts", "FontHeight"})) * 72 / 96;
+    WriteProfileInt({"Fonts", "FontPoint"}, points >= 9 && points <= 27 ? points : 9);
+    DeleteProfileValue({"Fonts", "FontHeight"});
 }
 
 QFont listFont(QFont font) {
-    const std::string family = GetProfileString("Fonts", "FontName");
+    const std::string family = GetProfileString({"Fonts", "FontName"});
     if (!family.empty()) font.setFamily(ToQString(family));
-    if (HasProfileValue("Fonts", "FontPoint")) {
-        const auto points = static_cast<int>(GetProfileInt("Fonts", "FontPoint"));
+    if (HasProfileValue({"Fonts", "FontPoint"})) {
+        const auto points = static_cast<int>(GetProfileInt({"Fonts", "FontPoint"}));
         font.setPointSize(points > 0 ? points : 9);
     }
-    if (HasProfileValue("Fonts", "Bold")) font.setBold(GetProfileInt("Fonts", "Bold") >= 700);
-    font.setItalic(GetProfileInt("Fonts", "Italic") != 0);
+    if (HasProfileValue({"Fonts", "Bold"})) font.setBold(GetProfileInt({"Fonts", "Bold"}) >= 700);
+    font.setItalic(GetProfileInt({"Fonts", "Italic"}) != 0);
     return font;
 }
 
@@ -50,8 +52,8 @@ bool isDigits(const std::string& text) {
 
 // The shown columns in their order, one digit each.
 std::string storedColumns() {
-    const std::string order = GetProfileString("Column", "Order");
-    const bool isRight = !order.empty() && order.size() == static_cast<size_t>(GetProfileInt("Column", "Count")) &&
+    const std::string order = GetProfileString({"Column", "Order"});
+    const bool isRight = !order.empty() && order.size() == static_cast<size_t>(GetProfileInt({"Column", "Count"})) &&
                          isDigits(order) && std::all_of(order.begin(), order.end(), [&](char digit) {
                              return std::count(order.begin(), order.end(), digit) == 1;
                          });
@@ -61,30 +63,30 @@ std::string storedColumns() {
 }  // namespace
 
 void CKAVOROView::readViewMode() {
-    const auto stored = static_cast<int>(GetProfileInt("Settings", "IconStyle"));
+    const auto stored = static_cast<int>(GetProfileInt({"Settings", "IconStyle"}));
     const bool isKnown = (stored >= 0 && stored <= 4) || stored == 32;
     m_mode = isKnown ? static_cast<ViewMode>(stored) : stored == 1024 ? ViewMode::DetailsLine : ViewMode::Tiles;
-    const auto size = static_cast<int>(GetProfileInt("Option", "Thumbs"));
+    const auto size = static_cast<int>(GetProfileInt({"Option", "Thumbs"}));
     m_thumbnailSize = std::ranges::find(thumbnailSizes, size) != std::end(thumbnailSizes) ? size : usualThumbnail;
-    m_thumbnails = GetProfileInt("Option", "AllIconMenu") && GetProfileInt("Settings", "AllIconBit") & thumbnailsOn;
+    m_thumbnails = GetProfileInt({"Option", "AllIconMenu"}) && GetProfileInt({"Settings", "AllIconBit"}) & thumbnailsOn;
     if (m_thumbnails) m_mode = ViewMode::LargeIcons;
-    const auto* sort = std::ranges::find(sortNumbers, GetProfileInt("Option", "SortType"));
-    const int64_t direction = GetProfileInt("Option", "SortFlag");
-    const bool isSorted = !GetProfileInt("Option", "NotSortList") && sort != std::end(sortNumbers) && direction >= 0;
+    const auto* sort = std::ranges::find(sortNumbers, GetProfileInt({"Option", "SortType"}));
+    const int64_t direction = GetProfileInt({"Option", "SortFlag"});
+    const bool isSorted = !GetProfileInt({"Option", "NotSortList"}) && sort != std::end(sortNumbers) && direction >= 0;
     sortBy(isSorted ? static_cast<int>(sort - sortNumbers) : -1,
            direction == 0 ? Qt::DescendingOrder : Qt::AscendingOrder);
     replaceOldFontSize();
-    m_ownFont = HasProfileValue("Fonts", "FontPoint");
+    m_ownFont = HasProfileValue({"Fonts", "FontPoint"});
     setFont(listFont(font()));
 }
 
 void CKAVOROView::readSettings() {
-    m_upOnDoubleClick = GetProfileInt("Settings", "UpDblclk") == 0;
-    m_selectOnPoint = GetProfileInt("Option", "PointClick") != 0;
-    m_openOnClick = m_selectOnPoint && GetProfileInt("Option", "OpenSingleClick");
-    m_autoFit = static_cast<int>(GetProfileInt("Option", "ColumnAutoResize"));
+    m_upOnDoubleClick = GetProfileInt({"Settings", "UpDblclk"}) == 0;
+    m_selectOnPoint = GetProfileInt({"Option", "PointClick"}) != 0;
+    m_openOnClick = m_selectOnPoint && GetProfileInt({"Option", "OpenSingleClick"});
+    m_autoFit = static_cast<int>(GetProfileInt({"Option", "ColumnAutoResize"}));
     m_background.read();
-    const bool showsArrow = GetProfileInt("Column", "NotShowBitmap") == 0;
+    const bool showsArrow = GetProfileInt({"Column", "NotShowBitmap"}) == 0;
     m_details->header().showArrow(showsArrow);
     m_grid->header().showArrow(showsArrow);
     applyColours();
@@ -187,7 +189,7 @@ void CKAVOROView::fitColumns() {
 std::vector<Column> CKAVOROView::tileColumns() const {
     std::vector<Column> columns;
     const EntryHeader& header = m_details->header();
-    for (char digit : GetProfileString("Column", "TileOrder")) {
+    for (char digit : GetProfileString({"Column", "TileOrder"})) {
         if (digit < '0' || digit > '9') continue;
         const auto column = static_cast<Column>(header.logicalIndex(digit - '0'));
         if (column == Column::Name || !hasColumn(column) || std::ranges::find(columns, column) != columns.end())
@@ -250,7 +252,7 @@ void CKAVOROView::showColumnSettings() {
     }
     std::string lines;
     for (Column column : choice.tileLines) lines += std::to_string(header.visualIndex(static_cast<int>(column)));
-    WriteProfileString("Column", "TileOrder", lines + "0");
+    WriteProfileString({"Column", "TileOrder"}, lines + "0");
     fitNameColumn();
     applyLook();
 }
@@ -262,16 +264,16 @@ int CKAVOROView::defaultWidth(Column column) const {
         "-SHRG", "DDDDDDDD",   "2026/12/28 23:59:59"};
     const auto number = static_cast<int>(column);
     const int value = fontMetrics().horizontalAdvance(samples[number]) + 2 * LetterWidth(fontMetrics()) + 12;
-    return std::max(
-        {static_cast<int>(GetProfileInt("Column", widthName(number))), m_details->header().titleWidth(number), value});
+    return std::max({static_cast<int>(GetProfileInt({"Column", widthName(number)})),
+                     m_details->header().titleWidth(number), value});
 }
 
 void CKAVOROView::placeColumns() {
     EntryHeader& header = m_details->header();
     const std::string order = storedColumns();
     for (int column = 0; column < columnCount; ++column) {
-        const auto width = static_cast<int>(GetProfileInt("Column", widthName(column)));
-        const bool isOwn = HasProfileValue("Column", widthName(column)) && width > 0;
+        const auto width = static_cast<int>(GetProfileInt({"Column", widthName(column)}));
+        const bool isOwn = HasProfileValue({"Column", widthName(column)}) && width > 0;
         header.resizeSection(column, isOwn ? width : defaultWidth(static_cast<Column>(column)));
         header.setSectionHidden(column,
                                 column != 0 && order.find(static_cast<char>('0' + column)) == std::string::npos);
@@ -297,21 +299,21 @@ void CKAVOROView::saveSettings() const {
         order += static_cast<char>('0' + column);
         if (column == 0 && m_nameFollowsWindow) continue;
         const bool isDefault = header.sectionSize(column) == defaultWidth(static_cast<Column>(column));
-        if (isDefault && !HasProfileValue("Column", widthName(column))) continue;
-        WriteProfileInt("Column", widthName(column), header.sectionSize(column));
+        if (isDefault && !HasProfileValue({"Column", widthName(column)})) continue;
+        WriteProfileInt({"Column", widthName(column)}, header.sectionSize(column));
     }
-    WriteProfileInt("Column", "Count", static_cast<int64_t>(order.size()));
-    WriteProfileString("Column", "Order", order);
+    WriteProfileInt({"Column", "Count"}, static_cast<int64_t>(order.size()));
+    WriteProfileString({"Column", "Order"}, order);
 
-    WriteProfileInt("Settings", "IconStyle", static_cast<int>(m_mode));
-    WriteProfileInt("Option", "Thumbs", m_thumbnailSize);
-    const int64_t kinds = GetProfileInt("Settings", "AllIconBit") & ~thumbnailsOn;
-    WriteProfileInt("Settings", "AllIconBit", m_thumbnails ? kinds | thumbnailsOn : kinds);
-    WriteProfileInt("Option", "SortType", sortColumn() < 0 ? unsorted : sortNumbers[sortColumn()]);
-    WriteProfileInt("Option", "SortFlag", sortColumn() < 0 ? -1 : sortDirection() == Qt::AscendingOrder);
+    WriteProfileInt({"Settings", "IconStyle"}, static_cast<int>(m_mode));
+    WriteProfileInt({"Option", "Thumbs"}, m_thumbnailSize);
+    const int64_t kinds = GetProfileInt({"Settings", "AllIconBit"}) & ~thumbnailsOn;
+    WriteProfileInt({"Settings", "AllIconBit"}, m_thumbnails ? kinds | thumbnailsOn : kinds);
+    WriteProfileInt({"Option", "SortType"}, sortColumn() < 0 ? unsorted : sortNumbers[sortColumn()]);
+    WriteProfileInt({"Option", "SortFlag"}, sortColumn() < 0 ? -1 : sortDirection() == Qt::AscendingOrder);
     if (!m_ownFont) return;
-    WriteProfileInt("Fonts", "FontPoint", font().pointSize());
-    WriteProfileInt("Fonts", "Bold", font().bold() ? 700 : 400);
-    WriteProfileInt("Fonts", "Italic", font().italic());
-    WriteProfileString("Fonts", "FontName", FromQString(font().family()));
+    WriteProfileInt({"Fonts", "FontPoint"}, font().pointSize());
+    WriteProfileInt({"Fonts", "Bold"}, font().bold() ? 700 : 400);
+    WriteProfileInt({"Fonts", "Italic"}, font().italic());
+    WriteProfileString({"Fonts", "FontName"}, FromQString(font().family()));
 }

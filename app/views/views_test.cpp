@@ -176,9 +176,9 @@ TEST(EntryList, LookComesBackAtTheNextStart) {
     EXPECT_EQ(view.thumbnailSize(), 96);
     EXPECT_FALSE(view.showsThumbnails());
     EXPECT_EQ(view.sortColumn(), -1) << "the order only when the user wants it kept";
-    WriteProfileInt("Option", "NotSortList", 0);
+    WriteProfileInt({"Option", "NotSortList"}, 0);
     CKAVOROView sorted;
-    DeleteProfileValue("Option", "NotSortList");
+    DeleteProfileValue({"Option", "NotSortList"});
     EXPECT_EQ(sorted.sortColumn(), static_cast<int>(Column::Modified));
     EXPECT_EQ(sorted.sortDirection(), Qt::DescendingOrder);
 }
@@ -201,9 +201,9 @@ TEST(EntryList, ColumnDialogShowsHidesAndOrders) {
     });
     view.showColumnSettings();
     view.saveSettings();
-    EXPECT_EQ(GetProfileString("Column", "Order"), "10345678");
-    EXPECT_EQ(GetProfileInt("Column", "Count"), 8);
-    EXPECT_EQ(GetProfileString("Column", "TileOrder"), "20") << "the third column on the only line";
+    EXPECT_EQ(GetProfileString({"Column", "Order"}), "10345678");
+    EXPECT_EQ(GetProfileInt({"Column", "Count"}), 8);
+    EXPECT_EQ(GetProfileString({"Column", "TileOrder"}), "20") << "the third column on the only line";
 }
 
 TEST(EntryList, SortsAMillionEntriesOnAWorker) {
@@ -264,9 +264,9 @@ TEST(FolderTree, ShowsFoldersAndFollowsTheList) {
 
 TEST(RowLook, TheSettingsHideTheSelectionAndUnderlineWhatTheMouseIsOn) {
     const auto look = [](int showsAlways, int points, int underlines) {
-        WriteProfileInt("Option", "ShowSelAlways", showsAlways);
-        WriteProfileInt("Option", "PointClick", points);
-        WriteProfileInt("Option", "UnderLineHot", underlines);
+        WriteProfileInt({"Option", "ShowSelAlways"}, showsAlways);
+        WriteProfileInt({"Option", "PointClick"}, points);
+        WriteProfileInt({"Option", "UnderLineHot"}, underlines);
         QStyleOptionViewItem row;  // of a view without the focus
         row.state = QStyle::State_Selected | QStyle::State_MouseOver;
         ApplyRowLook(row);
@@ -274,5 +274,6 @@ TEST(RowLook, TheSettingsHideTheSelectionAndUnderlineWhatTheMouseIsOn) {
     };
     EXPECT_EQ(look(1, 1, 1), std::pair(true, true));
     EXPECT_EQ(look(0, 0, 1), std::pair(false, false));
-    for (const char* name : {"ShowSelAlways", "PointClick", "UnderLineHot"}) DeleteProfileValue("Option", name);
+    for (SettingName name : std::vector<SettingName>{"ShowSelAlways", "PointClick", "UnderLineHot"})
+        DeleteProfileValue({"Option", name});
 }

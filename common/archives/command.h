@@ -13,43 +13,45 @@
 
 struct ArcName {
     enum Kind : uint8_t { Entry, Tree, Pattern, NewFile, NewFolder };
-    std::string path;                  // parts joined by '/'
-    Kind        kind  = Entry;
-    uint32_t    index = UINT32_MAX;    // archive index: tells entries with the same path apart
+    std::string path;  // parts joined by '/'
+    Kind kind = Entry;
+    uint32_t index = UINT32_MAX;  // archive index: tells entries with the same path apart
 };
-struct EntryChange {                   // command A; what is not set stays
-    std::optional<uint32_t> attributes;            // 0x01 read-only, 0x02 hidden, 0x04 system, 0x20 archive
+struct EntryChange {                     // command A; what is not set stays
+    std::optional<uint32_t> attributes;  // 0x01 read-only, 0x02 hidden, 0x04 system, 0x20 archive
     std::optional<FileTime> writeTime, createTime;
 };
 enum class Overwrite : uint8_t { Ask, All, Newer, Skip, Rename };
 
-constexpr uint32_t ArcCommandLayout = 2;           // raise it when a field changes
+constexpr uint32_t ArcCommandLayout = 2;  // raise it when a field changes
 
 struct ArcCommand {
-    uint32_t                 layout = ArcCommandLayout;
-    ArchiveTypeCode          type = ArchiveTypeCode::Unknown;
-    TarArchiveKind           tarKind = TarArchiveKind::Unknown;  // tar family only
-    char                     letter = 'l';
-    std::vector<std::string> switches;             // "-mx=5", one text each, no quotes, no blanks around
-    std::string              archive;              // full path
-    std::string              baseFolder;           // where the names come from
-    std::string              outputFolder;         // where they go to
-    std::string              workFolder;           // for intermediates only; empty: the engine's own
-    std::vector<ArcName>     names;                // empty: everything
-    std::vector<std::string> targets;              // n: new path of the name at the same place
-    std::optional<std::string> password;           // empty text: none wanted, do not ask
-    Overwrite                overwrite = Overwrite::Ask;
+    uint32_t layout = ArcCommandLayout;
+    ArchiveTypeCode type = ArchiveTypeCode::Unknown;
+    TarArchiveKind tarKind = TarArchiveKind::Unknown;  // tar family only
+    char letter = 'l';
+    std::vector<std::string> switches;    // "-mx=5", one text each, no quotes, no blanks around
+    std::string archive;                  // full path
+    std::string baseFolder;               // where the names come from
+    std::string outputFolder;             // where they go to
+    std::string workFolder;               // for intermediates only; empty: the engine's own
+    std::vector<ArcName> names;           // empty: everything
+    std::vector<std::string> targets;     // n: new path of the name at the same place
+    std::optional<std::string> password;  // empty text: none wanted, do not ask
+    Overwrite overwrite = Overwrite::Ask;
     std::optional<EntryChange> change;
 };
-struct ArcFailure { std::string path, reason; };
+struct ArcFailure {
+    std::string path, reason;
+};
 struct ArcResult {
-    int                     code = -1;
-    std::string             log;                   // UTF-8, one line an entry
+    int code = -1;
+    std::string log;  // UTF-8, one line an entry
     std::vector<ArcFailure> failures;
-    uint32_t                files = 0, folders = 0, skipped = 0;
-    uint64_t                bytes = 0;
-    bool                    archiveGone = false;   // the last entry was deleted and the file with it
-    std::string             missing;               // a library that some items needed, by its logical name
+    uint32_t files = 0, folders = 0, skipped = 0;
+    uint64_t bytes = 0;
+    bool archiveGone = false;  // the last entry was deleted and the file with it
+    std::string missing;       // a library that some items needed, by its logical name
 };
 
 // ArcResult::code. Success is 0 and nothing else.
@@ -60,5 +62,8 @@ constexpr int ArcCrcErrors = ArcHeaderError;  // what hosts know damaged data in
 constexpr int ArcDgcaError = 0x8048;
 
 // A listing comes in batches; texts are valid during the call. The sink answers -1 to stop.
-struct ArcListItem { std::string_view path, method, linkTarget; ArcEntry facts; };   // valid during the call
+struct ArcListItem {
+    std::string_view path, method, linkTarget;
+    ArcEntry facts;
+};                                                                                   // valid during the call
 using ArcListSink = int (*)(void* owner, const ArcListItem* items, uint32_t count);  // -1: stop

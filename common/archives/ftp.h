@@ -13,21 +13,21 @@
 struct FtpSiteRequest {
     static constexpr size_t LoginRoom = 128, FolderRoom = 4160;
 
-    char*       user = nullptr;            // LoginRoom bytes; what the user is asked for is written back
-    char*       password = nullptr;        // the same
-    char*       host = nullptr;            // "ftp://host/path" is cut to "host" in place
-    char*       remoteFolder = nullptr;    // FolderRoom bytes when a folder is chosen, for the answer
-    const char* uploads = nullptr;         // two texts one after another: the item or the list file; its local folder
-    int32_t     uploadsAreListed = 0;      // not 0: a file names the items, one a line
-    uint32_t    port = 0;                  // 0: the usual one
-    uint32_t    passive = 0;
-    void*       owner = nullptr;           // window for questions and progress
-    int32_t     timeZone = 0;              // hours from UTC, -12 to 12
-    char*       log = nullptr;
-    uint32_t    logSize = 0;               // bytes; 0: no log
-    void*       entries = nullptr;         // array of pointers with a null at its end: what the request acts on
-    uint8_t     nameCoding = 0;            // TextCoding
-    uint8_t     sftp = 0;                  // not 0: SFTP in place of FTP
+    char* user = nullptr;           // LoginRoom bytes; what the user is asked for is written back
+    char* password = nullptr;       // the same
+    char* host = nullptr;           // "ftp://host/path" is cut to "host" in place
+    char* remoteFolder = nullptr;   // FolderRoom bytes when a folder is chosen, for the answer
+    const char* uploads = nullptr;  // two texts one after another: the item or the list file; its local folder
+    int32_t uploadsAreListed = 0;   // not 0: a file names the items, one a line
+    uint32_t port = 0;              // 0: the usual one
+    uint32_t passive = 0;
+    void* owner = nullptr;  // window for questions and progress
+    int32_t timeZone = 0;   // hours from UTC, -12 to 12
+    char* log = nullptr;
+    uint32_t logSize = 0;     // bytes; 0: no log
+    void* entries = nullptr;  // array of pointers with a null at its end: what the request acts on
+    uint8_t nameCoding = 0;   // TextCoding
+    uint8_t sftp = 0;         // not 0: SFTP in place of FTP
 };
 #pragma pack(pop)
 static_assert(sizeof(FtpSiteRequest) == 86);

@@ -289,7 +289,7 @@ std::string archiveExtension(CompressFormat format, bool oneFile, std::optional<
     const FormatRow* row = rowOf(format);
     if (!row) return {};
     if (oneFile && row->oneFileExtension) return row->oneFileExtension;
-    if (row->longExtension && (longTar ? *longTar : GetProfileInt("Tar32", "TarExt") != 0)) return row->longExtension;
+    if (row->longExtension && (longTar ? *longTar : GetProfileInt({"Tar32", "TarExt"}) != 0)) return row->longExtension;
     return row->extension;
 }
 

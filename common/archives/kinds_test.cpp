@@ -32,7 +32,7 @@ TEST(Kinds, WhatIsMadeOfEachChoice) {
         {Format::None, Type::Unknown, Tar::NotTar, Tar::NotTar, "", "", ""},
     };
     for (const bool longNames : {false, true}) {
-        ASSERT_TRUE(WriteProfileInt("Tar32", "TarExt", longNames ? 2 : 0));
+        ASSERT_TRUE(WriteProfileInt({"Tar32", "TarExt"}, longNames ? 2 : 0));
         for (const auto& c : cases) {
             SCOPED_TRACE(static_cast<int>(c.format));
             EXPECT_EQ(archiveType(c.format), c.type);

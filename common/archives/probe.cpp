@@ -6,7 +6,7 @@
 #include <cerrno>
 
 #include "common/archives/probe_parts.h"
-#include "common/files/descriptor.h"
+#include "common/base/descriptor.h"
 #include "common/files/disk_names.h"
 #include "common/settings/profile.h"
 #include "common/text/names.h"
@@ -28,7 +28,7 @@ void probeProgram(const ProbedFile& file, const Finding& itself, ArcFile& answer
     if (auto carried = archiveInProgram(file)) {
         take(answer, *carried);
         answer.container = ArcFile::SelfExtractor;
-    } else if (GetProfileInt("Option", "OpenPE")) {
+    } else if (GetProfileInt({"Option", "OpenPE"})) {
         take(answer, itself);
     }
 }

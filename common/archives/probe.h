@@ -14,15 +14,15 @@ struct FileStamp {
     FileTime writeTime = NoTime;
     bool operator==(const FileStamp&) const = default;
 };
-struct ArcFile {                       // what CArc knows about one archive
-    std::string      path;             // full path, or "ftp://host/folder" for a site
-    ArchiveTypeCode  type = ArchiveTypeCode::Unknown;
-    TarArchiveKind   tarKind = TarArchiveKind::Unknown;
+struct ArcFile {       // what CArc knows about one archive
+    std::string path;  // full path, or "ftp://host/folder" for a site
+    ArchiveTypeCode type = ArchiveTypeCode::Unknown;
+    TarArchiveKind tarKind = TarArchiveKind::Unknown;
     SevenZipFormatId headerKind = SevenZipFormatId::None;
     enum Container : uint8_t { Plain, SelfExtractor, Office } container = Plain;
-    uint64_t         size = 0, dataOffset = 0;   // dataOffset: where the archive begins in a program
-    bool             isEmpty = false;  // no entries: 0 bytes or only an end record
-    FileStamp        stamp;            // as it was when this was found out
+    uint64_t size = 0, dataOffset = 0;  // dataOffset: where the archive begins in a program
+    bool isEmpty = false;               // no entries: 0 bytes or only an end record
+    FileStamp stamp;                    // as it was when this was found out
 };
 
 FileStamp fileStamp(const std::string& path);  // all zero when there is no such file

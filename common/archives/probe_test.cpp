@@ -339,9 +339,9 @@ TEST_F(Probe, ArchivesInPrograms) {
     EXPECT_EQ(probe("library.so", elfProgram(3) + zipArchive()).headerKind, Format::Elf);
     EXPECT_EQ(probe("library.dll", peProgram(0x2000) + zipArchive()).headerKind, Format::Pe);
     EXPECT_EQ(probe("plain.exe", stub).headerKind, Format::Pe);
-    ASSERT_TRUE(WriteProfileInt("Option", "OpenPE", 0));
+    ASSERT_TRUE(WriteProfileInt({"Option", "OpenPE"}, 0));
     EXPECT_EQ(probe("plain.exe", stub).type, Type::Unknown);
-    DeleteProfileValue("Option", "OpenPE");
+    DeleteProfileValue({"Option", "OpenPE"});
 }
 
 TEST_F(Probe, ArchivesBehindOtherThings) {

@@ -5,7 +5,7 @@
 #include <algorithm>
 
 #include "common/archives/probe_parts.h"
-#include "common/files/descriptor.h"
+#include "common/base/descriptor.h"
 
 namespace {
 

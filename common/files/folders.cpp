@@ -2,17 +2,15 @@
 
 #include <dirent.h>
 #include <fcntl.h>
-#include <pwd.h>
 #include <sys/stat.h>
 #include <unistd.h>
 
 #include <algorithm>
 #include <cerrno>
 #include <cstdlib>
-#include <fstream>
 #include <vector>
 
-#include "common/files/descriptor.h"
+#include "common/base/descriptor.h"
 #include "common/files/safe_file.h"
 #include "common/text/names.h"
 
@@ -22,45 +20,6 @@ namespace {
 
 std::error_code lastError() {
     return {errno, std::generic_category()};
-}
-
-fs::path homeFolder() {
-    const char* home = getenv("HOME");
-    if (home && *home == '/') return home;
-    const passwd* entry = getpwuid(getuid());
-    return entry && entry->pw_dir ? entry->pw_dir : "/";
-}
-
-fs::path baseFolder(const char* variable, const char* belowHome) {
-    const char* value = getenv(variable);
-    return value && *value == '/' ? fs::path(value) : homeFolder() / belowHome;
-}
-
-// Reads one line of user-dirs.dirs: XDG_DESKTOP_DIR="$HOME/デスクトップ".
-fs::path desktopFolder(const std::string& name) {
-    std::ifstream file(baseFolder("XDG_CONFIG_HOME", ".config") / "user-dirs.dirs");
-    const std::string start = "XDG_" + name + "_DIR=\"";
-    for (std::string line; std::getline(file, line);) {
-        if (!line.starts_with(start)) continue;
-        std::string value;
-        for (size_t i = start.size(); i < line.size() && line[i] != '"'; ++i) {
-            if (line[i] == '\\' && i + 1 < line.size()) ++i;
-            value += line[i];
-        }
-        const fs::path folder =
-            value.starts_with("$HOME") ? homeFolder() / fs::path(value.substr(5)).relative_path() : fs::path(value);
-        std::error_code ignored;
-        if (folder.is_absolute() && fs::is_directory(folder, ignored))
-            return folder.has_filename() ? folder : folder.parent_path();
-    }
-    return homeFolder();
-}
-
-fs::path ownFolder(const fs::path& path) {
-    std::error_code ignored;
-    MakeFolderTree(path.parent_path(), ignored);
-    mkdir(path.c_str(), 0700);
-    return path;
 }
 
 std::vector<std::string> namesIn(DIR* folder) {
@@ -132,31 +91,6 @@ private:
 };
 
 }  // namespace
-
-fs::path UserFolder(UserPlace which) {
-    switch (which) {
-        case UserPlace::Home:
-            return homeFolder();
-        case UserPlace::Desktop:
-            return desktopFolder("DESKTOP");
-        case UserPlace::Documents:
-            return desktopFolder("DOCUMENTS");
-        case UserPlace::Pictures:
-            return desktopFolder("PICTURES");
-        case UserPlace::Downloads:
-            return desktopFolder("DOWNLOAD");
-        case UserPlace::Data:
-            return ownFolder(baseFolder("XDG_DATA_HOME", ".local/share") / "kavoro");
-        case UserPlace::Config:
-            return ownFolder(baseFolder("XDG_CONFIG_HOME", ".config") / "kavoro");
-        case UserPlace::Cache:
-            return ownFolder(baseFolder("XDG_CACHE_HOME", ".cache") / "kavoro");
-        case UserPlace::Runtime:
-            break;
-    }
-    const char* runtime = getenv("XDG_RUNTIME_DIR");
-    return ownFolder(runtime && *runtime == '/' ? fs::path(runtime) / "kavoro" : UserFolder(UserPlace::Cache) / "run");
-}
 
 bool MakeFolderTree(const fs::path& path, std::error_code& reason) {
     reason.clear();

@@ -6,10 +6,6 @@
 #include <string_view>
 #include <system_error>
 
-// The user's folders, and ours (made when missing, for the user alone).
-enum class UserPlace { Home, Desktop, Documents, Pictures, Downloads, Data, Config, Cache, Runtime };
-std::filesystem::path UserFolder(UserPlace which);
-
 // Makes every missing folder. True when the folder is there at the end.
 bool MakeFolderTree(const std::filesystem::path& path, std::error_code& reason);
 

@@ -7,7 +7,8 @@
 
 #include <fstream>
 
-#include "common/files/descriptor.h"
+#include "common/base/descriptor.h"
+#include "common/base/places.h"
 #include "common/files/work_folders.h"
 
 namespace fs = std::filesystem;

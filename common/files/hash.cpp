@@ -7,7 +7,7 @@
 #include <cerrno>
 #include <cstdio>
 
-#include "common/files/descriptor.h"
+#include "common/base/descriptor.h"
 
 namespace {
 

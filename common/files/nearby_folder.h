@@ -3,7 +3,7 @@
 #include <filesystem>
 #include <system_error>
 
-#include "common/files/descriptor.h"
+#include "common/base/descriptor.h"
 
 // A private hidden folder beside a target, in which its successor is made: a rename puts it in place. It goes with this
 // object, and one that a killed run left when the next is made for that target. As with SafeFile, a second one for a

@@ -7,7 +7,7 @@
 #include <string_view>
 #include <system_error>
 
-#include "common/files/descriptor.h"
+#include "common/base/descriptor.h"
 
 // Opens or creates strictly inside the folder, through no link; with O_CREAT missing folders on the way are made. Every
 // file that is written under a foreign name is opened so. The relative path comes from SanitizeExtractPath.

@@ -7,7 +7,7 @@
 #include <string_view>
 #include <system_error>
 
-#include "common/files/descriptor.h"
+#include "common/base/descriptor.h"
 
 // The way to change anything a user would miss: a new hidden file beside the target, put in its place by one rename.
 // Without commit() the old file stays and the new one goes. A link as target keeps being a link: the file behind it is

@@ -11,7 +11,8 @@
 #include <set>
 #include <utility>
 
-#include "common/files/descriptor.h"
+#include "common/base/descriptor.h"
+#include "common/base/places.h"
 #include "common/files/disk_names.h"
 #include "common/files/folders.h"
 #include "common/files/safe_file.h"
@@ -86,8 +87,8 @@ fs::path defaultPlace() {
 // What is packed may need more room than the home folder's disk has.
 fs::path placeFor(std::string_view purpose) {
     const bool packs = purpose == "stage" || purpose == "convert" || purpose == "sfx";
-    if (!packs || GetProfileInt("Unlha32", "UseTemp") != 1) return defaultPlace();
-    const std::string chosen = GetProfileString("Unlha32", "LhaTempDir");
+    if (!packs || GetProfileInt({"Unlha32", "UseTemp"}) != 1) return defaultPlace();
+    const std::string chosen = GetProfileString({"Unlha32", "LhaTempDir"});
     return chosen.empty() ? defaultPlace() : fs::path(chosen) / ("kavoro-work-" + std::to_string(getuid()));
 }
 

@@ -9,6 +9,7 @@
 #include <fstream>
 #include <iterator>
 
+#include "common/base/places.h"
 #include "common/files/folders.h"
 #include "common/files/times.h"
 

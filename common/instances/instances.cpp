@@ -19,7 +19,8 @@
 #include <charconv>
 #include <cstring>
 
-#include "common/files/descriptor.h"
+#include "common/base/descriptor.h"
+#include "common/base/places.h"
 #include "common/files/folders.h"
 #include "common/look/text.h"
 

@@ -11,8 +11,8 @@
 class QLocalServer;
 
 // The channel between the running programs of one user: each listens on a socket of its own in the user's runtime
-// folder and answers only the same user. A message is a length (four bytes, big end first, at most 1 MB) and a CBOR map;
-// paths travel as bytes.
+// folder and answers only the same user. A message is a length (four bytes, big end first, at most 1 MB) and a CBOR
+// map; paths travel as bytes.
 
 struct Instance {
     std::string socket;  // full path
@@ -35,7 +35,8 @@ std::vector<Instance> OtherInstances();  // the main window used last first
 
 constexpr int instanceTimeLimit = 5000;  // milliseconds
 // Blocks for the answer; window code passes a callback instead of waiting.
-std::optional<QCborMap> AskInstance(const Instance& instance, const QCborMap& request, int timeLimit = instanceTimeLimit);
+std::optional<QCborMap> AskInstance(const Instance& instance, const QCborMap& request,
+                                    int timeLimit = instanceTimeLimit);
 void AskInstance(const Instance& instance, const QCborMap& request, std::function<void(std::optional<QCborMap>)> answer,
                  int timeLimit = instanceTimeLimit);
 
@@ -43,7 +44,8 @@ void AskInstance(const Instance& instance, const QCborMap& request, std::functio
 enum class HandOverMode { Here, Tab, Plain };
 // The request "open": "archive" and "inside" as bytes, "mode" as "here", "tab" or "plain", and "token", with which the
 // desktop lets the other window come to the front.
-std::optional<QCborMap> HandOver(const Instance& instance, const std::string& archive, const std::string& inside, HandOverMode mode);
+std::optional<QCborMap> HandOver(const Instance& instance, const std::string& archive, const std::string& inside,
+                                 HandOverMode mode);
 
 std::vector<QCborMap> ExchangePasswordData(const QCborMap& payload);  // asks all others at once
 

@@ -11,7 +11,8 @@
 #include <QThread>
 #include <filesystem>
 
-#include "common/files/descriptor.h"
+#include "common/base/descriptor.h"
+#include "common/base/places.h"
 #include "common/files/folders.h"
 #include "common/look/text.h"
 

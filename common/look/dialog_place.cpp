@@ -12,15 +12,13 @@
 
 namespace {
 
-std::string columnName(int column) {
-    return "Column(" + std::to_string(column + 1) + ")";
-}
+constexpr SettingName columnNames[] = {"Column(1)", "Column(2)", "Column(3)", "Column(4)", "Column(5)", "Column(6)"};
 
 // Lives as long as the window that it watches.
 class PlaceKeeper : public QObject {
 public:
-    PlaceKeeper(QWidget* window, std::string section, QHeaderView* header)
-        : QObject(window), window(window), section(std::move(section)), header(header) {
+    PlaceKeeper(QWidget* window, SettingSection section, QHeaderView* header)
+        : QObject(window), window(window), section(section), header(header) {
         window->installEventFilter(this);
     }
 
@@ -32,22 +30,24 @@ private:
         return false;
     }
 
+    int columns() const { return std::min<int>(header->count(), std::size(columnNames)); }
+
     void restore() {
         if (header) {
-            for (int i = 0; i < header->count(); ++i) {
-                if (!HasProfileValue(section, columnName(i))) continue;
-                const auto width = static_cast<int>(GetProfileInt(section, columnName(i)));
+            for (int i = 0; i < columns(); ++i) {
+                if (!HasProfileValue({section, columnNames[i]})) continue;
+                const auto width = static_cast<int>(GetProfileInt({section, columnNames[i]}));
                 if (width > 0) header->resizeSection(i, width);
             }
         }
         const int title = window->style()->pixelMetric(QStyle::PM_TitleBarHeight, nullptr, window);
-        for (const char* name : {"Left", "Top", "Right", "Bottom"}) {
-            if (!HasProfileValue(section, name)) {  // stays over the middle of its owner
+        for (SettingName name : {SettingName("Left"), {"Top"}, {"Right"}, {"Bottom"}}) {
+            if (!HasProfileValue({section, name})) {  // stays over the middle of its owner
                 window->resize(window->size().boundedTo(window->screen()->availableSize() - QSize(0, title)));
                 return;
             }
         }
-        const auto read = [&](const char* name) { return static_cast<int>(GetProfileInt(section, name)); };
+        const auto read = [&](SettingName name) { return static_cast<int>(GetProfileInt({section, name})); };
         const QPoint corner(read("Left"), read("Top"));
         const QSize least = window->minimumSize().expandedTo(window->minimumSizeHint());
         const QSize size = QSize(read("Right") - corner.x(), read("Bottom") - corner.y()).expandedTo(least);
@@ -64,26 +64,26 @@ private:
     void store() {
         ProfileTransaction together;
         if (header) {
-            for (int i = 0; i < header->count(); ++i) WriteProfileInt(section, columnName(i), header->sectionSize(i));
+            for (int i = 0; i < columns(); ++i) WriteProfileInt({section, columnNames[i]}, header->sectionSize(i));
         }
         const bool full = window->isMaximized() || window->isMinimized();
         // Without the frame: nobody knows its size when the window comes back.
         const QRect place = full ? window->normalGeometry() : window->geometry();
-        WriteProfileInt(section, "Left", place.left());
-        WriteProfileInt(section, "Top", place.top());
-        WriteProfileInt(section, "Right", place.left() + place.width());
-        WriteProfileInt(section, "Bottom", place.top() + place.height());
+        WriteProfileInt({section, "Left"}, place.left());
+        WriteProfileInt({section, "Top"}, place.top());
+        WriteProfileInt({section, "Right"}, place.left() + place.width());
+        WriteProfileInt({section, "Bottom"}, place.top() + place.height());
         together.commit();
     }
 
     QWidget* window;
-    std::string section;
+    SettingSection section;
     QPointer<QHeaderView> header;
     bool restored = false;
 };
 
 }  // namespace
 
-void KeepDialogPlace(QWidget* window, const char* section, QHeaderView* header) {
+void KeepDialogPlace(QWidget* window, SettingSection section, QHeaderView* header) {
     new PlaceKeeper(window, section, header);
 }

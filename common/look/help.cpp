@@ -1,6 +1,7 @@
 #include <QDesktopServices>
 #include <QUrl>
 
+#include "common/base/places.h"
 #include "common/look/look.h"
 #include "common/look/text.h"
 #include "common/modules/modules.h"
@@ -10,7 +11,7 @@ void ShowOnlineHelp(const QString& topic) {
     const QString page = topic.section('#', 0, 0), anchor = topic.section('#', 1);
     const QString host = KAVORO_WEB_HOST;
     QUrl url;
-    if (GetProfileInt("Option", "UseOnlineHelp") == 1 && !host.isEmpty()) {
+    if (GetProfileInt({"Option", "UseOnlineHelp"}) == 1 && !host.isEmpty()) {
         url = QUrl("https://" + host + (GetUiLanguage() ? "/archiver/help/" : "/en/archiver/help/") + page);
     } else {
         const std::filesystem::path folder = GetProgramFolder() / "help";

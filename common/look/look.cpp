@@ -188,7 +188,7 @@ private:
 };
 
 bool hasOwnColors() {
-    const int64_t sysColor = GetProfileInt("Option", "SysColor");
+    const int64_t sysColor = GetProfileInt({"Option", "SysColor"});
     return sysColor == 0 || sysColor == -1;
 }
 
@@ -238,9 +238,9 @@ void setListPalette(bool dark) {
 // Lists, trees and logs in the colours that the user chose (red in the low byte).
 void setOwnListColors() {
     QPalette palette = QApplication::palette("QAbstractItemView");
-    const auto use = [&](const char* name, QPalette::ColorRole role) {
-        if (!HasProfileValue("Settings", name)) return;
-        const auto value = static_cast<uint32_t>(GetProfileInt("Settings", name));
+    const auto use = [&](SettingName name, QPalette::ColorRole role) {
+        if (!HasProfileValue({"Settings", name})) return;
+        const auto value = static_cast<uint32_t>(GetProfileInt({"Settings", name}));
         palette.setColor(role, QColor(value & 0xFF, value >> 8 & 0xFF, value >> 16 & 0xFF));
     };
     use("ForeColor", QPalette::Text);
@@ -260,7 +260,7 @@ void SetHasDisplay(bool has) {
 
 bool IsDarkMode() {
     if (hasOwnColors()) return false;
-    const int64_t always = GetProfileInt("Option", "AllWaysDarkMode");
+    const int64_t always = GetProfileInt({"Option", "AllWaysDarkMode"});
     if (always == 0 || always == 1) return always == 1;
     const uint wish = DesktopWish::instance().scheme;
     return wish == DesktopWish::NoWish ? desktopPaletteIsDark() : wish == DesktopWish::Dark;

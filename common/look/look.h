@@ -4,6 +4,8 @@
 #include <QString>
 #include <QWidget>
 
+#include "common/settings/setting.h"
+
 // Whether windows can be shown. The program says no when it starts without a display: messages then go to standard
 // error and questions get their harmless answer.
 bool HasDisplay();
@@ -22,7 +24,7 @@ int LetterWidth(const QFontMetrics& font);
 class QHeaderView;
 // Size and place come back from Left, Top, Right, Bottom of that section when the window is first shown and are stored
 // when it closes; with a header also Column(1) ... Never smaller than its layout, never off every screen.
-void KeepDialogPlace(QWidget* window, const char* section, QHeaderView* header = nullptr);
+void KeepDialogPlace(QWidget* window, SettingSection section, QHeaderView* header = nullptr);
 
 // The page of that topic ("EXT_COMPRESS.htm#anchor") in the browser. Only Help buttons call it.
 void ShowOnlineHelp(const QString& topic);

@@ -75,8 +75,8 @@ TEST(Look, DarkOrLightFollowsTheSettings) {
         bool dark;
     } cases[] = {{1, 1, true}, {1, 0, false}, {1, -1, false}, {0, 1, false}, {-1, 1, false}, {2, 1, true}};
     for (const auto& [sysColor, always, dark] : cases) {
-        WriteProfileInt("Option", "SysColor", sysColor);
-        WriteProfileInt("Option", "AllWaysDarkMode", always);
+        WriteProfileInt({"Option", "SysColor"}, sysColor);
+        WriteProfileInt({"Option", "AllWaysDarkMode"}, always);
         ApplyLook();
         EXPECT_EQ(IsDarkMode(), dark) << sysColor << " " << always;
         const QPalette palette = QApplication::palette();
@@ -93,16 +93,16 @@ TEST(Look, OwnColoursAreForListsOnly) {
         tree.ensurePolished();
         return tree.palette().color(role);
     };
-    WriteProfileInt("Option", "SysColor", 0);
-    WriteProfileInt("Settings", "ForeColor", 0x0000FF);  // red
-    WriteProfileInt("Settings", "BackColor", 0xFF0000);  // blue
+    WriteProfileInt({"Option", "SysColor"}, 0);
+    WriteProfileInt({"Settings", "ForeColor"}, 0x0000FF);  // red
+    WriteProfileInt({"Settings", "BackColor"}, 0xFF0000);  // blue
     ApplyLook();
     EXPECT_EQ(listColor(QPalette::Text), QColor(Qt::red));
     EXPECT_EQ(listColor(QPalette::Base), QColor(Qt::blue));
     EXPECT_NE(QApplication::palette().color(QPalette::Base), QColor(Qt::blue));
-    WriteProfileInt("Option", "SysColor", 1);
+    WriteProfileInt({"Option", "SysColor"}, 1);
     for (int dark : {0, 1}) {
-        WriteProfileInt("Option", "AllWaysDarkMode", dark);
+        WriteProfileInt({"Option", "AllWaysDarkMode"}, dark);
         ApplyLook();
         EXPECT_EQ(listColor(QPalette::Base), QApplication::palette().color(QPalette::Base));
     }
@@ -119,8 +119,8 @@ TEST(DialogPlace, ComesBackAndStaysOnTheScreen) {
     };
     show([](QDialog& dialog) { dialog.setGeometry(40, 50, 300, 200); });
     show([](QDialog& dialog) { EXPECT_EQ(dialog.geometry(), QRect(40, 50, 300, 200)); });
-    for (const char* name : {"Left", "Top"}) WriteProfileInt("LogDlgSize", name, 90000);
-    for (const char* name : {"Right", "Bottom"}) WriteProfileInt("LogDlgSize", name, 90010);
+    for (SettingName name : std::vector<SettingName>{"Left", "Top"}) WriteProfileInt({"LogDlgSize", name}, 90000);
+    for (SettingName name : std::vector<SettingName>{"Right", "Bottom"}) WriteProfileInt({"LogDlgSize", name}, 90010);
     show([](QDialog& dialog) {
         EXPECT_TRUE(dialog.screen()->availableGeometry().contains(dialog.geometry().center()));
         EXPECT_EQ(dialog.size(), QSize(100, 80));

@@ -130,7 +130,7 @@ private:
     }
 
     void startCountdown() {
-        secondsLeft = static_cast<int>(std::clamp<int64_t>(GetProfileInt("Settings", "ErrorMsgTimeOut"), 2, 30));
+        secondsLeft = static_cast<int>(std::clamp<int64_t>(GetProfileInt({"Settings", "ErrorMsgTimeOut"}), 2, 30));
         auto* timer = new QTimer(this);
         connect(timer, &QTimer::timeout, this, [this] {
             if (secondsLeft == 0) {

@@ -15,13 +15,13 @@ namespace Box {
 constexpr int OkOnly = 0, OkCancel = 1, AbortRetryIgnore = 2, YesNoCancel = 3, YesNo = 4, RetryCancel = 5;
 constexpr int Error = 0x10, Question = 0x20, Warning = 0x30, Information = 0x40;
 constexpr int SecondDefault = 0x100, ThirdDefault = 0x200, Help = 0x4000;
-}
+}  // namespace Box
 
 struct BoxExtras {
-    QString caption;                // else the program's title
-    QString helpTopic;              // with Box::Help: opens it and leaves the box open
-    QString yes, no;                // other texts for these buttons
-    bool timeOut = false;           // presses the default button after Settings/ErrorMsgTimeOut seconds
+    QString caption;       // else the program's title
+    QString helpTopic;     // with Box::Help: opens it and leaves the box open
+    QString yes, no;       // other texts for these buttons
+    bool timeOut = false;  // presses the default button after Settings/ErrorMsgTimeOut seconds
 };
 
 // Every message of every program. A call from a worker is handed to the window thread and waits. Without a display the

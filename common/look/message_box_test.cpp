@@ -57,7 +57,7 @@ TEST(MessageBox, HelpLeavesTheBoxOpen) {
 }
 
 TEST(MessageBox, PressesItsDefaultWhenTheTimeIsOver) {
-    WriteProfileInt("Settings", "ErrorMsgTimeOut", 0);  // counts as two seconds
+    WriteProfileInt({"Settings", "ErrorMsgTimeOut"}, 0);  // counts as two seconds
     QString title;
     WhenDialogOpens([&](QWidget* box) {
         QObject::connect(box, &QWidget::windowTitleChanged, [&](const QString& now) { title = now; });

@@ -7,17 +7,13 @@
 #include <array>
 #include <cstdlib>
 
+#include "common/base/places.h"
 #include "common/settings/profile.h"
 #include "common/text/names.h"
 
 namespace fs = std::filesystem;
 
 namespace {
-
-fs::path fileOf(const void* address) {
-    Dl_info info{};
-    return dladdr(address, &info) && info.dli_fname ? fs::path(info.dli_fname) : fs::path();
-}
 
 std::optional<fs::path> existing(const fs::path& path) {
     std::error_code ignored;
@@ -59,24 +55,14 @@ std::optional<fs::path> unrarLibrary() {
 }
 
 // Where the user said that the program lies; a folder or the program itself.
-std::optional<fs::path> chosenProgram(const char* section, const char* name, const char* file) {
-    const std::string chosen = GetProfileString(section, name);
+std::optional<fs::path> chosenProgram(const Setting& setting, const char* file) {
+    const std::string chosen = GetProfileString(setting);
     if (chosen.empty()) return std::nullopt;
     const auto direct = existing(chosen);
     return direct ? direct : existing(fs::path(chosen) / file);
 }
 
 }  // namespace
-
-fs::path GetProgramFolder() {
-    static const fs::path folder = [] {
-        std::error_code ignored;
-        const fs::path program = fs::read_symlink("/proc/self/exe", ignored);
-        const fs::path own = fileOf(reinterpret_cast<const void*>(&GetProgramFolder));
-        return (own.extension() == ".so" ? fs::absolute(own, ignored) : program).parent_path();
-    }();
-    return folder;
-}
 
 std::optional<fs::path> FindArcLibrary(std::string_view logicalName) {
     if (logicalName.starts_with('/')) return existing(logicalName);
@@ -96,10 +82,10 @@ std::optional<fs::path> FindArcLibrary(std::string_view logicalName) {
     if (lowered == "unrar64.dll") return unrarLibrary();
     if (lowered.ends_with(".dll") || lowered.ends_with(".so")) return existing(GetProgramFolder() / (stem + ".so"));
     if (lowered == "rar.exe") {
-        if (const auto found = chosenProgram("RAR", "ExePath", "rar")) return found;
+        if (const auto found = chosenProgram({"RAR", "ExePath"}, "rar")) return found;
     }
     if (lowered == "dgcac.exe") {
-        if (const auto found = chosenProgram("Ungca32", "DgcaPath", "dgcac")) return found;
+        if (const auto found = chosenProgram({"Ungca32", "DgcaPath"}, "dgcac")) return found;
     }
     if (const auto found = alongPath(isProgram ? logicalName.substr(0, logicalName.size() - 4) : logicalName))
         return found;

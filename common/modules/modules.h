@@ -6,9 +6,6 @@
 #include <string>
 #include <string_view>
 
-// The folder of the running program; in a library that a foreign program loaded, the library's own folder.
-std::filesystem::path GetProgramFolder();
-
 // Finds a library or program by the name the system has always used for it ("Zelbor.dll", "7z.dll", "symtie.exe"), or
 // by its file's own name. A full path is only tested.
 std::optional<std::filesystem::path> FindArcLibrary(std::string_view logicalName);

@@ -5,6 +5,7 @@
 
 #include <fstream>
 
+#include "common/base/places.h"
 #include "common/files/folders.h"
 #include "common/modules/version_info.h"
 #include "common/process/process.h"
@@ -130,7 +131,7 @@ TEST(Modules, FindsFilesByTheirLogicalNames) {
     fs::remove(library);
 
     for (const fs::path& chosen : {rar, rar.parent_path()}) {
-        WriteProfileString("RAR", "ExePath", chosen.string());
+        WriteProfileString({"RAR", "ExePath"}, chosen.string());
         EXPECT_EQ(FindArcLibrary("RAR.EXE"), rar);
     }
     fs::current_path(before);
@@ -212,10 +213,10 @@ TEST(VersionInfo, ComparesNumberByNumber) {
 
 TEST(VersionInfo, ListedWindowsApps) {
     EXPECT_FALSE(IsListedWindowsApp("notepad.exe"));
-    WriteProfileInt("WindowsApps", "notepad", 0);
-    WriteProfileInt("WindowsApps", "shell32", 1);
-    WriteProfileInt("WindowsApps", "main", 2);
-    WriteProfileInt("WindowsApps", "edit.com", 1);
+    WriteProfileInt(Setting("WindowsApps", "%s").of("notepad"), 0);
+    WriteProfileInt(Setting("WindowsApps", "%s").of("shell32"), 1);
+    WriteProfileInt(Setting("WindowsApps", "%s").of("main"), 2);
+    WriteProfileInt(Setting("WindowsApps", "%s").of("edit.com"), 1);
     EXPECT_EQ(ListedWindowsApps(), (std::vector<std::string>{"notepad.exe", "shell32.dll", "main.cpl", "edit.com"}));
     EXPECT_TRUE(IsListedWindowsApp("NotePad.EXE"));
     EXPECT_FALSE(IsListedWindowsApp("notepad"));

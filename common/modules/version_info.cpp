@@ -62,7 +62,7 @@ std::vector<std::string> ListedWindowsApps() {
     if (names.size() > mostListedApps) names.resize(mostListedApps);
     for (std::string& name : names) {
         if (name.find('.') != std::string::npos) continue;
-        const int64_t kind = GetProfileInt("WindowsApps", name);
+        const int64_t kind = GetProfileInt(Setting("WindowsApps", "%s").of(name));
         name += kind == 1 ? ".dll" : kind == 2 ? ".cpl" : ".exe";
     }
     return names;

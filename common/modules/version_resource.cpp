@@ -10,7 +10,7 @@
 #include <string_view>
 #include <vector>
 
-#include "common/files/descriptor.h"
+#include "common/base/descriptor.h"
 #include "common/text/coding.h"
 #include "common/text/names.h"
 

@@ -4,7 +4,7 @@
 #include <cstdint>
 #include <string>
 
-#include "common/files/descriptor.h"
+#include "common/base/descriptor.h"
 #include "common/modules/version_resource.h"
 
 extern "C" int LLVMFuzzerTestOneInput(const uint8_t* data, size_t size) {

@@ -11,7 +11,7 @@
 #include <array>
 #include <cerrno>
 
-#include "common/files/descriptor.h"
+#include "common/base/descriptor.h"
 #include "common/process/launch.h"
 #include "common/process/process.h"
 

@@ -10,7 +10,7 @@
 #include <algorithm>
 #include <cerrno>
 
-#include "common/files/descriptor.h"
+#include "common/base/descriptor.h"
 #include "common/modules/modules.h"
 
 namespace {

@@ -1,5 +1,6 @@
 #include "common/process/process.h"
 
+#include "common/base/places.h"
 #include "common/files/folders.h"
 #include "common/process/launch.h"
 

@@ -1,75 +1,15 @@
 #include "common/settings/profile.h"
 
 #include <algorithm>
-#include <cassert>
 #include <cstdlib>
 #include <ctime>
 #include <thread>
-#include <unordered_map>
 
-#include "common/files/folders.h"
-#include "common/modules/modules.h"
+#include "common/base/language.h"
+#include "common/base/places.h"
 #include "common/settings/store.h"
-#include "common/text/texts.h"
-#include "settings_table.h"
 
 namespace {
-
-std::string lowered(std::string_view text) {
-    std::string result(text);
-    for (char& c : result) {
-        if (c >= 'A' && c <= 'Z') c += 'a' - 'A';
-    }
-    return result;
-}
-
-// "File%d" stands for File1, File2 ...; "%s" for any text without a separator of sections.
-bool fits(std::string_view text, std::string_view pattern) {
-    if (pattern.empty()) return text.empty();
-    if (pattern.starts_with("%d")) {
-        size_t digits = 0;
-        while (digits < text.size() && text[digits] >= '0' && text[digits] <= '9') ++digits;
-        return digits > 0 && fits(text.substr(digits), pattern.substr(2));
-    }
-    if (pattern.starts_with("%s")) {
-        for (size_t length = 1; length <= text.size() && text[length - 1] != '\\'; ++length) {
-            if (fits(text.substr(length), pattern.substr(2))) return true;
-        }
-        return false;
-    }
-    return !text.empty() && text[0] == pattern[0] && fits(text.substr(1), pattern.substr(1));
-}
-
-const SettingRow* findRow(std::string_view section, std::string_view name) {
-    struct Family {
-        std::string section, name;
-        const SettingRow* row;
-    };
-    struct Index {
-        std::unordered_map<std::string, const SettingRow*> rows;
-        std::vector<Family> families;
-    };
-    static const Index index = [] {
-        Index made;
-        for (size_t i = 0; i < settingRowCount; ++i) {
-            const SettingRow& row = settingRows[i];
-            const std::string rowSection = lowered(row.section), rowName = lowered(row.name);
-            if ((rowSection + rowName).find('%') != std::string::npos)
-                made.families.push_back({rowSection, rowName, &row});
-            else
-                made.rows.emplace(rowSection + '\n' + rowName, &row);
-        }
-        return made;
-    }();
-    const std::string wantedSection = lowered(section), wantedName = lowered(name);
-    const auto found = index.rows.find(wantedSection + '\n' + wantedName);
-    if (found != index.rows.end()) return found->second;
-    for (const Family& family : index.families) {
-        if (fits(wantedSection, family.section) && fits(wantedName, family.name)) return family.row;
-    }
-    assert(!"a setting that is not in the table");
-    return nullptr;
-}
 
 int64_t localHourOffset() {
     const time_t now = time(nullptr);
@@ -87,8 +27,14 @@ std::optional<int64_t> otherSetting(std::string_view rule) {
     std::string_view name = rule.substr(1, middle - 1);
     const bool opposite = name.starts_with(negation);
     if (opposite) name.remove_prefix(negation.size());
-    const int64_t value = GetProfileInt(section, name);
-    return opposite ? value == 0 : value;
+    for (size_t i = 0; i < std::size(settingIds); ++i) {
+        if (settingIds[i].section != section || settingIds[i].name != name) continue;
+        const std::optional<StoredValue> kept = SettingsStore::get().read(section, name);
+        const int64_t* number = kept ? std::get_if<int64_t>(&*kept) : nullptr;
+        const int64_t value = number ? *number : settingRows[i].number;
+        return opposite ? value == 0 : value;
+    }
+    return std::nullopt;
 }
 
 int64_t defaultNumber(const SettingRow& row) {
@@ -134,59 +80,59 @@ std::string withEnvironment(std::string text) {
 }
 
 template <typename Value>
-std::optional<Value> stored(std::string_view section, std::string_view name) {
-    const std::optional<StoredValue> value = SettingsStore::get().read(section, name);
+std::optional<Value> stored(const Setting& setting) {
+    const std::optional<StoredValue> value = SettingsStore::get().read(setting.section(), setting.name());
     const Value* wanted = value ? std::get_if<Value>(&*value) : nullptr;
     return wanted ? std::optional<Value>(*wanted) : std::nullopt;
 }
 
 }  // namespace
 
-int64_t GetProfileInt64(std::string_view section, std::string_view name) {
-    const SettingRow* row = findRow(section, name);
-    if (const auto value = stored<int64_t>(section, name)) return *value;
+int64_t GetProfileInt64(const Setting& setting) {
+    const SettingRow* row = setting.row();
+    if (const auto value = stored<int64_t>(setting)) return *value;
     return row ? defaultNumber(*row) : 0;
 }
 
-int64_t GetProfileInt(std::string_view section, std::string_view name) {
-    return GetProfileInt64(section, name);
+int64_t GetProfileInt(const Setting& setting) {
+    return GetProfileInt64(setting);
 }
 
-std::string GetProfileString(std::string_view section, std::string_view name) {
-    const SettingRow* row = findRow(section, name);
-    const auto value = stored<std::string>(section, name);
+std::string GetProfileString(const Setting& setting) {
+    const SettingRow* row = setting.row();
+    const auto value = stored<std::string>(setting);
     if (value && !(value->empty() && row && emptyMeansDefault(*row))) return withEnvironment(*value);
     return row ? withEnvironment(defaultText(*row)) : std::string();
 }
 
-std::string GetProfileBinary(std::string_view section, std::string_view name) {
-    findRow(section, name);
-    const auto value = stored<StoredBytes>(section, name);
+std::string GetProfileBinary(const Setting& setting) {
+    const auto value = stored<StoredBytes>(setting);
     return value ? value->bytes : std::string();
 }
 
-bool HasProfileValue(std::string_view section, std::string_view name) {
-    return SettingsStore::get().read(section, name).has_value();
+bool HasProfileValue(const Setting& setting) {
+    return SettingsStore::get().read(setting.section(), setting.name()).has_value();
 }
 
-bool WriteProfileInt64(std::string_view section, std::string_view name, int64_t value) {
-    return findRow(section, name) && SettingsStore::get().write(section, name, value);
+bool WriteProfileInt64(const Setting& setting, int64_t value) {
+    return setting.row() && SettingsStore::get().write(setting.section(), setting.name(), value);
 }
 
-bool WriteProfileInt(std::string_view section, std::string_view name, int64_t value) {
-    return WriteProfileInt64(section, name, value);
+bool WriteProfileInt(const Setting& setting, int64_t value) {
+    return WriteProfileInt64(setting, value);
 }
 
-bool WriteProfileString(std::string_view section, std::string_view name, std::string_view value) {
-    return findRow(section, name) && SettingsStore::get().write(section, name, std::string(value));
+bool WriteProfileString(const Setting& setting, std::string_view value) {
+    return setting.row() && SettingsStore::get().write(setting.section(), setting.name(), std::string(value));
 }
 
-bool WriteProfileBinary(std::string_view section, std::string_view name, std::string_view value) {
-    return findRow(section, name) && SettingsStore::get().write(section, name, StoredBytes{std::string(value)});
+bool WriteProfileBinary(const Setting& setting, std::string_view value) {
+    return setting.row() &&
+           SettingsStore::get().write(setting.section(), setting.name(), StoredBytes{std::string(value)});
 }
 
-void DeleteProfileValue(std::string_view section, std::string_view name) {
-    SettingsStore::get().removeValue(section, name);
+void DeleteProfileValue(const Setting& setting) {
+    SettingsStore::get().removeValue(setting.section(), setting.name());
 }
 void DeleteProfileSection(std::string_view section) {
     SettingsStore::get().removeSection(section);

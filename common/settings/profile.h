@@ -6,22 +6,24 @@
 #include <string_view>
 #include <vector>
 
+#include "common/settings/setting.h"
+
 // The user's settings: one file, safe for several programs at once, names without regard to case. Every value and its
 // default stands in common/settings/settings.tsv; callers never bring a default. The engine's own values lie in the
 // section "Zelbor\Settings". Values are read afresh at every call, so another program's change counts at once.
 
-int64_t GetProfileInt(std::string_view section, std::string_view name);
-int64_t GetProfileInt64(std::string_view section, std::string_view name);
-std::string GetProfileString(std::string_view section, std::string_view name);
-std::string GetProfileBinary(std::string_view section, std::string_view name);
+int64_t GetProfileInt(const Setting& setting);
+int64_t GetProfileInt64(const Setting& setting);
+std::string GetProfileString(const Setting& setting);
+std::string GetProfileBinary(const Setting& setting);
 // Whether a value was ever stored; for defaults that only a window can work out.
-bool HasProfileValue(std::string_view section, std::string_view name);
+bool HasProfileValue(const Setting& setting);
 
-bool WriteProfileInt(std::string_view section, std::string_view name, int64_t value);
-bool WriteProfileInt64(std::string_view section, std::string_view name, int64_t value);
-bool WriteProfileString(std::string_view section, std::string_view name, std::string_view value);
-bool WriteProfileBinary(std::string_view section, std::string_view name, std::string_view value);
-void DeleteProfileValue(std::string_view section, std::string_view name);
+bool WriteProfileInt(const Setting& setting, int64_t value);
+bool WriteProfileInt64(const Setting& setting, int64_t value);
+bool WriteProfileString(const Setting& setting, std::string_view value);
+bool WriteProfileBinary(const Setting& setting, std::string_view value);
+void DeleteProfileValue(const Setting& setting);
 void DeleteProfileSection(std::string_view section);  // with all below it
 
 // In the order in which they were first written. Sections are given by their last part, "FtpSite" lists the sites.

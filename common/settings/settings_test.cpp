@@ -8,6 +8,7 @@
 #include <fstream>
 #include <future>
 
+#include "common/base/places.h"
 #include "common/files/folders.h"
 #include "common/settings/history.h"
 #include "common/settings/profile.h"
@@ -41,18 +42,19 @@ bool succeeded(pid_t program) {
 
 TEST(Settings, ValuesOfEveryKind) {
     const std::string odd("a\0'\"\n\xff", 6);
-    EXPECT_TRUE(WriteProfileString("Editor", "ScanProgram", odd));
-    EXPECT_EQ(GetProfileString("editor", "SCANPROGRAM"), odd);
-    EXPECT_TRUE(WriteProfileInt64("Option", "NewerTime", INT64_MIN));
-    EXPECT_EQ(GetProfileInt64("Option", "NewerTime"), INT64_MIN);
-    EXPECT_TRUE(WriteProfileBinary("BarState", "Default", odd));
-    EXPECT_EQ(GetProfileBinary("BarState", "Default"), odd);
+    EXPECT_TRUE(WriteProfileString({"Editor", "ScanProgram"}, odd));
+    EXPECT_EQ(GetProfileString({"Editor", "ScanProgram"}), odd);
+    EXPECT_EQ(std::get<std::string>(SettingsStore::get().read("editor", "SCANPROGRAM").value()), odd);
+    EXPECT_TRUE(WriteProfileInt64({"Option", "NewerTime"}, INT64_MIN));
+    EXPECT_EQ(GetProfileInt64({"Option", "NewerTime"}), INT64_MIN);
+    EXPECT_TRUE(WriteProfileBinary({"BarState", "Default"}, odd));
+    EXPECT_EQ(GetProfileBinary({"BarState", "Default"}), odd);
 
-    WriteProfileString("Option", "MaxTab", "text in place of a number");
-    EXPECT_TRUE(HasProfileValue("Option", "MaxTab"));
-    EXPECT_EQ(GetProfileInt("Option", "MaxTab"), 32);
-    DeleteProfileValue("Option", "MAXTAB");
-    EXPECT_FALSE(HasProfileValue("Option", "MaxTab"));
+    WriteProfileString({"Option", "MaxTab"}, "text in place of a number");
+    EXPECT_TRUE(HasProfileValue({"Option", "MaxTab"}));
+    EXPECT_EQ(GetProfileInt({"Option", "MaxTab"}), 32);
+    SettingsStore::get().removeValue("Option", "MAXTAB");
+    EXPECT_FALSE(HasProfileValue({"Option", "MaxTab"}));
 
     struct stat info {};
     ASSERT_EQ(stat((UserFolder(UserPlace::Config) / "settings.sqlite").c_str(), &info), 0);
@@ -60,27 +62,27 @@ TEST(Settings, ValuesOfEveryKind) {
 }
 
 TEST(Settings, Defaults) {
-    EXPECT_EQ(GetProfileInt("Option", "OldCodePage"), 932);
-    EXPECT_EQ(GetProfileInt("Settings", "AscendingColor"), 0xF0F4F0);
-    EXPECT_EQ(GetProfileString("Option", "ExceptFile3"), "-jx*.gid -jx__MACOSX\\* -jx.DS_Store");
-    EXPECT_EQ(GetProfileInt("Zelbor\\Settings", "NTFSZoneId"), 1);
-    EXPECT_EQ(GetProfileString("FtpSite\\日本 site", "UploadDir"), "/");
-    EXPECT_EQ(GetProfileString("CompressDirHistory", ""), "");
+    EXPECT_EQ(GetProfileInt({"Option", "OldCodePage"}), 932);
+    EXPECT_EQ(GetProfileInt({"Settings", "AscendingColor"}), 0xF0F4F0);
+    EXPECT_EQ(GetProfileString({"Option", "ExceptFile3"}), "-jx*.gid -jx__MACOSX\\* -jx.DS_Store");
+    EXPECT_EQ(GetProfileInt({"Zelbor\\Settings", "NTFSZoneId"}), 1);
+    EXPECT_EQ(GetProfileString(Setting("FtpSite\\%s", "UploadDir").of("日本 site")), "/");
+    EXPECT_EQ(GetProfileString({"CompressDirHistory", ""}), "");
 
-    EXPECT_EQ(GetProfileString("Folders", "ExtractDir"), UserFolder(UserPlace::Desktop).string());
-    EXPECT_EQ(GetProfileString("Option", "DayForm"), "yyyyMMdd");
-    EXPECT_GE(GetProfileInt("7z", "CpuThread"), 1);
-    EXPECT_EQ(GetProfileInt("FtpSite\\x", "TimeZone"), 9);
-    EXPECT_EQ(GetProfileInt("Old", "AfterOpenArc"), 0);
-    WriteProfileInt("Option", "SaveArcName", 0);
-    EXPECT_EQ(GetProfileInt("Old", "AfterOpenArc"), 1);
-    WriteProfileInt("Option", "ShellExt", 2);
-    EXPECT_EQ(GetProfileInt("Option", "UseShellMenuDefault"), 2);
+    EXPECT_EQ(GetProfileString({"Folders", "ExtractDir"}), UserFolder(UserPlace::Desktop).string());
+    EXPECT_EQ(GetProfileString({"Option", "DayForm"}), "yyyyMMdd");
+    EXPECT_GE(GetProfileInt({"7z", "CpuThread"}), 1);
+    EXPECT_EQ(GetProfileInt(Setting("FtpSite\\%s", "TimeZone").of("x")), 9);
+    EXPECT_EQ(GetProfileInt({"Old", "AfterOpenArc"}), 0);
+    WriteProfileInt({"Option", "SaveArcName"}, 0);
+    EXPECT_EQ(GetProfileInt({"Old", "AfterOpenArc"}), 1);
+    WriteProfileInt({"Option", "ShellExt"}, 2);
+    EXPECT_EQ(GetProfileInt({"Option", "UseShellMenuDefault"}), 2);
 
-    WriteProfileString("Zip32", "Method", "");
-    EXPECT_EQ(GetProfileString("Zip32", "Method"), "Deflate");
-    WriteProfileString("Folders", "BackupFilter", "");
-    EXPECT_EQ(GetProfileString("Folders", "BackupFilter"), "");
+    WriteProfileString({"Zip32", "Method"}, "");
+    EXPECT_EQ(GetProfileString({"Zip32", "Method"}), "Deflate");
+    WriteProfileString({"Folders", "BackupFilter"}, "");
+    EXPECT_EQ(GetProfileString({"Folders", "BackupFilter"}), "");
 }
 
 TEST(Settings, EnvironmentInTexts) {
@@ -94,18 +96,18 @@ TEST(Settings, EnvironmentInTexts) {
         {"%KAVORO_PLACE%%KAVORO_PLACE%", "/place %HOME%%KAVORO_PLACE%"},
     };
     for (const auto& [stored, wanted] : cases) {
-        WriteProfileString("Folders", "Backup", stored);
-        EXPECT_EQ(GetProfileString("Folders", "Backup"), wanted);
+        WriteProfileString({"Folders", "Backup"}, stored);
+        EXPECT_EQ(GetProfileString({"Folders", "Backup"}), wanted);
     }
 }
 
 TEST(Settings, ListsInTheOrderOfWriting) {
     for (const char* site : {"zeta", "Alpha", "日本"})
-        WriteProfileString(std::string("FtpSite\\") + site, "HostName", site);
-    WriteProfileString("FtpSite\\SFTP\\PrivateKeyFiles", "me@host", "/key");
-    WriteProfileInt("FtpSite", "TimeOut", 5);
-    WriteProfileInt("FtpSite\\ALPHA", "nPort", 22);
-    WriteProfileString("FtpSite\\zeta", "HostName", "again");
+        WriteProfileString(Setting("FtpSite\\%s", "HostName").of(site), site);
+    WriteProfileString(Setting("FtpSite\\SFTP\\PrivateKeyFiles", "%s").of("me@host"), "/key");
+    WriteProfileInt({"FtpSite", "TimeOut"}, 5);
+    WriteProfileInt(Setting("FtpSite\\%s", "nPort").of("ALPHA"), 22);
+    WriteProfileString(Setting("FtpSite\\%s", "HostName").of("zeta"), "again");
     EXPECT_EQ(ListProfileSections("ftpsite"), (std::vector<std::string>{"zeta", "Alpha", "日本", "SFTP"}));
     EXPECT_EQ(ListProfileValues("FtpSite\\alpha"), (std::vector<std::string>{"HostName", "nPort"}));
 
@@ -114,39 +116,39 @@ TEST(Settings, ListsInTheOrderOfWriting) {
     EXPECT_EQ(ListProfileSections("FtpSite"), (std::vector<std::string>{"zeta", "Alpha", "日本"}));
     DeleteProfileSection("FtpSite");
     EXPECT_TRUE(ListProfileSections("FtpSite").empty());
-    EXPECT_FALSE(HasProfileValue("FtpSite", "TimeOut"));
+    EXPECT_FALSE(HasProfileValue({"FtpSite", "TimeOut"}));
 }
 
 TEST(Settings, Histories) {
-    EXPECT_TRUE(WriteHistory("DirHistory", "File%d", {"/c", "", "/b", "/c", "/a", "/Docs", "/docs"}));
-    EXPECT_EQ(ReadHistory("DirHistory", "File%d"), (std::vector<std::string>{"/c", "/b", "/a", "/Docs", "/docs"}));
-    EXPECT_TRUE(WriteHistory("DirHistory", "File%d", {"/x", "/y", "/z"}, 2));
-    EXPECT_EQ(ReadHistory("DirHistory", "File%d"), (std::vector<std::string>{"/x", "/y"}));
+    EXPECT_TRUE(WriteHistory({"DirHistory", "File%d"}, {"/c", "", "/b", "/c", "/a", "/Docs", "/docs"}));
+    EXPECT_EQ(ReadHistory({"DirHistory", "File%d"}), (std::vector<std::string>{"/c", "/b", "/a", "/Docs", "/docs"}));
+    EXPECT_TRUE(WriteHistory({"DirHistory", "File%d"}, {"/x", "/y", "/z"}, 2));
+    EXPECT_EQ(ReadHistory({"DirHistory", "File%d"}), (std::vector<std::string>{"/x", "/y"}));
     EXPECT_EQ(ListProfileValues("DirHistory").size(), 2u);
 }
 
 TEST(Settings, TransactionsStoreAllOrNothing) {
-    WriteProfileInt("Option", "Thumbs", 32);
+    WriteProfileInt({"Option", "Thumbs"}, 32);
     {
         ProfileTransaction dropped;
-        WriteProfileInt("Option", "Thumbs", 48);
-        WriteHistory("FindDirHist", "Str%d", {"nested"});
-        EXPECT_EQ(GetProfileInt("Option", "Thumbs"), 48);
+        WriteProfileInt({"Option", "Thumbs"}, 48);
+        WriteHistory({"FindDirHist", "Str%d"}, {"nested"});
+        EXPECT_EQ(GetProfileInt({"Option", "Thumbs"}), 48);
         // Another thread reads on at once, and does not see what may never be stored.
-        EXPECT_EQ(std::async(std::launch::async, [] { return GetProfileInt("Option", "Thumbs"); }).get(), 32);
+        EXPECT_EQ(std::async(std::launch::async, [] { return GetProfileInt({"Option", "Thumbs"}); }).get(), 32);
     }
-    EXPECT_EQ(GetProfileInt("Option", "Thumbs"), 32);
-    EXPECT_TRUE(ReadHistory("FindDirHist", "Str%d").empty());
+    EXPECT_EQ(GetProfileInt({"Option", "Thumbs"}), 32);
+    EXPECT_TRUE(ReadHistory({"FindDirHist", "Str%d"}).empty());
 
     ProfileTransaction kept;
-    WriteProfileInt("Option", "Thumbs", 64);
+    WriteProfileInt({"Option", "Thumbs"}, 64);
     {
         ProfileTransaction inner;
-        WriteProfileInt("Option", "MaxTab", 8);
+        WriteProfileInt({"Option", "MaxTab"}, 8);
     }
     EXPECT_TRUE(kept.commit());
-    EXPECT_EQ(GetProfileInt("Option", "Thumbs"), 64);
-    EXPECT_EQ(GetProfileInt("Option", "MaxTab"), 32);
+    EXPECT_EQ(GetProfileInt({"Option", "Thumbs"}), 64);
+    EXPECT_EQ(GetProfileInt({"Option", "MaxTab"}), 32);
 }
 
 TEST(Settings, SeveralProgramsWriteAtOnce) {

@@ -6,8 +6,8 @@
 #include <chrono>
 #include <cstring>
 
-#include "common/files/descriptor.h"
-#include "common/files/folders.h"
+#include "common/base/descriptor.h"
+#include "common/base/places.h"
 
 namespace {
 

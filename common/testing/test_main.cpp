@@ -9,7 +9,9 @@
 
 #include "common/testing/test_main.h"
 
-__attribute__((weak)) int runTestsWithWindows(int&, char**) { return RUN_ALL_TESTS(); }
+__attribute__((weak)) int runTestsWithWindows(int&, char**) {
+    return RUN_ALL_TESTS();
+}
 
 int main(int count, char** arguments) {
     testing::InitGoogleTest(&count, arguments);
@@ -28,7 +30,8 @@ int main(int count, char** arguments) {
     std::filesystem::permissions(world + "/run", std::filesystem::perms::owner_all);
     setenv("QT_QPA_PLATFORM", "offscreen", 1);
     setenv("TZ", "Asia/Tokyo", 1);
-    unsetenv("DBUS_SESSION_BUS_ADDRESS");
+    // Without an address, D-Bus would start a session of its own, and with it the machine's file manager or keyring.
+    setenv("DBUS_SESSION_BUS_ADDRESS", ("unix:path=" + world + "/no-bus").c_str(), 1);
 
     const int result = runTestsWithWindows(count, arguments);
     std::error_code ignored;

@@ -267,7 +267,7 @@ TextCoding GuessTextCoding(std::string_view bytes) {
 }
 
 int OldCodePage() {
-    return static_cast<int>(GetProfileInt("Option", "OldCodePage"));
+    return static_cast<int>(GetProfileInt({"Option", "OldCodePage"}));
 }
 
 std::string DecodeText(std::string_view bytes, TextCoding coding, bool* lossy) {

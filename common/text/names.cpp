@@ -82,7 +82,7 @@ std::string NfdToNfcName(std::string_view name, bool always) {
     const icu::Normalizer2* composer = icu::Normalizer2::getNFCInstance(status);
     // Nearly all names are composed already; asking for the setting takes longer than finding that out.
     if (U_FAILURE(status) || composer->isNormalizedUTF8(text, status)) return std::string(name);
-    if (!always && GetProfileInt("Option", "NfdToNfc") != 1) return std::string(name);
+    if (!always && GetProfileInt({"Option", "NfdToNfc"}) != 1) return std::string(name);
     std::string result;
     icu::StringByteSink<std::string> sink(&result);
     composer->normalizeUTF8(0, text, sink, nullptr, status);

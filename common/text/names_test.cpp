@@ -62,9 +62,9 @@ TEST(Names, ComposesOnlyWhenWanted) {
     const std::string apart = "か\u3099.txt", composed = "が.txt";
     EXPECT_EQ(NfdToNfcName(apart, true), composed);
     EXPECT_EQ(NfdToNfcName(composed, true), composed);
-    ASSERT_TRUE(WriteProfileInt("Option", "NfdToNfc", 0));
+    ASSERT_TRUE(WriteProfileInt({"Option", "NfdToNfc"}, 0));
     EXPECT_EQ(NfdToNfcName(apart), apart);
-    ASSERT_TRUE(WriteProfileInt("Option", "NfdToNfc", 1));
+    ASSERT_TRUE(WriteProfileInt({"Option", "NfdToNfc"}, 1));
     EXPECT_EQ(NfdToNfcName(apart), composed);
 }
 

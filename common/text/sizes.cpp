@@ -36,7 +36,7 @@ std::string FormatThousands(uint64_t number) {
 
 std::string FormatSizeText(uint64_t bytes, SizeForm form) {
     if (form == SizeForm::Scaled) return scaled(static_cast<double>(bytes));
-    const bool inBytes = GetProfileInt("Settings", "fFileSize") == 0;
+    const bool inBytes = GetProfileInt({"Settings", "fFileSize"}) == 0;
     if (form == SizeForm::Column) return inBytes ? FormatThousands(bytes) : wholeKilobytes(bytes);
     if (inBytes) return FormatThousands(bytes) + " bytes";
     if (static_cast<double>(bytes) >= giga) return withUnit("%0.2f GB", static_cast<double>(bytes) / giga);

@@ -24,7 +24,7 @@ TEST(Sizes, FollowTheSetting) {
         {1ull << 41, SizeForm::Scaled, "2.00 TB", "2.00 TB"},
     };
     for (const int setting : {1, 0}) {
-        ASSERT_TRUE(WriteProfileInt("Settings", "fFileSize", setting));
+        ASSERT_TRUE(WriteProfileInt({"Settings", "fFileSize"}, setting));
         for (const Case& c : cases) EXPECT_EQ(FormatSizeText(c.bytes, c.form), setting ? c.inKilobytes : c.inBytes);
     }
 }

@@ -7,6 +7,7 @@
 #include <variant>
 #include <vector>
 
+#include "common/base/language.h"
 #include "strings_table.h"
 
 // The text of that name in the user's language (common/text/strings.tsv).
@@ -44,15 +45,6 @@ requires std::is_integral_v<Number> TextValue textValue(Number value) {
 template <typename... Values>
 std::string FormatText(Str text, const Values&... values) {
     return FormatTextValues(GetText(text), {textValue(values)...});
-}
-
-// 1 Japanese, 0 English: a constant of the build, because only the Japanese texts are complete.
-constexpr int GetUiLanguage() {
-#ifdef KAVORO_ENGLISH
-    return 0;
-#else
-    return 1;
-#endif
 }
 
 // The reason in the user's language.

@@ -9,13 +9,15 @@
 
 #include "common/archives/probe.h"
 #include "common/text/coding.h"
+#include "engine/api/commands.h"
+#include "engine/api/handlers.h"
+#include "engine/api/opened_archive.h"
+#include "engine/api/text_run.h"
+#include "engine/api/zip_request.h"
 #include "engine/codecs/aes_block.h"
 #include "engine/formats/tar/known_tars.h"
-#include "engine/frontend/commands.h"
+#include "engine/frontend/attributes.h"
 #include "engine/frontend/handler.h"
-#include "engine/frontend/opened_archive.h"
-#include "engine/frontend/text_run.h"
-#include "engine/frontend/zip_request.h"
 
 // The functions in the style of the common archiver libraries. They know one archive and one password at a time, and no
 // exception leaves them.

@@ -14,17 +14,17 @@
 /* One entry found. The first 558 bytes are the common layout of archiver libraries. */
 struct ArcItemInfo {
     uint32_t originalSize, packedSize, crc, flags, osType;
-    uint16_t ratio, date, time;                      /* ratio in thousandths; local time */
+    uint16_t ratio, date, time; /* ratio in thousandths; local time */
     char name[513];
     uint8_t timeKind, versionNeeded, versionMadeBy;
     char attributes[8];
     union {
-        const char* methodText;                      /* ZIP, 7z and TAR; valid until the next find call */
+        const char* methodText; /* ZIP, 7z and TAR; valid until the next find call */
         char method[8];
     };
     uint64_t headerOffset, centralOffset, originalSize64, packedSize64;
-    const char16_t* wideName;                        /* valid until the next find call or close */
-    uint64_t writeTime, createTime;                  /* 100 ns since 1601, UTC; left alone when there is none */
+    const char16_t* wideName;       /* valid until the next find call or close */
+    uint64_t writeTime, createTime; /* 100 ns since 1601, UTC; left alone when there is none */
     uint64_t reserved;
 };
 #pragma pack(pop)
@@ -33,37 +33,37 @@ struct ArcItemInfo {
 #pragma pack(push, 1)
 struct ArcEntryChange {
     int32_t attributes;
-    uint32_t dosWriteTime, dosCreateTime;            /* local; date in the upper half */
+    uint32_t dosWriteTime, dosCreateTime; /* local; date in the upper half */
     int32_t unixWriteTime, unixCreateTime;
-    const uint64_t *writeTime, *createTime;          /* 100 ns since 1601, UTC */
+    const uint64_t *writeTime, *createTime; /* 100 ns since 1601, UTC */
 };
 #pragma pack(pop)
 
 /* How CompZip writes. A field that is 0 or null asks for nothing. */
 struct CompZipOptions {
-    const char *dateText, *baseFolder, *workFolder;  /* date: 2024-05-06 or 05062024 */
+    const char *dateText, *baseFolder, *workFolder; /* date: 2024-05-06 or 05062024 */
     int32_t useWorkFolder;
-    uint32_t encryption;                             /* 1 traditional, 2 AES-128, 3 AES-256; 0x10000 encrypts the archive's
-                                                        entries, 0x20000 decrypts them */
+    uint32_t encryption; /* 1 traditional, 2 AES-128, 3 AES-256; 0x10000 encrypts the archive's
+                            entries, 0x20000 decrypts them */
     int32_t systemFiles, dollar, noExtraFields, noFolders;
-    int32_t beforeDate, afterDate;                   /* only files older, or not older, than the date */
+    int32_t beforeDate, afterDate; /* only files older, or not older, than the date */
     int32_t verbose, quiet, crlfTwice, crlf, junkPaths, grow, utf8Names;
-    int32_t move;                                    /* files go when they are safe in the archive */
+    int32_t move; /* files go when they are safe in the archive */
     int32_t deleteEntries;
-    int32_t update;                                  /* 1 only what is newer, 2 asks */
+    int32_t update; /* 1 only what is newer, 2 asks */
     int32_t freshen, junkPrefix, latestTime, comment, adjust;
-    int32_t method;                                  /* 0 Deflate, else its number */
+    int32_t method; /* 0 Deflate, else its number */
     char reserved[4];
-    int32_t recursion;                               /* 1 folders with what is below them, 2 the whole base folder */
+    int32_t recursion; /* 1 folders with what is below them, 2 the whole base folder */
     int32_t repair;
-    char levelLetter;                                /* '0' to '9', 'M' for Office documents */
+    char levelLetter; /* '0' to '9', 'M' for Office documents */
     char reservedToo[3];
     int32_t level;
 };
 struct CompZipList {
     int32_t count;
-    const char* archive;                             /* null: as the function is told */
-    const char* const* names;                        /* files on disk, or entries; "/" at the end: a folder with its contents */
+    const char* archive;      /* null: as the function is told */
+    const char* const* names; /* files on disk, or entries; "/" at the end: a folder with its contents */
 };
 
 #ifdef __cplusplus
@@ -73,7 +73,7 @@ static_assert(offsetof(ArcItemInfo, wideName) == 590);
 extern "C" {
 #endif
 
-typedef const struct ZelborHost* ZelborOwner;        /* null: nobody listens */
+typedef const struct ZelborHost* ZelborOwner; /* null: nobody listens */
 
 ZELBOR_EXPORT uint16_t ZelborGetVersion(void);
 ZELBOR_EXPORT int RetArc(ZelborOwner owner, const char* command, char* log, uint32_t logSize, int type);
@@ -101,12 +101,14 @@ ZELBOR_EXPORT int ArcMoveFile(ZelborOwner owner, const char* command, const char
 ZELBOR_EXPORT const char* ArcGetPassWord(const char* password);
 /* With a record: what the next command A changes. Without one: a selection, which the names of the next command repeat,
    so nothing is kept of it; 0 when it is empty. */
-ZELBOR_EXPORT int ArcSetData(const struct ArcEntryChange* change, int entries, int folders, uint64_t size, const void* selection);
+ZELBOR_EXPORT int ArcSetData(const struct ArcEntryChange* change, int entries, int folders, uint64_t size,
+                             const void* selection);
 /* Always null: this engine shares no mapped archive and leaves no file behind for its host. */
 ZELBOR_EXPORT const char* ArcGetData(const void* mapping);
 ZELBOR_EXPORT int TarGetArchiveType(const char* path);
 ZELBOR_EXPORT int GetErrType(void);
-/* Creates and changes ZIP archives. Suffixes that are stored as they are: ".jpg:.png:"; null none, empty the usual ones. */
+/* Creates and changes ZIP archives. Suffixes that are stored as they are: ".jpg:.png:"; null none, empty the usual
+ * ones. */
 ZELBOR_EXPORT int CompZip(ZelborOwner owner, const char* archive, const struct CompZipOptions* options,
                           const struct CompZipList* list, char* log, uint32_t logSize, const char* password,
                           const char* storedSuffixes);
@@ -126,6 +128,6 @@ ZELBOR_EXPORT int CryptAES(const char* password, const char* input, uint32_t len
 extern "C" ZELBOR_EXPORT int RunArcCommand(const ArcCommand* command, const ZelborHost* host, ArcResult* result);
 /* The host has closed the archive: what was kept to spare the next command its work is dropped. */
 extern "C" ZELBOR_EXPORT void ForgetArchive(const char* path);
-extern "C" ZELBOR_EXPORT int ListArcEntries(const ArcCommand* command, const ZelborHost* host, void* owner, ArcListSink sink,
-                                            ArcResult* result);
+extern "C" ZELBOR_EXPORT int ListArcEntries(const ArcCommand* command, const ZelborHost* host, void* owner,
+                                            ArcListSink sink, ArcResult* result);
 #endif

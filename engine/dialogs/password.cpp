@@ -9,7 +9,7 @@
 namespace {
 
 constexpr int skipButton = 1003;
-constexpr char section[] = "Zelbor\\Settings", notMasked[] = "NotPasswordMask";
+constexpr Setting notMasked("Zelbor\\Settings", "NotPasswordMask");
 
 class PasswordDialog : public EngineDialog {
 public:
@@ -39,11 +39,11 @@ public:
         column->setSizeConstraint(QLayout::SetFixedSize);
 
         const auto mask = [this](bool clear) { edit->setEchoMode(clear ? QLineEdit::Normal : QLineEdit::Password); };
-        show->setChecked(GetProfileInt(section, notMasked) != 0);
+        show->setChecked(GetProfileInt(notMasked) != 0);
         mask(show->isChecked());
         connect(show, &QCheckBox::toggled, this, [mask](bool clear) {
             mask(clear);
-            WriteProfileInt(section, notMasked, clear);
+            WriteProfileInt(notMasked, clear);
         });
         edit->setFocus();
         edit->selectAll();

@@ -41,7 +41,7 @@ TEST(EngineDialogs, PasswordIsMaskedUntilTheUserWantsToSeeIt) {
             dialog->close();
         });
         EXPECT_EQ(AskPassword(nullptr, "a.zip", false, password), ZelborCancel);
-        EXPECT_EQ(GetProfileInt("Zelbor\\Settings", "NotPasswordMask"), !before);
+        EXPECT_EQ(GetProfileInt({"Zelbor\\Settings", "NotPasswordMask"}), !before);
     }
 }
 

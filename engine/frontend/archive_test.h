@@ -10,7 +10,7 @@
 #include <vector>
 
 #include "common/testing/folder_test.h"
-#include "engine/frontend/commands.h"
+#include "engine/api/commands.h"
 
 // For the tests of a family that is read and written: some files, and commands for the archive that is made of them.
 class ArchiveTest : public FolderTest {

@@ -4,7 +4,7 @@
 #include <string>
 #include <system_error>
 
-#include "common/files/descriptor.h"
+#include "common/base/descriptor.h"
 
 // Small helpers of the files that write below an open folder.
 

@@ -31,7 +31,7 @@ bool isFull(const std::error_code& reason) {
 }
 
 Overwrite ruleFor(Overwrite wanted) {
-    const bool neverAsks = wanted == Overwrite::Ask && GetProfileInt("Zelbor\\Settings", "AutoRename") != 0;
+    const bool neverAsks = wanted == Overwrite::Ask && GetProfileInt({"Zelbor\\Settings", "AutoRename"}) != 0;
     return neverAsks ? Overwrite::Rename : wanted;
 }
 

@@ -12,7 +12,7 @@
 #include <vector>
 
 #include "common/archives/entry.h"
-#include "common/files/descriptor.h"
+#include "common/base/descriptor.h"
 #include "common/files/disk_names.h"
 #include "common/files/times.h"
 #include "engine/frontend/origin_mark.h"

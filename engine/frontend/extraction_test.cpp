@@ -157,7 +157,7 @@ TEST_F(ExtractionTest, OverwriteRules) {
         put("1", "old");
         put("2", "old");
         command.overwrite = c.rule;
-        WriteProfileInt("Zelbor\\Settings", "AutoRename", c.autoRename);
+        WriteProfileInt({"Zelbor\\Settings", "AutoRename"}, c.autoRename);
         answers = {c.answer, "../other"};
         EXPECT_EQ(extract({"1", "2", "new", "new"}), c.answer == ZelborCancel ? ArcCancelled : ArcDone);
         EXPECT_EQ(contents("1"), c.first);
@@ -165,7 +165,7 @@ TEST_F(ExtractionTest, OverwriteRules) {
         EXPECT_EQ(answers.asked, c.asked);
         EXPECT_TRUE(!c.extra || fs::exists(folder / c.extra));
     }
-    DeleteProfileValue("Zelbor\\Settings", "AutoRename");
+    DeleteProfileValue({"Zelbor\\Settings", "AutoRename"});
 }
 
 TEST_F(ExtractionTest, NewerComparesAsExactlyAsTheCoarserTime) {

@@ -36,6 +36,3 @@ struct ArcHandler {
     // 1 sound, 0 header errors (`kind` is what GetErrType answers), 0x8000 cannot be checked, -1 not of this type
     int (*check)(const ArcFile&, uint16_t& kind);
 };
-
-// The table of families. Null for types that nothing here serves.
-const ArcHandler* findHandler(ArchiveTypeCode type);

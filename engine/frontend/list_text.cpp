@@ -2,7 +2,7 @@
 
 #include <cstdio>
 
-#include "engine/frontend/opened_archive.h"
+#include "engine/frontend/attributes.h"
 
 namespace {
 

@@ -103,7 +103,7 @@ bool NewArchiveFile::clearSignature() {
 
 int NewArchiveFile::commit(FileTime newest) {
     if (!copyAll() || run.cancelledNow()) return run.outcome();
-    const bool keepsOld = exists && GetProfileInt("Option", "PreserveModifiedDate") != 0;
+    const bool keepsOld = exists && GetProfileInt({"Option", "PreserveModifiedDate"}) != 0;
     const FileTime time = run.has("-stl") ? newest : keepsOld ? run.file().stamp.writeTime : NoTime;
     const timespec times[2] = {ToTimespec(NoTime), ToTimespec(time)};
     if (time != NoTime) futimens(descriptor(), times);

@@ -44,6 +44,6 @@ private:
     uint64_t copyFrom = 0, copyTo = 0;
 };
 
-// Letter j: the archive without the program in front. With a name, that file is the program and the command's archive is
-// made. `isArchive` tells whether one of the family begins there.
+// Letter j: the archive without the program in front. With a name, that file is the program and the command's archive
+// is made. `isArchive` tells whether one of the family begins there.
 int CutProgramOff(EngineRun& run, const std::function<bool(const std::string& path, uint64_t begin)>& isArchive);

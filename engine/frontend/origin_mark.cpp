@@ -36,7 +36,7 @@ bool isWanted(EngineRun& run) {
 }  // namespace
 
 OriginMark::OriginMark(EngineRun& run) {
-    const auto setting = static_cast<uint32_t>(GetProfileInt("Zelbor\\Settings", "NTFSZoneId"));
+    const auto setting = static_cast<uint32_t>(GetProfileInt({"Zelbor\\Settings", "NTFSZoneId"}));
     if (setting == 0 || run.has("--ZoneID")) return;
     std::string found = originOf(run.command.archive);
     if (!found.empty() && (setting > withoutAsking || isWanted(run))) origin = std::move(found);

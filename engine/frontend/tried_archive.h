@@ -8,7 +8,7 @@
 #include <vector>
 
 #include "common/testing/folder_test.h"
-#include "engine/frontend/commands.h"
+#include "engine/api/commands.h"
 
 // For tests of families that only read: an archive in a private folder, and what comes out of it.
 class TriedArchive : public FolderTest {

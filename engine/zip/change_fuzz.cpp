@@ -3,7 +3,7 @@
 #include <fstream>
 
 #include "common/files/work_folders.h"
-#include "engine/frontend/commands.h"
+#include "engine/api/commands.h"
 #include "engine/zip/zip_handler.h"
 
 namespace {

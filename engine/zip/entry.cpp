@@ -175,8 +175,8 @@ FileTime ZipTimes::written(const ZipEntry& entry, uint8_t& kind) {
 
 ZipNames::ZipNames()
     : codePage(OldCodePage()),
-      compose(GetProfileInt("Option", "NfdToNfc")),
-      skipMac(GetProfileInt("Option", "SkipMacRes")) {}
+      compose(GetProfileInt({"Option", "NfdToNfc"})),
+      skipMac(GetProfileInt({"Option", "SkipMacRes"})) {}
 
 std::string ZipNames::text(std::string_view bytes) const {
     if (IsValidUtf8(bytes)) return std::string(bytes);

@@ -1,7 +1,7 @@
 #include <algorithm>
 #include <charconv>
 
-#include "engine/frontend/opened_archive.h"
+#include "engine/frontend/attributes.h"
 #include "engine/zip/zip_handler.h"
 
 namespace {

@@ -4,7 +4,7 @@
 #include <string>
 #include <vector>
 
-#include "common/files/descriptor.h"
+#include "common/base/descriptor.h"
 #include "engine/zip/new_archive.h"
 #include "engine/zip/pack_entry.h"
 

@@ -55,16 +55,16 @@ std::optional<ZipPacking> ZipPackingOf(EngineRun& run) {
         packing.office ? 9 : static_cast<int>(std::clamp<int64_t>(run.number("-mx=", defaultLevel), 0, highest));
     if (packing.method == 0) packing.level = 0;
     if (packing.method == 8 && packing.level > 0) {
-        packing.zopfli = packing.office ? GetProfileInt("Option", "use zopfli") : GetProfileInt("Zip32", "Zopfli");
+        packing.zopfli = packing.office ? GetProfileInt({"Option", "use zopfli"}) : GetProfileInt({"Zip32", "Zopfli"});
         if (packing.zopfli) packing.level = 9;
     }
     packing.exactTimes = !run.has("-mtc=off");
     packing.attributes = !run.has("-g");
-    packing.links = run.has("-ol") || GetProfileInt("Zip32", "Symlnk");
+    packing.links = run.has("-ol") || GetProfileInt({"Zip32", "Symlnk"});
     if (const auto list = run.value("-z="); list && !packing.office)
         packing.storedNames = list->empty() ? packedAlready : *list;
-    packing.threads = WorkerCount(GetProfileInt("Zip32", "CpuThread"));
-    packing.encryption.folders = !GetProfileInt("Zip32", "NotEncryptDirs");
+    packing.threads = WorkerCount(GetProfileInt({"Zip32", "CpuThread"}));
+    packing.encryption.folders = !GetProfileInt({"Zip32", "NotEncryptDirs"});
     packing.encryption.strength = ZipStrengthOf(run);
     packing.encryption.password = run.command.password.value_or("");
     if (RefuseLongPassword(run, packing.encryption)) return std::nullopt;

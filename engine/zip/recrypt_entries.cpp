@@ -25,7 +25,7 @@ public:
           zip(run),
           encrypts(encrypts),
           encryption(std::move(encryption)),
-          threads(WorkerCount(GetProfileInt("Zip32", "CpuThread"))) {}
+          threads(WorkerCount(GetProfileInt({"Zip32", "CpuThread"}))) {}
 
     int all() {
         if (!zip.open()) return ArcFailed;
@@ -228,7 +228,7 @@ int EncryptZip(EngineRun& run) {
     ZipEncryption encryption;
     encryption.strength = ZipStrengthOf(run);
     encryption.password = run.command.password.value_or("");
-    encryption.folders = !GetProfileInt("Zip32", "NotEncryptDirs");
+    encryption.folders = !GetProfileInt({"Zip32", "NotEncryptDirs"});
     if (!encryption.wanted()) {
         run.failed(run.command.archive, "パスワードが必要です。");
         return ArcPasswordWrong;

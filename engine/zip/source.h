@@ -6,7 +6,7 @@
 #include <system_error>
 
 #include "common/archives/command.h"
-#include "common/files/descriptor.h"
+#include "common/base/descriptor.h"
 #include "common/files/times.h"
 
 // One thing that goes into the archive.

@@ -7,7 +7,7 @@
 #include <system_error>
 #include <vector>
 
-#include "common/files/descriptor.h"
+#include "common/base/descriptor.h"
 
 // The bytes of an archive. One that was split reads as if its volumes were one file.
 class ZipVolumes {

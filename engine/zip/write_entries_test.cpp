@@ -13,9 +13,9 @@
 
 #include "common/settings/profile.h"
 #include "common/testing/folder_test.h"
+#include "engine/api/commands.h"
+#include "engine/api/zip_request.h"
 #include "engine/codecs/inflate.h"
-#include "engine/frontend/commands.h"
-#include "engine/frontend/zip_request.h"
 
 namespace fs = std::filesystem;
 
@@ -90,7 +90,7 @@ protected:
 };
 
 TEST_F(ZipWriting, OthersRestoreEverything) {
-    WriteProfileInt("Zip32", "Symlnk", 1);
+    WriteProfileInt({"Zip32", "Symlnk"}, 1);
     put("script.sh", "#!/bin/sh\n");
     chmod((disk / "script.sh").c_str(), 0750);
     put("日本/ソ.txt", numbers(20'000) + noise(100));

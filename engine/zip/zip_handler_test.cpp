@@ -179,7 +179,7 @@ TEST_F(Zip, ExtractsNamesAsStoredWithModesAndLinks) {
 }
 
 TEST_F(Zip, ReadsSmallAndLargeEntriesInTurn) {
-    ASSERT_TRUE(WriteProfileInt("Zip32", "DecCpuThread", 1));
+    ASSERT_TRUE(WriteProfileInt({"Zip32", "DecCpuThread"}, 1));
     std::vector<MadeEntry> entries;
     for (const size_t size : {900'000, 10, 5'000'000, 20, 700'000, 6'000'000, 30}) {
         const char letter = static_cast<char>('a' + entries.size());
@@ -421,7 +421,7 @@ TEST_F(ForeignZip, AsksForPasswordsUntilOneFits) {
         fs::remove(archive);
         make("7z a -mx=1 -tzip -pright -mem=" + method + " a.zip");
         for (const auto& each : cases) {
-            ASSERT_TRUE(WriteProfileInt("Zip32", "DecCpuThread", 1));
+            ASSERT_TRUE(WriteProfileInt({"Zip32", "DecCpuThread"}, 1));
             fs::remove_all(out);
             answers = each.answers;
             asked = wrong = 0;
@@ -431,7 +431,7 @@ TEST_F(ForeignZip, AsksForPasswordsUntilOneFits) {
             EXPECT_EQ(accepted, each.code == ArcDone ? "right" : "");
             if (each.code == ArcDone) expectWhole(method);
         }
-        ASSERT_TRUE(WriteProfileInt("Zip32", "DecCpuThread", 0));
+        ASSERT_TRUE(WriteProfileInt({"Zip32", "DecCpuThread"}, 0));
         std::string bytes = read(archive);
         bytes[bytes.find("in/4500000") + 100'000] ^= 1;
         write(bytes);

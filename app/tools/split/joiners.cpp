@@ -5,6 +5,7 @@
 
 #include "common/archives/bytes.h"
 #include "common/archives/entry.h"
+#include "common/base/places.h"
 #include "common/modules/modules.h"
 #include "common/modules/version_info.h"
 #include "common/text/coding.h"

@@ -14,11 +14,12 @@
 #include "app/core/file_dialogs.h"
 #include "app/core/file_urls.h"
 #include "app/core/volumes.h"
-#include "app/dialogs/parts.h"
-#include "app/frame/incremental_list.h"
 #include "app/tools/split/joiners.h"
 #include "app/tools/split/piece_size_box.h"
 #include "app/tools/split/run_split.h"
+#include "app/widgets/incremental_list.h"
+#include "app/widgets/parts.h"
+#include "common/base/places.h"
 #include "common/files/folders.h"
 #include "common/look/controls.h"
 #include "common/look/message_box.h"
@@ -29,7 +30,7 @@ namespace fs = std::filesystem;
 
 namespace {
 
-constexpr const char* history = "SplitDirHistory";
+constexpr Setting history("SplitDirHistory", "File%d");
 
 QString describe(const SplitPlan& plan) {
     if (plan.source.empty()) return Tr(Str::NoFileToSplit);
@@ -63,7 +64,7 @@ public:
         layout->addStretch();
         layout->addLayout(makeButtons());
 
-        LoadHistoryCombo(m_folder, history, "File%d", true);
+        LoadHistoryCombo(m_folder, history, true);
         chooseFolder(request.folder.empty() ? UserFolder(UserPlace::Desktop) : fs::path(request.folder));
         connect(m_size, &PieceSizeBox::changed, this, &CArcFileCut::showPieces);
         connect(m_selfJoining, &QRadioButton::toggled, this, &CArcFileCut::showPieces);
@@ -160,7 +161,7 @@ private:
         if (!hasJoiner) m_selfJoining->setToolTip(Tr(Str::NamedItemNotFound, JoinerFileName));
         m_alone->setChecked(hasJoiner);
         m_crc->setChecked(hasJoiner);
-        (hasJoiner && !GetProfileInt("Option", "MakeBat") ? m_selfJoining : byScript)->setChecked(true);
+        (hasJoiner && !GetProfileInt({"Option", "MakeBat"}) ? m_selfJoining : byScript)->setChecked(true);
         EnabledBy(m_selfJoining, {m_alone, m_crc});
         return group;
     }
@@ -253,8 +254,8 @@ private:
             if (!RunSplit(this, wanted)) return;
         }
         m_hasSplit = true;
-        SaveHistoryCombo(m_folder, wanted.folder, history, "File%d", 20, true);
-        if (!m_joiner.empty()) WriteProfileInt("Option", "MakeBat", wanted.joining == SplitPlan::ByScript);
+        SaveHistoryCombo(m_folder, wanted.folder, history, 20, true);
+        if (!m_joiner.empty()) WriteProfileInt({"Option", "MakeBat"}, wanted.joining == SplitPlan::ByScript);
         if (m_openFolder->isChecked() && !IsOnRemovable(wanted.folder)) OpenFolderWindow(wanted.folder);
         if (m_closeAfterSplit)
             QDialog::accept();

@@ -84,7 +84,7 @@ TEST_F(SplitDialog, StaysOpenUntilTheFileIsSplit) {
     });
     EXPECT_TRUE(isSplit);
     EXPECT_EQ(fs::file_size(out / "a.002"), MB);
-    EXPECT_EQ(ReadHistory("SplitDirHistory", "File%d"), std::vector{(out / "").native()});
+    EXPECT_EQ(ReadHistory({"SplitDirHistory", "File%d"}), std::vector{(out / "").native()});
 }
 
 TEST_F(SplitDialog, TakesOneDroppedFileOrFolderAndNeverMovesIt) {

@@ -6,7 +6,7 @@
 #include <system_error>
 #include <vector>
 
-#include "common/files/descriptor.h"
+#include "common/base/descriptor.h"
 #include "common/files/times.h"
 
 enum class CabMethod : uint8_t { Stored = 0, MsZip = 1, Quantum = 2, Lzx = 3 };

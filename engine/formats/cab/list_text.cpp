@@ -2,7 +2,7 @@
 
 #include "common/text/texts.h"
 #include "engine/formats/cab/cab_handler.h"
-#include "engine/frontend/opened_archive.h"
+#include "engine/frontend/attributes.h"
 
 int ListCabText(EngineRun& run) {
     Cabinet cabinet;

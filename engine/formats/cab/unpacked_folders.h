@@ -2,7 +2,7 @@
 
 #include <string>
 
-#include "common/files/descriptor.h"
+#include "common/base/descriptor.h"
 #include "engine/formats/cab/unpack.h"
 #include "engine/frontend/run.h"
 

@@ -4,7 +4,7 @@
 
 #include <algorithm>
 
-#include "common/files/descriptor.h"
+#include "common/base/descriptor.h"
 #include "common/text/texts.h"
 #include "engine/codecs/file_part.h"
 #include "engine/formats/dgca/dgca_list.h"

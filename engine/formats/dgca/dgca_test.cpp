@@ -59,8 +59,8 @@ protected:
         const fs::path program = folder / "dgcac";
         std::ofstream(program) << standIn;
         chmod(program.c_str(), 0755);
-        WriteProfileString("Ungca32", "DgcaPath", program.string());
-        WriteProfileString("Ungca32", "KeyFile", "");
+        WriteProfileString({"Ungca32", "DgcaPath"}, program.string());
+        WriteProfileString({"Ungca32", "KeyFile"}, "");
         fs::create_directories(folder / "in/docs");
         std::ofstream(folder / "in/docs/長い 名前.txt") << "text";
         std::ofstream(folder / "in/password: ?.txt") << "x";
@@ -146,7 +146,7 @@ TEST_F(Dgca, PasswordsOnlyWhereTheProgramAsks) {
     list();
     EXPECT_EQ(code, ArcPasswordWrong);
     std::ofstream(folder / "the key") << "key";
-    WriteProfileString("Ungca32", "KeyFile", (folder / "the key").string());
+    WriteProfileString({"Ungca32", "KeyFile"}, (folder / "the key").string());
     EXPECT_EQ(list(), "docs/長い 名前.txt=4 password: ?.txt=1") << failures();
     EXPECT_EQ(entries[0].facts.encryption, EncryptState::Strong);
     EXPECT_EQ(run('x'), ArcDone) << failures();

@@ -109,7 +109,7 @@ std::optional<std::string> DgcaTool::list() {
             if (password) run.passwordAccepted(*password);
             return said;
         }
-        const std::string keyFile = GetProfileString("Ungca32", "KeyFile");
+        const std::string keyFile = GetProfileString({"Ungca32", "KeyFile"});
         if (wasAsked) {
             mustAsk = true;
         } else if (keyWords.empty() && !keyFile.empty()) {

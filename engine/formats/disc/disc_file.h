@@ -4,7 +4,7 @@
 #include <string>
 #include <system_error>
 
-#include "common/files/descriptor.h"
+#include "common/base/descriptor.h"
 
 constexpr uint64_t SectorSize = 2048;
 

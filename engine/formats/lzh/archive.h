@@ -5,7 +5,7 @@
 #include <string_view>
 #include <system_error>
 
-#include "common/files/descriptor.h"
+#include "common/base/descriptor.h"
 #include "engine/formats/lzh/header.h"
 
 // An open LZH archive, walked from header to header.

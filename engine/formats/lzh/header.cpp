@@ -243,7 +243,7 @@ LzhMethod LzhMethodOf(std::string_view id) {
     return static_cast<LzhMethod>(std::ranges::find(methods, id) - methods.begin());
 }
 
-LzhNames::LzhNames() : codePage(OldCodePage()), compose(GetProfileInt("Option", "NfdToNfc")) {}
+LzhNames::LzhNames() : codePage(OldCodePage()), compose(GetProfileInt({"Option", "NfdToNfc"})) {}
 
 // A marked page counts before any guess: half-width Katakana can look like UTF-8.
 std::string LzhNames::text(std::string_view bytes, int markedPage) const {

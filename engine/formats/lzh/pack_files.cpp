@@ -7,7 +7,7 @@
 #include <memory>
 
 #include "common/archives/crc16.h"
-#include "common/files/descriptor.h"
+#include "common/base/descriptor.h"
 #include "common/process/parallel.h"
 #include "engine/codecs/file_part.h"
 #include "engine/codecs/in_order.h"

@@ -8,7 +8,7 @@
 #include <vector>
 
 #include "common/archives/volumes.h"
-#include "common/files/descriptor.h"
+#include "common/base/descriptor.h"
 #include "common/text/coding.h"
 #include "engine/formats/rar/rar_reader.h"
 #include "engine/frontend/utf8_names.h"

@@ -140,7 +140,7 @@ bool Archive::tryOpen(const Library& library, const ArcFile& from, const Way& wa
         return false;
     }
     file = from;
-    withoutMac = GetProfileInt("Option", "SkipMacRes") != 0;
+    withoutMac = GetProfileInt({"Option", "SkipMacRes"}) != 0;
     take(std::move(opened), way.format);
     return items > 0 || !damaged;
 }

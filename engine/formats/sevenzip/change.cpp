@@ -31,7 +31,7 @@ void setArchiveTime(const EngineRun& run, const Archive* old, const ChangePlan& 
             time = std::max(time, item.fresh != ChangePlan::None ? plan.fresh[item.fresh].writeTime
                                                                  : old->value(item.old, WriteTime).asTime(kind));
         }
-    } else if (old && GetProfileInt("Option", "PreserveModifiedDate") != 0) {
+    } else if (old && GetProfileInt({"Option", "PreserveModifiedDate"}) != 0) {
         time = run.file().stamp.writeTime;
     }
     const timespec times[2] = {ToTimespec(NoTime), ToTimespec(time)};

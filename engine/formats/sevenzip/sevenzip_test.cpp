@@ -8,9 +8,9 @@
 #include <map>
 
 #include "common/testing/folder_test.h"
+#include "engine/api/commands.h"
 #include "engine/formats/sevenzip/library.h"
 #include "engine/formats/sevenzip/values.h"
-#include "engine/frontend/commands.h"
 
 namespace fs = std::filesystem;
 

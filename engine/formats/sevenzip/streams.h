@@ -4,7 +4,7 @@
 #include <system_error>
 #include <vector>
 
-#include "common/files/descriptor.h"
+#include "common/base/descriptor.h"
 #include "engine/formats/sevenzip/objects.h"
 
 namespace sz {

@@ -38,10 +38,10 @@ public:
     Job(EngineRun& run, TarArchiveKind kind)
         : run(run),
           kind(kind),
-          threads(WorkerCount(run.number("-mmt=", GetProfileInt("Tar32", "CpuThread")))),
-          keepsHardLinks(GetProfileInt("Tar32", "HardLnk") != 0),
-          sources(run.command, !isSingleStream(kind) && (run.has("-ol") || GetProfileInt("Tar32", "SymLnk")), threads) {
-    }
+          threads(WorkerCount(run.number("-mmt=", GetProfileInt({"Tar32", "CpuThread"})))),
+          keepsHardLinks(GetProfileInt({"Tar32", "HardLnk"}) != 0),
+          sources(run.command, !isSingleStream(kind) && (run.has("-ol") || GetProfileInt({"Tar32", "SymLnk"})),
+                  threads) {}
 
     int all() {
         std::error_code reason;
@@ -72,7 +72,7 @@ private:
         EncoderOptions options;
         options.level = static_cast<int>(std::clamp<int64_t>(run.number("-mx=", options.level), 0, 22));
         options.threads = threads;
-        options.zopfli = GetProfileInt("Tar32", "Zopfli") != 0;
+        options.zopfli = GetProfileInt({"Tar32", "Zopfli"}) != 0;
         return options;
     }
 

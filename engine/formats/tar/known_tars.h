@@ -5,7 +5,7 @@
 #include <string>
 
 #include "common/archives/probe.h"
-#include "common/files/descriptor.h"
+#include "common/base/descriptor.h"
 #include "engine/codecs/stream.h"
 
 // What the engine remembers of tar archives between two commands: the decoded data of a packed one that was listed, in

@@ -2,7 +2,7 @@
 
 #include "common/settings/profile.h"
 #include "engine/formats/tar/tar_handler.h"
-#include "engine/frontend/opened_archive.h"
+#include "engine/frontend/attributes.h"
 
 namespace {
 
@@ -37,7 +37,7 @@ int addRows(void* owner, const ArcListItem* items, uint32_t count) {
 
 int ListTarText(EngineRun& run) {
     run.log("Processing archive: " + run.command.archive + "\n");
-    run.log(GetProfileInt("Tar32", "ExtractTarInOneStep")
+    run.log(GetProfileInt({"Tar32", "ExtractTarInOneStep"})
                 ? "   Date      Time    Attr    File size  Stored size  Name"
                 : "   Date      Time    Attr    File size    Comp size  Name");
     run.log(rule);

@@ -45,7 +45,7 @@ public:
         if (!testing) {
             output.emplace(run);
             if (!output->ready()) return ArcFailed;
-            writers.emplace(WorkerCount(GetProfileInt("Tar32", "CpuThread")));
+            writers.emplace(WorkerCount(GetProfileInt({"Tar32", "CpuThread"})));
         }
         TarEntry entry;
         while (!run.cancelled() && reader.next(entry)) {

@@ -81,7 +81,8 @@ std::optional<StreamCoding> StreamCodingOf(TarArchiveKind kind) {
 TarArchive::TarArchive(EngineRun& run)
     : run(run),
       what(kindOf(run)),
-      single(isSingleStream(what) || (what != TarArchiveKind::Tar && !GetProfileInt("Tar32", "ExtractTarInOneStep"))) {}
+      single(isSingleStream(what) ||
+             (what != TarArchiveKind::Tar && !GetProfileInt({"Tar32", "ExtractTarInOneStep"}))) {}
 
 bool TarArchive::open(bool keep) {
     const std::string& path = run.command.archive;
@@ -110,7 +111,7 @@ bool TarArchive::open(bool keep) {
     isPacked = true;
     packed = std::make_unique<PackedBytes>(run, file, total);
     std::unique_ptr<ByteSource> source = std::make_unique<StoppableSource>(
-        run, MakeDecoder(*coding, *packed, WorkerCount(GetProfileInt("Tar32", "CpuThread"))));
+        run, MakeDecoder(*coding, *packed, WorkerCount(GetProfileInt({"Tar32", "CpuThread"}))));
     decoder = source.get();
     if (keep && !single) {
         auto copying = std::make_unique<CopyingSource>(std::move(source));

@@ -13,9 +13,9 @@ constexpr int utf8Page = 65001;
 
 TarNames::TarNames(EngineRun& run)
     : run(run),
-      codePage(static_cast<int>(GetProfileInt("Tar32", "CodePage"))),
-      compose(GetProfileInt("Option", "NfdToNfc")),
-      skipMac(GetProfileInt("Option", "SkipMacRes")) {}
+      codePage(static_cast<int>(GetProfileInt({"Tar32", "CodePage"}))),
+      compose(GetProfileInt({"Option", "NfdToNfc"})),
+      skipMac(GetProfileInt({"Option", "SkipMacRes"})) {}
 
 std::string TarNames::text(std::string_view bytes) {
     if (IsValidUtf8(bytes)) return compose ? NfdToNfcName(bytes, true) : std::string(bytes);

@@ -10,7 +10,7 @@
 #include <vector>
 
 #include "common/archives/command.h"
-#include "common/files/descriptor.h"
+#include "common/base/descriptor.h"
 #include "engine/codecs/task_queue.h"
 #include "engine/formats/tar/tar_writer.h"
 

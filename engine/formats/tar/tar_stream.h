@@ -4,7 +4,7 @@
 #include <string>
 #include <string_view>
 
-#include "common/files/descriptor.h"
+#include "common/base/descriptor.h"
 #include "engine/codecs/read_ahead.h"
 
 // The bytes of an unpacked tar archive, in order. What is skipped in a file is not read.

@@ -11,9 +11,9 @@
 #include "common/settings/profile.h"
 #include "common/testing/folder_test.h"
 #include "common/text/coding.h"
+#include "engine/api/commands.h"
 #include "engine/formats/tar/known_tars.h"
 #include "engine/formats/tar/tar_header.h"
-#include "engine/frontend/commands.h"
 
 namespace fs = std::filesystem;
 
@@ -159,8 +159,8 @@ TEST_F(Tar, OthersReadWhatIsWritten) {
         {0, 1, TarArchiveKind::Tar},   {1, 1, TarArchiveKind::TarGz},  {1, 0, TarArchiveKind::TarBz2},
         {1, 1, TarArchiveKind::TarXz}, {0, 1, TarArchiveKind::TarZst}, {0, 1, TarArchiveKind::TarLzma}};
     for (const auto& [form, extended, kind] : cases) {
-        WriteProfileInt("Tar32", "TarFomat", form);
-        WriteProfileInt("Tar32", "CreatePaxheaders", extended);
+        WriteProfileInt({"Tar32", "TarFomat"}, form);
+        WriteProfileInt({"Tar32", "CreatePaxheaders"}, extended);
         const std::string archive = kind == TarArchiveKind::TarLzma ? "b.tlz" : "b.tar";  // it has no signature
         fs::remove(folder / archive);
         ASSERT_EQ(run('a', folder / archive, everything(), kind), ArcDone) << archive << static_cast<int>(kind);
@@ -176,7 +176,7 @@ TEST_F(Tar, OthersReadWhatIsWritten) {
 
 TEST_F(Tar, ReadsHeadersOfAllKinds) {
     const std::string longName(150, 'l'), old = EncodeText("表.txt", 932);
-    WriteProfileInt("Tar32", "CodePage", 932);
+    WriteProfileInt({"Tar32", "CodePage"}, 932);
     std::ofstream(folder / "a.tar", std::ios::binary)
         << header('g', "global", 13) << data(PaxRecord("mtime", "1.5")) << header('7', "contiguous", 3) << data("abc")
         << header('D', "dump/", 4) << data("data") << header('3', "device", 0) << header('K', "././@LongLink", 151)
@@ -292,7 +292,7 @@ TEST_F(Tar, SinglePackedFiles) {
     EXPECT_TRUE(list(folder / "x.gz").contains("evil"));
 
     shell("tar -czf logs.tgz -C source big");
-    WriteProfileInt("Tar32", "ExtractTarInOneStep", 0);
+    WriteProfileInt({"Tar32", "ExtractTarInOneStep"}, 0);
     EXPECT_TRUE(list(folder / "logs.tgz").contains("logs.tar"));
 }
 

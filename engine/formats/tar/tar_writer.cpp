@@ -20,9 +20,9 @@ void putText(std::string& header, size_t at, size_t width, std::string_view text
 
 TarWriter::TarWriter(ByteSink& out)
     : out(out),
-      isPosix(GetProfileInt("Tar32", "TarFomat") != 0),
-      extendsAll(isPosix && GetProfileInt("Tar32", "CreatePaxheaders")),
-      storesCreation(GetProfileInt("Tar32", "CreateTime") != 0) {
+      isPosix(GetProfileInt({"Tar32", "TarFomat"}) != 0),
+      extendsAll(isPosix && GetProfileInt({"Tar32", "CreatePaxheaders"})),
+      storesCreation(GetProfileInt({"Tar32", "CreateTime"}) != 0) {
     buffer.reserve(bufferSize + TarBlockSize);
 }
 

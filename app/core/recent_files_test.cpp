@@ -1,0 +1,17 @@
+#include "app/core/recent_files.h"
+
+#include <gtest/gtest.h>
+
+TEST(RecentFiles, LongPathsAreShortenedForTheMenu) {
+    std::string longName, start;
+    for (int i = 0; i < 60; ++i) longName += "書";
+    for (int i = 0; i < 34; ++i) start += "書";
+    const struct {
+        std::string path, shown;
+    } cases[] = {
+        {"/data/書庫.zip", "/data/書庫.zip"},
+        {"/home/hana/ダウンロード/2026/とても長い名前のフォルダ/その中のフォルダ/旅行.zip", "/home/.../旅行.zip"},
+        {"/home/hana/" + longName + ".zip", "/home/.../" + start + "書..."},
+    };
+    for (const auto& [path, shown] : cases) EXPECT_EQ(CMyRecent::shortPath(path), shown);
+}

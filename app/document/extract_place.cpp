@@ -1,0 +1,40 @@
+#include "app/document/extract_place.h"
+
+#include <filesystem>
+
+#include "app/archiver/tab.h"
+#include "common/settings/history.h"
+#include "common/settings/profile.h"
+
+ArcSelection MakeExtractList(const ArcEntryMap& entries, const std::vector<uint32_t>& selected) {
+    ArcSelection selection;
+    if (selected.empty()) return selection;
+    const uint32_t folder = entries[selected.front()].parent;
+    if (folder != ArcEntryMap::None) selection.baseFolder = entries.path(folder);
+    selection.names.reserve(selected.size());
+    for (const uint32_t entry : selected) {
+        // A folder means all that lies below its path; a file is told from others of the same path.
+        if (entries.isFolder(entry))
+            selection.names.push_back({entries.path(entry), ArcName::Tree});
+        else
+            selection.names.push_back({entries.path(entry), ArcName::Entry, entries[entry].archiveIndex});
+    }
+    return selection;
+}
+
+std::string DefaultExtractFolder(const TabData& tab) {
+    const bool isBeside =
+        GetProfileInt({"Folders", "EAddress"}) != 0 && !tab.path.empty() && !tab.isNew && !tab.isSite();
+    return isBeside ? std::filesystem::path(tab.path).parent_path().string()
+                    : GetProfileString({"Folders", "ExtractDir"});
+}
+
+bool IsExtractFolder(const std::string& folder) {
+    return folder.starts_with('/') && (folder + "/").find("/../") == std::string::npos;
+}
+
+void RememberExtractFolder(const std::string& folder) {
+    std::vector<std::string> folders = ReadHistory({"DirHistory", "File%d"});
+    folders.insert(folders.begin(), folder.ends_with('/') ? folder : folder + "/");
+    WriteHistory({"DirHistory", "File%d"}, folders);
+}

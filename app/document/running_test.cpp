@@ -1,0 +1,137 @@
+#include "app/document/running.h"
+
+#include <gtest/gtest.h>
+
+#include <QTimer>
+#include <chrono>
+#include <filesystem>
+#include <fstream>
+#include <stdexcept>
+#include <thread>
+
+#include "app/core/scripted_user.h"
+#include "app/core/worker.h"
+#include "app/document/document.h"
+#include "app/operations/release_tab.h"
+#include "common/look/text.h"
+
+namespace {
+// Long work that ends when the user wants to stop, or after ten seconds with a wrong answer.
+bool workUntilStopped(ArcOperation& operation) {
+    return RunOnWorker([&] {
+        for (int turn = 0; turn < 10'000 && !operation.cancel; ++turn)
+            std::this_thread::sleep_for(std::chrono::milliseconds(1));
+        return operation.cancel.load();
+    });
+}
+
+// An archive without entries needs no engine.
+std::string emptyArchive(const char* name) {
+    const std::filesystem::path path = std::filesystem::temp_directory_path() / name;
+    std::ofstream(path, std::ios::binary) << std::string("PK\5\6") + std::string(18, '\0');
+    return path;
+}
+
+void settle() {
+    for (int turn = 0; turn < 5; ++turn) QCoreApplication::processEvents();
+}
+}  // namespace
+
+TEST(RunningOperation, IsTheOnlyOneAndStopsWithEsc) {
+    CKAVORODoc document{AskBeforeRelease};
+    ScriptedUser user;
+    bool second = true;
+    RunningOperation running(document, OperationKind::Extract);
+    ASSERT_TRUE(running);
+    QTimer::singleShot(0, [&] {
+        second = static_cast<bool>(RunningOperation(document, OperationKind::Test));
+        EXPECT_EQ(document.operation(), &running);  // the refused one changed nothing
+        document.cancelOperation();
+    });
+    EXPECT_TRUE(workUntilStopped(running));
+    EXPECT_FALSE(second);
+    EXPECT_EQ(user.said, std::vector{Tr(Str::ArchiverBusy)});
+}
+
+TEST(RunningOperation, KeepsItsTabWhileOthersComeAndGo) {
+    CKAVORODoc document{AskBeforeRelease};
+    ScriptedUser user;
+    TabData& worked = document.current();
+    TabData& other = document.addTab();
+    const std::string archive = emptyArchive("other.zip");
+    {
+        RunningOperation running(document, OperationKind::Extract);
+        QTimer::singleShot(0, [&] {
+            EXPECT_FALSE(document.closeTab(worked));
+            EXPECT_FALSE(document.openArchive(archive, worked));  // a drop on the window
+            document.selectTab(other);
+            EXPECT_TRUE(document.closeTab(other));
+            document.cancelOperation();
+        });
+        EXPECT_TRUE(workUntilStopped(running));
+        EXPECT_EQ(running.tab, &worked);
+    }
+    EXPECT_EQ(user.said, (std::vector{Tr(Str::ArchiverBusy), Tr(Str::ArchiverBusy)}));
+    EXPECT_EQ(&document.current(), &worked);
+    EXPECT_TRUE(worked.path.empty());
+    EXPECT_TRUE(document.closeTab(worked));
+    EXPECT_EQ(document.tabs().size(), 1u);
+}
+
+TEST(RunningOperation, ArchivesHandedOverWaitForItsEnd) {
+    CKAVORODoc document{AskBeforeRelease};
+    const std::string first = emptyArchive("first.zip"), second = emptyArchive("second.zip");
+    std::vector<std::string> opened;
+    QObject::connect(&document, &CKAVORODoc::openWanted, [&](const std::string& path) {
+        opened.push_back(path);
+        EXPECT_TRUE(document.openArchive(path));
+    });
+    {
+        RunningOperation running(document, OperationKind::Extract);
+        QTimer::singleShot(0, [&] {
+            document.openWhenIdle(first);
+            document.openWhenIdle(second);
+            EXPECT_TRUE(document.current().path.empty());
+            document.cancelOperation();
+        });
+        EXPECT_TRUE(workUntilStopped(running));
+    }
+    settle();
+    for (int turn = 0; turn < 100 && document.current().path != second; ++turn) settle();
+    EXPECT_EQ(opened, (std::vector{first, second}));
+    EXPECT_EQ(document.current().path, second);
+}
+
+TEST(RunningOperation, ClosingTheWindowStopsItFirst) {
+    CKAVORODoc document{AskBeforeRelease};
+    int closeWanted = 0;
+    QObject::connect(&document, &CKAVORODoc::closeWanted, [&] { ++closeWanted; });
+    EXPECT_TRUE(document.mayClose());
+    {
+        RunningOperation running(document, OperationKind::Extract);
+        QTimer::singleShot(0, [&] { EXPECT_FALSE(document.mayClose()); });
+        EXPECT_TRUE(workUntilStopped(running));
+        EXPECT_EQ(closeWanted, 0);
+    }
+    settle();
+    EXPECT_EQ(closeWanted, 1);
+    EXPECT_TRUE(document.mayClose());
+}
+
+TEST(RunningOperation, LeavesNothingBehindAfterAnException) {
+    CKAVORODoc document{AskBeforeRelease};
+    const auto handler = [&] {
+        RunningOperation running(document, OperationKind::Extract);
+        RunOnWorker([] { throw std::runtime_error("made up"); });
+    };
+    EXPECT_THROW(handler(), std::runtime_error);
+    EXPECT_EQ(document.operation(), nullptr);
+}
+
+TEST(RunningOperation, OutlivesItsDocument) {
+    auto document = std::make_unique<CKAVORODoc>(AskBeforeRelease);
+    RunningOperation running(*document, OperationKind::Extract);
+    QTimer::singleShot(0, [&] { document.reset(); });
+    EXPECT_TRUE(workUntilStopped(running));
+    running.finish();
+}

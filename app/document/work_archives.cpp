@@ -1,0 +1,22 @@
+#include "app/document/work_archives.h"
+
+#include <filesystem>
+
+#include "common/base/places.h"
+#include "common/files/work_folders.h"
+#include "common/text/texts.h"
+
+namespace fs = std::filesystem;
+
+bool IsWorkCopy(const std::string& archive) {
+    const fs::path inside = fs::path(archive).lexically_relative(UserFolder(UserPlace::Cache) / "work");
+    return !inside.empty() && *inside.begin() != "..";
+}
+
+std::string FillNewArchiveName(ArchiveTypeCode type, std::error_code& reason) {
+    const char* extension = type == ArchiveTypeCode::Cab    ? ".CAB"
+                            : type == ArchiveTypeCode::Rar  ? ".RAR"
+                            : type == ArchiveTypeCode::Dgca ? ".DGC"
+                                                            : ".TMP";
+    return GetUniqueTempPath("new", GetText(Str::NewArchivePlaceholder) + std::string(extension), reason);
+}

@@ -1,0 +1,12 @@
+#pragma once
+
+#include <string>
+#include <system_error>
+
+#include "common/archives/kinds.h"
+
+// Whether the archive lies in a work folder of ours, like one that was opened from inside another archive.
+bool IsWorkCopy(const std::string& archive);
+
+// The path of an archive nobody has saved yet, alone in a work folder of its own.
+std::string FillNewArchiveName(ArchiveTypeCode type, std::error_code& reason);

@@ -1,0 +1,201 @@
+#include "app/start/program.h"
+
+#include <fcntl.h>
+#include <signal.h>
+#include <sys/file.h>
+#include <sys/socket.h>
+#include <unistd.h>
+
+#include <QApplication>
+#include <QCborArray>
+#include <QIcon>
+#include <QLibraryInfo>
+#include <QLocale>
+#include <QSessionManager>
+#include <QSocketNotifier>
+#include <QThreadPool>
+#include <QTranslator>
+#include <algorithm>
+#include <filesystem>
+#include <fstream>
+#include <iostream>
+#include <thread>
+
+#include "app/frame/main_frame.h"
+#include "app/operations/transfer_data.h"
+#include "app/security/arc_passwords.h"
+#include "app/shellops/hand_over.h"
+#include "app/shellops/requests.h"
+#include "common/base/places.h"
+#include "common/files/folders.h"
+#include "common/files/work_folders.h"
+#include "common/instances/instances.h"
+#include "common/look/look.h"
+#include "common/look/message_box.h"
+#include "common/settings/profile.h"
+
+namespace {
+
+int signalSockets[2];
+
+void tellSignal(int) {
+    const char byte = 1;
+    if (write(signalSockets[0], &byte, 1) != 1) _exit(1);
+}
+
+// Work that a run left behind when it was killed.
+void tellRescued(const std::vector<std::filesystem::path>& files) {
+    constexpr size_t mostNames = 10;
+    QString names;
+    for (size_t i = 0; i < std::min(files.size(), mostNames); ++i) names += "\n" + ToQString(files[i]);
+    if (files.size() > mostNames) names += "\n...";
+    AppMessageBox("前回の終了時に保存されていなかったファイルがあります。次の場所に残しました。\n" + names,
+                  Box::Information);
+}
+
+// Archives that were open when an update closed the window, each closed by a zero byte. The list is taken away first,
+// so that one that cannot be opened does no harm twice.
+std::vector<std::string> takeReopenList() {
+    const std::filesystem::path list = UserFolder(UserPlace::Runtime) / "reopen";
+    std::ifstream file(list, std::ios::binary);
+    std::vector<std::string> archives;
+    for (std::string path; std::getline(file, path, '\0');) archives.push_back(path);
+    std::error_code ignored;
+    std::filesystem::remove(list, ignored);
+    if (archives.size() > 1) archives.push_back(archives.front());  // the one that was shown is shown again
+    return archives;
+}
+
+// Of several starts at once the first one opens the window and the others find it. Whoever waits too long goes on
+// alone.
+Descriptor startLock() {
+    const std::filesystem::path path = UserFolder(UserPlace::Runtime) / "start.lock";
+    Descriptor file(open(path.c_str(), O_RDWR | O_CREAT | O_CLOEXEC, 0600));
+    for (int turn = 0; file && turn < 100 && flock(file.get(), LOCK_EX | LOCK_NB) != 0; ++turn) {
+        std::this_thread::sleep_for(std::chrono::milliseconds(30));
+    }
+    return file;
+}
+
+// Where the main window used last stands.
+std::optional<QRect> otherWindow() {
+    const std::vector<Instance> others = OtherInstances();
+    if (others.empty()) return std::nullopt;
+    const auto state = AskInstance(others.front(), {{"request", "state"}}, 1000);
+    const QCborArray place = state ? state->value(QLatin1String("place")).toArray() : QCborArray();
+    if (place.size() != 4) return std::nullopt;
+    const auto number = [&](qsizetype i) { return static_cast<int>(place.at(i).toInteger()); };
+    return QRect(number(0), number(1), number(2), number(3));
+}
+
+}  // namespace
+
+Program::Program(bool hasDisplay) : m_hasDisplay(hasDisplay) {
+    SetHasDisplay(hasDisplay);
+}
+
+Program::~Program() = default;
+
+int Program::run(const std::vector<std::string>& arguments) {
+    startLook();
+    watchSignals();
+    RequestAnswer answer = RunRequests(arguments);
+    int exitCode = answer.exitCode;
+    if (!answer.ends && m_hasDisplay && !SortGivenPaths(answer.start))
+        answer = {.ends = true, .exitCode = exitCode = 1};
+    if (!answer.ends) {
+        if (m_hasDisplay && !answer.start.ownWindow) m_startLock = startLock();
+        if (m_hasDisplay && arguments.empty()) answer.start.archives = takeReopenList();
+        exitCode = m_hasDisplay && HandOverArchives(answer.start) ? 0 : runWindow(answer.start);
+    }
+    end();
+    return exitCode;
+}
+
+void Program::startLook() {
+    QCoreApplication::setApplicationName(CKAVOROApp::title());
+    if (GetUiLanguage() == 1) QLocale::setDefault(QLocale(QLocale::Japanese, QLocale::Japan));
+    if (!m_hasDisplay) return;
+    QApplication::setDesktopFileName("kavoro");
+    auto* texts = new QTranslator(this);
+    if (GetUiLanguage() == 1 && texts->load("qtbase_ja", QLibraryInfo::path(QLibraryInfo::TranslationsPath))) {
+        QCoreApplication::installTranslator(texts);
+    }
+    ApplyLook();
+    QApplication::setWindowIcon(QIcon::fromTheme("package-x-generic"));
+    std::error_code ignored;
+    if (!std::filesystem::is_directory(UserFolder(UserPlace::Data), ignored)) {
+        AppMessageBox("設定などを保存するフォルダを作成できません。", Box::Warning);
+    } else if (!ProfileIsStored()) {
+        AppMessageBox("設定ファイルを開けません。変更した設定は、終了すると失われます。", Box::Warning);
+    }
+}
+
+int Program::runWindow(const StartWishes& wishes) {
+    if (!m_hasDisplay) {
+        std::cerr << "Kavoro: ウィンドウを開くにはディスプレイが必要です。\n"
+                     "ディスプレイなしで解凍するには: kavoro -x 書庫 フォルダ\n";
+        return 1;
+    }
+    CMainFrame window(m_application);
+    m_channel = std::make_unique<InstanceChannel>();
+    m_channel->listen([&window](const QCborMap& request) {
+        if (request[QLatin1String("request")].toString() == "password") return ArcPasswords().answer(request);
+        return window.answerInstance(request);
+    });
+    m_startLock.reset();
+    // The end of the desktop's session: questions only when it allows them, and a refusal holds it.
+    connect(
+        qApp, &QGuiApplication::commitDataRequest, &window,
+        [&window](QSessionManager& session) {
+            if (!session.allowsInteraction()) return;
+            if (!window.close()) session.cancel();
+            session.release();
+        },
+        Qt::DirectConnection);
+    window.place(wishes.place, otherWindow());
+    window.show();
+    // Not for requests and handed over archives: a script must not wait for a message, nor may it get lost.
+    QThreadPool::globalInstance()->start([this] {
+        const std::vector<std::filesystem::path> rescued = CleanTempWorkFolders();
+        if (!rescued.empty())
+            QMetaObject::invokeMethod(
+                this, [rescued] { tellRescued(rescued); }, Qt::QueuedConnection);
+    });
+    QMetaObject::invokeMethod(
+        &window,
+        [&] {
+            window.openArchives(wishes.archives, wishes.inside);
+            // Without the new archive there is nothing that the window was opened for.
+            if (!wishes.files.empty() && !window.addFiles(wishes.files) && window.document().current().isFree())
+                window.close();
+        },
+        Qt::QueuedConnection);
+    return QApplication::exec();
+}
+
+// TERM, INT and HUP end the program in the usual order. The handler itself may only write a byte.
+void Program::watchSignals() {
+    if (socketpair(AF_UNIX, SOCK_STREAM | SOCK_CLOEXEC, 0, signalSockets) != 0) return;
+    auto* notifier = new QSocketNotifier(signalSockets[1], QSocketNotifier::Read, this);
+    connect(notifier, &QSocketNotifier::activated, this, [this, notifier] {
+        notifier->setEnabled(false);
+        m_signalled = true;
+        QCoreApplication::exit(1);
+    });
+    struct sigaction action = {};
+    action.sa_handler = tellSignal;
+    action.sa_flags = SA_RESTART;
+    for (int number : {SIGTERM, SIGINT, SIGHUP}) {
+        struct sigaction before = {};
+        sigaction(number, nullptr, &before);
+        if (before.sa_handler != SIG_IGN) sigaction(number, &action, nullptr);  // nohup keeps its word
+    }
+}
+
+void Program::end() {
+    m_application.recentFiles().save();
+    QThreadPool::globalInstance()->waitForDone();
+    m_channel.reset();
+    if (!m_signalled && !TransferFolder::areLent()) RemoveOwnWorkFolders();
+}

@@ -1,0 +1,34 @@
+#pragma once
+
+#include <QObject>
+#include <memory>
+#include <string>
+#include <vector>
+
+#include "app/core/application.h"
+#include "common/base/descriptor.h"
+
+class InstanceChannel;
+struct StartWishes;
+
+// One run of the program: it serves the command line, opens the window where one is wanted, and cleans up at the end.
+class Program : public QObject {
+public:
+    // With a display a QApplication lives; without one a QCoreApplication is enough.
+    explicit Program(bool hasDisplay);
+    ~Program() override;
+
+    int run(const std::vector<std::string>& arguments);  // as bytes; gives the exit code
+
+private:
+    void startLook();
+    int runWindow(const StartWishes& wishes);
+    void watchSignals();
+    void end();
+
+    bool m_hasDisplay;
+    bool m_signalled = false;  // ended from outside: nobody could be asked, so the work folder stays
+    CKAVOROApp m_application;
+    std::unique_ptr<InstanceChannel> m_channel;
+    Descriptor m_startLock;  // held until this program can be found, or has handed its archive over
+};

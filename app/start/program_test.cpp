@@ -1,0 +1,194 @@
+// Starts the program as a user without a display does.
+
+#include <gtest/gtest.h>
+
+#include <QCoreApplication>
+#include <QDropEvent>
+#include <QMimeData>
+#include <QUrl>
+#include <cstdlib>
+#include <filesystem>
+#include <fstream>
+
+#include "app/core/application.h"
+#include "app/frame/main_frame.h"
+#include "app/views/entry_view.h"
+#include "app/views/folder_tree.h"
+#include "common/base/places.h"
+#include "common/look/look.h"
+#include "common/modules/modules.h"
+#include "common/process/process.h"
+#include "common/settings/profile.h"
+
+namespace fs = std::filesystem;
+
+namespace {
+
+class ProgramStart : public testing::Test {
+protected:
+    void SetUp() override {
+        unsetenv("DISPLAY");
+        unsetenv("WAYLAND_DISPLAY");
+        fs::create_directories(folder / "in/資料");
+        std::ofstream(folder / "in/資料/読んで.txt") << "hello";
+        std::ofstream(folder / "in/top.txt") << std::string(50000, 'x');
+        const std::string make = "cd '" + (folder / "in").string() + "' && zip -qr ../sample.zip .";
+        ASSERT_EQ(std::system(make.c_str()), 0);
+        std::ofstream(folder / "broken.zip") << "no archive at all";
+        fs::current_path(folder);
+    }
+
+    const fs::path folder = fs::temp_directory_path() / "start";
+};
+
+}  // namespace
+
+TEST_F(ProgramStart, WorksWithoutADisplayAndTellsByItsExitCode) {
+    const struct {
+        std::vector<std::string> arguments;
+        int exitCode;
+        const char* said;  // a part of what it prints
+    } cases[] = {
+        {{"-x", "sample.zip", "out"}, 0, "2 "},
+        {{"-x", "sample.zip", "out"}, 1, "top.txt"},  // everything is there already
+        {{"-x", "sample.zip", "one", "資料"}, 0, "1 "},
+        {{"-x", "sample.zip", "none", "missing"}, 1, "missing"},
+        {{"-x", "sample.zip"}, 2, "-x"},
+        {{"-x", "nowhere.zip", "out"}, 1, "nowhere.zip"},
+        {{"-x", "broken.zip", "out"}, 1, "broken.zip"},
+        {{"-t", "sample.zip"}, 0, "sample.zip"},
+        {{"-clp", "sample.zip"}, 0, "top.txt"},
+        {{"-a", "made.7z", "in/資料", "in/top.txt"}, 0, "2 "},
+        {{"-t", "made.7z", "sample.zip"}, 0, "sample.zip"},
+        {{"/t", "made.7z", "broken.zip"}, 1, "broken.zip"},
+        {{"-t", "-a", "made.7z", "sample.zip"}, 0, "sample.zip"},
+        {{"-FF", "made.7z"}, 1, "CAB"},
+        {{"-FF", "broken.zip"}, 1, "broken.zip"},
+        {{"/weh", "here", "sample.zip"}, 0, "here/sample"},
+        {{"-weh", "here", "sample.zip"}, 1, "top.txt"},
+        {{"-weh", "/n", "flat", "sample.zip"}, 0, ""},
+        {{"-weh", "/n", "flat"}, 2, "-weh"},
+        {{"-e", "flat", "nowhere.zip"}, 1, "nowhere.zip"},
+        {{"-e", "new", "sample.zip"}, 0, ""},
+        {{"-e", "nowhere.zip", "sample.zip"}, 1, "nowhere.zip"},
+        {{"-a", "made.unknown", "in"}, 1, ".zip"},
+        {{"-a", "made.7z", "missing"}, 1, "missing"},
+        {{"-a", "/ct", "in/top.txt"}, 1, "/ct"},  // the dialog
+        {{"-c-", "/A:2", "each", "in/資料", "in/top.txt"}, 0, "top.zip"},
+        {{"-c-", "/A:17", "each", "in/top.txt"}, 2, "/A:"},
+        {{"/div", "sample.zip"}, 1, "ディスプレイ"},
+        {{"-div", "in"}, 1, "フォルダを指定して"},
+        {{"-div", "nowhere.zip"}, 1, "nowhere.zip"},
+        {{"-div", "sample.zip", "broken.zip"}, 2, "複数"},
+        {{"-c", "sample.zip"}, 2, "コマンドダイアログ"},
+        {{"/sign", "sample.zip"}, 2, "-sign"},
+        {{"--what"}, 2, "--what"},
+        {{"--help"}, 0, "-x"},
+        {{"--version"}, 0, "Kavoro"},
+        {{"sample.zip"}, 1, "-x"},
+        {{}, 1, "-x"},
+    };
+    for (const auto& one : cases) {
+        std::vector<std::string> call = {GetProgramFolder() / "kavoro"};
+        call.insert(call.end(), one.arguments.begin(), one.arguments.end());
+        std::string said;
+        std::error_code trouble;
+        ConsoleOptions options{.folder = folder};
+        options.output = [&](std::string_view text) { said += text; };
+        const ConsoleResult result = RunConsoleTool(call, options, trouble);
+        EXPECT_EQ(result.exitCode, one.exitCode) << testing::PrintToString(one.arguments) << said;
+        EXPECT_NE(said.find(one.said), std::string::npos) << testing::PrintToString(one.arguments) << said;
+    }
+    EXPECT_EQ(fs::file_size(folder / "out/top.txt"), 50000u);
+    EXPECT_TRUE(fs::exists(folder / "one/資料/読んで.txt"));
+    EXPECT_FALSE(fs::exists(folder / "one/top.txt"));
+    EXPECT_TRUE(fs::exists(folder / "each/資料.zip"));
+    EXPECT_TRUE(fs::exists(folder / "here/sample/top.txt"));
+    EXPECT_TRUE(fs::exists(folder / "flat/top.txt"));
+    EXPECT_TRUE(fs::exists(folder / "new/sample/top.txt"));
+}
+
+TEST_F(ProgramStart, ScriptsMeetNoWindowWhereThereIsADisplay) {
+    std::error_code trouble;
+    ConsoleOptions options{.folder = folder};
+    options.environment = {{"DISPLAY", ":nowhere"}};  // whoever asks for a window there is ended by Qt
+    const std::string program = GetProgramFolder() / "kavoro";
+    EXPECT_EQ(RunConsoleTool({program, "-x", "sample.zip", "script"}, options, trouble).exitCode, 0);
+    EXPECT_EQ(RunConsoleTool({program, "-x", "sample.zip", "script"}, options, trouble).exitCode, 1) << "nobody asks";
+    EXPECT_EQ(RunConsoleTool({program, "-t", "sample.zip"}, options, trouble).exitCode, 0);
+    const std::string intoFullDisk = "'" + program + "' -clp sample.zip > /dev/full";
+    EXPECT_EQ(RunConsoleTool({"sh", "-c", intoFullDisk}, options, trouble).exitCode, 1);
+    // What the file manager starts has a display, and under sudo no runtime folder.
+    options.environment.push_back({"XDG_RUNTIME_DIR", ""});
+    WriteProfileInt({"Option", "Exploler"}, 0);  // or the machine's file manager would show the folder
+    const ConsoleResult silent = RunConsoleTool({program, "-we", folder, "sample.zip"}, options, trouble);
+    EXPECT_EQ(silent.exitCode, 0);
+    EXPECT_EQ(silent.output, "");
+}
+
+TEST_F(ProgramStart, WindowOpensBrowsesAndExtracts) {
+    CKAVOROApp application;
+    CMainFrame window(application);
+    window.show();
+    QAction& extract = *window.commands().action(Cmd::Extract);
+    EXPECT_FALSE(extract.isEnabled());
+    EXPECT_FALSE(window.commands().action(Cmd::CreateSelfExtractor)->isEnabled());
+
+    window.openArchives({folder / "sample.zip"}, "資料/読んで.txt");
+    EXPECT_TRUE(extract.isEnabled());
+    EXPECT_EQ(window.document().current().currentFolder, "資料");
+    EXPECT_EQ(window.list().selectedEntries().size(), 1u);
+    EXPECT_TRUE(window.windowTitle().endsWith("sample.zip [ZIP] - Kavoro")) << window.windowTitle().toStdString();
+    EXPECT_EQ(application.recentFiles().archives().front(), folder / "sample.zip");
+
+    window.tree().showFolder(window.document().current().entries->find("資料"));
+    window.commands().action(Cmd::Refresh)->trigger();
+    EXPECT_EQ(window.list().selectedEntries().size(), 1u) << "the selection outlives a new listing";
+
+    window.commands().action(Cmd::FolderUp)->trigger();
+    EXPECT_EQ(window.document().current().currentFolder, "");
+    EXPECT_EQ(window.list().rows().rowCount(), 2);
+    EXPECT_FALSE(window.commands().action(Cmd::FolderUp)->isEnabled());
+
+    WriteProfileInt({"Option", "Exploler"}, 0);
+    EXPECT_TRUE(ExtractFiles(window.document(), &window, {}, folder / "window", ExtractWay::AtOnce).done);
+    EXPECT_EQ(fs::file_size(folder / "window/top.txt"), 50000u);
+
+    fs::copy_file(folder / "sample.zip", folder / "other.zip", fs::copy_options::overwrite_existing);
+    window.openArchives({folder / "sample.zip"});
+    EXPECT_EQ(window.document().tabs().size(), 1u) << "an open archive is shown, not opened twice";
+    window.openArchives({folder / "other.zip"});
+    EXPECT_EQ(window.document().tabs().size(), 2u);
+    window.commands().action(Cmd::CloseArchive)->trigger();
+    window.commands().action(Cmd::CloseArchive)->trigger();
+    EXPECT_FALSE(extract.isEnabled());
+    EXPECT_EQ(window.windowTitle(), "Kavoro");
+}
+
+TEST_F(ProgramStart, DropsAndOtherProgramsOpenArchivesOfAnyName) {
+    const std::string odd = folder / "a%41\xFF b.zip";  // no UTF-8, and looks like an encoded address
+    fs::copy_file(folder / "sample.zip", odd, fs::copy_options::overwrite_existing);
+    CKAVOROApp application;
+    CMainFrame window(application);
+    window.show();
+
+    QMimeData files;
+    files.setUrls({QUrl::fromEncoded("file://" + QByteArray::fromStdString(odd).toPercentEncoding("/"))});
+    QDragEnterEvent enter({10, 10}, Qt::CopyAction, &files, Qt::LeftButton, Qt::NoModifier);
+    QCoreApplication::sendEvent(&window, &enter);
+    QDropEvent drop({10, 10}, Qt::CopyAction, &files, Qt::LeftButton, Qt::NoModifier);
+    QCoreApplication::sendEvent(&window, &drop);
+    QCoreApplication::processEvents();
+    EXPECT_EQ(window.document().current().path, odd);
+
+    const QByteArray second = QByteArray::fromStdString(folder / "sample.zip");
+    EXPECT_EQ(window.answerInstance({{"request", "open"}, {"archive", second}})[QLatin1String("answer")].toString(),
+              "opened");
+    QCoreApplication::processEvents();
+    EXPECT_EQ(window.document().tabs().size(), 2u);
+    EXPECT_EQ(window.document().current().path, second.toStdString());
+    EXPECT_EQ(
+        window.answerInstance({{"request", "open"}, {"archive", QByteArray("sample.zip")}})[QLatin1String("answer")]
+            .toString(),
+        "failed");
+}

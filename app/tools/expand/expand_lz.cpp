@@ -1,0 +1,120 @@
+#include "app/tools/expand/expand_lz.h"
+
+#include <mspack.h>
+
+#include <filesystem>
+#include <fstream>
+#include <memory>
+
+#include "common/files/disk_names.h"
+#include "common/files/folders.h"
+#include "common/files/safe_file.h"
+#include "common/look/message_box.h"
+#include "common/text/coding.h"
+
+namespace {
+
+namespace fs = std::filesystem;
+
+// "SETUP.EX_" has lost its last letter, which the file may know.
+std::string fullName(const std::string& packed, char missing) {
+    std::string name = fs::path(packed).filename();
+    if (name.ends_with('_')) name.pop_back();
+    if (missing) name += missing;
+    return name;
+}
+
+// The library frees what it has not made when it is given anything else.
+bool isKwaj(const std::string& path) {
+    constexpr size_t headerLength = 14;
+    char start[headerLength] = {};
+    std::ifstream file(path, std::ios::binary);
+    return file.read(start, headerLength) && std::string_view(start, 8) == "KWAJ\x88\xF0\x27\xD1";
+}
+
+// One open packed file of either kind.
+class PackedFile {
+public:
+    explicit PackedFile(const std::string& path)
+        : szdd(mspack_create_szdd_decompressor(nullptr), [](auto* made) { mspack_destroy_szdd_decompressor(made); }),
+          kwaj(mspack_create_kwaj_decompressor(nullptr), [](auto* made) { mspack_destroy_kwaj_decompressor(made); }) {
+        if (szdd) szddHeader = szdd->open(szdd.get(), path.c_str());
+        if (!szddHeader && kwaj && isKwaj(path)) kwajHeader = kwaj->open(kwaj.get(), path.c_str());
+        if (szddHeader) {
+            name = fullName(path, szddHeader->missing_char);
+            length = szddHeader->length;
+        } else if (kwajHeader) {
+            const bool hasName = kwajHeader->filename && *kwajHeader->filename;
+            name = hasName ? DecodeText(kwajHeader->filename, OldCodePage()) : fullName(path, 0);
+            length = kwajHeader->length;
+        }
+    }
+    ~PackedFile() {
+        if (szddHeader) szdd->close(szdd.get(), szddHeader);
+        if (kwajHeader) kwaj->close(kwaj.get(), kwajHeader);
+    }
+    PackedFile(const PackedFile&) = delete;
+    PackedFile& operator=(const PackedFile&) = delete;
+
+    explicit operator bool() const { return szddHeader || kwajHeader; }
+
+    // The decoder takes a shortened file for a whole one, so the length has to agree; 0 in the newer kind: not known.
+    bool extract(const fs::path& target) {
+        const int trouble = szddHeader ? szdd->extract(szdd.get(), szddHeader, target.c_str())
+                                       : kwaj->extract(kwaj.get(), kwajHeader, target.c_str());
+        std::error_code ignored;
+        const bool isWhole =
+            (kwajHeader && length == 0) || fs::file_size(target, ignored) == static_cast<uintmax_t>(length);
+        return trouble == MSPACK_ERR_OK && isWhole;
+    }
+
+    std::string name;
+
+private:
+    std::unique_ptr<msszdd_decompressor, void (*)(msszdd_decompressor*)> szdd;
+    std::unique_ptr<mskwaj_decompressor, void (*)(mskwaj_decompressor*)> kwaj;
+    msszddd_header* szddHeader = nullptr;
+    mskwajd_header* kwajHeader = nullptr;
+    off_t length = 0;
+};
+
+}  // namespace
+
+ExpandedFiles ExpandLzFile(const std::vector<std::string>& packed, const std::string& folder, bool askOverwrite) {
+    ExpandedFiles result;
+    for (const std::string& path : packed) {
+        const auto fail = [&](const std::string& reason) {
+            result.failures.push_back({fs::path(path).filename(), reason});
+        };
+        PackedFile file(path);
+        if (!file) {
+            fail("MS-Expand 形式ではありません。");
+            continue;
+        }
+        const auto name = SanitizeExtractPath(file.name, folder);
+        if (!name || name->find('/') != std::string::npos) {
+            fail(GetText(Str::CouldNotExpand));
+            continue;
+        }
+        const fs::path target = fs::path(folder) / *name;
+        if (askOverwrite && IsThere(target)) {
+            const int answer = AppMessageBox(Tr(Str::ExistsOverwriteQuestion, *name), Box::YesNoCancel | Box::Question);
+            if (answer == Button::No) continue;
+            if (answer != Button::Yes) {
+                result.cancelled = true;
+                break;
+            }
+        }
+        std::error_code trouble;
+        SafeFile output(target, trouble);
+        if (trouble)
+            fail(SystemErrorText(trouble));
+        else if (!file.extract(output.path()))
+            fail(GetText(Str::ArchiveIsBroken));
+        else if (!output.commit(trouble))
+            fail(SystemErrorText(trouble));
+        else
+            result.files.push_back(target);
+    }
+    return result;
+}

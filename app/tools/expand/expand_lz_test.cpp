@@ -1,0 +1,43 @@
+#include "app/tools/expand/expand_lz.h"
+
+#include <gtest/gtest.h>
+
+#include <filesystem>
+#include <fstream>
+
+#include "app/core/scripted_user.h"
+#include "common/look/message_box.h"
+
+namespace fs = std::filesystem;
+
+TEST(ExpandLzFile, ExpandsAllAndNamesWhatFails) {
+    const fs::path folder = fs::temp_directory_path() / "expanding";
+    fs::remove_all(folder);
+    fs::create_directories(folder / "out");
+    const std::string text = "old installation disks " + std::string(5000, 'x') + " end";
+    for (const char* name : {"setup.txt", "other.txt"}) std::ofstream(folder / name) << text;
+    ASSERT_EQ(std::system(("cd '" + folder.string() +
+                           "' && mscompress setup.txt other.txt > /dev/null && "
+                           "mv setup.txt_ setup.tx_ && mv other.txt_ other.tx_")
+                              .c_str()),
+              0);
+    fs::copy_file(folder / "other.tx_", folder / "short.tx_");
+    fs::resize_file(folder / "short.tx_", 40);
+    std::ofstream(folder / "text.tx_") << "not packed";
+
+    std::vector<std::string> packed;
+    for (const char* name : {"setup.tx_", "short.tx_", "text.tx_", "other.tx_"}) packed.push_back(folder / name);
+    ExpandedFiles done = ExpandLzFile(packed, folder / "out", true);
+    ASSERT_EQ(done.files.size(), 2u);
+    std::ifstream file(done.files[0]);
+    EXPECT_EQ(std::string(std::istreambuf_iterator<char>(file), {}), text);
+    ASSERT_EQ(done.failures.size(), 2u);
+    EXPECT_EQ(done.failures[0].path, "short.tx_");
+    EXPECT_EQ(done.failures[1].path, "text.tx_");
+    EXPECT_EQ(std::distance(fs::directory_iterator(folder / "out"), {}), 2) << "nothing half made stays";
+
+    ScriptedUser user({{Button::No}, {Button::Cancel}});
+    done = ExpandLzFile({packed[0], packed[3], packed[0]}, folder / "out", true);
+    EXPECT_TRUE(done.cancelled);
+    EXPECT_EQ(user.said.size(), 2u);
+}

@@ -1,0 +1,100 @@
+#include "app/widgets/incremental_list.h"
+
+#include <gtest/gtest.h>
+
+#include <QApplication>
+#include <QKeyEvent>
+#include <QLineEdit>
+#include <QListView>
+#include <filesystem>
+
+#include "common/base/places.h"
+#include "common/files/folders.h"
+#include "common/look/text.h"
+#include "common/testing/window_tests.h"
+
+namespace fs = std::filesystem;
+
+namespace {
+
+class FolderCandidates : public testing::Test {
+protected:
+    FolderCandidates() {
+        fs::remove_all(folder);
+        for (const char* name : {"Out 10", "out 2", "other", ".hidden"}) fs::create_directories(folder / name);
+        fs::create_directories(folder / "out 2/inner");
+    }
+    ~FolderCandidates() override { fs::remove_all(folder); }
+
+    static void type(QLineEdit& field, const std::string& text) {
+        field.setText(ToQString(text));
+        emit field.textEdited(field.text());
+    }
+    static void press(int key) {
+        QWidget* to = QApplication::activePopupWidget();
+        ASSERT_TRUE(to);
+        QKeyEvent event(QEvent::KeyPress, key, Qt::NoModifier);
+        QApplication::sendEvent(to, &event);
+    }
+
+    const fs::path folder = fs::temp_directory_path() / "candidates";
+    const std::string base = folder.string() + "/";
+};
+
+}  // namespace
+
+TEST_F(FolderCandidates, AreTheFoldersThatBeginAlike) {
+    using Paths = std::vector<std::string>;
+    EXPECT_EQ(FindFolderCandidates(base + "OUT"), (Paths{base + "out 2", base + "Out 10"}));
+    EXPECT_EQ(FindFolderCandidates(base), (Paths{base + "other", base + "out 2", base + "Out 10"}));
+    EXPECT_EQ(FindFolderCandidates(base + ".h"), Paths{base + ".hidden"});
+    EXPECT_EQ(FindFolderCandidates(base + "none/"), Paths());
+    EXPECT_EQ(FindFolderCandidates("out"), Paths());
+}
+
+TEST_F(FolderCandidates, TypedFoldersBecomeAbsolute) {
+    const std::string home = UserFolder(UserPlace::Home);
+    EXPECT_EQ(TypedFolder("~/x//y/"), home + "/x/y");
+    EXPECT_EQ(TypedFolder("~"), home);
+    EXPECT_EQ(TypedFolder("sub", "/data"), "/data/sub");
+    EXPECT_EQ(TypedFolder("sub"), "sub");
+    EXPECT_EQ(TypedFolder("//"), "/");
+}
+
+TEST_F(FolderCandidates, AreChosenByKeys) {
+    QLineEdit field;
+    CMyIncSerchListBox list(&field);
+    int entered = 0;
+    QObject::connect(&field, &QLineEdit::returnPressed, [&] { ++entered; });
+    field.show();
+    type(field, base + "o");
+    ASSERT_TRUE(WaitFor([&] { return list.isOpen(); }));
+    press(Qt::Key_Tab);
+    EXPECT_EQ(FromQString(field.text()), base + "other");
+    press(Qt::Key_Up);
+    EXPECT_EQ(FromQString(field.text()), base + "Out 10") << "round the end";
+    press(Qt::Key_PageUp);
+    press(Qt::Key_Down);
+    press(Qt::Key_Return);
+    EXPECT_EQ(FromQString(field.text()), base + "out 2");
+    EXPECT_FALSE(list.isOpen());
+    EXPECT_EQ(entered, 0) << "Enter belonged to the list";
+
+    type(field, base + "out 2/");
+    ASSERT_TRUE(WaitFor([&] { return list.isOpen(); }));
+    QKeyEvent offer(QEvent::ShortcutOverride, Qt::Key_Escape, Qt::NoModifier);
+    offer.ignore();
+    QApplication::sendEvent(&field, &offer);
+    EXPECT_TRUE(offer.isAccepted()) << "no shortcut of the window";
+    press(Qt::Key_Escape);
+    EXPECT_FALSE(list.isOpen());
+    EXPECT_EQ(FromQString(field.text()), base + "out 2/");
+
+    type(field, base + "o");
+    ASSERT_TRUE(WaitFor([&] { return list.isOpen(); }));
+    QKeyEvent leave(QEvent::ShortcutOverride, Qt::Key_F, Qt::AltModifier);
+    leave.ignore();
+    QApplication::sendEvent(QApplication::activePopupWidget(), &leave);
+    EXPECT_FALSE(leave.isAccepted()) << "Alt leads to another control";
+    EXPECT_FALSE(list.isOpen());
+}

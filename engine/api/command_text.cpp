@@ -1,0 +1,312 @@
+#include "engine/api/command_text.h"
+
+#include <algorithm>
+#include <filesystem>
+#include <fstream>
+#include <iterator>
+
+#include "common/text/coding.h"
+#include "common/text/names.h"
+#include "engine/api/command_words.h"
+#include "engine/frontend/source_names.h"
+
+namespace fs = std::filesystem;
+
+namespace {
+
+struct Word {
+    std::string text;
+    bool quoted;
+};
+
+// Blanks and double quotes separate. A switch that waits for its value, like -p or -sfx=, takes the quoted text behind
+// it.
+std::vector<Word> splitWords(std::string_view text) {
+    std::vector<Word> words;
+    for (size_t at = text.find_first_not_of(" \t\r\n"); at < text.size(); at = text.find_first_not_of(" \t\r\n", at)) {
+        const bool quoted = text[at] == '"';
+        std::string word;
+        if (!quoted) {
+            const size_t end = std::min(text.find_first_of(" \t\r\n\"", at), text.size());
+            word = text.substr(at, end - at);
+            at = end;
+            const bool waits = word == "-p" || word == "-P" || word == "-w" || word == "-h" || word == "-o" ||
+                               word == "-sfx" || word == "@" || word == "?" || word.ends_with('=');
+            if (at == text.size() || text[at] != '"' || !waits) {
+                words.push_back({word, false});
+                continue;
+            }
+        }
+        const size_t end = std::min(text.find('"', at + 1), text.size());
+        word += text.substr(at + 1, end - at - 1);
+        words.push_back({word, quoted});
+        at = std::min(end + 1, text.size());
+    }
+    return words;
+}
+
+bool isFolder(const std::string& path) {
+    std::error_code reason;
+    return fs::is_directory(path, reason);
+}
+
+std::string fullPath(std::string path) {
+    while (path.size() > 1 && path.ends_with('/')) path.pop_back();
+    std::error_code reason;
+    return path.empty() ? path : fs::absolute(path, reason).string();
+}
+
+// What a tar command's word behind "-cvf" stands for; ".gz" and the like without a tar inside hold one bare file.
+TarArchiveKind kindToMake(std::string_view packer, std::string_view archive) {
+    const std::string name = FoldCase(archive);
+    const std::string_view inner = std::string_view(name).substr(0, name.rfind('.'));
+    const bool single =
+        !inner.ends_with(".tar") && (name.ends_with(".gz") || name.ends_with(".bz2") || name.ends_with(".xz") ||
+                                     name.ends_with(".lzma") || name.ends_with(".zst"));
+    if (packer.starts_with("Zs")) return single ? TarArchiveKind::Zst : TarArchiveKind::TarZst;
+    if (packer.starts_with("Gz")) return TarArchiveKind::Gz;
+    if (packer.starts_with('z')) return single ? TarArchiveKind::Gz : TarArchiveKind::TarGz;
+    if (packer.starts_with('B')) return single ? TarArchiveKind::Bz2 : TarArchiveKind::TarBz2;
+    if (packer.starts_with('J')) return single ? TarArchiveKind::Xz : TarArchiveKind::TarXz;
+    if (packer.starts_with('L')) return single ? TarArchiveKind::Lzma : TarArchiveKind::TarLzma;
+    if (packer.starts_with('Z')) return TarArchiveKind::TarZ;
+    return TarArchiveKind::Tar;
+}
+
+class Parser {
+public:
+    Parser(ArchiveTypeCode type, const CommandLanguage& language) : language(language) {
+        command.type = type;
+        command.overwrite = language.overwrites ? Overwrite::All : Overwrite::Ask;
+        if (!language.standing.empty()) command.switches.emplace_back(language.standing);
+    }
+
+    std::optional<TextCommand> parse(const std::vector<Word>& words) {
+        if (words.empty() || !takeLetter(words[0].text)) return std::nullopt;
+        const bool anyName =
+            command.letter == 'n' && (command.type == ArchiveTypeCode::Lzh || command.type == ArchiveTypeCode::Zip);
+        for (size_t i = 1; i < words.size(); ++i) {
+            const auto& [text, quoted] = words[i];
+            // Behind the archive a quoted text is a name, whatever it begins with, unless it names a folder to use.
+            const bool isSwitch =
+                text.size() > 1 && text[0] == '-' && (!quoted || (!anyName && (places.empty() || namesFolder(text))));
+            if (isSwitch)
+                takeSwitch(text);
+            else if (!text.empty())
+                places.push_back(text);
+        }
+        if (places.empty()) return std::nullopt;
+        takePlaces();
+        return std::move(result);
+    }
+
+private:
+    bool takeLetter(const std::string& word) {
+        const bool dash = word.starts_with('-');
+        const char first = word.size() > dash ? word[dash] : 0;
+        if (isSevenZip()) {
+            if (word.starts_with("-cvf") || word == "-c") {
+                command.letter = 'a';
+                command.type = ArchiveTypeCode::Tar;
+                packer = word == "-c" ? "" : word.substr(4);
+                if (const size_t level = packer.find_first_of("0123456789"); level != std::string::npos) {
+                    command.switches.push_back("-mx=" + packer.substr(level));
+                }
+                return true;
+            }
+            if (word.starts_with("-tvf")) {
+                command.letter = 'l';
+                return true;
+            }
+        }
+        const auto known = std::find_if(language.letters.begin(), language.letters.end(),
+                                        [&](const LetterWord& l) { return l.text == first; });
+        if (known == language.letters.end()) {
+            // A change that the family does not know must not end as a successful list.
+            const bool changes = first && std::string_view("acdfmnu").find(first) != std::string_view::npos;
+            command.letter = language.otherLetter;
+            return language.otherLetter && !changes;
+        }
+        command.letter = known->letter;
+        if (known->adds == "newer")
+            command.overwrite = Overwrite::Newer;
+        else if (!known->adds.empty())
+            command.switches.emplace_back(known->adds);
+        return true;
+    }
+
+    bool isSevenZip() const {
+        return command.type == ArchiveTypeCode::SevenZip || command.type == ArchiveTypeCode::Tar;
+    }
+
+    bool namesFolder(const std::string& text) const {
+        if (text.starts_with("-o/")) return isSevenZip();
+        return (text.starts_with("-w/") || text.starts_with("-h/")) && isFolder(text.substr(2));
+    }
+
+    void takeSwitch(const std::string& text) {
+        if (text.starts_with("-w") || text.starts_with("-h/")) {
+            command.workFolder = isFolder(text.substr(2)) ? text.substr(2) : "";
+            return;
+        }
+        if (text == "--ZoneID") return command.switches.push_back(text);
+        if (text.starts_with("--lzma=")) {
+            packer = "L";
+            return command.switches.push_back("-mx=" + text.substr(7));
+        }
+        if (isSevenZip() && text.starts_with("-o") && text.size() > 2) {
+            command.outputFolder = fullPath(text.substr(2));
+            return;
+        }
+        for (const SwitchWord& word : language.switches) {
+            if (text.starts_with(word.text)) return apply(word, text.substr(word.text.size()));
+        }
+        if (language.passesSwitches) command.switches.push_back(text);
+    }
+
+    void apply(const SwitchWord& word, const std::string& rest) {
+        std::vector<std::string>& switches = command.switches;
+        switch (word.effect) {
+            case Effect::Nothing:
+                break;
+            case Effect::Switch:
+                switches.emplace_back(word.gives);
+                break;
+            case Effect::SwitchWithRest:
+                switches.push_back(std::string(word.gives) + rest);
+                break;
+            case Effect::Without:
+                std::erase(switches, word.gives);
+                break;
+            case Effect::All:
+                command.overwrite = Overwrite::All;
+                break;
+            case Effect::Ask:
+                command.overwrite = Overwrite::Ask;
+                break;
+            case Effect::AskUpdate:
+                if (command.overwrite == Overwrite::Newer) command.overwrite = Overwrite::Ask;
+                break;
+            case Effect::Trees:
+                trees = true;
+                break;
+            case Effect::Password:
+                if (!rest.empty()) command.password = rest;
+                break;
+            case Effect::TellPassword:
+                result.tellsPassword = true;
+                break;
+            case Effect::Quiet:
+                result.quiet = true;
+                break;
+            case Effect::Lzx:
+                switches.insert(switches.end(), {"-mm=LZX", "-mx=" + rest});
+                break;
+            case Effect::Method: {
+                const char digit = rest.empty() ? '2' : rest[0];
+                const char* method = digit == '0'   ? "lh0"
+                                     : digit == '2' ? "lh5"
+                                     : digit == '3' ? "lh6"
+                                     : digit == '4' ? "lh7"
+                                                    : nullptr;
+                if (method) switches.push_back(std::string("-mm=") + method);
+                break;
+            }
+            case Effect::Store: {  // one word for each extension
+                const auto list = std::find_if(switches.begin(), switches.end(),
+                                               [](const std::string& s) { return s.starts_with("-z="); });
+                if (list == switches.end())
+                    switches.push_back("-z=*" + rest + ";");
+                else
+                    *list += "*" + rest + ";";
+                break;
+            }
+        }
+    }
+
+    // Archive, then for some letters a folder, then names or a list of them.
+    void takePlaces() {
+        command.archive = fullPath(places[0]);
+        if (!packer.empty() || (command.type == ArchiveTypeCode::Tar && command.letter == 'a')) {
+            command.tarKind = kindToMake(packer, command.archive);
+        }
+        size_t next = 1;
+        const std::string second = places.size() > 1 ? places[1] : "";
+        const bool isList = second.starts_with('@') || second.starts_with('?');
+        if (command.letter == 'x' && command.outputFolder.empty()) {
+            command.outputFolder = fullPath(second.empty() || isList ? "." : second);
+            if (!second.empty() && !isList) ++next;
+        } else if (command.letter == 't' && second.starts_with('/')) {
+            ++next;
+        } else if (command.letter == 'a' && places.size() > 2 && isFolder(second)) {
+            command.baseFolder = fullPath(second);
+            ++next;
+        }
+        if (command.letter == 'n') return takeRenaming();
+        const bool endsWithList =
+            places.size() > next && (places.back().starts_with('@') || places.back().starts_with('?'));
+        for (; next + endsWithList < places.size(); ++next) command.names.push_back(typed(places[next]));
+        if (endsWithList) {
+            const std::string list = fullPath(places.back().substr(1));
+            if (!readNameList(list, command.names)) result.missingList = list;
+        }
+        for (ArcName& name : command.names) {
+            if (trees && name.kind == ArcName::Entry) name.kind = ArcName::Tree;
+        }
+        if (command.letter != 'a') return;
+        if (command.baseFolder.empty()) command.baseFolder = fullPath(".");
+        command.names = findSources(command.baseFolder, command.names);
+    }
+
+    void takeRenaming() {
+        if (places.size() < 3) return;
+        if (command.type == ArchiveTypeCode::Zip && places[1] == "*" && places[2] == "*") {
+            command.letter = 'U';
+            return;
+        }
+        command.names.push_back({places[1], ArcName::Tree});
+        command.targets.push_back(places[2]);
+    }
+
+    static ArcName typed(const std::string& name) {
+        return {name, name.find_first_of("*?") == std::string::npos ? ArcName::Tree : ArcName::Pattern};
+    }
+
+    const CommandLanguage& language;
+    TextCommand result;
+    ArcCommand& command = result.command;
+    std::vector<std::string> places;
+    std::string packer;
+    bool trees = false;
+};
+
+}  // namespace
+
+std::optional<TextCommand> parseCommandText(std::string_view text, ArchiveTypeCode type) {
+    const CommandLanguage* language = commandLanguage(type);
+    if (!language) return std::nullopt;
+    return Parser(type, *language).parse(splitWords(text));
+}
+
+bool readNameList(const std::string& path, std::vector<ArcName>& names) {
+    std::ifstream file(path, std::ios::binary);
+    if (!file) return false;
+    std::string text{std::istreambuf_iterator<char>(file), {}};
+    if (text.starts_with("\xFF\xFE")) {
+        std::u16string wide((text.size() - 2) / 2, 0);
+        std::copy_n(text.data() + 2, wide.size() * 2, reinterpret_cast<char*>(wide.data()));
+        text = Utf16ToUtf8(wide);
+    } else if (text.starts_with("\xEF\xBB\xBF")) {
+        text.erase(0, 3);
+    }
+    for (size_t start = 0; start < text.size();) {
+        const size_t end = std::min(text.find('\n', start), text.size());
+        std::string line = text.substr(start, end - start);
+        start = end + 1;
+        if (line.ends_with('\r')) line.pop_back();
+        if (line.starts_with('"'))
+            line = line.substr(1, line.rfind('"') == 0 ? std::string::npos : line.rfind('"') - 1);
+        if (!line.empty()) names.push_back({line, line.ends_with('/') ? ArcName::Tree : ArcName::Entry});
+    }
+    return true;
+}

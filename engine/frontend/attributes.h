@@ -1,0 +1,12 @@
+#pragma once
+
+#include <cstdint>
+#include <string>
+
+#include "common/archives/entry.h"
+
+bool isLink(const ArcEntry& entry);
+
+// Four letters and a zero: link, folder or archive bit; system; hidden; read-only or writable.
+std::string attributeText(const ArcEntry& entry);
+uint32_t windowsAttributes(const ArcEntry& entry);
