@@ -16,6 +16,8 @@ constexpr size_t ZipLocalSize = 30, ZipCentralSize = 46, ZipEndSize = 22;
 constexpr uint16_t ZipFlagEncrypted = 0x0001, ZipFlagDescriptor = 0x0008, ZipFlagStrong = 0x0040, ZipFlagUtf8 = 0x0800;
 
 constexpr uint16_t ZipMethodDeflate = 8, ZipMethodBzip2 = 12, ZipMethodLzma = 14, ZipMethodZstd = 93, ZipMethodXz = 95;
+constexpr uint16_t ZipMethodShrink = 1, ZipMethodReduce1 = 2, ZipMethodReduce4 = 5, ZipMethodImplode = 6;
+constexpr uint16_t ZipMethodDeflate64 = 9, ZipMethodPpmd = 98;
 constexpr uint16_t ZipMethodAes = 99;  // in headers only: the entry's own method stands in its extra field
 
 // One entry as the central directory has it; the texts lie in the directory's memory.

@@ -6,7 +6,9 @@
 #include "common/archives/bytes.h"
 #include "common/process/parallel.h"
 #include "engine/codecs/coders.h"
+#include "engine/codecs/deflate64.h"
 #include "engine/codecs/inflate.h"
+#include "engine/codecs/old_zip_methods.h"
 #include "engine/codecs/parallel_inflate.h"
 
 namespace {
@@ -71,11 +73,15 @@ private:
 }  // namespace
 
 bool ZipMethodIsKnown(uint16_t method) {
-    constexpr uint16_t known[] = {0, ZipMethodDeflate, ZipMethodBzip2, ZipMethodLzma, ZipMethodZstd, ZipMethodXz};
-    return std::ranges::count(known, method) != 0;
+    constexpr uint16_t known[] = {ZipMethodDeflate, ZipMethodDeflate64, ZipMethodBzip2,
+                                  ZipMethodLzma,    ZipMethodZstd,      ZipMethodXz};
+    return method <= ZipMethodImplode || std::ranges::count(known, method) != 0;
 }
 
 std::unique_ptr<ByteSource> MakeZipDecoder(const ZipEntry& entry, ByteSource& packed, unsigned threads) {
+    constexpr uint16_t largeWindow = 2, codedLiterals = 4;  // flags of imploded entries
+    if (entry.method >= ZipMethodReduce1 && entry.method <= ZipMethodReduce4)
+        return MakeReduceDecoder(packed, entry.size, entry.method - ZipMethodReduce1 + 1u);
     switch (entry.method) {
         case 0:
             return std::make_unique<PlainSource>(packed);
@@ -83,6 +89,13 @@ std::unique_ptr<ByteSource> MakeZipDecoder(const ZipEntry& entry, ByteSource& pa
             if (threads >= fewestThreads && isWorthThreads(entry) && IdleProcessors() >= fewestThreads)
                 return std::make_unique<ParallelInflateSource>(packed, threads);
             return std::make_unique<InflateSource>(packed);
+        case ZipMethodDeflate64:
+            return MakeDeflate64Decoder(packed);
+        case ZipMethodShrink:
+            return MakeShrinkDecoder(packed, entry.size);
+        case ZipMethodImplode:
+            return MakeImplodeDecoder(packed, entry.size,
+                                      {(entry.flags & largeWindow) != 0, (entry.flags & codedLiterals) != 0});
         case ZipMethodBzip2:
             return MakeDecoder(StreamCoding::Bzip2, packed);
         case ZipMethodLzma:
