@@ -141,3 +141,13 @@ function(kavoro_table kind table base)
         VERBATIM)
     set_source_files_properties(${out}.h ${out}.cpp PROPERTIES GENERATED TRUE)
 endfunction()
+
+# kavoro_beside_tests(<test target> <target>...): programs look for their libraries and helpers in their own folder, and
+# so do tests. Builds the targets first and links their files into the tests' folder.
+function(kavoro_beside_tests tests)
+    add_dependencies(${tests} ${ARGN})
+    foreach(target ${ARGN})
+        add_custom_command(TARGET ${tests} POST_BUILD
+            COMMAND ln -sfn ../bin/$<TARGET_FILE_NAME:${target}> ${CMAKE_BINARY_DIR}/tests/)
+    endforeach()
+endfunction()

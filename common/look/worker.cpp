@@ -1,4 +1,4 @@
-#include "app/core/worker.h"
+#include "common/look/worker.h"
 
 #include <QCoreApplication>
 #include <QEventLoop>

@@ -1,0 +1,115 @@
+#include "common/secrets/keyring.h"
+
+#include <libsecret/secret.h>
+
+#include <memory>
+
+#include "common/base/language.h"
+#include "common/base/places.h"
+#include "common/secrets/cipher.h"
+#include "common/secrets/private_file.h"
+
+namespace {
+
+template <typename Object>
+using Owned = std::unique_ptr<Object, decltype([](void* object) { g_object_unref(object); })>;
+using Attributes = std::unique_ptr<GHashTable, decltype([](GHashTable* table) { g_hash_table_unref(table); })>;
+
+const SecretSchema* keySchema() {
+    static const SecretSchema schema = [] {
+        SecretSchema made{};
+        made.name = "org.kavoro.Key";
+        made.attributes[0] = {"purpose", SECRET_SCHEMA_ATTRIBUTE_STRING};
+        return made;
+    }();
+    return &schema;
+}
+
+Attributes attributesFor(const std::string& purpose) {
+    return Attributes(secret_attributes_build(keySchema(), "purpose", purpose.c_str(), nullptr));
+}
+
+// A connection of its own each time, so that a keyring that was restarted meanwhile is found.
+Owned<SecretService> connect() {
+    return Owned<SecretService>(
+        secret_service_open_sync(SECRET_TYPE_SERVICE, nullptr, SECRET_SERVICE_OPEN_SESSION, nullptr, nullptr));
+}
+
+KeyringAnswer search(SecretService* service, const std::string& purpose) {
+    GError* trouble = nullptr;
+    const auto flags = static_cast<SecretSearchFlags>(SECRET_SEARCH_UNLOCK | SECRET_SEARCH_LOAD_SECRETS);
+    GList* items =
+        secret_service_search_sync(service, keySchema(), attributesFor(purpose).get(), flags, nullptr, &trouble);
+    KeyringAnswer answer = {items || trouble ? KeyringAnswer::Locked : KeyringAnswer::Absent};
+    if (SecretValue* value = items ? secret_item_get_secret(static_cast<SecretItem*>(items->data)) : nullptr) {
+        gsize length = 0;
+        const char* bytes = secret_value_get(value, &length);
+        answer = {KeyringAnswer::Found, std::string(bytes, length)};
+        secret_value_unref(value);
+    }
+    g_list_free_full(items, g_object_unref);
+    g_clear_error(&trouble);
+    return answer;
+}
+
+// False when it stays locked. A keyring that has no collection yet hides nothing.
+bool unlockDefaultCollection(SecretService* service) {
+    const Owned<SecretCollection> collection(
+        secret_collection_for_alias_sync(service, SECRET_COLLECTION_DEFAULT, SECRET_COLLECTION_NONE, nullptr, nullptr));
+    if (!collection || !secret_collection_get_locked(collection.get())) return true;
+    GList one = {collection.get(), nullptr, nullptr};
+    return secret_service_unlock_sync(service, &one, nullptr, nullptr, nullptr) > 0;
+}
+
+// Some keyrings find nothing at all while they are locked.
+KeyringAnswer find(SecretService* service, const std::string& purpose) {
+    if (!service) return {KeyringAnswer::NoKeyring};
+    KeyringAnswer answer = search(service, purpose);
+    if (answer.state != KeyringAnswer::Absent) return answer;
+    return unlockDefaultCollection(service) ? search(service, purpose) : KeyringAnswer{KeyringAnswer::Locked};
+}
+
+}  // namespace
+
+KeyringAnswer FindKeyringKey(const std::string& purpose) {
+    return find(connect().get(), purpose);
+}
+
+KeyringAnswer ObtainKeyringKey(const std::string& purpose) {
+    // Two programs must not each make a key. Without the lock the worst that remains is that race.
+    std::error_code ignored;
+    const Descriptor lock = WaitForLockFile(UserFolder(UserPlace::Runtime) / "keyring.lock", ignored);
+    const Owned<SecretService> service = connect();
+    KeyringAnswer answer = find(service.get(), purpose);
+    if (answer.state != KeyringAnswer::Absent) return answer;
+
+    std::string key = MakeRandomKey();
+    if (key.empty()) return answer;
+    SecretValue* value = secret_value_new(key.c_str(), -1, "text/plain");
+    const bool stored =
+        secret_service_store_sync(service.get(), keySchema(), attributesFor(purpose).get(), SECRET_COLLECTION_DEFAULT,
+                                  ("Kavoro: " + purpose).c_str(), value, nullptr, nullptr);
+    secret_value_unref(value);
+    Cleanse(key);
+    // Only what can be read back counts.
+    return stored ? search(service.get(), purpose) : KeyringAnswer{KeyringAnswer::Locked};
+}
+
+bool HasKeyring() {
+    return connect() != nullptr;
+}
+
+std::string KeyringTroubleText(KeyringAnswer::State state) {
+    const bool japanese = GetUiLanguage();
+    switch (state) {
+        case KeyringAnswer::Found:
+            return {};
+        case KeyringAnswer::Absent:
+            return japanese ? "キーリングに Kavoro の鍵がありません。" : "The keyring holds no key of Kavoro.";
+        case KeyringAnswer::Locked:
+            return japanese ? "キーリングがロックされています。" : "The keyring is locked.";
+        case KeyringAnswer::NoKeyring:
+            break;
+    }
+    return japanese ? "キーリング (Secret Service) が見つかりません。" : "No keyring (Secret Service) was found.";
+}

@@ -1,0 +1,86 @@
+#include "common/base/places.h"
+#include "common/process/process.h"
+#include "common/secrets/cipher.h"
+#include "common/secrets/user_secrets.h"
+#include "common/settings/profile.h"
+#include "common/testing/folder_test.h"
+#include "common/testing/test_keyring.h"
+
+namespace fs = std::filesystem;
+
+namespace {
+
+class Secrets : public FolderTest {
+protected:
+    const fs::path keyFile = UserFolder(UserPlace::Data) / "user.key";
+    std::string reason;
+};
+
+std::string little(size_t number, int size) {
+    std::string bytes;
+    for (; size-- > 0; number >>= 8) bytes += static_cast<char>(number);
+    return bytes;
+}
+
+// An archive with one stored entry "a" in the AE-2 form, which has no CRC.
+std::string wrapAsZip(const std::string& data, size_t plainSize, int strength) {
+    const std::string extra =
+        little(0x9901, 2) + little(7, 2) + little(2, 2) + "AE" + little(strength, 1) + little(0, 2);
+    const std::string fields = little(51, 2) + little(1, 2) + little(99, 2) + little(0x210000, 4) + little(0, 4) +
+                               little(data.size(), 4) + little(plainSize, 4) + little(1, 2) + little(extra.size(), 2);
+    const std::string entry = "PK\3\4" + fields + "a" + extra + data;
+    const std::string directory = "PK\1\2" + little(51, 2) + fields + std::string(14, 0) + "a" + extra;
+    return entry + directory + "PK\5\6" + little(0, 4) + little(1, 2) + little(1, 2) + little(directory.size(), 4) +
+           little(entry.size(), 4) + little(0, 2);
+}
+
+TEST_F(Secrets, SevenZipOpensABlockOfEachStrength) {
+    const std::string text(70000, 't');  // more than the count can hold
+    for (const auto& [keyLength, strength] : {std::pair(31, 1), {32, 2}, {48, 3}}) {
+        const std::string key(keyLength, 'k'), block = CryptAesBuffer(key, text).value();
+        EXPECT_EQ(CallCryptAes(key, block), text);
+        EXPECT_FALSE(CallCryptAes(key, block.substr(0, block.size() - 1)));
+        write(folder / "a.zip", wrapAsZip(block.substr(2), text.size(), strength));
+        std::error_code trouble;
+        EXPECT_EQ(RunConsoleTool({"7z", "x", "-so", "-p" + key, folder / "a.zip"}, {}, trouble).output, text);
+    }
+    EXPECT_FALSE(CallCryptAes("k", "\xFF\xFF"));
+}
+
+TEST_F(Secrets, BlocksBecomeTextAndBack) {
+    EXPECT_EQ(BlockToText(std::string("\0\xAB", 2)), "0x00AB");
+    EXPECT_EQ(BlockFromText("0x00ab"), std::string("\0\xAB", 2));
+    for (const char* wrong : {"", "00AB", "0x0", "0x0G", "0x-1"}) EXPECT_FALSE(BlockFromText(wrong)) << wrong;
+}
+
+TEST_F(Secrets, WithoutAKeyringTheKeyIsAPrivateFile) {
+    const std::string block = EncipherSecret("secret", SecretUse::Attended, reason).value();
+    EXPECT_EQ(DecipherSecret(block, reason), "secret");
+    EXPECT_EQ(fs::status(keyFile).permissions(), fs::perms::owner_read | fs::perms::owner_write);
+    fs::remove(keyFile);
+    EXPECT_FALSE(DecipherSecret(block, reason));
+    EXPECT_TRUE(reason.ends_with(KeyringTroubleText(KeyringAnswer::NoKeyring)));
+
+    WriteProfileString({"Option", "BuiltInCipherKey"}, "Abcd1234");
+    EXPECT_EQ(DecipherSecret(CryptAesBuffer("Abcd1234", "older").value(), reason), "older");
+}
+
+TEST_F(Secrets, TheKeyringsKeySurvivesItsRestartAndIsNeverReplaced) {
+    TestKeyring keyring;
+    const std::string login = EncipherSecret("login", SecretUse::Attended, reason).value();
+    EXPECT_FALSE(fs::exists(keyFile));
+    const std::string job = EncipherSecret("job", SecretUse::Unattended, reason).value();
+
+    keyring.stop();
+    EXPECT_EQ(DecipherSecret(job, reason), "job");
+    keyring.start(false);
+    EXPECT_FALSE(DecipherSecret(login, reason));
+    EXPECT_TRUE(reason.ends_with(KeyringTroubleText(KeyringAnswer::Locked))) << reason;
+    EXPECT_TRUE(EncipherSecret("meanwhile", SecretUse::Attended, reason));
+
+    keyring.stop();
+    keyring.start();
+    EXPECT_EQ(DecipherSecret(login, reason), "login");
+}
+
+}  // namespace
