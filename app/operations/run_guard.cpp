@@ -5,8 +5,8 @@
 
 #include "app/core/confirm_dialog.h"
 #include "app/core/worker.h"
-#include "app/security/signature.h"
 #include "common/look/message_box.h"
+#include "common/process/signature.h"
 #include "common/settings/profile.h"
 #include "common/text/names.h"
 
