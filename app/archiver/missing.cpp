@@ -56,6 +56,12 @@ std::string WordsOf(const MissingPart& part) {
                : part.text + FromQString(Label("\n\nインストール:\n", "\n\nTo install it:\n")) + installCommand(part);
 }
 
+bool RequireProgram(const std::string& program, const std::string& package) {
+    if (FindArcLibrary(program)) return true;
+    CNotDLLMsg::tell({missing(program.c_str()), package});
+    return false;
+}
+
 CNotDLLMsg::CNotDLLMsg(QWidget* owner, const MissingPart& missing) : QDialog(owner), part(missing) {
     setWindowTitle("Kavoro");
     setAccessibleDescription(ToQString(WordsOf(part)));

@@ -21,6 +21,10 @@ std::optional<MissingPart> FindMissingPart(const ArcResult& result);
 // The text and, below it, the command that installs the package.
 std::string WordsOf(const MissingPart& part);
 
+// Whether that outside program is there. When it is not, the user is told, with the package that brings it if one is
+// named.
+bool RequireProgram(const std::string& program, const std::string& package = {});
+
 // Tells what is missing and helps with the one button that fits: it copies the install command or asks for the program.
 class CNotDLLMsg : public QDialog {
     Q_OBJECT

@@ -20,10 +20,10 @@ bool isFree(const QWidget* owner) {
 
 // The worker only writes numbers; the window looks at them ten times a second.
 struct CMyAnimate::State {
-    std::atomic<uint64_t> total = 0, done = 0;
+    std::atomic<uint64_t> total = 0, done = 0, number = 0, count = 0;
     std::atomic<bool> cancelled = false;
-    std::mutex lock;  // guards the text
-    std::string text;
+    std::mutex lock;  // guards the texts
+    std::string text, status;
     QPointer<ProgressDialog> dialog;
     QTimer refresh;
     QElapsedTimer running;
@@ -36,18 +36,23 @@ CMyAnimate::CMyAnimate(QWidget* owner, int kind, ProgressKind texts) : m_state(s
     const bool mayCancel = kind == 1 || kind == 2;
     if (!mayCancel) state.dialog->setStatus({}, false);
     state.running.start();
-    QObject::connect(&state.refresh, &QTimer::timeout, &state.refresh, [&state, shownTotal = uint64_t{0}]() mutable {
-        if (!state.dialog) return;
-        if (!state.dialog->isVisible() && state.running.hasExpired(showDelay) && isFree(state.dialog->parentWidget()))
-            state.dialog->show();
-        if (const uint64_t total = state.total; total != shownTotal) state.dialog->setTotal(shownTotal = total);
-        state.dialog->setPosition(state.done);
-        {
-            const std::lock_guard guard(state.lock);
-            state.dialog->setItem(state.text);
-        }
-        if (state.dialog->cancelled()) state.cancelled = true;
-    });
+    QObject::connect(
+        &state.refresh, &QTimer::timeout, &state.refresh, [&state, mayCancel, shownTotal = uint64_t{0}]() mutable {
+            if (!state.dialog) return;
+            if (!state.dialog->isVisible() && state.running.hasExpired(showDelay) &&
+                isFree(state.dialog->parentWidget()))
+                state.dialog->show();
+            if (const uint64_t total = state.total; total != shownTotal) state.dialog->setTotal(shownTotal = total);
+            state.dialog->setPosition(state.done);
+            {
+                const std::lock_guard guard(state.lock);
+                state.dialog->setItem(state.text);
+                state.dialog->setStatus(state.status, mayCancel);
+            }
+            if (state.count)
+                state.dialog->setCounts(static_cast<int64_t>(state.number), static_cast<int64_t>(state.count));
+            if (state.dialog->cancelled()) state.cancelled = true;
+        });
     state.refresh.start(interval);
 }
 
@@ -66,6 +71,16 @@ void CMyAnimate::setDone(uint64_t bytes) {
 void CMyAnimate::setText(const std::string& path) {
     const std::lock_guard guard(m_state->lock);
     m_state->text = path;
+}
+
+void CMyAnimate::setStatus(const std::string& text) {
+    const std::lock_guard guard(m_state->lock);
+    m_state->status = text;
+}
+
+void CMyAnimate::setCounts(uint64_t number, uint64_t count) {
+    m_state->number = number;
+    m_state->count = count;
 }
 
 std::atomic<bool>& CMyAnimate::cancelFlag() {

@@ -7,6 +7,7 @@
 #include <sys/stat.h>
 
 #include <QFile>
+#include <QStringList>
 #include <filesystem>
 #include <memory>
 #include <mutex>
@@ -48,6 +49,11 @@ QIcon iconOf(GAppInfo* program) {
     return name.startsWith('/') ? QIcon(name) : QIcon::fromTheme(name);
 }
 
+Owned<GDesktopAppInfo> load(const std::string& id) {
+    return Owned<GDesktopAppInfo>(id.starts_with('/') ? g_desktop_app_info_new_from_filename(id.c_str())
+                                                      : g_desktop_app_info_new(id.c_str()));
+}
+
 }  // namespace
 
 std::vector<AssociatedProgram> FindAssociatedProgram(const std::string& nameOrType) {
@@ -68,8 +74,21 @@ std::vector<AssociatedProgram> FindAssociatedProgram(const std::string& nameOrTy
     return programs;
 }
 
+std::optional<AssociatedProgram> ReadDesktopFile(const std::string& path) {
+    const Owned<GDesktopAppInfo> file = load(path);
+    if (!file) return std::nullopt;
+    GAppInfo* program = G_APP_INFO(file.get());
+    return AssociatedProgram{QString::fromUtf8(g_app_info_get_display_name(program)), iconOf(program), path};
+}
+
+bool AssociatedProgram::isOfCategory(const std::string& category) const {
+    const Owned<GDesktopAppInfo> program = load(id);
+    const char* categories = program ? g_desktop_app_info_get_categories(program.get()) : nullptr;
+    return categories && QString(categories).split(';').contains(QString::fromStdString(category));
+}
+
 bool AssociatedProgram::open(const std::vector<std::string>& files, std::error_code& reason) const {
-    const Owned<GDesktopAppInfo> program{g_desktop_app_info_new(id.c_str())};
+    const Owned<GDesktopAppInfo> program = load(id);
     if (!program) {
         reason = std::make_error_code(std::errc::no_such_file_or_directory);
         return false;

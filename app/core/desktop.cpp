@@ -30,6 +30,21 @@ QString fileUrl(const std::string& path) {
     return FileUrl(path).toString(QUrl::FullyEncoded);
 }
 
+// Where no file manager answers, the folder is opened by whatever opens folders.
+void askFileManager(const char* method, const std::string& item, const std::string& folder) {
+    QDBusMessage call = QDBusMessage::createMethodCall("org.freedesktop.FileManager1", "/org/freedesktop/FileManager1",
+                                                       "org.freedesktop.FileManager1", method);
+    call << QStringList(fileUrl(item)) << QString();
+    if (!QDBusConnection::sessionBus().isConnected()) return openByDefaultProgram(folder);
+    auto* answer = new QDBusPendingCallWatcher(QDBusConnection::sessionBus().asyncCall(call), qApp);
+    QObject::connect(answer, &QDBusPendingCallWatcher::finished, qApp, [answer, folder] {
+        if (answer->isError()) openByDefaultProgram(folder);
+        answer->deleteLater();
+    });
+    // A request without a window ends the program next, and nobody would hear the answer.
+    if (QThread::currentThread()->loopLevel() == 0) answer->waitForFinished();
+}
+
 }  // namespace
 
 void OpenFolderWindow(const std::string& path, bool madeFolder, bool select) {
@@ -48,18 +63,11 @@ void OpenFolderWindow(const std::string& path, bool madeFolder, bool select) {
             return;
         }
     }
-    QDBusMessage call =
-        QDBusMessage::createMethodCall("org.freedesktop.FileManager1", "/org/freedesktop/FileManager1",
-                                       "org.freedesktop.FileManager1", fromAbove ? "ShowItems" : "ShowFolders");
-    call << QStringList(fileUrl(item)) << QString();
-    if (!QDBusConnection::sessionBus().isConnected()) return openByDefaultProgram(folder);
-    auto* answer = new QDBusPendingCallWatcher(QDBusConnection::sessionBus().asyncCall(call), qApp);
-    QObject::connect(answer, &QDBusPendingCallWatcher::finished, qApp, [answer, folder] {
-        if (answer->isError()) openByDefaultProgram(folder);
-        answer->deleteLater();
-    });
-    // A request without a window ends the program next, and nobody would hear the answer.
-    if (QThread::currentThread()->loopLevel() == 0) answer->waitForFinished();
+    askFileManager(fromAbove ? "ShowItems" : "ShowFolders", item, folder);
+}
+
+void ShowFileProperties(const std::string& path) {
+    askFileManager("ShowItemProperties", path, fs::path(path).parent_path());
 }
 
 void PlaySound(const std::string& file) {

@@ -2,6 +2,7 @@
 
 #include <QIcon>
 #include <QString>
+#include <optional>
 #include <string>
 #include <system_error>
 #include <vector>
@@ -12,15 +13,22 @@
 // just made for an archive is shown itself or from above, as Option/UpperOpen says.
 void OpenFolderWindow(const std::string& path, bool madeFolder = false, bool select = false);
 
+// The file manager's own properties of a file. Where no file manager offers them, its folder is shown.
+void ShowFileProperties(const std::string& path);
+
 // A program that the desktop knows for a kind of file.
 struct AssociatedProgram {
     QString name;
     QIcon icon;
-    std::string id;  // its desktop file
+    std::string id;  // the name of its desktop file, or the full path of one that is not installed
     bool open(const std::vector<std::string>& files, std::error_code& reason) const;
+    bool isOfCategory(const std::string& category) const;  // of the desktop's menu: "DiscBurning"
 };
 // For a file's name or a MIME type; the default program stands first.
 std::vector<AssociatedProgram> FindAssociatedProgram(const std::string& nameOrType);
+
+// The program that a desktop file describes, wherever the file lies; nothing when it describes none that is there.
+std::optional<AssociatedProgram> ReadDesktopFile(const std::string& path);
 
 // Into the list of documents used last that file managers show. Reads and writes a file: call it on a worker.
 void AddToRecentDocuments(const std::string& path);

@@ -21,7 +21,9 @@ public:
     void setTotal(uint64_t bytes);
     void setDone(uint64_t bytes);
     void setText(const std::string& path);
-    std::atomic<bool>& cancelFlag();  // set by the user, or by whoever wants the job to stop
+    void setStatus(const std::string& text);          // what is being done, in place of the words of its kind
+    void setCounts(uint64_t number, uint64_t count);  // "[ 2 / 5 ]"
+    std::atomic<bool>& cancelFlag();                  // set by the user, or by whoever wants the job to stop
     bool cancelled() { return cancelFlag(); }
 
 private:

@@ -7,6 +7,7 @@
 #include <QSyntaxHighlighter>
 #include <QUrl>
 
+#include "app/dialogs/virus_report.h"
 #include "common/look/controls.h"
 #include "common/look/look.h"
 #include "common/look/message_box.h"
@@ -14,7 +15,6 @@
 namespace {
 
 constexpr int smallestPoints = 2, largestPoints = 72;
-constexpr char reportAddress[] = "https://www.virustotal.com/gui/file/";
 
 class LinkPainter : public QSyntaxHighlighter {
 public:
@@ -104,7 +104,7 @@ void LogView::openLink(LogLink::Kind kind, const QString& target) {
     const QString question =
         isDigest ? Tr(Str::ConnectToVirusTotalQuestion) : target + "\n\n" + Label("接続しますか？", "Connect?");
     if (AppMessageBox(question, Box::OkCancel | Box::Question, window()) != Button::Ok) return;
-    QDesktopServices::openUrl(QUrl(isDigest ? reportAddress + target.toLower() : target.trimmed()));
+    QDesktopServices::openUrl(isDigest ? VirusReportAddress(target) : QUrl(target.trimmed()));
 }
 
 // The link under the mouse turns red.

@@ -7,11 +7,11 @@
 #include <QShortcut>
 #include <QToolButton>
 #include <QVBoxLayout>
+#include <iostream>
 
-#include "app/core/worker.h"
 #include "app/dialogs/log_file.h"
 #include "app/dialogs/log_view.h"
-#include "common/files/hash.h"
+#include "app/dialogs/virus_report.h"
 #include "common/look/controls.h"
 #include "common/look/look.h"
 #include "common/look/message_box.h"
@@ -219,15 +219,9 @@ private:
 
     // What the cursor is on, else the archive that this is about.
     void openReport() {
-        QString digest = m_view->linkAtCursor(LogLink::Digest);
-        if (digest.isEmpty() && !m_archive.empty()) {
-            digest = QString::fromStdString(RunOnWorker([this] {
-                CCalcHash hash;
-                std::error_code trouble;
-                return hash.HashFile(m_archive, nullptr, trouble) ? hash.FinalHex() : std::string();
-            }));
-        }
-        m_view->openLink(LogLink::Digest, digest);
+        const QString digest = m_view->linkAtCursor(LogLink::Digest);
+        if (!digest.isEmpty() || m_archive.empty()) return m_view->openLink(LogLink::Digest, digest);
+        if (!StartVirusUploader(this, m_archive)) OfferVirusReport(this, m_archive);
     }
 
     const LogWindowType m_type;
@@ -244,4 +238,9 @@ private:
 void ShowLogWindow(QWidget* owner, const CLogWindowParam& log) {
     const Shown<LogWindow> window(owner, log);
     window.ask(closeButton);
+}
+
+void ShowOrPrintLog(QWidget* owner, const CLogWindowParam& log) {
+    if (HasDisplay()) return ShowLogWindow(owner, log);
+    std::cout << FromQString(ToQString(log.text).replace("\r\n", "\n"));
 }

@@ -30,3 +30,5 @@ struct CLogWindowParam {
 
 // Shows the report and waits until it is closed.
 void ShowLogWindow(QWidget* owner, const CLogWindowParam& log);
+// The same for a report that is the answer to a request: without a display its text goes to standard output.
+void ShowOrPrintLog(QWidget* owner, const CLogWindowParam& log);

@@ -20,6 +20,7 @@
 #include "app/frame/tab_bar.h"
 #include "app/frame/tab_drags.h"
 #include "app/frame/tool_bar.h"
+#include "app/frame/tool_commands.h"
 #include "app/frame/window_title.h"
 #include "app/operations/release_tab.h"
 #include "app/operations/write_back.h"
@@ -59,6 +60,7 @@ CMainFrame::CMainFrame(CKAVOROApp& application)
     bindViewCommands();
     bindListCommands();
     bindDesktopCommands();
+    BindToolCommands(*this);
     makeMenus();
     connectDocument();
     restoreBars();

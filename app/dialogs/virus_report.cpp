@@ -1,0 +1,41 @@
+#include "app/dialogs/virus_report.h"
+
+#include <QDesktopServices>
+
+#include "common/files/hash.h"
+#include "common/look/message_box.h"
+#include "common/look/worker.h"
+#include "common/modules/modules.h"
+#include "common/process/process.h"
+#include "common/settings/profile.h"
+#include "common/text/names.h"
+
+QUrl VirusReportAddress(const QString& sha256) {
+    return QUrl("https://www.virustotal.com/gui/file/" + sha256.toLower());
+}
+
+void OfferVirusReport(QWidget* owner, const std::string& file) {
+    if (AppMessageBox(Str::ConnectToVirusTotalQuestion, Box::YesNo | Box::Question, owner) != Button::Yes) return;
+    std::atomic<bool> stop = false;
+    std::error_code trouble;
+    CCalcHash hash;
+    if (RunOnWorker([&] { return hash.HashFile(file, &stop, trouble); }, &stop))
+        QDesktopServices::openUrl(VirusReportAddress(ToQString(hash.FinalHex())));
+    else if (!stop)
+        ShowSystemErrorBox(trouble, ToQString(file));
+}
+
+std::vector<std::string> FindVirusScanner() {
+    std::vector<std::string> scanner = SplitArguments(GetProfileString({"Editor", "ScanProgram"}));
+    if (!scanner.empty() && !FindArcLibrary(scanner.front())) scanner.clear();
+    return scanner;
+}
+
+bool StartVirusUploader(QWidget* owner, const std::string& file) {
+    const std::vector<std::string> scanner = FindVirusScanner();
+    if (scanner.empty() || !WildcardMatch(scanner.front(), "*virustotaluploader*")) return false;
+    std::error_code trouble;
+    if (!StartProgram({scanner.front(), file}, {}, trouble))
+        ShowSystemErrorBox(trouble, Tr(Str::VirusScannerNotStarted), owner);
+    return true;
+}

@@ -1,0 +1,71 @@
+#include "app/frame/tool_commands.h"
+
+#include <filesystem>
+
+#include "app/document/running.h"
+#include "app/frame/main_frame.h"
+#include "app/operations/hand_archive.h"
+#include "app/operations/show_properties.h"
+#include "app/operations/virus_check.h"
+#include "app/tools/command/command_dialog.h"
+#include "app/tools/decode/decode_text.h"
+#include "app/tools/hash/hash_list.h"
+#include "app/views/entry_view.h"
+#include "common/base/places.h"
+
+namespace {
+
+// The selection of the list, or the folder chosen in the tree. None: the archive itself.
+std::vector<uint32_t> meantEntries(CMainFrame& window) {
+    if (window.document().listFocus()) return window.list().selectedEntries();
+    const uint32_t folder = window.list().rows().folder();
+    return folder == ArcEntryMap::None ? std::vector<uint32_t>() : std::vector{folder};
+}
+
+bool hasFile(const TabData& tab) {
+    return !tab.path.empty() && !tab.isSite();
+}
+
+std::vector<std::string> openArchives(const CKAVORODoc& document) {
+    std::vector<std::string> paths;
+    for (const auto& tab : document.tabs()) {
+        if (hasFile(*tab)) paths.push_back(tab->path);
+    }
+    return paths;
+}
+
+void OnCommandLineDialog(CMainFrame& window) {
+    const TabData& tab = window.document().current();
+    const bool isOnDisk = hasFile(tab) && !tab.isNew;
+    ShowCommandDialog(&window, hasFile(tab) ? std::vector{tab.path} : std::vector<std::string>(),
+                      isOnDisk ? std::filesystem::path(tab.path).parent_path() : UserFolder(UserPlace::Home));
+    if (hasFile(window.document().current())) window.document().refreshIfChanged(window.document().current());
+}
+
+void bindFileTools(CMainFrame& window) {
+    CKAVORODoc& document = window.document();
+    CommandTable& commands = window.commands();
+    commands.bind(Cmd::ListSha256, [&] {
+        const RunningOperation running(document, OperationKind::Other);
+        if (running) ShowHashList(&window, openArchives(document));
+    });
+    commands.bind(Cmd::DecodeClipboard, [&] {
+        const RunningOperation running(document, OperationKind::Other);
+        if (running) DecodeClipboardText(&window);
+    });
+    commands.bind(Cmd::ShowCommandLine, [&] { OnCommandLineDialog(window); });
+    commands.bind(
+        Cmd::CheckForVirus, [&] { CheckForVirus(document, &window); },
+        [&] { return !document.operation() && hasFile(document.current()) && document.current().entries->size() > 0; });
+    commands.bind(Cmd::SendArchiveByMail, [&] { SendArchiveByMail(&window, document.current().path); });
+    commands.bind(Cmd::WriteDiscImage, [&] { WriteDiscImage(&window, document.current().path); });
+}
+
+}  // namespace
+
+void BindToolCommands(CMainFrame& window) {
+    CKAVORODoc& document = window.document();
+    CommandTable& commands = window.commands();
+    commands.bind(Cmd::ShowProperties, [&] { ShowItemProperties(document, &window, meantEntries(window)); });
+    bindFileTools(window);
+}

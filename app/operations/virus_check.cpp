@@ -1,0 +1,92 @@
+#include "app/operations/virus_check.h"
+
+#include <sys/mman.h>
+#include <sys/wait.h>
+#include <unistd.h>
+
+#include <QTimer>
+#include <QWidget>
+#include <filesystem>
+#include <memory>
+
+#include "app/dialogs/log_window.h"
+#include "app/dialogs/virus_report.h"
+#include "app/document/document.h"
+#include "app/document/running.h"
+#include "app/operations/private_folder.h"
+#include "app/operations/work_copies.h"
+#include "common/base/descriptor.h"
+#include "common/look/message_box.h"
+#include "common/process/launch.h"
+#include "common/process/process.h"
+#include "common/settings/profile.h"
+
+namespace {
+
+std::string outputOf(int file) {
+    std::string text(static_cast<size_t>(std::max<off_t>(lseek(file, 0, SEEK_END), 0)), '\0');
+    text.resize(static_cast<size_t>(std::max<ssize_t>(pread(file, text.data(), text.size(), 0), 0)));
+    return ConsoleLogText(text);
+}
+
+// Scanners with a window of their own write nothing. Those for the console would be heard by nobody.
+void tellResult(QWidget* owner, const std::string& scanner, int status, const std::string& output) {
+    const bool isGood = WIFEXITED(status) && WEXITSTATUS(status) == 0;
+    if (isGood && output.empty()) return;
+    const QString verdict = WIFEXITED(status) ? QString("%1 は終了コード %2 で終了しました。")
+                                                    .arg(ToQString(scanner), QString::number(WEXITSTATUS(status)))
+                                              : Tr(Str::OperationStopped);
+    ShowLogWindow(owner, {.text = output, .type = LogWindowType::Output, .verdict = verdict, .isGood = isGood});
+}
+
+// `contents` stays as long as the window: a scanner may have handed its work to another program when it ends.
+void StartVirusScanner(QWidget* owner, const std::vector<std::string>& arguments,
+                       const std::shared_ptr<PrivateFolder>& contents) {
+    constexpr int pause = 200;  // milliseconds
+    const auto output = std::make_shared<Descriptor>(memfd_create("scanner", MFD_CLOEXEC));
+    std::error_code trouble;
+    const pid_t scanner = StartProcess({.arguments = arguments, .output = output->get()}, trouble);
+    if (scanner <= 0) return ShowSystemErrorBox(trouble, Tr(Str::VirusScannerNotStarted), owner);
+    auto* watch = new QTimer(owner);
+    watch->callOnTimeout(owner, [owner, watch, scanner, output, contents, name = arguments.front()] {
+        int status = 0;
+        if (waitpid(scanner, &status, WNOHANG) == 0) return;
+        watch->stop();
+        const std::string text = outputOf(output->get());
+        output->reset();
+        tellResult(owner, name, status, text);
+    });
+    watch->start(pause);
+}
+
+// Empty when the user has cancelled or been told why not.
+std::string takeOutAll(CKAVORODoc& document, const PrivateFolder& folder) {
+    ShowSystemErrorBox(folder.reason, Tr(Str::CannotCreateFolder));
+    if (folder.reason) return {};
+    RunningOperation running(document, OperationKind::ToWorkFolder);
+    if (!running) return {};
+    const std::vector<std::string> all = ExtractToTemp(*running.tab, {}, folder.path, CopyPaths::OwnNames, running);
+    return all.empty() ? std::string() : all.front();
+}
+
+}  // namespace
+
+void CheckForVirus(CKAVORODoc& document, QWidget* owner) {
+    std::string target = document.current().path;
+    if (StartVirusUploader(owner, target)) return;
+    std::vector<std::string> arguments = FindVirusScanner();
+    if (arguments.empty()) return OfferVirusReport(owner, target);
+
+    std::shared_ptr<PrivateFolder> contents;
+    if (GetProfileInt({"Editor", "ScanMode"}) != 0) {
+        contents = std::make_shared<PrivateFolder>("scan");
+        target = takeOutAll(document, *contents);
+        if (target.empty()) return;
+        // Left to itself it would pass the sub-folders by and call them clean.
+        if (std::filesystem::path(arguments.front()).filename() == "clamscan") arguments.push_back("--recursive");
+    }
+    for (std::string& option : SplitArguments(GetProfileString({"Editor", "ScanOption"})))
+        arguments.push_back(std::move(option));
+    arguments.push_back(target);
+    StartVirusScanner(owner, arguments, contents);
+}

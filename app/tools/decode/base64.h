@@ -1,0 +1,14 @@
+#pragma once
+
+#include <string>
+#include <string_view>
+
+// The standard alphabet, with "=" as padding, in one line.
+std::string Base64Encode(std::string_view bytes);
+
+// Reads groups of four characters, blanks aside, up to the first line end. A shorter group, or one with a character
+// that is not of the alphabet, ends the decoding.
+std::string Base64Decode(std::string_view text);
+
+// Whether the text consists of the alphabet and "=" alone.
+bool IsBase64(std::string_view text);

@@ -1,0 +1,20 @@
+#include <cstdint>
+#include <cstdlib>
+
+#include "app/tools/decode/base64.h"
+#include "app/tools/decode/decoder.h"
+
+extern "C" int LLVMFuzzerTestOneInput(const uint8_t* data, size_t size) {
+    const std::string_view text(reinterpret_cast<const char*>(data), size);
+    CDecode decoder;
+    IsEncodedTextFile(text);
+    decoder.ScanFile(text);
+    decoder.DecodeFile(text);
+    for (const auto& [name, bytes] : decoder.files()) {
+        const bool leadsElsewhere =
+            name.empty() || name == "." || name == ".." || name.find_first_of(std::string_view("/\0", 2)) != name.npos;
+        if (leadsElsewhere || bytes.size() > size) abort();
+    }
+    if (Base64Decode(Base64Encode(text)) != text) abort();
+    return 0;
+}

@@ -1,0 +1,129 @@
+#include "app/tools/decode/decoder.h"
+
+#include <gtest/gtest.h>
+
+#include <QClipboard>
+#include <QGuiApplication>
+#include <random>
+
+#include "app/core/scripted_user.h"
+#include "app/tools/decode/base64.h"
+#include "app/tools/decode/decode_text.h"
+#include "common/look/look.h"
+#include "common/look/message_box.h"
+#include "common/settings/profile.h"
+#include "common/testing/folder_test.h"
+
+namespace {
+
+// "name=bytes|" for each file, then "!name|" for each broken one.
+std::string decoded(const std::string& text) {
+    CDecode decoder;
+    EXPECT_TRUE(decoder.ScanFile(text) && decoder.DecodeFile(text));
+    std::string found;
+    for (const auto& [name, bytes] : decoder.files()) found += name + "=" + bytes + "|";
+    for (const std::string& name : decoder.broken()) found += "!" + name + "|";
+    return found;
+}
+
+std::string attachment(const std::string& name, const std::string& data, const std::string& encoding = "base64") {
+    return "--x\nContent-Type: a/b; name=" + name + "\nContent-Transfer-Encoding: " + encoding + "\n\n" + data +
+           "\n--x--\n";
+}
+
+class Decoding : public FolderTest {
+protected:
+    void SetUp() override {
+        WriteProfileString({"Folders", "ExtractDir"}, (folder / "out").native());
+        for (const SettingName name : {SettingName("BrowseFolder"), SettingName("ExplorfromExt")})
+            WriteProfileInt({"Option", name}, 0);
+    }
+};
+
+}  // namespace
+
+TEST(Base64, GoesThereAndBack) {
+    for (const auto& [bytes, text] : {std::pair("", ""), {"a", "YQ=="}, {"ab", "YWI="}, {"abc", "YWJj"}}) {
+        EXPECT_EQ(Base64Encode(bytes), text);
+        EXPECT_EQ(Base64Decode(text), bytes);
+    }
+    EXPECT_EQ(Base64Decode("*YWJj"), "");
+    EXPECT_EQ(Base64Decode("YW JjYQ"), "abc");
+}
+
+TEST(Decoder, FindsWholeFilesUnderSafeNames) {
+    const std::string one = "f part 1/3\nBEGIN\nbegin 644 f\n#86)C\nEND\n", two = "f part2/3\nBEGIN--\n#9&5F\nEND--\n",
+                      three = "f part 3/3\nBEGIN\n#9VAI\n`\nend\nEND\n";
+    const std::pair<std::string, std::string> cases[] = {
+        {"hello\r\nbegin 644 dir/sub/a.txt \r\n#86)C\r\n`\r\nend", "a.txt=abc|"},
+        {"begin 644 x\n1MK7X\n+\nend\n", "x=abc|"},
+        {"begin 644 checked\n#86)CF\n#9&5FA\n#86)CF\nend\n", "checked=abcabc|"},
+        {"begin 644 lettered\n#86)Cz\n#9&5Fy\nend\n", "lettered=abcdef|"},
+        {"begin 644 cut\n#86)C\n", "!cut|"},
+        {" begin 644 indented\n#86)C\nend\n", ""},
+        {"begin 644 a\n#86)C\nEND\nnoise\nBEGIN\n#9&5F\nend\n", "a=abcdef|"},
+        {three + one + one + two, "f=abcdefghi|"},
+        {one + three, "!f|"},
+        {"f part 2/4000000000\nBEGIN\n#86)C\nEND\n", "!f|"},
+        {"begin 644 ..\n#86)C\nend\n", "!..|"},
+        {"begin-base64 664 b\nYWJj\nZA==\n====\nYWJj\n", "b=abcd|"},
+        {attachment("\"../../up\"", "YWJj"), "up=abc|"},
+        {attachment("/etc/root; x=1", "YWJj"), "root=abc|"},
+        {attachment("\"=?ISO-2022-JP?B?GyRCRnxLXBsoQg==?=\"", "YWJj"), "日本=abc|"},
+        {attachment("\"=?iso-2022-jp?B?" + Base64Encode("../a\\b") + "?=\"", "YWJj"), "b=abc|"},
+        {attachment("\"\x95\x5C\x82\xA0\x82\xA2\"", "YWJj"), "表あい=abc|"},
+        {attachment("odd", "YWJj\nYWJ"), "!odd|"},
+        {attachment("plain", "Test", "7bit"), ""},
+        {attachment("m", "YWJname=\nYWJj"), "m=" + Base64Decode("YWJname=") + "abc|"},
+    };
+    for (const auto& [text, expected] : cases) EXPECT_EQ(decoded(text), expected) << text;
+}
+
+TEST_F(Decoding, ReadsWhatOtherProgramsWrite) {
+    std::string bytes(50'001, '\0');
+    std::mt19937 random;
+    for (char& byte : bytes) byte = static_cast<char>(random());
+    write(folder / "data.bin", bytes);
+    const std::string make =
+        "cd '" + folder.string() +
+        "' && uuencode data.bin data.bin >uu.txt && uuencode -m data.bin data.bin >m.txt"
+        " && mpack -s s -c image/png -o mail.txt data.bin && mpack -s s -c image/png -m 30000 -o p data.bin";
+    ASSERT_EQ(std::system(make.c_str()), 0);
+    ScriptedUser user;
+    for (const std::string name : {"uu", "m", "mail"}) {
+        EXPECT_TRUE(DecodeTextFiles(nullptr, {folder / (name + ".txt")})) << name;
+        EXPECT_TRUE(read(folder / "out" / name / "data.bin") == bytes) << name;
+    }
+    EXPECT_FALSE(DecodeTextFiles(nullptr, {folder / "p.01", folder / "p.03"}));
+    EXPECT_FALSE(std::filesystem::exists(folder / "out/p"));
+    EXPECT_TRUE(DecodeTextFiles(nullptr, {folder / "p.03", folder / "p.01", folder / "p.02"}));
+    EXPECT_TRUE(read(folder / "out/p/data.bin") == bytes);
+    EXPECT_EQ(user.said.size(), 1u);
+}
+
+TEST_F(Decoding, ReplacesNothingAndTellsWhatFails) {
+    ScriptedUser user;
+    QGuiApplication::clipboard()->setText("nothing here");
+    EXPECT_FALSE(DecodeClipboardText(nullptr));
+    write(folder / "out/encode/a.txt", "mine");
+    QGuiApplication::clipboard()->setText("begin 644 a.txt\n#86)C\nend\n");
+    EXPECT_TRUE(DecodeClipboardText(nullptr));
+    EXPECT_EQ(read(folder / "out/encode/a.txt") + read(folder / "out/encode/a (1).txt"), "mineabc");
+
+    WriteProfileString({"Folders", "ExtractDir"}, "/proc");
+    WriteProfileInt({"Option", "MkDirfromExt"}, 0);
+    EXPECT_FALSE(DecodeClipboardText(nullptr));
+    ASSERT_EQ(user.said.size(), 2u);
+    EXPECT_EQ(user.said[0], Tr(Str::ClipboardNotUuOrMime));
+    EXPECT_TRUE(user.said[1].startsWith(Tr(Str::CouldNotExpand)));
+}
+
+TEST_F(Decoding, JisTextBecomesShiftJis) {
+    write(folder / "mail.txt", "\x1B$BF|K\\\x1B(B!");
+    ScriptedUser user({ScriptedUser::Answer{Button::Cancel}});
+    EXPECT_FALSE(ConvertJisFile(nullptr, folder / "mail.txt"));
+    SetHasDisplay(false);
+    testing::internal::CaptureStdout();
+    EXPECT_TRUE(ConvertJisFile(nullptr, folder / "mail.txt"));
+    EXPECT_EQ(testing::internal::GetCapturedStdout(), "\x93\xFA\x96\x7B!");
+}

@@ -1,0 +1,157 @@
+// Base64: attachments of mail, also of a message that was sent in parts, and files behind "begin-base64".
+#include <charconv>
+#include <map>
+#include <optional>
+#include <utility>
+
+#include "app/tools/decode/base64.h"
+#include "app/tools/decode/decoder.h"
+#include "app/tools/decode/mime_headers.h"
+#include "app/tools/decode/text_lines.h"
+
+namespace {
+
+// Of "begin-base64 664 name"; empty for any other line.
+std::string_view beginName(std::string_view line) {
+    constexpr std::string_view start = "begin-base64 ";
+    if (!line.starts_with(start)) return {};
+    const size_t behind = line.find_first_not_of("01234567", start.size());
+    return behind != line.npos && behind > start.size() && line[behind] == ' ' ? line.substr(behind + 1) : "";
+}
+
+class MimeReader {
+public:
+    explicit MimeReader(CDecode& found) : m_found(found) {}
+
+    void take(std::string_view line) {
+        if (!line.empty() && IsBase64(line)) return takeData(line);
+        close();
+        if (line.starts_with("--")) {  // the next part of the message
+            m_name.clear();
+            m_isOtherEncoding = false;
+        } else if (const std::string_view name = beginName(line); !name.empty()) {
+            m_name = name;
+            m_isOtherEncoding = false;
+        } else if (line.empty()) {
+            if (std::exchange(m_isOtherEncoding, false)) m_name.clear();
+        } else {
+            takeHeader(line);
+        }
+    }
+
+    void close() {
+        if (m_open) m_found.add(m_open->name, std::move(m_open->bytes));
+        m_open.reset();
+    }
+
+private:
+    void takeHeader(std::string_view line) {
+        constexpr std::string_view encoding = "content-transfer-encoding:";
+        if (const std::string_view name = HeaderParameter(line, "name="); !name.empty()) {
+            m_name = DecodeHeaderWords(name);
+        } else if (StartsWithWord(line, encoding)) {
+            const size_t value = line.find_first_not_of(" \t", encoding.size());
+            m_isOtherEncoding = value != line.npos && !StartsWithWord(line.substr(value), "base64");
+        }
+    }
+
+    void takeData(std::string_view line) {
+        if (!m_open && m_name.empty()) return;
+        if (!m_open) m_open = DecodedFile{std::exchange(m_name, {}), {}};
+        if (line.size() % 4 != 0) {
+            m_found.addBroken(m_open->name);
+            m_open.reset();
+        } else if (line == "====") {
+            close();
+        } else {
+            m_open->bytes += Base64Decode(line);
+        }
+    }
+
+    CDecode& m_found;
+    std::string m_name;              // for the data that comes next
+    bool m_isOtherEncoding = false;  // the header that is being read says that no Base64 follows
+    std::optional<DecodedFile> m_open;
+};
+
+bool isHeaderLine(std::string_view line) {
+    const size_t end = line.find_first_of(": \t");
+    return end != line.npos && (end == 0 || line[end] == ':' || line.starts_with("From "));
+}
+
+uint32_t numberOf(std::string_view text) {
+    uint32_t number = 0;
+    std::from_chars(text.data(), text.data() + text.size(), number);
+    return number;
+}
+
+// A text cut at the headers that say "message/partial".
+struct PartialMessages {
+    struct Message {
+        uint32_t total = 0;
+        std::map<uint32_t, std::string_view> parts;
+    };
+    std::string_view before;                   // all of a text that has no such header
+    std::map<std::string_view, Message> byId;  // each part goes up to the header of the next
+
+    explicit PartialMessages(std::string_view text) : before(text) {
+        std::string_view repeated, *last = &before;
+        const char* header = nullptr;  // where the lines began that may be one
+        for (std::string_view rest = text; !rest.empty();) {
+            const char* start = rest.data();
+            const std::string_view line = TakeLine(rest);
+            if (isHeaderLine(line)) {
+                if (!header) header = start;
+                continue;
+            }
+            const std::string_view lines(header ? header : start, start);
+            header = nullptr;
+            const size_t type = lines.find("message/partial");
+            if (!line.empty() || type == lines.npos) continue;
+            *last = std::string_view(last->data(), lines.data());
+            Message& message = byId[HeaderParameter(lines.substr(type), "id=")];
+            message.total = std::max(message.total, numberOf(HeaderParameter(lines.substr(type), "total=")));
+            const auto [part, isNew] =
+                message.parts.try_emplace(numberOf(HeaderParameter(lines.substr(type), "number=")));
+            last = isNew ? &part->second : &repeated;
+            *last = rest;
+        }
+    }
+};
+
+// Empty when a part is missing. Mailboxes put empty lines between messages, which would end the data.
+std::string joined(const PartialMessages::Message& message) {
+    if (message.parts.size() != message.total || message.parts.rbegin()->first != message.total) return {};
+    std::string text;
+    for (const auto& [number, part] : message.parts) {
+        text += part.substr(0, part.find_last_not_of("\r\n") + 1);
+        text += '\n';
+    }
+    return text;
+}
+
+}  // namespace
+
+bool CDecode::DecodeFile(std::string_view text, const Watcher& watcher) {
+    size_t done = 0;
+    const auto read = [&](std::string_view rest) {
+        MimeReader reader(*this);
+        while (!rest.empty()) {
+            const size_t before = rest.size();
+            reader.take(TakeLine(rest));
+            done += before - rest.size();
+            if (watcher && !watcher(done)) return false;
+        }
+        reader.close();
+        return true;
+    };
+    const PartialMessages messages(text);
+    if (!read(messages.before)) return false;
+    for (const auto& [id, message] : messages.byId) {
+        const std::string whole = joined(message);
+        const std::string_view name = HeaderParameter(message.parts.begin()->second, "name=");
+        if (whole.empty()) addBroken(name.empty() ? std::string(id) : DecodeHeaderWords(name));
+        if (!read(whole)) return false;
+    }
+    return true;
+}

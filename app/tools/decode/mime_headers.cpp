@@ -1,0 +1,33 @@
+#include "app/tools/decode/mime_headers.h"
+
+#include <strings.h>
+
+#include "app/tools/decode/base64.h"
+#include "common/text/coding.h"
+
+bool StartsWithWord(std::string_view text, std::string_view start) {
+    return text.size() >= start.size() && strncasecmp(text.data(), start.data(), start.size()) == 0;
+}
+
+std::string_view HeaderParameter(std::string_view header, std::string_view key) {
+    const size_t at = header.find(key);
+    if (at == header.npos) return {};
+    const std::string_view value = header.substr(at + key.size());
+    if (value.starts_with('"')) return value.substr(1, value.find('"', 1) - 1);
+    return value.substr(0, value.find_first_of("\";\r\n"));
+}
+
+std::string DecodeHeaderWords(std::string_view text) {
+    std::string decoded;
+    while (text.starts_with("=?")) {
+        const size_t charsetEnd = text.find('?', 2);
+        if (charsetEnd == text.npos || !StartsWithWord(text.substr(charsetEnd), "?b?")) break;
+        const size_t start = charsetEnd + 3, end = text.find("?=", start);
+        const std::string bytes = Base64Decode(text.substr(start, end - start));
+        decoded += StartsWithWord(text, "=?iso-2022-jp") ? DecodeText(bytes, TextCoding::Jis) : bytes;
+        text = end == text.npos ? std::string_view() : text.substr(end + 2);
+        if (const size_t next = text.find_first_not_of(" \t"); next != text.npos && text.substr(next).starts_with("=?"))
+            text.remove_prefix(next);
+    }
+    return decoded.append(text);
+}

@@ -1,0 +1,167 @@
+// Uuencoded and xxencoded files. One that was posted in parts has, for each part in any order, a line "name part 2/5"
+// and its data between "BEGIN" and "END". Parts without such a line follow each other in order.
+#include <charconv>
+#include <map>
+#include <optional>
+#include <utility>
+
+#include "app/tools/decode/decoder.h"
+#include "app/tools/decode/text_lines.h"
+#include "app/tools/decode/uu_line.h"
+
+namespace {
+
+struct PartHeader {
+    std::string_view name;
+    uint32_t number = 0, total = 0;
+};
+
+bool skip(std::string_view& text, std::string_view start) {
+    if (!text.starts_with(start)) return false;
+    text.remove_prefix(start.size());
+    return true;
+}
+
+bool takeNumber(std::string_view& text, uint32_t& number) {
+    const auto [end, error] = std::from_chars(text.data(), text.data() + text.size(), number);
+    text.remove_prefix(static_cast<size_t>(end - text.data()));
+    return error == std::errc();
+}
+
+std::optional<PartHeader> partHeaderOf(std::string_view line) {
+    PartHeader header{line.substr(0, line.find(' '))};
+    line.remove_prefix(header.name.size());
+    if (header.name.empty() || !skip(line, " part")) return std::nullopt;
+    skip(line, " ");
+    if (!takeNumber(line, header.number) || !skip(line, "/") || !takeNumber(line, header.total)) return std::nullopt;
+    return header.number >= 1 && header.number <= header.total ? std::optional(header) : std::nullopt;
+}
+
+// Of "begin 644 name"; empty for any other line.
+std::string_view beginName(std::string_view line) {
+    if (!skip(line, "begin ")) return {};
+    const size_t mode = line.find_first_not_of(' '), behind = line.find_first_not_of("01234567", mode);
+    if (behind == line.npos || behind == mode || line[behind] != ' ') return {};
+    line.remove_prefix(behind);
+    while (line.starts_with(' ')) line.remove_prefix(1);
+    while (!line.empty() && static_cast<uint8_t>(line.back()) <= ' ') line.remove_suffix(1);
+    return line;
+}
+
+class UuReader {
+public:
+    explicit UuReader(CDecode& found) : m_found(found) {}
+
+    void take(std::string_view line) {
+        if (const auto header = partHeaderOf(line))
+            m_header = header;
+        else if (line.starts_with("BEGIN"))
+            takeMark();
+        else if (m_section && line.starts_with("END"))
+            endSection();
+        else if (const std::string_view name = beginName(line); !name.empty())
+            beginFile(name);
+        else if (m_section && line == "end")
+            endData();
+        else if (m_section && m_section->hasData)
+            m_section->file->lines.decode(line, m_section->bytes);
+    }
+
+    void finish() {
+        dropSingle();
+        for (const auto& [key, file] : m_posted) {
+            if (!file.isDone) m_found.addBroken(file.name.empty() ? key.first : file.name);
+        }
+    }
+
+private:
+    struct File {
+        std::string_view name;
+        uint32_t total = 0;  // 0: its parts have no numbers
+        std::map<uint32_t, std::string> parts;
+        UuLines lines;
+        bool isDone = false;
+    };
+    struct Section {
+        File* file;
+        uint32_t number;
+        std::string bytes = {};
+        bool hasData = true;
+    };
+
+    // A first part waits for its "begin" line; every other one starts here.
+    void takeMark() {
+        if (m_header ? m_header->number == 1 : m_single.parts.empty()) {
+            m_hasMark = true;
+            return;
+        }
+        if (m_section && m_section->file == &m_single) dropSingle();  // it has lost the end of a part
+        beginSection();
+    }
+
+    void beginFile(std::string_view name) {
+        if (m_section) endSection();
+        if (!std::exchange(m_hasMark, false)) m_header.reset();
+        if (!m_header) dropSingle();
+        beginSection();
+        m_section->file->name = name;
+    }
+
+    void beginSection() {
+        if (const auto header = std::exchange(m_header, std::nullopt)) {
+            File& file = m_posted[{header->name, header->total}];
+            file.total = header->total;
+            m_section = Section{&file, header->number};
+        } else {
+            m_section = Section{&m_single, static_cast<uint32_t>(m_single.parts.size() + 1)};
+        }
+    }
+
+    void endSection() {
+        File& file = *m_section->file;
+        if (!file.isDone) file.parts.try_emplace(m_section->number, std::move(m_section->bytes));
+        m_section.reset();
+        if (file.total && file.parts.size() == file.total) deliver(file);
+    }
+
+    void endData() {
+        m_section->hasData = false;
+        if (m_section->file != &m_single) return;
+        endSection();
+        if (!m_single.name.empty()) deliver(m_single);
+        m_single = {};
+    }
+
+    void deliver(File& file) {
+        std::string bytes = std::move(file.parts.extract(file.parts.begin()).mapped());
+        for (const auto& [number, part] : file.parts) bytes += part;
+        m_found.add(file.name, std::move(bytes));
+        file.parts.clear();
+        file.isDone = true;
+    }
+
+    void dropSingle() {
+        if (!m_single.name.empty()) m_found.addBroken(m_single.name);
+        if (m_section && m_section->file == &m_single) m_section.reset();
+        m_single = {};
+    }
+
+    CDecode& m_found;
+    std::map<std::pair<std::string_view, uint32_t>, File> m_posted;  // by the header's name and total
+    File m_single;
+    std::optional<PartHeader> m_header;  // waits for its section
+    std::optional<Section> m_section;
+    bool m_hasMark = false;  // "BEGIN" stood before the "begin" line
+};
+
+}  // namespace
+
+bool CDecode::ScanFile(std::string_view text, const Watcher& watcher) {
+    UuReader reader(*this);
+    for (std::string_view rest = text; !rest.empty();) {
+        reader.take(TakeLine(rest));
+        if (watcher && !watcher(text.size() - rest.size())) return false;
+    }
+    reader.finish();
+    return true;
+}

@@ -1,0 +1,43 @@
+#include "app/tools/hash/hash_list.h"
+
+#include "app/core/file_jobs.h"
+#include "app/dialogs/log_window.h"
+#include "app/tools/hash/hash_files.h"
+#include "common/look/message_box.h"
+#include "common/look/worker.h"
+#include "common/settings/profile.h"
+#include "engine/dialogs/progress.h"
+
+namespace {
+
+HashListing hashWithProgress(QWidget* owner, const std::vector<std::string>& paths, HashCrc crc) {
+    constexpr int cancellable = 1;
+    CMyAnimate progress(owner, cancellable, ProgressKind::Convert);
+    progress.setStatus(GetText(Str::Sorting));
+    HashWatcher watcher{.cancel = &progress.cancelFlag()};
+    watcher.sized = [&](uint64_t bytes) {
+        progress.setTotal(bytes);
+        progress.setStatus("ハッシュ値を計算しています...");
+    };
+    watcher.begins = [&](const std::string& name, size_t number, size_t count) {
+        progress.setText(name);
+        progress.setCounts(number, count);
+    };
+    watcher.advanced = [&](uint64_t bytes) { progress.setDone(bytes); };
+    return RunOnWorker([&] { return HashFiles(paths, crc, watcher); }, &progress.cancelFlag());
+}
+
+}  // namespace
+
+bool ShowHashList(QWidget* owner, const std::vector<std::string>& paths, bool crc16) {
+    const bool withCrc = !GetProfileInt({"ShellExt", "OutputSha256"});
+    const HashListing listing = hashWithProgress(owner, paths,
+                                                 !withCrc ? HashCrc::None
+                                                 : crc16  ? HashCrc::Crc16
+                                                          : HashCrc::Crc32);
+    if (!listing.text.empty())
+        ShowOrPrintLog(owner, {.text = listing.text, .type = LogWindowType::Sha256});
+    else if (!listing.cancelled)
+        AppMessageBox(Tr(Str::NamedItemNotFound, "ファイル"), Box::Warning, owner);
+    return listing.isWhole();
+}

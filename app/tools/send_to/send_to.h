@@ -1,0 +1,19 @@
+#pragma once
+
+#include <filesystem>
+#include <functional>
+#include <string>
+#include <vector>
+
+class QMenu;
+class QWidget;
+
+// The user's own list of places and programs to which files can be sent: a folder with links to folders, desktop files
+// and programs. Its sub-folders become sub-menus.
+std::filesystem::path GetSendToFolder();
+
+// Fills the menu with the targets as they are now: folders first, at most 64, without hidden ones.
+void FillSendToMenu(QMenu& menu, const std::function<void(const std::filesystem::path& target)>& chosen);
+
+// Copies the files into a folder, or starts a program with them. False: the user has cancelled or been told why not.
+bool SendFilesTo(QWidget* owner, const std::filesystem::path& target, const std::vector<std::string>& files);
