@@ -4,7 +4,28 @@
 #include "common/look/message_box.h"
 #include "common/settings/profile.h"
 
-CKAVOROApp::CKAVOROApp() : m_recent(static_cast<size_t>(GetProfileInt({"Option", "Recent File Count"}))) {}
+namespace {
+
+CKAVOROApp* living = nullptr;
+
+size_t recentCount() {
+    return static_cast<size_t>(GetProfileInt({"Option", "Recent File Count"}));
+}
+
+}  // namespace
+
+CKAVOROApp::CKAVOROApp() : m_recent(recentCount()) {
+    living = this;
+    connect(this, &CKAVOROApp::settingsApplied, this, [this] { m_recent.setMost(recentCount()); });
+}
+
+CKAVOROApp::~CKAVOROApp() {
+    if (living == this) living = nullptr;
+}
+
+CKAVOROApp* CKAVOROApp::current() {
+    return living;
+}
 
 QString CKAVOROApp::version() {
     return KAVORO_VERSION;

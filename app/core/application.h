@@ -14,7 +14,10 @@ public:
     static QString webBase();  // the maker's pages; empty when the build names no host
     static void showAbout(QWidget* owner);
 
+    static CKAVOROApp* current();  // the one that lives; null when there is none
+
     CKAVOROApp();
+    ~CKAVOROApp() override;
 
     CMyRecent& recentFiles() { return m_recent; }
 

@@ -32,6 +32,11 @@ CMyRecent::CMyRecent(size_t most) : m_most(most), m_archives(ReadHistory(storedL
     if (m_archives.size() > m_most) m_archives.resize(m_most);
 }
 
+void CMyRecent::setMost(size_t most) {
+    m_most = most;
+    if (m_archives.size() > m_most) m_archives.resize(m_most);
+}
+
 void CMyRecent::add(const std::string& archive) {
     remove(archive);
     m_archives.insert(m_archives.begin(), archive);

@@ -15,6 +15,7 @@ public:
     void removeMissing();  // files that are gone; what lies on a network is not looked for
     void clear() { m_archives.clear(); }
     size_t most() const { return m_most; }
+    void setMost(size_t most);  // the oldest ones drop out
     void save() const;
 
     // At most 48 characters: the first folder, "...", and the file's name.

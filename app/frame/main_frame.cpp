@@ -16,6 +16,7 @@
 #include "app/frame/archive_transfers.h"
 #include "app/frame/close_button.h"
 #include "app/frame/notification_icon.h"
+#include "app/frame/options_commands.h"
 #include "app/frame/status_bar.h"
 #include "app/frame/tab_bar.h"
 #include "app/frame/tab_drags.h"
@@ -61,6 +62,7 @@ CMainFrame::CMainFrame(CKAVOROApp& application)
     bindListCommands();
     bindDesktopCommands();
     BindToolCommands(*this);
+    BindOptionsCommands(*this);
     makeMenus();
     connectDocument();
     restoreBars();

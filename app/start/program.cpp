@@ -21,8 +21,10 @@
 #include <iostream>
 #include <thread>
 
+#include "app/core/show_options.h"
 #include "app/frame/main_frame.h"
 #include "app/operations/transfer_data.h"
+#include "app/options/options_dialog.h"
 #include "app/security/arc_passwords.h"
 #include "app/shellops/hand_over.h"
 #include "app/shellops/requests.h"
@@ -92,6 +94,7 @@ std::optional<QRect> otherWindow() {
 
 Program::Program(bool hasDisplay) : m_hasDisplay(hasDisplay) {
     SetHasDisplay(hasDisplay);
+    SetOptionsOpener(RunOptionsDialog);
 }
 
 Program::~Program() = default;

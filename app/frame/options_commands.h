@@ -1,0 +1,6 @@
+#pragma once
+
+class CMainFrame;
+
+// The options dialog and what else concerns the settings as a whole.
+void BindOptionsCommands(CMainFrame& frame);
