@@ -3,6 +3,7 @@
 #include <QApplication>
 #include <cstdio>
 #include <cstring>
+#include <iostream>
 
 #include "app/archiver/passwords.h"
 #include "app/core/worker.h"
@@ -273,6 +274,12 @@ int OperationHost::comment(const char* old, char* answer, size_t room) {
 int OperationHost::message(int flags, const char* text, const char* help, const char* yes, const char* no) {
     const bool onlyInforms = (flags & 0xF0) == Box::Information;
     if (!HasDisplay() && onlyInforms) return Button::Closed;  // a script does without
+    // A question whose harmless answer is No asks for a permission, which a script gives as it gives a password.
+    if (!HasDisplay() && (flags & 0xF) == Box::YesNo && flags & Box::SecondDefault) {
+        AppMessageBox(ToQString(std::string(orEmpty(text)) + " [y/N]"), flags);
+        std::string line;
+        return std::getline(std::cin, line) && (line == "y" || line == "yes") ? Button::Yes : Button::No;
+    }
     BoxExtras extras;
     extras.timeOut = true;  // whoever went away finds the operation done
     extras.helpTopic = ToQString(orEmpty(help));

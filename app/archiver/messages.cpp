@@ -1,6 +1,7 @@
 #include "app/archiver/messages.h"
 
 #include "app/archiver/missing.h"
+#include "common/archives/parts.h"
 #include "common/look/message_box.h"
 
 namespace {
@@ -45,11 +46,13 @@ void TellUnreadable(const std::string& archive, const std::error_code& reason) {
 }
 
 void TellUnsupported(const std::string& archive) {
+    if (isSplitPiece(archive)) return TellDamaged(archive);
     AppMessageBox(Tr(Str::UnsupportedOrBrokenArchive, archive), Box::Error);
 }
 
 void TellDamaged(const std::string& archive) {
-    AppMessageBox(ToQString(archive + "\n\n" + GetText(Str::ArchiveIsBroken)), Box::Warning);
+    const std::string reason = isSplitPiece(archive) ? SplitPieceText : GetText(Str::ArchiveIsBroken);
+    AppMessageBox(ToQString(archive + "\n\n" + reason), Box::Warning);
 }
 
 void TellNothingToAdd(const std::vector<ArcFailure>& left) {

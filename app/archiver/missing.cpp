@@ -46,8 +46,7 @@ std::optional<MissingPart> FindMissingPart(ArchiveTypeCode type, bool writes) {
 
 std::optional<MissingPart> FindMissingPart(const ArcResult& result) {
     if (result.missing.empty()) return std::nullopt;
-    return MissingPart{"暗号化された RAR 書庫の解凍には UnRAR ライブラリ (Debian の non-free) が必要です。",
-                       "libunrar5"};
+    return MissingPart{"この RAR 書庫の解凍には UnRAR ライブラリ (Debian の non-free) が必要です。", "libunrar5"};
 }
 
 std::string WordsOf(const MissingPart& part) {

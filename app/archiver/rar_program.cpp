@@ -6,6 +6,7 @@
 
 #include "app/archiver/engine.h"
 #include "common/archives/probe.h"
+#include "common/files/change_lock.h"
 #include "common/files/folders.h"
 #include "common/files/work_folders.h"
 #include "common/process/process.h"
@@ -269,5 +270,7 @@ int RarDictionarySize(bool rar5) {
 
 int RunRarProgram(const ArcCommand& command, const ZelborHost& host, const std::atomic<bool>& cancel,
                   ArcResult& result) {
+    ChangeLock lock;
+    if (!lock.take(command.archive, [&] { return !cancel; })) return ArcCancelled;
     return RarRun(command, host, cancel, result).run();
 }

@@ -36,3 +36,16 @@ bool hasMoreParts(const std::string& archive) {
     const bool isNumbered = stem.rfind(".part") != std::string::npos && stem.ends_with('1');
     return isFile(isNumbered ? stem.substr(0, stem.size() - 1) + "2" + ending : stem + ".r00");
 }
+
+bool isSplitPiece(const std::string& path) {
+    const size_t dot = path.rfind('.');
+    if (dot == path.npos || path.size() - dot != 4 || path.find_first_not_of("0123456789", dot + 1) != path.npos)
+        return false;
+    const int number = std::stoi(path.substr(dot + 1));
+    const auto hasPiece = [&](int other) {
+        std::error_code ignored;
+        return std::filesystem::is_regular_file(path.substr(0, dot + 1) + std::to_string(1000 + other).substr(1),
+                                                ignored);
+    };
+    return hasPiece(number + 1) || (number > 1 && hasPiece(number - 1));
+}

@@ -196,8 +196,11 @@ private:
             case Effect::TellPassword:
                 result.tellsPassword = true;
                 break;
-            case Effect::Quiet:
-                result.quiet = true;
+            case Effect::NoMessages:
+                result.noMessages = true;
+                break;
+            case Effect::NoProgress:
+                result.noProgress = true;
                 break;
             case Effect::Lzx:
                 switches.insert(switches.end(), {"-mm=LZX", "-mx=" + rest});

@@ -10,7 +10,8 @@
 // file behind "@". Each family has its own language.
 struct TextCommand {
     ArcCommand command;
-    bool quiet = false;          // no questions, no progress
+    bool noProgress = false;
+    bool noMessages = false;     // no message boxes; the other questions are still asked
     bool tellsPassword = false;  // the host wants to hear of the accepted one
     std::string missingList;     // a list file that cannot be read
 };

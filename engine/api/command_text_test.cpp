@@ -36,7 +36,7 @@ TEST(CommandText, LanguagesOfAllFamilies) {
         const char* switches;
         Overwrite overwrite;
         const char *outputFolder = "", *names = "";
-        bool quiet = false;
+        bool noProgress = false, noMessages = false;
     };
     const Case cases[] = {
         {Zip, R"(x "/a.zip" "/out/" "b c.txt" "*.jpg")", 'x', "", Overwrite::Ask, "/out", "b c.txtN|*.jpg?"},
@@ -47,7 +47,7 @@ TEST(CommandText, LanguagesOfAllFamilies) {
         {Zip, R"(e "/a.zip")", 'l', "", Overwrite::Ask},
         {Zip, R"(x --ZoneID "/a.zip" "/out" "-photo.jpg")", 'x', "--ZoneID", Overwrite::Ask, "/out", "-photo.jpgN"},
         {Lzh, R"(e "/a.lzh" "/out/")", 'x', "-g -j", Overwrite::All, "/out"},
-        {Lzh, R"(e -x1r2 -a1 -jyo -gm "/a.lzh" "/out/")", 'x', "", Overwrite::Ask, "/out", "", true},
+        {Lzh, R"(e -x1r2 -a1 -jyo -gm "/a.lzh" "/out/")", 'x', "", Overwrite::Ask, "/out", "", false, true},
         {Lzh, R"(u -h1 -jm4 -z.cab -z.gz "/a.lzh" "/none" "x" --? )", 'a', "-g -h=1 -mm=lh7 -z=*.cab;*.gz;",
          Overwrite::Newer, "", "/noneE|xE"},
         {Lzh, R"(u -y2 "/a.lzh")", 'a', "-g", Overwrite::Ask},
@@ -70,7 +70,8 @@ TEST(CommandText, LanguagesOfAllFamilies) {
         EXPECT_EQ(command.overwrite, c.overwrite);
         EXPECT_EQ(command.outputFolder, c.outputFolder);
         EXPECT_EQ(joined(command.names), c.names);
-        EXPECT_EQ(parsed->quiet, c.quiet);
+        EXPECT_EQ(parsed->noProgress, c.noProgress);
+        EXPECT_EQ(parsed->noMessages, c.noMessages);
         EXPECT_TRUE(command.archive.starts_with("/a."));
     }
     for (const auto& [type, text] : {std::pair{Zip, "x"},

@@ -6,48 +6,43 @@ using enum Effect;
 
 constexpr LetterWord zipLetters[] = {{'x', 'x', ""}, {'t', 't', ""}, {'l', 'l', ""},
                                      {'z', 'c', ""}, {'n', 'n', ""}, {'A', 'A', ""}};
-constexpr SwitchWord zipSwitches[] = {
-    {"--i", Quiet, ""},       {"-gm", Quiet, ""}, {"-g", Switch, "-g"}, {"-i", Nothing, ""}, {"-j", Switch, "-j"},
-    {"-k", TellPassword, ""}, {"-o", All, ""},    {"-P", Password, ""}, {"-q", Nothing, ""}, {"-t", Switch, "-stl"}};
+constexpr SwitchWord zipSwitches[] = {{"--i", NoProgress, ""}, {"-gm", NoMessages, ""}, {"-g", Switch, "-g"},
+                                      {"-i", Nothing, ""},     {"-j", Switch, "-j"},    {"-k", TellPassword, ""},
+                                      {"-o", All, ""},         {"-P", Password, ""},    {"-q", Nothing, ""},
+                                      {"-t", Switch, "-stl"}};
 
 constexpr LetterWord lzhLetters[] = {{'a', 'a', ""}, {'u', 'a', "newer"}, {'x', 'x', ""}, {'e', 'x', "-j"},
                                      {'t', 't', ""}, {'l', 'l', ""},      {'v', 'l', ""}, {'d', 'd', ""},
                                      {'n', 'n', ""}, {'c', 'c', ""},      {'A', 'A', ""}, {'j', 'j', ""}};
-constexpr SwitchWord lzhSwitches[] = {{"-a1", Without, "-g"}, {"-gm", Quiet, ""},     {"-h", SwitchWithRest, "-h="},
-                                      {"-ji", Nothing, ""},   {"-jm", Method, ""},    {"-jy", Ask, ""},
-                                      {"-l", Method, ""},     {"-n", Quiet, ""},      {"-t", Switch, "-stl"},
-                                      {"-x", Without, "-j"},  {"-y2", AskUpdate, ""}, {"-yo", Ask, ""},
+constexpr SwitchWord lzhSwitches[] = {{"-a1", Without, "-g"}, {"-gm", NoMessages, ""}, {"-h", SwitchWithRest, "-h="},
+                                      {"-ji", Nothing, ""},   {"-jm", Method, ""},     {"-jy", Ask, ""},
+                                      {"-l", Method, ""},     {"-n", NoProgress, ""},  {"-t", Switch, "-stl"},
+                                      {"-x", Without, "-j"},  {"-y2", AskUpdate, ""},  {"-yo", Ask, ""},
                                       {"-z", Store, ""}};
 
 constexpr LetterWord cabLetters[] = {{'a', 'a', ""}, {'x', 'x', ""}, {'e', 'x', "-j"}, {'l', 'l', ""},
                                      {'t', 't', ""}, {'d', 'd', ""}, {'n', 'n', ""},   {'A', 'A', ""}};
-constexpr SwitchWord cabSwitches[] = {{"-gm", Quiet, ""},
-                                      {"-g", Switch, "-g"},
-                                      {"-i", Quiet, ""},
-                                      {"-j", Switch, "-j"},
-                                      {"-k", Switch, "-k"},
-                                      {"-ml:", Lzx, ""},
-                                      {"-ms", Switch, "-mm=None"},
-                                      {"-mz", Switch, "-mm=MSZIP"},
-                                      {"-o", All, ""},
-                                      {"-q", Quiet, ""},
-                                      {"-t", Switch, "-stl"},
-                                      {"-v:", SwitchWithRest, "-v="},
-                                      {"-zs", SwitchWithRest, "-z="}};
+constexpr SwitchWord cabSwitches[] = {
+    {"-gm", NoMessages, ""},       {"-g", Switch, "-g"},         {"-i", NoProgress, ""},
+    {"-j", Switch, "-j"},          {"-k", Switch, "-k"},         {"-ml:", Lzx, ""},
+    {"-ms", Switch, "-mm=None"},   {"-mz", Switch, "-mm=MSZIP"}, {"-o", All, ""},
+    {"-q", NoMessages, ""},        {"-t", Switch, "-stl"},       {"-v:", SwitchWithRest, "-v="},
+    {"-zs", SwitchWithRest, "-z="}};
 
 constexpr LetterWord rarLetters[] = {{'x', 'x', ""}, {'e', 'x', "-j"}, {'t', 't', ""}};
-constexpr SwitchWord rarSwitches[] = {{"-gm", Quiet, ""},   {"-g", Switch, "-g"}, {"-o", All, ""}, {"-p", Password, ""},
-                                      {"-P", Password, ""}, {"-q", Quiet, ""},    {"-u", All, ""}};
+constexpr SwitchWord rarSwitches[] = {{"-gm", NoMessages, ""}, {"-g", Switch, "-g"}, {"-o", All, ""},
+                                      {"-p", Password, ""},    {"-P", Password, ""}, {"-q", NoProgress, ""},
+                                      {"-u", All, ""}};
 
 constexpr LetterWord sevenZipLetters[] = {{'a', 'a', ""},   {'u', 'a', "newer"}, {'x', 'x', ""},
                                           {'e', 'x', "-j"}, {'t', 't', ""},      {'l', 'l', ""},
                                           {'v', 'l', ""},   {'d', 'd', ""},      {'n', 'n', ""}};
 constexpr SwitchWord sevenZipSwitches[] = {{"--confirm-overwrite=1", All, ""},
                                            {"--confirm-overwrite=", Ask, ""},
-                                           {"--display-dialog=0", Quiet, ""},
+                                           {"--display-dialog=0", NoProgress, ""},
                                            {"--use-directory=0", Switch, "-j"},
                                            {"--use-directory=1", Without, "-j"},
-                                           {"-hide", Quiet, ""},
+                                           {"-hide", NoProgress, ""},
                                            {"-m0=", SwitchWithRest, "-mm="},
                                            {"-mcl=", Nothing, ""},
                                            {"-mcu=", Nothing, ""},
@@ -64,7 +59,7 @@ constexpr SwitchWord sevenZipSwitches[] = {{"--confirm-overwrite=1", All, ""},
 
 constexpr LetterWord discLetters[] = {{'x', 'x', ""}, {'e', 'x', "-j"}, {'t', 't', ""}, {'l', 'l', ""}};
 constexpr SwitchWord discSwitches[] = {
-    {"-gm", Quiet, ""}, {"-g", Switch, "-g"}, {"-i", Quiet, ""}, {"-j", Switch, "-j"}, {"-o", All, ""}};
+    {"-gm", NoMessages, ""}, {"-g", Switch, "-g"}, {"-i", NoProgress, ""}, {"-j", Switch, "-j"}, {"-o", All, ""}};
 
 constexpr LetterWord dgcaLetters[] = {{'a', 'a', ""}, {'l', 'l', ""}, {'m', 'm', ""},
                                       {'e', 'x', ""}, {'x', 'x', ""}, {'k', 't', ""}};

@@ -17,7 +17,8 @@ enum class Effect {
     Trees,
     Password,
     TellPassword,
-    Quiet,
+    NoMessages,
+    NoProgress,
     Method,
     Lzx,
     Store

@@ -1,9 +1,13 @@
 #include "engine/api/commands.h"
 
 #include <exception>
+#include <utility>
 
+#include "common/archives/parts.h"
 #include "common/archives/probe.h"
+#include "common/archives/protection.h"
 #include "common/archives/volumes.h"
+#include "common/files/change_lock.h"
 #include "common/files/folders.h"
 #include "common/text/texts.h"
 #include "engine/api/handlers.h"
@@ -27,6 +31,40 @@ int readNothing(EngineRun& run) {
         run.failed(name, FormatText(Str::NamedItemNotFound, name));
     }
     return ArcDone;
+}
+
+bool onlyReads(char letter) {
+    return letter == 'l' || letter == 'x' || letter == 't';
+}
+
+// False: the user did not want to wait for another change of the archive.
+bool waitForTurn(ChangeLock& lock, const ArcCommand& command, const ZelborHost* host) {
+    ArcResult ignored;
+    EngineRun waiting(command, host, ignored);
+    bool told = false;
+    const bool taken = lock.take(command.archive, [&] {
+        if (!std::exchange(told, true)) waiting.status("この書庫の別の変更が終わるのを待っています...", true);
+        return !waiting.cancelledNow();
+    });
+    if (told) waiting.status("", true);
+    return taken;
+}
+
+int change(const ArcHandler& handler, EngineRun& run) {
+    // These two belong to building a self-extractor and to taking one apart.
+    const bool movesProgram = run.command.letter == 'J' || run.command.letter == 'j';
+    const std::optional<std::string> protection = movesProgram ? std::nullopt : ProtectionOf(run.file());
+    if (!protection) return handler.run(run);
+    run.failed(run.command.archive, *protection);
+    return ArcImpossible;
+}
+
+// The beginning of a file that was cut into pieces looks like a damaged archive, and is none.
+void explainPiece(const ArcCommand& command, ArcResult& result) {
+    const bool looksDamaged = result.code == ArcDamaged || result.code == ArcCrcErrors || result.code == ArcFailed ||
+                              result.code == ArcSomeFailed;
+    if (looksDamaged && command.type != ArchiveTypeCode::SevenZip && isSplitPiece(command.archive))
+        result.failures.insert(result.failures.begin(), {command.archive, SplitPieceText});
 }
 
 template <typename Work>
@@ -66,11 +104,15 @@ int runHandler(const ArcCommand& command, const ZelborHost* host, ArcResult& res
 }  // namespace
 
 int runCommand(const ArcCommand& command, const ZelborHost* host, ArcResult& result) {
-    return runHandler(command, host, result, [](const ArcHandler& handler, EngineRun& run) {
-        const char letter = run.command.letter;
-        const bool onlyReads = letter == 'l' || letter == 'x' || letter == 't';
-        return run.file().isEmpty && onlyReads ? readNothing(run) : handler.run(run);
+    ChangeLock lock;
+    const bool changes = command.layout == ArcCommandLayout && !onlyReads(command.letter);
+    if (changes && !waitForTurn(lock, command, host)) return (result = {.code = ArcCancelled}).code;
+    runHandler(command, host, result, [&](const ArcHandler& handler, EngineRun& run) {
+        if (changes) return change(handler, run);
+        return run.file().isEmpty ? readNothing(run) : handler.run(run);
     });
+    if (command.layout == ArcCommandLayout) explainPiece(command, result);
+    return result.code;
 }
 
 int listEntries(const ArcCommand& command, const ZelborHost* host, void* owner, ArcListSink sink, ArcResult& result) {

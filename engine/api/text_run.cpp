@@ -15,6 +15,20 @@ constexpr uint32_t freeBytes = 128;
 
 }  // namespace
 
+ZelborHost quieterHost(const ZelborHost* given, bool noProgress, bool noMessages) {
+    ZelborHost host{};
+    if (given) memcpy(&host, given, std::min<size_t>(given->size, sizeof host));
+    host.size = sizeof host;
+    if (noMessages) host.message = nullptr;
+    if (!noProgress) return host;
+    host.started = nullptr;
+    host.position = nullptr;
+    host.name = nullptr;
+    host.status = nullptr;
+    host.ended = nullptr;
+    return host;
+}
+
 void writeLog(char* log, uint32_t logSize, const ArcResult& result) {
     if (!log || logSize < sizeof(char16_t)) return;
     std::string text = result.log;
@@ -51,11 +65,10 @@ int runText(const std::string& text, int type, const TextRun& run) {
             command.targets.push_back(to);
         }
     }
-    ZelborHost host{};
-    if (run.host) memcpy(&host, run.host, std::min<size_t>(run.host->size, sizeof host));
+    ZelborHost host = quieterHost(run.host, parsed->noProgress, parsed->noMessages);
     if (!parsed->tellsPassword) host.passwordAccepted = nullptr;
     ArcResult result;
-    const int code = runCommand(command, run.host && !parsed->quiet ? &host : nullptr, result);
+    const int code = runCommand(command, &host, result);
     writeLog(run.log, run.logSize, result);
     return code;
 }

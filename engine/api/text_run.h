@@ -19,6 +19,9 @@ struct TextRun {
     std::vector<std::pair<std::string, std::string>> moves;  // take the place of the text's names
 };
 
+// A host, which may be null, without the callbacks that a request wants silent. Its questions stay.
+ZelborHost quieterHost(const ZelborHost* given, bool noProgress, bool noMessages);
+
 // Gives a host the log and what failed, as UTF-16; the last 128 bytes of its room stay free.
 void writeLog(char* log, uint32_t logSize, const ArcResult& result);
 

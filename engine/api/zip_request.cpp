@@ -12,6 +12,7 @@
 #include "common/files/times.h"
 #include "common/text/texts.h"
 #include "engine/api/commands.h"
+#include "engine/api/text_run.h"
 #include "engine/frontend/source_names.h"
 
 namespace fs = std::filesystem;
@@ -152,9 +153,10 @@ ArcCommand commandOf(const ZipRequest& request) {
 int runZipRequest(const ZipRequest& request, const ZelborHost* host, ArcResult& result) {
     const ArcCommand command = commandOf(request);
     const bool quiet = request.options.quiet != 0 && request.options.quiet != -1;
-    const int code = runCommand(command, quiet ? nullptr : host, result);
+    const ZelborHost told = quieterHost(host, quiet, quiet);
+    const int code = runCommand(command, &told, result);
     // What was left out in favour of an older entry must not go.
     if (code == ArcDone && result.skipped == 0 && request.options.move && command.letter == 'a')
-        removeSources(command, host, result);
+        removeSources(command, &told, result);
     return result.code;
 }

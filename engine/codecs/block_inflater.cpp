@@ -109,6 +109,7 @@ bool BlockInflater::Codes<Size, Bits>::build(const uint8_t* lengths, size_t numb
 
 bool BlockInflater::build(const Lengths& lengths) {
     const uint8_t* const bits = lengths.bits.data();
+    hasFixedCodes = false;
     return bits[256] && literals.build(bits, lengths.literals, false, literalMeaning) &&
            distances.build(bits + lengths.literals, lengths.distances, true, distanceMeaning);
 }
@@ -272,7 +273,7 @@ BlockInflater::End BlockInflater::block(InflateBits& bits, InflateRoom<Symbol>& 
     if (type == 0) {
         end = stored(bits, room, longest);
     } else if (type == 1) {
-        build(fixedLengths());
+        if (!hasFixedCodes) hasFixedCodes = build(fixedLengths());
         end = coded(bits, room, longest);
     } else if (type == 2) {
         end = readCodes(bits) ? coded(bits, room, longest) : bits.isOver() ? Cut : Bad;

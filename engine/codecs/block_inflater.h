@@ -123,4 +123,5 @@ private:
     Codes<2048 + 144 * 16, literalBits> literals;
     Codes<256 + 16 * 128, distanceBits> distances;
     Codes<128, 7> lengthCodes;
+    bool hasFixedCodes = false;  // making them anew costs far more than a short block
 };

@@ -10,9 +10,12 @@
 namespace {
 
 constexpr size_t windowSize = 32 * 1024;
-constexpr size_t longestPiece = 32 << 20;  // unpacked
-constexpr unsigned mostThreads = 12;       // more would hold memory and wait for the one that reads
-constexpr uint16_t unknown = 0x8000;       // and the place in the window that the byte stands at
+// Unpacked bytes. Both rooms of a piece keep their memory, and there are three pieces more than threads.
+constexpr size_t longestPiece = 15 << 18, usualPiece = 2 << 20, longestBlock = 9 << 20;
+constexpr unsigned mostThreads = 8;  // more would hold memory and wait for the one that reads
+// Data can be made to look like the beginning of a block everywhere, and each look costs.
+constexpr unsigned mostFalseStarts = 8, mostMisses = 8;
+constexpr uint16_t unknown = 0x8000;  // and the place in the window that the byte stands at
 
 // Data that does not pack stands in long stored blocks, one behind the other and so at whole bytes: a zero, the length,
 // and its complement. Without them the search would go through all of it, bit by bit.
@@ -50,18 +53,37 @@ struct ParallelInflateSource::Piece {
         start = end = 0;
         last = false;
         wide.size = bytes.size = 0;
+        nextLook = 2 * windowSize;
     }
 
-    // Whole blocks until one begins at or behind `limit`.
+    size_t length() const { return wide.size + bytes.size; }
+
+    // Whole blocks until one begins at or behind `limit`, or the piece is full. Only a first block of bytes may be
+    // longer than a piece.
     void inflate(BlockInflater& inflater, std::string_view packed, uint64_t limit) {
         InflateBits bits(packed, end);
-        while (end < limit && !last) {
-            if (wide.size && bytes.size == 0 && !settle()) {
-                if (wide.size > longestPiece || !take(inflater.block(bits, wide, longestPiece), bits)) return;
-            } else if (bytes.size > longestPiece || !take(inflater.block(bits, bytes, longestPiece), bits)) {
-                return;
-            }
+        for (bool works = true; works && end < limit && !last && length() < longestPiece;) {
+            const size_t left = longestPiece - length();
+            if (wide.size && bytes.size == 0 && !settle())
+                works = take(inflater.block(bits, wide, left), bits);
+            else
+                works = take(inflater.block(bits, bytes, end == start ? longestBlock : left), bits);
         }
+    }
+
+    // Begins at the first block that is found before `searchEnd`. Without one the piece is empty and stands at `limit`.
+    void search(BlockInflater& inflater, std::string_view packed, uint64_t searchEnd, uint64_t limit) {
+        for (unsigned tries = 0; tries < mostFalseStarts; ++tries) {
+            start = end = findBlock(inflater, packed, start + (tries != 0), searchEnd);
+            if (start == searchEnd) break;
+            uint16_t* const places = wide.reserve(windowSize);
+            std::iota(places, places + windowSize, unknown);
+            wide.size = windowSize;
+            inflate(inflater, packed, limit);
+            if (end > start) return;
+            wide.size = 0;
+        }
+        start = end = limit;
     }
 
 private:
@@ -74,7 +96,8 @@ private:
 
     // As soon as nothing unknown is within reach, bytes are enough.
     bool settle() {
-        if (wide.size < 2 * windowSize) return false;
+        if (wide.size < nextLook) return false;
+        nextLook = wide.size + windowSize;
         const uint16_t* const from = wide.symbols.get() + wide.size - windowSize;
         uint16_t all = 0;
         for (size_t i = 0; i < windowSize; ++i) all |= from[i];
@@ -84,32 +107,39 @@ private:
         bytes.size = windowSize;
         return true;
     }
+
+    size_t nextLook = 2 * windowSize;  // blocks may be far shorter than what settle() looks at
 };
 
 ParallelInflateSource::ParallelInflateSource(ByteSource& packed, unsigned threads, size_t stretchSize)
     : packed(packed),
       threads(std::clamp(threads, 1u, mostThreads)),
       stretchSize(stretchSize),
-      overlap(stretchSize / 4) {}
+      overlap(stretchSize / 2) {}
 
 ParallelInflateSource::~ParallelInflateSource() = default;
+
+size_t ParallelInflateSource::nextStretchSize() const {
+    return std::clamp(static_cast<size_t>(usualPiece / std::max(growth, 1.0)), stretchSize / 16, stretchSize);
+}
 
 // Keeps every thread busy with a stretch.
 bool ParallelInflateSource::fill() {
     while (stretches.size() <= threads && !(packedEnded && carried.empty())) {
+        const size_t own = nextStretchSize(), wanted = own + overlap;
         Stretch stretch;
         stretch.begin = nextBegin;
         stretch.bytes.swap(carried);
         size_t size = stretch.bytes.size();
-        stretch.bytes.resize(stretchSize + overlap + InflatePadding);
-        while (!packedEnded && size < stretchSize + overlap) {
-            const ptrdiff_t got = packed.read(stretch.bytes.data() + size, stretchSize + overlap - size);
+        stretch.bytes.resize(wanted + InflatePadding);
+        while (!packedEnded && size < wanted) {
+            const ptrdiff_t got = packed.read(stretch.bytes.data() + size, wanted - size);
             if (got < 0) return false;
             packedEnded = got == 0;
             size += static_cast<size_t>(got);
         }
         stretch.size = size;
-        stretch.own = std::min(size, stretchSize);
+        stretch.own = std::min(size, own);
         stretch.bytes.resize(size + InflatePadding);
         std::fill(stretch.bytes.end() - InflatePadding, stretch.bytes.end(), '\0');
         carried.assign(stretch.bytes, stretch.own, size - stretch.own);
@@ -119,20 +149,13 @@ bool ParallelInflateSource::fill() {
         const std::string_view bytes(stretch.bytes.data(), stretch.size);
         const uint64_t limit = stretch.own * 8;
         const bool isFirst = stretch.begin == 0;
-        stretch.work = std::async(std::launch::async, [bytes, limit, isFirst, piece = emptyPiece()]() mutable {
+        const uint64_t searchEnd = std::min(stretch.own, overlap) * 8;
+        stretch.work = std::async(std::launch::async, [=, piece = emptyPiece()]() mutable {
             const auto inflater = std::make_unique<BlockInflater>();
-            if (isFirst) {
+            if (isFirst)
                 piece->inflate(*inflater, bytes, limit);
-                return std::move(piece);
-            }
-            while (piece->end == piece->start) {  // a place that only looked like a beginning leads nowhere
-                piece->start = piece->end = findBlock(*inflater, bytes, piece->start + (piece->wide.size != 0), limit);
-                if (piece->start == limit) break;
-                piece->wide.reserve(windowSize);
-                for (size_t i = 0; i < windowSize; ++i) piece->wide.symbols[i] = static_cast<uint16_t>(unknown | i);
-                piece->wide.size = windowSize;
-                piece->inflate(*inflater, bytes, limit);
-            }
+            else
+                piece->search(*inflater, bytes, searchEnd, limit);
             return std::move(piece);
         });
         stretches.push_back(std::move(stretch));
@@ -185,6 +208,9 @@ void ParallelInflateSource::take(std::unique_ptr<Piece> piece, uint64_t origin) 
     ready =
         own.bytes.size ? std::string_view(own.bytes.symbols.get(), own.bytes.size).substr(known) : std::string_view();
     remember(ready);
+    // Stretches become shorter at once and longer slowly: what does not fit into a piece is left to one thread.
+    const double seen = 8.0 * static_cast<double>(own.length()) / static_cast<double>(own.end - own.start);
+    if (own.length() > usualPiece / 8) growth = std::max(seen, (7 * growth + seen) / 8);
     position = origin + own.end;
     ended = own.last;
 }
@@ -204,7 +230,7 @@ bool ParallelInflateSource::inflateInOrder(Stretch& stretch) {
     return true;
 }
 
-// A block is too long, or the data is damaged: from here on there is one thread.
+// A block is too long, the threads find nothing, or the data is damaged: from here on there is one thread.
 void ParallelInflateSource::goOnAlone() {
     const Stretch& stretch = stretches.front();
     const uint64_t from = position / 8 - stretch.begin;
@@ -226,10 +252,15 @@ bool ParallelInflateSource::advance() {
         Stretch& stretch = stretches.front();
         const uint64_t origin = stretch.begin * 8;
         if (position >= origin + stretch.own * 8) {
+            if (stretch.work.valid()) stretch.piece = stretch.work.get();
+            if (stretch.piece) spare.push_back(std::move(stretch.piece));
             stretches.pop_front();
             continue;
         }
-        if (stretch.work.valid()) stretch.piece = stretch.work.get();
+        if (stretch.work.valid()) {
+            stretch.piece = stretch.work.get();
+            ++misses;
+        }
         if (stretch.piece && origin + stretch.piece->start < position) stretch.piece.reset();
         if (stretch.piece && origin + stretch.piece->start == position) {
             std::unique_ptr<Piece> piece = std::move(stretch.piece);
@@ -237,10 +268,11 @@ bool ParallelInflateSource::advance() {
             const bool isKnown = piece->wide.size == 0 || window.size() == windowSize;
             if (isKnown && piece->end > piece->start) {
                 take(std::move(piece), origin);
+                misses = 0;
                 return true;
             }
         }
-        if (!inflateInOrder(stretch)) goOnAlone();
+        if (misses > mostMisses * stretchSize / nextStretchSize() || !inflateInOrder(stretch)) goOnAlone();
         return true;
     }
 }

@@ -14,10 +14,10 @@
 
 // One long stream of raw Deflate data, inflated on several threads. Each takes a stretch, looks for a place where a
 // block begins, and inflates from there. What refers to the stretch before is put in when that is done. Streams that
-// don't allow it are inflated in order.
+// don't allow it are inflated in order. It needs about 200 MB at most, whatever the data.
 class ParallelInflateSource : public ByteSource {
 public:
-    static constexpr size_t StretchSize = 2 << 20;  // packed bytes for each thread at a time
+    static constexpr size_t StretchSize = 1 << 20;  // the most packed bytes for each thread at a time
     ParallelInflateSource(ByteSource& packed, unsigned threads, size_t stretchSize = StretchSize);
     ~ParallelInflateSource() override;
     ptrdiff_t read(char* buffer, size_t room) override;
@@ -33,6 +33,7 @@ private:
     };
 
     std::unique_ptr<Piece> emptyPiece();
+    size_t nextStretchSize() const;
     bool fill();
     bool advance();
     bool inflateInOrder(Stretch& stretch);
@@ -48,6 +49,8 @@ private:
     std::string carried;  // read already: the beginning of the next stretch
     uint64_t nextBegin = 0;
     bool packedEnded = false, ended = false;
+    double growth = 8;    // of the last pieces: unpacked bytes for each packed one
+    unsigned misses = 0;  // stretches in a row whose thread has found nothing to use
 
     uint64_t position = 0;  // in bits: how far the stream has been inflated
     std::string window;     // the last bytes before that

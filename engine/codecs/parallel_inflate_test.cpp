@@ -60,3 +60,19 @@ TEST(ParallelInflate, GivesWhatWasPacked) {
     }
     EXPECT_EQ(inflated(packed("short", 6, Z_DEFAULT_STRATEGY), 3), "short");
 }
+
+// Without a limit to the search each of these takes longer than a test may.
+TEST(ParallelInflate, DoesNotSearchWithoutEnd) {
+    using namespace std::string_literals;
+    std::string bait;
+    for (int i = 0; i < 32; ++i)
+        bait +=
+            "\xEC\xE1\x01\x82\x24\x49\x92\x24\x49\x22\xB1\xA8\x79\x64\xF5\xEC\xBD\xFB\xDD\xF7\x11\0\0\0\0\0\0\0\0\0\0"s;
+    std::string stream, text;
+    for (int i = 0; i < 6000; ++i) {
+        stream += "\0\xE0\x03\x1F\xFC"s + bait;  // a stored block of 992 bytes
+        text += bait;
+    }
+    for (int i = 0; i < 600'000; ++i) stream += "\x02\x08\x20\x80\0"s;  // four empty blocks with the fixed codes
+    EXPECT_TRUE(inflated(stream + "\x03\0"s, 500'000) == text);
+}

@@ -98,8 +98,11 @@ private:
     bool giveName(OutputFile& output);
     bool moveIntoPlace(OutputFile& output);
     bool place(const Deferred& wanted, const Folder& folder, const std::string& name, std::error_code& reason);
-    void makeLink(const Deferred& wanted);
-    bool mayLeadOutside(const std::string& path, const std::string& target);
+    void makeLinks(std::vector<Deferred> links);
+    void replaceNamesOfLinks(std::vector<Deferred>& links) const;
+    void makeSymbolicLinks(std::vector<Deferred> links);
+    std::optional<std::string> makeLink(const Deferred& wanted);
+    bool mayLeadOutside(const Deferred& link);  // false: refused, and the result says so
     void finishFolder(const Deferred& wanted);
     void report(const std::string& path, const std::error_code& reason);
 

@@ -2,37 +2,15 @@
 #include <sys/stat.h>
 
 #include <algorithm>
-#include <string_view>
+#include <map>
 
 #include "common/files/safe_file.h"
 #include "common/text/texts.h"
 #include "engine/frontend/disk_places.h"
 #include "engine/frontend/extraction.h"
+#include "engine/frontend/link_targets.h"
 
 // The end of an extraction: what can only be made when everything else has arrived.
-
-namespace {
-
-// Whether a symbolic link at `path` can only lead to places inside the destination. ".." counts only at the target's
-// beginning, where the folders are known to be real ones: behind another link it could lead anywhere.
-bool staysInside(std::string_view path, std::string_view target) {
-    if (target.empty() || target.starts_with('/') || target.find('\0') != std::string_view::npos) return false;
-    auto depth = std::count(path.begin(), path.end(), '/');
-    bool atBeginning = true;
-    for (size_t start = 0; start <= target.size();) {
-        const size_t end = std::min(target.find('/', start), target.size());
-        const std::string_view part = target.substr(start, end - start);
-        start = end + 1;
-        if (part.empty() || part == ".") continue;
-        if (part != "..")
-            atBeginning = false;
-        else if (!atBeginning || --depth < 0)
-            return false;
-    }
-    return true;
-}
-
-}  // namespace
 
 // One attempt to make the link under a name that is still free.
 bool Extraction::place(const Deferred& wanted, const Folder& folder, const std::string& name, std::error_code& reason) {
@@ -42,9 +20,9 @@ bool Extraction::place(const Deferred& wanted, const Folder& folder, const std::
     } else {
         const std::optional<std::string> other = diskPath(wanted.target);
         const auto renamed = other ? otherNames.find(*other) : otherNames.end();
-        if (!other ||
-            (renamed == otherNames.end() &&
-             !written.find(*other))) {  // a file that was there before must not be changed through this name later
+        // A file that was there before must not be changed through this name later.
+        const WrittenFiles::File* own = other ? written.find(*other) : nullptr;
+        if (renamed == otherNames.end() && !(own && own->isThere)) {
             reason = std::make_error_code(std::errc::no_such_file_or_directory);
             return false;
         }
@@ -61,40 +39,110 @@ bool Extraction::place(const Deferred& wanted, const Folder& folder, const std::
 }
 
 // Asked once for all links of the archive. Nothing is written through them, as they are made last.
-bool Extraction::mayLeadOutside(const std::string& path, const std::string& target) {
+bool Extraction::mayLeadOutside(const Deferred& link) {
+    const std::string reason = "リンク先が展開先フォルダの外を指しています。";
     if (!linksOutside) {
-        const std::string question = "リンク先が展開先フォルダの外を指しています。\n\n" + path + " → " + target +
-                                     "\n\nこの書庫のこのようなリンクを作成しますか？";
-        linksOutside = run.confirm(question, EngineRun::StandsOn::No);
+        const std::string question =
+            reason + "\n\n" + link.item.path + " → " + link.target + "\n\nこの書庫のこのようなリンクを作成しますか？";
+        linksOutside = !run.cancelled() && run.confirm(question, EngineRun::StandsOn::No);
     }
+    if (!*linksOutside) run.failed(link.item.path, reason);
     return *linksOutside;
 }
 
-void Extraction::makeLink(const Deferred& wanted) {
+// Gives the place below the destination that the link has got.
+std::optional<std::string> Extraction::makeLink(const Deferred& wanted) {
     const std::optional<std::string> planned = diskPath(wanted.item.path);
     std::error_code reason;
-    if (!planned) return run.failed(wanted.item.path, GetText(Str::NameHasForbiddenCharacters));
-    if (wanted.kind == Kind::Link && !staysInside(*planned, wanted.target) &&
-        !mayLeadOutside(wanted.item.path, wanted.target)) {
-        return run.failed(wanted.item.path, "リンク先が展開先フォルダの外を指しています。");
-    }
+    const auto refuse = [&](const std::error_code& why) {
+        report(wanted.item.path, why);
+        return std::nullopt;
+    };
+    const auto entry = static_cast<uint32_t>(written.digest(wanted.item.path));
+    const WrittenFiles::File* own = written.find(*planned);
+    const bool isOwnName = wanted.kind == Kind::HardLink && diskPath(wanted.target) == planned;
+    if (own && own->isThere && (isOwnName || (own->entry == entry && own->index > wanted.item.index)))
+        return std::nullopt;  // of several entries with one path the last one stays
     const Folder folder = openFolder(folderOf(*planned), reason);
-    if (!folder) return report(wanted.item.path, reason);
+    if (!folder) return refuse(reason);
     std::string path = *planned, name = nameOf(path);
     while (!place(wanted, folder, name, reason)) {
-        if (reason != std::errc::file_exists) return report(wanted.item.path, reason);
+        if (reason != std::errc::file_exists) return refuse(reason);
         const Existing existing = judge(wanted.item, folder, path, name);
-        if (existing == Existing::Skip) return;
+        if (existing == Existing::Skip) return std::nullopt;
         if (existing == Existing::Replace && unlinkat(folder->get(), name.c_str(), 0) != 0 && errno != ENOENT) {
-            return report(wanted.item.path, lastError());
+            return refuse(lastError());
         }
     }
     if (wanted.kind == Kind::Link && wanted.item.writeTime != NoTime) {
         const timespec times[2] = {ToTimespec(NoTime), ToTimespec(wanted.item.writeTime)};
         utimensat(folder->get(), name.c_str(), times, AT_SYMLINK_NOFOLLOW);
     }
-    written[path] = {wanted.item.index, static_cast<uint32_t>(written.digest(wanted.item.path)), true};
-    run.count(false, 0);
+    written[path] = {wanted.item.index, entry, true};
+    return path;
+}
+
+// A second name of a symbolic link is one more link with the same text, which leads elsewhere from its own place.
+void Extraction::replaceNamesOfLinks(std::vector<Deferred>& links) const {
+    std::map<std::optional<std::string>, const Deferred*> known;
+    for (Deferred& link : links) {
+        const auto other = link.kind == Kind::HardLink ? known.find(diskPath(link.target)) : known.end();
+        const WrittenFiles::File* file = other == known.end() ? nullptr : written.find(*other->first);
+        if (other != known.end() && !(file && file->index > other->second->item.index)) {
+            link.kind = Kind::Link;
+            link.target = other->second->target;
+        }
+        if (link.kind == Kind::Link) known[diskPath(link.item.path)] = &link;
+    }
+}
+
+// Where a link leads may depend on other links. So those that are known to stay inside are made, round after round, and
+// what is left then is the user's decision.
+void Extraction::makeSymbolicLinks(std::vector<Deferred> links) {
+    struct Made {
+        std::string place;
+        Deferred link;
+    };
+    std::vector<Made> made;
+    const auto make = [&](const Deferred& link) {
+        if (auto place = run.cancelled() ? std::nullopt : makeLink(link)) made.push_back({std::move(*place), link});
+        return true;
+    };
+    const auto isInside = [&](const std::string& place, const Deferred& link) {
+        return linksOutside == true || LinkStaysInside(root.get(), place, link.target);
+    };
+    for (int round = 0; round < MostLinksInPath; ++round) {
+        const auto done = [&](const Deferred& link) {
+            return run.cancelledLately() || (isInside(*diskPath(link.item.path), link) && make(link));
+        };
+        if (std::erase_if(links, done) == 0) break;
+    }
+    for (const Deferred& link : links) {
+        if (!run.cancelled() && mayLeadOutside(link)) make(link);
+    }
+    // A link that came later may have replaced something on the way of an earlier one.
+    for (const auto& [place, link] : made) {
+        if (isInside(place, link) || mayLeadOutside(link))
+            run.count(false, 0);
+        else
+            unlinkat(root.get(), place.c_str(), 0);
+    }
+}
+
+// Hard links come first, so that none of them can become the name of a symbolic link.
+void Extraction::makeLinks(std::vector<Deferred> links) {
+    std::erase_if(links, [&](const Deferred& link) {
+        if (diskPath(link.item.path)) return false;
+        run.failed(link.item.path, GetText(Str::NameHasForbiddenCharacters));
+        return true;
+    });
+    std::ranges::stable_sort(links, {}, [](const Deferred& link) { return link.item.index; });
+    replaceNamesOfLinks(links);
+    std::erase_if(links, [&](const Deferred& link) {
+        if (link.kind == Kind::HardLink && !run.cancelled() && makeLink(link)) run.count(false, 0);
+        return link.kind == Kind::HardLink;
+    });
+    makeSymbolicLinks(std::move(links));
 }
 
 // Folders that were there before keep their mode.
@@ -114,14 +162,13 @@ void Extraction::finishFolder(const Deferred& wanted) {
 void Extraction::finish() {
     std::vector<Deferred> last;
     last.swap(deferred);
-    for (const Deferred& wanted : last) {
-        if (wanted.kind != Kind::Folder && root && !run.cancelled()) makeLink(wanted);
-    }
+    const auto links =
+        std::ranges::stable_partition(last, [](const Deferred& each) { return each.kind == Kind::Folder; });
+    if (root && !run.cancelled()) makeLinks({std::move_iterator(links.begin()), std::move_iterator(links.end())});
+    last.erase(links.begin(), links.end());
     // The inner ones first: afterwards the outer ones may be closed to us.
     std::stable_sort(last.begin(), last.end(),
                      [](const Deferred& a, const Deferred& b) { return a.target.size() > b.target.size(); });
-    for (const Deferred& wanted : last) {
-        if (wanted.kind == Kind::Folder) finishFolder(wanted);
-    }
+    for (const Deferred& wanted : last) finishFolder(wanted);
     folders.clear();
 }

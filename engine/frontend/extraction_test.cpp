@@ -124,7 +124,40 @@ TEST_F(ExtractionTest, LinksAreMadeLastAndStayInside) {
     EXPECT_EQ(run.outcome(), ArcSomeFailed);
     std::vector<std::string> refused;
     for (const ArcFailure& failure : result.failures) refused.push_back(failure.path);
-    EXPECT_EQ(refused, (std::vector<std::string>{"data", "up", "sub/around", "stranger"}));
+    EXPECT_EQ(refused, (std::vector<std::string>{"stranger", "data", "up", "sub/around"}));
+}
+
+TEST_F(ExtractionTest, LinksAreJudgedByWhereTheyReallyLead) {
+    const struct {
+        const char *path, *target;
+        bool stays, isHard = false;
+    } links[] = {
+        {"d/link", "../d/./a/b/../../g", true},
+        {"early", "deep/../../g", true},  // through a link that comes later
+        {"deep", "d/a/b", true},
+        {"d/a/b/top", "../../..", true},
+        {"beyond", "d/a/b/top/..", false},
+        {"unknown", "missing/../g", false},
+        {"d/a/far", "../../outside", true},
+        {"near", "d/a/far", false, true},  // the same text leads outside from here
+        {"d/a/twin", "d/a/far", true, true},
+        {"swapped", "d/a", true},
+        {"cheated", "swapped/../..", false},
+        {"swapped", ".", true},
+    };
+    EngineRun run(command, &host, result);
+    Extraction extraction(run);
+    uint32_t index = 0;
+    for (const char* file : {"d/g", "d/a/b/file"}) extraction.store({.path = file, .index = index++}, "text");
+    extraction.hardLink({.path = "d/g", .index = index++}, "d/g");
+    for (const auto& link : links) {
+        const OutputItem item{.path = link.path, .index = index++};
+        link.isHard ? extraction.hardLink(item, link.target) : extraction.link(item, link.target);
+    }
+    extraction.finish();
+    for (const auto& link : links) EXPECT_EQ(fs::is_symlink(folder / link.path), link.stays) << link.path;
+    EXPECT_EQ(result.failures.size(), 4u);
+    EXPECT_EQ(contents("d/link") + contents("early"), "texttext");
 }
 
 TEST_F(ExtractionTest, OverwriteRules) {

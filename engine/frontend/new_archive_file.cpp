@@ -102,7 +102,7 @@ bool NewArchiveFile::clearSignature() {
 }
 
 int NewArchiveFile::commit(FileTime newest) {
-    if (!copyAll() || run.cancelledNow()) return run.outcome();
+    if (!copyAll() || run.cancelledNow() || !IsArchiveUnchanged(run)) return run.outcome();
     const bool keepsOld = exists && GetProfileInt({"Option", "PreserveModifiedDate"}) != 0;
     const FileTime time = run.has("-stl") ? newest : keepsOld ? run.file().stamp.writeTime : NoTime;
     const timespec times[2] = {ToTimespec(NoTime), ToTimespec(time)};
@@ -116,7 +116,7 @@ int NewArchiveFile::commit(FileTime newest) {
 }
 
 int NewArchiveFile::removeOld() {
-    if (run.cancelledNow()) return run.outcome();
+    if (run.cancelledNow() || !IsArchiveUnchanged(run)) return run.outcome();
     if (unlink(run.command.archive.c_str()) != 0)
         fail(lastError());
     else
@@ -147,4 +147,11 @@ int CutProgramOff(EngineRun& run, const std::function<bool(const std::string& pa
     NewArchiveFile file(run);
     if (!file.open() || !file.copy(program.get(), begin, static_cast<uint64_t>(status.st_size))) return ArcFailed;
     return file.commit(NoTime);
+}
+
+bool IsArchiveUnchanged(EngineRun& run) {
+    const bool wasProbed = !run.file().path.empty();
+    if (!wasProbed || fileStamp(run.command.archive) == run.file().stamp) return true;
+    run.abort(run.command.archive, "処理中に書庫が他のプログラムによって変更されたため、中止しました。");
+    return false;
 }

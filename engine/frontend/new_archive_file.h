@@ -47,3 +47,7 @@ private:
 // Letter j: the archive without the program in front. With a name, that file is the program and the command's archive
 // is made. `isArchive` tells whether one of the family begins there.
 int CutProgramOff(EngineRun& run, const std::function<bool(const std::string& path, uint64_t begin)>& isArchive);
+
+// Whether the command's archive is still the one that the run began with, or still missing. Other programs know nothing
+// of our lock, and what they stored meanwhile must not be replaced. False: the run is aborted with the reason.
+bool IsArchiveUnchanged(EngineRun& run);

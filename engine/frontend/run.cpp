@@ -174,7 +174,10 @@ void EngineRun::passwordAccepted(const std::string& password) {
 int EngineRun::overwrite(const ZelborItem& there, const ZelborItem& coming, std::string* newName) {
     const std::lock_guard hold(askLock);
     if (cancelled()) return ZelborCancel;
-    if (!host.overwrite) return ZelborNo;
+    if (!host.overwrite) {  // nobody chose to leave it out, so it is missing from the result
+        failed(there.path ? there.path : "", SystemErrorText(std::make_error_code(std::errc::file_exists)));
+        return ZelborNo;
+    }
     std::array<char, 4096> room{};
     const int answer =
         host.overwrite(host.owner, &there, &coming, newName ? room.data() : nullptr, newName ? room.size() : 0);

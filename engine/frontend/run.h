@@ -38,6 +38,10 @@ public:
 
     bool cancelled() const { return stop.load(std::memory_order_relaxed); }
     void cancel() { stop = true; }
+    bool cancelledLately() {  // asks the host when that is due: in work that makes no progress
+        advance(0);
+        return cancelled();
+    }
     bool cancelledNow();  // asks the host without delay: before what cannot be taken back
 
     void log(std::string_view line);                              // without line end

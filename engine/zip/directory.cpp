@@ -1,6 +1,7 @@
 #include "engine/zip/directory.h"
 
 #include <algorithm>
+#include <filesystem>
 #include <vector>
 
 #include "common/archives/bytes.h"
@@ -21,6 +22,11 @@ struct ZipDirectory::EndRecord {
     uint32_t disk, directoryDisk;
     uint64_t at;  // where the records behind the directory begin
 };
+
+bool ZipDirectory::open(const std::string& path, std::error_code& reason) {
+    ownName = std::filesystem::path(path).stem();
+    return archive.open(path, reason);
+}
 
 bool ZipDirectory::read(const Cancelled& cancelled) {
     if (findEnd(cancelled)) return true;
@@ -179,6 +185,8 @@ bool ZipDirectory::placeEntries() {
 
 bool ZipDirectory::next(std::string_view& rest, ZipEntry& entry) const {
     if (!ParseCentralHeader(rest, entry)) return false;
+    // What was packed from a pipe may have no name.
+    if (entry.rawName.empty() && entry.unicodeName.empty() && !entry.isFolder()) entry.unicodeName = ownName;
     entry.headerAt += shift + archive.startOf(entry.disk);
     return true;
 }

@@ -16,7 +16,7 @@ class ZipDirectory {
 public:
     using Cancelled = std::function<bool()>;
 
-    bool open(const std::string& path, std::error_code& reason) { return archive.open(path, reason); }
+    bool open(const std::string& path, std::error_code& reason);
     // False when nothing of a ZIP archive was found, or the search was cancelled.
     bool read(const Cancelled& cancelled);
     // The entries of a split archive can be read only after this. False: a volume is missing.
@@ -53,6 +53,7 @@ private:
     uint32_t lastDisk = 0;
     bool whole = true, joined = false, cutNumbers = false;
     std::string remark, memory;
+    std::string ownName;  // the archive's, without its extension
 };
 
 // A central directory made from the local headers of a file; empty when there are none.

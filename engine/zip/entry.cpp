@@ -3,6 +3,7 @@
 #include <sys/stat.h>
 
 #include <algorithm>
+#include <climits>
 #include <cstdlib>
 
 #include "common/archives/bytes.h"
@@ -107,14 +108,17 @@ std::optional<std::string_view> FindZipField(std::string_view extra, uint16_t id
 
 uint32_t ZipEntry::mode() const {
     const uint32_t stored = isUnix(host()) ? external >> 16 : 0;
-    if (stored == 0) return 0;
+    if (stored == 0) return isLink() ? S_IFLNK | 0777 : 0;
     if ((stored & S_IFMT) == S_IFLNK) return stored;
     // Some writers store only the permissions; devices and pipes are never made from an archive.
     return (stored & 07777) | (isFolder() ? S_IFDIR : S_IFREG);
 }
 
 bool ZipEntry::isLink() const {
-    return isUnix(host()) && (external >> 16 & S_IFMT) == S_IFLNK;
+    constexpr uint32_t reparsePoint = 0x400, dosBits = 0xFF;
+    const bool hasLinkMode = (external >> 16 & S_IFMT) == S_IFLNK;
+    if (isUnix(host())) return hasLinkMode;
+    return (hasLinkMode || (external & ~dosBits) == reparsePoint) && size > 0 && size < PATH_MAX;
 }
 
 bool ZipEntry::isFolder() const {
@@ -183,6 +187,15 @@ std::string ZipNames::text(std::string_view bytes) const {
     bool lossy = false;
     std::string decoded = DecodeText(bytes, codePage, &lossy);
     return lossy ? std::string(bytes) : decoded;  // what no page explains keeps its bytes
+}
+
+std::optional<std::string> ZipNames::linkTarget(const ZipEntry& entry, std::string_view contents) const {
+    if (!entry.isLink()) return std::nullopt;
+    std::string target = text(contents);
+    if (isUnix(entry.host())) return target;
+    if (std::ranges::any_of(target, [](unsigned char letter) { return letter < ' '; })) return std::nullopt;
+    std::ranges::replace(target, '\\', '/');
+    return target;
 }
 
 std::string_view ZipNames::path(const ZipEntry& entry) {

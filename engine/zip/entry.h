@@ -66,7 +66,9 @@ public:
     ZipNames();
     // Parts joined by "/", folders with a "/" at the end. Valid until the next call.
     std::string_view path(const ZipEntry& entry);
-    std::string text(std::string_view bytes) const;     // comments and link targets
+    // Nothing for a file. Windows marks other things than links in the same way; they hold what can be no path.
+    std::optional<std::string> linkTarget(const ZipEntry& entry, std::string_view contents) const;
+    std::string text(std::string_view bytes) const;     // comments
     bool isLeftOut(std::string_view path) const;        // what macOS adds for itself
     bool keepsDecomposed(std::string_view path) const;  // accents and voice marks are characters of their own
 

@@ -111,7 +111,8 @@ public:
 
 private:
     struct Worker {
-        Worker(EngineRun& run, const ZipDirectory& directory) : reader(directory), passwords(run, reader) {}
+        Worker(EngineRun& run, const ZipDirectory& directory)
+            : reader(directory, [&run] { return run.cancelledLately(); }), passwords(run, reader) {}
         void note(std::string_view text, std::string_view path) { log.append(text).append(path).push_back('\n'); }
         ZipReader reader;
         ZipPasswords passwords;
@@ -174,7 +175,7 @@ private:
         item.index = place.index;
         item.size = static_cast<int64_t>(entry.size);
         item.writeTime = worker.times.written(entry, item.timeKind);
-        item.mode = entry.mode();
+        item.mode = entry.isLink() ? 0 : entry.mode();
         item.attributes = static_cast<uint16_t>(entry.external & 0x27);
         run.item(item.path, place.index);
 
@@ -201,8 +202,8 @@ private:
         if (state != ZipState::Good) return state;
         if (testing) {
             passed(worker, item.path, entry.size);
-        } else if (entry.isLink()) {
-            output->link(item, worker.names.text(contents));
+        } else if (auto target = worker.names.linkTarget(entry, contents)) {
+            output->link(item, std::move(*target));
             done(worker, item.path);
         } else if (output->store(item, contents)) {
             done(worker, item.path);

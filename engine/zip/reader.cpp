@@ -36,6 +36,7 @@ public:
     DataSource(ZipReader& reader, const Data& data) : reader(reader), data(data) {}
     ptrdiff_t read(char* buffer, size_t room) override {
         const size_t length = std::min<uint64_t>(room, data.size);
+        if (reader.cancelled && reader.cancelled()) return -1;
         if (!reader.directory.readAt(data.at, buffer, length)) return -1;
         if (data.encrypted) reader.decryption.run(buffer, length);
         data.at += length;
@@ -175,6 +176,7 @@ ZipState ZipReader::stream(const ZipEntry& entry, uint64_t limit, const Sink& si
     });
     while (char* room = output.room()) {
         const ptrdiff_t got = source->read(room, WriteBehind::PieceSize);
+        if (got < 0 && cancelled && cancelled()) return ZipState::Stopped;
         if (got > 0 && static_cast<uint64_t>(got) > left && directory.sizesAreCut()) left += uint64_t{1} << 32;
         if (got < 0 || static_cast<uint64_t>(got) > left) return ZipState::BadData;
         if (got == 0) break;

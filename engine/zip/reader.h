@@ -26,7 +26,9 @@ std::string ZipStateText(ZipState state, const ZipEntry& entry);
 // Gives the contents of entries, checked. One for each thread; the directory is shared.
 class ZipReader {
 public:
-    explicit ZipReader(const ZipDirectory& directory) : directory(directory) {}
+    // Packed data may give nothing for long, so `cancelled` is asked while it is read.
+    explicit ZipReader(const ZipDirectory& directory, ZipDirectory::Cancelled cancelled = {})
+        : directory(directory), cancelled(std::move(cancelled)) {}
 
     // The entries of this stretch are read next: one read for all of them.
     void prepare(uint64_t from, uint64_t to);
@@ -63,6 +65,7 @@ private:
     bool unpackSmall(const ZipEntry& entry, std::string_view packed);
 
     const ZipDirectory& directory;
+    const ZipDirectory::Cancelled cancelled;
     MemoryInflater inflater;
     ZipDecryption decryption;
     std::string password;

@@ -48,7 +48,7 @@ bool readHeader(Window& window, uint64_t at, LocalHeader& header) {
     record.packedSize = fixed.u32();
     record.size = fixed.u32();
     const uint16_t nameLength = fixed.u16(), extraLength = fixed.u16();
-    if (!fixed.ok() || record.method >= 100 || nameLength == 0 || record.neededBy >= 0x7FFF) return false;
+    if (!fixed.ok() || record.method >= 100 || (nameLength == 0 && at != 0) || record.neededBy >= 0x7FFF) return false;
     ByteReader texts(window.at(at + ZipLocalSize, nameLength + extraLength));
     record.name = texts.text(nameLength);
     record.localExtra = texts.text(extraLength);

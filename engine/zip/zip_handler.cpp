@@ -57,7 +57,8 @@ int list(EngineRun& run, EntryBatch& batch) {
         std::string_view contents;
         if (entry.isLink() && entry.size < longestTarget &&
             reader.contents(entry, directory.dataEnd(), contents) == ZipState::Good) {
-            target = names.text(contents);
+            target = names.linkTarget(entry, contents).value_or("");
+            if (target.empty()) facts.mode = 0;
         }
         while (path.ends_with('/')) path.remove_suffix(1);
         if (path.empty()) continue;

@@ -178,6 +178,19 @@ TEST_F(Zip, ExtractsNamesAsStoredWithModesAndLinks) {
     EXPECT_FALSE(fs::exists(folder / "up") || fs::exists(folder.parent_path() / "up"));
 }
 
+TEST_F(Zip, ExtractsEntriesWithoutANameAndLinksOfWindows) {
+    constexpr uint16_t onWindows = 20;
+    constexpr uint32_t reparsePoint = 0x420;
+    write(makeZip({{.name = "", .contents = "piped"},
+                   {.name = "d/link", .contents = "..\\a", .madeBy = onWindows, .external = reparsePoint},
+                   {.name = "in the cloud", .contents = "two\nlines", .madeBy = onWindows, .external = reparsePoint}})
+              .all());
+    EXPECT_EQ(list().at(1).link, "../a");
+    EXPECT_EQ(run('x'), ArcDone);
+    EXPECT_EQ(read(out / "d/link"), "piped");
+    EXPECT_EQ(read(out / "in the cloud"), "two\nlines");
+}
+
 TEST_F(Zip, ReadsSmallAndLargeEntriesInTurn) {
     ASSERT_TRUE(WriteProfileInt({"Zip32", "DecCpuThread"}, 1));
     std::vector<MadeEntry> entries;

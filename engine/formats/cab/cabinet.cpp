@@ -39,7 +39,9 @@ std::string_view textUpToZero(ByteReader& reader, std::string_view bytes) {
 }
 
 std::string decoded(std::string_view name, int oldPage) {
-    std::string path = IsValidUtf8(name) ? std::string(name) : DecodeText(name, oldPage);
+    bool lossy = false;
+    std::string path = IsValidUtf8(name) ? std::string(name) : DecodeText(name, oldPage, &lossy);
+    if (lossy) path = name;  // what no page explains keeps its bytes
     std::replace(path.begin(), path.end(), '\\', '/');
     return path;
 }
@@ -92,7 +94,11 @@ uint32_t CabFolder::blocks() const {
 void CabFile::rename(const std::string& to) {
     path = stored = to;
     std::replace(stored.begin(), stored.end(), '/', '\\');
-    attributes |= Utf8Name;
+    attributes = static_cast<uint16_t>(IsValidUtf8(to) ? attributes | Utf8Name : attributes & ~Utf8Name);
+}
+
+bool CabFile::readsBack() const {
+    return attributes & Utf8Name || decoded(stored, OldCodePage()) == path;
 }
 
 std::optional<Cabinet::Tables> Cabinet::Tables::read(CabVolume& volume, std::error_code& reason) {

@@ -65,6 +65,7 @@ struct CabFile {
     uint16_t attributes = 0;
 
     void rename(const std::string& to);  // stored in UTF-8 from then on
+    bool readsBack() const;              // false: the stored bytes would be taken for another name
 };
 
 // The directory of a cabinet, or of a set of them as far as its volumes are here.

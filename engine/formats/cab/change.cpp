@@ -86,7 +86,7 @@ private:
     // A backslash separates in every cabinet, so it can be no letter of a name.
     bool canBeNamed(const CabFile& file) {
         const bool isTooLong = file.stored.size() > longestName;
-        if (!isTooLong && file.path.find('\\') == file.path.npos) return true;
+        if (!isTooLong && file.path.find('\\') == file.path.npos && file.readsBack()) return true;
         run.failed(file.path, GetText(isTooLong ? Str::PathTooLong : Str::NameHasForbiddenCharacters));
         return false;
     }

@@ -162,7 +162,13 @@ bool makePath(const LzhNames& names, NameParts& parts, LzhHeader& header) {
     if (!parts.folder.empty() && !parts.folder.ends_with('/')) parts.folder += '/';
     if (!parts.wideFolder.empty() && !parts.wideFolder.ends_with(u'/')) parts.wideFolder += u'/';
     std::string path = names.text(parts.folder + parts.name, parts.codePage);
-    if (!parts.wideName.empty() || !parts.wideFolder.empty()) path = Utf16ToUtf8(parts.wideFolder + parts.wideName);
+    // Some writers give in UTF-16 only the part that needs it.
+    if (!parts.wideName.empty() || !parts.wideFolder.empty()) {
+        const auto best = [&](const std::u16string& wide, const std::string& narrow) {
+            return wide.empty() ? names.text(narrow, parts.codePage) : Utf16ToUtf8(wide);
+        };
+        path = best(parts.wideFolder, parts.folder) + best(parts.wideName, parts.name);
+    }
     const bool isFolder = LzhMethodOf(header.method) == LzhMethod::Folder;
     if (path.empty()) return isFolder;  // some old archivers lost the names of folders
     if (header.level == 0 || !isUnixLike(header.system)) std::ranges::replace(path, '\\', '/');

@@ -70,6 +70,8 @@ TEST(LzhHeader, NamesOfManyMakers) {
         {newHeader({{1, kana}, {0x46, codePage(932)}}), "ﾃｽﾃｽ"},
         {newHeader({{1, "日本"}, {0x46, codePage(65001)}}), "日本"},
         {newHeader({{1, "_.txt"}, {0x44, "\x2D\x4E\x87\x65\x09\0x\0"s}, {0x45, "\x00\xAC\xFF\xFF"s}}), "가/中文"},
+        {newHeader({{1, "a.txt"}, {2, "_\xFF"}, {0x45, "\x00\xAC\xFF\xFF"s}}), "가/a.txt"},
+        {newHeader({{1, "_"}, {2, "sub\xFF"}, {0x44, "\x00\xAC"s}}), "sub/가"},
         {newHeader({{1, "back\\slash"}}, 'U'), "back\\slash"},
         {newHeader({{1, "back\\slash"}}), "back/slash"},
     };

@@ -18,7 +18,8 @@ struct MadeRarItem {
 
 namespace rar4 {
 
-constexpr uint32_t Encrypted = 0x04, Folder = 0xE0, GoesOn = 0x02, Continued = 0x01;
+constexpr uint32_t Encrypted = 0x04, Folder = 0xE0, GoesOn = 0x02, Continued = 0x01, Solid = 0x10;
+constexpr uint32_t SolidArchive = 0x08;
 
 inline std::string block(uint8_t type, uint32_t flags, const std::string& body) {
     ByteWriter header;

@@ -233,3 +233,11 @@ TEST_F(Rar, PasswordsThroughTheLibrary) {
     asked.answers = {"wrong", "names"};
     EXPECT_EQ(list(), "open.txt=4 docs/a.txt=12 b=5") << failures();
 }
+
+TEST_F(Rar, WhatOnlyTheLibraryCanDecodeIsNotCalledDamaged) {
+    write(rar4::begin(rar4::SolidArchive) + rar4::item({.name = "first", .data = "x"}) +
+          rar4::item({.name = "second", .data = "y", .flags = rar4::Solid}) + rar4::end());
+    EXPECT_EQ(run('t'), ArcSomeFailed);
+    EXPECT_EQ(result.missing, "UnRAR64.dll");
+    EXPECT_TRUE(failures().starts_with("second: UnRAR")) << failures();
+}

@@ -6,6 +6,7 @@
 #include "common/text/texts.h"
 #include "engine/codecs/inflate.h"
 #include "engine/formats/rar/rar_handler.h"
+#include "engine/formats/rar/unrar_library.h"
 #include "engine/frontend/extraction.h"
 #include "engine/frontend/selection.h"
 
@@ -21,6 +22,7 @@ public:
         const int code = ReadRarDirectory(run, items, password);
         if (code != ArcDone && code != ArcDamaged) return code;
         accepted = password.has_value();
+        isDirectorySound = code == ArcDone;
         run.log((testing ? "Processing archive : " : "Extracting from archive : ") + run.command.archive + "\n");
         if (const uint64_t before = run.file().dataOffset; testing && before)
             run.log(FormatText(Str::ExtraDataBeforeArchive, FormatThousands(before)) + "\n");
@@ -76,9 +78,14 @@ private:
                 refuse(path, "暗号化されています。");
             }
             if (step != RarStep::Damaged) continue;
-            refuse(path, GetText(items[index].isEncrypted() ? Str::BrokenOrWrongPassword : Str::ArchiveIsBroken));
-            constexpr int mostDamaged = 100;  // each of them costs another pass
-            if (++damaged < mostDamaged) return index + 1;
+            if (lacksDecoder() && items[index].method != RarMethodText(0)) {
+                needLibrary(path);
+            } else {
+                refuse(path, GetText(items[index].isEncrypted() ? Str::BrokenOrWrongPassword : Str::ArchiveIsBroken));
+                damaged = true;
+            }
+            constexpr int mostPasses = 100;
+            if (++passes < mostPasses) return index + 1;
             ++index;
             break;
         }
@@ -97,8 +104,17 @@ private:
 
     void miss(size_t index, size_t first) {
         if (index < first || !wanted[index]) return;
+        if (lacksDecoder()) return needLibrary(items[index].path);
         refuse(items[index].path, GetText(Str::ArchiveIsBroken));
-        ++damaged;
+        damaged = true;
+    }
+
+    // libarchive knows only a part of RAR's methods, and fails for the others as it does for damage.
+    bool lacksDecoder() const { return isDirectorySound && !UnrarLibrary::find(); }
+
+    void needLibrary(const std::string& path) {
+        run.lacks("UnRAR64.dll");
+        refuse(path, "UnRAR ライブラリがないため、展開も破損の確認もできません。");
     }
 
     // Another password, or everything encrypted is left out from here on.
@@ -211,6 +227,10 @@ private:
         const int outcome = run.outcome();
         if (outcome == ArcCancelled) run.log("\naborted.");
         if (outcome == ArcPasswordWrong) run.log("\n" + GetText(Str::WrongPassword));
+        if (!testing && outcome == ArcDone && !isDirectorySound) {  // files behind the damage are not even known
+            run.failed(run.command.archive, GetText(Str::ArchiveIsBroken));
+            return ArcDamaged;
+        }
         if (!testing || outcome == ArcCancelled || outcome == ArcPasswordWrong) return outcome;
         if (damaged || code == ArcDamaged) {
             run.log("\n" + GetText(Str::ArchiveIsBroken));
@@ -226,7 +246,8 @@ private:
     std::vector<bool> wanted;
     std::optional<std::string> password;
     bool accepted = false;  // the password has opened something
-    int damaged = 0;
+    bool isDirectorySound = true, damaged = false;
+    int passes = 0;
     std::optional<Extraction> output;
 };
 

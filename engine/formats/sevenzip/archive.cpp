@@ -141,7 +141,11 @@ bool Archive::tryOpen(const Library& library, const ArcFile& from, const Way& wa
     }
     file = from;
     withoutMac = GetProfileInt({"Option", "SkipMacRes"}) != 0;
+    damaged = false;
     take(std::move(opened), way.format);
+    uint64_t size = 0;
+    stream->GetSize(&size);
+    damaged = damaged || isCut(size);
     return items > 0 || !damaged;
 }
 
@@ -151,8 +155,21 @@ void Archive::take(Ref<InArchive> opened, SevenZipFormatId format) {
     kind = format;
     OwnValue errors;
     archive->GetArchiveProperty(errorFlags, &errors);
-    damaged = errors.asNumber().value_or(0) & (headerError | endMissing);
+    damaged = damaged || errors.asNumber().value_or(0) & (headerError | endMissing);
     archive->GetNumberOfItems(&items);
+}
+
+// The readers of some formats leave it to their caller to compare the length that the headers promise with the file's.
+// An ar archive has no end mark, so there bytes behind the last member are a header that is cut.
+bool Archive::isCut(uint64_t fileSize) const {
+    using Format = SevenZipFormatId;
+    constexpr uint32_t promisedSize = 44;
+    if (kind != Format::Ar && kind != Format::Cpio && kind != Format::Arj && kind != Format::Rpm) return false;
+    OwnValue value;
+    archive->GetArchiveProperty(promisedSize, &value);
+    const uint64_t promised = value.asNumber().value_or(fileSize);
+    if (kind != Format::Ar) return promised > fileSize;
+    return promised > fileSize + 1 || fileSize > promised + 1;  // the byte that fills up the last member may be missing
 }
 
 int Archive::open(EngineRun& run) {

@@ -11,6 +11,7 @@
 #include "engine/formats/sevenzip/password_proof.h"
 #include "engine/formats/sevenzip/settings.h"
 #include "engine/formats/sevenzip/update.h"
+#include "engine/frontend/new_archive_file.h"
 
 namespace sz {
 
@@ -51,7 +52,7 @@ bool copyStub(const std::string& module, SafeFile& file, uint64_t& length, std::
 }
 
 int finish(EngineRun& run, SafeFile& file, const Archive* old, const ChangePlan& plan) {
-    if (run.cancelledNow()) return run.outcome();
+    if (run.cancelledNow() || !IsArchiveUnchanged(run)) return run.outcome();
     setArchiveTime(run, old, plan, file.descriptor());
     run.status(GetText(Str::WritingWorkFileBack), false);
     std::error_code reason;

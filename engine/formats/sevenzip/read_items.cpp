@@ -193,7 +193,10 @@ int readItems(EngineRun& run) {
         std::erase_if(items, [&](uint32_t item) { return item < *reading->locked; });  // these are done
     }
     if (output) output->finish();
-    return ArcDone;
+    if (!archive.isDamaged() || run.cancelled()) return ArcDone;
+    run.log("\n" + GetText(Str::ArchiveIsBroken));
+    run.failed(run.command.archive, GetText(Str::ArchiveIsBroken));
+    return ArcDamaged;
 }
 
 }  // namespace sz

@@ -81,6 +81,10 @@ std::wstring toWide(std::string_view text) {
             letter = static_cast<wchar_t>(0xEF00 | static_cast<uint8_t>(text[0]));
             length = 1;
         }
+        if (letter >= 0x10000) {
+            wide += static_cast<wchar_t>(0xD800 + ((letter - 0x10000) >> 10));
+            letter = 0xDC00 + (letter & 0x3FF);
+        }
         wide += letter;
         text.remove_prefix(length);
     }

@@ -12,6 +12,7 @@
 
 namespace sz {
 
+// The engine wants UTF-16 in its 32-bit characters: of anything larger it would store only the lower half.
 // Names that are no UTF-8 keep their bytes: the engine knows such a byte as a character from U+EF80 on.
 std::wstring toWide(std::string_view text);
 std::string fromWide(std::wstring_view text);

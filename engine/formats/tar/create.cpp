@@ -9,6 +9,7 @@
 #include "engine/formats/tar/tar_handler.h"
 #include "engine/formats/tar/tar_header.h"
 #include "engine/formats/tar/tar_sources.h"
+#include "engine/frontend/new_archive_file.h"
 
 namespace {
 
@@ -55,11 +56,11 @@ public:
         run.log("Creating archive: " + run.command.archive + "\n");
         ArchiveSink sink(run, file);
         const bool written = isSingleStream(kind) ? packFile(sink) : packTree(sink, size);
-        if (!written || run.cancelledNow()) {
+        if (!written || run.cancelledNow() || !IsArchiveUnchanged(run)) {
             const int code = run.outcome();
             return code == ArcDone || code == ArcSomeFailed ? ArcFailed : code;
         }
-        if (!file.commit(reason)) {
+        if (!file.commit(reason, run.file().isEmpty ? SafeFile::Replace : SafeFile::Keep)) {
             run.failed(run.command.archive, SystemErrorText(reason));
             return ArcFailed;
         }

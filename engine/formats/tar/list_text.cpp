@@ -43,7 +43,7 @@ int ListTarText(EngineRun& run) {
     run.log(rule);
     Table table{run};
     EntryBatch batch(run, &table, addRows);
-    const int code = tarHandler.list(run, batch);
+    const int code = ListTar(run, batch, TarSizes::Stored);
     batch.flush();
     run.log(rule);
     char sizes[64];

@@ -49,7 +49,9 @@ int listPackedFile(EngineRun& run, const TarArchive& archive, EntryBatch& batch)
     return batch.add(file.name, file.method, {}, facts) ? ArcDone : ArcCancelled;
 }
 
-int list(EngineRun& run, EntryBatch& batch) {
+}  // namespace
+
+int ListTar(EngineRun& run, EntryBatch& batch, TarSizes sizes) {
     TarArchive archive(run);
     if (archive.isSingle()) return listPackedFile(run, archive, batch);
     if (!archive.open(true)) return ArcFailed;
@@ -65,13 +67,21 @@ int list(EngineRun& run, EntryBatch& batch) {
         if (path.empty() || names.isLeftOut(path)) continue;
         const bool isLink = entry.type == TarEntry::Link || entry.type == TarEntry::HardLink;
         const std::string target = isLink ? names.text(entry.target) : "";
-        if (!batch.add(path, methodOf(entry), target, factsOf(entry, names, path))) return ArcCancelled;
+        ArcEntry facts = factsOf(entry, names, path);
+        if (sizes == TarSizes::Packed && archive.kind() != TarArchiveKind::Tar) facts.packedSize = -1;
+        if (!batch.add(path, methodOf(entry), target, facts)) return ArcCancelled;
     }
     const bool sound = archive.finish() && !reader.damaged();
     if (run.cancelled()) return ArcCancelled;
     if (sound) return ArcDone;
     run.failed(run.command.archive, archive.trouble());
     return any ? ArcDamaged : ArcFailed;
+}
+
+namespace {
+
+int list(EngineRun& run, EntryBatch& batch) {
+    return ListTar(run, batch, TarSizes::Packed);
 }
 
 int run(EngineRun& run) {

@@ -5,6 +5,10 @@
 
 extern const ArcHandler tarHandler;
 
+// What a listing gives as the packed size: the room in the tar, or that only where the tar is not packed as a whole.
+enum class TarSizes { Stored, Packed };
+int ListTar(EngineRun& run, EntryBatch& batch, TarSizes sizes);
+
 // Letters x and t, and the text table of letter l.
 int ReadTarEntries(EngineRun& run);
 int ListTarText(EngineRun& run);

@@ -1,0 +1,153 @@
+#include <functional>
+#include <future>
+#include <utility>
+
+#include "common/settings/profile.h"
+#include "engine/api/zelbor.h"
+#include "engine/frontend/archive_test.h"
+
+namespace fs = std::filesystem;
+
+namespace {
+
+const std::pair<ArchiveTypeCode, const char*> families[] = {{ArchiveTypeCode::Zip, "a.zip"},
+                                                            {ArchiveTypeCode::SevenZip, "a.7z"},
+                                                            {ArchiveTypeCode::Lzh, "a.lzh"},
+                                                            {ArchiveTypeCode::Cab, "a.cab"}};
+
+class Commands : public ArchiveTest {
+protected:
+    Commands() : ArchiveTest(ArchiveTypeCode::Zip, "a.zip") {}
+
+    // `meanwhile` is called when the command has begun its work or its waiting.
+    int perform(
+        ArchiveTypeCode kind, char letter, Names names, std::function<void()> meanwhile = [] {}) {
+        ArcCommand wanted{.type = kind, .letter = letter, .archive = archive, .overwrite = Overwrite::All};
+        wanted.tarKind = TarArchiveKind::TarGz;
+        (letter == 'a' ? wanted.baseFolder : wanted.outputFolder) = letter == 'a' ? source : out;
+        wanted.names = std::move(names);
+        ZelborHost listener{.size = sizeof listener, .owner = &meanwhile};
+        listener.position = [](void* owner, uint64_t) {
+            std::exchange(*static_cast<std::function<void()>*>(owner), [] {})();
+            return 0;
+        };
+        ArcResult own;
+        const int code = runCommand(wanted, &listener, own);
+        if (letter != 'a') result = own;
+        return code;
+    }
+    void shell(const std::string& line) const {
+        ASSERT_EQ(std::system(("cd '" + source.string() + "' && (" + line + ") >/dev/null").c_str()), 0) << line;
+    }
+};
+
+}  // namespace
+
+TEST_F(Commands, TwoChangesAtOnceTakeTurns) {
+    for (const auto& [kind, file] : families) {
+        archive = folder / file;
+        ASSERT_EQ(perform(kind, 'a', {{"readme.txt"}}), ArcDone);
+        std::future<int> second;
+        std::promise<void> begun;
+        const auto beginSecond = [&, kind = kind] {
+            second = std::async(std::launch::async,
+                                [&, kind] { return perform(kind, 'a', {{"run.sh"}}, [&] { begun.set_value(); }); });
+            begun.get_future().wait();
+        };
+        EXPECT_EQ(perform(kind, 'a', {{"docs/a.txt"}}, beginSecond), ArcDone) << file;
+        EXPECT_EQ(second.get(), ArcDone) << file;
+        EXPECT_EQ(perform(kind, 't', {{"readme.txt"}, {"docs/a.txt"}, {"run.sh"}}), ArcDone) << file << failures();
+    }
+}
+
+TEST_F(Commands, WhatAnotherProgramWroteMeanwhileStays) {
+    for (const auto& [kind, file] : families) {
+        archive = folder / file;
+        ASSERT_EQ(perform(kind, 'a', {{"readme.txt"}}), ArcDone);
+        const auto replace = [&] {
+            FolderTest::write(folder / "new", "theirs");
+            fs::rename(folder / "new", archive);
+        };
+        EXPECT_EQ(perform(kind, 'a', {{"run.sh"}}, replace), ArcFailed) << file;
+        EXPECT_EQ(read(archive), "theirs");
+    }
+    archive = folder / "a.tgz";
+    EXPECT_EQ(perform(ArchiveTypeCode::Tar, 'a', {{"run.sh"}}, [&] { write("theirs"); }), ArcFailed);
+    EXPECT_EQ(read(archive), "theirs");
+}
+
+TEST_F(Commands, OddNamesStayApart) {
+    const Names names = {{"😀"}, {"\xEF\x98\x80"}, {"𠮷田"}, {"a\xFF"}, {"a\xFE"}};
+    for (const ArcName& each : names) put(each.path, each.path);
+    for (const auto& [kind, file] : families) {
+        if (kind != ArchiveTypeCode::SevenZip && kind != ArchiveTypeCode::Cab) continue;
+        archive = folder / file;
+        fs::remove_all(out);
+        ASSERT_EQ(perform(kind, 'a', names), ArcDone) << file;
+        EXPECT_EQ(perform(kind, 'x', {}), ArcDone) << file;
+        for (const ArcName& each : names) EXPECT_EQ(read(out / each.path), each.path) << file;
+    }
+    shell("LC_ALL=C.UTF-8 7z l ../a.7z | grep -a 𠮷田");
+    put("\x95\x5B", "");  // a reader would take these bytes for a Kanji, which another file may be called
+    EXPECT_EQ(perform(ArchiveTypeCode::Cab, 'a', {{"\x95\x5B"}}), ArcSomeFailed);
+}
+
+TEST_F(Commands, CutArchivesOfOtherFormatsAreDamaged) {
+    const std::pair<const char*, const char*> makers[] = {
+        {"a.cpio", "bsdtar --format=newc -cf ../a.cpio"}, {"a.a", "ar rc ../a.a"}, {"a.arj", "arj a -i ../a.arj"}};
+    for (const auto& [file, maker] : makers) {
+        archive = folder / file;
+        shell(std::string(maker) + " readme.txt run.sh");
+        const std::string whole = read(archive);
+        EXPECT_EQ(perform(ArchiveTypeCode::SevenZip, 't', {}), ArcDone) << file << failures();
+        for (const size_t length : {whole.find("run.sh") + 3, whole.find("/bin/sh")}) {
+            write(whole.substr(0, length));
+            for (const char letter : {'t', 'x'})
+                EXPECT_EQ(perform(ArchiveTypeCode::SevenZip, letter, {}), ArcDamaged) << file << length << letter;
+        }
+    }
+}
+
+TEST_F(Commands, APieceOfASplitFileIsCalledSo) {
+    ASSERT_EQ(create({"-mx=0"}), ArcDone);
+    shell("split -b 1000000 -a 3 --numeric-suffixes=1 ../a.zip ../a.");
+    archive = folder / "a.001";
+    EXPECT_NE(run('t'), ArcDone);
+    EXPECT_NE(result.failures.at(0).reason.find("分割"), std::string::npos);
+}
+
+TEST_F(Commands, EntriesOfAPackedTarHaveNoPackedSize) {
+    archive = folder / "a.tgz";
+    ASSERT_EQ(perform(ArchiveTypeCode::Tar, 'a', {{"run.sh"}}), ArcDone);
+    int64_t packedSize = 0;
+    const auto take = [](void* owner, const ArcListItem* items, uint32_t) {
+        *static_cast<int64_t*>(owner) = items[0].facts.packedSize;
+        return 0;
+    };
+    listEntries({.type = ArchiveTypeCode::Tar, .archive = archive}, nullptr, &packedSize, take, result);
+    EXPECT_EQ(packedSize, -1);
+}
+
+TEST_F(Commands, WithoutProgressTheQuestionsStay) {
+    ASSERT_EQ(create(), ArcDone);
+    FolderTest::write(out / "run.sh", "old");
+    const std::string text = "x --i \"" + archive.string() + "\" \"" + out.string() + "\" run.sh";
+    const int zip = static_cast<int>(type);
+    EXPECT_EQ(RetArc(nullptr, text.c_str(), nullptr, 0, zip), ArcSomeFailed) << "nobody could be asked";
+    host.overwrite = [](void*, const ZelborItem*, const ZelborItem*, char*, size_t) -> int { return ZelborYes; };
+    host.started = [](void*, char, uint64_t, uint32_t) { return -1; };
+    EXPECT_EQ(RetArc(&host, text.c_str(), nullptr, 0, zip), ArcDone);
+    EXPECT_EQ(read(out / "run.sh"), "#!/bin/sh\n");
+}
+
+TEST_F(Commands, ASignedArchiveIsChangedOnlyWhenTheSettingsAllowIt) {
+    archive = folder / "plain.cab";
+    ASSERT_EQ(perform(ArchiveTypeCode::Cab, 'a', {{"readme.txt"}}), ArcDone);
+    shell(
+        "openssl req -x509 -newkey rsa:2048 -nodes -subj /CN=Maker -keyout ../key -out ../cert 2>&1 && "
+        "osslsigncode sign -certs ../cert -key ../key -in ../plain.cab -out ../signed.cab");
+    archive = folder / "signed.cab";
+    EXPECT_EQ(perform(ArchiveTypeCode::Cab, 'a', {{"run.sh"}}), ArcImpossible);
+    WriteProfileInt({"Option", "NotEditDigSignedArc"}, 0);
+    EXPECT_EQ(perform(ArchiveTypeCode::Cab, 'a', {{"run.sh"}}), ArcDone);
+}

@@ -1,0 +1,40 @@
+#include "engine/frontend/link_targets.h"
+
+#include <fcntl.h>
+#include <sys/stat.h>
+#include <unistd.h>
+
+#include <algorithm>
+#include <climits>
+
+#include "engine/frontend/disk_places.h"
+
+bool LinkStaysInside(int folder, const std::string& place, std::string_view target) {
+    if (target.empty() || target.starts_with('/') || target.find('\0') != target.npos) return false;
+    std::string here = folderOf(place), way(target);  // `here` consists of real folders only
+    int links = 0;
+    for (size_t start = 0; start < way.size();) {
+        const size_t end = std::min(way.find('/', start), way.size());
+        const std::string part = way.substr(start, end - start);
+        start = end + 1;
+        if (part.empty() || part == ".") continue;
+        if (part == "..") {
+            if (here.empty()) return false;
+            here = folderOf(here);
+            continue;
+        }
+        std::string next = here.empty() ? part : here + "/" + part;
+        struct stat status {};
+        if (fstatat(folder, next.c_str(), &status, AT_SYMLINK_NOFOLLOW) == 0 && S_ISDIR(status.st_mode)) {
+            here = std::move(next);
+            continue;
+        }
+        char text[PATH_MAX];
+        const ssize_t length = next == place ? -1 : readlinkat(folder, next.c_str(), text, sizeof text);
+        if (length <= 0 || ++links > MostLinksInPath) return (way.substr(end) + "/").find("/../") == way.npos;
+        if (text[0] == '/') return false;
+        way = std::string(text, static_cast<size_t>(length)) + way.substr(end);
+        start = 0;
+    }
+    return true;
+}
