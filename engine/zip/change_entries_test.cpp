@@ -28,7 +28,7 @@ protected:
         result = {};
         ArcFile file;
         file.path = command.archive;
-        EngineRun run(command, &host, result, file);
+        EngineRun run(command, &host, result, {.path = command.archive, .stamp = fileStamp(command.archive)});
         return zipHandler.run(run);
     }
     // Path and contents of each entry.
