@@ -218,7 +218,18 @@ def disc_jobs():
     }
 
 
-FAMILIES = {"zip": zip_jobs, "tar": tar_jobs, "lzh": lzh_jobs, "cab": cab_jobs, "7z": seven_zip_jobs, "disc": disc_jobs}
+def hash_jobs():
+    """With a second, tiny file the digest of all data is worked out, too."""
+    huge = SOURCES["huge"]() / "huge.txt"
+    tiny = make("tiny", lambda part: (part / "tiny.txt").write_bytes(b"tiny")) / "tiny.txt"
+    yield "hash-huge", {
+        "kavoro": [KAVORO, "-crc32", huge, tiny],
+        "openssl": ["openssl", "dgst", "-sha256", huge, tiny],
+        "sha256sum": ["sha256sum", huge, tiny],
+    }
+
+
+FAMILIES = {"hash": hash_jobs, "zip": zip_jobs, "tar": tar_jobs, "lzh": lzh_jobs, "cab": cab_jobs, "7z": seven_zip_jobs, "disc": disc_jobs}
 
 
 def jobs(wanted):

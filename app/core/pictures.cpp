@@ -5,6 +5,8 @@
 #include <QImageReader>
 #include <cstdio>
 
+#include "common/modules/icons.h"
+
 namespace {
 
 constexpr int mostMegabytes = 512;
@@ -19,14 +21,19 @@ QImage readPicture(QIODevice& bytes, QSize largest) {
         // The size counts before the picture is turned.
         const QSize room =
             reader.transformation() & QImageIOHandler::TransformationRotate90 ? largest.transposed() : largest;
-        if (largest.isValid() && (size.width() > room.width() || size.height() > room.height())) {
+        // Qt loses the colours of a table when it scales.
+        const bool hasTable = QImage::toPixelFormat(reader.imageFormat()).colorModel() == QPixelFormat::Indexed;
+        if (largest.isValid() && !hasTable && (size.width() > room.width() || size.height() > room.height())) {
             reader.setScaledSize(size.scaled(room, Qt::KeepAspectRatio).expandedTo({1, 1}));
         }
     }
     const QImage picture = reader.read();
     const bool tooLarge =
         largest.isValid() && (picture.width() > largest.width() || picture.height() > largest.height());
-    return tooLarge ? picture.scaled(largest, Qt::KeepAspectRatio, Qt::SmoothTransformation) : picture;
+    if (!tooLarge) return picture;
+    const QSize smaller = picture.size().scaled(largest, Qt::KeepAspectRatio).expandedTo({1, 1});
+    return picture.convertToFormat(QImage::Format_ARGB32_Premultiplied)
+        .scaled(smaller, Qt::IgnoreAspectRatio, Qt::SmoothTransformation);
 }
 
 }  // namespace
@@ -46,4 +53,12 @@ QImage LoadPictureFile(const QByteArray& bytes, QSize largest) {
     device.setData(bytes);
     device.open(QIODevice::ReadOnly);
     return readPicture(device, largest);
+}
+
+QImage LoadPictureOrIcon(const std::string& path, int edge) {
+    std::optional<IconGroup> icons = ReadIconGroupByIndex(path, 0);
+    if (!icons) icons = ReadIcoFile(path);
+    const IconImage* best = icons ? BestIconImage(*icons, edge) : nullptr;
+    return best ? LoadPictureFile(QByteArray::fromStdString(IconFileOf({*best})), {edge, edge})
+                : LoadPictureFile(path, {edge, edge});
 }

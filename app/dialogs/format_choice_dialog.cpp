@@ -107,6 +107,10 @@ public:
     }
 
     CompressFormat format() const { return chosen().format; }
+    void proposeEncryption() {
+        m_proposesEncryption = true;
+        showEncryption();
+    }
     bool encrypts() const { return m_encrypt->isEnabled() && m_encrypt->isChecked(); }
 
 protected:
@@ -160,7 +164,7 @@ private:
     void showEncryption() {
         const std::optional<SettingSection> section = chosen().encrypts;
         m_encrypt->setEnabled(section.has_value());
-        m_encrypt->setChecked(section && GetProfileInt({*section, "Encrypt"}) != 0);
+        m_encrypt->setChecked(section && (m_proposesEncryption || GetProfileInt({*section, "Encrypt"}) != 0));
     }
 
     void openSettings() {
@@ -174,6 +178,7 @@ private:
     bool m_withName = false;
     QButtonGroup* m_formats;
     QCheckBox *m_encrypt, *m_remember;
+    bool m_proposesEncryption = false;
 };
 
 }  // namespace
@@ -181,6 +186,7 @@ private:
 FormatAnswer AskArchiveFormat(QWidget* owner, const QString& question, bool oneFile, bool mayName,
                               ArcChoices& choices) {
     const Shown<CCompressChoice> dialog(owner, question, oneFile, mayName);
+    if (choices.encrypt.value_or(false)) dialog->proposeEncryption();
     const int answer = dialog.ask(QDialog::Rejected);
     if (answer == QDialog::Rejected) return FormatAnswer::Cancelled;
     choices.format = dialog->format();

@@ -56,3 +56,10 @@ void CMyDlgBar::takeFocus() {
     m_box->setFocus(Qt::ShortcutFocusReason);
     m_box->lineEdit()->selectAll();
 }
+
+void CMyDlgBar::searchFolder(const std::string& folder) {
+    setFolder(folder);
+    m_box->setFocus();
+    m_box->lineEdit()->end(false);
+    m_box->showCandidates();
+}

@@ -21,6 +21,7 @@ public:
     void keepFolder(const std::string& folder);  // as if the user had typed it
     void showDefault(const TabData& tab);        // by the settings: beside the archive or the user's extraction folder
     void takeFocus();
+    void searchFolder(const std::string& folder);  // into the field, with the list of its sub-folders below
 
 signals:
     void entered();  // Enter in the field

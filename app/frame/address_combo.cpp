@@ -141,3 +141,7 @@ bool CAddressComboBar::eventFilter(QObject* watched, QEvent* event) {
     isOffer ? event->accept() : hidePopup();
     return true;
 }
+
+void CAddressComboBar::showCandidates() {
+    m_candidates->search();
+}

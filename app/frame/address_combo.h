@@ -16,6 +16,7 @@ public:
 
     void setUsualFolder(const std::string& folder) { m_usual = folder; }
     void showPopup() override;
+    void showCandidates();  // as if the text had just been typed
 
 signals:
     void entered();        // Enter in the field while nothing is offered

@@ -21,11 +21,13 @@
 
 namespace {
 
-// Entries do not move to where they are, nor into themselves.
+// Entries do not move to where they are, nor into themselves; none of them means the whole archive.
 bool mayArrive(const Transfer& transfer, const std::string& folder) {
-    return std::none_of(transfer.entries.begin(), transfer.entries.end(), [&](const ArcName& entry) {
-        return InnerFolder(entry.path) == folder || (entry.kind == ArcName::Tree && IsWithin(folder, entry.path));
-    });
+    return !transfer.entries.empty() &&
+           std::none_of(transfer.entries.begin(), transfer.entries.end(), [&](const ArcName& entry) {
+               return InnerFolder(entry.path) == folder ||
+                      (entry.kind == ArcName::Tree && IsWithin(folder, entry.path));
+           });
 }
 
 }  // namespace
@@ -41,6 +43,9 @@ ArchiveTransfers::ArchiveTransfers(CMainFrame& window, const CMyTabCtrl& tabs)
         const bool isAll = folder == ArcEntryMap::None;
         DragEntries(m_window.document(), &m_window.tree(), isAll ? std::vector<uint32_t>() : std::vector{folder});
         m_window.tree().showFolder(shownFolder());  // which has stayed in the list
+    });
+    connect(&window.tree(), &CKAVOROTree::archiveDragStarted, this, [this] {
+        if (!m_window.document().operation()) DragArchiveFile(&m_window.tree(), m_window.document().current());
     });
     connect(QGuiApplication::clipboard(), &QClipboard::dataChanged, this, &ArchiveTransfers::showCutEntries);
 }
@@ -139,6 +144,7 @@ Qt::DropAction ArchiveTransfers::actionFor(const QDropEvent& event, const Transf
     const QMimeData& data = *event.mimeData();
     if (m_window.document().operation() || event.source() == &m_tabs || !HoldsTransfer(&data)) return Qt::IgnoreAction;
     const auto* own = qobject_cast<const TransferData*>(&data);
+    if (!own && event.source() == &m_window.tree()) return Qt::IgnoreAction;  // the archive file itself
     const bool isInside = own && own->transfer().archive == target.tab->path;
     if (isInside && !mayArrive(own->transfer(), target.folder)) return Qt::IgnoreAction;
     if (own && !target.tab->isFree() && !isWritable(*target.tab)) return Qt::IgnoreAction;

@@ -63,6 +63,5 @@ void CMainFrame::QuickExtract() {
 void CMainFrame::OnAddressUp() {
     const std::string folder = m_addressBar->folder();
     if (!isIdle() || folder.empty()) return;
-    m_addressBar->setFolder(std::filesystem::path(folder).parent_path());
-    m_addressBar->takeFocus();
+    m_addressBar->searchFolder(std::filesystem::path(folder).parent_path());
 }

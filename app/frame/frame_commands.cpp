@@ -97,13 +97,20 @@ void CMainFrame::bindTabCommands() {
 
 void CMainFrame::bindDesktopCommands() {
     m_commands.bind(Cmd::OpenFolderInFileManager, [this] {
-        const std::string start = hasArchive() ? folderOf(m_document.current().path) : m_addressBar->folder();
-        const std::string folder = BrowseForFolder(this, "開くフォルダ", start);
+        const std::string start =
+            m_addressBar->isHidden() ? DefaultExtractFolder(m_document.current()) : m_addressBar->folder();
+        const std::string folder = BrowseForFolder(this, Tr(Str::ChooseFolderToExploreTitle), start);
         if (!folder.empty()) OpenFolderWindow(folder);
     });
     m_commands.bind(
-        Cmd::ShowArchiveInFileManager, [this] { OpenFolderWindow(m_document.current().path, false, true); },
-        [this] { return hasArchive() && !m_document.current().isSite(); });
+        Cmd::ShowArchiveInFileManager,
+        [this] {
+            if (hasArchive())
+                OpenFolderWindow(m_document.current().path, false, true);
+            else
+                OpenFolderWindow(FullPath("."));
+        },
+        [this] { return !m_document.current().isSite(); });
     m_commands.bind(Cmd::ShowHelp, [] { ShowOnlineHelp("index.htm"); });
     m_commands.bind(Cmd::OpenHomePage, [this] {
         const QString page = CKAVOROApp::webBase();
@@ -157,6 +164,8 @@ void CMainFrame::OnEscape() {
     if (!isIdle()) {
         m_outcome = Tr(Str::OperationStopped);  // unless the command has more to say
         m_document.cancelOperation();
+    } else if (m_tree->stopOpening() || m_list->stopThumbnails()) {
+        return;
     } else if (m_addressBar->isAncestorOf(focusWidget())) {
         m_list->setFocus();
     } else if (!m_transfers->takeBackCut() && GetProfileInt({"Option", "WaytoExit"})) {

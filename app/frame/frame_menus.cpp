@@ -124,7 +124,7 @@ void CMainFrame::fillRecentItems(QMenu& menu, QAction* before) {
         auto* item =
             new QAction(QString("&%1 %2").arg(++number % 10).arg(menuText(CMyRecent::shortPath(archive))), &menu);
         item->setToolTip(ToQString(archive));
-        item->setIcon(ColourIcon("package-x-generic"));
+        item->setIcon(ArchiveIcon(std::filesystem::path(archive).filename().native()));
         // Opening changes the list that this menu shows, so it waits until the menu has done with its item.
         connect(
             item, &QAction::triggered, this, [this, archive] { openArchives({archive}); }, Qt::QueuedConnection);

@@ -99,6 +99,9 @@ void CMainFrame::bindListCommands() {
             [this, way = direction] { return m_list->sortColumn() >= 0 && m_list->sortDirection() == way; });
     }
     connect(m_tree, &CKAVOROTree::statusTextWanted, m_status, &ArchiveStatusBar::showText);
+    connect(m_list, &CKAVOROView::statusTextWanted, this, [this](const QString& text) {
+        if (isIdle()) showOutcome(text);
+    });
     connect(m_list, &CKAVOROView::lookChanged, &m_commands, &CommandTable::update);
     connect(m_list, &CKAVOROView::listFontChanged, m_tree, &QWidget::setFont);
     m_tree->setFont(m_list->font());

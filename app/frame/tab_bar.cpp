@@ -62,7 +62,7 @@ void CMyTabCtrl::takeSettings() {
     m_asButtons = setting("TabStyle") != 0;
     m_width = setting("TabItemWidth");
     if (m_width != 0) m_width = std::clamp(m_width, narrowest, widest);
-    m_icon = setting("TabIcon") ? ColourIcon("package-x-generic") : QIcon();
+    m_hasIcons = setting("TabIcon");
     refill();
 }
 
@@ -99,7 +99,7 @@ int CMyTabCtrl::widthOf(int tab) const {
     if (m_width != 0) return m_width;
     const QFontMetrics letters(bold(font()));
     const int text = std::min(letters.horizontalAdvance(textOf(tab)) + 2, 60 * LetterWidth(letters));
-    return 2 * margin + (m_icon.isNull() ? 0 : iconEdge + gap) + text + (m_closeMode < 0 ? 0 : crossEdge);
+    return 2 * margin + (m_hasIcons ? iconEdge + gap : 0) + text + (m_closeMode < 0 ? 0 : crossEdge);
 }
 
 int CMyTabCtrl::rowHeight() const {
@@ -184,8 +184,11 @@ void CMyTabCtrl::paintTab(QPainter& painter, int tab) const {
     const QRect place = tabRect(tab);
     const bool isShown = tab == currentIndex();
     QRect room = place.adjusted(margin, 0, -margin, 0);
-    if (!m_icon.isNull()) {
-        m_icon.paint(&painter, QRect(room.left(), room.center().y() - iconEdge / 2 + 1, iconEdge, iconEdge));
+    if (m_hasIcons) {
+        const auto& tabs = m_document.tabs();
+        const size_t number = static_cast<size_t>(tab);
+        ArchiveIcon(number < tabs.size() ? tabs[number]->title : "")
+            .paint(&painter, QRect(room.left(), room.center().y() - iconEdge / 2 + 1, iconEdge, iconEdge));
         room.setLeft(room.left() + iconEdge + gap);
     }
     const QRect cross = crossOf(tab);

@@ -55,7 +55,7 @@ private:
 
     CKAVORODoc& m_document;
     std::vector<QRect> m_places;
-    QIcon m_icon;         // null: the tabs have none
+    bool m_hasIcons = false;
     int m_closeMode = 1;  // setting TabHideCloseBut: 0 every tab has a cross, 1 the one under the mouse, -1 none
     int m_width = 0;      // 0: as wide as the title
     bool m_severalRows = true;

@@ -14,10 +14,12 @@
 #include "app/frame/archive_transfers.h"
 #include "app/frame/main_frame.h"
 #include "app/frame/tab_bar.h"
+#include "app/operations/drag_entries.h"
 #include "app/operations/drag_run.h"
 #include "app/operations/save_as.h"
 #include "app/views/columns.h"
 #include "app/views/entry_view.h"
+#include "app/views/right_drag.h"
 #include "app/widgets/file_types.h"
 #include "common/base/places.h"
 #include "common/files/folders.h"
@@ -69,6 +71,13 @@ TabDrags::TabDrags(CMainFrame& window, CMyTabCtrl& bar, ArchiveTransfers& transf
       m_frame(new QRubberBand(QRubberBand::Rectangle, &bar)) {
     bar.setAcceptDrops(true);
     bar.installEventFilter(this);
+    const auto hasFile = [this](const QPoint& place) {
+        const TabData* tab = m_bar.tabUnder(place);
+        return tab && !tab->path.empty() && !m_window.document().operation();
+    };
+    connect(new RightDrag(bar, hasFile), &RightDrag::started, this, [this, hasFile](const QPoint& place) {
+        if (hasFile(place)) DragArchiveFile(&m_bar, *m_bar.tabUnder(place));
+    });
 }
 
 bool TabDrags::eventFilter(QObject* watched, QEvent* event) {
@@ -107,7 +116,7 @@ void TabDrags::dragOut(int index) {
     const bool hasFile = !tab.isNew && !tab.isSite() && IsThere(tab.path);
     if (hasFile) data->setUrls({FileUrl(tab.path)});
     m_dragged = index;
-    const QPixmap picture = DragPicture(m_bar, ColourIcon("package-x-generic"), ToQString(tab.title));
+    const QPixmap picture = DragPicture(m_bar, ArchiveIcon(tab.title), ToQString(tab.title));
     const DragRun::End end = DragRun{&m_bar, data, picture}.run(Qt::CopyAction);
     m_dragged = -1;
     const QPoint place = QCursor::pos();

@@ -5,6 +5,7 @@
 #include "app/document/running.h"
 #include "app/frame/main_frame.h"
 #include "app/operations/hand_archive.h"
+#include "app/operations/run_setup.h"
 #include "app/operations/show_properties.h"
 #include "app/operations/virus_check.h"
 #include "app/tools/command/command_dialog.h"
@@ -57,6 +58,10 @@ void bindFileTools(CMainFrame& window) {
     commands.bind(
         Cmd::CheckForVirus, [&] { CheckForVirus(document, &window); },
         [&] { return !document.operation() && hasFile(document.current()) && document.current().entries->size() > 0; });
+    commands.bind(Cmd::RunSetup, [&] {
+        RunningOperation running(document, OperationKind::ToWorkFolder);
+        if (running) ExtractAndRunSetup(&window, *running.tab, SetupWait::No, running);
+    });
     commands.bind(Cmd::SendArchiveByMail, [&] { SendArchiveByMail(&window, document.current().path); });
     commands.bind(Cmd::WriteDiscImage, [&] { WriteDiscImage(&window, document.current().path); });
 }

@@ -6,6 +6,7 @@
 #include <memory>
 
 #include "app/archiver/arc.h"
+#include "app/core/file_urls.h"
 #include "app/document/document.h"
 #include "app/document/running.h"
 #include "app/operations/delete_entries.h"
@@ -20,7 +21,7 @@
 namespace {
 
 QPixmap pictureOf(const TabData& tab, const std::vector<uint32_t>& entries, const QWidget& source) {
-    if (entries.empty()) return DragPicture(source, ColourIcon("package-x-generic"), ToQString(tab.title));
+    if (entries.empty()) return DragPicture(source, ArchiveIcon(tab.title), ToQString(tab.title));
     const uint32_t first = entries.front();
     const std::string_view name = tab.entries->name(first);
     const QIcon icon = tab.entries->isFolder(first) ? ColourIcon("folder") : FileTypeIcon(name, false);
@@ -89,4 +90,11 @@ void DragEntries(CKAVORODoc& document, QWidget* source, const std::vector<uint32
     } else if (end.wantsMove && end.action != Qt::IgnoreAction && !entries.empty() && isWritable(tab)) {
         deleteWhenTaken(document, source->window(), transfer, files);
     }
+}
+
+void DragArchiveFile(QWidget* source, const TabData& tab) {
+    if (tab.isSite() || !IsThere(tab.path)) return;
+    auto* data = new QMimeData;
+    data->setUrls({FileUrl(tab.path)});
+    DragRun{source, data, pictureOf(tab, {}, *source)}.run(Qt::CopyAction);
 }

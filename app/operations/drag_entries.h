@@ -5,8 +5,12 @@
 
 class CKAVORODoc;
 class QWidget;
+struct TabData;
 
 // Lets the user drag entries of the shown archive, which lie side by side in it; none of them means everything, as one
 // folder named after the archive. Another program that takes them gets complete files; nothing is taken out before
 // that. What it has moved away may be deleted from the archive. Returns when the mouse is released.
 void DragEntries(CKAVORODoc& document, QWidget* source, const std::vector<uint32_t>& entries);
+
+// The same for the archive file itself, which other programs may copy.
+void DragArchiveFile(QWidget* source, const TabData& tab);

@@ -21,7 +21,7 @@ namespace {
 // Small programs and pictures show their own icon and version.
 void readFromContents(CKAVORODoc& document, uint32_t entry, EntryFacts& facts) {
     constexpr int64_t mostBytes = 5 << 20;
-    constexpr QSize iconSize(96, 96);
+    constexpr int iconEdge = 96;
     const TabData& tab = document.current();
     const ArcEntry& stored = (*tab.entries)[entry];
     if (stored.size >= mostBytes || stored.encryption != EncryptState::None || tab.type == ArchiveTypeCode::Dgca ||
@@ -32,7 +32,7 @@ void readFromContents(CKAVORODoc& document, uint32_t entry, EntryFacts& facts) {
     if (!running || folder.reason) return;
     for (const std::string& file : ExtractToTemp(tab, {entry}, folder.path, CopyPaths::OwnNames, running)) {
         facts.version = ToQString(GetFileVersionText(file).value_or(""));
-        if (const QImage picture = LoadPictureFile(file, iconSize); !picture.isNull())
+        if (const QImage picture = LoadPictureOrIcon(file, iconEdge); !picture.isNull())
             facts.icon = QPixmap::fromImage(picture);
     }
 }

@@ -87,6 +87,7 @@ bool takeFiles(CKAVORODoc& document, QWidget* owner, const Transfer& transfer) {
     const bool isOneFile = transfer.files.size() == 1 && fs::is_regular_file(transfer.files.front(), ignored);
     const std::string oneFile = isOneFile ? InnerName(transfer.files.front()) : std::string();
     if (tab.isFree()) {
+        if (transfer.join != Transfer::Add) running.choices.encrypt = true;  // dropped with Ctrl
         const FormatAnswer answer = ChooseNewArchive(document, owner, tab, oneFile, true, running);
         if (answer == FormatAnswer::WithName) return createByDialog(document, owner, transfer, running);
         if (answer == FormatAnswer::Cancelled) return false;

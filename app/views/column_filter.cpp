@@ -130,6 +130,8 @@ std::vector<QString> EntryCategories::among(const std::vector<uint32_t>& rows) c
     found.erase(QString());
     std::vector<QString> categories(found.begin(), found.end());
     std::sort(categories.begin(), categories.end(), [](const QString& a, const QString& b) {
+        // The digit of the place must not run together with the digits of the title.
+        if (a.startsWith('*') && b.startsWith('*') && a[1] != b[1]) return a[1] < b[1];
         return ComparePathsLogical(FromQString(a), FromQString(b)) < 0;
     });
     return categories;

@@ -72,3 +72,18 @@ TEST(ColumnFilter, AgesCountFromNow) {
             << days;
     }
 }
+
+TEST(ColumnFilter, CategoriesStandInTheirOrder) {
+    ArcEntryMap table;
+    const std::vector<uint32_t> rows = {table.add("さくら", sized(2 << 20)), table.add("42", sized(200 << 10)),
+                                        table.add("zoo", sized(1))};
+    table.finish();
+    const auto titles = [&](Column column) {
+        QString text;
+        for (const QString& category : EntryCategories(table, column).among(rows))
+            text += EntryCategories::title(category) + "|";
+        return text;
+    };
+    EXPECT_EQ(titles(Column::Name), "Q - Z|0 - 9|かな|");
+    EXPECT_EQ(titles(Column::Size), "0 - 10 KB|100 KB - 1 MB|1 - 16 MB|");
+}

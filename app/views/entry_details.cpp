@@ -58,6 +58,7 @@ EntryDetails::EntryDetails(EntryListModel& rows, RowSelection& selection, const 
       m_background(background),
       m_header(new EntryHeader(this)) {
     setHeader(m_header);
+    m_header->setFirstSectionMovable(true);
     setModel(&rows);
     delete selectionModel();
     setSelectionModel(&selection);

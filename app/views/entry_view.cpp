@@ -14,6 +14,7 @@
 #include "app/views/column_filter.h"
 #include "app/views/drop_area.h"
 #include "app/views/name_field.h"
+#include "app/views/right_drag.h"
 #include "app/widgets/file_types.h"
 #include "common/look/controls.h"
 #include "common/look/text.h"
@@ -73,6 +74,7 @@ CKAVOROView::CKAVOROView(QWidget* parent)
     });
     connect(&m_rows, &QAbstractItemModel::modelReset, this, &CKAVOROView::placeHint);
     connect(&m_pictures, &Thumbnails::made, m_grid->viewport(), QOverload<>::of(&QWidget::update));
+    connect(&m_pictures, &Thumbnails::statusChanged, this, &CKAVOROView::statusTextWanted);
     m_fitLater.setSingleShot(true);
     connect(&m_fitLater, &QTimer::timeout, this, &CKAVOROView::fitColumns);
     m_selectLater.setSingleShot(true);
@@ -92,6 +94,11 @@ void CKAVOROView::connectView(QAbstractItemView* view, EntryHeader& header) {
     // First, so that it is asked last: it keeps the mouse from whoever else waits for it.
     auto* drag = new DragStart(*view, [this](const QModelIndex& index) { return handleOf(index); });
     connect(drag, &DragStart::started, this, &CKAVOROView::dragStarted);
+    auto* rightDrag =
+        new RightDrag(*view->viewport(), [view](const QPoint& at) { return view->indexAt(at).isValid(); });
+    connect(rightDrag, &RightDrag::started, this, [this] {
+        if (selectedCount() > 0) emit dragStarted();
+    });
     view->installEventFilter(this);
     view->viewport()->installEventFilter(this);
     view->setContextMenuPolicy(Qt::CustomContextMenu);
@@ -216,6 +223,13 @@ void CKAVOROView::takeDrops(DropTaker& taker) {
         new DropArea(*view, taker, folderAt, [this] { return m_rows.folder(); });
 }
 
+QPoint CKAVOROView::placeForMenu() {
+    const QModelIndex current = view()->currentIndex();
+    if (!current.isValid()) return view()->viewport()->mapTo(this, QPoint(0, 0));
+    view()->scrollTo(current.siblingAtColumn(0));
+    return view()->viewport()->mapTo(this, nameRect(current).bottomLeft() + QPoint(2, -1));
+}
+
 void CKAVOROView::setPlaceholder(const QString& text) {
     m_hintText->setText(text);
     placeHint();
@@ -319,9 +333,12 @@ void CKAVOROView::fillFilterMenu(QMenu* menu, Column column) {
 }
 
 void CKAVOROView::showFilterMenu(Column column, const QPoint& place) {
-    QMenu menu(this);
-    fillFilterMenu(&menu, column);
-    if (!menu.isEmpty()) menu.exec(place);
+    // It opens again after a choice, so that one category after the other can be looked at.
+    for (bool again = true; again;) {
+        QMenu menu(this);
+        fillFilterMenu(&menu, column);
+        again = !menu.isEmpty() && menu.exec(place) && !m_rows.filterCategory().isEmpty();
+    }
 }
 
 void CKAVOROView::filter(Column column, const QString& category) {

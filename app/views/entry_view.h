@@ -40,6 +40,7 @@ public:
     int selectedCount() const;
     bool isAllSelected() const { return selectedCount() == m_rows.rowCount(); }
     uint32_t currentEntry() const;  // with the focus; ArcEntryMap::None when there is none
+    QPoint placeForMenu();          // on that entry, which comes into view
 
     // names typed in their place
     void editName(uint32_t entry, const QString& typed = {});  // starts with what was typed before
@@ -60,7 +61,8 @@ public:
     void showNextViewMode();
     void setThumbnails(bool on);
     bool showsThumbnails() const { return m_thumbnails; }
-    void setThumbnailSize(int pixels);  // shows them, too
+    void setThumbnailSize(int pixels);                    // shows them, too
+    bool stopThumbnails() { return m_pictures.abort(); }  // false: none is being made
     int thumbnailSize() const { return m_thumbnailSize; }
     bool zoom(int direction);  // false at the end of the scale
     void showColumnMenu(const QPoint& place);
@@ -78,7 +80,8 @@ signals:
     void propertiesWanted();
     void upWanted();
     void selectionTextChanged(const QString& text);
-    void lookChanged();  // view mode, pictures, order or columns
+    void statusTextWanted(const QString& text);  // empty: there is nothing to tell any more
+    void lookChanged();                          // view mode, pictures, order or columns
     void listFontChanged(const QFont& font);
 
 protected:

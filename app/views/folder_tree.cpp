@@ -1,9 +1,11 @@
 #include "app/views/folder_tree.h"
 
+#include <QElapsedTimer>
 #include <QHeaderView>
 #include <QHelpEvent>
 #include <QKeyEvent>
 #include <QStyledItemDelegate>
+#include <QTimer>
 #include <QToolTip>
 #include <filesystem>
 #include <utility>
@@ -12,6 +14,7 @@
 #include "app/views/drop_area.h"
 #include "app/views/entry_texts.h"
 #include "app/views/name_field.h"
+#include "app/views/right_drag.h"
 #include "app/views/row_look.h"
 #include "common/look/controls.h"
 #include "common/look/text.h"
@@ -56,6 +59,14 @@ CKAVOROTree::CKAVOROTree(QWidget* parent) : QTreeView(parent) {
         m_pressed = false;
         emit dragStarted(m_folders.folder(currentIndex()));
     });
+    auto* rightDrag = new RightDrag(*viewport(), [this](const QPoint& place) { return indexAt(place).isValid(); });
+    connect(rightDrag, &RightDrag::started, this, [this](const QPoint& place) {
+        const uint32_t folder = m_folders.folder(indexAt(place));
+        if (folder == ArcEntryMap::None)
+            emit archiveDragStarted();
+        else
+            emit dragStarted(folder);
+    });
     connect(new SlowClick(*this), &SlowClick::clicked, this, [this] {
         if (!GetProfileInt({"Option", "PointClick"})) emit renameWanted();
     });
@@ -86,6 +97,7 @@ void CKAVOROTree::markOpened(const QModelIndex& index, bool opened) {
 void CKAVOROTree::showArchive(std::shared_ptr<ArcEntryMap> entries, const QString& name, const ArcFile& archive) {
     m_entries = std::move(entries);
     m_archive = archive;
+    stopOpening();
     m_following = true;
     m_folders.show(m_entries, name);
     m_following = false;
@@ -139,8 +151,10 @@ void CKAVOROTree::toggleBelow(const QModelIndex& index) {
     const bool isTop = m_folders.folder(index) == ArcEntryMap::None;
     const bool isOpen = isExpanded(isTop ? m_folders.index(0, 0, index) : index);
     m_following = true;  // closing a folder must not lead the list elsewhere
+    stopOpening();
     if (!isOpen) {
-        expandRecursively(index);
+        m_toOpen = {m_folders.folder(index)};
+        openMore();
     } else {
         scheduleDelayedItemsLayout();  // once, not for every folder
         if (!isTop) collapse(index);
@@ -149,6 +163,27 @@ void CKAVOROTree::toggleBelow(const QModelIndex& index) {
     m_following = false;
     if (isOpen) openCurrent();
     scrollTo(index);
+}
+
+void CKAVOROTree::openMore() {
+    constexpr int slice = 100;  // milliseconds, after which keys are heard again
+    QElapsedTimer running;
+    running.start();
+    while (!m_toOpen.empty() && !running.hasExpired(slice)) {
+        const QModelIndex index = m_folders.indexOf(m_toOpen.front());
+        m_toOpen.pop_front();
+        scheduleDelayedItemsLayout();  // once, not for every folder
+        expand(index);
+        for (int row = 0; row < m_folders.rowCount(index); ++row) {
+            const QModelIndex child = m_folders.index(row, 0, index);
+            if (m_folders.hasChildren(child)) m_toOpen.push_back(m_folders.folder(child));
+        }
+    }
+    if (!m_toOpen.empty()) QTimer::singleShot(0, this, &CKAVOROTree::openMore);
+}
+
+bool CKAVOROTree::stopOpening() {
+    return !std::exchange(m_toOpen, {}).empty();
 }
 
 void CKAVOROTree::collapseBelow(const QModelIndex& index) {

@@ -1,6 +1,7 @@
 #pragma once
 
 #include <QTreeView>
+#include <deque>
 
 #include "app/views/folder_tree_model.h"
 #include "common/archives/probe.h"
@@ -24,11 +25,13 @@ public:
     bool hasBranch() const { return m_folders.hasChildren(currentIndex()); }
     bool isBranchOpen() const;
     void toggleBranch();
+    bool stopOpening();  // a large branch opens little by little; false: none is opening
 
     void takeDrops(DropTaker& taker);
 
 signals:
     void dragStarted(uint32_t folder);   // ArcEntryMap::None: the whole archive
+    void archiveDragStarted();           // the file itself
     void folderOpened(uint32_t folder);  // ArcEntryMap::None: the top
     void renameWanted();
     void nameEntered(uint32_t folder, const QString& name);  // ArcEntryMap::None: the archive file
@@ -47,12 +50,14 @@ private:
     void markOpened(const QModelIndex& index, bool opened);
     void openCurrent();
     void toggleBelow(const QModelIndex& index);
+    void openMore();
     void collapseBelow(const QModelIndex& index);
     void tellTotals();
 
     std::shared_ptr<ArcEntryMap> m_entries;
     ArcFile m_archive;
     FolderTreeModel m_folders;
+    std::deque<uint32_t> m_toOpen;  // folders, each with all below it
     bool m_following = false;
     bool m_running = false;  // an arrow key is held: the list waits until it is released
     bool m_pressed = false;  // so is the mouse, which may drag the folder elsewhere

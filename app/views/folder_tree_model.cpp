@@ -6,15 +6,13 @@
 #include "common/look/text.h"
 
 FolderTreeModel::FolderTreeModel(QObject* parent)
-    : QAbstractItemModel(parent),
-      m_entries(std::make_shared<ArcEntryMap>()),
-      m_archiveIcon(ColourIcon("package-x-generic")),
-      m_folderIcon(ColourIcon("folder")) {}
+    : QAbstractItemModel(parent), m_entries(std::make_shared<ArcEntryMap>()), m_folderIcon(ColourIcon("folder")) {}
 
 void FolderTreeModel::show(std::shared_ptr<const ArcEntryMap> entries, const QString& archiveName) {
     beginResetModel();
     m_entries = std::move(entries);
     m_archiveName = archiveName;
+    m_archiveIcon = ArchiveIcon(FromQString(archiveName));
     m_subfolders.clear();
     m_rows.clear();
     endResetModel();

@@ -1,100 +1,100 @@
 #include "app/views/thumbnails.h"
 
-#include <QImage>
+#include <QApplication>
+#include <QPointer>
 #include <QTimer>
 #include <algorithm>
 #include <filesystem>
 #include <set>
+#include <utility>
 
-#include "app/archiver/arc.h"
-#include "app/core/pictures.h"
+#include "app/security/arc_passwords.h"
 #include "app/views/columns.h"
-#include "common/files/folders.h"
-#include "common/files/work_folders.h"
-#include "common/settings/profile.h"
-#include "common/text/names.h"
+#include "app/views/thumbnail_batch.h"
+#include "common/look/text.h"
+#include "engine/dialogs/questions.h"
 
 namespace {
 
 constexpr size_t mostInBatch = 12, mostWanted = 400;
-constexpr int64_t mostBytes = 64 << 20;  // larger pictures keep their icon
+constexpr int64_t mostBytes = 64 << 20;  // larger files keep their icon
 constexpr int cacheKilobytes = 128 << 10;
-constexpr int picturesBit = 1;
-
-bool isPictureName(std::string_view name) {
-    return MatchAnyPattern(name, "*.bmp;*.jpg;*.jpeg;*.gif;*.dib;*.png;*.wmf;*.emf;*.ico;*.ani;*.cur");
-}
 
 }  // namespace
 
-struct Thumbnails::Batch {
-    std::vector<uint32_t> entries;
-    std::vector<std::string> paths;
-    std::vector<QImage> pictures;  // null: cannot be read
-    ArcOperation operation;
-    ArcCommand command;
-    int size = 0;
-
-    void make() {
-        std::error_code trouble;
-        const std::filesystem::path folder = CreateTempWorkFolder("thumbs", trouble);
-        if (trouble) return;
-        command.outputFolder = folder;
-        GetArc().Command(command, operation);
-        for (size_t i = 0; i < paths.size() && !operation.cancel; ++i) {
-            pictures[i] = LoadPictureFile((folder / paths[i]).native(), {size, size});
-        }
-        RemoveFolderTree(folder, trouble);
-    }
-};
-
-Thumbnails::Thumbnails(QObject* parent)
-    : QObject(parent), m_entries(std::make_shared<ArcEntryMap>()), m_pictures(cacheKilobytes) {
+Thumbnails::Thumbnails(QObject* parent) : QObject(parent), m_pictures(cacheKilobytes) {
     m_pool.setMaxThreadCount(1);
+    setArchive({}, std::make_shared<ArcEntryMap>());
 }
 
 Thumbnails::~Thumbnails() {
+    blockSignals(true);
     stop();
 }
 
 void Thumbnails::setArchive(const ArcFile& archive, std::shared_ptr<const ArcEntryMap> entries) {
     if (m_entries == entries) return;
+    stop();
     m_archive = archive;
     m_entries = std::move(entries);
-    forget();
+    QTimer::singleShot(0, this, &Thumbnails::dropOldShelves);  // when the other views have let the old listing go
+    const auto known = std::ranges::find(m_shelves, m_entries, [](const auto& shelf) { return shelf->entries.lock(); });
+    m_shelf = known != m_shelves.end()
+                  ? *known
+                  : m_shelves.emplace_back(new Shelf{.entries = m_entries, .number = ++m_lastNumber});
+}
+
+void Thumbnails::dropOldShelves() {
+    std::set<uint64_t> gone;
+    std::erase_if(m_shelves,
+                  [&](const auto& shelf) { return shelf->entries.expired() && gone.insert(shelf->number).second; });
+    for (const uint64_t key : m_pictures.keys()) {
+        if (gone.contains(key >> 32)) m_pictures.remove(key);
+    }
 }
 
 void Thumbnails::setSize(int pixels) {
     if (m_size == pixels) return;
     m_size = pixels;
-    forget();
-}
-
-void Thumbnails::forget() {
     stop();
     m_pictures.clear();
-    m_failed.clear();
 }
 
 void Thumbnails::stop() {
     m_wanted.clear();
     if (m_running) m_running->operation.cancel = true;
     m_running.reset();
+    setWorking(false);
+}
+
+bool Thumbnails::abort() {
+    if (!m_isWorking) return false;
+    stop();
+    m_shelf->isAborted = true;
+    emit statusChanged(Tr(Str::ThumbnailsStopped));
+    return true;
+}
+
+void Thumbnails::setWorking(bool isWorking) {
+    if (std::exchange(m_isWorking, isWorking) != isWorking)
+        emit statusChanged(isWorking ? Tr(Str::CreatingThumbnails) : QString());
 }
 
 bool Thumbnails::isWorthIt(uint32_t entry) const {
     const ArcEntry& facts = (*m_entries)[entry];
-    if (IsFolder(facts) || IsLink(facts) || facts.size > mostBytes || m_failed.contains(entry)) return false;
+    if (m_shelf->isAborted || m_shelf->failed.contains(entry) || (m_shelf->isLocked && isEncrypted(entry)))
+        return false;
+    if (IsFolder(facts) || IsLink(facts) || facts.size > mostBytes) return false;
     if (m_archive.type == ArchiveTypeCode::Ftp || m_archive.type == ArchiveTypeCode::Dgca) return false;
     // The engine takes such parts out of a path, so its picture would lie elsewhere.
     if (("/" + m_entries->path(entry)).find("/../") != std::string::npos) return false;
-    return isPictureName(m_entries->name(entry)) && GetProfileInt({"Settings", "AllIconBit"}) & picturesBit;
+    return IsThumbnailKind(m_entries->name(entry));
 }
 
 QPixmap Thumbnails::picture(uint32_t entry) {
-    if (const QPixmap* known = m_pictures.object(entry)) return *known;
+    if (const QPixmap* known = m_pictures.object(keyOf(entry))) return *known;
     if (!isWorthIt(entry)) return {};
-    if (m_running && std::ranges::find(m_running->entries, entry) != m_running->entries.end()) return {};
+    if (m_running && std::ranges::count(m_running->items, entry, &ThumbnailBatch::Item::entry)) return {};
     std::erase(m_wanted, entry);
     m_wanted.push_back(entry);
     if (m_wanted.size() > mostWanted) m_wanted.erase(m_wanted.begin());
@@ -105,46 +105,69 @@ QPixmap Thumbnails::picture(uint32_t entry) {
     return {};
 }
 
+// Asked here and not by the worker, which the end of this object waits for.
+void Thumbnails::askPassword() {
+    constexpr int retryAfter = 500;  // milliseconds
+    if (QApplication::activeModalWidget() || QApplication::activePopupWidget())
+        return QTimer::singleShot(retryAfter, this, &Thumbnails::startBatch);
+    const std::shared_ptr<Shelf> shelf = m_shelf;
+    const QPointer alive(this);
+    std::string typed;
+    m_isAsking = true;
+    const std::string name = std::filesystem::path(m_archive.path).filename();
+    const bool isGiven = AskPassword(QApplication::activeWindow(), name, shelf->wasWrong, typed) == ZelborYes;
+    if (!alive) return;
+    m_isAsking = false;
+    if (isGiven && !typed.empty())
+        shelf->password = typed;
+    else
+        shelf->isLocked = true;
+    startBatch();
+}
+
 void Thumbnails::startBatch() {
     m_starting = false;
-    if (m_running || m_wanted.empty()) return;
-    const auto batch = std::make_shared<Batch>();
+    if (m_running || m_isAsking) return;
+    std::erase_if(m_wanted, [this](uint32_t entry) { return !isWorthIt(entry); });
+    if (m_wanted.empty()) return setWorking(false);
+    const bool needsPassword = isEncrypted(m_wanted.back());
+    if (needsPassword && !m_shelf->password && !m_shelf->wasWrong)
+        m_shelf->password = ArcPasswords().FindArcPassword(m_archive.path);
+    if (needsPassword && !m_shelf->password) return askPassword();
+
+    const auto batch = std::make_shared<ThumbnailBatch>(m_archive, m_size);
+    if (needsPassword) batch->operation.password = m_shelf->password;
     std::set<std::string> used;  // entries that share a path would take each other's picture
-    while (!m_wanted.empty() && batch->entries.size() < mostInBatch) {
+    while (!m_wanted.empty() && batch->items.size() < mostInBatch) {
         const uint32_t entry = m_wanted.back();
-        std::string path = m_entries->path(entry);
-        if (!used.insert(path).second) break;
+        if (isEncrypted(entry) != needsPassword || !used.insert(m_entries->path(entry)).second) break;
         m_wanted.pop_back();
-        batch->command.names.push_back({path, ArcName::Entry, (*m_entries)[entry].archiveIndex});
-        batch->entries.push_back(entry);
-        batch->paths.push_back(std::move(path));
+        batch->add(*m_entries, entry);
     }
-    batch->pictures.resize(batch->entries.size());
-    batch->size = m_size;
-    batch->operation.kind = OperationKind::Thumbnails;
-    const std::vector<ArcName> names = std::move(batch->command.names);
-    batch->command = GetArc().MakeCommand(OperationKind::Thumbnails, m_archive);
-    batch->command.names = names;
     m_running = batch;
+    setWorking(true);
     m_pool.start([this, batch] {
         batch->make();
         QMetaObject::invokeMethod(this, [this, batch] { take(*batch); });
     });
 }
 
-void Thumbnails::take(const Batch& batch) {
-    if (m_running.get() != &batch) {  // stopped meanwhile; what was wished since then is next
-        if (!m_running) startBatch();
-        return;
-    }
+void Thumbnails::take(const ThumbnailBatch& batch) {
+    if (m_running.get() != &batch) return startBatch();  // stopped meanwhile; what was wished since then is next
     m_running.reset();
-    for (size_t i = 0; i < batch.entries.size(); ++i) {
-        const QImage& image = batch.pictures[i];
-        if (image.isNull())
-            m_failed.insert(batch.entries[i]);
+    const bool isWrong = batch.operation.password && batch.operation.result.code == ArcPasswordWrong;
+    if (isWrong) {
+        m_shelf->password.reset();
+        m_shelf->wasWrong = true;
+    }
+    for (const ThumbnailBatch::Item& item : batch.items) {
+        const auto kilobytes = static_cast<int>(item.picture.sizeInBytes() / 1024 + 1);
+        if (!item.picture.isNull())
+            m_pictures.insert(keyOf(item.entry), new QPixmap(QPixmap::fromImage(item.picture)), kilobytes);
+        else if (isWrong)
+            m_wanted.push_back(item.entry);
         else
-            m_pictures.insert(batch.entries[i], new QPixmap(QPixmap::fromImage(image)),
-                              static_cast<int>(image.sizeInBytes() / 1024 + 1));
+            m_shelf->failed.insert(item.entry);
     }
     emit made();
     startBatch();

@@ -2,49 +2,100 @@
 
 #include <gtest/gtest.h>
 
-#include <QEventLoop>
-#include <QTimer>
 #include <cstdlib>
 #include <filesystem>
-#include <fstream>
 
 #include "app/archiver/arc.h"
 #include "app/core/scripted_user.h"
+#include "common/base/places.h"
+#include "common/look/message_box.h"
+#include "common/testing/folder_test.h"
+#include "common/testing/window_tests.h"
 
 namespace fs = std::filesystem;
 
-TEST(Thumbnails, ComeFromTheArchiveWithoutQuestions) {
-    const fs::path folder = fs::temp_directory_path() / "thumbnails";
-    fs::create_directories(folder / "絵");
-    QImage picture(400, 200, QImage::Format_RGB32);
-    picture.fill(Qt::red);
-    for (const char* name : {"絵/a.png", "secret.png"})
-        ASSERT_TRUE(picture.save(QString::fromStdString(folder / name)));
-    std::ofstream(folder / "broken.png") << "no picture";
-    std::ofstream(folder / "text.txt") << "text";
-    const std::string in = "cd '" + folder.string() + "' && ";
-    ASSERT_EQ(std::system((in + "zip -q x.zip 絵/a.png broken.png text.txt && zip -qP word x.zip secret.png").c_str()),
-              0);
+namespace {
 
-    ArcFile archive{.path = folder / "x.zip"};
-    ArcOperation listing;
+class ThumbnailsOfZip : public FolderTest {
+protected:
+    void SetUp() override {
+        fs::create_directories(folder / "絵");
+        QImage picture(400, 200, QImage::Format_Mono);
+        picture.setColorTable({qRgb(0, 0, 255), qRgb(255, 0, 0)});
+        picture.fill(1);
+        for (const char* name : {"絵/a.png", "b.webp", "secret.png", "secret2.png"})
+            ASSERT_TRUE(picture.save(QString::fromStdString(folder / name)));
+        write(folder / "broken.png", "no picture");
+        write(folder / "text.txt", "text");
+        const std::string make = "cd '" + folder.string() +
+                                 "' && zip -q x.zip 絵/a.png b.webp broken.png text.txt && zip -qP word x.zip secret*";
+        ASSERT_EQ(std::system(make.c_str()), 0);
+        archive.path = folder / "x.zip";
+        thumbnails.setSize(100);
+        QObject::connect(&thumbnails, &Thumbnails::statusChanged, [this](const QString& text) { status = text; });
+        list();
+    }
+    void list() {
+        ArcOperation listing;
+        ASSERT_EQ(GetArc().ReadArchiveList(archive, listing, entries), ArcDone);
+        thumbnails.setArchive(archive, entries);
+    }
+    QImage picture(const char* name) { return thumbnails.picture(entries->find(name)).toImage(); }
+    bool comes(const char* name) {
+        return WaitFor([&] { return !picture(name).isNull(); });
+    }
+
+    ArcFile archive;
     std::shared_ptr<ArcEntryMap> entries;
-    ASSERT_EQ(GetArc().ReadArchiveList(archive, listing, entries), ArcDone);
-
-    ScriptedUser user;
+    QString status;
     Thumbnails thumbnails;
+};
+
+}  // namespace
+
+TEST_F(ThumbnailsOfZip, ComeFromTheArchiveAndOutliveAnotherTab) {
+    for (const char* name : {"絵/a.png", "b.webp", "broken.png", "text.txt"})
+        EXPECT_TRUE(picture(name).isNull()) << "nobody waits for a picture";
+    ASSERT_TRUE(comes("絵/a.png"));
+    thumbnails.setArchive({}, std::make_shared<ArcEntryMap>());
     thumbnails.setArchive(archive, entries);
-    thumbnails.setSize(100);
-    QEventLoop loop;
-    QObject::connect(&thumbnails, &Thumbnails::made, &loop, &QEventLoop::quit);
-    QTimer::singleShot(20000, &loop, &QEventLoop::quit);
-    for (const char* name : {"絵/a.png", "broken.png", "secret.png", "text.txt"}) {
-        EXPECT_TRUE(thumbnails.picture(entries->find(name)).isNull()) << "nobody waits for a picture";
+    for (const char* name : {"絵/a.png", "b.webp"}) {
+        ASSERT_EQ(picture(name).size(), QSize(100, 50));
+        const QColor colour = picture(name).pixelColor(70, 30);
+        EXPECT_TRUE(colour.red() > 240 && colour.green() < 16 && colour.blue() < 16) << name;
     }
-    loop.exec();
-    EXPECT_EQ(thumbnails.picture(entries->find("絵/a.png")).size(), QSize(100, 50));
-    for (const char* name : {"broken.png", "secret.png", "text.txt"}) {
-        EXPECT_TRUE(thumbnails.picture(entries->find(name)).isNull()) << name;
+    for (const char* name : {"broken.png", "text.txt"}) EXPECT_TRUE(picture(name).isNull()) << name;
+    EXPECT_EQ(status, "");
+}
+
+TEST_F(ThumbnailsOfZip, AskForThePasswordOnce) {
+    {
+        ScriptedUser refusing;
+        picture("secret.png");
+        ASSERT_TRUE(comes("b.webp"));
+        ASSERT_TRUE(WaitFor([&] { return !refusing.said.empty(); }));
+        picture("secret2.png");
+        ASSERT_TRUE(comes("絵/a.png"));
+        EXPECT_EQ(refusing.said.size(), 1u);
     }
-    EXPECT_TRUE(user.said.empty());
+    list();
+    ScriptedUser user({{Button::Ok, "wrong"}, {Button::Ok, "word"}});
+    EXPECT_TRUE(comes("secret.png") && comes("secret2.png"));
+    EXPECT_EQ(user.said.size(), 2u);
+    std::error_code none;
+    const fs::directory_iterator kept(UserFolder(UserPlace::Cache) / "thumbnails", none);
+    EXPECT_LE(std::distance(kept, {}), 2) << "nothing of encrypted entries is kept";
+}
+
+TEST_F(ThumbnailsOfZip, StopUntilTheNextListing) {
+    EXPECT_FALSE(thumbnails.abort());
+    bool isAborted = false;
+    QObject::connect(&thumbnails, &Thumbnails::made, [&] { isAborted = isAborted || thumbnails.abort(); });
+    ASSERT_TRUE(comes("b.webp"));
+    EXPECT_EQ(status, Tr(Str::ThumbnailsStopped));
+    picture("絵/a.png");
+    QCoreApplication::processEvents();
+    EXPECT_EQ(status, Tr(Str::ThumbnailsStopped));
+    list();
+    EXPECT_TRUE(comes("絵/a.png"));
 }

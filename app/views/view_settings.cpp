@@ -189,7 +189,9 @@ void CKAVOROView::fitColumns() {
 std::vector<Column> CKAVOROView::tileColumns() const {
     std::vector<Column> columns;
     const EntryHeader& header = m_details->header();
-    for (char digit : GetProfileString({"Column", "TileOrder"})) {
+    std::string order = GetProfileString({"Column", "TileOrder"});
+    if (order.ends_with('0')) order.pop_back();  // it ends the list, whatever column stands first
+    for (char digit : order) {
         if (digit < '0' || digit > '9') continue;
         const auto column = static_cast<Column>(header.logicalIndex(digit - '0'));
         if (column == Column::Name || !hasColumn(column) || std::ranges::find(columns, column) != columns.end())

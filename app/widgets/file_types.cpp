@@ -6,6 +6,7 @@
 #include <string>
 #include <unordered_map>
 
+#include "common/archives/probe.h"
 #include "common/look/text.h"
 
 namespace {
@@ -65,6 +66,11 @@ QIcon FileTypeIcon(std::string_view name, bool large) {
         if (!icon.isNull()) break;
     }
     return known.emplace(key, icon).first->second;
+}
+
+QIcon ArchiveIcon(std::string_view name) {
+    const bool tellsFormat = byExtension(name).type != ArchiveTypeCode::Unknown && !mimeType(ending(name)).isDefault();
+    return tellsFormat ? FileTypeIcon(name) : ColourIcon("package-x-generic");
 }
 
 QIcon LinkIcon(const QIcon& target) {
