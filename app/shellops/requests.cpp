@@ -13,6 +13,7 @@
 #include "app/shellops/archive_requests.h"
 #include "app/shellops/reports.h"
 #include "common/files/folders.h"
+#include "common/look/look.h"
 
 namespace {
 
@@ -22,35 +23,66 @@ enum class Answers {
     Windows,
 };
 
+// Of the rows of one form the first counts whose `chosenBy` is among the arguments, or that has none.
 struct Request {
-    const char* form;
+    std::string_view form;
     Answers answers;
-    size_t least, most;  // arguments behind it
-    int (*run)(const std::vector<std::string>& arguments);
-    const char *usage, *work;
+    size_t least, most;  // names behind it, those of a list file included
+    int (*run)(CFromExt& job);
+    const char *usage, *work;  // for --help
+    std::string_view switches = {};
+    size_t places = 0;               // names in front of its items, such as the destination
+    std::string_view chosenBy = {};  // a switch
+    std::string_view joined = {};    // letters with which further text may follow the form directly
 };
 
 constexpr size_t any = SIZE_MAX;
 constexpr Request requests[] = {
-    {"-x", Answers::Terminal, 2, any, ExtractToFolderFromShell, "書庫 フォルダ [項目 ...]",
-     "フォルダに解凍します。項目を指定すると、それだけを解凍します。"},
-    {"-weh", Answers::Either, 2, any, ExtractHereFromShell, "[/n] フォルダ 書庫 ...",
-     "フォルダの中に書庫ごとのフォルダを作って解凍します。/n を付けると作りません。"},
-    {"-e", Answers::Windows, 1, any, ExtractFromShell, "[フォルダ] 書庫 ...",
+    {"-x", Answers::Terminal, 2, any, [](CFromExt& job) { return ExtractToFolderFromShell(job.names); },
+     "書庫 フォルダ [項目 ...]", "フォルダに解凍します。項目を指定すると、それだけを解凍します。", "", 2},
+    {"-weh", Answers::Either, 2, any, [](CFromExt& job) { return ExtractHereFromShell(job.names); },
+     "[/n] フォルダ 書庫 ...", "フォルダの中に書庫ごとのフォルダを作って解凍します。/n を付けると作りません。"},
+    {"-e", Answers::Windows, 1, any, [](CFromExt& job) { return ExtractFromShell(job.names); }, "[フォルダ] 書庫 ...",
      "解凍先を尋ねて解凍します。フォルダを指定すると尋ねません。"},
-    {"-we", Answers::Windows, 1, any, ExtractFromShell, "[フォルダ] 書庫 ...", "-e と同じです。"},
-    {"-a", Answers::Either, 2, any, StoreFromShell, "[/A:形式] [/P] 書庫 項目 ...",
-     "書庫を作ります。書庫があれば項目を追加します。/P を付けると暗号化します。"},
-    {"-c-", Answers::Either, 2, any, StoreEachFromShell, "[/A:形式] [/P] フォルダ 項目 ...",
-     "項目ごとの書庫をフォルダに作ります。"},
-    {"-t", Answers::Terminal, 1, any, TestArchivesFromShell, "[-a] 書庫 ...",
+    {"-we", Answers::Windows, 1, any, [](CFromExt& job) { return ExtractFromShell(job.names); }, "[フォルダ] 書庫 ...",
+     "-e と同じです。"},
+    {"-a", Answers::Windows, 1, any,
+     [](CFromExt& job) {
+         const RequestAnswer answer = CreateFromShell(job.names);
+         job.toOpen = answer.start.archives;
+         return answer.exitCode;
+     },
+     "/ct 項目 ...", "書庫の名前や形式をダイアログで決めて作ります。", "/ct", 0, "/ct"},
+    {"-a", Answers::Either, 2, any, [](CFromExt& job) { return StoreFromShell(job.names); },
+     "[/A:形式] [/P] 書庫 項目 ...", "書庫を作ります。書庫があれば項目を追加します。/P を付けると暗号化します。"},
+    {"-c-", Answers::Either, 2, any, [](CFromExt& job) { return StoreEachFromShell(job.names); },
+     "[/A:形式] [/P] フォルダ 項目 ...", "項目ごとの書庫をフォルダに作ります。"},
+    {"-t", Answers::Windows, 1, any,
+     [](CFromExt& job) {
+         job.names.insert(job.names.begin(), "-a");
+         return TestArchivesFromShell(job.names);
+     },
+     "-a 書庫 ...", "結果をウィンドウに表示します。", "-a", 0, "-a"},
+    {"-t", Answers::Terminal, 1, any, [](CFromExt& job) { return TestArchivesFromShell(job.names); }, "[-a] 書庫 ...",
      "書庫を検査します。-a を付けると結果をウィンドウに表示します。"},
-    {"-clp", Answers::Terminal, 1, 1, ListArchiveFromShell, "書庫", "書庫の中の項目を一覧で表示します。"},
-    {"-E", Answers::Either, 1, any, EncryptZipFromShell, "ZIP書庫 ...", "暗号化します。"},
-    {"-ED", Answers::Either, 1, any, DecryptZipFromShell, "ZIP書庫 ...", "暗号化を解除します。"},
-    {"-FF", Answers::Terminal, 1, 1, RepairArchiveFromShell, "書庫", "壊れた CAB 書庫と RAR 書庫を修復します。"},
-    {"-div", Answers::Windows, 0, any, SplitFromShell, "[ファイル]",
+    {"-clp", Answers::Terminal, 1, 1, [](CFromExt& job) { return ListArchiveFromShell(job.names); }, "書庫",
+     "書庫の中の項目を一覧で表示します。"},
+    {"-E", Answers::Either, 1, any, [](CFromExt& job) { return EncryptZipFromShell(job.names); }, "ZIP書庫 ...",
+     "暗号化します。"},
+    {"-ED", Answers::Either, 1, any, [](CFromExt& job) { return DecryptZipFromShell(job.names); }, "ZIP書庫 ...",
+     "暗号化を解除します。"},
+    {"-FF", Answers::Terminal, 1, 1, [](CFromExt& job) { return RepairArchiveFromShell(job.names); }, "書庫",
+     "壊れた CAB 書庫と RAR 書庫を修復します。"},
+    {"-div", Answers::Windows, 0, any, [](CFromExt& job) { return SplitFromShell(job.names); }, "[ファイル]",
      "ダイアログでサイズを決めて、ファイルを分割します。"},
+
+    // Files that are no archives.
+
+    // Signing and uploading.
+
+    // The program's own dialogs.
+
+    // Updating.
 };
 
 // Requests of the shell menus, preset jobs and tools that are recognised and refused.
@@ -74,7 +106,7 @@ constexpr struct {
 };
 
 std::string usageOf(const Request& request) {
-    return std::string("kavoro ") + request.form + " " + request.usage + "\n";
+    return "kavoro " + std::string(request.form) + " " + request.usage + "\n";
 }
 
 int refuse(const std::string& text, const Request* request = nullptr) {
@@ -86,13 +118,14 @@ int refuse(const std::string& text, const Request* request = nullptr) {
 int showHelp() {
     std::cout << "使い方:\n"
                  "  kavoro [--own] [書庫 ...]\n"
-                 "      書庫をウィンドウで開きます。--own を付けると、開いているウィンドウを使いません。\n"
-                 "  kavoro -a /ct 項目 ...\n"
-                 "      書庫の名前や形式をダイアログで決めて作ります。\n";
+                 "      書庫をウィンドウで開きます。--own を付けると、開いているウィンドウを使いません。\n";
     for (const Request& request : requests) std::cout << "  " << usageOf(request) << "      " << request.work << "\n";
     std::cout
         << "\n形式: 0 LZH、2 ZIP、4 CAB、7 TAR、8 TAR.GZ、9 TAR.BZ2、10 TAR.LZMA、11 TAR.XZ、12 TAR.ZST、22 7z。\n"
            "      指定しなければ書庫の拡張子で決まります。\n"
+           "--window を先頭に付けると、端末ではなくウィンドウで尋ね、結果を表示します。\n"
+           "?一覧 または @一覧 と書くと、項目を一覧ファイル (UTF-16LE、BOM 付き、1 行に 1 項目) から読みます。\n"
+           "-- より後ろはすべて名前として扱います。/point:X:Y はデスクトップに作る項目の位置です。\n"
            "パスワードは端末で尋ねるか、標準入力から 1 行読みます。\n"
            "終了コード: 0 成功、1 失敗、2 指定の誤り。\n";
     return exitDone;
@@ -120,19 +153,62 @@ bool isPoint(const std::string& argument) {
     return argument.starts_with("/point:") && !IsThere(argument);
 }
 
-// Forms with "/" count only when nothing of that name exists. They stand for the same request with "-"; only
-// "compress each" has none.
-std::string requestOf(const std::string& argument) {
-    if (argument.starts_with('-') || argument.starts_with('?'))
-        return IsThere(argument) && argument[0] == '?' ? "" : argument;
-    if (!argument.starts_with('/') || argument == "/c-" || IsThere(argument)) return {};
-    const std::string form = "-" + argument.substr(1);
-    const auto has = [&](const auto& one) { return one.form == form; };
-    return std::ranges::any_of(requests, has) || std::ranges::any_of(unserved, has) ? form : "";
-}
-
 bool isStartWish(const std::string& argument) {
     return (argument == "/select" || argument.starts_with("/move:") || isPoint(argument)) && !IsThere(argument);
+}
+
+bool hasForm(const Request& request, std::string_view form) {
+    if (!form.starts_with(request.form)) return false;
+    return form == request.form || request.joined.find(form[request.form.size()]) != form.npos;
+}
+
+// Forms with "/" count only when nothing of that name exists. They stand for the same request with "-"; only
+// "compress each" has none.
+std::string formOf(const std::string& argument) {
+    if (argument.starts_with('-')) return argument;
+    if (!argument.starts_with('/') || argument == "/c-" || IsThere(argument)) return {};
+    const std::string form = "-" + argument.substr(1);
+    const bool isKnown = std::ranges::any_of(requests, [&](const Request& one) { return hasForm(one, form); }) ||
+                         std::ranges::any_of(unserved, [&](const auto& one) { return one.form == form; });
+    return isKnown ? form : "";
+}
+
+// The request of a command line.
+struct Call {
+    std::string form;
+    std::vector<std::string> arguments;
+    bool wantsWindow = false;
+
+    const Request* find() const {
+        const Request* found = std::ranges::find_if(requests, [&](const Request& request) {
+            if (!hasForm(request, form)) return false;
+            return request.chosenBy.empty() || CFromExt(form, arguments, request.switches).has(request.chosenBy);
+        });
+        return found == std::end(requests) ? nullptr : found;
+    }
+};
+
+std::optional<Call> findCall(const std::vector<std::string>& arguments) {
+    Call call;
+    std::vector<std::string> before;
+    for (auto at = arguments.begin(); at != arguments.end() && *at != "--" && *at != "/select"; ++at) {
+        call.wantsWindow |= *at == "--window";
+        if (*at == "--window" || *at == "--own") continue;
+        if (IsListArgument(*at) && !IsThere(*at)) {  // a list alone is packed
+            call.form = "-a";
+            call.arguments = {"/new"};
+            call.arguments.insert(call.arguments.end(), before.begin(), before.end());
+            call.arguments.insert(call.arguments.end(), at, arguments.end());
+            return call;
+        }
+        call.form = formOf(*at);
+        if (!call.form.empty()) {
+            call.arguments.assign(at + 1, arguments.end());
+            return call;
+        }
+        before.push_back(*at);
+    }
+    return std::nullopt;
 }
 
 // Desktops start programs with nothing to read from.
@@ -141,60 +217,47 @@ bool hasInput() {
     return isatty(STDIN_FILENO) || (fstat(STDIN_FILENO, &input) == 0 && !S_ISCHR(input.st_mode));
 }
 
-// "Compress" of the file manager.
-bool asksByDialog(const std::string& form, std::span<const std::string> arguments) {
-    return form == "-a" && !arguments.empty() && arguments.front() == "/ct";
-}
-
-RequestAnswer runRequest(const std::string& form, std::span<const std::string> arguments) {
-    if (form == "--help" || form == "-h") return done(showHelp());
-    if (form == "--version") return done(showVersion());
-    if (form.starts_with('?')) return done(refuse("項目の一覧からの書庫の作成には、まだ対応していません: " + form));
+RequestAnswer runRequest(const Call& call) {
+    if (call.form == "--help" || call.form == "-h") return done(showHelp());
+    if (call.form == "--version") return done(showVersion());
     for (const auto& [known, work] : unserved) {
-        if (form == known) return done(refuse(std::string(work) + "には、まだ対応していません: " + form));
+        if (call.form == known) return done(refuse(std::string(work) + "には、まだ対応していません: " + call.form));
     }
-    if (asksByDialog(form, arguments)) return CreateFromShell({arguments.begin() + 1, arguments.end()});
-    for (const Request& request : requests) {
-        if (form != request.form) continue;
-        if (arguments.size() < request.least || arguments.size() > request.most) {
-            return done(refuse("引数の数が正しくありません: " + form, &request));
-        }
-        std::vector<std::string> given(arguments.begin(), arguments.end());
-        if (given.size() > request.least) std::erase_if(given, isPoint);  // where the user clicked
-        return done(request.run(given));
+    const Request* request = call.find();
+    if (!request) return done(refuse("不明な要求です: " + call.form));
+    CFromExt job(call.form, call.arguments, request->switches);
+    if (!job.LoadFileList(request->places)) return done(exitFailed);
+    if (job.names.size() < request->least || job.names.size() > request->most)
+        return done(refuse("引数の数が正しくありません: " + call.form, request));
+    RequestAnswer answer = done(request->run(job));
+    if (HasDisplay() && !job.toOpen.empty()) {
+        answer.ends = false;
+        answer.start.archives = job.toOpen;
     }
-    return done(refuse("不明な要求です: " + form));
+    return answer;
 }
 
 }  // namespace
 
 bool AnswersOnTerminal(const std::vector<std::string>& arguments) {
-    for (size_t i = 0; i < arguments.size(); ++i) {
-        const std::string& argument = arguments[i];
-        if (argument == "--" || argument == "/select") return false;
-        const std::string form = requestOf(argument);
-        if (form.empty() || argument == "--own") continue;
-        const std::span<const std::string> behind = std::span(arguments).subspan(i + 1);
-        // Both have a window of their own.
-        if (asksByDialog(form, behind) || (form == "-t" && behind.size() > 1 && behind.front() == "-a")) return false;
-        const Request* request = std::ranges::find(requests, form, &Request::form);
-        if (request == std::end(requests)) return true;  // refused, in words on standard error
-        return request->answers == Answers::Terminal || (request->answers == Answers::Either && hasInput());
-    }
-    return false;
+    const std::optional<Call> call = findCall(arguments);
+    if (!call) return false;
+    const Request* request = call->find();
+    if (!request) return true;  // refused, in words on standard error
+    if (call->wantsWindow) return false;
+    return request->answers == Answers::Terminal || (request->answers == Answers::Either && hasInput());
 }
 
 RequestAnswer RunRequests(const std::vector<std::string>& arguments) {
+    if (const std::optional<Call> call = findCall(arguments)) return runRequest(*call);
     RequestAnswer answer;
     StartWishes& start = answer.start;
     for (size_t i = 0; i < arguments.size(); ++i) {
         const std::string& argument = arguments[i];
         if (argument == "--") {
             for (++i; i < arguments.size(); ++i) start.archives.push_back(FullPath(arguments[i]));
-        } else if (argument == "--own") {
-            start.ownWindow = true;
-        } else if (const std::string form = requestOf(argument); !form.empty()) {
-            return runRequest(form, std::span(arguments).subspan(i + 1));
+        } else if (argument == "--own" || argument == "--window") {
+            start.ownWindow |= argument == "--own";
         } else if (!isStartWish(argument)) {
             start.archives.push_back(FullPath(argument));
         } else if (argument == "/select") {

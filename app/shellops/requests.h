@@ -5,6 +5,8 @@
 #include <string>
 #include <vector>
 
+#include "app/shellops/job.h"
+
 // What a start of the main window should show.
 struct StartWishes {
     std::vector<std::string> archives;  // full paths
@@ -20,11 +22,9 @@ struct RequestAnswer {
     StartWishes start;
 };
 
-constexpr int exitDone = 0, exitFailed = 1, exitWrongCall = 2;
-
 // Whether the command line holds a request that asks and reports on the terminal, so that no window may open for it
 // even where there is a display: a script would wait for an answer that nobody gives.
 bool AnswersOnTerminal(const std::vector<std::string>& arguments);
 
-// Does what the command line asks for. An argument with "-" in front is a request; what stands behind "--" is a path.
+// Does what the command line asks for. Its grammar stands in docs/requests.md.
 RequestAnswer RunRequests(const std::vector<std::string>& arguments);

@@ -7,12 +7,10 @@
 #include <system_error>
 
 #include "common/base/descriptor.h"
+#include "common/files/whole_file.h"
 
 // Replaces the file by one rename with one that only the user can read (mode 0600).
 bool WritePrivateFile(const std::filesystem::path& path, std::string_view bytes, std::error_code& reason);
-
-// All of a regular file; one with more than `most` bytes is refused (file_too_large).
-std::optional<std::string> ReadWholeFile(const std::filesystem::path& path, size_t most, std::error_code& reason);
 
 // Waits until no other thread or program holds the lock of that file, and holds it as long as the descriptor is open.
 // The file is made when it is missing, and stays.
