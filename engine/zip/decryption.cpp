@@ -2,10 +2,6 @@
 
 #include <openssl/crypto.h>
 
-bool ZipDecryption::knows(const ZipEntry& entry) {
-    return entry.hasAes() || (entry.algorithm == 0 && !(entry.flags & ZipFlagStrong));
-}
-
 size_t ZipDecryption::headSize(const ZipEntry& entry) {
     return entry.hasAes() ? ZipAesSaltSize(entry.algorithm) + ZipAesVerifierSize : ZipCryptoHeadSize;
 }

@@ -10,7 +10,6 @@
 // Deciphers the data of one entry after another, the traditional way or with AES.
 class ZipDecryption {
 public:
-    static bool knows(const ZipEntry& entry);
     static size_t headSize(const ZipEntry& entry);  // what stands in front of the encrypted bytes
     static size_t tailSize(const ZipEntry& entry);  // and behind them
 

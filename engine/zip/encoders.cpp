@@ -6,6 +6,7 @@
 
 #include "common/archives/bytes.h"
 #include "engine/zip/pack_entry.h"
+#include "engine/zip/ppmd.h"
 
 namespace {
 
@@ -99,6 +100,8 @@ std::unique_ptr<ByteSink> ZipEncoder(const ZipPacking& packing, uint16_t method,
             return MakeEncoder(StreamCoding::Zstd, packed, options);
         case 95:
             return MakeEncoder(StreamCoding::Xz, packed, options);
+        case ZipMethodPpmd:
+            return MakePpmdEncoder(packed, packing.level);
         default:
             throw std::invalid_argument("method");
     }

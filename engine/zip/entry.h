@@ -25,6 +25,7 @@ struct ZipEntry {
     std::string_view rawName, extra;
     std::string_view unicodeName;  // from its own field, when that belongs to this name
     uint64_t size = 0, packedSize = 0, headerAt = 0;
+    uint64_t dataAt = 0;  // set only by a repair, for data whose local header is lost
     uint32_t crc = 0, dosTime = 0, external = 0, disk = 0;
     uint16_t madeBy = 0, neededBy = 0, flags = 0, method = 0;
     uint16_t algorithm = 0;   // AES strength 1 to 3, or the number of a strong encryption; 0: none recorded
@@ -35,6 +36,7 @@ struct ZipEntry {
     uint8_t host() const { return static_cast<uint8_t>(madeBy >> 8); }
     bool encrypted() const { return flags & ZipFlagEncrypted; }
     bool hasAes() const { return algorithm >= 1 && algorithm <= 3; }
+    bool hasStrongEncryption() const { return encrypted() && !hasAes() && (algorithm || flags & ZipFlagStrong); }
     uint32_t mode() const;  // Unix mode with type bits; 0 when none is stored
     bool isFolder() const;
     bool isLink() const;

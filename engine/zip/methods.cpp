@@ -10,6 +10,7 @@
 #include "engine/codecs/inflate.h"
 #include "engine/codecs/old_zip_methods.h"
 #include "engine/codecs/parallel_inflate.h"
+#include "engine/zip/ppmd.h"
 
 namespace {
 
@@ -75,10 +76,12 @@ private:
 bool ZipMethodIsKnown(uint16_t method) {
     constexpr uint16_t known[] = {ZipMethodDeflate, ZipMethodDeflate64, ZipMethodBzip2,
                                   ZipMethodLzma,    ZipMethodZstd,      ZipMethodXz};
+    if (method == ZipMethodPpmd) return HasPpmdCoder();
     return method <= ZipMethodImplode || std::ranges::count(known, method) != 0;
 }
 
-std::unique_ptr<ByteSource> MakeZipDecoder(const ZipEntry& entry, ByteSource& packed, unsigned threads) {
+std::unique_ptr<ByteSource> MakeZipDecoder(const ZipEntry& entry, ByteSource& packed, uint64_t packedSize,
+                                           unsigned threads) {
     constexpr uint16_t largeWindow = 2, codedLiterals = 4;  // flags of imploded entries
     if (entry.method >= ZipMethodReduce1 && entry.method <= ZipMethodReduce4)
         return MakeReduceDecoder(packed, entry.size, entry.method - ZipMethodReduce1 + 1u);
@@ -97,9 +100,11 @@ std::unique_ptr<ByteSource> MakeZipDecoder(const ZipEntry& entry, ByteSource& pa
             return MakeImplodeDecoder(packed, entry.size,
                                       {(entry.flags & largeWindow) != 0, (entry.flags & codedLiterals) != 0});
         case ZipMethodBzip2:
-            return MakeDecoder(StreamCoding::Bzip2, packed);
+            return MakeDecoder(StreamCoding::Bzip2, packed, threads);
         case ZipMethodLzma:
             return std::make_unique<LzmaSource>(entry, packed);
+        case ZipMethodPpmd:
+            return MakePpmdDecoder(packed, packedSize, entry.size);
         case ZipMethodZstd:
             return MakeDecoder(StreamCoding::Zstd, packed);
         case ZipMethodXz:

@@ -1,9 +1,12 @@
+#include <openssl/evp.h>
+
 #include <algorithm>
 #include <map>
 #include <random>
 #include <set>
 
 #include "engine/codecs/deflate64.h"
+#include "engine/codecs/zip_strong.h"
 #include "engine/frontend/archive_test.h"
 #include "engine/zip/reader.h"
 #include "engine/zip/zip_maker.h"
@@ -112,17 +115,55 @@ std::string imploded(bool largeWindow, bool codedLiterals, std::string& text) {
     return bits.bytes;
 }
 
+std::string encryptedInCbc(const std::string& key, const std::string& vector, const std::string& text) {
+    const auto bytes = [](const std::string& each) { return reinterpret_cast<const unsigned char*>(each.data()); };
+    std::string result(text.size() + 16, 0);
+    auto* const out = reinterpret_cast<unsigned char*>(result.data());
+    int length = 0, last = 0;
+    EVP_CIPHER_CTX* context = EVP_CIPHER_CTX_new();
+    EVP_EncryptInit(context, EVP_get_cipherbyname(("aes-" + std::to_string(key.size() * 8) + "-cbc").c_str()),
+                    bytes(key), bytes(vector));
+    EVP_EncryptUpdate(context, out, &length, bytes(text), static_cast<int>(text.size()));
+    EVP_EncryptFinal(context, out + length, &last);
+    EVP_CIPHER_CTX_free(context);
+    return result.substr(0, static_cast<size_t>(length + last));
+}
+
+// An entry's data with its decryption header.
+std::string stronglyEncrypted(uint16_t algorithm, uint16_t bits, const std::string& packed) {
+    const std::string vector = "0123456789abcdef", random(32, 'r');
+    const std::string proof = ByteWriter().text("twelve bytes").u32(Crc32(0, "twelve bytes")).bytes;
+    const std::string hidden = encryptedInCbc(ZipStrong::deriveKey("pass").substr(0, bits / 8), vector, random);
+    ByteWriter out;
+    out.u16(16)
+        .text(vector)
+        .u32(16 + 48 + 16)
+        .u16(3)
+        .u16(algorithm)
+        .u16(bits)
+        .u16(1)
+        .u16(48)
+        .text(hidden)
+        .u32(0)
+        .u16(16);
+    return out.text(encryptedInCbc(ZipStrong::deriveKey(vector + random).substr(0, bits / 8), vector, proof + packed))
+        .bytes;
+}
+
 class ZipMethods : public ArchiveTest {
 protected:
     ZipMethods() : ArchiveTest(ArchiveTypeCode::Zip, "a.zip") {}
 
-    void writeEntry(uint16_t method, uint16_t flags, const std::string& packed, const std::string& text) const {
+    void writeEntry(uint16_t method, uint16_t flags, const std::string& packed, const std::string& text,
+                    const std::string& extra = {}) const {
         write(makeZip({{.name = "a",
                         .contents = packed,
                         .method = method,
                         .flags = flags,
+                        .extra = extra,
                         .size = static_cast<uint32_t>(text.size()),
-                        .crc = Crc32(0, text)}})
+                        .crc = Crc32(0, text),
+                        .isPacked = true}})
                   .all());
     }
     // The whole data gives the text, and half of it an error.
@@ -225,9 +266,62 @@ TEST_F(ZipMethods, ReadsWhatSevenZipWrites) {
     const std::string text = words(300'000), large = words(5000) + std::string(ZipReader::Small, 'x');
     put("words", text);
     put("large", large);
-    for (const char* switches : {"-mm=Deflate64"}) {
+    command.password = "pass";
+    for (const char* switches :
+         {"-mm=Deflate64", "-mm=PPMd -mx=1", "-mm=PPMd -mx=1 -mem=AES256 -ppass", "-mm=Deflate64 -ppass"}) {
         makeWithSevenZip(switches);
         EXPECT_EQ(run('x'), ArcDone) << switches << failures();
         EXPECT_TRUE(read(out / "words") == text && read(out / "large") == large) << switches;
     }
+}
+
+TEST_F(ZipMethods, WritesPpmdWithTheModelOfEachLevel) {
+    const std::string text = words(100'000), large = words(5000) + std::string(9'000'000, 'x');
+    put("words", text);
+    put("large", large);
+    const std::pair<const char*, uint16_t> levels[] = {{"-mx=1", 0x0091}, {"-mx=5", 0x0317}, {"-mx=9", 0x0FFF}};
+    for (const auto& [level, word] : levels) {
+        std::filesystem::remove(archive);
+        ASSERT_EQ(run('a', {{"words"}, {"large"}, {"run.sh"}}, {"-mm=PPMd", level, "-mtc=off"}), ArcDone) << failures();
+        EXPECT_EQ(ByteReader(read(archive).substr(ZipLocalSize + 5, 2)).u16(), word) << level;
+    }
+    expectSound("bsdtar -xOf");
+    command.password = "pass";
+    ASSERT_EQ(run('E'), ArcDone);
+    expectSound("7z t -ppass");
+    EXPECT_EQ(run('x'), ArcDone) << failures();
+    EXPECT_TRUE(read(out / "words") == text && read(out / "large") == large);
+
+    for (const char* word :
+         {"\x90\x01", "\x91\x20", "\x91\x30"}) {  // order 1, and ways to restore the model that are none
+        writeEntry(ZipMethodPpmd, 0, word + std::string(20, 'x'), "text");
+        EXPECT_EQ(run('t'), ArcCrcErrors);
+    }
+}
+
+TEST_F(ZipMethods, OpensStrongEncryptionWithItsPassword) {
+    const struct {
+        uint16_t algorithm, bits, method;
+        std::string text;
+    } cases[] = {{0x660E, 128, 0, "short"},
+                 {0x660F, 192, 0, std::string(ZipReader::Small + 16, 'x')},
+                 {0x6610, 256, ZipMethodDeflate, words(50'000) + std::string(ZipReader::Small, 'x')}};
+    for (const auto& [algorithm, bits, method, text] : cases) {
+        SCOPED_TRACE(bits);
+        const std::string extra = ByteWriter().u16(0x17).u16(8).u16(2).u16(algorithm).u16(bits).u16(1).bytes;
+        const std::string data = stronglyEncrypted(algorithm, bits, method ? deflated(text) : text);
+        writeEntry(method, ZipFlagEncrypted | ZipFlagStrong, data, text, extra);
+        expectSound("7z t -ppass");
+        command.password = "wrong";
+        EXPECT_EQ(run('t'), ArcPasswordWrong);
+        command.password = "pass";
+        EXPECT_EQ(run('x'), ArcDone) << failures();
+        EXPECT_TRUE(read(out / "a") == text);
+        EXPECT_EQ(run('D'), ArcDone) << failures();
+        expectSound("unzip -t");
+        EXPECT_EQ(read(archive).find(extra), std::string::npos);
+    }
+    writeEntry(0, ZipFlagEncrypted | ZipFlagStrong, stronglyEncrypted(0x6610, 192, "text"), "text");
+    EXPECT_EQ(run('t'), ArcSomeFailed);
+    EXPECT_NE(failures().find("未対応"), std::string::npos) << failures();
 }

@@ -5,6 +5,7 @@
 #include "common/settings/profile.h"
 #include "common/text/names.h"
 #include "common/text/texts.h"
+#include "engine/zip/ppmd.h"
 #include "engine/zip/write_entries.h"
 
 namespace {
@@ -16,10 +17,10 @@ struct Method {
     const char* name;
     uint16_t number;
 };
-// PPMd (98) and Deflate64 (9) can only be read.
-constexpr Method methods[] = {{"Deflate", 8}, {"8", 8},      {"", 8},    {"Copy", 0},  {"Store", 0},
-                              {"0", 0},       {"BZip2", 12}, {"12", 12}, {"LZMA", 14}, {"14", 14},
-                              {"ZSTD", 93},   {"93", 93},    {"XZ", 95}, {"95", 95}};
+// Deflate64 (9) can only be read.
+constexpr Method methods[] = {{"Deflate", 8}, {"8", 8},   {"", 8},      {"Copy", 0}, {"Store", 0}, {"0", 0},
+                              {"BZip2", 12},  {"12", 12}, {"LZMA", 14}, {"14", 14},  {"ZSTD", 93}, {"93", 93},
+                              {"XZ", 95},     {"95", 95}, {"PPMd", 98}, {"98", 98}};
 
 }  // namespace
 
@@ -45,6 +46,10 @@ std::optional<ZipPacking> ZipPackingOf(EngineRun& run) {
     const auto method = std::ranges::find_if(methods, [&](const Method& m) { return EqualNoCase(m.name, wanted); });
     if (method == std::end(methods)) {
         run.failed(run.command.archive, std::string(GetText(Str::MethodNotSupported)) + " (" + wanted + ")");
+        return std::nullopt;
+    }
+    if (method->number == ZipMethodPpmd && !HasPpmdCoder()) {
+        run.failed(run.command.archive, FormatText(Str::NamedItemNotFound, "7-Zip (p7zip-full)"));
         return std::nullopt;
     }
     packing.method = method->number;

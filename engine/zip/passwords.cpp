@@ -26,7 +26,8 @@ ZipState ZipPasswords::read(const ZipEntry& entry, const std::string& path, cons
     std::vector<std::string> forms;
     while (true) {
         // The old encryption lets one wrong password in 256 pass; then the data makes no sense.
-        const bool doubtful = state == ZipState::BadData && !entry.hasAes() && current != proven;
+        const bool doubtful =
+            state == ZipState::BadData && !entry.hasAes() && !entry.hasStrongEncryption() && current != proven;
         if (state != ZipState::NeedsPassword && state != ZipState::WrongPassword && !doubtful) break;
         if (forms.empty()) {
             std::string next;

@@ -12,6 +12,8 @@
 std::string ZipStateText(ZipState state, const ZipEntry& entry) {
     switch (state) {
         case ZipState::UnknownMethod:
+            if (entry.method == ZipMethodPpmd && !ZipMethodIsKnown(entry.method))
+                return FormatText(Str::NamedItemNotFound, "7-Zip (p7zip-full)") + " (PPMd)";
             return GetText(Str::FormatNotSupported) + " (" + ZipMethodText(entry) + ")";
         case ZipState::NeedsPassword:
         case ZipState::WrongPassword:
@@ -38,7 +40,7 @@ public:
         const size_t length = std::min<uint64_t>(room, data.size);
         if (reader.cancelled && reader.cancelled()) return -1;
         if (!reader.directory.readAt(data.at, buffer, length)) return -1;
-        if (data.encrypted) reader.decryption.run(buffer, length);
+        if (data.encrypted) reader.decipher(buffer, length);
         data.at += length;
         data.size -= length;
         return static_cast<ptrdiff_t>(length);
@@ -66,9 +68,7 @@ bool ZipReader::bytesAt(uint64_t at, size_t length, std::string_view& bytes) {
     return directory.readAt(at, single.data(), length);
 }
 
-ZipState ZipReader::locate(const ZipEntry& entry, uint64_t limit, Data& data) {
-    if (!ZipMethodIsKnown(entry.method) || (entry.encrypted() && !ZipDecryption::knows(entry)))
-        return ZipState::UnknownMethod;
+ZipState ZipReader::findData(const ZipEntry& entry, uint64_t& at) {
     std::string_view bytes;
     const uint64_t fileSize = directory.fileSize();
     if (entry.headerAt > fileSize || fileSize - entry.headerAt < ZipLocalSize) return ZipState::Cut;
@@ -80,7 +80,16 @@ ZipState ZipReader::locate(const ZipEntry& entry, uint64_t limit, Data& data) {
     if (method != entry.method && !(method == ZipMethodAes && entry.hasAes())) return ZipState::BadHeader;
     header.skip(16);
     const uint16_t nameLength = header.u16(), extraLength = header.u16();
-    data = {entry.headerAt + ZipLocalSize + nameLength + extraLength, entry.packedSize};
+    at = entry.headerAt + ZipLocalSize + nameLength + extraLength;
+    return ZipState::Good;
+}
+
+ZipState ZipReader::locate(const ZipEntry& entry, uint64_t limit, Data& data) {
+    if (!ZipMethodIsKnown(entry.method)) return ZipState::UnknownMethod;
+    data = {entry.dataAt, entry.packedSize};
+    if (const ZipState state = data.at ? ZipState::Good : findData(entry, data.at); state != ZipState::Good)
+        return state;
+    const uint64_t fileSize = directory.fileSize();
     if (data.at > fileSize || data.size > fileSize - data.at) return ZipState::Cut;
     if (data.at > limit || data.size > limit - data.at) return ZipState::Overlapping;
     if (entry.encrypted() && data.size) {
@@ -105,7 +114,23 @@ bool ZipReader::isPlain(const ZipEntry& entry, Data& data) {
     return false;
 }
 
+ZipState ZipReader::unlockStrong(Data& data) {
+    data.encrypted = true;
+    switch (strong.begin(password, data.at, data.size)) {
+        case ZipStrongData::State::Open:
+            return ZipState::Good;
+        case ZipStrongData::State::WrongPassword:
+            return password.empty() ? ZipState::NeedsPassword : ZipState::WrongPassword;
+        case ZipStrongData::State::UnknownKind:
+            return ZipState::UnknownMethod;
+        default:
+            return ZipState::BadData;
+    }
+}
+
 ZipState ZipReader::unlock(const ZipEntry& entry, Data& data) {
+    isStrong = entry.hasStrongEncryption();
+    if (isStrong) return unlockStrong(data);
     std::string_view head;
     if (isPlain(entry, data)) return ZipState::Good;
     const size_t headSize = ZipDecryption::headSize(entry), added = headSize + ZipDecryption::tailSize(entry);
@@ -120,7 +145,7 @@ ZipState ZipReader::unlock(const ZipEntry& entry, Data& data) {
 // Whether the bytes behind encrypted data agree with it. All of it must have gone through the decryption.
 bool ZipReader::proves(const ZipEntry& entry, const Data& data) {
     std::string_view tail;
-    return !data.encrypted ||
+    return !data.encrypted || isStrong ||
            (bytesAt(data.at + data.size, ZipDecryption::tailSize(entry), tail) && decryption.end(tail));
 }
 
@@ -128,7 +153,7 @@ bool ZipReader::unpackSmall(const ZipEntry& entry, std::string_view packed) {
     if (unpacked.size() < entry.size) unpacked.resize(entry.size);
     if (entry.method == ZipMethodDeflate) return inflater.run(packed, unpacked.data(), entry.size);
     MemorySource source(packed);
-    const auto decoder = MakeZipDecoder(entry, source, 1);
+    const auto decoder = MakeZipDecoder(entry, source, packed.size(), 1);
     size_t got = 0;
     char more;  // says whether there is more than there should be
     while (true) {
@@ -148,7 +173,7 @@ ZipState ZipReader::contents(const ZipEntry& entry, uint64_t limit, std::string_
     if (!bytesAt(data.at, data.size, contents)) return ZipState::Cut;
     if (data.encrypted) {
         plain.assign(contents);
-        decryption.run(plain.data(), plain.size());
+        decipher(plain.data(), plain.size());
         contents = plain;
         if (!proves(entry, data)) return ZipState::BadData;
     }
@@ -166,7 +191,7 @@ ZipState ZipReader::stream(const ZipEntry& entry, uint64_t limit, const Sink& si
     if (state != ZipState::Good) return state;
     if (entry.method == 0 && !entry.hasAes()) data.size = entry.size;
     DataSource packed(*this, data);
-    const auto source = MakeZipDecoder(entry, packed, threads);
+    const auto source = MakeZipDecoder(entry, packed, data.size, threads);
 
     uint64_t left = entry.size;
     uint32_t crc = 0;

@@ -7,6 +7,7 @@
 #include "engine/codecs/inflate.h"
 #include "engine/zip/decryption.h"
 #include "engine/zip/directory.h"
+#include "engine/zip/strong_data.h"
 
 enum class ZipState {
     Good,
@@ -52,13 +53,15 @@ public:
         bool encrypted = false;
     };
     ZipState locate(const ZipEntry& entry, uint64_t limit, Data& data);
-    void decipher(char* bytes, size_t length) { decryption.run(bytes, length); }
+    void decipher(char* bytes, size_t length) { isStrong ? strong.run(bytes, length) : decryption.run(bytes, length); }
 
     bool sawPlainSecret() const { return plainSecret; }  // an entry was marked as encrypted, and everybody can read it
 
 private:
     class DataSource;
     ZipState unlock(const ZipEntry& entry, Data& data);
+    ZipState unlockStrong(Data& data);
+    ZipState findData(const ZipEntry& entry, uint64_t& at);
     bool isPlain(const ZipEntry& entry, Data& data);
     bool proves(const ZipEntry& entry, const Data& data);
     bool bytesAt(uint64_t at, size_t length, std::string_view& bytes);
@@ -68,6 +71,8 @@ private:
     const ZipDirectory::Cancelled cancelled;
     MemoryInflater inflater;
     ZipDecryption decryption;
+    ZipStrongData strong{directory};
+    bool isStrong = false;  // the entry that was unlocked last
     std::string password;
     std::string room, single, plain, unpacked;  // they only grow
     std::string_view block;                     // what prepare() read

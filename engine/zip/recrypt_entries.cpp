@@ -142,7 +142,7 @@ private:
         NewZip::LocalHeader local;
         if (!zip.readLocal(index, local)) return damaged(path, ZipState::Cut, entry);
         record = ZipRecordOf(entry, zip.oldRecord(index));
-        record.localExtra = WithoutField(WithoutField(local.extra, zip64Field), aesField);
+        record.localExtra = withoutCipher(WithoutField(local.extra, zip64Field));
         record.flags &= static_cast<uint16_t>(~(ZipFlagDescriptor | ZipFlagEncrypted | ZipFlagStrong));
         ZipReader::Data data{local.dataAt, entry.packedSize};
         std::string start;
@@ -160,7 +160,7 @@ private:
                 return damaged(path, ZipState::Cut, entry);
             record.packedSize = data.size;
             record.method = entry.method;
-            record.centralExtra = WithoutField(record.centralExtra, aesField);
+            record.centralExtra = withoutCipher(record.centralExtra);
             AppendLocalHeader(start, record);
         }
         if (!out(start) || !copy(data, worker, out)) return damaged(path, ZipState::Cut, entry);
@@ -208,7 +208,10 @@ private:
         return Fate::Damaged;
     }
 
-    static constexpr uint16_t zip64Field = 0x0001, aesField = 0x9901;
+    static constexpr uint16_t zip64Field = 0x0001, aesField = 0x9901, strongField = 0x0017;
+    static std::string withoutCipher(std::string_view extra) {
+        return WithoutField(WithoutField(extra, aesField), strongField);
+    }
 
     EngineRun& run;
     NewZip zip;

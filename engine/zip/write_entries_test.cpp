@@ -331,7 +331,7 @@ TEST_F(ZipWriting, TroubleLeavesTheOldArchive) {
     EXPECT_EQ(result.failures[0].path, "gone");
 
     ArcCommand unknown = command('a', {{"a"}});
-    unknown.switches = {"-mm=PPMd"};
+    unknown.switches = {"-mm=Deflate64"};
     EXPECT_EQ(run(unknown), ArcFailed);
     unknown.switches = {};
     unknown.password = std::string(129, 'p');

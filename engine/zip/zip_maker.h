@@ -18,6 +18,8 @@ struct MadeEntry {
     std::string extra = {};
     std::optional<uint32_t> size = {}, crc = {}, headerAt = {};
     bool sizesFollow = false;
+    bool isPacked = false;  // the contents go in as they are, whatever the method
+    std::string comment = {};
 };
 
 inline std::string deflated(const std::string& contents) {
@@ -40,7 +42,7 @@ inline MadeZip makeZip(const std::vector<MadeEntry>& entries, const std::string&
     local.text(before);
     for (const MadeEntry& entry : entries) {
         const auto at = static_cast<uint32_t>(local.bytes.size());
-        const std::string packed = entry.method == 8 ? deflated(entry.contents) : entry.contents;
+        const std::string packed = entry.method == 8 && !entry.isPacked ? deflated(entry.contents) : entry.contents;
         const auto packedSize = static_cast<uint32_t>(packed.size());
         const uint32_t size = entry.size.value_or(static_cast<uint32_t>(entry.contents.size()));
         const uint32_t crc = entry.crc.value_or(Crc32(0, entry.contents));
@@ -55,13 +57,14 @@ inline MadeZip makeZip(const std::vector<MadeEntry>& entries, const std::string&
         local.text(entry.name).text(entry.extra).text(packed);
         if (entry.sizesFollow) local.u32(ZipDescriptorMark).u32(crc).u32(packedSize).u32(size);
         facts(central.u32(ZipCentralMark).u16(entry.madeBy), true);
-        central.u16(0)
+        central.u16(static_cast<uint16_t>(entry.comment.size()))
             .u16(0)
             .u16(0)
             .u32(entry.external)
             .u32(entry.headerAt.value_or(at))
             .text(entry.name)
-            .text(entry.extra);
+            .text(entry.extra)
+            .text(entry.comment);
     }
     const auto count = static_cast<uint16_t>(entries.size());
     end.u32(ZipEndMark).u16(0).u16(0).u16(count).u16(count);

@@ -7,9 +7,9 @@
 #include "common/files/times.h"
 #include "common/modules/modules.h"
 #include "common/text/coding.h"
+#include "engine/bridge/values.h"
 #include "engine/formats/rar/rar_reader.h"
 #include "engine/formats/rar/unrar_library.h"
-#include "engine/formats/sevenzip/values.h"
 
 namespace {
 

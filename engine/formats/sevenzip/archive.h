@@ -5,9 +5,9 @@
 #include <vector>
 
 #include "common/archives/entry.h"
-#include "engine/formats/sevenzip/library.h"
+#include "engine/bridge/library.h"
+#include "engine/bridge/values.h"
 #include "engine/formats/sevenzip/streams.h"
-#include "engine/formats/sevenzip/values.h"
 #include "engine/frontend/run.h"
 
 namespace sz {

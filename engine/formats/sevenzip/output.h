@@ -5,8 +5,8 @@
 #include <utility>
 #include <vector>
 
+#include "engine/bridge/objects.h"
 #include "engine/codecs/task_queue.h"
-#include "engine/formats/sevenzip/objects.h"
 #include "engine/frontend/extraction.h"
 
 namespace sz {

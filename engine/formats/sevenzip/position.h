@@ -1,6 +1,6 @@
 #pragma once
 
-#include "engine/formats/sevenzip/interfaces.h"
+#include "engine/bridge/interfaces.h"
 #include "engine/frontend/run.h"
 
 namespace sz {

@@ -4,7 +4,7 @@
 #include <utility>
 #include <vector>
 
-#include "engine/formats/sevenzip/values.h"
+#include "engine/bridge/values.h"
 #include "engine/frontend/run.h"
 
 namespace sz {

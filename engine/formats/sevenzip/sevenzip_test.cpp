@@ -9,8 +9,8 @@
 
 #include "common/testing/folder_test.h"
 #include "engine/api/commands.h"
-#include "engine/formats/sevenzip/library.h"
-#include "engine/formats/sevenzip/values.h"
+#include "engine/bridge/library.h"
+#include "engine/bridge/values.h"
 
 namespace fs = std::filesystem;
 

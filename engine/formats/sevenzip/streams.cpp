@@ -10,20 +10,6 @@
 
 namespace sz {
 
-namespace {
-
-Result seek(int64_t offset, uint32_t origin, uint64_t end, uint64_t& at, uint64_t* position) {
-    const uint64_t from[] = {0, at, end};
-    if (origin > 2) return BadSeek;
-    int64_t wanted = 0;
-    if (__builtin_add_overflow(static_cast<int64_t>(from[origin]), offset, &wanted) || wanted < 0) return NegativeSeek;
-    at = static_cast<uint64_t>(wanted);
-    if (position) *position = at;
-    return Ok;
-}
-
-}  // namespace
-
 bool FileReader::add(const std::string& path, std::error_code& reason) {
     Descriptor file(::open(path.c_str(), O_RDONLY | O_NONBLOCK | O_CLOEXEC));
     struct stat status {};

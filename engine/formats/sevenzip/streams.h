@@ -5,7 +5,7 @@
 #include <vector>
 
 #include "common/base/descriptor.h"
-#include "engine/formats/sevenzip/objects.h"
+#include "engine/bridge/objects.h"
 
 namespace sz {
 

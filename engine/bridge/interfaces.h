@@ -101,6 +101,7 @@ public:
 class SequentialInStream : public Unknown {
 public:
     static constexpr Guid id = interfaceId(3, 0x01);
+    static bool answers(const Guid& other) { return other == id; }
     virtual Result Read(void* data, uint32_t size, uint32_t* processed) = 0;
 };
 

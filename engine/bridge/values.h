@@ -6,7 +6,7 @@
 #include <string_view>
 
 #include "common/files/times.h"
-#include "engine/formats/sevenzip/interfaces.h"
+#include "engine/bridge/interfaces.h"
 
 // Texts, numbers and times as the 7-Zip engine passes them.
 

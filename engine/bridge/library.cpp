@@ -1,4 +1,4 @@
-#include "engine/formats/sevenzip/library.h"
+#include "engine/bridge/library.h"
 
 #include "common/modules/modules.h"
 #include "common/text/texts.h"

@@ -4,7 +4,7 @@
 #include <string_view>
 
 #include "common/archives/kinds.h"
-#include "engine/formats/sevenzip/objects.h"
+#include "engine/bridge/objects.h"
 
 namespace sz {
 

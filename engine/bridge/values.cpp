@@ -1,4 +1,4 @@
-#include "engine/formats/sevenzip/values.h"
+#include "engine/bridge/values.h"
 
 #include <cstdlib>
 #include <cstring>

@@ -4,7 +4,7 @@
 #include <new>
 #include <utility>
 
-#include "engine/formats/sevenzip/interfaces.h"
+#include "engine/bridge/interfaces.h"
 
 // Lifetimes of the objects that travel between the 7-Zip engine and us.
 
@@ -81,6 +81,17 @@ private:
     }
     std::atomic<uint32_t> references = 0;
 };
+
+// Moves the position `at` of a stream as InStream::Seek is told to.
+inline Result seek(int64_t offset, uint32_t origin, uint64_t end, uint64_t& at, uint64_t* position) {
+    const uint64_t from[] = {0, at, end};
+    if (origin > 2) return BadSeek;
+    int64_t wanted = 0;
+    if (__builtin_add_overflow(static_cast<int64_t>(from[origin]), offset, &wanted) || wanted < 0) return NegativeSeek;
+    at = static_cast<uint64_t>(wanted);
+    if (position) *position = at;
+    return Ok;
+}
 
 // No exception may pass through the engine's frames.
 template <typename Work>

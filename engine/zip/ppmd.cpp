@@ -1,0 +1,175 @@
+#include "engine/zip/ppmd.h"
+
+#include <algorithm>
+#include <future>
+#include <mutex>
+#include <optional>
+#include <stdexcept>
+#include <utility>
+
+#include "common/archives/bytes.h"
+#include "common/text/texts.h"
+#include "engine/bridge/library.h"
+#include "engine/bridge/zip_handler.h"
+#include "engine/codecs/handover.h"
+#include "engine/zip/records.h"
+
+namespace {
+
+// Runs one side of a handover on a thread of its own, and closes it when either side is done.
+class OtherSide {
+public:
+    template <typename Work>
+    explicit OtherSide(Work work)
+        : outcome(std::async(std::launch::async, [this, work] {
+              const std::unique_ptr<Handover, decltype([](Handover* own) { own->close(); })> closing(&handover);
+              return work(handover);
+          })) {}
+    ~OtherSide() { handover.close(); }
+    bool succeeded() const { return outcome.get(); }  // waits for its end
+
+    Handover handover;
+
+private:
+    std::shared_future<bool> outcome;  // last: its destructor waits for the thread
+};
+
+sz::ZipFrame frameOf(uint64_t packedSize, uint64_t size) {
+    ZipRecord record{.name = "a", .size = size, .packedSize = packedSize, .method = ZipMethodPpmd};
+    record.neededBy = record.madeBy = ZipVersionNeeded(ZipMethodPpmd, false, false);
+    sz::ZipFrame frame{.packedSize = packedSize};
+    AppendLocalHeader(frame.head, record);
+    AppendCentralHeader(frame.tail, record);
+    AppendEndRecords(frame.tail, 1, frame.head.size() + packedSize, frame.tail.size(), {});
+    return frame;
+}
+
+class HandingSink : public ByteSink {
+public:
+    explicit HandingSink(Handover& handover) : handover(handover) {}
+    bool write(std::string_view bytes) override { return handover.put(bytes); }
+
+private:
+    Handover& handover;
+};
+
+class Decoder : public ByteSource {
+public:
+    Decoder(ByteSource& packed, sz::ZipFrame frame)
+        : unpacking([&packed, frame](Handover& handover) {
+              HandingSink contents(handover);
+              return sz::unpackZipEntry(frame, packed, contents);
+          }) {}
+
+    ptrdiff_t read(char* buffer, size_t room) override {
+        const size_t got = unpacking.handover.take(buffer, room);
+        return got || unpacking.succeeded() ? static_cast<ptrdiff_t>(got) : -1;
+    }
+
+private:
+    OtherSide unpacking;
+};
+
+// The archive that the library writes, from which the entry's data is cut out while it grows.
+class WrittenArchive : public ByteSink {
+public:
+    bool write(std::string_view bytes) override {
+        const std::lock_guard hold(lock);
+        rest += bytes;
+        return true;
+    }
+
+    // What is certainly data, so far. Where the data ends is known only from the directory.
+    std::string takeData() {
+        const std::lock_guard hold(lock);
+        return dropHeader() && rest.size() > longestTail ? take(rest.size() - longestTail) : std::string();
+    }
+
+    // When everything is written. Nothing: the archive is not what was asked for.
+    std::optional<std::string> takeLastData() {
+        if (!dropHeader()) return std::nullopt;
+        for (size_t at = rest.rfind("PK\1\2"); at != rest.npos && at > 0; at = rest.rfind("PK\1\2", at - 1)) {
+            std::string_view header = std::string_view(rest).substr(at);
+            ZipEntry entry;
+            if (ParseCentralHeader(header, entry) && entry.method == ZipMethodPpmd && entry.packedSize - taken <= at)
+                return take(entry.packedSize - taken);
+        }
+        return std::nullopt;
+    }
+
+private:
+    static constexpr size_t longestTail = 1024, lengthsAt = 26;
+
+    bool dropHeader() {
+        if (isInData) return true;
+        ByteReader header(rest);
+        header.skip(lengthsAt);
+        const size_t name = header.u16(), extra = header.u16();
+        header.skip(name + extra);
+        if (header.ok()) rest.erase(0, header.position());
+        return isInData = header.ok();
+    }
+    std::string take(size_t length) {
+        std::string data = rest.substr(0, length);
+        rest.erase(0, length);
+        taken += length;
+        return data;
+    }
+
+    std::mutex lock;
+    std::string rest;
+    uint64_t taken = 0;
+    bool isInData = false;
+};
+
+class HandedSource : public ByteSource {
+public:
+    explicit HandedSource(Handover& handover) : handover(handover) {}
+    ptrdiff_t read(char* buffer, size_t room) override { return static_cast<ptrdiff_t>(handover.take(buffer, room)); }
+
+private:
+    Handover& handover;
+};
+
+class Encoder : public ByteSink {
+public:
+    Encoder(ByteSink& packed, sz::PpmdModel model)
+        : packed(packed), packing([this, model](Handover& handover) {
+              HandedSource contents(handover);
+              return sz::packPpmdArchive(model, contents, archive);
+          }) {}
+
+    bool write(std::string_view bytes) override {
+        if (!packing.handover.put(bytes)) return fail();
+        return packed.write(archive.takeData());
+    }
+    bool finish() override {
+        packing.handover.close();
+        const std::optional<std::string> data = packing.succeeded() ? archive.takeLastData() : std::nullopt;
+        return data ? packed.write(*data) && packed.finish() : fail();
+    }
+
+private:
+    // Callers take a false answer for their own sink's, which has told its reason.
+    static bool fail() { throw std::runtime_error(GetText(Str::CouldNotCompress) + " (PPMd)"); }
+
+    ByteSink& packed;
+    WrittenArchive archive;
+    OtherSide packing;
+};
+
+}  // namespace
+
+bool HasPpmdCoder() {
+    return static_cast<bool>(sz::Library::find());
+}
+
+std::unique_ptr<ByteSource> MakePpmdDecoder(ByteSource& packed, uint64_t packedSize, uint64_t size) {
+    return std::make_unique<Decoder>(packed, frameOf(packedSize, size));
+}
+
+std::unique_ptr<ByteSink> MakePpmdEncoder(ByteSink& packed, int level) {
+    constexpr sz::PpmdModel models[] = {{8, 50}, {2, 10},   {3, 20},   {4, 30},   {6, 40},
+                                        {8, 50}, {10, 100}, {12, 150}, {14, 200}, {16, 256}};
+    return std::make_unique<Encoder>(packed, models[std::clamp(level, 0, 9)]);
+}

@@ -1,0 +1,13 @@
+#pragma once
+
+#include <cstdint>
+#include <memory>
+
+#include "engine/codecs/stream.h"
+
+// ZIP's method 98, PPMd variant I. The 7-Zip engine library does the work, on a thread of each coder's own.
+
+bool HasPpmdCoder();  // the library is installed
+
+std::unique_ptr<ByteSource> MakePpmdDecoder(ByteSource& packed, uint64_t packedSize, uint64_t size);
+std::unique_ptr<ByteSink> MakePpmdEncoder(ByteSink& packed, int level);
