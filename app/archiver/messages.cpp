@@ -1,24 +1,11 @@
 #include "app/archiver/messages.h"
 
 #include "app/archiver/missing.h"
+#include "common/archives/failures.h"
 #include "common/archives/parts.h"
 #include "common/look/message_box.h"
 
 namespace {
-constexpr size_t MostLines = 10;
-
-std::string linesOf(const std::vector<ArcFailure>& failures) {
-    std::string text;
-    for (size_t at = 0; at < failures.size() && at < MostLines; ++at) {
-        const ArcFailure& failure = failures[at];
-        if (at) text += '\n';
-        const bool isNamed = failure.reason.find(failure.path) != std::string::npos;  // also when there is no name
-        text += isNamed ? failure.reason : failure.path + ": " + failure.reason;
-    }
-    if (failures.size() > MostLines) text += "\n… (" + std::to_string(failures.size()) + ")";
-    return text;
-}
-
 std::string reasonOf(const ArcCommand& command, int code) {
     switch (code) {
         case ArcNoSuchFile:
@@ -56,7 +43,7 @@ void TellDamaged(const std::string& archive) {
 }
 
 void TellNothingToAdd(const std::vector<ArcFailure>& left) {
-    AppMessageBox(ToQString(GetText(Str::NothingToCompress) + (left.empty() ? "" : "\n\n" + linesOf(left))),
+    AppMessageBox(ToQString(GetText(Str::NothingToCompress) + (left.empty() ? "" : "\n\n" + FailureLines(left))),
                   Box::Warning);
 }
 
@@ -70,7 +57,7 @@ void TellFailures(const ArcCommand& command, const ArcResult& result) {
         AppMessageBox(ToQString(reasonOf(command, result.code)), Box::Error);
         return;
     }
-    std::string text = linesOf(result.failures);
+    std::string text = FailureLines(result.failures);
     if (command.letter == 'x')
         text = (result.files ? "解凍できなかった項目があります。" : GetText(Str::CouldNotExtract)) + "\n\n" + text;
     if (std::optional<MissingPart> part = FindMissingPart(result)) {

@@ -2,6 +2,8 @@
 
 #include <cstddef>
 #include <cstdint>
+#include <string>
+#include <string_view>
 
 #include "common/archives/command.h"
 #include "common/archives/host.h"
@@ -12,6 +14,7 @@
 #pragma pack(push, 1)
 struct FtpSiteRequest {
     static constexpr size_t LoginRoom = 128, FolderRoom = 4160;
+    static constexpr size_t KeyFileAt = 127;  // for SFTP the key file's path stands so far behind the password's start
 
     char* user = nullptr;           // LoginRoom bytes; what the user is asked for is written back
     char* password = nullptr;       // the same
@@ -35,7 +38,34 @@ static_assert(offsetof(FtpSiteRequest, uploadsAreListed) == 40 && offsetof(FtpSi
               offsetof(FtpSiteRequest, log) == 64 && offsetof(FtpSiteRequest, entries) == 76 &&
               offsetof(FtpSiteRequest, sftp) == 85);
 
-// What kavftp.so exports; it is loaded by name. Both answer with the code that stands in the result.
-extern "C" int RunFtpCommand(const ArcCommand*, const FtpSiteRequest*, const ZelborHost*, ArcResult*);
-extern "C" int ListFtpEntries(const ArcCommand*, const FtpSiteRequest*, const ZelborHost*, void* owner, ArcListSink,
-                              ArcResult*);
+// The record tells the coding of new names. That of the names which the site has is a switch of the command:
+// "-names=2".
+constexpr std::string_view FtpListedCodingSwitch = "-names=";
+
+// The libraries are loaded by name. A function with a result record answers with the code that stands in it, and leaves
+// it to the caller to tell the failures. Paths on the site are as users see them, with or without "/" in front.
+#pragma GCC visibility push(default)
+extern "C" {
+// kavftp.so. Its session stays open between the calls.
+uint16_t FtpGetVersion();
+int RunFtpCommand(const ArcCommand*, const FtpSiteRequest*, const ZelborHost*, ArcResult*);
+// Lists the command's `baseFolder`; the items have names, not paths. ArcNoSuchFile when the server refuses that folder.
+int ListFtpEntries(const ArcCommand*, const FtpSiteRequest*, const ZelborHost*, void* owner, ArcListSink, ArcResult*);
+void DisConnectSession();
+
+// freshkit.so. Each call has a connection of its own.
+int RunFtpUpload(const ArcCommand*, const FtpSiteRequest*, const ZelborHost*, ArcResult*);
+// The same with the record's `uploads`, `remoteFolder` and `log`. Tells its failures itself; 1 when all was sent, else
+// 0.
+int FtpUpload(void* owner, FtpSiteRequest*);
+// Lets the user choose a folder, which comes back in the record's `remoteFolder`.
+int FtpDirDialog(void* owner, FtpSiteRequest*);
+}
+#pragma GCC visibility pop
+constexpr int FtpFolderChosen = 1, FtpNoFolderChosen = 2;
+
+// What the user is told of a command with that letter; empty when nothing failed.
+std::string FtpFailureText(char letter, const ArcResult& result);
+
+// What an upload does about files in its way, by the setting FtpSite/OverWriteMsg.
+Overwrite StoredUploadRule();

@@ -1,6 +1,6 @@
 #pragma once
 
-#include "update/dialogs/work_dialog.h"
+#include "common/look/work_dialog.h"
 
 // Dialogs 103 and 104: two centred lines while something short is fetched, and the hint that Escape stops it.
 class CheckDialog : public WorkDialog {

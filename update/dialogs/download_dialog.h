@@ -1,6 +1,6 @@
 #pragma once
 
-#include "update/dialogs/work_dialog.h"
+#include "common/look/work_dialog.h"
 
 // What happens to a finished download. The numbers are those of the setting Freshkit/AutoInstall.
 enum class AfterDownloadMode { SaveOnly = 0, Install = 1, InstallAndSave = 2 };

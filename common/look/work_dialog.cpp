@@ -1,4 +1,4 @@
-#include "update/dialogs/work_dialog.h"
+#include "common/look/work_dialog.h"
 
 #include <QCloseEvent>
 #include <QPainter>

@@ -20,9 +20,9 @@ protected:
     void paintEvent(QPaintEvent* event) override;
 };
 
-// What the progress dialogs of this module share. The caller shows one, gives its work to RunOnWorker with stopFlag(),
-// and lets the dialog die afterwards. Escape, the stop button and the close box only ask the work to stop. The owner
-// takes no input meanwhile, and must outlive the dialog.
+// What the progress dialogs of the libraries share. The caller shows one, gives its work to RunOnWorker with
+// stopFlag(), and lets the dialog die afterwards. Escape, the stop button and the close box only ask the work to stop.
+// The owner takes no input meanwhile, and must outlive the dialog.
 class WorkDialog : public QDialog {
 public:
     void start();  // shows it, when there is a display

@@ -1,0 +1,171 @@
+// The exports of kavftp.so that take records; the main program uses these.
+
+#include "ftp/add_on.h"
+
+#include "common/look/worker.h"
+#include "common/text/texts.h"
+#include "ftp/client/site_request.h"
+#include "ftp/client/transfer.h"
+#include "ftp/commands/commands.h"
+#include "ftp/dialogs/properties.h"
+#include "ftp/dialogs/window_user.h"
+
+namespace {
+
+constexpr uint16_t version = 217;
+
+// No exception leaves the library.
+SiteError visit(const FtpSiteRequest& request, WindowUser::Job job, TextCoding listed, const ZelborHost* host,
+                const std::function<SiteError(Site&)>& work) try {
+    const SessionTurn turn;
+    if (!turn) return {SiteError::Other, GetText(Str::ArchiverBusy)};
+    WindowUser user(static_cast<QWidget*>(request.owner), job, LoginOf(request).host, host);
+    return RunOnWorker(
+        [&] {
+            const SiteVisit connected(TheFtpSession().site, request, user, listed);
+            return connected.error ? connected.error : work(TheFtpSession().site);
+        },
+        user.stopFlag());
+} catch (const std::exception& thrown) {
+    return {SiteError::Other, thrown.what()};
+}
+
+// Line by line, since one folder may hold names in several codings.
+std::string readableListing(Site& site, const std::string& bytes) {
+    std::string text;
+    for (size_t start = 0, end = 0; start < bytes.size(); start = end + 1) {
+        end = std::min(bytes.find('\n', start), bytes.size());
+        const size_t length = end - start - (end > start && bytes[end - 1] == '\r');
+        text += site.names().readPath(std::string_view(bytes).substr(start, length)) + "\n";
+    }
+    return text;
+}
+
+SiteError readProperties(Site& site, const std::vector<ArcName>& names, SiteProperties& properties) {
+    const std::string first = RemotePath(names.front().path);
+    properties = {{first, TextCoding::Old, {.kind = RemoteItem::Folder}}, RemoteParent(first), names.size()};
+    for (const ArcName& name : names) {
+        const SiteEntry* entry = nullptr;
+        if (SiteError error = site.find(RemotePath(name.path), entry)) return error;
+        if (!entry) continue;
+        if (&name == &names.front()) properties.first = *entry;
+        if (entry->item.kind == RemoteItem::File && entry->item.size > 0)
+            properties.size += static_cast<uint64_t>(entry->item.size);
+    }
+    if (names.size() > 1 || properties.first.item.kind != RemoteItem::Folder) return {};
+    std::string bytes;
+    const SiteError error = site.listingText(first, bytes);
+    properties.listing = readableListing(site, bytes);
+    return error.concernsItem() ? SiteError{} : error;
+}
+
+SiteError showProperties(Site& site, const ArcCommand& command, QWidget* owner, ArcResult& result) {
+    SiteProperties properties;
+    if (SiteError error = readProperties(site, command.names, properties)) return error;
+    site.user().status({});
+    std::optional<uint32_t> mode;
+    RunInWindow([&] { mode = ShowPropertiesSheet(owner, properties); });
+    result.code = ArcNothingToDo;
+    if (!mode) return {};
+    site.resume();
+    ChangePermissions(site, command.names, *mode, result);
+    return {};
+}
+
+SiteError dispatch(Site& site, const ArcCommand& command, QWidget* owner, ArcResult& result) {
+    switch (command.letter) {
+        case 'x':
+            DownloadItems(site, command, result);
+            break;
+        case 't':
+            CompareItems(site, command, result);
+            break;
+        case 'd':
+            DeleteItems(site, command, result);
+            break;
+        case 'n':
+            MoveItems(site, command, result);
+            break;
+        case 'm':
+        case 's':
+            CreateItems(site, command, result);
+            break;
+        case 'p':
+            return showProperties(site, command, owner, result);
+        default:
+            result.code = ArcImpossible;
+    }
+    return {};
+}
+
+WindowUser::Job jobOf(char letter) {
+    return letter == 'x'   ? WindowUser::Download
+           : letter == 't' ? WindowUser::Compare
+           : letter == 'd' ? WindowUser::Delete
+                           : WindowUser::Brief;
+}
+
+ArcListItem itemOf(const ListedEntry& entry) {
+    ArcEntry facts{};
+    facts.size = entry.item.size;
+    facts.packedSize = -1;
+    facts.writeTime = entry.item.time;
+    facts.createTime = NoTime;
+    facts.mode = entry.item.mode();
+    facts.timeKind = TimeUnix;
+    facts.nameCode = static_cast<uint8_t>(entry.coding);
+    if (entry.isFolder) facts.kind = EntryFolder | EntryOwnFolder;
+    if (entry.item.kind == RemoteItem::Link) facts.kind |= EntrySiteLink;
+    return {entry.name, entry.item.owner, entry.target, facts};
+}
+
+}  // namespace
+
+FtpSession& TheFtpSession() {
+    static FtpSession session;
+    return session;
+}
+
+SiteError ListSiteFolder(const FtpSiteRequest& request, TextCoding listed, const std::string& folder,
+                         const ZelborHost* host, std::vector<ListedEntry>& entries) {
+    return visit(request, WindowUser::Brief, listed, host, [&](Site& site) {
+        return folder.empty() ? SiteError{} : ListRemoteFolder(site, RemotePath(folder), entries);
+    });
+}
+
+uint16_t FtpGetVersion() {
+    return version;
+}
+
+int RunFtpCommand(const ArcCommand* command, const FtpSiteRequest* request, const ZelborHost* host, ArcResult* result) {
+    if (!command || !request || !result || command->layout != ArcCommandLayout) return ArcFailed;
+    *result = {};
+    if (command->names.empty()) return result->code = ArcNothingToDo;  // on a site no names never mean everything
+    const SiteError error = visit(*request, jobOf(command->letter), ListedCodingOf(*command), host, [&](Site& site) {
+        return dispatch(site, *command, static_cast<QWidget*>(request->owner), *result);
+    });
+    if (error) NoteSiteFailure(*result, error);
+    return result->code;
+}
+
+int ListFtpEntries(const ArcCommand* command, const FtpSiteRequest* request, const ZelborHost* host, void* owner,
+                   ArcListSink sink, ArcResult* result) {
+    if (!command || !request || !sink || !result || command->layout != ArcCommandLayout) return ArcFailed;
+    *result = {};
+    std::vector<ListedEntry> entries;
+    if (const SiteError error =
+            ListSiteFolder(*request, ListedCodingOf(*command), "/" + command->baseFolder, host, entries)) {
+        NoteSiteFailure(*result, error);
+        return error.code == SiteError::Refused ? result->code = ArcNoSuchFile : result->code;
+    }
+    for (const ListedEntry& entry : entries) {
+        const ArcListItem item = itemOf(entry);
+        if (sink(owner, &item, 1) != 0) return result->code = ArcCancelled;
+    }
+    return result->code = ArcDone;
+}
+
+// A session that is at work stays: it is another tab's.
+void DisConnectSession() {
+    if (const SessionTurn turn; turn) TheFtpSession().site.disconnect();
+}

@@ -1,0 +1,222 @@
+#include <algorithm>
+#include <cstdio>
+#include <ctime>
+
+#include "common/text/texts.h"
+#include "ftp/client/ftp_control.h"
+#include "ftp/client/session.h"
+
+namespace {
+
+constexpr size_t pieceSize = 1 << 18;
+
+// 257 "/a ""quoted"" name" is the current directory
+std::string quotedPath(const std::string& line) {
+    std::string path;
+    const size_t first = line.find('"');
+    for (size_t at = first + 1; first != line.npos && at < line.size(); ++at) {
+        if (line[at] == '"' && line[++at] != '"') break;
+        path += line[at];
+    }
+    return path;
+}
+
+// 227 Entering Passive Mode (127,0,0,1,200,10), or 229 Entering Extended Passive Mode (|||51210|). 0 for no port.
+uint16_t passivePort(const std::string& line) {
+    unsigned high = 0, low = 0;
+    if (const size_t bars = line.find("|||"); bars != line.npos)
+        return std::sscanf(line.c_str() + bars, "|||%5u", &low) == 1 && low <= UINT16_MAX ? low : 0;
+    const size_t numbers = line.find_first_of("0123456789", 3);
+    if (numbers == line.npos || std::sscanf(line.c_str() + numbers, "%*3u,%*3u,%*3u,%*3u,%3u,%3u", &high, &low) != 2)
+        return 0;
+    return high <= UINT8_MAX && low <= UINT8_MAX ? static_cast<uint16_t>(high << 8 | low) : 0;
+}
+
+std::string portCommand(const Endpoint& own) {
+    std::string host = own.host();
+    if (own.isIpv6()) return "EPRT |2|" + host + "|" + std::to_string(own.port()) + "|";
+    std::replace(host.begin(), host.end(), '.', ',');
+    return "PORT " + host + "," + std::to_string(own.port() >> 8) + "," + std::to_string(own.port() & 0xFF);
+}
+
+class FtpSession : public SiteSession {
+public:
+    FtpSession(const SiteLogin& login, const Patience& patience)
+        : m_patience(patience), m_control(patience), m_passive(login.passive), m_timeZone(login.timeZone) {}
+
+    SiteError open(const SiteLogin& login) {
+        FtpReply reply;
+        if (SiteError error = m_control.connect(login.host, login.port, reply)) return error;
+        m_peer = Endpoint::ofPeer(m_control.socket());
+        m_extended = m_peer.isIpv6();
+        if (SiteError error = m_control.ask("USER " + login.user, reply)) return error;
+        if (!reply.isDone() && !reply.wantsMore()) return reply.as(SiteError::WrongUser);
+        if (reply.wantsMore()) {
+            if (SiteError error = m_control.ask("PASS " + login.password, reply)) return error;
+            if (!reply.isDone()) return reply.as(reply.wantsMore() ? SiteError::LoginFailed : SiteError::WrongPassword);
+        }
+        if (SiteError error = m_control.ask("PWD", reply)) return error;
+        m_home = quotedPath(reply.line);
+        if (!m_home.starts_with('/')) m_home = "/";
+        return {};
+    }
+
+    const std::string& home() const override { return m_home; }
+
+    SiteError ping() override {
+        FtpReply reply;
+        return m_control.ask("NOOP", reply);
+    }
+
+    bool hasOwnLineEnds() override {
+        FtpReply reply;
+        if (!m_isUnix) m_isUnix = !m_control.ask("SYST", reply) && reply.line.find("UNIX") != reply.line.npos;
+        return !*m_isUnix;
+    }
+
+    // The folder is entered and not named in the command, where servers would take "*" and "-" for more than letters.
+    SiteError list(const std::string& folder, std::vector<RemoteItem>& items, std::string& text) override {
+        if (SiteError error = m_control.run("CWD " + folder)) return error;
+        SiteError error = readListing(m_listsHidden != false ? "LIST -a" : "LIST", text);
+        if (!m_listsHidden && !text.empty() && !error) m_listsHidden = true;
+        // Some servers refuse the option, others look for a file of that name.
+        if (!m_listsHidden && (!error || error.concernsItem())) {
+            error = readListing("LIST", text);
+            if (!error && !text.empty()) m_listsHidden = false;
+        }
+        if (!error) items = ParseListing(text, {FromUnixTime(std::time(nullptr)), m_timeZone});
+        return error;
+    }
+
+    SiteError resolveFolder(const std::string& path, std::string& real) override {
+        FtpReply reply;
+        if (SiteError error = m_control.run("CWD " + path)) return error;
+        if (SiteError error = m_control.ask("PWD", reply)) return error;
+        real = quotedPath(reply.line);
+        if (!real.starts_with('/')) real = path;
+        return {};
+    }
+
+    SiteError download(const std::string& path, bool asText, int64_t, const ByteSink& sink) override {
+        const SiteError error = receive("RETR " + path, asText, sink);
+        if (error.code != SiteError::Refused) return error;
+        // Some servers give files only from the current folder.
+        const size_t slash = path.rfind('/');
+        if (const SiteError entering = m_control.run("CWD " + path.substr(0, std::max<size_t>(slash, 1))))
+            return entering.concernsItem() ? error : entering;
+        return receive("RETR " + path.substr(slash + 1), asText, sink);
+    }
+
+    SiteError upload(const std::string& path, bool asText, const ByteSource& source) override {
+        Descriptor data;
+        if (SiteError error = beginTransfer("STOR " + path, asText, data)) return error;
+        SiteError error;
+        while (!error) {
+            const std::optional<std::string_view> bytes = source();
+            if (bytes && bytes->empty()) break;
+            error = bytes ? SendAll(data.get(), *bytes, m_patience) : SiteError{SiteError::Stopped};
+        }
+        // An orderly end would tell the server that the file is whole.
+        const linger abruptly{.l_onoff = 1, .l_linger = 0};
+        if (error) setsockopt(data.get(), SOL_SOCKET, SO_LINGER, &abruptly, sizeof abruptly);
+        return endTransfer(data, error);
+    }
+
+    SiteError removeFile(const std::string& path) override { return m_control.run("DELE " + path); }
+    SiteError removeFolder(const std::string& path) override {
+        // Some servers do not remove the folder that the session is in.
+        if (SiteError error = m_control.run("CWD " + m_home); error && !error.concernsItem()) return error;
+        return m_control.run("RMD " + path);
+    }
+    SiteError makeFolder(const std::string& path) override { return m_control.run("MKD " + path); }
+
+    SiteError rename(const std::string& path, const std::string& target) override {
+        FtpReply reply;
+        if (SiteError error = m_control.ask("RNFR " + path, reply)) return error;
+        return reply.wantsMore() ? m_control.run("RNTO " + target) : reply.as(SiteError::Refused);
+    }
+
+    SiteError changeMode(const std::string& path, uint32_t mode) override {
+        char octal[16];
+        std::snprintf(octal, sizeof octal, "%03o", mode & 07777);
+        return m_control.run("SITE CHMOD " + std::string(octal) + " " + path);
+    }
+
+private:
+    SiteError readListing(const std::string& command, std::string& text) {
+        text.clear();
+        const SiteError error = receive(command, true, [&](std::string_view bytes) {
+            text += bytes;
+            m_patience.user->status(FormatText(Str::ReceivingBytes, text.size()));
+            return text.size() <= LongestListing;
+        });
+        return error.code == SiteError::Stopped ? SiteError{SiteError::Aborted, "ファイルの一覧が長すぎます。"} : error;
+    }
+
+    SiteError receive(const std::string& command, bool asText, const ByteSink& sink) {
+        Descriptor data;
+        if (SiteError error = beginTransfer(command, asText, data)) return error;
+        SiteError error;
+        for (size_t count = 0; !error;) {
+            error = Receive(data.get(), m_piece, count, m_patience, m_patience.deadline());
+            if (error || count == 0) break;
+            if (!sink({m_piece.data(), count})) error = {SiteError::Stopped};
+        }
+        return endTransfer(data, error);
+    }
+
+    // The address in the server's answer is not used: it is often wrong, and could send us to any other computer.
+    SiteError connectPassively(Descriptor& data) {
+        FtpReply reply;
+        if (SiteError error = m_control.ask(m_extended ? "EPSV" : "PASV", reply)) return error;
+        if (!reply.isDone() && !std::exchange(m_extended, true)) return connectPassively(data);
+        const uint16_t port = reply.isDone() ? passivePort(reply.line) : 0;
+        return port ? Connect(m_peer.withPort(port), m_patience, data) : reply.as(SiteError::NoPassiveMode);
+    }
+
+    SiteError listenActively(Descriptor& listener) {
+        if (SiteError error = Listen(Endpoint::ofOwn(m_control.socket()).withPort(0), listener)) return error;
+        return m_control.run(portCommand(Endpoint::ofOwn(listener.get())));
+    }
+
+    SiteError beginTransfer(const std::string& command, bool asText, Descriptor& data) {
+        if (m_asText != asText) {
+            if (SiteError error = m_control.run(asText ? "TYPE A" : "TYPE I")) return error;
+            m_asText = asText;
+        }
+        Descriptor listener;
+        if (SiteError error = m_passive ? connectPassively(data) : listenActively(listener)) return error;
+        FtpReply reply;
+        if (SiteError error = m_control.ask(command, reply)) return error;
+        if (!reply.isPreliminary()) return reply.as(SiteError::Refused);
+        return m_passive ? SiteError{} : Accept(listener.get(), m_peer, m_patience, data);
+    }
+
+    // Only the server's last word makes a transfer good; it also tells why the server broke one off.
+    SiteError endTransfer(Descriptor& data, const SiteError& error) {
+        data.reset();
+        if (error && error.code != SiteError::Reset) return error;
+        FtpReply reply;
+        if (SiteError reading = m_control.read(reply)) return reading;
+        return reply.isDone() ? error : reply.as(SiteError::TransferBroken);
+    }
+
+    const Patience& m_patience;
+    FtpControl m_control;
+    const bool m_passive;
+    const int m_timeZone;
+    Endpoint m_peer;
+    std::string m_home;
+    bool m_extended = false;                                // EPSV in place of PASV
+    std::optional<bool> m_asText, m_isUnix, m_listsHidden;  // learnt as they are needed
+    std::vector<char> m_piece = std::vector<char>(pieceSize);
+};
+
+}  // namespace
+
+SiteError OpenFtpSession(const SiteLogin& login, const Patience& patience, std::unique_ptr<SiteSession>& session) {
+    auto opened = std::make_unique<FtpSession>(login, patience);
+    const SiteError error = opened->open(login);
+    if (!error) session = std::move(opened);
+    return error;
+}

@@ -1,0 +1,178 @@
+#include "ftp/client/listing.h"
+
+#include <algorithm>
+#include <array>
+#include <charconv>
+#include <ctime>
+
+namespace {
+
+constexpr size_t permissionLetters = 10;
+constexpr int secondsPerHour = 3600;
+
+template <typename Number = int>
+std::optional<Number> numberOf(std::string_view text) {
+    Number number = 0;
+    const auto [end, error] = std::from_chars(text.data(), text.data() + text.size(), number);
+    if (error != std::errc() || end != text.data() + text.size() || number < 0) return std::nullopt;
+    return number;
+}
+
+std::string_view takeWord(std::string_view& text) {
+    text.remove_prefix(std::min(text.find_first_not_of(' '), text.size()));
+    const std::string_view word = text.substr(0, text.find(' '));
+    text.remove_prefix(word.size());
+    return word;
+}
+
+int fullYear(int year) {
+    constexpr int firstOfLastCentury = 60;
+    return year >= 100 ? year : year < firstOfLastCentury ? 2000 + year : 1900 + year;
+}
+
+std::optional<int> monthOf(std::string_view word) {
+    constexpr std::string_view months = "JanFebMarAprMayJunJulAugSepOctNovDec";
+    const size_t place = word.size() == 3 ? months.find(word) : months.npos;
+    if (place == months.npos || place % 3) return std::nullopt;
+    return static_cast<int>(place / 3) + 1;
+}
+
+struct Calendar {
+    int year = 0, month = 1, day = 1, hour = 0, minute = 0;
+
+    bool readClock(std::string_view word) {
+        const size_t colon = word.find(':');
+        if (colon == word.npos) return false;
+        hour = numberOf(word.substr(0, colon)).value_or(0) % 24;
+        minute = numberOf(word.substr(colon + 1, 2)).value_or(0);
+        return true;
+    }
+    FileTime time(const ListingClock& clock) const {
+        if (year > 9999 || month < 1 || month > 12 || day < 1 || day > 31) return NoTime;
+        tm parts{.tm_min = minute, .tm_hour = hour, .tm_mday = day, .tm_mon = month - 1, .tm_year = year - 1900};
+        return FromUnixTime(timegm(&parts) - int64_t{clock.zone} * secondsPerHour);
+    }
+};
+
+FileTime unixTime(std::string_view month, std::string_view day, std::string_view clockOrYear,
+                  const ListingClock& clock) {
+    const time_t seconds = ToTimespec(clock.now).tv_sec + int64_t{clock.zone} * secondsPerHour;
+    tm now{};
+    gmtime_r(&seconds, &now);
+    Calendar date{now.tm_year + 1900, monthOf(month).value_or(1), numberOf(day).value_or(1)};
+    if (date.readClock(clockOrYear)) {
+        if (date.month > now.tm_mon + 1) --date.year;
+    } else if (clockOrYear.size() == 2 || clockOrYear.size() == 4) {
+        date.year = fullYear(numberOf(clockOrYear).value_or(date.year));
+    }
+    return date.time(clock);
+}
+
+// "drwxr-xr-x 2 owner group 4096 Jan  1 12:00 name". Some servers leave out the group, and a device has two numbers for
+// a size, so the columns are counted from the month.
+std::optional<RemoteItem> parseUnixLine(std::string_view line, const ListingClock& clock) {
+    constexpr size_t usualMonth = 5, firstMonth = 3, lastMonth = 7;
+    std::array<std::string_view, lastMonth + 3> words;
+    std::string_view rest = line;
+    for (std::string_view& word : words) word = takeWord(rest);
+    if (words[0].size() < permissionLetters || std::string_view("-dlbcps").find(words[0][0]) == line.npos)
+        return std::nullopt;
+    size_t month = firstMonth;
+    while (month <= lastMonth &&
+           !(monthOf(words[month]) && numberOf<int64_t>(words[month - 1]) && numberOf(words[month + 1])))
+        ++month;
+    if (month > lastMonth) month = usualMonth;
+    const std::string_view clockOrYear = words[month + 2];
+    if (clockOrYear.empty()) return std::nullopt;
+    const size_t start = static_cast<size_t>(clockOrYear.data() - line.data());
+    std::string_view name = line.substr(std::min(start + clockOrYear.size() + 1, line.size()));
+    // A year is narrower than a time. Where it was not padded in front, the padding is no part of the name.
+    if (clockOrYear.size() == 4 && line[start - 2] != ' ' && name.starts_with(' ') && numberOf(clockOrYear))
+        name.remove_prefix(1);
+
+    RemoteItem item;
+    item.permissions = words[0].substr(0, permissionLetters);
+    item.kind = line[line.find_first_not_of(' ')] == 'd' ? RemoteItem::Folder
+                : item.permissions[0] == 'l'             ? RemoteItem::Link
+                                                         : RemoteItem::File;
+    // A long count of links may have grown together with the permissions.
+    item.owner = words[words[0].size() > permissionLetters + 1 ? 1 : 2];
+    item.size = numberOf<int64_t>(words[month - 1]).value_or(-1);
+    item.time = unixTime(words[month], words[month + 1], clockOrYear, clock);
+    constexpr std::string_view arrow = " -> ";
+    if (const size_t place = name.find(arrow); item.kind == RemoteItem::Link && place != name.npos) {
+        item.linkTarget = name.substr(place + arrow.size());
+        name = name.substr(0, place);
+    }
+    item.name = name;
+    return item;
+}
+
+// "01-31-24  03:04PM  <DIR>  name"
+std::optional<RemoteItem> parseDosLine(std::string_view line, const ListingClock& clock) {
+    const std::string_view day = takeWord(line), time = takeWord(line), size = takeWord(line);
+    constexpr size_t yearAt = 6;
+    if (day.size() <= yearAt) return std::nullopt;
+    Calendar date{fullYear(numberOf(day.substr(yearAt)).value_or(0)), numberOf(day.substr(0, 2)).value_or(0),
+                  numberOf(day.substr(3, 2)).value_or(0)};
+    if (!date.readClock(time)) return std::nullopt;
+    if (time.ends_with('M')) date.hour = date.hour % 12 + (time.ends_with("PM") ? 12 : 0);
+    RemoteItem item;
+    item.kind = size == "<DIR>" ? RemoteItem::Folder : size.starts_with('<') ? RemoteItem::Link : RemoteItem::File;
+    item.permissions = item.kind == RemoteItem::Folder ? "D--W" : "---W";
+    item.size = numberOf<int64_t>(size).value_or(-1);
+    item.time = date.time(clock);
+    item.name = line.substr(std::min(line.find_first_not_of(' '), line.size()));
+    return item;
+}
+
+}  // namespace
+
+uint32_t RemoteItem::mode() const {
+    if (permissions.size() != permissionLetters) return 0;
+    uint32_t bits = 0;
+    for (const char letter : permissions.substr(1))
+        bits = bits << 1 | (letter != '-' && letter != 'S' && letter != 'T');
+    const auto isSpecial = [this](size_t place) { return permissions[place] != '-' && permissions[place] != 'x'; };
+    bits |= (isSpecial(3) ? S_ISUID : 0) | (isSpecial(6) ? S_ISGID : 0) | (isSpecial(9) ? S_ISVTX : 0);
+    return bits | (kind == Folder ? S_IFDIR : kind == Link ? S_IFLNK : S_IFREG);
+}
+
+std::optional<RemoteItem> ParseListingLine(std::string_view line, const ListingClock& clock) {
+    if (line.ends_with('\r')) line.remove_suffix(1);
+    const bool isDos = line.size() > 2 && numberOf(line.substr(0, 2)) && line[2] == '-';
+    std::optional<RemoteItem> item = isDos ? parseDosLine(line, clock) : parseUnixLine(line, clock);
+    return item && !item->name.empty() ? item : std::nullopt;
+}
+
+std::vector<RemoteItem> ParseListing(std::string_view text, const ListingClock& clock) {
+    std::vector<RemoteItem> items;
+    while (!text.empty()) {
+        const size_t end = std::min(text.find('\n'), text.size());
+        std::optional<RemoteItem> item = ParseListingLine(text.substr(0, end), clock);
+        if (item && IsPlainName(item->name)) items.push_back(std::move(*item));
+        text.remove_prefix(std::min(end + 1, text.size()));
+    }
+    return items;
+}
+
+bool IsPlainName(std::string_view name) {
+    return !name.empty() && name != "." && name != ".." && name.find_first_of(std::string_view("/\0", 2)) == name.npos;
+}
+
+std::string PermissionText(uint32_t mode) {
+    std::string text(1, S_ISDIR(mode) ? 'd' : S_ISLNK(mode) ? 'l' : '-');
+    for (int bit = 8; bit >= 0; --bit) text += mode >> bit & 1 ? "xwr"[bit % 3] : '-';
+    if (mode & S_ISUID) text[3] = text[3] == 'x' ? 's' : 'S';
+    if (mode & S_ISGID) text[6] = text[6] == 'x' ? 's' : 'S';
+    if (mode & S_ISVTX) text[9] = text[9] == 'x' ? 't' : 'T';
+    return text;
+}
+
+int PermissionTextToBits(std::string_view letters) {
+    int bits = 0;
+    for (size_t at = 0; at < permissionLetters - 1; ++at) {
+        if (at >= letters.size() || letters[at] != '-') bits |= 0x400 >> (at / 3 * 4 + at % 3);
+    }
+    return bits;
+}

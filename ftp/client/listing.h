@@ -1,0 +1,41 @@
+#pragma once
+
+#include <sys/stat.h>
+
+#include <cstdint>
+#include <optional>
+#include <string>
+#include <string_view>
+#include <vector>
+
+#include "common/files/times.h"
+
+// One entry of a remote folder. Its texts are the server's own bytes.
+struct RemoteItem {
+    enum Kind : uint8_t { File, Folder, Link };
+    std::string name, owner, linkTarget;
+    std::string permissions;  // "drwxr-xr-x"; from a server in the DOS style "D--W"
+    Kind kind = File;
+    int64_t size = -1;  // -1: not known
+    FileTime time = NoTime;
+
+    uint32_t mode() const;  // with the type bits; 0 when the server tells none
+};
+
+// Listings give the server's local time, and for recent entries no year.
+struct ListingClock {
+    FileTime now = 0;
+    int zone = 0;  // the server's, in hours from UTC
+};
+
+// Reads a line in the style of "ls -l" or of DOS's "dir". Nothing for a line that is no entry.
+std::optional<RemoteItem> ParseListingLine(std::string_view line, const ListingClock& clock);
+// Entries whose names are not IsPlainName are left out.
+std::vector<RemoteItem> ParseListing(std::string_view text, const ListingClock& clock);
+
+// Whether the name stays inside its folder: not empty, "." or "..", and without "/" or a zero byte.
+bool IsPlainName(std::string_view name);
+
+std::string PermissionText(uint32_t mode);  // "drwxr-xr-x"
+// One hexadecimal digit for each class of users: "rwxr-xr-x" gives 0x755. Missing letters count as set.
+int PermissionTextToBits(std::string_view letters);

@@ -1,0 +1,78 @@
+#include "ftp/client/listing.h"
+
+#include <gtest/gtest.h>
+
+#include "ftp/client/name_coding.h"
+
+namespace {
+
+const ListingClock midJune2024{FromUnixTime(1718452800), 9};  // the tests' own zone
+
+std::string describe(std::string_view line, const ListingClock& clock = midJune2024) {
+    const std::vector<RemoteItem> items = ParseListing(line, clock);
+    if (items.empty()) return "";
+    const RemoteItem& item = items.front();
+    return std::string(1, "fdl"[item.kind]) + "|" + item.name + "|" + std::to_string(item.size) + "|" +
+           FormatDateTimeText(item.time, "%Y-%m-%d %H:%M") + "|" + item.owner + "|" + item.linkTarget;
+}
+
+std::vector<std::string> namesOf(NameCoder& coder, const std::vector<std::string>& listed) {
+    std::vector<RemoteItem> items;
+    for (const std::string& name : listed) items.push_back({.name = name});
+    std::vector<std::string> names;
+    for (const SiteEntry& entry : coder.read(items)) names.push_back(entry.name);
+    return names;
+}
+
+}  // namespace
+
+TEST(SiteListing, ReadsTheLinesOfManyServers) {
+    const std::pair<const char*, const char*> cases[] = {
+        {"-rw-r--r--  1 me staff 5000000000 Jun 30 12:05 a  b.txt\r", "f|a  b.txt|5000000000|2024-06-30 12:05|me|"},
+        {"drwxr-xr-x  2 me staff 4096 Jul  1 00:00 last year", "d|last year|4096|2023-07-01 00:00|me|"},
+        {"-rw-r--r--  1 me staff 1 Jan  2  1999  blank first", "f| blank first|1|1999-01-02 00:00|me|"},
+        {"-rw-r--r--  1 me staff 1 Jan  2 1999  padded", "f|padded|1|1999-01-02 00:00|me|"},
+        {"-rw-r--r--+ 1 me 7 Feb  3 05 no group", "f|no group|7|2005-02-03 00:00|me|"},
+        {"-rw-r--r--  1 Jan May 7 Feb  3 99 Mar 1 2000 x", "f|Mar 1 2000 x|7|1999-02-03 00:00|Jan|"},
+        {"drwxr-xr-x1234 me staff 7 Feb  3  2001 many", "d|many|7|2001-02-03 00:00|me|"},
+        {"lrwxrwxrwx 1 me staff 3 Feb  3  2001 link -> ../x", "l|link|3|2001-02-03 00:00|me|../x"},
+        {"-rw-r--r-- 1 me staff 3 Feb  3  2001 a -> b", "f|a -> b|3|2001-02-03 00:00|me|"},
+        {"01-31-24  03:04PM       <DIR>          my docs", "d|my docs|-1|2024-01-31 15:04||"},
+        {"01-31-2024  12:04AM       5 a.txt", "f|a.txt|5|2024-01-31 00:04||"},
+        {"total 12", ""},
+        {"/pub:", ""},
+        {"drwxr-xr-x 2 me staff 4096 Jul  1 00:00 ..", ""},
+        {"-rw-r--r-- 1 me staff 1 Jul  1 00:00 ../out", ""},
+        {"-rw-r--r-- 1 me staff 1 Jul  1 00:00", ""},
+    };
+    for (const auto& [line, expected] : cases) EXPECT_EQ(describe(line), expected) << line;
+    EXPECT_EQ(describe("-rw-r--r-- 1 me staff 1 Jun  1 12:00 a", {midJune2024.now, 0}), "f|a|1|2024-06-01 21:00|me|");
+}
+
+TEST(SiteListing, KeepsAllPermissionBits) {
+    for (const uint32_t mode : {0100644u, 040755u, 041777u, 0104750u, 0102640u}) {
+        const RemoteItem item = ParseListing(PermissionText(mode) + " 1 a b 0 Jan 1 2000 x", {}).at(0);
+        EXPECT_EQ(item.mode(), mode);
+    }
+    EXPECT_EQ(PermissionTextToBits("rwxr-xr-x"), 0x755);
+}
+
+TEST(SiteNames, AreDetectedAndWrittenAsTheSiteHasThem) {
+    for (const TextCoding coding :
+         {TextCoding::Old, TextCoding::Jis, TextCoding::EucJp, TextCoding::Utf8, TextCoding::Utf8Mark}) {
+        NameCoder coder;
+        EXPECT_EQ(DetectNameEncoding(EncodeText("日本語の表.txt", coding)), coding);
+        EXPECT_EQ(namesOf(coder, {EncodeText("日本語の表.txt", coding)}).at(0), "日本語の表.txt");
+        EXPECT_EQ(coder.write("新規"), EncodeText("新規", coding));
+        EXPECT_FALSE(coder.write("a\nDELE b"));
+        EXPECT_EQ(coder.write("く").has_value(), coding != TextCoding::Jis);  // its JIS bytes hold a "/"
+    }
+}
+
+TEST(SiteNames, StayApartAndDoubtfulOnesFollowTheOthers) {
+    NameCoder coder;
+    const std::string old = EncodeText("表", TextCoding::Old);
+    EXPECT_EQ(namesOf(coder, {"café"}).at(0), "café");
+    EXPECT_EQ(namesOf(coder, {old, "表", "\x1B$B\x1B(B.."}), (std::vector<std::string>{old, "表", "\x1B$B\x1B(B.."}));
+    EXPECT_EQ(namesOf(coder, {"\xC3\xA9", EncodeText("日本語", TextCoding::EucJp)}).at(0), "辿");
+}

@@ -1,0 +1,44 @@
+#pragma once
+
+#include <optional>
+#include <string>
+#include <string_view>
+#include <vector>
+
+#include "common/text/coding.h"
+#include "ftp/client/listing.h"
+
+// Judges one name by its bytes alone. ASCII, and what is nothing else, is Old.
+TextCoding DetectNameEncoding(std::string_view bytes);
+
+// A listed item under the name that users see. The server is always given its own bytes back.
+struct SiteEntry {
+    std::string name;
+    TextCoding coding = TextCoding::Old;  // from which the name was converted
+    RemoteItem item;
+};
+
+// Whether a name is the same in every coding.
+bool IsPrintableAscii(std::string_view name);
+
+// The names of one site in both directions.
+class NameCoder {
+public:
+    TextCoding listed = TextCoding::Guess;   // of the names that the server has
+    TextCoding written = TextCoding::Guess;  // of new names; Guess: as the names that the site has, else UTF-8
+
+    // No two entries get the same name: one that cannot be converted, or would take another's name, keeps its bytes.
+    std::vector<SiteEntry> read(std::vector<RemoteItem> items);
+    std::string readPath(std::string_view bytes) const;  // part by part
+
+    TextCoding codingOfNewNames() const;
+    // Nothing for a name with control characters, or with letters that the coding lacks.
+    std::optional<std::string> write(const std::string& name) const;
+
+private:
+    TextCoding codingOf(std::string_view bytes) const;
+    std::optional<std::string> decode(std::string_view bytes, TextCoding coding) const;
+
+    std::optional<TextCoding> m_seen;  // of the site's names that leave no doubt
+    int m_oldCodePage = OldCodePage();
+};

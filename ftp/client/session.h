@@ -1,0 +1,64 @@
+#pragma once
+
+#include <cstdint>
+#include <functional>
+#include <memory>
+#include <optional>
+#include <string>
+#include <string_view>
+#include <vector>
+
+#include "ftp/client/connection.h"
+#include "ftp/client/listing.h"
+
+// Where a site is and how to log in there.
+struct SiteLogin {
+    std::string host, user;
+    std::string password;  // with a key file: its passphrase, which never leaves this computer
+    std::string keyFile;
+    uint16_t port = 0;
+    bool sftp = false, passive = true;
+    int timeZone = 0;  // of the times in FTP listings
+};
+
+// Takes the next bytes of a download; false stops it.
+using ByteSink = std::function<bool(std::string_view bytes)>;
+// Gives the next bytes of an upload, valid until the next call, and an empty text at its end; nothing stops it.
+using ByteSource = std::function<std::optional<std::string_view>()>;
+
+// A connection that is logged in, by FTP or SFTP. Paths are absolute and in the server's own bytes. After a failure
+// that is not `concernsItem` the session is of no more use.
+class SiteSession {
+public:
+    virtual ~SiteSession() = default;
+
+    virtual const std::string& home() const = 0;  // the folder in which the login began
+    virtual SiteError ping() = 0;
+    virtual bool hasOwnLineEnds() = 0;  // whether the server's text files may differ from those here
+
+    // `text` is the listing as the server wrote it.
+    virtual SiteError list(const std::string& folder, std::vector<RemoteItem>& items, std::string& text) = 0;
+    // Refused unless the path leads to a folder; `real` is what the server calls that.
+    virtual SiteError resolveFolder(const std::string& path, std::string& real) = 0;
+
+    // With `asText` the bytes on the wire have CR LF for line ends. `expected` is the listed size, or -1.
+    virtual SiteError download(const std::string& path, bool asText, int64_t expected, const ByteSink& sink) = 0;
+    virtual SiteError upload(const std::string& path, bool asText, const ByteSource& source) = 0;
+
+    virtual SiteError removeFile(const std::string& path) = 0;
+    virtual SiteError removeFolder(const std::string& path) = 0;
+    virtual SiteError makeFolder(const std::string& path) = 0;
+    // Whether a file in the way is replaced is up to the server.
+    virtual SiteError rename(const std::string& path, const std::string& target) = 0;
+    virtual SiteError changeMode(const std::string& path, uint32_t mode) = 0;
+};
+
+// A listing above this size comes from a server that never ends.
+constexpr size_t LongestListing = size_t{256} << 20;
+
+// Both connect and log in. The patience must outlive the session.
+SiteError OpenFtpSession(const SiteLogin& login, const Patience& patience, std::unique_ptr<SiteSession>& session);
+// What kavsftp.so exports. An unknown host key is put to the user, a changed one refused.
+extern "C" __attribute__((visibility("default"))) void SftpOpenSession(const SiteLogin* login, const Patience* patience,
+                                                                       std::unique_ptr<SiteSession>* session,
+                                                                       SiteError* error);

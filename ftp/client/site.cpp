@@ -1,0 +1,286 @@
+#include "ftp/client/site.h"
+
+#include <random>
+
+#include "common/modules/modules.h"
+#include "common/settings/profile.h"
+#include "common/text/names.h"
+#include "common/text/texts.h"
+
+namespace {
+
+constexpr int mostRetries = 2;
+constexpr uint32_t leastSftpVersion = 140;
+constexpr std::chrono::seconds timeToCleanUp{1};
+
+bool isSameAccount(const SiteLogin& a, const SiteLogin& b) {
+    return EqualNoCase(a.host, b.host) && a.port == b.port && a.user == b.user && a.password == b.password &&
+           a.keyFile == b.keyFile && a.sftp == b.sftp && a.passive == b.passive && a.timeZone == b.timeZone;
+}
+
+SiteError openSftpSession(const SiteLogin& login, const Patience& patience, std::unique_ptr<SiteSession>& session) {
+    ModuleTrouble trouble = ModuleTrouble::None;
+    const std::optional<Module> module = LoadArcLibrary("kavsftp.dll", "SftpGetVersion", leastSftpVersion, trouble);
+    auto* open = module ? module->function<decltype(SftpOpenSession)>("SftpOpenSession") : nullptr;
+    if (!open) return {SiteError::Other, FormatText(Str::MissingOrTooOld, "kavsftp.so")};
+    SiteError error;
+    open(&login, &patience, &session, &error);
+    return error;
+}
+
+template <typename Map>
+void eraseWithin(Map& map, const std::string& folder) {
+    map.erase(folder);
+    map.erase(map.lower_bound(folder + "/"), map.lower_bound(folder + static_cast<char>('/' + 1)));
+}
+
+}  // namespace
+
+std::string TemporaryRemotePath(const std::string& path) {
+    return RemoteChild(RemoteParent(path), "kavoro-" + std::to_string(std::random_device()()) + ".part");
+}
+
+SiteError Site::begin(SiteLogin& login, SiteUser& user) {
+    m_patience = {
+        &user, std::chrono::milliseconds(std::clamp<int64_t>(GetProfileInt({"FtpSite", "TimeOut"}), 100, INT32_MAX))};
+    m_lost = {};
+    m_listed.clear();
+    if (!isSameAccount(login, m_login)) disconnect();
+    m_login = login;
+    if (m_session) {
+        const SiteError error = m_session->ping();
+        if (!error) return {};
+        m_session.reset();
+        if (error.code == SiteError::Cancelled || error.code == SiteError::Timeout) return m_lost = error;
+    }
+    m_lost = connect();
+    login = m_login;
+    return m_lost;
+}
+
+void Site::end() {
+    m_listed.clear();
+    m_patience.user = nullptr;
+}
+
+void Site::resume() {
+    if (m_session && m_session->ping()) m_session.reset();
+}
+
+void Site::disconnect() {
+    m_session.reset();
+    m_listed.clear();
+    m_folderBytes.clear();
+    m_names = {};
+}
+
+SiteError Site::open() {
+    const SiteError error = (m_login.sftp ? openSftpSession : OpenFtpSession)(m_login, m_patience, m_session);
+    if (!error) m_home = RemotePath(m_session->home());
+    return error;
+}
+
+SiteError Site::connect() {
+    if (m_login.host.empty()) return {SiteError::Other, GetText(Str::EnterFtpHostName)};
+    if (m_login.user.empty() && !user().askLogin(m_login.user, m_login.password, {})) return {SiteError::Cancelled};
+    for (int retries = 0;;) {
+        user().status(FormatText(Str::ConnectingToHost, m_login.host));
+        const SiteError error = open();
+        user().status({});
+        if (error.code == SiteError::WrongUser || error.code == SiteError::WrongPassword) {
+            if (user().askLogin(m_login.user, m_login.password, m_login.password.empty() ? "" : error.line())) continue;
+            return user().cancelled() ? SiteError{SiteError::Cancelled} : error;
+        }
+        if (error.code != SiteError::TryAgain || retries++ == mostRetries) return error;
+    }
+}
+
+bool Site::hasOwnLineEnds() {
+    return m_session && m_session->hasOwnLineEnds();
+}
+
+// A name that the server has goes back in the bytes in which it came.
+SiteError Site::bytesOf(const std::string& path, std::string& bytes) {
+    if (IsPrintableAscii(path)) {
+        bytes = path;
+        return {};
+    }
+    if (SiteError error = bytesOf(RemoteParent(path), bytes)) return error;
+    std::optional<std::string> name = RemoteName(path);
+    if (const auto known = m_folderBytes.find(path); known != m_folderBytes.end()) {
+        name = known->second;
+    } else if (!IsPrintableAscii(*name)) {
+        const SiteEntry* entry = nullptr;
+        if (SiteError error = find(path, entry); error && !error.concernsItem()) return error;
+        name = entry ? entry->item.name : m_names.write(*name);
+    }
+    if (!name) return {SiteError::Other, "この名前には、ホスト側のファイル名に使えない文字が含まれています。"};
+    bytes = RemoteChild(bytes, *name);
+    return {};
+}
+
+SiteError Site::call(const std::string& path, const std::function<SiteError(const std::string&)>& work) {
+    std::string bytes;
+    if (SiteError error = bytesOf(path, bytes)) return error;
+    if (!m_session && !m_lost) m_lost = open();
+    if (m_lost) return m_lost;
+    const SiteError error = work(bytes);
+    if (!error || error.concernsItem()) return error;
+    // Servers answer ABOR in many ways, so a transfer is stopped by hanging up. The command may still go on.
+    m_session.reset();
+    if (error.code != SiteError::Stopped) m_lost = error;
+    return error;
+}
+
+SiteError Site::list(const std::string& folder, const Folder*& entries) {
+    if (const auto known = m_listed.find(folder); known != m_listed.end()) {
+        entries = &known->second;
+        return {};
+    }
+    std::vector<RemoteItem> items;
+    const SiteError error = call(folder, [&](const std::string& bytes) {
+        std::string text;
+        const SiteError listing = m_session->list(bytes, items, text);
+        if (!listing.concernsItem() || bytes == m_home || !IsRemoteWithin(m_home, bytes)) return listing;
+        const std::string below = m_home.substr(RemoteChild(bytes, "").size());
+        items = {{.name = below.substr(0, below.find('/')), .kind = RemoteItem::Folder}};
+        return SiteError{};
+    });
+    if (error) return error;
+    Folder& listed = m_listed[folder];
+    for (SiteEntry& entry : m_names.read(std::move(items))) {
+        if (!IsPrintableAscii(entry.name)) {
+            const std::string path = RemoteChild(folder, entry.name);
+            if (entry.item.kind == RemoteItem::File)
+                m_folderBytes.erase(path);
+            else
+                m_folderBytes[path] = entry.item.name;
+        }
+        listed.emplace(std::string(entry.name), std::move(entry));
+    }
+    entries = &listed;
+    return {};
+}
+
+SiteError Site::listingText(const std::string& folder, std::string& text) {
+    std::vector<RemoteItem> items;
+    return call(folder, [&](const std::string& bytes) { return m_session->list(bytes, items, text); });
+}
+
+SiteError Site::find(const std::string& path, const SiteEntry*& entry) {
+    entry = nullptr;
+    const Folder* folder = nullptr;
+    if (SiteError error = list(RemoteParent(path), folder)) return error;
+    if (const auto found = folder->find(RemoteName(path)); found != folder->end()) entry = &found->second;
+    return {};
+}
+
+SiteError Site::resolveFolder(const std::string& path, std::string& real) {
+    return call(path, [&](const std::string& bytes) {
+        const SiteError error = m_session->resolveFolder(bytes, real);
+        if (!error) real = RemotePath(real) == bytes ? path : m_names.readPath(RemotePath(real));
+        return error;
+    });
+}
+
+SiteError Site::download(const std::string& path, bool asText, int64_t expected, const ByteSink& sink) {
+    return call(path, [&](const std::string& bytes) { return m_session->download(bytes, asText, expected, sink); });
+}
+
+SiteError Site::upload(const std::string& path, bool asText, const ByteSource& source) {
+    return call(path, [&](const std::string& bytes) {
+        const SiteError error = m_session->upload(bytes, asText, source);
+        if (!error) noteAdded(path, bytes, {});
+        return error;
+    });
+}
+
+SiteError Site::removeFile(const std::string& path) {
+    const SiteError error = call(path, [&](const std::string& bytes) { return m_session->removeFile(bytes); });
+    if (!error) noteGone(path);
+    return error;
+}
+
+SiteError Site::removeFolder(const std::string& path) {
+    const SiteError error = call(path, [&](const std::string& bytes) { return m_session->removeFolder(bytes); });
+    if (!error) noteGone(path);
+    return error;
+}
+
+SiteError Site::makeFolder(const std::string& path) {
+    return call(path, [&](const std::string& bytes) {
+        const SiteError error = m_session->makeFolder(bytes);
+        if (error) return error;
+        noteAdded(path, bytes, {.kind = RemoteItem::Folder});
+        m_listed[path].clear();
+        return error;
+    });
+}
+
+SiteError Site::rename(const std::string& path, const std::string& target) {
+    std::string targetBytes;
+    if (SiteError error = bytesOf(target, targetBytes)) return error;
+    if (SiteError error = call(path, [&](const std::string& bytes) { return m_session->rename(bytes, targetBytes); }))
+        return error;
+    RemoteItem moved;
+    if (const auto folder = m_listed.find(RemoteParent(path)); folder != m_listed.end()) {
+        if (const auto entry = folder->second.find(RemoteName(path)); entry != folder->second.end())
+            moved = entry->second.item;
+    }
+    noteGone(path);
+    noteAdded(target, targetBytes, std::move(moved));
+    return {};
+}
+
+SiteError Site::replace(const std::string& path, const std::string& target) {
+    const SiteError refused = rename(path, target);
+    if (refused.code != SiteError::Refused) return refused;
+    // This server renames onto no file. The old one steps aside, and the new one takes over the bytes of its name.
+    std::string bytes, targetBytes;
+    if (SiteError error = bytesOf(path, bytes)) return error;
+    if (SiteError error = bytesOf(target, targetBytes)) return error;
+    const std::string aside = TemporaryRemotePath(target);
+    const SiteError error = call(aside, [&](const std::string& asideBytes) {
+        if (const SiteError stepping = m_session->rename(targetBytes, asideBytes))
+            return stepping.concernsItem() ? refused : stepping;
+        const SiteError taking = m_session->rename(bytes, targetBytes);
+        if (!taking) return m_session->removeFile(asideBytes);
+        if (taking.concernsItem() && !m_session->rename(asideBytes, targetBytes)) return taking;
+        return SiteError{SiteError::Aborted, "元のファイルは " + aside + " に残っています。"};
+    });
+    forget(RemoteParent(path));
+    forget(RemoteParent(target));
+    return error;
+}
+
+SiteError Site::changeMode(const std::string& path, uint32_t mode) {
+    return call(path, [&](const std::string& bytes) { return m_session->changeMode(bytes, mode); });
+}
+
+void Site::forget(const std::string& folder) {
+    m_listed.erase(folder);
+}
+
+void Site::cleanUp(const std::string& path) {
+    if (m_lost.code == SiteError::Timeout) return;  // it would only make the user wait once more
+    SiteUser nobody;
+    const Patience usual = std::exchange(m_patience, {&nobody, timeToCleanUp});
+    const SiteError lost = std::exchange(m_lost, {});
+    removeFile(path);
+    m_patience = usual;
+    m_lost = lost;
+}
+
+void Site::noteAdded(const std::string& path, const std::string& bytes, RemoteItem item) {
+    const auto folder = m_listed.find(RemoteParent(path));
+    if (folder == m_listed.end()) return;
+    item.name = RemoteName(bytes);
+    folder->second[RemoteName(path)] = {RemoteName(path), m_names.codingOfNewNames(), std::move(item)};
+}
+
+void Site::noteGone(const std::string& path) {
+    if (const auto folder = m_listed.find(RemoteParent(path)); folder != m_listed.end())
+        folder->second.erase(RemoteName(path));
+    eraseWithin(m_listed, path);
+    eraseWithin(m_folderBytes, path);
+}

@@ -1,0 +1,76 @@
+#pragma once
+
+#include <map>
+#include <memory>
+#include <optional>
+#include <string>
+
+#include "ftp/client/name_coding.h"
+#include "ftp/client/remote_path.h"
+#include "ftp/client/session.h"
+
+// A site as its users see it: paths (remote_path.h) have readable names whatever the server's coding, and the
+// connection is made again when it was lost. What was listed is remembered until the next command begins.
+class Site {
+public:
+    using Folder = std::map<std::string, SiteEntry>;  // by name
+
+    Site() = default;
+    Site(const Site&) = delete;
+    Site& operator=(const Site&) = delete;
+
+    // Every command begins with this. It keeps a living connection to the same account, else makes one; a login that
+    // the user typed comes back in `login`. An SFTP site is never reached by FTP. The user must live until end().
+    SiteError begin(SiteLogin& login, SiteUser& user);
+    void end();
+    void resume();  // after a question, over which the server may have hung up
+    void disconnect();
+
+    SiteUser& user() const { return *m_patience.user; }
+    const SiteLogin& login() const { return m_login; }
+    NameCoder& names() { return m_names; }
+    std::string home() const { return m_names.readPath(m_home); }
+    bool hasOwnLineEnds();
+
+    // A folder above the home folder that may not be listed shows the way there. The pointers are valid until the
+    // folder changes or the command ends.
+    SiteError list(const std::string& folder, const Folder*& entries);
+    SiteError listingText(const std::string& folder, std::string& text);
+    SiteError find(const std::string& path, const SiteEntry*& entry);  // null: its folder has no such entry
+    // Refused unless the path leads to a folder; `real` is its path without links, as far as the server tells.
+    SiteError resolveFolder(const std::string& path, std::string& real);
+
+    SiteError download(const std::string& path, bool asText, int64_t expected, const ByteSink& sink);
+    SiteError upload(const std::string& path, bool asText, const ByteSource& source);
+    SiteError removeFile(const std::string& path);
+    SiteError removeFolder(const std::string& path);
+    SiteError makeFolder(const std::string& path);
+    SiteError rename(const std::string& path, const std::string& target);
+    // Puts a file in the place of another, which stays when that fails.
+    SiteError replace(const std::string& path, const std::string& target);
+    SiteError changeMode(const std::string& path, uint32_t mode);
+
+    void forget(const std::string& folder);  // its next listing comes from the server
+    // Removes what a broken upload left, if that can be done in a moment; also after the user has cancelled.
+    void cleanUp(const std::string& path);
+
+private:
+    SiteError connect();
+    SiteError open();
+    SiteError bytesOf(const std::string& path, std::string& bytes);
+    SiteError call(const std::string& path, const std::function<SiteError(const std::string& bytes)>& work);
+    void noteAdded(const std::string& path, const std::string& bytes, RemoteItem item);
+    void noteGone(const std::string& path);
+
+    SiteLogin m_login;
+    Patience m_patience;
+    std::unique_ptr<SiteSession> m_session;
+    SiteError m_lost;  // why there is no session for the rest of this command
+    std::string m_home = "/";
+    NameCoder m_names;
+    std::map<std::string, Folder> m_listed;
+    std::map<std::string, std::string> m_folderBytes;  // of folders' names that are not ASCII; kept between commands
+};
+
+// A name beside `path` for a file that is there only for a moment.
+std::string TemporaryRemotePath(const std::string& path);

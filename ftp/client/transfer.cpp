@@ -1,0 +1,267 @@
+#include "ftp/client/transfer.h"
+
+#include <fcntl.h>
+
+#include <array>
+#include <cstring>
+
+#include "common/files/folders.h"
+#include "common/files/safe_file.h"
+#include "common/settings/profile.h"
+#include "common/text/names.h"
+#include "common/text/texts.h"
+
+namespace {
+
+constexpr size_t pieceSize = 1 << 18;
+// A file may grow while it is fetched, but what goes on beyond twice its size and this much never ends.
+constexpr uint64_t mostGrowth = uint64_t{64} << 20;
+
+SiteError lastError() {
+    return LocalError({errno, std::generic_category()});
+}
+
+void showMode(Site& site, bool asText, SiteProgress& progress) {
+    progress.mode = site.login().sftp ? "Automatic Transfer Mode"
+                    : asText          ? "Ascii Transfer Mode"
+                                      : "Binary Transfer Mode";
+    site.user().progress(progress);
+}
+
+// Reads a file piece by piece from its start.
+class Pieces {
+public:
+    explicit Pieces(int file) : m_file(file) {}
+
+    std::optional<std::string_view> next() {
+        const ssize_t count = pread(m_file, m_room.get(), pieceSize, m_place);
+        if (count < 0) {
+            error = lastError();
+            return std::nullopt;
+        }
+        m_place += count;
+        return std::string_view(m_room.get(), static_cast<size_t>(count));
+    }
+    SiteError error;
+
+private:
+    int m_file;
+    off_t m_place = 0;
+    std::unique_ptr<char[]> m_room = std::make_unique_for_overwrite<char[]>(pieceSize);
+};
+
+// The whole file is looked at: UTF-16 and many documents begin like plain text.
+struct TextTraits {
+    bool isText = true, hasReturns = false;
+};
+TextTraits traitsOf(int file) {
+    TextTraits traits;
+    Pieces pieces(file);
+    while (true) {
+        const std::optional<std::string_view> piece = pieces.next();
+        if (!piece || piece->find('\0') != piece->npos) return {false};
+        if (piece->empty()) return traits;
+        if (piece->starts_with("\xFF\xFE") || piece->starts_with("\xFE\xFF")) return {false};
+        if (piece->find("\r") != piece->npos) traits.hasReturns = true;
+    }
+}
+
+// CR LF becomes LF, in place.
+SiteError toLocalLineEnds(int file) {
+    Pieces pieces(file);
+    std::string converted;
+    off_t written = 0;
+    for (bool heldReturn = false, atEnd = false; !atEnd;) {
+        const std::optional<std::string_view> piece = pieces.next();
+        if (!piece) return pieces.error;
+        atEnd = piece->empty();
+        converted.assign(atEnd && heldReturn ? "\r" : "");
+        for (const char byte : *piece) {
+            if (heldReturn && byte != '\n') converted += '\r';
+            heldReturn = byte == '\r';
+            if (!heldReturn) converted += byte;
+        }
+        if (pwrite(file, converted.data(), converted.size(), written) != static_cast<ssize_t>(converted.size()))
+            return lastError();
+        written += static_cast<off_t>(converted.size());
+    }
+    return ftruncate(file, written) == 0 ? SiteError{} : lastError();
+}
+
+// The file may have changed since it was listed; then the server lists it otherwise now.
+SiteError checkSize(Site& site, const std::string& path, int64_t listed, int64_t received) {
+    if (listed < 0 || listed == received) return {};
+    site.forget(RemoteParent(path));
+    const SiteEntry* now = nullptr;
+    if (SiteError error = site.find(path, now)) return error;
+    if (now && (now->item.size == received || (listed < received && received < now->item.size))) return {};
+    return {SiteError::Other, "受信したサイズ (" + std::to_string(received) + ") がサーバーの一覧 (" +
+                                  std::to_string(listed) + ") と一致しません。"};
+}
+
+SiteError receive(Site& site, const std::string& path, int64_t listed, bool asText, SafeFile& file,
+                  SiteProgress& progress) {
+    std::error_code reason;
+    uint64_t received = 0;
+    const SiteError error = site.download(path, asText, listed, [&](std::string_view bytes) {
+        received += bytes.size();
+        progress.done += bytes.size();
+        site.user().progress(progress);
+        const bool isEndless = listed >= 0 && received / 2 > static_cast<uint64_t>(listed) + mostGrowth / 2;
+        return !isEndless && file.write(bytes, reason);
+    });
+    if (reason) return LocalError(reason);
+    if (error.code == SiteError::Stopped)
+        return {SiteError::Other, "サーバーが一覧のサイズを超えて送信し続けています。"};
+    if (error) return error;
+    // As text a file only grows on the wire.
+    const int64_t size = static_cast<int64_t>(received);
+    return asText && size >= listed ? SiteError{} : checkSize(site, path, listed, size);
+}
+
+// What the user's umask takes from reading, it takes from running too. The owner can always use the file.
+void setMode(int file, uint32_t mode) {
+    struct stat usual = {};
+    if (fstat(file, &usual) == 0) fchmod(file, (mode & (usual.st_mode | (usual.st_mode & 0444) >> 2) & 0777) | S_IRUSR);
+}
+
+class Sender {
+public:
+    Sender(Site& site, int file, bool asText, SiteProgress& progress)
+        : m_site(site), m_file(file), m_asText(asText), m_progress(progress), m_doneBefore(progress.done) {}
+
+    SiteError send(const std::string& path) {
+        Pieces pieces(m_file);
+        std::string converted;
+        char last = 0;
+        m_hasBegun = false;
+        m_progress.done = m_doneBefore;
+        const SiteError error = m_site.upload(path, m_asText, [&]() -> std::optional<std::string_view> {
+            m_hasBegun = true;
+            const std::optional<std::string_view> piece = pieces.next();
+            if (!piece) return piece;
+            m_progress.done += piece->size();
+            m_site.user().progress(m_progress);
+            if (!m_asText) return piece;
+            converted.clear();
+            for (const char byte : *piece) {
+                if (byte == '\n' && last != '\r') converted += '\r';
+                converted += last = byte;
+            }
+            return converted;
+        });
+        return pieces.error ? pieces.error : error;
+    }
+
+    // For a name that is not taken.
+    SiteError sendNew(const std::string& path) {
+        const SiteError error = send(path);
+        if (error && m_hasBegun) m_site.cleanUp(path);
+        return error;
+    }
+
+    SiteError sendInPlaceOf(const std::string& path, const RemoteItem& old) {
+        const std::string part = TemporaryRemotePath(path);
+        SiteError error = sendNew(part);
+        if (error) return error.code == SiteError::Refused && !m_hasBegun ? send(path) : error;
+        if (old.mode()) error = m_site.changeMode(part, old.mode());
+        if (!error || error.concernsItem()) error = m_site.replace(part, path);
+        if (!error) return error;
+        m_site.cleanUp(part);
+        return error.code == SiteError::Refused ? send(path) : error;
+    }
+
+private:
+    Site& m_site;
+    const int m_file;
+    const bool m_asText;
+    SiteProgress& m_progress;
+    const uint64_t m_doneBefore;
+    bool m_hasBegun = false;  // the server has opened the file
+};
+
+}  // namespace
+
+TransferRules TransferRules::stored() {
+    const int64_t type = GetProfileInt({"FtpSite", "TransferType"});
+    return {type >= Binary && type <= ByName ? static_cast<Type>(type) : Automatic,
+            GetProfileString({"FtpSite", "Asccii"})};
+}
+
+TransferRules::Type TransferRules::typeOf(const Site& site, const std::string& name) const {
+    if (site.login().sftp) return Binary;
+    if (type == Binary || type == Text) return type;
+    if (!MatchAnyPattern(name, textPatterns)) return Binary;
+    return type == ByName ? Text : Automatic;
+}
+
+SiteError DownloadFile(Site& site, const std::string& path, const RemoteItem& item, const std::filesystem::path& target,
+                       uint32_t mode, const TransferWatch& watch) {
+    const TransferRules::Type type = watch.rules.typeOf(site, RemoteName(path));
+    const bool replaces = IsThere(target);
+    std::error_code reason;
+    SafeFile file(target, reason);
+    if (!file) return LocalError(reason);
+    showMode(site, type != TransferRules::Binary, watch.progress);
+    // What its contents decide about comes unchanged, and is converted here once it is known to be text.
+    const int64_t listed = item.kind == RemoteItem::File ? item.size : -1;
+    if (SiteError error = receive(site, path, listed, type == TransferRules::Text, file, watch.progress)) return error;
+    if (type == TransferRules::Text || (type == TransferRules::Automatic && traitsOf(file.descriptor()).hasReturns)) {
+        if (SiteError error = toLocalLineEnds(file.descriptor())) return error;
+    }
+    if (mode && !replaces) setMode(file.descriptor(), mode);
+    const std::array times = {ToTimespec(item.time), ToTimespec(item.time)};
+    futimens(file.descriptor(), times.data());
+    return file.commit(reason, SafeFile::Replace, replaces ? SafeFile::ToDisk : SafeFile::Later) ? SiteError{}
+                                                                                                 : LocalError(reason);
+}
+
+SiteError UploadFile(Site& site, const std::filesystem::path& source, const std::string& path, const RemoteItem* old,
+                     const TransferWatch& watch) {
+    const Descriptor file(open(source.c_str(), O_RDONLY | O_CLOEXEC | O_NONBLOCK));
+    if (!file) return lastError();
+    const TransferRules::Type type = watch.rules.typeOf(site, RemoteName(path));
+    bool asText = type == TransferRules::Text;
+    if (type == TransferRules::Automatic) {
+        // Text with the server's own line ends needs no conversion, which some servers only pretend to undo.
+        const TextTraits traits = traitsOf(file.get());
+        asText = traits.isText && (traits.hasReturns || site.hasOwnLineEnds());
+    }
+    showMode(site, asText, watch.progress);
+    Sender sender(site, file.get(), asText, watch.progress);
+    if (!old) return sender.sendNew(path);
+    return old->kind == RemoteItem::Link ? sender.send(path) : sender.sendInPlaceOf(path, RemoteItem(*old));
+}
+
+OverwriteRule::Verdict OverwriteRule::decide(Site& site, const ZelborItem& there, const ZelborItem& coming) {
+    if (m_rule == Overwrite::Ask) {
+        const ZelborAnswer answer = site.user().askOverwrite(there, coming);
+        if (answer != ZelborCancel) site.resume();
+        if (answer == ZelborAll || answer == ZelborNewer)
+            m_rule = answer == ZelborAll ? Overwrite::All : Overwrite::Newer;
+        else
+            return answer == ZelborYes ? Replace : answer == ZelborCancel ? Cancel : Keep;
+    }
+    if (m_rule == Overwrite::Newer) return coming.writeTime > there.writeTime ? Replace : KeepNewer;
+    return m_rule == Overwrite::All ? Replace : Keep;
+}
+
+bool NoteFailure(ArcResult& result, const std::string& path, const SiteError& error) {
+    if (error.code == SiteError::Cancelled)
+        result.code = ArcCancelled;
+    else
+        result.failures.push_back({path, error.line()});
+    return error.concernsItem();
+}
+
+void NoteSiteFailure(ArcResult& result, const SiteError& error) {
+    result.code = error.code == SiteError::Cancelled ? ArcCancelled : ArcFailed;
+    if (result.code == ArcFailed) result.failures.push_back({{}, error.message()});
+}
+
+void FinishResult(ArcResult& result, size_t notReached) {
+    if (result.code == ArcCancelled) return;
+    if (notReached)
+        result.failures.push_back({{}, "残りの " + std::to_string(notReached) + " 個は処理されていません。"});
+    result.code = result.failures.empty() ? ArcDone : result.files + result.folders ? ArcSomeFailed : ArcFailed;
+}

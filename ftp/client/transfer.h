@@ -1,0 +1,57 @@
+#pragma once
+
+#include <cstdint>
+#include <filesystem>
+#include <functional>
+#include <string>
+
+#include "common/archives/command.h"
+#include "ftp/client/site.h"
+
+// One file on its way between this computer and a site.
+
+// Which files travel as text, by the settings FtpSite/TransferType and Asccii.
+struct TransferRules {
+    enum Type { Automatic = 0, Binary = 1, Text = 2, ByName = 3 };
+    Type type = Binary;
+    std::string textPatterns = {};
+
+    static TransferRules stored();
+    // Automatic: the file's contents decide. Else Binary or Text.
+    Type typeOf(const Site& site, const std::string& name) const;
+};
+
+// Tells the user of a transfer's mode and adds its bytes to `progress`.
+struct TransferWatch {
+    const TransferRules& rules;
+    SiteProgress& progress;
+};
+
+// The target is replaced only by a file that came whole and is as long as the server listed it. `mode` holds the
+// permission bits that it is to get, or 0 for the usual ones.
+SiteError DownloadFile(Site& site, const std::string& path, const RemoteItem& item, const std::filesystem::path& target,
+                       uint32_t mode, const TransferWatch& watch);
+
+// `old` is what the site has under that name, if anything. A file there is replaced only by a whole one where the
+// server lets files be renamed, and passes its permissions on. Of a broken upload nothing stays.
+SiteError UploadFile(Site& site, const std::filesystem::path& source, const std::string& path, const RemoteItem* old,
+                     const TransferWatch& watch);
+
+// Decides about files that are in the way, and remembers "all" and "newer only" for the rest of the command.
+class OverwriteRule {
+public:
+    explicit OverwriteRule(Overwrite rule) : m_rule(rule) {}
+
+    enum Verdict { Replace, Keep, KeepNewer, Cancel };
+    Verdict decide(Site& site, const ZelborItem& there, const ZelborItem& coming);
+
+private:
+    Overwrite m_rule;
+};
+
+// Notes the failure of one item. False when the command cannot go on.
+bool NoteFailure(ArcResult& result, const std::string& path, const SiteError& error);
+// Ends a command that could not begin.
+void NoteSiteFailure(ArcResult& result, const SiteError& error);
+// Sets the result's code by its failures, and says how many items were not reached.
+void FinishResult(ArcResult& result, size_t notReached = 0);

@@ -1,0 +1,98 @@
+#include <algorithm>
+
+#include "common/text/texts.h"
+#include "ftp/client/transfer.h"
+#include "ftp/commands/commands.h"
+#include "ftp/commands/walk.h"
+
+namespace {
+
+SiteError inTheWay() {
+    return LocalError(std::make_error_code(std::errc::file_exists));
+}
+
+// Servers replace without a word what is in the way, so it is looked for first.
+SiteError move(Site& site, const std::string& path, const std::string& target, bool replaces) {
+    if (IsRemoteWithin(target, path)) return LocalError(std::make_error_code(std::errc::invalid_argument));
+    const SiteEntry *moving = nullptr, *there = nullptr;
+    if (SiteError error = site.find(target, there); error && !error.concernsItem()) return error;
+    if (!there) return site.rename(path, target);
+    if (SiteError error = site.find(path, moving)) return error;
+    if (!moving) return LocalError(std::make_error_code(std::errc::no_such_file_or_directory));
+    const bool isFolder = moving->item.kind == RemoteItem::Folder;
+    if (!replaces || isFolder != (there->item.kind == RemoteItem::Folder)) return inTheWay();
+    if (!isFolder) return site.replace(path, target);
+    const Site::Folder* entries = nullptr;
+    if (SiteError error = site.list(path, entries)) return error;
+    for (const auto& [name, entry] : Site::Folder(*entries)) {
+        if (SiteError error = move(site, RemoteChild(path, name), RemoteChild(target, name), true)) return error;
+    }
+    return site.removeFolder(path);
+}
+
+SiteError create(Site& site, const std::string& path, bool isFolder) {
+    const SiteEntry* there = nullptr;
+    if (SiteError error = site.find(path, there); error && !error.concernsItem()) return error;
+    if (there) return inTheWay();
+    return isFolder ? site.makeFolder(path) : site.upload(path, false, [] { return std::string_view(); });
+}
+
+// `work` gets the place of the name in the list.
+void forEachName(const std::vector<ArcName>& names, ArcResult& result, const std::function<SiteError(size_t)>& work) {
+    size_t reached = 0;
+    while (reached < names.size()) {
+        const size_t at = reached++;
+        const SiteError error = work(at);
+        if (!error) ++result.files;
+        if (error && !NoteFailure(result, names[at].path, error)) break;
+    }
+    FinishResult(result, names.size() - reached);
+}
+
+}  // namespace
+
+void DeleteItems(Site& site, const ArcCommand& command, ArcResult& result) {
+    result.log = GetText(Str::HostNameLabel) + site.login().host + "\r\n\r\n";
+    std::vector<WalkedItem> items;
+    if (!WalkSite(site, command.names, FolderLinks::Leave, items, result)) items.clear();
+    // First the files, then the folders from the innermost on.
+    const auto folders = std::stable_partition(
+        items.begin(), items.end(), [](const WalkedItem& one) { return one.item.kind != RemoteItem::Folder; });
+    std::reverse(folders, items.end());
+    SiteProgress progress{.items = static_cast<uint32_t>(items.size())};
+    const bool isSftp = site.login().sftp;
+    for (const WalkedItem& one : items) {
+        ++progress.item;
+        progress.name = one.path;
+        site.user().progress(progress);
+        const bool isFolder = one.item.kind == RemoteItem::Folder;
+        const SiteError error = isFolder ? site.removeFolder(one.path) : site.removeFile(one.path);
+        result.log += (isFolder ? (isSftp ? "rmdir " : "RMD ") : (isSftp ? "del " : "DELE ")) + one.path +
+                      (isFolder ? "/" : "") + (error ? "\terror.\r\n" : "\tok.\r\n");
+        if (!error) ++(isFolder ? result.folders : result.files);
+        if (error && !NoteFailure(result, one.path, error)) break;
+    }
+    FinishResult(result, items.size() - progress.item);
+    if (result.code == ArcCancelled)
+        result.log += "\r\n\r\naborted.\r\n";
+    else if (result.files + result.folders)
+        result.log += FormatText(Str::FilesDeletedCount, result.files + result.folders);
+}
+
+void MoveItems(Site& site, const ArcCommand& command, ArcResult& result) {
+    forEachName(command.names, result, [&](size_t at) {
+        if (at >= command.targets.size()) return LocalError(std::make_error_code(std::errc::invalid_argument));
+        return move(site, RemotePath(command.names[at].path), RemotePath(command.targets[at]),
+                    command.overwrite == Overwrite::All);
+    });
+}
+
+void CreateItems(Site& site, const ArcCommand& command, ArcResult& result) {
+    forEachName(command.names, result, [&](size_t at) {
+        return create(site, RemotePath(command.outputFolder + "/" + command.names[at].path), command.letter == 'm');
+    });
+}
+
+void ChangePermissions(Site& site, const std::vector<ArcName>& names, uint32_t mode, ArcResult& result) {
+    forEachName(names, result, [&](size_t at) { return site.changeMode(RemotePath(names[at].path), mode); });
+}

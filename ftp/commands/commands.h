@@ -1,0 +1,29 @@
+#pragma once
+
+#include <cstdint>
+#include <string>
+#include <vector>
+
+#include "common/archives/command.h"
+#include "ftp/client/site.h"
+
+// What the add-on does on a site that is connected. Each command sets the result's code, failures, counts and log.
+
+// `names` into `outputFolder`, without `baseFolder` in front. "-j": without any folders; "-g": without permissions.
+void DownloadItems(Site& site, const ArcCommand& command, ArcResult& result);
+// `names` with the files that a download would have written, byte for byte. Those that differ or lack are failures.
+void CompareItems(Site& site, const ArcCommand& command, ArcResult& result);
+// A link is removed, never what it leads to.
+void DeleteItems(Site& site, const ArcCommand& command, ArcResult& result);
+// `names` to `targets`. With Overwrite::All files in the way are replaced and folders merged.
+void MoveItems(Site& site, const ArcCommand& command, ArcResult& result);
+// An empty folder (letter m) or file (s) for each of `names` in `outputFolder`. Nothing gives way to it.
+void CreateItems(Site& site, const ArcCommand& command, ArcResult& result);
+void ChangePermissions(Site& site, const std::vector<ArcName>& names, uint32_t mode, ArcResult& result);
+
+struct ListedEntry : SiteEntry {
+    std::string target;  // of a link; when that is a folder, its whole path
+    bool isFolder = false;
+};
+// The entries of a folder, with links looked into.
+SiteError ListRemoteFolder(Site& site, const std::string& folder, std::vector<ListedEntry>& entries);

@@ -1,0 +1,313 @@
+#include "ftp/commands/commands.h"
+
+#include "common/process/process.h"
+#include "common/settings/profile.h"
+#include "common/testing/folder_test.h"
+#include "ftp/client/transfer.h"
+#include "ftp/testing/test_server.h"
+
+namespace fs = std::filesystem;
+using Names = std::vector<std::string>;
+
+namespace {
+
+struct Person : SiteUser {
+    bool cancelled() override { return done >= cancelsAt; }
+    void progress(const SiteProgress& now) override { done = now.done; }
+    bool askLogin(std::string&, std::string& password, const std::string&) override {
+        if (typed.empty()) return false;
+        password = std::exchange(typed, {});
+        return true;
+    }
+    bool confirm(const std::string& question) override {
+        questions.push_back(question);
+        return agrees;
+    }
+    ZelborAnswer askOverwrite(const ZelborItem& there, const ZelborItem&) override {
+        questions.push_back(there.path);
+        return ZelborNewer;
+    }
+
+    uint64_t done = 0, cancelsAt = UINT64_MAX;
+    std::string typed;
+    bool agrees = true;
+    Names questions;
+};
+
+class Sites : public FolderTest {
+protected:
+    void start(const std::string& kind, const Names& quirks = {}) {
+        server.emplace(kind, quirks);
+        server->trustHostKey();
+        WriteProfileInt({"FtpSite", "TimeOut"}, 60'000);
+    }
+    SiteError connect() { return site.begin(server->login, person); }
+
+    // Names that end with "/" are folders.
+    ArcResult run(decltype(DownloadItems) command, const Names& names, ArcCommand fields = {}) {
+        for (const std::string& name : names)
+            fields.names.push_back({server->path(name), name.ends_with('/') ? ArcName::Tree : ArcName::Entry});
+        for (std::string& target : fields.targets) target = server->path(target);
+        fields.baseFolder = server->path();
+        if (command != CreateItems) fields.outputFolder = folder;
+        ArcResult result;
+        EXPECT_EQ(connect().line(), "");
+        command(site, fields, result);
+        return result;
+    }
+
+    SiteError upload(const std::string& name, const std::string& bytes) {
+        write(folder / "source", bytes);
+        const SiteEntry* old = nullptr;
+        if (SiteError error = connect()) return error;
+        if (SiteError error = site.find(server->path(name), old)) return error;
+        SiteProgress progress;
+        return UploadFile(site, folder / "source", server->path(name), old ? &old->item : nullptr,
+                          {TransferRules::stored(), progress});
+    }
+
+    Names listed(const std::string& path) {
+        std::vector<ListedEntry> entries;
+        EXPECT_EQ(connect().line(), "");
+        EXPECT_EQ(ListRemoteFolder(site, path, entries).line(), "");
+        Names names;
+        for (const ListedEntry& entry : entries) names.push_back(entry.name + (entry.isFolder ? "/" : ""));
+        return names;
+    }
+
+    static std::string noise(size_t size) {
+        std::string bytes(size, '\0');
+        for (size_t at = 0; at < size; at += 7) bytes[at] = static_cast<char>(at * 2654435761u >> 13);
+        return bytes;
+    }
+
+    std::optional<TestServer> server;
+    Person person;
+    Site site;
+};
+
+class EveryServer : public Sites, public testing::WithParamInterface<std::string> {
+    void SetUp() override { start(GetParam()); }
+};
+INSTANTIATE_TEST_SUITE_P(Sites, EveryServer, testing::Values("vsftpd", "pyftpdlib", "sshd"));
+
+}  // namespace
+
+TEST_P(EveryServer, FilesTravelWholeBothWays) {
+    const std::string large = noise(5'000'003);
+    server->put("top/.hidden", "");
+    server->put("top/ -a *\"日本語/deep.bin", large);
+    for (const bool passive : {true, false}) {
+        server->login.passive = passive;
+        const ArcResult result = run(DownloadItems, {"top/"}, {.overwrite = Overwrite::All});
+        EXPECT_EQ(result.code, ArcDone) << result.log;
+        EXPECT_TRUE(read(folder / "top/ -a *\"日本語/deep.bin") == large);
+        EXPECT_TRUE(fs::exists(folder / "top/.hidden"));
+        EXPECT_EQ(upload("up.bin", large + (passive ? "" : "again")).line(), "");
+        EXPECT_TRUE(read(server->folder / "up.bin") == large + (passive ? "" : "again"));
+    }
+    EXPECT_EQ(server->names(), (Names{"top", "up.bin"}));
+
+    EXPECT_EQ(run(CompareItems, {"top/"}).code, ArcDone);
+    write(folder / "top/ -a *\"日本語/deep.bin", "x" + large.substr(1));
+    const ArcResult compared = run(CompareItems, {"top/", "up.bin", "top/.hidden"});
+    EXPECT_EQ(compared.failures.size(), 2u) << compared.log;
+    EXPECT_TRUE(compared.log.ends_with("3 files was compared.\r\n")) << compared.log;
+}
+
+TEST_P(EveryServer, MovingMergesOnlyWhenAllowedAndNothingGivesWayToANewItem) {
+    server->put("a/x/one", "new");
+    server->put("a/x/two", "2");
+    server->put("b/x/one", "old");
+    EXPECT_EQ(run(MoveItems, {"a/x/one"}, {.targets = {"b/x/one"}, .overwrite = Overwrite::Skip}).code, ArcFailed);
+    EXPECT_EQ(run(CreateItems, {"b/x/one"}, {.letter = 's'}).code, ArcFailed);
+    EXPECT_EQ(read(server->folder / "b/x/one"), "old");
+    EXPECT_EQ(run(MoveItems, {"a/x/"}, {.targets = {"b/x"}, .overwrite = Overwrite::All}).code, ArcDone);
+    EXPECT_EQ(read(server->folder / "b/x/one") + read(server->folder / "b/x/two"), "new2");
+    EXPECT_EQ(run(CreateItems, {"a/新規", "a/b\r\nDELE x"}, {.letter = 'm'}).code, ArcSomeFailed);
+    EXPECT_EQ(run(CreateItems, {"a/empty"}, {.letter = 's'}).code, ArcDone);
+    EXPECT_EQ(listed(server->path("a")), (Names{"empty", "新規/"}));
+}
+
+TEST_P(EveryServer, LinksLeadNoDownloadInCirclesAndNoDeletionElsewhere) {
+    server->put("keep/precious", "1");
+    server->put("tree/sub/file", "2");
+    fs::create_directory_symlink("../keep", server->folder / "tree/aside");
+    fs::create_directory_symlink("..", server->folder / "tree/sub/back");
+    EXPECT_EQ(listed(server->path("tree")), (Names{"aside/", "sub/"}));
+    const ArcResult fetched = run(DownloadItems, {"tree/"});
+    EXPECT_EQ(fetched.files, 2u) << fetched.log;
+    EXPECT_EQ(read(folder / "tree/aside/precious"), "1");
+
+    const ArcResult deleted = run(DeleteItems, {"tree/aside/", "tree/sub/", "missing"});
+    EXPECT_EQ(deleted.code, ArcSomeFailed);
+    EXPECT_EQ(deleted.failures.size(), 1u) << deleted.log;
+    EXPECT_EQ(server->names("tree"), Names{});
+    EXPECT_EQ(server->names("keep"), Names{"precious"});
+}
+
+TEST_P(EveryServer, CancellingLeavesTheOldFilesAndTheNextCommandConnectsAgain) {
+    server->put("big", noise(4'000'000));
+    write(folder / "big", "old");
+    person.cancelsAt = 1;
+    EXPECT_EQ(run(DownloadItems, {"big"}, {.overwrite = Overwrite::All}).code, ArcCancelled);
+    EXPECT_EQ(read(folder / "big"), "old");
+    EXPECT_EQ(std::distance(fs::directory_iterator(folder), {}), 1);
+    person.done = 0;
+    EXPECT_EQ(upload("big", noise(3'000'000)).code, SiteError::Cancelled);
+    EXPECT_EQ(fs::file_size(server->folder / "big"), 4'000'000u);
+    person.cancelsAt = UINT64_MAX;
+    EXPECT_EQ(run(DownloadItems, {"big"}, {.overwrite = Overwrite::All}).code, ArcDone);
+}
+
+TEST_F(Sites, JapaneseNamesAreRightInEveryCoding) {
+    start("vsftpd");
+    for (const TextCoding coding : {TextCoding::Old, TextCoding::Jis, TextCoding::EucJp, TextCoding::Utf8}) {
+        const std::string top = std::to_string(static_cast<int>(coding));
+        server->put(EncodeText(top + "/資料の表/日本語の文書", coding), "text");
+        site.disconnect();
+        EXPECT_EQ(run(DownloadItems, {top + "/資料の表/"}).code, ArcDone);
+        EXPECT_EQ(read(folder / top / "資料の表/日本語の文書"), "text");
+        EXPECT_EQ(run(MoveItems, {top + "/資料の表/日本語の文書"}, {.targets = {top + "/資料の表/新規"}}).code,
+                  ArcDone);
+        EXPECT_EQ(server->names(EncodeText(top + "/資料の表", coding)), Names{EncodeText("新規", coding)});
+    }
+}
+
+TEST_F(Sites, OnlyTextIsEverConverted) {
+    start("pyftpdlib");
+    const std::string text = "one\r\ntwo\n", late = std::string(300'000, 'x') + std::string("\r\n\0\n", 4);
+    const struct {
+        TransferRules::Type type;
+        std::string name, bytes, expected;
+    } cases[] = {
+        {TransferRules::Automatic, "a.TXT", text, "one\ntwo\n"}, {TransferRules::Automatic, "a.pdf", text, text},
+        {TransferRules::Automatic, "late.txt", late, late},      {TransferRules::Binary, "b.txt", text, text},
+        {TransferRules::Text, "c.dat", text, "one\ntwo\n"},      {TransferRules::ByName, "d.dat", text, text},
+    };
+    for (const auto& [type, name, bytes, expected] : cases) {
+        WriteProfileInt({"FtpSite", "TransferType"}, type);
+        server->put(name, bytes);
+        EXPECT_EQ(run(DownloadItems, {name}).code, ArcDone);
+        EXPECT_TRUE(read(folder / name) == expected) << name;
+        EXPECT_EQ(upload("up-" + name, bytes).line(), "");
+        EXPECT_TRUE(read(server->folder / ("up-" + name)) == expected) << name;
+    }
+}
+
+TEST_F(Sites, ABrokenDownloadEndsInWordsAndKeepsTheOldFile) {
+    for (const char* quirk : {"hang", "drop", "short"}) {
+        start("pyftpdlib", {quirk});
+        server->put("a.bin", "the whole file");
+        write(folder / "a.bin", "old");
+        ASSERT_FALSE(connect());
+        if (quirk == std::string("hang")) WriteProfileInt({"FtpSite", "TimeOut"}, 2000);
+        const ArcResult result = run(DownloadItems, {"a.bin"}, {.overwrite = Overwrite::All});
+        EXPECT_EQ(result.code, ArcFailed) << quirk;
+        EXPECT_NE(result.failures.at(0).reason, "");
+        EXPECT_EQ(read(folder / "a.bin"), "old");
+    }
+}
+
+TEST_F(Sites, AnUploadReplacesOnlyByAWholeFileAndKeepsThePermissions) {
+    start("pyftpdlib", {"drop"});
+    server->put("run.cgi", "old");
+    EXPECT_TRUE(upload("run.cgi", "new"));
+    EXPECT_EQ(read(server->folder / "run.cgi"), "old");
+
+    start("pyftpdlib", {"no-replace"});
+    server->put("run.cgi", "old");
+    fs::permissions(server->folder / "run.cgi", fs::perms(0751));
+    EXPECT_EQ(upload("run.cgi", "new").line(), "");
+    EXPECT_EQ(server->names(), Names{"run.cgi"});
+    EXPECT_EQ(read(server->folder / "run.cgi"), "new");
+    EXPECT_EQ(fs::status(server->folder / "run.cgi").permissions(), fs::perms(0751));
+}
+
+TEST_F(Sites, NothingLeavesTheDownloadFolder) {
+    start("pyftpdlib", {"hostile"});
+    server->put("in/x", "");
+    server->put("linked/x", "");
+    write(folder / "outside/good.txt", "mine");
+    fs::create_directory_symlink("outside", folder / "linked");
+    fs::create_symlink("outside/good.txt", folder / "good.txt");
+    const ArcResult result = run(DownloadItems, {"in/", "linked/", "good.txt"}, {.overwrite = Overwrite::All});
+    EXPECT_EQ(result.files, 1u) << result.log;
+    EXPECT_EQ(read(folder / "in/good.txt"), "good");
+    EXPECT_EQ(read(folder / "outside/good.txt"), "mine");
+
+    start("pyftpdlib", {"bottomless"});
+    EXPECT_EQ(run(DownloadItems, {"deeper/"}).code, ArcFailed);
+}
+
+TEST_F(Sites, NewerOnlyIsAskedOnce) {
+    start("pyftpdlib");
+    for (const char* name : {"older", "newer"}) {
+        server->put(name, "remote");
+        write(folder / name, "local");
+    }
+    fs::last_write_time(folder / "newer", fs::file_time_type::clock::now() - std::chrono::hours(48));
+    EXPECT_EQ(run(DownloadItems, {"older", "newer"}).skipped, 1u);
+    EXPECT_EQ(person.questions.size(), 1u);
+    EXPECT_EQ(read(folder / "older") + read(folder / "newer"), "localremote");
+}
+
+TEST_F(Sites, OddServersAreListed) {
+    start("pyftpdlib", {"dos", "misleading", "forgetful"});
+    for (int again = 0; again < 2; ++again) EXPECT_EQ(listed("/"), (Names{"a b.txt", "docs/"}));
+    start("pyftpdlib", {"no-root"});
+    server->put("home/me/mine", "");
+    server->put("home/other/theirs", "");
+    EXPECT_EQ(listed("/home"), Names{"me/"});
+    EXPECT_EQ(listed("/home/me"), Names{"mine"});
+}
+
+TEST_F(Sites, ARefusedLoginIsAskedForAgain) {
+    start("pyftpdlib");
+    server->login.password = "wrong";
+    EXPECT_EQ(connect().code, SiteError::WrongPassword);
+    person.typed = "secret";
+    EXPECT_EQ(connect().line(), "");
+    EXPECT_EQ(server->login.password, "secret");
+
+    server->login.sftp = true;  // and nothing falls back to the FTP server that answers there
+    WriteProfileInt({"FtpSite", "TimeOut"}, 500);
+    EXPECT_TRUE(connect());
+}
+
+TEST_F(Sites, AnUnknownHostIsAskedAboutAndAChangedOneRefused) {
+    server.emplace("sshd");
+    person.agrees = false;
+    EXPECT_EQ(connect().code, SiteError::CannotConnect);
+    person.agrees = true;
+    for (int again = 0; again < 2; ++again) {
+        EXPECT_EQ(connect().line(), "");
+        site.disconnect();
+    }
+    ASSERT_EQ(person.questions.size(), 2u);
+    EXPECT_NE(person.questions[0].find("SHA256:"), std::string::npos);
+
+    write(fs::path(std::getenv("HOME")) / ".ssh/known_hosts",
+          "[127.0.0.1]:" + std::to_string(server->login.port) + " " + read(server->login.keyFile + ".pub"));
+    EXPECT_NE(connect().line().find("以前と異なります"), std::string::npos);
+    EXPECT_EQ(person.questions.size(), 2u);
+}
+
+TEST_F(Sites, LockedKeysOfPuttyAndOpenSshLogIn) {
+    start("sshd");
+    const std::string plain = server->login.keyFile;
+    write(folder / "phrase", "open sesame\n");
+    for (const char* form : {"private", "private-openssh-new"}) {
+        std::error_code reason;
+        server->login.keyFile = folder / form;
+        ASSERT_EQ(RunConsoleTool({"puttygen", plain, "-O", form, "-P", "--new-passphrase", folder / "phrase", "-o",
+                                  server->login.keyFile},
+                                 {}, reason)
+                      .exitCode,
+                  0);
+        server->login.password = "";
+        EXPECT_EQ(connect().code, SiteError::WrongPassword) << form;
+        person.typed = "open sesame";
+        EXPECT_EQ(connect().line(), "") << form;
+    }
+}

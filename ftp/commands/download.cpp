@@ -1,0 +1,111 @@
+#include <fcntl.h>
+
+#include <algorithm>
+
+#include "common/files/disk_names.h"
+#include "common/files/folders.h"
+#include "common/files/open_below.h"
+#include "common/text/texts.h"
+#include "ftp/client/transfer.h"
+#include "ftp/commands/commands.h"
+#include "ftp/commands/walk.h"
+
+namespace fs = std::filesystem;
+
+namespace {
+
+class Download {
+public:
+    Download(Site& site, const ArcCommand& command, ArcResult& result)
+        : m_site(site), m_command(command), m_result(result), m_overwrite(command.overwrite) {}
+
+    // Gives the number of items that were not reached.
+    size_t run(const std::vector<WalkedItem>& items) {
+        std::error_code reason;
+        if (MakeFolderTree(m_command.outputFolder, reason)) {
+            m_folder.reset(open(m_command.outputFolder.c_str(), O_PATH | O_DIRECTORY | O_CLOEXEC));
+            if (!m_folder) reason.assign(errno, std::generic_category());
+        }
+        if (!m_folder) {
+            NoteFailure(m_result, m_command.outputFolder, LocalError(reason));
+            return items.size();
+        }
+        m_progress = ProgressFor(items);
+        for (const WalkedItem& one : items) {
+            ++m_progress.item;
+            m_progress.name = one.path;
+            const uint64_t before = m_progress.done;
+            const SiteError error = m_site.user().cancelled() ? SiteError{SiteError::Cancelled} : fetch(one);
+            if (error && !NoteFailure(m_result, one.path, error)) break;
+            m_progress.done = before + ProgressFor({one}).total;
+        }
+        return items.size() - m_progress.item;
+    }
+
+private:
+    bool has(const char* word) const {
+        return std::find(m_command.switches.begin(), m_command.switches.end(), word) != m_command.switches.end();
+    }
+
+    SiteError fetch(const WalkedItem& one) {
+        const bool isFolder = one.item.kind == RemoteItem::Folder;
+        const std::optional<std::string> relative = SanitizeExtractPath(
+            has("-j") ? RemoteName(one.path) : PathBelow(one.path, m_command.baseFolder), m_diskRules);
+        if (isFolder && (has("-j") || !relative)) return {};
+        if (!relative) return LocalError(std::make_error_code(std::errc::invalid_argument));
+        std::error_code reason;
+        const std::string folder = isFolder ? *relative : fs::path(*relative).parent_path().string();
+        if (!OpenFolderBelow(m_folder.get(), folder, MissingFolders::Make, reason)) return LocalError(reason);
+        if (isFolder) {
+            ++m_result.folders;
+            return {};
+        }
+        m_result.log += (m_site.login().sftp ? "get " : "RETR ") + one.path;
+        const SiteError error = fetchFile(one, fs::path(m_command.outputFolder) / *relative);
+        if (error) m_result.log += "\terror.\r\n";
+        return error;
+    }
+
+    SiteError fetchFile(const WalkedItem& one, const fs::path& target) {
+        if (struct stat there = {}; lstat(target.c_str(), &there) == 0) {
+            if (!S_ISREG(there.st_mode))
+                return {SiteError::Other, "ダウンロード先に同名のフォルダまたはリンクがあります。"};
+            const OverwriteRule::Verdict verdict = m_overwrite.decide(
+                m_site, {target.c_str(), static_cast<uint64_t>(there.st_size), WriteTimeOf(there)},
+                {one.path.c_str(), static_cast<uint64_t>(std::max<int64_t>(one.item.size, 0)), one.item.time});
+            if (verdict == OverwriteRule::Cancel) return {SiteError::Cancelled};
+            if (verdict != OverwriteRule::Replace) {
+                ++m_result.skipped;
+                m_result.log += GetText(Str::SkippedLocalIsNewer);
+                return {};
+            }
+        }
+        const uint32_t mode = has("-g") || one.item.kind != RemoteItem::File ? 0 : one.item.mode();
+        const uint64_t before = m_progress.done;
+        if (SiteError error = DownloadFile(m_site, one.path, one.item, target, mode, {m_rules, m_progress}))
+            return error;
+        ++m_result.files;
+        m_result.bytes += m_progress.done - before;
+        m_result.log += "\tok.\r\n";
+        return {};
+    }
+
+    Site& m_site;
+    const ArcCommand& m_command;
+    ArcResult& m_result;
+    OverwriteRule m_overwrite;
+    const TransferRules m_rules = TransferRules::stored();
+    const DiskRules m_diskRules = DiskRulesOf(m_command.outputFolder);
+    Descriptor m_folder;
+    SiteProgress m_progress;
+};
+
+}  // namespace
+
+void DownloadItems(Site& site, const ArcCommand& command, ArcResult& result) {
+    result.log = GetText(Str::HostNameLabel) + site.login().host + "\r\n\r\n";
+    std::vector<WalkedItem> items;
+    const bool walked = WalkSite(site, command.names, FolderLinks::Follow, items, result);
+    FinishResult(result, walked ? Download(site, command, result).run(items) : 0);
+    if (result.code == ArcCancelled) result.log += "\r\n\r\naborted.\r\n";
+}

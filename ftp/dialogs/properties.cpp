@@ -1,0 +1,190 @@
+#include "ftp/dialogs/properties.h"
+
+#include <QApplication>
+#include <QCheckBox>
+#include <QClipboard>
+#include <QFontDatabase>
+#include <QFormLayout>
+#include <QGroupBox>
+#include <QLineEdit>
+#include <QPlainTextEdit>
+#include <QTabWidget>
+
+#include "common/look/controls.h"
+#include "common/look/message_box.h"
+#include "common/settings/profile.h"
+#include "common/text/sizes.h"
+#include "ftp/dialogs/questions.h"
+
+namespace {
+
+constexpr int octalDigits = 3, rightsPerClass = 3;
+constexpr uint32_t firstBit = 0400;
+
+QString codingText(TextCoding coding) {
+    switch (coding) {
+        case TextCoding::Jis:
+            return "JIS";
+        case TextCoding::EucJp:
+            return "EUC-JP";
+        case TextCoding::Utf8:
+            return "UTF-8N";
+        case TextCoding::Utf8Mark:
+            return "UTF-8";
+        default:
+            return Label("S-JIS", "ASCII");
+    }
+}
+
+QString sizeText(uint64_t size) {
+    if (GetProfileInt({"Settings", "fFileSize"})) return ToQString(FormatThousands((size + 1023) / 1024)) + " KB";
+    return ToQString(FormatThousands(size)) + (size ? " Bytes" : " Byte");
+}
+
+QLabel* fact(const QString& text, int number) {
+    auto* label = Numbered(new QLabel(WithoutTurns(text)), number);
+    label->setTextFormat(Qt::PlainText);
+    label->setTextInteractionFlags(Qt::TextSelectableByMouse);
+    label->setWordWrap(true);
+    return label;
+}
+
+// Nine boxes and the same as a number.
+class PermissionBox : public QGroupBox {
+public:
+    explicit PermissionBox(const RemoteItem& item)
+        : QGroupBox(Label("パーミッション:", "Permissions:")),
+          m_octal(Numbered(new QLineEdit, PropertyControl::Octal)) {
+        auto* grid = new QGridLayout(this);
+        const QString classes[] = {Label("所有者(&O)", "&Owner"), Label("グループ(&G)", "&Group"),
+                                   Label("その他(&T)", "O&thers")};
+        const QString rights[] = {Label("読み取り", "Read"), Label("書き込み", "Write"), Label("実行", "Execute")};
+        for (int place = 0; const int number : PropertyControl::Permissions) {
+            auto* box = Numbered(new QCheckBox(rights[place % rightsPerClass]), number);
+            connect(box, &QCheckBox::clicked, this, [this, place] { change(m_bits ^ firstBit >> place); });
+            if (place % rightsPerClass == 0)
+                addRow(grid, classes[place / rightsPerClass], box);
+            else
+                grid->addWidget(box, grid->rowCount() - 1, 1 + place % rightsPerClass);
+            m_boxes.push_back(box);
+            ++place;
+        }
+        m_octal->setMaxLength(octalDigits);
+        m_octal->setMaximumWidth(LetterWidth(fontMetrics()) * 8);
+        connect(m_octal, &QLineEdit::textEdited, this, &PermissionBox::readOctal);
+        addRow(grid, Label("&8進数:", "Octal (&8):"), m_octal);
+        // Three digits would take away what other letters stand for.
+        setEnabled(item.mode() && item.permissions.find_first_not_of("-drwx") == std::string::npos);
+        if (isEnabled()) showBits(item.mode() & 0777);
+    }
+
+    std::optional<uint32_t> chosen() const { return m_changed ? std::optional(m_bits) : std::nullopt; }
+
+private:
+    static void addRow(QGridLayout* grid, const QString& text, QWidget* first) {
+        auto* label = new QLabel(text);
+        label->setBuddy(first);
+        const int row = grid->count() ? grid->rowCount() : 0;
+        grid->addWidget(label, row, 0);
+        grid->addWidget(first, row, 1);
+    }
+
+    void readOctal(const QString& text) {
+        bool isOctal = false;
+        const uint32_t bits = text.toUInt(&isOctal, 8);
+        if (!isOctal && !text.isEmpty()) return showBits(m_bits);
+        if (text.size() == octalDigits) change(bits);
+    }
+
+    void change(uint32_t bits) {
+        m_changed = true;
+        showBits(bits);
+    }
+
+    void showBits(uint32_t bits) {
+        m_bits = bits;
+        for (size_t place = 0; place < m_boxes.size(); ++place) m_boxes[place]->setChecked(bits & firstBit >> place);
+        const QString text = QString("%1").arg(bits, octalDigits, 8, QChar('0'));
+        if (m_octal->text() != text) m_octal->setText(text);
+    }
+
+    QLineEdit* m_octal;
+    std::vector<QCheckBox*> m_boxes;
+    uint32_t m_bits = 0;
+    bool m_changed = false;
+};
+
+QWidget* listingPage(const std::string& listing) {
+    auto* page = new QWidget;
+    auto* text = Numbered(new QPlainTextEdit(ToQString(listing)), PropertyControl::Listing);
+    text->setReadOnly(true);
+    text->setLineWrapMode(QPlainTextEdit::NoWrap);
+    text->setFont(QFontDatabase::systemFont(QFontDatabase::FixedFont));
+    auto* copy = Numbered(new QPushButton(Label("コピー(&C)", "&Copy")), PropertyControl::Copy);
+    copy->setAutoDefault(false);
+    copy->setEnabled(!listing.empty());
+    QObject::connect(copy, &QPushButton::clicked, text,
+                     [text] { QApplication::clipboard()->setText(text->toPlainText()); });
+    auto* layout = new QVBoxLayout(page);
+    layout->addWidget(text);
+    layout->addWidget(copy, 0, Qt::AlignRight);
+    return page;
+}
+
+class PropertiesSheet : public QDialog {
+public:
+    PropertiesSheet(QWidget* owner, const SiteProperties& properties)
+        : QDialog(owner), permissions(new PermissionBox(properties.first.item)) {
+        const QString name = ToQString(properties.first.name) + (properties.count > 1 ? ",..." : "");
+        setWindowTitle(Label("%1のプロパティ", "%1 Properties").arg(WithoutTurns(name)));
+        auto* pages = new QTabWidget;
+        pages->addTab(generalPage(name, properties), Tr(Str::GeneralPageTitle));
+        if (properties.count == 1 && properties.first.item.kind == RemoteItem::Folder)
+            pages->addTab(listingPage(properties.listing), Label("ファイルリスト", "File list"));
+        pages->setMinimumWidth(LetterWidth(fontMetrics()) * 64);
+        auto* ok = Numbered(new QPushButton("OK", this), Button::Ok);
+        auto* cancel = Numbered(new QPushButton(Label("キャンセル", "Cancel"), this), Button::Cancel);
+        connect(ok, &QPushButton::clicked, this, &QDialog::accept);
+        connect(cancel, &QPushButton::clicked, this, &QDialog::reject);
+        auto* layout = new QVBoxLayout(this);
+        layout->addWidget(pages);
+        layout->addLayout(ButtonRow({ok, cancel}));
+    }
+
+    PermissionBox* const permissions;
+
+private:
+    QWidget* generalPage(const QString& name, const SiteProperties& properties) {
+        const RemoteItem& item = properties.first.item;
+        const bool isOne = properties.count == 1, isFolder = item.kind == RemoteItem::Folder;
+        const FileKind kind =
+            isOne ? FileKindOf(properties.first.name, isFolder) : FileKind{Tr(Str::SeveralKinds), "document-multiple"};
+        auto* page = new QWidget;
+        auto* heading = new QHBoxLayout;
+        heading->addWidget(IconLabel(kind.icon));
+        heading->addWidget(fact(name, PropertyControl::Name), 1);
+        auto* rows = new QFormLayout;
+        rows->addRow(Label("ファイルの種類:", "Type:"), fact(kind.text, PropertyControl::Kind));
+        rows->addRow(Label("場所:", "Location:"), fact(ToQString(properties.folder), PropertyControl::Place));
+        rows->addRow("Filename encoding form:", fact(codingText(properties.first.coding), PropertyControl::Coding));
+        rows->addRow(Label("ファイルサイズ:", "Size:"),
+                     fact(isOne && isFolder ? "--" : sizeText(properties.size), PropertyControl::Size));
+        QLabel* time = fact(isOne ? LongTimeText(item.time) : QString(), PropertyControl::Time);
+        rows->addRow(Label("更新日時:", "Modified:"), time);
+        rows->labelForField(time)->setEnabled(!time->text().isEmpty());
+        auto* layout = new QVBoxLayout(page);
+        layout->setSpacing(12);
+        layout->addLayout(heading);
+        layout->addLayout(rows);
+        layout->addWidget(permissions);
+        layout->addStretch();
+        return page;
+    }
+};
+
+}  // namespace
+
+std::optional<uint32_t> ShowPropertiesSheet(QWidget* owner, const SiteProperties& properties) {
+    const Shown<PropertiesSheet> sheet(owner, properties);
+    return sheet.ask(QDialog::Rejected) == QDialog::Accepted ? sheet->permissions->chosen() : std::nullopt;
+}

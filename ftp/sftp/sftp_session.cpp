@@ -1,0 +1,243 @@
+#include <deque>
+
+#include "common/text/texts.h"
+#include "ftp/client/remote_path.h"
+#include "ftp/sftp/sftp_channel.h"
+
+namespace {
+
+constexpr uint32_t blockSize = 32768;  // what every server must take
+constexpr size_t mostUnderWay = 64;
+constexpr uint32_t openToRead = 0x01, openToWrite = 0x02, openCreating = 0x08, openEmptying = 0x10;
+constexpr uint32_t hasSize = 0x01, hasOwner = 0x02, hasMode = 0x04, hasTimes = 0x08, hasMore = 0x80000000;
+constexpr uint32_t noAttributes = 0;
+constexpr char replacingRename[] = "posix-rename@openssh.com";
+
+void readAttributes(PacketReader& fields, RemoteItem& item) {
+    const uint32_t present = fields.u32();
+    if (present & hasSize) item.size = std::max<int64_t>(static_cast<int64_t>(fields.u64()), -1);
+    if (present & hasOwner) {
+        item.owner = std::to_string(fields.u32());
+        fields.u32();
+    }
+    if (present & hasMode) {
+        const uint32_t mode = fields.u32();
+        item.kind = S_ISDIR(mode) ? RemoteItem::Folder : S_ISLNK(mode) ? RemoteItem::Link : RemoteItem::File;
+        item.permissions = PermissionText(mode);
+    }
+    if (present & hasTimes) {
+        fields.u32();
+        item.time = FromUnixTime(fields.u32());
+    }
+    for (uint32_t more = present & hasMore ? fields.u32() : 0; more > 0 && !fields.isBroken(); --more) {
+        fields.text();
+        fields.text();
+    }
+}
+
+void readNames(PacketReader& fields, std::vector<RemoteItem>& items, std::string& text) {
+    for (uint32_t count = fields.u32(); count > 0 && !fields.isBroken(); --count) {
+        RemoteItem item{.name = std::string(fields.text())};
+        const std::string_view line = fields.text();
+        readAttributes(fields, item);
+        // The owner's name stands only in the line that is meant for people.
+        if (const std::optional<RemoteItem> written = ParseListingLine(line, {})) item.owner = written->owner;
+        text.append(line) += '\n';
+        if (IsPlainName(item.name)) items.push_back(std::move(item));
+    }
+}
+
+class SftpSession : public SiteSession {
+public:
+    explicit SftpSession(const Patience& patience) : m_patience(patience), m_channel(patience) {}
+
+    SiteError open(const SiteLogin& login) {
+        if (SiteError error = m_channel.open(login)) return error;
+        return askName(SftpType::RealPath, ".", m_home);
+    }
+
+    const std::string& home() const override { return m_home; }
+    bool hasOwnLineEnds() override { return false; }
+
+    SiteError ping() override {
+        SftpReply reply;
+        return m_channel.await(m_channel.post(SftpType::RealPath, PacketWriter().text(".")), reply);
+    }
+
+    SiteError list(const std::string& folder, std::vector<RemoteItem>& items, std::string& text) override {
+        std::string handle;
+        if (SiteError error = askHandle(SftpType::OpenDir, PacketWriter().text(folder), handle)) return error;
+        text.clear();
+        const SiteError error = readFolder(handle, items, text);
+        m_channel.ignore(m_channel.post(SftpType::Close, PacketWriter().text(handle)));
+        if (error) return error;
+        for (RemoteItem& item : items) {
+            if (item.kind != RemoteItem::Link) continue;
+            const SiteError reading = askName(SftpType::ReadLink, RemoteChild(folder, item.name), item.linkTarget);
+            if (reading && !reading.concernsItem()) return reading;
+        }
+        return {};
+    }
+
+    SiteError resolveFolder(const std::string& path, std::string& real) override {
+        SftpReply reply;
+        if (SiteError error = m_channel.ask(SftpType::Stat, PacketWriter().text(path), SftpType::Attributes, reply))
+            return error;
+        PacketReader fields(reply.body);
+        RemoteItem item;
+        readAttributes(fields, item);
+        if (item.kind != RemoteItem::Folder) return {SiteError::Refused, "Not a directory"};
+        return askName(SftpType::RealPath, path, real);
+    }
+
+    SiteError download(const std::string& path, bool, int64_t expected, const ByteSink& sink) override {
+        std::string handle;
+        if (SiteError error =
+                askHandle(SftpType::Open, PacketWriter().text(path).u32(openToRead).u32(noAttributes), handle))
+            return error;
+        std::deque<Block> underWay;
+        const SiteError error = readFile(handle, expected, sink, underWay);
+        for (const Block& block : underWay) m_channel.ignore(block.request);
+        m_channel.ignore(m_channel.post(SftpType::Close, PacketWriter().text(handle)));
+        return error;
+    }
+
+    SiteError upload(const std::string& path, bool, const ByteSource& source) override {
+        std::string handle;
+        constexpr uint32_t anew = openToWrite | openCreating | openEmptying;
+        if (SiteError error = askHandle(SftpType::Open, PacketWriter().text(path).u32(anew).u32(noAttributes), handle))
+            return error;
+        std::deque<uint32_t> underWay;
+        SiteError error = writeFile(handle, source, underWay);
+        // Closing may be what tells of a full disk.
+        underWay.push_back(m_channel.post(SftpType::Close, PacketWriter().text(handle)));
+        if (!error) error = settle(underWay, 0);
+        for (const uint32_t request : underWay) m_channel.ignore(request);
+        if (error.code == SiteError::Refused) error.code = SiteError::TransferBroken;
+        return error;
+    }
+
+    SiteError removeFile(const std::string& path) override {
+        return m_channel.run(SftpType::Remove, PacketWriter().text(path));
+    }
+    SiteError removeFolder(const std::string& path) override {
+        return m_channel.run(SftpType::RemoveDir, PacketWriter().text(path));
+    }
+    SiteError makeFolder(const std::string& path) override {
+        return m_channel.run(SftpType::MakeDir, PacketWriter().text(path).u32(noAttributes));
+    }
+    SiteError rename(const std::string& path, const std::string& target) override {
+        if (m_channel.offers(replacingRename))
+            return m_channel.run(SftpType::Extended, PacketWriter().text(replacingRename).text(path).text(target));
+        return m_channel.run(SftpType::Rename, PacketWriter().text(path).text(target));
+    }
+    SiteError changeMode(const std::string& path, uint32_t mode) override {
+        return m_channel.run(SftpType::SetStat, PacketWriter().text(path).u32(hasMode).u32(mode & 07777));
+    }
+
+private:
+    struct Block {
+        uint32_t request, size;
+    };
+
+    SiteError askHandle(SftpType type, const PacketWriter& fields, std::string& handle) {
+        SftpReply reply;
+        const SiteError error = m_channel.ask(type, fields, SftpType::Handle, reply);
+        if (!error) handle = PacketReader(reply.body).text();
+        return error;
+    }
+
+    SiteError askName(SftpType type, const std::string& path, std::string& name) {
+        SftpReply reply;
+        if (SiteError error = m_channel.ask(type, PacketWriter().text(path), SftpType::Name, reply)) return error;
+        PacketReader fields(reply.body);
+        fields.u32();
+        name = fields.text();
+        return {};
+    }
+
+    SiteError readFolder(const std::string& handle, std::vector<RemoteItem>& items, std::string& text) {
+        for (size_t received = 0; received <= LongestListing;) {
+            SftpReply reply;
+            const SiteError error =
+                m_channel.ask(SftpType::ReadDir, PacketWriter().text(handle), SftpType::Name, reply);
+            if (error) return error.concernsItem() && reply.isEnd() ? SiteError{} : error;
+            PacketReader fields(reply.body);
+            readNames(fields, items, text);
+            if (fields.isBroken()) return {SiteError::Aborted, "サーバーの応答が SFTP ではありません。"};
+            received += reply.body.size();
+            m_patience.user->status(FormatText(Str::ReceivingBytes, received));
+        }
+        return {SiteError::Aborted, "ファイルの一覧が長すぎます。"};
+    }
+
+    // One block ends where the file is expected to, so that the next one learns of the end without a further trip.
+    SiteError readFile(const std::string& handle, int64_t expected, const ByteSink& sink, std::deque<Block>& underWay) {
+        const uint64_t end = static_cast<uint64_t>(std::max<int64_t>(expected, 0));
+        uint64_t asked = 0, received = 0;
+        uint32_t most = blockSize;
+        for (SftpReply reply;;) {
+            // New requests leave in batches, and beyond the expected end only as many as the file has proved to need.
+            const bool hasRoom = underWay.size() <= mostUnderWay * 3 / 4;
+            while (hasRoom && underWay.size() < mostUnderWay &&
+                   asked <= std::max(end, received > end ? 2 * received : 0)) {
+                const uint32_t size = asked < end ? static_cast<uint32_t>(std::min<uint64_t>(most, end - asked)) : most;
+                underWay.push_back(
+                    {m_channel.post(SftpType::Read, PacketWriter().text(handle).u64(asked).u32(size)), size});
+                asked += size;
+            }
+            const Block block = underWay.front();
+            underWay.pop_front();
+            if (SiteError error = m_channel.await(block.request, reply)) return error;
+            if (reply.isEnd()) return {};
+            if (SiteError error = reply.expect(SftpType::Data)) return error;
+            const std::string_view bytes = PacketReader(reply.body).text();
+            if (bytes.empty() || bytes.size() > block.size) return {SiteError::TransferBroken};
+            if (!sink(bytes)) return {SiteError::Stopped};
+            received += bytes.size();
+            if (bytes.size() == block.size) continue;
+            // The server gave less than was asked for, so all that is under way begins at the wrong place.
+            for (const Block& wrong : std::exchange(underWay, {})) m_channel.ignore(wrong.request);
+            asked = received;
+            most = std::max<uint32_t>(static_cast<uint32_t>(bytes.size()), 512);
+        }
+    }
+
+    SiteError writeFile(const std::string& handle, const ByteSource& source, std::deque<uint32_t>& underWay) {
+        for (uint64_t place = 0;;) {
+            const std::optional<std::string_view> bytes = source();
+            if (!bytes) return {SiteError::Stopped};
+            if (bytes->empty()) return {};
+            for (size_t at = 0; at < bytes->size(); at += blockSize) {
+                underWay.push_back(m_channel.post(
+                    SftpType::Write, PacketWriter().text(handle).u64(place + at).text(bytes->substr(at, blockSize))));
+            }
+            place += bytes->size();
+            if (SiteError error = settle(underWay, mostUnderWay / 2)) return error;
+        }
+    }
+
+    // Waits for the oldest requests until only `left` are under way.
+    SiteError settle(std::deque<uint32_t>& underWay, size_t left) {
+        for (SftpReply reply; underWay.size() > left; underWay.pop_front()) {
+            if (SiteError error = m_channel.await(underWay.front(), reply)) return error;
+            if (SiteError error = reply.expect(SftpType::Status)) return error;
+        }
+        return {};
+    }
+
+    const Patience& m_patience;
+    SftpChannel m_channel;
+    std::string m_home;
+};
+
+}  // namespace
+
+void SftpOpenSession(const SiteLogin* login, const Patience* patience, std::unique_ptr<SiteSession>* session,
+                     SiteError* error) try {
+    auto opened = std::make_unique<SftpSession>(*patience);
+    *error = opened->open(*login);
+    if (!*error) *session = std::move(opened);
+} catch (const std::exception& thrown) {
+    *error = {SiteError::CannotConnect, thrown.what()};
+}

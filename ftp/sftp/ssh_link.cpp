@@ -1,0 +1,169 @@
+#include "ftp/sftp/ssh_link.h"
+
+#include <poll.h>
+
+#include <filesystem>
+
+#include "ftp/sftp/private_key.h"
+
+namespace {
+
+// The fastest of the ciphers that libssh offers by default stand first.
+constexpr char ciphers[] =
+    "aes128-gcm@openssh.com,aes256-gcm@openssh.com,chacha20-poly1305@openssh.com,aes256-ctr,aes192-ctr,aes128-ctr";
+
+// The file that the user's ssh uses too.
+std::filesystem::path knownHostsFile() {
+    const char* home = std::getenv("HOME");
+    return std::filesystem::path(home ? home : "/") / ".ssh" / "known_hosts";
+}
+
+std::string fingerprintOf(ssh_session session) {
+    ssh_key read = nullptr;
+    if (ssh_get_server_publickey(session, &read) != SSH_OK) return {};
+    const SshKey key(read);
+    unsigned char* hash = nullptr;
+    size_t length = 0;
+    if (ssh_get_publickey_hash(read, SSH_PUBLICKEY_HASH_SHA256, &hash, &length) != 0) return {};
+    char* digits = ssh_get_fingerprint_hash(SSH_PUBLICKEY_HASH_SHA256, hash, length);
+    const char* type = ssh_key_type_to_char(ssh_key_type(read));
+    const std::string text = digits && type ? std::string(type) + "\n" + digits : "";
+    ssh_string_free_char(digits);
+    ssh_clean_pubkey_hash(&hash);
+    return text;
+}
+
+}  // namespace
+
+SshLink::SshLink(const Patience& patience) : m_patience(patience), m_session(ssh_new()) {}
+
+SshLink::~SshLink() {
+    if (!m_session) return;
+    // Whether libssh closes a socket that it was given depends on how the session ended.
+    ssh_disconnect(m_session);
+    if (ssh_get_fd(m_session) != m_socket.get()) m_socket.release();
+    ssh_free(m_session);
+}
+
+SiteError SshLink::failure(SiteError::Code code) const {
+    return {code, ServerWords(ssh_get_error(m_session))};
+}
+
+SiteError SshLink::wait(Patience::Deadline deadline) {
+    if (ssh_get_status(m_session) & (SSH_CLOSED | SSH_CLOSED_ERROR) || ssh_get_fd(m_session) < 0)
+        return failure(SiteError::Aborted);
+    const bool hasToWrite = ssh_get_status(m_session) & SSH_WRITE_PENDING;
+    return m_patience.wait(ssh_get_fd(m_session), hasToWrite ? POLLIN | POLLOUT : POLLIN, deadline);
+}
+
+SiteError SshLink::complete(const std::function<int()>& step, int again, int& answer) {
+    const Patience::Deadline deadline = m_patience.deadline();
+    while ((answer = step()) == again) {
+        if (SiteError error = wait(deadline)) return error;
+    }
+    return {};
+}
+
+SiteError SshLink::complete(const std::function<int()>& step) {
+    int answer = SSH_ERROR;
+    if (SiteError error = complete(step, SSH_AGAIN, answer)) return error;
+    return answer == SSH_OK ? SiteError{} : failure(SiteError::CannotConnect);
+}
+
+SiteError SshLink::open(const SiteLogin& login) {
+    if (!m_session || login.port == 0) return {SiteError::CannotConnect};
+    SshKey key;
+    if (!login.keyFile.empty()) {
+        if (SiteError error = ReadPrivateKey(login.keyFile, login.password, key)) return error;
+    }
+    if (SiteError error = Connect(login.host, login.port, m_patience, m_socket)) return error;
+    const int socket = m_socket.get();
+    const unsigned port = login.port;
+    const bool readsConfiguration = false;
+    const std::string knownHosts = knownHostsFile();
+    const std::pair<ssh_options_e, const void*> options[] = {
+        {SSH_OPTIONS_PROCESS_CONFIG, &readsConfiguration},
+        {SSH_OPTIONS_HOST, login.host.c_str()},
+        {SSH_OPTIONS_PORT, &port},
+        {SSH_OPTIONS_USER, login.user.c_str()},
+        {SSH_OPTIONS_KNOWNHOSTS, knownHosts.c_str()},
+        {SSH_OPTIONS_CIPHERS_C_S, ciphers},
+        {SSH_OPTIONS_CIPHERS_S_C, ciphers},
+        {SSH_OPTIONS_FD, &socket},
+    };
+    for (const auto& [option, value] : options) {
+        if (ssh_options_set(m_session, option, value) != SSH_OK) return failure(SiteError::CannotConnect);
+    }
+    ssh_set_blocking(m_session, 0);
+    if (SiteError error = complete([this] { return ssh_connect(m_session); })) return error;
+    if (SiteError error = checkHostKey(login)) return error;
+    if (SiteError error = authenticate(login, key.get())) return error;
+    m_channel = ssh_channel_new(m_session);
+    if (!m_channel) return failure(SiteError::CannotConnect);
+    if (SiteError error = complete([this] { return ssh_channel_open_session(m_channel); })) return error;
+    return complete([this] { return ssh_channel_request_subsystem(m_channel, "sftp"); });
+}
+
+SiteError SshLink::checkHostKey(const SiteLogin& login) {
+    const ssh_known_hosts_e state = ssh_session_is_known_server(m_session);
+    if (state == SSH_KNOWN_HOSTS_OK) return {};
+    const std::string fingerprint = fingerprintOf(m_session);
+    if (state == SSH_KNOWN_HOSTS_ERROR || fingerprint.empty()) return failure(SiteError::CannotConnect);
+    if (state == SSH_KNOWN_HOSTS_CHANGED || state == SSH_KNOWN_HOSTS_OTHER) {
+        return {SiteError::CannotConnect,
+                "'" + login.host + "' のホスト鍵が以前と異なります。なりすましの恐れがあります。\n\n" + fingerprint +
+                    "\n\n鍵の変更が正しければ、" + knownHostsFile().string() + " から古い鍵を削除してください。"};
+    }
+    if (!m_patience.user->confirm("'" + login.host + "' には初めて接続します。ホスト鍵の指紋を確認してください。\n\n" +
+                                  fingerprint + "\n\nこの鍵を信頼して接続しますか？")) {
+        return {SiteError::CannotConnect, "ホスト鍵が確認されていません。"};
+    }
+    mkdir(knownHostsFile().parent_path().c_str(), 0700);
+    ssh_session_update_known_hosts(m_session);  // when it cannot be kept, the user is asked again next time
+    return {};
+}
+
+SiteError SshLink::authenticate(const SiteLogin& login, ssh_key key) {
+    int answer = SSH_AUTH_ERROR;
+    const auto attempt = [&] {
+        return key ? ssh_userauth_publickey(m_session, nullptr, key)
+                   : ssh_userauth_password(m_session, nullptr, login.password.c_str());
+    };
+    if (SiteError error = complete(attempt, SSH_AUTH_AGAIN, answer)) return error;
+    if (answer == SSH_AUTH_SUCCESS) return {};
+    if (answer == SSH_AUTH_ERROR) return failure(SiteError::LoginFailed);
+    return key ? SiteError{SiteError::LoginFailed, "このユーザ名と秘密鍵は受け付けられませんでした。"}
+               : SiteError{SiteError::WrongPassword};
+}
+
+SiteError SshLink::send(std::string_view bytes) {
+    for (Patience::Deadline deadline = m_patience.deadline(); !bytes.empty();) {
+        if (SiteError error = m_patience.check(deadline)) return error;
+        const int count = ssh_channel_write(m_channel, bytes.data(), static_cast<uint32_t>(bytes.size()));
+        if (count == SSH_ERROR) return failure(SiteError::Aborted);
+        if (count > 0) {
+            bytes.remove_prefix(static_cast<size_t>(count));
+            deadline = m_patience.deadline();
+        } else if (ssh_channel_window_size(m_channel) == 0) {
+            if (SiteError error = wait(deadline)) return error;
+        }
+    }
+    return {};
+}
+
+SiteError SshLink::receive(char* room, size_t count) {
+    for (Patience::Deadline deadline = m_patience.deadline(); count > 0;) {
+        if (SiteError error = m_patience.check(deadline)) return error;
+        const int read = ssh_channel_read(m_channel, room, static_cast<uint32_t>(count), 0);
+        if (read > 0) {
+            room += read;
+            count -= static_cast<size_t>(read);
+            deadline = m_patience.deadline();
+        } else if (read == SSH_ERROR || ssh_channel_is_eof(m_channel) || ssh_channel_is_closed(m_channel)) {
+            return failure(SiteError::Aborted);
+        } else if (SiteError error = wait(deadline)) {
+            return error;
+        }
+    }
+    return {};
+}

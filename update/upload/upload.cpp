@@ -1,0 +1,199 @@
+#include "update/upload/upload.h"
+
+#include <set>
+
+#include "common/text/texts.h"
+#include "ftp/client/transfer.h"
+
+namespace fs = std::filesystem;
+
+namespace {
+
+struct Source {
+    fs::path file;
+    std::string path;  // on the site
+    struct stat status = {};
+    SiteError trouble = {};
+};
+
+std::string codingNote(const std::string& path, TextCoding coding) {
+    if (IsAscii(path)) return {};
+    const char* name = coding == TextCoding::EucJp      ? "EUC-JP"
+                       : coding == TextCoding::Utf8     ? "UTF-8N"
+                       : coding == TextCoding::Utf8Mark ? "UTF-8"
+                                                        : nullptr;
+    return name ? std::string("  [filename encoded ") + name + "]" : "";
+}
+
+class Upload {
+public:
+    Upload(Site& site, const ArcCommand& command, ArcResult& result)
+        : m_site(site), m_command(command), m_result(result), m_overwrite(command.overwrite) {}
+
+    // Gives the number of items that were not reached.
+    size_t run() {
+        std::string target = RemotePath(m_command.outputFolder);
+        if (const SiteError error = enterTarget(target)) {
+            NoteFailure(m_result, target, error);
+            return 0;
+        }
+        const std::vector<Source> sources = sourcesFor(target);
+        for (const Source& source : sources) {
+            ++m_progress.item;
+            m_progress.name = source.path;
+            m_site.user().progress(m_progress);
+            const uint64_t before = m_progress.done;
+            const SiteError error = m_site.user().cancelled()        ? SiteError{SiteError::Cancelled}
+                                    : S_ISDIR(source.status.st_mode) ? sendFolder(source.path)
+                                                                     : sendFile(source);
+            if (error && !NoteFailure(m_result, source.path, error)) break;
+            m_progress.done = before + sizeOf(source);
+        }
+        return sources.size() - m_progress.item;
+    }
+
+private:
+    static uint64_t sizeOf(const Source& source) {
+        return S_ISREG(source.status.st_mode) ? static_cast<uint64_t>(source.status.st_size) : 0;
+    }
+
+    std::vector<Source> sourcesFor(const std::string& target) {
+        std::vector<Source> sources;
+        for (const ArcName& name : m_command.names) {
+            // The name is made plain by itself, so that a ".." in it does not lead out of the target.
+            Source& source = sources.emplace_back(
+                Source{fs::path(m_command.baseFolder) / name.path, RemotePath(target + RemotePath(name.path))});
+            if (stat(source.file.c_str(), &source.status) != 0)
+                source.trouble = LocalError({errno, std::generic_category()});
+            else if (!S_ISREG(source.status.st_mode) && !S_ISDIR(source.status.st_mode))
+                source.trouble = {SiteError::Other, "通常のファイルではありません。"};
+            m_progress.total += sizeOf(source);
+        }
+        m_progress.items = static_cast<uint32_t>(sources.size());
+        return sources;
+    }
+
+    // Where "/" may not be entered it stands for the home folder.
+    SiteError enterTarget(std::string& target) {
+        m_site.user().status(GetText(Str::CheckingDirectory));
+        std::string real;
+        SiteError error = m_site.resolveFolder(target, real);
+        if (error.concernsItem() && target == "/") {
+            target = m_site.home();
+            error = {};
+        }
+        if (!error) m_folders.insert(target);
+        if (!error.concernsItem()) return error;
+        if (!m_site.user().confirm(FormatText(Str::DirectoryMissingCreateQuestion, target)))
+            return {SiteError::Cancelled};
+        m_site.resume();
+        bool made = false;
+        error = ensureFolder(target, made);
+        if (error.concernsItem()) error.detail = GetText(Str::CreatingDirectoryFailed) + " " + error.detail;
+        return error;
+    }
+
+    SiteError ensureFolder(const std::string& path, bool& made) {
+        if (path == "/" || m_folders.contains(path)) return {};
+        std::string real;
+        SiteError error = m_site.resolveFolder(path, real);
+        if (error.concernsItem()) {
+            error = ensureFolder(RemoteParent(path), made);
+            if (!error) error = m_site.makeFolder(path);
+            made = !error;
+        }
+        if (!error) m_folders.insert(path);
+        return error;
+    }
+
+    SiteError sendFolder(const std::string& path) {
+        bool made = false;
+        const SiteError error = ensureFolder(path, made);
+        m_result.log += "mkdir     " + path + "/\t" +
+                        (error  ? GetText(Str::CreatingDirectoryFailed)
+                         : made ? "ok."
+                                : "already exists.") +
+                        "\r\n";
+        if (!error) ++m_result.folders;
+        return error;
+    }
+
+    // A folder that takes uploads may refuse to be listed.
+    SiteError findOld(const std::string& path, const SiteEntry*& old) {
+        if (m_unlisted.contains(RemoteParent(path))) return {};
+        const SiteError error = m_site.find(path, old);
+        if (!error.concernsItem()) return error;
+        m_unlisted.insert(RemoteParent(path));
+        return {};
+    }
+
+    SiteError findFreeName(std::string& path, const SiteEntry*& old) {
+        const fs::path taken = path;
+        for (int number = 1; old; ++number) {
+            path = RemoteChild(RemoteParent(path), taken.stem().string() + " (" + std::to_string(number) + ")" +
+                                                       taken.extension().string());
+            if (SiteError error = m_site.find(path, old)) return error;
+        }
+        return {};
+    }
+
+    SiteError sendFile(const Source& source) {
+        m_result.log += "uploading " + source.path + "\t";
+        const SiteError error = source.trouble ? source.trouble : transfer(source);
+        if (error.code == SiteError::Cancelled)
+            m_result.log += "\r\naborted.\r\n";
+        else if (error)
+            m_result.log +=
+                source.trouble || error.code == SiteError::Refused ? "can not open file.\r\n" : "file write error!\r\n";
+        return error;
+    }
+
+    SiteError transfer(const Source& source) {
+        std::string path = source.path;
+        bool made = false;
+        const SiteEntry* old = nullptr;
+        if (SiteError error = ensureFolder(RemoteParent(path), made)) return error;
+        if (SiteError error = findOld(path, old)) return error;
+        if (m_command.overwrite == Overwrite::Rename) {
+            if (SiteError error = findFreeName(path, old)) return error;
+        }
+        if (old && old->item.kind == RemoteItem::Folder)
+            return LocalError(std::make_error_code(std::errc::is_a_directory));
+        if (old) {
+            const OverwriteRule::Verdict verdict = m_overwrite.decide(
+                m_site, {path.c_str(), static_cast<uint64_t>(std::max<int64_t>(old->item.size, 0)), old->item.time},
+                {source.file.c_str(), sizeOf(source), FromUnixTime(source.status.st_mtime)});
+            if (verdict == OverwriteRule::Cancel) return {SiteError::Cancelled};
+            if (verdict != OverwriteRule::Replace) {
+                m_result.log += verdict == OverwriteRule::KeepNewer ? GetText(Str::SkippedNewerExists) : "skipped.\r\n";
+                ++m_result.skipped;
+                return {};
+            }
+        }
+        if (SiteError error = UploadFile(m_site, source.file, path, old ? &old->item : nullptr, {m_rules, m_progress}))
+            return error;
+        ++m_result.files;
+        m_result.bytes += sizeOf(source);
+        m_result.log += "ok." + codingNote(RemoteName(path), m_site.names().codingOfNewNames()) + "\r\n";
+        return {};
+    }
+
+    Site& m_site;
+    const ArcCommand& m_command;
+    ArcResult& m_result;
+    OverwriteRule m_overwrite;
+    const TransferRules m_rules = TransferRules::stored();
+    std::set<std::string> m_folders, m_unlisted;  // those known to be there, and those that may not be listed
+    SiteProgress m_progress;
+};
+
+}  // namespace
+
+void UploadItems(Site& site, const ArcCommand& command, ArcResult& result) {
+    result.log = GetText(Str::HostNameLabel) + site.login().host + "\r\n\r\n";
+    FinishResult(result, Upload(site, command, result).run());
+    if (result.code == ArcCancelled)
+        result.log += "\r\n" + GetText(Str::UploadStopped) + "\r\n";
+    else if (result.files)
+        result.log += "\r\n" + FormatText(Str::FilesUploadedCount, result.files) + "\r\n";
+}

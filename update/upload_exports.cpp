@@ -1,0 +1,108 @@
+// What freshkit.so does on FTP sites.
+
+#include <QApplication>
+
+#include "common/files/folders.h"
+#include "common/look/look.h"
+#include "common/look/message_box.h"
+#include "common/look/worker.h"
+#include "ftp/client/site_request.h"
+#include "ftp/client/transfer.h"
+#include "ftp/dialogs/window_user.h"
+#include "update/upload/folder_browser.h"
+#include "update/upload/upload.h"
+
+namespace {
+
+// No empty password is tried on the server. False: cancelled.
+bool completeLogin(const FtpSiteRequest& request, SiteUser& user) {
+    SiteLogin login = LoginOf(request);
+    if (login.sftp || !login.password.empty() || login.host.empty() || !request.password) return true;
+    if (!user.askLogin(login.user, login.password, {})) return !user.cancelled();
+    CopyToCaller(login.user, request.user, FtpSiteRequest::LoginRoom);
+    CopyToCaller(login.password, request.password, FtpSiteRequest::KeyFileAt);
+    return true;
+}
+
+void upload(const ArcCommand& command, const FtpSiteRequest& request, SiteUser& user, ArcResult& result) {
+    const bool isOpenSite = !command.archive.empty();  // whose login has served already
+    if (!isOpenSite && !completeLogin(request, user)) {
+        result.code = ArcCancelled;
+        return;
+    }
+    Site site;
+    const SiteVisit visit(site, request, user, ListedCodingOf(command));
+    if (visit.error) return NoteSiteFailure(result, visit.error);
+    UploadItems(site, command, result);
+}
+
+// The paths lose their base folder. Without one, that of the first path is taken.
+void takeSources(const std::vector<std::string>& paths, ArcCommand& command) {
+    for (const std::string& given : paths) {
+        const std::filesystem::path path = RemotePath(FullPath(std::filesystem::path(command.baseFolder) / given));
+        if (command.baseFolder.empty()) command.baseFolder = path.parent_path();
+        const std::filesystem::path relative = path.lexically_relative(RemotePath(FullPath(command.baseFolder)));
+        command.names.push_back({relative});
+    }
+}
+
+void tell(const std::string& text, int flags, void* owner) {
+    AppMessageBox(ToQString(text), flags, static_cast<QWidget*>(owner), {.caption = "Upload"});
+}
+
+}  // namespace
+
+int RunFtpUpload(const ArcCommand* command, const FtpSiteRequest* request, const ZelborHost* host,
+                 ArcResult* result) try {
+    if (!command || !request || !result || command->layout != ArcCommandLayout) return ArcFailed;
+    *result = {};
+    if (command->names.empty()) return result->code = ArcNothingToDo;
+    WindowUser user(static_cast<QWidget*>(request->owner), WindowUser::Upload, LoginOf(*request).host, host);
+    RunOnWorker([&] { upload(*command, *request, user, *result); }, user.stopFlag());
+    return result->code;
+} catch (const std::exception& thrown) {
+    NoteSiteFailure(*result, {SiteError::Other, thrown.what()});
+    return result->code;
+}
+
+int FtpUpload(void* owner, FtpSiteRequest* request) try {
+    if (!request || !request->uploads) return 0;
+    CopyToCaller({}, request->log, request->logSize);
+    const std::string source = request->uploads;
+    ArcCommand command{.letter = 'a',
+                       .baseFolder = request->uploads + source.size() + 1,
+                       .outputFolder = request->remoteFolder ? request->remoteFolder : "",
+                       .overwrite = StoredUploadRule()};
+    const auto paths = request->uploadsAreListed ? ReadNameLines(source) : std::vector{source};
+    if (!paths) {
+        tell(FormatText(Str::NamedFileCannotBeOpened, source), Box::Error, owner);
+        return 0;
+    }
+    takeSources(*paths, command);
+    request->owner = owner;
+    ArcResult result;
+    const int code = RunFtpUpload(&command, request, nullptr, &result);
+    CopyToCaller(result.log, request->log, request->logSize ? request->logSize - 1 : 0);
+    if (code == ArcCancelled)
+        tell(GetText(Str::UploadStopped), Box::Warning, owner);
+    else if (code != ArcDone)
+        tell(result.failures.empty() ? GetText(Str::UploadFailed) : FtpFailureText('a', result), Box::Error, owner);
+    else if (HasDisplay())
+        QApplication::beep();
+    return code == ArcDone;
+} catch (const std::exception&) {
+    return 0;
+}
+
+int FtpDirDialog(void* owner, FtpSiteRequest* request) try {
+    if (!request || !request->remoteFolder || !HasDisplay()) return FtpNoFolderChosen;
+    WindowUser user(static_cast<QWidget*>(owner), WindowUser::Brief, {});
+    if (!completeLogin(*request, user)) return FtpNoFolderChosen;
+    const std::optional<std::string> folder =
+        BrowseRemoteFolders(static_cast<QWidget*>(owner), *request, RemotePath(request->remoteFolder));
+    if (!folder || folder->size() >= FtpSiteRequest::FolderRoom) return FtpNoFolderChosen;
+    CopyToCaller(*folder, request->remoteFolder, FtpSiteRequest::FolderRoom);
+    return FtpFolderChosen;
+} catch (const std::exception&) {
+    return FtpNoFolderChosen;
+}
