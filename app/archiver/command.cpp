@@ -23,7 +23,7 @@ bool leadsUp(const std::string& folder) {
     return ("/" + folder + "/").find("/../") != std::string::npos;
 }
 
-// Formats that can only be read, and what their users have always been told.
+// Formats that can only be read, and the words for each.
 std::optional<std::string> reasonOfFormat(const ArcCommand& command) {
     const std::string name = command.archive.substr(command.archive.rfind('/') + 1);
     switch (command.type) {
@@ -103,7 +103,8 @@ ArcResult CArc::Command(const ArcCommand& wanted, ArcOperation& operation) {
         if (changes) {
             operation.left.clear();
             // One that did not do is not the archive's; the one typed instead is remembered already.
-            const std::string fitting = host.hasAskedPassword() ? "" : command.password.value_or("");
+            const std::string fitting =
+                command.newPassword.value_or(host.hasAskedPassword() ? "" : command.password.value_or(""));
             if (result.code == ArcDone || result.code == ArcSomeFailed) {
                 ArcPasswords().RememberArcPassword(command.archive, fitting);
             }

@@ -1,20 +1,60 @@
 #include "app/archiver/passwords.h"
 
-#include <openssl/crypto.h>
+#include <poll.h>
+#include <termios.h>
 #include <unistd.h>
 
-#include <cstring>
 #include <iostream>
 
-std::optional<std::string> ReadPassword(const std::string& name) {
-    if (isatty(STDIN_FILENO)) {
-        char* typed = getpass(("'" + name + "' パスワード: ").c_str());
-        if (!typed || !*typed) return std::nullopt;
-        std::string password = typed;
-        OPENSSL_cleanse(typed, std::strlen(typed));
-        return password;
+namespace {
+
+// Turns the terminal's echo off while it lives. The interrupt key ends the line instead of raising a signal, which the
+// program would only notice after the question.
+class HiddenTyping {
+public:
+    HiddenTyping() {
+        tcgetattr(STDIN_FILENO, &before);
+        termios hidden = before;
+        hidden.c_lflag = (hidden.c_lflag | ICANON) & ~static_cast<tcflag_t>(ECHO | ISIG);
+        hidden.c_cc[VEOL] = before.c_cc[VINTR];
+        tcsetattr(STDIN_FILENO, TCSAFLUSH, &hidden);
     }
+    ~HiddenTyping() { tcsetattr(STDIN_FILENO, TCSANOW, &before); }
+    HiddenTyping(const HiddenTyping&) = delete;
+    HiddenTyping& operator=(const HiddenTyping&) = delete;
+
+private:
+    termios before = {};
+};
+
+std::optional<std::string> askOnTerminal(const std::string& prompt) {
+    constexpr size_t longestLine = 4096;  // all that a terminal keeps
+    const HiddenTyping hidden;
+    std::cerr << prompt << std::flush;
+    std::string line(longestLine, '\0');
+    pollfd input = {STDIN_FILENO, POLLIN, 0};  // unlike read, poll returns when a signal comes
+    const ssize_t size = poll(&input, 1, -1) == 1 ? read(STDIN_FILENO, line.data(), line.size()) : 0;
+    std::cerr << "\n";
+    if (size <= 1 || line[static_cast<size_t>(size) - 1] != '\n') return std::nullopt;
+    line.resize(static_cast<size_t>(size) - 1);
+    return line;
+}
+
+}  // namespace
+
+std::optional<std::string> ReadPassword(const std::string& name) {
+    if (isatty(STDIN_FILENO)) return askOnTerminal("'" + name + "' パスワード: ");
     std::string line;
     if (!std::getline(std::cin, line) || line.empty()) return std::nullopt;
     return line;
+}
+
+std::optional<std::string> ReadNewPassword(const std::string& name) {
+    if (!isatty(STDIN_FILENO)) return ReadPassword(name);
+    std::optional<std::string> password = askOnTerminal("'" + name + "' 新しいパスワード: ");
+    if (!password) return std::nullopt;
+    const std::optional<std::string> again = askOnTerminal("もう一度入力してください: ");
+    if (again == password) return password;
+    if (again) std::cerr << "パスワードが一致しません。\n";
+    return std::nullopt;
 }

@@ -3,5 +3,9 @@
 #include <optional>
 #include <string>
 
-// Without a window: typed on the terminal, or the next line of standard input. Nothing when there is none.
+// Without a window: typed on the terminal, or the next line of standard input. Nothing when there is none, or
+// when the user breaks off.
 std::optional<std::string> ReadPassword(const std::string& name);
+
+// The same for a password that will encrypt something: a terminal asks twice, and gives nothing when the two differ.
+std::optional<std::string> ReadNewPassword(const std::string& name);

@@ -74,7 +74,7 @@ ArcPassword QueryArcPassword(const ArcFile& file, ArcOperation& operation) {
         answer.encryptNames = typed->encryptNames;
     }
     const size_t longest = answer.method.starts_with("AES") ? longestAes : longestOther;
-    if (!text) text = ask(nameOf(file.path), longest);
+    if (!text) text = isEncrypted ? ask(nameOf(file.path), longest) : ReadNewPassword(nameOf(file.path));
     if (!text) return {.cancelled = true};
 
     answer.text = *text;

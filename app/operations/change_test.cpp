@@ -436,6 +436,15 @@ TEST_F(Changes, AZipArchiveIsEncryptedAndDecryptedAsAWhole) {
         EXPECT_TRUE(EncryptZip(document, nullptr));
     }
     EXPECT_TRUE(isEncrypted());
+    {
+        // Whenever the window could look at the archive, it is encrypted.
+        const auto watch = QObject::connect(&document, &CKAVORODoc::operationChanged,
+                                            [&] { EXPECT_EQ(GetArc().IsEncrypted(tab), 1); });
+        ScriptedUser user({{Button::Ok}, {Button::Ok, "another"}});
+        EXPECT_TRUE(EncryptZip(document, nullptr));
+        QObject::disconnect(watch);
+        EXPECT_EQ(std::system(("7z t -panother '" + tab.path + "' >/dev/null").c_str()), 0);
+    }
     ScriptedUser user;
     EXPECT_TRUE(DecryptZip(document, nullptr)) << "the password is known";
     EXPECT_FALSE(isEncrypted());

@@ -33,26 +33,34 @@ bool isEncrypted(const TabData& tab) {
 
 }  // namespace
 
+ArcResult ChangeZipPassword(const ArcFile& file, const std::string& password, const std::string& method,
+                            ArcOperation& operation) {
+    if (QueryArcPassword(file, operation).cancelled) return {.code = ArcCancelled};
+    ArcChoices choices = operation.choices;
+    if (!method.empty()) choices.encryptionMethod = method;
+    ArcCommand command = GetArc().MakeCommand(OperationKind::Encrypt, file, choices);
+    command.newPassword = password;
+    return GetArc().Command(command, operation);
+}
+
 bool EncryptZip(CKAVORODoc& document, QWidget* owner) {
     RunningOperation running(document, OperationKind::Encrypt);
     if (!running) return false;
     TabData& tab = *running.tab;
     if (!GetArc().MayChange(tab, running)) return false;
     constexpr int question = Box::OkCancel | Box::Question;
-    bool done = true;
+    bool done = false;
     if (isEncrypted(tab)) {
         if (AppMessageBox(Tr(Str::AlreadyEncryptedQuestion, tab.path), question, owner) != Button::Ok) return false;
-        // The new password is asked for before the old one goes: who cancels keeps an encrypted archive.
-        if (QueryArcPassword(tab, running).cancelled) return false;
+        if (QueryArcPassword(tab, running).cancelled) return false;  // the present one first
         const auto wanted = AskNewPassword(owner, tab.title, tab.type, {{}, EncryptionMethodOf({})});
         if (!wanted) return false;
-        done = decrypt(tab, running);
-        running.password = wanted->text;
-        running.choices.encryptionMethod = wanted->method;
-    } else if (AppMessageBox(Tr(Str::ConvertToEncryptedZipQuestion, tab.title), question, owner) != Button::Ok) {
-        return false;
+        done = ChangeZipPassword(tab, wanted->text, wanted->method, running).code == ArcDone;
+    } else {
+        if (AppMessageBox(Tr(Str::ConvertToEncryptedZipQuestion, tab.title), question, owner) != Button::Ok)
+            return false;
+        done = encrypt(tab, running);
     }
-    done = done && encrypt(tab, running);
     running.finish();
     return done;
 }

@@ -1,7 +1,15 @@
 #pragma once
 
+#include "app/archiver/operation.h"
+#include "common/archives/probe.h"
+
 class CKAVORODoc;
 class QWidget;
+
+// Gives an encrypted ZIP archive another password in one pass and one rename, so that it is never on disk in the clear.
+// Asks for the present password unless the operation or the memory has it. An empty method means that of the settings.
+ArcResult ChangeZipPassword(const ArcFile& file, const std::string& password, const std::string& method,
+                            ArcOperation& operation);
 
 // The shown ZIP archive as a whole. Both ask for what they need and show the archive again; false: it is as it was.
 bool EncryptZip(CKAVORODoc& document, QWidget* owner);

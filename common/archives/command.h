@@ -23,7 +23,7 @@ struct EntryChange {                     // command A; what is not set stays
 };
 enum class Overwrite : uint8_t { Ask, All, Newer, Skip, Rename };
 
-constexpr uint32_t ArcCommandLayout = 2;  // raise it when a field changes
+constexpr uint32_t ArcCommandLayout = 3;  // raise it when a field changes
 
 struct ArcCommand {
     uint32_t layout = ArcCommandLayout;
@@ -40,6 +40,7 @@ struct ArcCommand {
     std::optional<std::string> password;  // empty text: none wanted, do not ask
     Overwrite overwrite = Overwrite::Ask;
     std::optional<EntryChange> change;
+    std::optional<std::string> newPassword;  // E: takes the place of `password`, which the archive has now
 };
 struct ArcFailure {
     std::string path, reason;

@@ -17,13 +17,14 @@ namespace {
 constexpr size_t pieceSize = 1 << 20;
 constexpr uint32_t mostTogether = 64;  // entries; making a key for each costs more than the rest
 
-// Encrypts or decrypts all entries of an archive; what is packed stays packed.
+// Encrypts all entries of an archive, decrypts them, or does both in one pass; what is packed stays packed.
 class Recrypting {
 public:
-    Recrypting(EngineRun& run, bool encrypts, ZipEncryption encryption)
+    Recrypting(EngineRun& run, bool decrypts, ZipEncryption encryption)
         : run(run),
           zip(run),
-          encrypts(encrypts),
+          decrypts(decrypts),
+          encrypts(encryption.wanted()),
           encryption(std::move(encryption)),
           threads(WorkerCount(GetProfileInt({"Zip32", "CpuThread"}))) {}
 
@@ -75,7 +76,7 @@ private:
         ZipNames names;
         for (uint32_t index = 0; index < zip.oldCount(); ++index) {
             const ZipEntry entry = zip.oldEntry(index);
-            if (encrypts && entry.encrypted()) {
+            if (!decrypts && entry.encrypted()) {
                 const std::string path(names.path(entry));
                 run.failed(path, FormatText(Str::EntryAlreadyEncrypted, path));
                 return false;
@@ -94,9 +95,8 @@ private:
         return true;
     }
 
-    bool concerns(const ZipEntry& entry) const {
-        return encrypts ? encryption.folders || !entry.isFolder() : entry.encrypted();
-    }
+    bool getsEncrypted(const ZipEntry& entry) const { return encrypts && (encryption.folders || !entry.isFolder()); }
+    bool concerns(const ZipEntry& entry) const { return entry.encrypted() || getsEncrypted(entry); }
 
     void make(const Unit& unit, Worker& worker, Piece& piece) {
         piece.bytes.clear();
@@ -145,37 +145,36 @@ private:
         record.localExtra = withoutCipher(WithoutField(local.extra, zip64Field));
         record.flags &= static_cast<uint16_t>(~(ZipFlagDescriptor | ZipFlagEncrypted | ZipFlagStrong));
         ZipReader::Data data{local.dataAt, entry.packedSize};
-        std::string start;
-        if (encrypts) {
-            const std::string head = worker.cipher.begin(record);
-            if (head.empty()) return damaged(path, ZipState::Stopped, entry);
-            record.packedSize += worker.cipher.overhead();
-            AppendLocalHeader(start, record);
-            start += head;
-        } else {
+        if (entry.encrypted()) {
             const ZipState state = open(index, worker, entry, path, record.crc);
-            if (state == ZipState::Stopped && !run.cancelled()) return Fate::Kept;  // the user left it out
+            // The user left it out. With a new password, that would leave an archive that has two.
+            if (state == ZipState::Stopped && !run.cancelled() && !encrypts) return Fate::Kept;
             if (state != ZipState::Good) return damaged(path, state, entry);
             if (worker.reader.locate(entry, entry.headerAt + zip.oldLength(index), data) != ZipState::Good)
                 return damaged(path, ZipState::Cut, entry);
             record.packedSize = data.size;
             record.method = entry.method;
             record.centralExtra = withoutCipher(record.centralExtra);
-            AppendLocalHeader(start, record);
         }
-        if (!out(start) || !copy(data, worker, out)) return damaged(path, ZipState::Cut, entry);
-        std::string end = encrypts ? worker.cipher.end() : std::string();
+        ZipEntryCipher* cipher = getsEncrypted(entry) ? &worker.cipher : nullptr;
+        const std::string head = cipher ? cipher->begin(record) : std::string();
+        if (cipher && head.empty()) return damaged(path, ZipState::Stopped, entry);
+        if (cipher) record.packedSize += cipher->overhead();
+        std::string start;
+        AppendLocalHeader(start, record);
+        if (!out(start + head) || !copy(data, worker.reader, cipher, out)) return damaged(path, ZipState::Cut, entry);
+        std::string end = cipher ? cipher->end() : std::string();
         if (record.sizesFollow()) AppendDescriptor(end, record);
         return out(end) ? Fate::Made : Fate::Damaged;
     }
 
-    bool copy(ZipReader::Data data, Worker& worker, const Out& out) {
+    bool copy(ZipReader::Data data, ZipReader& reader, ZipEntryCipher* cipher, const Out& out) {
         std::string room(std::min<uint64_t>(data.size, pieceSize), 0);
         while (data.size > 0 && !run.cancelled()) {
             const size_t size = std::min<uint64_t>(data.size, room.size());
             if (!ReadAt(zip.old().file(), data.at, room.data(), size)) return false;
-            if (encrypts) worker.cipher.encrypt(room.data(), size);
-            if (data.encrypted) worker.reader.decipher(room.data(), size);
+            if (data.encrypted) reader.decipher(room.data(), size);
+            if (cipher) cipher->encrypt(room.data(), size);
             if (!out({room.data(), size})) return false;
             data.at += size;
             data.size -= size;
@@ -215,7 +214,7 @@ private:
 
     EngineRun& run;
     NewZip zip;
-    const bool encrypts;
+    const bool decrypts, encrypts;
     const ZipEncryption encryption;
     const unsigned threads;
     std::vector<Unit> units;
@@ -230,16 +229,16 @@ private:
 int EncryptZip(EngineRun& run) {
     ZipEncryption encryption;
     encryption.strength = ZipStrengthOf(run);
-    encryption.password = run.command.password.value_or("");
+    encryption.password = run.command.newPassword.value_or(run.command.password.value_or(""));
     encryption.folders = !GetProfileInt({"Zip32", "NotEncryptDirs"});
     if (!encryption.wanted()) {
         run.failed(run.command.archive, "パスワードが必要です。");
         return ArcPasswordWrong;
     }
     if (RefuseLongPassword(run, encryption)) return ArcFailed;
-    return Recrypting(run, true, encryption).all();
+    return Recrypting(run, run.command.newPassword.has_value(), encryption).all();
 }
 
 int DecryptZip(EngineRun& run) {
-    return Recrypting(run, false, {}).all();
+    return Recrypting(run, true, {}).all();
 }
