@@ -5,6 +5,7 @@
 #include <optional>
 
 #include "app/archiver/arc.h"
+#include "app/core/volumes.h"
 #include "app/document/running.h"
 #include "app/document/work_archives.h"
 #include "common/files/folders.h"
@@ -13,6 +14,40 @@
 #include "common/look/message_box.h"
 #include "common/settings/profile.h"
 #include "engine/dialogs/questions.h"
+
+namespace {
+
+using Tabs = std::vector<std::unique_ptr<TabData>>;
+
+bool cameFrom(const TabData& inner, const TabData& parent) {
+    return !parent.workFolder.empty() && IsBelow(inner.path, parent.workFolder);
+}
+
+int depthOf(const TabData& tab, const Tabs& tabs) {
+    for (const auto& parent : tabs) {
+        if (cameFrom(tab, *parent)) return 1 + depthOf(*parent, tabs);
+    }
+    return 0;
+}
+
+// An archive that was opened from inside another closes before it, so that its changes still reach the parent.
+void putInnerFirst(std::vector<TabData*>& closing, const Tabs& tabs) {
+    std::ranges::stable_sort(closing, std::greater(), [&](const TabData* tab) { return depthOf(*tab, tabs); });
+}
+
+// The parent's work folder is about to go. The archive stays open; later changes have no parent to go to, so it counts
+// as unsaved from now on.
+void detachFromParent(TabData& tab) {
+    std::error_code trouble;
+    const std::filesystem::path own = GetUniqueTempPath("new", std::filesystem::path(tab.path).filename(), trouble);
+    if (!trouble) std::filesystem::rename(tab.path, own, trouble);
+    if (trouble) return;  // the window tells that the file is gone when the tab is shown
+    GetArc().ForgetArchive(tab.path);
+    tab.path = own;
+    tab.isNew = isWritable(tab);
+}
+
+}  // namespace
 
 CKAVORODoc::CKAVORODoc(ReleaseQuestion mayRelease) : m_mayRelease(mayRelease) {
     m_tabs.push_back(std::make_unique<TabData>());
@@ -84,6 +119,9 @@ bool CKAVORODoc::askAboutUnsaved(TabData& tab) {
 // The one way out for an archive.
 bool CKAVORODoc::letGo(TabData& tab) {
     if (!askAboutUnsaved(tab)) return false;
+    for (const auto& other : m_tabs) {
+        if (cameFrom(*other, tab)) detachFromParent(*other);
+    }
     tab.openedItems.clear();
     std::error_code ignored;  // what is left goes with the run's folder
     if (!tab.workFolder.empty()) RemoveFolderTree(std::exchange(tab.workFolder, {}), ignored);
@@ -117,6 +155,7 @@ bool CKAVORODoc::closeOtherTabs(const TabData* kept) {
     for (auto tab = m_tabs.rbegin(); tab != m_tabs.rend(); ++tab) {
         if (tab->get() != kept) others.push_back(tab->get());
     }
+    putInnerFirst(others, m_tabs);
     return std::all_of(others.begin(), others.end(), [this](TabData* tab) { return closeTab(*tab); });
 }
 
@@ -236,6 +275,7 @@ bool CKAVORODoc::mayClose() {
     for (const auto& tab : m_tabs) {
         if (tab->isNew || !tab->openedItems.empty()) asking.push_back(tab.get());
     }
+    putInnerFirst(asking, m_tabs);
     return std::all_of(asking.begin(), asking.end(), [this](TabData* tab) { return closeTab(*tab); });
 }
 

@@ -13,6 +13,13 @@ bool IsWorkCopy(const std::string& archive) {
     return !inside.empty() && *inside.begin() != "..";
 }
 
+bool IsOpenedCopy(const std::string& archive) {
+    if (!IsWorkCopy(archive)) return false;
+    const fs::path inside = fs::path(archive).lexically_relative(UserFolder(UserPlace::Cache) / "work");
+    const auto purpose = std::next(inside.begin());  // below the folder of the run
+    return purpose != inside.end() && purpose->native().starts_with("opened");
+}
+
 std::string FillNewArchiveName(ArchiveTypeCode type, std::error_code& reason) {
     const char* extension = type == ArchiveTypeCode::Cab    ? ".CAB"
                             : type == ArchiveTypeCode::Rar  ? ".RAR"

@@ -8,5 +8,8 @@
 // Whether the archive lies in a work folder of ours, like one that was opened from inside another archive.
 bool IsWorkCopy(const std::string& archive);
 
+// Whether it is the copy of an entry that some window has opened, and whose changes that window will offer to put back.
+bool IsOpenedCopy(const std::string& archive);
+
 // The path of an archive nobody has saved yet, alone in a work folder of its own.
 std::string FillNewArchiveName(ArchiveTypeCode type, std::error_code& reason);

@@ -82,6 +82,6 @@ void CMainFrame::addPrograms(QMenu& menu, uint32_t entry) {
     list->setEnabled(!programs.empty());
     for (const AssociatedProgram& program : programs) {
         list->addAction(program.icon, menuText(program.name), this,
-                        [this, entry, program] { OpenWithProgram(m_document, this, entry, program); });
+                        [this, entry, program] { OpenWithProgram(m_document, this, {entry}, program); });
     }
 }

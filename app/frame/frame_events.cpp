@@ -5,23 +5,38 @@
 #include <QCloseEvent>
 #include <filesystem>
 
+#include "app/archiver/may_change.h"
 #include "app/document/work_archives.h"
 #include "app/frame/archive_transfers.h"
 #include "app/frame/main_frame.h"
 #include "app/frame/tool_bar.h"
 #include "common/files/safe_file.h"
 #include "common/files/work_folders.h"
+#include "common/look/message_box.h"
 
 namespace {
 
 namespace fs = std::filesystem;
 
-// An archive in another program's work folder goes with it, so we take a copy of our own. Empty: that failed.
+// An archive in another program's work folder goes with it, so we take a copy of our own. An opened entry is used where
+// it lies, or its changes would never reach its parent. Empty: the copy failed.
 std::string keptArchive(const std::string& archive) {
-    if (!IsWorkCopy(archive)) return archive;
+    if (!IsWorkCopy(archive) || IsOpenedCopy(archive)) return archive;
     std::error_code trouble;
     const fs::path own = GetUniqueTempPath("new", fs::path(archive).filename(), trouble);
     return !own.empty() && CopyFile(archive, own, trouble) ? own.string() : std::string();
+}
+
+// The keys of a disabled command arrive as ordinary keys. Where the archive is the reason, the user should hear it.
+void explainRefusedChange(CMainFrame& window, const QKeyEvent& key) {
+    const auto isRefused = [&](Cmd command) {
+        const QAction* action = window.commands().action(command);
+        return !action->isEnabled() && action->shortcuts().contains(QKeySequence(key.keyCombination()));
+    };
+    if (window.document().operation() || key.isAutoRepeat()) return;
+    if (!isRefused(Cmd::DeleteEntries) && !isRefused(Cmd::RenameEntry) && !isRefused(Cmd::PasteFiles)) return;
+    if (const auto reason = ReasonAgainstChange(window.document().current()))
+        AppMessageBox(ToQString(*reason), Box::Warning, &window);
 }
 
 }  // namespace
@@ -32,6 +47,7 @@ bool CMainFrame::event(QEvent* event) {
         QMetaObject::invokeMethod(this, &CMainFrame::checkArchive, Qt::QueuedConnection);
     }
     if (event->type() == QEvent::PaletteChange) m_toolBar->takePictures();
+    if (event->type() == QEvent::KeyPress) explainRefusedChange(*this, *static_cast<QKeyEvent*>(event));
     return QMainWindow::event(event);
 }
 

@@ -4,11 +4,14 @@
 #include <filesystem>
 #include <fstream>
 
+#include "app/archiver/arc.h"
 #include "app/document/document.h"
 #include "app/operations/run_guard.h"
 #include "app/operations/work_copies.h"
+#include "common/base/places.h"
 #include "common/look/message_box.h"
 #include "common/process/process.h"
+#include "common/settings/profile.h"
 
 namespace {
 
@@ -37,19 +40,34 @@ bool isStartedDirectly(const std::string& file, const std::string& type) {
            type != "application/java-archive";
 }
 
-void openFile(QWidget* owner, const std::string& file) {
+bool isArchive(const std::string& file) {
+    std::error_code trouble;
+    const ArcFile found = GetArc().GetArcType(file, trouble);
+    return !trouble && found.type != ArchiveTypeCode::Unknown;
+}
+
+// The copy itself is opened, so that its changes are offered to the archive it came from. Without tabs that needs a
+// second window, because the copy lives only as long as its parent is open.
+void openHere(CKAVORODoc& document, QWidget* owner, const std::string& file) {
+    constexpr int tabWindow = 2;
+    if (GetProfileInt({"Option", "ManyInstance"}) == tabWindow) return document.openWhenIdle(file);
+    std::error_code trouble;
+    if (!StartProgram({GetProgramFolder() / "kavoro", "--own", "--", file}, {}, trouble))
+        ShowSystemErrorBox(trouble, ToQString(file), owner);
+}
+
+void openFile(CKAVORODoc& document, QWidget* owner, const std::string& file) {
     const std::string type = typeOf(file);
-    const bool directly = isStartedDirectly(file, type);
-    const std::vector<AssociatedProgram> programs =
-        directly ? std::vector<AssociatedProgram>() : FindAssociatedProgram(type);
-    if (!directly && programs.empty()) {
+    if (isStartedDirectly(file, type)) return start(owner, file);
+    const std::vector<AssociatedProgram> programs = FindAssociatedProgram(type);
+    if ((programs.empty() || programs.front().id == "kavoro.desktop") && isArchive(file))
+        return openHere(document, owner, file);
+    if (programs.empty()) {
         AppMessageBox("このファイルを開くプログラムが見つかりません。\n\n" + ToQString(fs::path(file).filename()),
                       Box::Warning, owner);
         return;
     }
-    if (!MayRun(owner, file)) return;
     std::error_code trouble;
-    if (directly) return start(owner, file);
     if (!programs.front().open({file}, trouble)) ShowSystemErrorBox(trouble, programs.front().name, owner);
 }
 
@@ -77,15 +95,33 @@ uint32_t FollowLinks(const ArcEntryMap& entries, uint32_t entry) {
     return ArcEntryMap::None;
 }
 
-void RunItem(CKAVORODoc& document, QWidget* owner, uint32_t entry, RunMode mode) {
-    if (!MayTakeOut(owner, document.current().entries->path(entry))) return;
-    const std::string file = mode == RunMode::Trial ? OpenedCopyAmongAll(document, entry) : OpenedCopy(document, entry);
-    if (!file.empty() && isThere(owner, file)) openFile(owner, file);
+std::vector<std::string> TakeOutForOpening(CKAVORODoc& document, QWidget* owner, const std::vector<uint32_t>& entries,
+                                           OpenFor purpose) {
+    const std::shared_ptr<ArcEntryMap> table = document.current().entries;
+    for (uint32_t entry : entries) {
+        if (!MayTakeOut(owner, table->path(entry))) return {};
+    }
+    // The archive may have been read again during a question; the numbers then mean other entries.
+    if (entries.empty() || table != document.current().entries) return {};
+    const std::vector<std::string> files = purpose == OpenFor::Trial
+                                               ? std::vector{OpenedCopyAmongAll(document, entries.front())}
+                                               : OpenedCopies(document, entries);
+    for (const std::string& file : files) {
+        if (file.empty() || !isThere(owner, file)) return {};
+        if (purpose != OpenFor::Showing && !MayRun(owner, file)) return {};
+    }
+    return files;
 }
 
-void OpenWithProgram(CKAVORODoc& document, QWidget* owner, uint32_t entry, const AssociatedProgram& program) {
-    const std::string file = OpenedCopy(document, entry);
-    if (file.empty() || !isThere(owner, file)) return;
+void RunItem(CKAVORODoc& document, QWidget* owner, uint32_t entry, RunMode mode) {
+    const OpenFor purpose = mode == RunMode::Trial ? OpenFor::Trial : OpenFor::Running;
+    for (const std::string& file : TakeOutForOpening(document, owner, {entry}, purpose))
+        openFile(document, owner, file);
+}
+
+void OpenWithProgram(CKAVORODoc& document, QWidget* owner, const std::vector<uint32_t>& entries,
+                     const AssociatedProgram& program) {
+    const std::vector<std::string> files = TakeOutForOpening(document, owner, entries);
     std::error_code trouble;
-    if (!program.open({file}, trouble)) ShowSystemErrorBox(trouble, program.name, owner);
+    if (!files.empty() && !program.open(files, trouble)) ShowSystemErrorBox(trouble, program.name, owner);
 }

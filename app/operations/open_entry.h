@@ -1,6 +1,8 @@
 #pragma once
 
 #include <cstdint>
+#include <string>
+#include <vector>
 
 #include "app/core/desktop.h"
 
@@ -8,14 +10,26 @@ class ArcEntryMap;
 class CKAVORODoc;
 class QWidget;
 
+// The one way on which entries of the shown archive reach other programs. It warns of disguised names, takes the
+// entries out, notes the copies for putting back, and asks before a program among them is handed to something that
+// might run it. Gives the path of each copy; nothing when the user declined or was told of a failure.
+enum class OpenFor {
+    Running,  // the desktop's programs for a type, Send To: they may run what they get
+    Trial,    // the same for one entry, with the whole archive around it
+    Showing,  // the viewer and the editor, which only show it
+};
+std::vector<std::string> TakeOutForOpening(CKAVORODoc& document, QWidget* owner, const std::vector<uint32_t>& entries,
+                                           OpenFor purpose = OpenFor::Running);
+
 // Opens a file of the shown archive in the program that the desktop knows for it, or runs it when it is a program and
-// the user agrees. A trial run takes the whole archive out, so that the program finds its neighbours. What fails is
-// told.
+// the user agrees. An archive for which there is no other program is opened here. A trial run takes the whole archive
+// out, so that the program finds its neighbours. What fails is told.
 enum class RunMode { Entry, Trial };
 void RunItem(CKAVORODoc& document, QWidget* owner, uint32_t entry, RunMode mode = RunMode::Entry);
 
 // The same with a program that the user has chosen.
-void OpenWithProgram(CKAVORODoc& document, QWidget* owner, uint32_t entry, const AssociatedProgram& program);
+void OpenWithProgram(CKAVORODoc& document, QWidget* owner, const std::vector<uint32_t>& entries,
+                     const AssociatedProgram& program);
 
 // Where a link leads inside the archive; the entry itself when it is no link, None when it leads out or nowhere.
 uint32_t FollowLinks(const ArcEntryMap& entries, uint32_t entry);

@@ -60,7 +60,7 @@ protected:
 }  // namespace
 
 TEST_F(Opening, CopiesLiveAloneAndPrivateUntilTheArchiveIsClosed) {
-    const std::string copy = OpenedCopy(document, find("docs/a.txt"));
+    const std::string copy = OpenedCopies(document, {find("docs/a.txt")}).at(0);
     ASSERT_EQ(contents(copy), "text");
     EXPECT_TRUE(isPrivate(copy));
     ASSERT_EQ(document.current().openedItems.size(), 1u);
@@ -81,7 +81,7 @@ TEST_F(Opening, CopiesLiveAloneAndPrivateUntilTheArchiveIsClosed) {
     EXPECT_FALSE(fs::exists(drag / "run.sh"));
     const auto all = ExtractToTemp(document.current(), {}, drag, CopyPaths::OwnNames, operation);
     EXPECT_EQ(all, std::vector<std::string>{drag / "a"});
-    EXPECT_EQ(OpenedCopy(document, find("docs/a.txt")), copy);
+    EXPECT_EQ(OpenedCopies(document, {find("docs/a.txt")}).at(0), copy);
     EXPECT_EQ(contents(copy), "edited");
     RemoveFolderTree(drag, trouble);
 
@@ -118,10 +118,53 @@ TEST_F(Opening, ProgramsRunOnlyAfterAYes) {
     EXPECT_TRUE(ran());
 }
 
+TEST_F(Opening, EveryWayThatMightRunAProgramAsksFirst) {
+    ScriptedUser user({ScriptedUser::Answer{Button::Cancel}});
+    OpenWithProgram(document, nullptr, {find("docs"), find("run.sh")}, {.name = "a shell", .id = "none.desktop"});
+    ASSERT_EQ(user.said.size(), 1u);
+    EXPECT_TRUE(user.said[0].startsWith(Tr(Str::RunUnsignedProgramQuestion)));
+
+    const auto shown = TakeOutForOpening(document, nullptr, {find("run.sh"), find("docs")}, OpenFor::Showing);
+    EXPECT_EQ(user.said.size(), 1u);
+    EXPECT_EQ(contents(shown.at(1) + "/a.txt"), "text");
+    const auto& items = document.current().openedItems;
+    EXPECT_NE(std::ranges::find(items, shown[1] + "/a.txt", &OpenedItem::file), items.end()) << "edits come back";
+}
+
+TEST_F(Opening, AnArchiveInsideAnotherGivesItsChangesToItsParent) {
+    ASSERT_EQ(std::system(("cd '" + folder.string() + "' && zip -q outer.zip a.zip").c_str()), 0);
+    ASSERT_TRUE(document.openArchive(folder / "outer.zip"));
+    TabData& inner = document.addTab();
+    QObject::connect(&document, &CKAVORODoc::openWanted,
+                     [&](const std::string& path) { document.openArchive(path, inner); });
+    RunItem(document, nullptr, find("a.zip"));
+    ASSERT_EQ(inner.title, "a.zip");
+
+    // Edited two archives deep, and the window is closed at once.
+    document.selectTab(inner);
+    std::ofstream(OpenedCopies(document, {find("docs/a.txt")}).at(0)) << "edited";
+    ScriptedUser user({{Button::Yes}, {Button::Yes}});
+    EXPECT_TRUE(document.mayClose());
+    const std::string check =
+        "cd '" + folder.string() +
+        "' && unzip -p outer.zip a.zip > back.zip && unzip -p back.zip docs/a.txt | grep -q edited";
+    EXPECT_EQ(std::system(check.c_str()), 0);
+}
+
+TEST_F(Opening, AnInnerArchiveOutlivesItsParentAsAnUnsavedOne) {
+    ASSERT_EQ(std::system(("cd '" + folder.string() + "' && zip -q outer.zip a.zip").c_str()), 0);
+    ASSERT_TRUE(document.openArchive(folder / "outer.zip"));
+    TabData& inner = document.addTab();
+    ASSERT_TRUE(document.openArchive(OpenedCopies(document, {find("a.zip")}).at(0), inner));
+    EXPECT_TRUE(document.closeTab(document.current()));
+    EXPECT_TRUE(IsThere(inner.path));
+    EXPECT_TRUE(inner.isNew);
+}
+
 TEST_F(Opening, ACancelledPasswordLeavesNothing) {
     ASSERT_TRUE(document.openArchive(folder / "locked.zip"));
     ScriptedUser user;
-    EXPECT_EQ(OpenedCopy(document, find("run.sh")), "");
+    EXPECT_TRUE(OpenedCopies(document, {find("run.sh")}).empty());
     EXPECT_TRUE(document.current().openedItems.empty());
     EXPECT_TRUE(fs::is_empty(document.current().workFolder));
 }

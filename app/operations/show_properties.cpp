@@ -91,7 +91,7 @@ void ShowItemProperties(CKAVORODoc& document, QWidget* owner, const std::vector<
             const TabData& tab = document.current();
             const uint32_t entry = tab.entries->find(shown.entries->path(selected.front()));
             if (tab.path != shown.path || entry == ArcEntryMap::None) return;
-            if (const std::string copy = OpenedCopy(document, entry); !copy.empty()) ShowFileProperties(copy);
+            for (const std::string& copy : OpenedCopies(document, {entry})) ShowFileProperties(copy);
         };
     }
     const Shown<CArcProperty> sheet(owner, shown, facts, actions);

@@ -37,6 +37,25 @@ const OpenedItem* findOpened(const TabData& tab, uint32_t entry, const std::stri
     return nullptr;
 }
 
+// Notes the entry's copy in `folder`, or of a folder all files below it. Gives where the entry lies.
+std::string noteOpened(TabData& tab, uint32_t entry, const std::string& folder) {
+    const auto placeOf = [&](const std::string& path) {
+        return folder + "/" + SanitizeExtractPath(path, folder).value_or("");
+    };
+    for (std::vector<uint32_t> left = {entry}; !left.empty();) {
+        const uint32_t next = left.back();
+        left.pop_back();
+        if (tab.entries->isFolder(next)) {
+            const auto children = tab.entries->children(next);
+            left.insert(left.end(), children.begin(), children.end());
+            continue;
+        }
+        const std::string path = tab.entries->path(next), file = placeOf(path);
+        tab.openedItems.push_back({path, file, fileStamp(file), tab.stamp});
+    }
+    return placeOf(tab.entries->path(entry));
+}
+
 // Nothing selected: everything, in a folder named after the archive.
 std::vector<std::string> placesOf(const TabData& tab, const std::vector<ArcName>& names, const std::string& baseFolder,
                                   const std::string& folder) {
@@ -84,29 +103,35 @@ std::vector<std::string> ExtractToTemp(const TabData& tab, const std::vector<uin
     return places;
 }
 
-std::string OpenedCopy(CKAVORODoc& document, uint32_t entry) {
-    const std::string path = document.current().entries->path(entry);
-    if (const OpenedItem* known = findOpened(document.current(), entry, path)) return known->file;
+std::vector<std::string> OpenedCopies(CKAVORODoc& document, const std::vector<uint32_t>& entries) {
+    std::vector<std::string> copies;
+    std::vector<uint32_t> missing;
+    for (uint32_t entry : entries) {
+        const OpenedItem* known = findOpened(document.current(), entry, document.current().entries->path(entry));
+        copies.push_back(known ? known->file : std::string());
+        if (!known) missing.push_back(entry);
+    }
+    if (missing.empty()) return copies;
     RunningOperation running(document, OperationKind::ToWorkFolder);
     if (!running) return {};
     TabData& tab = *running.tab;
     const std::string folder = folderForItem(tab);
     if (folder.empty()) return {};
-    const std::vector<std::string> files = ExtractToTemp(tab, {entry}, folder, CopyPaths::AsInArchive, running);
-    if (files.empty()) {
+    if (ExtractToTemp(tab, missing, folder, CopyPaths::AsInArchive, running).empty()) {
         std::error_code ignored;
         RemoveFolderTree(folder, ignored);
         return {};
     }
-    tab.openedItems.push_back({path, files.front(), fileStamp(files.front()), tab.stamp});
-    return files.front();
+    for (size_t i = 0; i < entries.size(); ++i) {
+        if (copies[i].empty()) copies[i] = noteOpened(tab, entries[i], folder);
+    }
+    return copies;
 }
 
 std::string OpenedCopyAmongAll(CKAVORODoc& document, uint32_t entry) {
     RunningOperation running(document, OperationKind::ToWorkFolder);
     if (!running) return {};
     TabData& tab = *running.tab;
-    const std::string path = tab.entries->path(entry);
     const std::string folder = folderForItem(tab);
     if (folder.empty()) return {};
     const std::vector<std::string> all = ExtractToTemp(tab, {}, folder, CopyPaths::AsInArchive, running);
@@ -115,7 +140,5 @@ std::string OpenedCopyAmongAll(CKAVORODoc& document, uint32_t entry) {
         RemoveFolderTree(folder, ignored);
         return {};
     }
-    const std::string file = all.front() + "/" + SanitizeExtractPath(path, all.front()).value_or("");
-    tab.openedItems.push_back({path, file, fileStamp(file), tab.stamp});
-    return file;
+    return noteOpened(tab, entry, all.front());
 }

@@ -24,9 +24,10 @@ std::vector<std::string> ExtractToTemp(const TabData& tab, const std::vector<uin
 std::vector<std::string> PlacesInTemp(const TabData& tab, const std::vector<uint32_t>& entries,
                                       const std::string& folder);
 
-// The copy of one file for the program that is to open it. It stays until the archive is closed, is noted in the tab's
-// openedItems and is given again when the entry is opened once more. Empty when there is none; the user has been told.
-std::string OpenedCopy(CKAVORODoc& document, uint32_t entry);
+// The copies of files and folders for the program that is to open them, in the order of `entries`. They stay until the
+// archive is closed, their files are noted in the tab's openedItems, and a file's copy is given again when the entry is
+// opened once more. Empty when one is missing; the user has been told.
+std::vector<std::string> OpenedCopies(CKAVORODoc& document, const std::vector<uint32_t>& entries);
 
 // The whole archive beside the opened copies, for a program that needs its neighbours: the copy of that one entry.
 std::string OpenedCopyAmongAll(CKAVORODoc& document, uint32_t entry);
