@@ -35,6 +35,7 @@ endif()
 if(KAVORO_FUZZ)  # the fuzzer steers by what it reaches in the libraries
     add_compile_options(-fsanitize=fuzzer-no-link)
     add_link_options(-fsanitize=fuzzer-no-link)
+    add_custom_target(fuzzers)
 endif()
 include_directories(${CMAKE_SOURCE_DIR} ${CMAKE_BINARY_DIR}/generated)
 
@@ -48,6 +49,9 @@ include(GoogleTest)
 function(kavoro_precompile target)
     if(KAVORO_PRECOMPILE)
         target_compile_options(${target} PRIVATE -fpch-preprocess)  # lets ccache see through it
+        if(KAVORO_SANITIZE)  # windows wait for the user, so optimising them would only cost build time
+            target_compile_options(${target} PRIVATE -O0)
+        endif()
         target_precompile_headers(${target} PRIVATE ${ARGN}
             <QApplication> <QBoxLayout> <QCheckBox> <QComboBox> <QDialog> <QLabel> <QLineEdit> <QMainWindow> <QMenu>
             <QPushButton> <QSpinBox> <QTextEdit> <QTreeView> <algorithm> <filesystem> <fstream> <functional> <map>)
@@ -102,6 +106,7 @@ function(kavoro_fuzz folder)
     foreach(source ${found})
         get_filename_component(name ${source} NAME_WE)
         add_executable(${name} ${source})
+        add_dependencies(fuzzers ${name})
         target_compile_options(${name} PRIVATE -fsanitize=fuzzer)
         target_link_options(${name} PRIVATE -fsanitize=fuzzer)
         target_link_libraries(${name} PRIVATE ${ARG_LIBRARIES})
@@ -131,7 +136,7 @@ function(kavoro_module target file description)
     kavoro_version(${target} "${description}" ${ARGV3})
 endfunction()
 
-# kavoro_table(<kind> <table> <output base>): turns a table of texts, settings, commands or dialogs into C++.
+# kavoro_table(<kind> <table> <output base>): turns a table of texts, settings or commands into C++.
 function(kavoro_table kind table base)
     set(out ${CMAKE_BINARY_DIR}/generated/${base})
     add_custom_command(

@@ -70,7 +70,7 @@ TEST_P(EngineLog, IsCounted) {
     create.baseFolder = folder / "in";
     create.names = {{.path = "a.txt"}, {.path = "archive.txt"}, {.path = "c.txt"}};
     const ArcResult created = GetArc().Command(create, operation);
-    if (created.code != ArcDone) GTEST_SKIP() << "this format is not written yet";
+    ASSERT_EQ(created.code, ArcDone);
     const auto expectCounted = [](const ArcResult& result, LogOperation operation) {
         const LogCounts counts = CountLogLines(result.log);
         EXPECT_EQ(counts.operation, operation) << result.log;

@@ -13,6 +13,19 @@ __attribute__((weak)) int runTestsWithWindows(int&, char**) {
     return RUN_ALL_TESTS();
 }
 
+// The machine's types and icons without its programs, and an xdg-open that does nothing: whatever a test opens, no
+// window of the developer's desktop appears.
+static void hideDesktopPrograms(const std::string& world) {
+    namespace fs = std::filesystem;
+    for (const char* folder : {"/share", "/bin"}) fs::create_directories(world + folder);
+    for (const std::string name : {"mime", "icons", "glib-2.0"})
+        fs::create_symlink("/usr/share/" + name, world + "/share/" + name);
+    fs::create_symlink("/bin/true", world + "/bin/xdg-open");
+    const char* path = getenv("PATH");
+    setenv("PATH", (world + "/bin:" + (path ? path : "/usr/bin:/bin")).c_str(), 1);
+    setenv("XDG_DATA_DIRS", (world + "/share").c_str(), 1);
+}
+
 int main(int count, char** arguments) {
     testing::InitGoogleTest(&count, arguments);
     std::string world = (std::filesystem::temp_directory_path() / "kavoro-test-XXXXXX").string();
@@ -32,6 +45,7 @@ int main(int count, char** arguments) {
     setenv("TZ", "Asia/Tokyo", 1);
     // Without an address, D-Bus would start a session of its own, and with it the machine's file manager or keyring.
     setenv("DBUS_SESSION_BUS_ADDRESS", ("unix:path=" + world + "/no-bus").c_str(), 1);
+    hideDesktopPrograms(world);
 
     const int result = runTestsWithWindows(count, arguments);
     std::error_code ignored;
