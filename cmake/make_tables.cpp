@@ -1,4 +1,4 @@
-// Build tool: turns a table of texts, settings, commands or dialogs (tab-separated, first line the headings) into a
+// Build tool: turns a table of texts, settings or commands (tab-separated, first line the headings) into a
 // C++ header and source. Called as: make_tables <kind> <table> <output without extension> <name of the header>.
 
 #include <fstream>
@@ -116,27 +116,16 @@ void writeCommands(const std::vector<Row>& rows, std::ostream& header, std::ostr
         const std::string last = dash == std::string::npos ? first : row[0].substr(dash + 1);
         if (!names.insert(row[1]).second) throw std::runtime_error("two commands named " + row[1]);
         header << "    " << row[1] << " = " << first << ",\n";
-        source << "    {" << first << ", " << last;
+        source << "    {" << first << ", " << last << ", " << (row[7] == "yes" ? "true" : "false");
         for (int cell : {1, 2, 3, 4, 5, 6, 9}) source << ", " << literal(row[cell]);
         source << "},\n";
     }
-    header
-        << "};\n\n// One row of the command table; a command with several numbers stands once, with its range.\n"
-           "struct CommandRow {\n    int first, last;\n    const char *name, *menuText, *prompt, *keys, *icon, *place, "
-           "*rule;\n};\n\nextern const CommandRow commandRows[];\nextern const size_t commandRowCount;\n";
+    header << "};\n\n// One row of the command table; a command with several numbers stands once, with its range.\n"
+              "struct CommandRow {\n    int first, last;\n"
+              "    bool isAction;  // of the main window; other menus have numbers and keys of their own\n"
+              "    const char *name, *menuText, *prompt, *keys, *icon, *place, "
+              "*rule;\n};\n\nextern const CommandRow commandRows[];\nextern const size_t commandRowCount;\n";
     source << "};\nconst size_t commandRowCount = " << rows.size() << ";\n";
-}
-
-void writeDialogs(const std::vector<Row>& rows, std::ostream& header, std::ostream& source) {
-    header << "#include <cstddef>\n\nstruct DialogRow {\n    const char* deliverable;\n    int number;\n"
-              "    const char *title, *className, *help;\n};\n\n"
-              "extern const DialogRow dialogRows[];\nextern const size_t dialogRowCount;\n";
-    source << "const DialogRow dialogRows[] = {\n";
-    for (const Row& row : rows) {
-        source << "    {" << literal(row[0]) << ", " << row[1] << ", " << literal(row[2]) << ", " << literal(row[3])
-               << ", " << literal(row[6]) << "},\n";
-    }
-    source << "};\nconst size_t dialogRowCount = " << rows.size() << ";\n";
 }
 
 }  // namespace
@@ -145,7 +134,7 @@ int main(int count, char** arguments) try {
     if (count != 5) throw std::runtime_error("usage: make_tables <kind> <table> <output> <header name>");
     using Writer = void (*)(const std::vector<Row>&, std::ostream&, std::ostream&);
     const std::map<std::string, Writer> writers = {
-        {"strings", writeStrings}, {"settings", writeSettings}, {"commands", writeCommands}, {"dialogs", writeDialogs}};
+        {"strings", writeStrings}, {"settings", writeSettings}, {"commands", writeCommands}};
     const std::vector<Row> rows = readTable(arguments[2]);
     if (rows.empty()) throw std::runtime_error("no rows");
     const std::string output = arguments[3];

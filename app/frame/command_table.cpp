@@ -32,16 +32,6 @@ std::vector<Place> placesIn(const QString& menu) {
     return places;
 }
 
-// Menus of other windows and of the list's header have numbers and keys of their own; state of a pane is no command.
-bool isMainWindowCommand(const CommandRow& row) {
-    static const QRegularExpression others(
-        "log window|search results|about box|name menu|candidate list|media-size|^filter menu of|^context menu of the "
-        "list header|special colours|"
-        "menu bar|status bar, |tool bar that carries|^none$");
-    const QString place = row.place;
-    return !place.isEmpty() && !place.contains(others);
-}
-
 // Keys that mean something else where a text is edited belong to the panes, which handle them; they are only shown.
 QList<QKeySequence> keys(const CommandRow& row) {
     QList<QKeySequence> result;
@@ -88,7 +78,7 @@ CommandTable::CommandTable(QWidget* window) : QObject(window) {
     const bool pictures = GetProfileInt({"Settings", "NotUseCoolMenu"}) == 0;
     for (size_t i = 0; i < commandRowCount; ++i) {
         const CommandRow& row = commandRows[i];
-        if (!isMainWindowCommand(row) || m_actions.contains(row.first)) continue;
+        if (!row.isAction || m_actions.contains(row.first)) continue;
         QList<QKeySequence> own = keys(row);
         own.removeIf([&](const QKeySequence& key) { return !taken.insert(key).second; });
         const QString text = row.menuText;
@@ -210,9 +200,7 @@ std::vector<int> CommandTable::toolBarCommands() {
     std::map<int, int> inOrder;
     for (size_t i = 0; i < commandRowCount; ++i) {
         const QRegularExpressionMatch match = pattern.match(commandRows[i].place);
-        if (match.hasMatch() && commandRows[i].first != static_cast<int>(Cmd::UnusedLibraryUpdate)) {
-            inOrder.emplace(match.captured(1).toInt(), commandRows[i].first);
-        }
+        if (match.hasMatch()) inOrder.emplace(match.captured(1).toInt(), commandRows[i].first);
     }
     std::vector<int> commands;
     for (const auto& [place, command] : inOrder) commands.push_back(command);

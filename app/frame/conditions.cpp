@@ -56,7 +56,6 @@ CommandTable::Conditions CMainFrame::conditions() {
         {"no listing running", [this] { return isIdle() || m_document.operation()->kind != OperationKind::List; }},
         {"no thumbnail being fetched",
          [this] { return isIdle() || m_document.operation()->kind != OperationKind::Thumbnails; }},
-        {"never", [] { return false; }},
     };
     conditions.merge(CommandTable::Conditions{
         // the archive

@@ -26,7 +26,7 @@ SettingName widthName(int column) {
     return names[column];
 }
 
-// It used to be a height in pixels, stored as a negative number.
+// Settings may hold the size as FontHeight, in pixels and as a negative number. It is turned into points once.
 void replaceOldFontSize() {
     if (!HasProfileValue({"Fonts", "FontHeight"})) return;
     const int points = -static_cast<int32_t>(GetProfileInt({"Fonts", "FontHeight"})) * 72 / 96;

@@ -6,7 +6,7 @@
 #include <string>
 #include <string_view>
 
-// Finds a library or program by the name the system has always used for it ("Zelbor.dll", "7z.dll", "symtie.exe"), or
+// Finds a library or program by its logical name ("Zelbor.dll", "7z.dll", "symtie.exe"), or
 // by its file's own name. A full path is only tested.
 std::optional<std::filesystem::path> FindArcLibrary(std::string_view logicalName);
 

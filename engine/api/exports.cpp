@@ -215,7 +215,7 @@ int ArcGetFileCount(const char* path, int type) {
         OpenedArchive archive;
         if (readOnce(archive, path, type) != ArcDone) return -1;
         const auto count = static_cast<int>(archive.items().size());
-        return type != 2 ? count : count ? count + 1 : -1;  // hosts have always had one more for ZIP
+        return type != 2 ? count : count ? count + 1 : -1;  // hosts expect one more for ZIP
     });
 }
 

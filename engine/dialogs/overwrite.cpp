@@ -9,7 +9,7 @@
 
 namespace {
 
-// The answers have the numbers that callers of this question have always got.
+// The answers have fixed numbers, which callers compare with.
 enum class OverwriteAnswer { Overwrite = 1, Skip = 2, All = 5, Cancel = 7, RenameAll = 9, NewerOnly = 10, Rename = 11 };
 
 std::string describe(const ZelborItem& item) {

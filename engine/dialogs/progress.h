@@ -11,7 +11,7 @@ class QProgressBar;
 class QPushButton;
 class QTimer;
 
-// What the dialog says it is doing. The numbers are those that operations have always used.
+// What the dialog says it is doing.
 enum class ProgressKind {
     Copy = 0,
     Extract = 1,
