@@ -1,8 +1,10 @@
 #include <QApplication>
+#include <iostream>
 #include <memory>
 
 #include "app/shellops/requests.h"
 #include "app/start/program.h"
+#include "common/text/terminal.h"
 
 namespace {
 
@@ -18,6 +20,7 @@ void tellMessage(QtMsgType type, const QMessageLogContext& context, const QStrin
 // Qt gets no arguments: it would take some for itself and damage names that are no UTF-8.
 int main(int count, char** arguments) {
     const std::vector<std::string> given(arguments + 1, arguments + count);
+    const TerminalGuard output(std::cout), errors(std::cerr);
     const auto isSet = [](const char* name) { return !qEnvironmentVariableIsEmpty(name); };
     const bool hasDisplay = (isSet("DISPLAY") || isSet("WAYLAND_DISPLAY")) && !AnswersOnTerminal(given);
     printMessage = qInstallMessageHandler(tellMessage);

@@ -81,7 +81,10 @@ OperationHost::OperationHost(ArcOperation& operation, const std::optional<std::s
         return from(owner).update([&](Progress& now) { now.done.bytes = bytes; });
     };
     callbacks.name = [](void* owner, const char* path, uint32_t) {
-        from(owner).update([&](Progress& now) { now.name = orEmpty(path); });
+        from(owner).update([&](Progress& now) {
+            now.name = orEmpty(path);
+            ++now.done.items;
+        });
     };
     callbacks.status = [](void* owner, const char* text, int mayCancel) {
         from(owner).update([&](Progress& now) {
@@ -160,6 +163,7 @@ void OperationHost::show() {
             dialog->show();
         dialog->setPosition(now.done.bytes);
         dialog->setItem(now.name);
+        if (now.total.items) dialog->setCounts(std::min(now.done.items, now.total.items), now.total.items);
         dialog->setStatus(now.status, now.mayCancel);
         if (operation.cancel) dialog->reject();  // it says that the work is being stopped
         if (dialog->cancelled()) operation.cancel = true;

@@ -2,21 +2,15 @@
 
 #include "common/base/language.h"
 #include "common/look/message_box.h"
-#include "common/settings/profile.h"
 
 namespace {
 
 CKAVOROApp* living = nullptr;
 
-size_t recentCount() {
-    return static_cast<size_t>(GetProfileInt({"Option", "Recent File Count"}));
-}
-
 }  // namespace
 
-CKAVOROApp::CKAVOROApp() : m_recent(recentCount()) {
+CKAVOROApp::CKAVOROApp() {
     living = this;
-    connect(this, &CKAVOROApp::settingsApplied, this, [this] { m_recent.setMost(recentCount()); });
 }
 
 CKAVOROApp::~CKAVOROApp() {

@@ -2,10 +2,14 @@
 
 #include <QComboBox>
 #include <QFileDialog>
+#include <QFileIconProvider>
+#include <QHeaderView>
+#include <QTreeView>
 #include <filesystem>
 
 #include "common/base/places.h"
 #include "common/files/folders.h"
+#include "common/look/controls.h"
 #include "common/look/message_box.h"
 #include "common/settings/history.h"
 
@@ -17,7 +21,28 @@ QString nearestFolder(std::filesystem::path start) {
     return ToQString(start.has_relative_path() ? start : UserFolder(UserPlace::Home));
 }
 
+// Qt's translations lack the word for a folder.
+class TypeNames : public QFileIconProvider {
+public:
+    QString type(const QFileInfo& file) const override {
+        return file.isDir() ? Label("フォルダ", "Folder") : QFileIconProvider::type(file);
+    }
+};
+
+// For Qt's own dialog, which is used where the desktop brings none.
+void mendOwnDialog(QFileDialog& dialog) {
+    constexpr int nameColumn = 0, dateColumn = 3;
+    auto* list = dialog.findChild<QTreeView*>();
+    if (!list) return;
+    static TypeNames* const names = new TypeNames;  // the dialog's thread may use it until the program ends
+    dialog.setIconProvider(names);
+    list->header()->setStretchLastSection(false);
+    list->header()->setSectionResizeMode(nameColumn, QHeaderView::Stretch);
+    list->header()->setSectionResizeMode(dateColumn, QHeaderView::ResizeToContents);
+}
+
 std::vector<std::string> run(QFileDialog& dialog) {
+    mendOwnDialog(dialog);
     std::vector<std::string> chosen;
     if (dialog.exec() != QDialog::Accepted) return chosen;
     for (const QString& path : dialog.selectedFiles()) chosen.push_back(FromQString(path));
@@ -81,6 +106,10 @@ std::vector<std::string> ShowFileDialog(FileRequest& request) {
         }
     }
     if (!filters.isEmpty()) dialog.setNameFilters(filters);
+    // A long list of patterns would make the dialog as wide as the screen.
+    constexpr qsizetype longestShownFilter = 80;
+    dialog.setOption(QFileDialog::HideNameFilterDetails,
+                     request.choices.empty() && filters.value(0).size() > longestShownFilter);
     if (request.mode == FileRequest::Save) {
         dialog.setAcceptMode(QFileDialog::AcceptSave);
         dialog.setFileMode(QFileDialog::AnyFile);

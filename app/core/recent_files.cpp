@@ -3,7 +3,9 @@
 #include <algorithm>
 #include <filesystem>
 
+#include "app/core/volumes.h"
 #include "common/settings/history.h"
+#include "common/settings/profile.h"
 #include "common/text/names.h"
 
 namespace {
@@ -26,36 +28,48 @@ std::string firstCharacters(const std::string& text, size_t wanted) {
     return {text.begin(), end};
 }
 
-}  // namespace
-
-CMyRecent::CMyRecent(size_t most) : m_most(most), m_archives(ReadHistory(storedList)) {
-    if (m_archives.size() > m_most) m_archives.resize(m_most);
+// Reading and writing are one transaction, or two windows would undo each other's change.
+template <typename Change>
+void change(const CMyRecent& list, Change apply) {
+    ProfileTransaction together;
+    std::vector<std::string> archives = list.archives();
+    apply(archives);
+    if (WriteHistory(storedList, archives, list.most())) together.commit();
 }
 
-void CMyRecent::setMost(size_t most) {
-    m_most = most;
-    if (m_archives.size() > m_most) m_archives.resize(m_most);
+}  // namespace
+
+size_t CMyRecent::most() const {
+    return static_cast<size_t>(std::max<int64_t>(GetProfileInt({"Option", "Recent File Count"}), 0));
+}
+
+std::vector<std::string> CMyRecent::archives() const {
+    std::vector<std::string> archives = ReadHistory(storedList);
+    if (archives.size() > most()) archives.resize(most());
+    return archives;
 }
 
 void CMyRecent::add(const std::string& archive) {
-    remove(archive);
-    m_archives.insert(m_archives.begin(), archive);
-    if (m_archives.size() > m_most) m_archives.resize(m_most);
+    const std::vector<std::string> known = archives();
+    if (!known.empty() && known.front() == archive) return;
+    change(*this, [&](auto& archives) { archives.insert(archives.begin(), archive); });
 }
 
 void CMyRecent::remove(const std::string& archive) {
-    std::erase(m_archives, archive);
+    change(*this, [&](auto& archives) { std::erase(archives, archive); });
 }
 
 void CMyRecent::removeMissing() {
-    std::erase_if(m_archives, [](const std::string& archive) {
+    const std::vector<Volume> volumes = MountedVolumes();
+    for (const std::string& archive : archives()) {
+        if (archive.starts_with("//") || IsFtpUrl(archive) || VolumeOf(volumes, archive).isNetwork) continue;
         std::error_code ignored;
-        return !archive.starts_with("//") && !IsFtpUrl(archive) && !std::filesystem::is_regular_file(archive, ignored);
-    });
+        if (!std::filesystem::is_regular_file(archive, ignored)) remove(archive);
+    }
 }
 
-void CMyRecent::save() const {
-    WriteHistory(storedList, m_archives, m_most);
+void CMyRecent::clear() {
+    WriteHistory(storedList, {});
 }
 
 std::string CMyRecent::shortPath(const std::string& archive) {

@@ -15,3 +15,12 @@ TEST(RecentFiles, LongPathsAreShortenedForTheMenu) {
     };
     for (const auto& [path, shown] : cases) EXPECT_EQ(CMyRecent::shortPath(path), shown);
 }
+
+TEST(RecentFiles, WindowsKeepEachOthersArchives) {
+    CMyRecent one, other;
+    one.add("/a.zip");
+    other.add("/b.zip");
+    one.add("/c.zip");
+    other.add("/a.zip");
+    EXPECT_EQ(one.archives(), (std::vector<std::string>{"/a.zip", "/c.zip", "/b.zip"}));
+}

@@ -12,6 +12,7 @@
 
 #include "app/core/file_dialogs.h"
 #include "app/widgets/file_types.h"
+#include "app/widgets/fitting_area.h"
 #include "app/widgets/incremental_list.h"
 #include "app/widgets/parts.h"
 #include "common/base/places.h"
@@ -77,10 +78,15 @@ CMyCompressShExt::CMyCompressShExt(QWidget* owner, const CompressPlan& proposed)
     auto* layout = new QVBoxLayout(this);
     layout->setContentsMargins(16, 14, 16, 14);
     layout->setSpacing(12);
-    layout->addWidget(makeFields());
-    layout->addWidget(makeFormats());
-    layout->addWidget(m_tabs);
-    layout->addWidget(makeGroups(), 1);
+    auto* content = new QWidget;
+    auto* parts = new QVBoxLayout(content);
+    parts->setContentsMargins(0, 0, 0, 0);
+    parts->setSpacing(layout->spacing());
+    parts->addWidget(makeFields());
+    parts->addWidget(makeFormats());
+    parts->addWidget(m_tabs);
+    parts->addWidget(makeGroups(), 1);
+    layout->addWidget(new FittingArea(content), 1);
     auto* ok = Numbered(new QPushButton("OK", this), Button::Ok);
     auto* cancel = Numbered(new QPushButton("キャンセル", this), Button::Cancel);
     auto* help = Numbered(new QPushButton("ヘルプ(&H)", this), 1026);
@@ -270,9 +276,7 @@ FormatPage* CMyCompressShExt::page() const {
 void CMyCompressShExt::showFormats(bool shown) {
     m_tabs->setVisible(shown);
     m_showFormats->setArrowType(shown ? Qt::UpArrow : Qt::DownArrow);
-    if (!isVisible()) return;
-    layout()->activate();
-    resize(width(), sizeHint().height());
+    if (isVisible()) FitHeightToScreen(this);
 }
 
 void CMyCompressShExt::nextFormat(int step) {

@@ -276,7 +276,11 @@ void CMainFrame::showFolderMenu(const QPoint& place) {
 void CMainFrame::showAreaMenu(const QPoint& place) {
     QMenu menu(this);
     if (!m_document.listFocus()) addCommands(menu, m_commands, {Cmd::ToggleTreeBranch, line});
-    addRenamed(menu, Cmd::Extract, textOf(Str::ExtractAllMenu));
+    // Everything, whichever folder the tree has chosen.
+    const QAction* extractSome = m_commands.action(Cmd::Extract);
+    menu.addAction(extractSome->icon(), textOf(Str::ExtractAllMenu), this,
+                   [this] { extract({}, MakeDestPath(), ExtractWay::Dialog); })
+        ->setEnabled(extractSome->isEnabled());
     addCommands(menu, m_commands,
                 {Cmd::AddFiles, Cmd::PasteFiles, line, Cmd::NewFolder, Cmd::NewFile, line, Cmd::TestArchive});
     addSelfExtractor(menu);

@@ -71,6 +71,7 @@ CMainFrame::CMainFrame(CKAVOROApp& application)
 
 CMainFrame::~CMainFrame() {
     m_document.disconnect(this);
+    m_list->rows().disconnect(m_status);
     qApp->disconnect(this);
 }
 
@@ -142,6 +143,8 @@ void CMainFrame::connectDocument() {
             [this](const std::string& archive, const std::string& inside) { openArchive(archive, inside); });
     connect(&m_document, &CKAVORODoc::closeWanted, this, &QWidget::close);
     connect(m_tree, &CKAVOROTree::folderOpened, this, &CMainFrame::openFolder);
+    connect(&m_list->rows(), &QAbstractItemModel::modelReset, m_status,
+            [this] { m_status->showCounts(m_document.current(), m_list->rows()); });
     connect(m_list, &CKAVOROView::entryOpened, this, &CMainFrame::openEntry);
     connect(m_list, &CKAVOROView::selectionTextChanged, this, [this](const QString& text) {
         m_selected = text;
@@ -252,7 +255,7 @@ void CMainFrame::showTab() {
     if (!tab.selectAfterLoad.empty() && hasEntries()) showInside(std::exchange(tab.selectAfterLoad, {}));
     if (!tab.selectNext.empty()) m_list->selectPaths(std::exchange(tab.selectNext, {}));
     m_addressBar->showDefault(tab);
-    m_status->showCounts(tab);
+    m_status->showCounts(tab, m_list->rows());
     m_tabs->refill();
     updateTitle();
     // Whoever is typing a folder or walking through the tree goes on.
@@ -279,7 +282,7 @@ void CMainFrame::showBusy() {
     m_tabs->refill();
     showPlaceholder();
     if (isIdle()) {
-        m_status->showCounts(m_document.current());
+        m_status->showCounts(m_document.current(), m_list->rows());
         // The handler has its outcome only after the operation ended.
         QMetaObject::invokeMethod(
             this, [this] { showOutcome(std::exchange(m_outcome, {})); }, Qt::QueuedConnection);

@@ -4,6 +4,7 @@
 
 #include "app/archiver/operation.h"
 #include "app/archiver/tab.h"
+#include "app/views/entry_list_model.h"
 #include "app/views/entry_texts.h"
 #include "common/look/look.h"
 #include "common/look/text.h"
@@ -48,16 +49,19 @@ ArchiveStatusBar::ArchiveStatusBar(QWidget* parent)
     addPermanentWidget(m_progress);
 }
 
-void ArchiveStatusBar::showCounts(const TabData& tab) {
+void ArchiveStatusBar::showCounts(const TabData& tab, const EntryListModel& rows) {
     if (tab.path.empty()) {
         m_counts->clear();
         return;
     }
-    const ListTotals& totals = tab.totals;
-    m_counts->setText(QString("%1   Folder(s): %2  File(s): %3  Total: %4")
-                          .arg(ToQString(FormatSizeText(tab.size, SizeForm::Short)),
-                               ToQString(FormatThousands(totals.folders)), ToQString(FormatThousands(totals.files)),
-                               ToQString(FormatThousands(uint64_t(totals.folders) + totals.files))));
+    const auto number = [](uint64_t count) { return ToQString(FormatThousands(count)); };
+    const int shown = rows.rowCount();
+    int folders = 0;
+    for (int row = 0; row < shown; ++row) folders += rows.entries().isFolder(rows.entry(row));
+    const QString inView = QString("Folder(s): %1  File(s): %2").arg(number(folders), number(shown - folders));
+    const QString size = ToQString(FormatSizeText(tab.size, SizeForm::Short));
+    const QString total = number(uint64_t(tab.totals.folders) + tab.totals.files);
+    m_counts->setText(tab.isSite() ? inView : size + "   " + inView + "  Total: " + total);
 }
 
 void ArchiveStatusBar::showText(const QString& text) {

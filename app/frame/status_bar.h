@@ -4,6 +4,7 @@
 #include <QProgressBar>
 #include <QStatusBar>
 
+class EntryListModel;
 struct ArcOperation;
 struct TabData;
 
@@ -14,7 +15,7 @@ class ArchiveStatusBar : public QStatusBar {
 public:
     explicit ArchiveStatusBar(QWidget* parent = nullptr);
 
-    void showCounts(const TabData& tab);
+    void showCounts(const TabData& tab, const EntryListModel& rows);  // of the rows in view, and of the whole archive
     void showText(const QString& text);
     void showProgress(const ArcOperation* operation);  // null: idle
 

@@ -31,8 +31,15 @@ bool askDialog(QWidget* owner, const ArcFile& archive, bool isAll, ExtractPlan& 
     return true;
 }
 
+bool askQuickly(QWidget* owner, const ArcFile& archive, ExtractPlan& plan) {
+    if (!QuickExtractDlgProc(owner, archive, plan)) return false;
+    WriteProfileInt({"Option", "MKFolder"}, plan.folderPerArchive);
+    WriteProfileInt({"Option", "Exploler"}, plan.opensFolder);
+    return true;
+}
+
 bool ask(QWidget* owner, const ArcFile& archive, bool isAll, ExtractWay way, ExtractPlan& plan) {
-    if (way == ExtractWay::Quick) return QuickExtractDlgProc(owner, archive, plan);
+    if (way == ExtractWay::Quick) return askQuickly(owner, archive, plan);
     return way == ExtractWay::AtOnce || GetProfileInt({"Option", "ExtractMsg"}) ||
            askDialog(owner, archive, isAll, plan);
 }

@@ -25,6 +25,9 @@ std::string logLine(const std::string& archive, const ArcResult& result) {
         case ArcDgcaError:
             text = FormatText(Str::LogArchiveBroken, archive);
             break;
+        case ArcImpossible:
+            text = FormatText(Str::LogTestNotSupported, archive);
+            break;
         default:
             text = FormatText(Str::LogSomeErrorFound, archive);
     }

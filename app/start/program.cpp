@@ -197,7 +197,6 @@ void Program::watchSignals() {
 }
 
 void Program::end() {
-    m_application.recentFiles().save();
     QThreadPool::globalInstance()->waitForDone();
     m_channel.reset();
     if (!m_signalled && !TransferFolder::areLent()) RemoveOwnWorkFolders();

@@ -126,6 +126,26 @@ TEST_F(ProgramStart, ScriptsMeetNoWindowWhereThereIsADisplay) {
     EXPECT_EQ(silent.output, "");
 }
 
+TEST_F(ProgramStart, ANewPasswordIsTypedTwiceAndControlCBreaksOff) {
+    const struct {
+        std::vector<std::string> typed;
+        bool made;
+    } cases[] = {{{"\x03"}, false}, {{"secret", "secert"}, false}, {{"secret", "secret"}, true}};
+    for (const auto& one : cases) {
+        size_t asked = 0;
+        ConsoleOptions options{.folder = folder, .timeLimit = std::chrono::seconds(60)};
+        options.answers = [&](std::string_view said) {
+            return said.ends_with("パスワード: ") || said.ends_with("ください: ") ? one.typed.at(asked++) : "";
+        };
+        std::error_code trouble;
+        const ConsoleResult result =
+            RunConsoleTool({GetProgramFolder() / "kavoro", "-a", "/P", "locked.zip", "in"}, options, trouble);
+        EXPECT_EQ(result.exitCode, one.made ? 0 : 1) << result.output;
+        EXPECT_EQ(fs::exists(folder / "locked.zip"), one.made);
+        EXPECT_EQ(asked, one.typed.size());
+    }
+}
+
 TEST_F(ProgramStart, WindowOpensBrowsesAndExtracts) {
     CKAVOROApp application;
     CMainFrame window(application);

@@ -3,6 +3,7 @@
 
 #include "common/base/places.h"
 #include "common/look/look.h"
+#include "common/look/message_box.h"
 #include "common/look/text.h"
 #include "common/modules/modules.h"
 #include "common/settings/profile.h"
@@ -20,5 +21,8 @@ void ShowOnlineHelp(const QString& topic) {
         url = QUrl::fromLocalFile(ToQString(exists ? folder / ToPath(page) : folder / "index.htm"));
     }
     if (!anchor.isEmpty()) url.setFragment(anchor);
-    QDesktopServices::openUrl(url);
+    if (QDesktopServices::openUrl(url)) return;
+    AppMessageBox("ヘルプを表示するブラウザが見つかりません。ヘルプは次の場所にあります。\n\n" +
+                      url.toDisplayString(QUrl::PreferLocalFile),
+                  Box::Warning);
 }

@@ -8,7 +8,7 @@
 #include <QTimer>
 #include <QVBoxLayout>
 #include <algorithm>
-#include <cstdio>
+#include <iostream>
 #include <vector>
 
 #include "common/look/controls.h"
@@ -186,7 +186,7 @@ int showBox(const QString& text, int flags, QWidget* owner, const BoxExtras& ext
 
 int AppMessageBox(const QString& text, int flags, QWidget* owner, const BoxExtras& extras) {
     if (!HasDisplay()) {
-        fprintf(stderr, "%s\n", FromQString(text).c_str());
+        std::cerr << FromQString(text) + "\n";
         return (flags & buttonMask) == Box::OkOnly ? Button::Ok : Button::Closed;
     }
     if (QThread::currentThread() == qApp->thread()) return showBox(text, flags, owner, extras);

@@ -1,0 +1,22 @@
+#pragma once
+
+#include <ostream>
+#include <streambuf>
+
+// While it lives, control characters that are written to the stream come out as signs like "^[". Names in archives are
+// written by strangers, and a terminal would obey the commands in them. Line ends and tabs pass.
+class TerminalGuard : private std::streambuf {
+public:
+    explicit TerminalGuard(std::ostream& stream);
+    ~TerminalGuard() override;
+    TerminalGuard(const TerminalGuard&) = delete;
+    TerminalGuard& operator=(const TerminalGuard&) = delete;
+
+private:
+    std::streamsize xsputn(const char* text, std::streamsize size) override;
+    int overflow(int c) override;
+    int sync() override { return m_target->pubsync(); }
+
+    std::ostream& m_stream;
+    std::streambuf* m_target;
+};
