@@ -4,7 +4,9 @@
 
 #include <QCloseEvent>
 #include <QCoreApplication>
+#include <QLabel>
 #include <QMenuBar>
+#include <QStatusBar>
 #include <filesystem>
 #include <fstream>
 
@@ -13,6 +15,8 @@
 #include "app/frame/address_bar.h"
 #include "app/frame/notification_icon.h"
 #include "app/frame/tool_bar.h"
+#include "app/views/entry_view.h"
+#include "app/views/folder_tree.h"
 #include "common/files/work_folders.h"
 #include "common/look/message_box.h"
 #include "common/settings/profile.h"
@@ -162,4 +166,55 @@ TEST_F(MainFrame, TheFolderOfTheAddressBarIsTheUsers) {
     window.openArchives({archive("beside.zip")});
     EXPECT_EQ(bar.folder(), folder);
     DeleteProfileValue({"Folders", "EAddress"});
+}
+
+// A tar, because it cannot be changed: top.txt, docs/a.txt, docs/b.txt and docs/sub/.
+class FrameWithTar : public MainFrame {
+protected:
+    void SetUp() override {
+        fs::create_directories(folder / "docs/sub");
+        const std::string make =
+            "cd '" + folder.string() + "' && touch top.txt docs/a.txt docs/b.txt && tar cf a.tar top.txt docs";
+        ASSERT_EQ(std::system(make.c_str()), 0);
+        window.show();
+        window.openArchives({folder / "a.tar"}, "docs/a.txt");
+    }
+
+    CMainFrame window{application};
+};
+
+TEST_F(FrameWithTar, TheCountsFollowTheShownFolder) {
+    const auto shows = [&](const char* counts) {
+        const QList<QLabel*> labels = window.statusBar()->findChildren<QLabel*>();
+        return std::ranges::any_of(labels, [&](const QLabel* label) { return label->text().endsWith(counts); });
+    };
+    EXPECT_TRUE(shows("Folder(s): 1  File(s): 2  Total: 5"));
+    window.openFolder(ArcEntryMap::None);
+    EXPECT_TRUE(shows("Folder(s): 1  File(s): 1  Total: 5"));
+}
+
+TEST_F(FrameWithTar, KeysThatWouldChangeItSayWhyTheyCannot) {
+    for (int key : {Qt::Key_Delete, Qt::Key_F2}) {
+        ScriptedUser user;
+        PressKey(window.list().currentWidget(), key);
+        ASSERT_EQ(user.said.size(), 1u) << key;
+        EXPECT_TRUE(user.said[0].contains("変更できません"));
+    }
+}
+
+TEST_F(FrameWithTar, ExtractAllOnTheTreesEmptyAreaTakesEverything) {
+    WriteProfileInt({"Option", "ExtractMsg"}, 1);
+    WriteProfileInt({"Option", "MKFolder"}, 0);
+    window.addressBar().setFolder(folder / "out");
+    QTimer::singleShot(0, [] {
+        auto* menu = qobject_cast<QMenu*>(QApplication::activePopupWidget());
+        ASSERT_TRUE(menu);
+        const QList<QAction*> items = menu->actions();
+        menu->close();
+        for (QAction* item : items) {
+            if (item->text().startsWith("全解凍")) item->trigger();
+        }
+    });
+    emit window.tree().customContextMenuRequested(window.tree().rect().bottomRight() - QPoint(30, 30));
+    EXPECT_TRUE(fs::exists(folder / "out/top.txt"));
 }

@@ -10,6 +10,7 @@
 #include "app/dialogs/extract_dialog.h"
 #include "app/document/document.h"
 #include "app/operations/release_tab.h"
+#include "common/look/message_box.h"
 #include "common/look/text.h"
 #include "common/process/process.h"
 #include "common/settings/profile.h"
@@ -140,8 +141,10 @@ TEST_F(Extract, TheSmallDialogAsksAndRemembers) {
         EXPECT_FALSE(fs::exists(out));
         EXPECT_EQ(GetProfileString(Setting("DirHistory", "File%d").of(1)), "");
     }
-    ScriptedUser user({ScriptedUser::Answer{1}});
+    constexpr int openAfterwards = 1461;
+    ScriptedUser user({{openAfterwards}, {Button::Ok}});
     EXPECT_TRUE(ExtractFiles(document, nullptr, {}, out, ExtractWay::Quick).done);
+    EXPECT_EQ(GetProfileInt({"Option", "Exploler"}), 1);
     EXPECT_EQ(GetProfileString(Setting("DirHistory", "File%d").of(1)), out.string() + "/");
     EXPECT_TRUE(fs::exists(out / "top.txt"));
 }

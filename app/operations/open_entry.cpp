@@ -1,6 +1,7 @@
 #include "app/operations/open_entry.h"
 
 #include <QMimeDatabase>
+#include <algorithm>
 #include <filesystem>
 #include <fstream>
 
@@ -46,6 +47,14 @@ bool isArchive(const std::string& file) {
     return !trouble && found.type != ArchiveTypeCode::Unknown;
 }
 
+// Whether the desktop would show an archive in a program other than this one. A file manager does not count: it would
+// unpack the copy inside our work folder.
+bool isOtherArchiver(const std::vector<AssociatedProgram>& programs) {
+    if (programs.empty() || programs.front().id == "kavoro.desktop") return false;
+    const std::vector<AssociatedProgram> fileManagers = FindAssociatedProgram("inode/directory");
+    return std::ranges::find(fileManagers, programs.front().id, &AssociatedProgram::id) == fileManagers.end();
+}
+
 // The copy itself is opened, so that its changes are offered to the archive it came from. Without tabs that needs a
 // second window, because the copy lives only as long as its parent is open.
 void openHere(CKAVORODoc& document, QWidget* owner, const std::string& file) {
@@ -60,8 +69,7 @@ void openFile(CKAVORODoc& document, QWidget* owner, const std::string& file) {
     const std::string type = typeOf(file);
     if (isStartedDirectly(file, type)) return start(owner, file);
     const std::vector<AssociatedProgram> programs = FindAssociatedProgram(type);
-    if ((programs.empty() || programs.front().id == "kavoro.desktop") && isArchive(file))
-        return openHere(document, owner, file);
+    if (!isOtherArchiver(programs) && isArchive(file)) return openHere(document, owner, file);
     if (programs.empty()) {
         AppMessageBox("このファイルを開くプログラムが見つかりません。\n\n" + ToQString(fs::path(file).filename()),
                       Box::Warning, owner);
