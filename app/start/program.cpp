@@ -125,7 +125,7 @@ void Program::startLook() {
         QCoreApplication::installTranslator(texts);
     }
     ApplyLook();
-    QApplication::setWindowIcon(QIcon::fromTheme("package-x-generic"));
+    QApplication::setWindowIcon(QIcon(ToQString(GetProgramFolder() / "icons/kavoro.svg")));
     std::error_code ignored;
     if (!std::filesystem::is_directory(UserFolder(UserPlace::Data), ignored)) {
         AppMessageBox("設定などを保存するフォルダを作成できません。", Box::Warning);

@@ -1,0 +1,34 @@
+#pragma once
+
+#include <filesystem>
+#include <map>
+#include <set>
+#include <string>
+#include <string_view>
+
+// The user's default programs stand in mimeapps.list, which belongs to the user and to every other program. It is
+// edited line by line, so that what is given back is there again byte for byte.
+
+inline constexpr std::string_view mainLauncher = "kavoro.desktop";
+inline constexpr std::string_view extractLauncher = "kavoro-extract.desktop";  // extracts at once
+
+// What has to be known to undo the changes.
+struct ReplacedDefaults {
+    std::map<std::string, std::string> lines;  // by MIME type the line that stood there; empty for none
+    bool madeFile = false, madeGroup = false;
+};
+
+std::filesystem::path DefaultProgramsPath();
+
+// The text of the list with `launcher` as the default of exactly these types. Their former programs stay behind it. A
+// type that was taken earlier and is not among them is given back, unless another program has taken it meanwhile.
+std::string WithDefaultPrograms(std::string_view list, const std::set<std::string>& types, std::string_view launcher,
+                                ReplacedDefaults& replaced);
+
+// The text without any mention of our launchers, such as a file manager adds after "open with".
+std::string WithoutOurLaunchers(std::string_view list);
+
+bool IsOurDefault(std::string_view list, std::string_view type);
+
+// Asks the desktop, for which a list like gnome-mimeapps.list may win over the user's.
+bool DesktopOpensWithKavoro(const std::string& type);

@@ -1,0 +1,37 @@
+#include "common/desktop/default_programs.h"
+
+#include <gtest/gtest.h>
+
+namespace {
+
+const std::set<std::string> types = {"a/tar", "a/zip"};
+
+TEST(DefaultPrograms, WhatIsGivenBackIsThereAgainByteForByte) {
+    for (const std::string list : {
+             "",
+             "# only a comment",
+             "[Added Associations]\na/zip=x.desktop;\n",
+             "[Default Applications]",
+             "[Default Applications]\r\n  a/zip = x.desktop;y.desktop\r\n\r\n[Removed Associations]\r\na/tar=y.desktop",
+             "[Default Applications]\na/zip=x.desktop\n[Default Applications]\n#a/tar=x.desktop\na/zip=y.desktop\n",
+         }) {
+        ReplacedDefaults replaced;
+        std::string taken = WithDefaultPrograms(list, types, mainLauncher, replaced);
+        taken = WithDefaultPrograms(taken, types, extractLauncher, replaced);
+        EXPECT_TRUE(IsOurDefault(taken, "a/zip") && IsOurDefault(taken, "a/tar")) << taken;
+        EXPECT_EQ(WithDefaultPrograms(taken, {}, mainLauncher, replaced), list);
+    }
+}
+
+TEST(DefaultPrograms, ATypeThatAnotherProgramTookMeanwhileStaysWithIt) {
+    ReplacedDefaults replaced;
+    EXPECT_EQ(WithDefaultPrograms("[Default Applications]\na/zip=x.desktop\n", {"a/zip"}, mainLauncher, replaced),
+              "[Default Applications]\na/zip=kavoro.desktop;x.desktop;\n");
+    const std::string later =
+        "[Default Applications]\na/zip=y.desktop\n[Added Associations]\na/zip=y.desktop;kavoro.desktop;\n"
+        "a/iso=kavoro.desktop;\n";
+    EXPECT_EQ(WithoutOurLaunchers(WithDefaultPrograms(later, {}, mainLauncher, replaced)),
+              "[Default Applications]\na/zip=y.desktop\n[Added Associations]\na/zip=y.desktop;\n");
+}
+
+}  // namespace

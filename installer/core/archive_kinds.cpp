@@ -1,0 +1,35 @@
+#include "installer/core/archive_kinds.h"
+
+const std::vector<AssociationKind>& AssociationKinds() {
+    static const std::vector<AssociationKind> kinds = {
+        {"lzh", {"application/x-lha"}, 1, "&lzh", 1008, 1010},
+        {"zip", {"application/zip", "application/x-xpinstall"}, 2, "&zip", 1011, 1015},
+        {"arj", {"application/x-arj"}, 11, "ar&j", 1012, 1016},
+        {"tar",
+         {"application/x-tar", "application/x-tarz", "application/x-compressed-tar",
+          "application/x-lzma-compressed-tar", "application/x-xz-compressed-tar", "application/x-lzma",
+          "application/x-zstd-compressed-tar", "application/zstd", "application/x-xz", "application/gzip",
+          "application/x-compress", "application/x-bzip", "application/x-bzip-compressed-tar", "application/x-rpm",
+          "application/vnd.debian.binary-package", "application/x-cpio", "application/x-archive"},
+         4,
+         "&tar",
+         1001,
+         1017},
+        {"cab", {"application/vnd.ms-cab-compressed"}, 3, "&cab", 1002, 1018},
+        {"rar", {"application/vnd.rar"}, 6, "&rar", 1018, 1011},
+        {"7z", {"application/x-7z-compressed"}, 7, "&7z", 1025, 1020},
+        {"dgc", {"application/x-dgca"}, 5, "&dgc", 1058, 1050},
+        // Not ".img": that type is also the one of every hard disk's image.
+        {"iso", {"application/x-cd-image"}, 12, "i&so", 1059, 1051},
+    };
+    return kinds;
+}
+
+std::string MissingMimeFacts(const std::string& type) {
+    const auto glob = [](const std::string& extension) { return "    <glob pattern=\"*." + extension + "\"/>\n"; };
+    if (type == "application/zip") return glob("war") + glob("ear");
+    if (type == "application/x-zstd-compressed-tar") return glob("tzs");
+    if (type != "application/x-dgca") return {};
+    return "    <comment>DGCA archive</comment>\n    <comment xml:lang=\"ja\">DGCA 書庫</comment>\n" + glob("dgc") +
+           glob("dgcr");
+}

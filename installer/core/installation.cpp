@@ -1,0 +1,257 @@
+#include "installer/core/installation.h"
+
+#include <fcntl.h>
+#include <sys/stat.h>
+
+#include "common/desktop/desktop_places.h"
+#include "common/desktop/launchers.h"
+#include "common/desktop/menu_choices.h"
+#include "common/files/folders.h"
+#include "common/files/hash.h"
+#include "common/process/process.h"
+#include "common/settings/profile.h"
+#include "installer/core/archive_kinds.h"
+#include "installer/core/desktop_files.h"
+#include "installer/core/file_managers.h"
+#include "installer/core/product_files.h"
+
+namespace fs = std::filesystem;
+
+namespace {
+
+void keepFirst(Outcome& first, const Outcome& next) {
+    if (!first) first = next;
+}
+
+// Without these tools the desktop lacks a few patterns and icons, and all else works.
+void runDatabaseTool(const char* tool, const fs::path& folder) {
+    ConsoleOptions options;
+    options.environment = {{"PKGSYSTEM_ENABLE_FSYNC", "0"}};
+    std::error_code ignored;
+    RunConsoleTool({tool, folder}, options, ignored);
+}
+
+fs::path launcherCachePath() {
+    return DataHome() / "applications/mimeinfo.cache";
+}
+
+// A cache that we brought and that no other program has renewed since.
+bool isOurLauncherCache(const InstallRecord& record) {
+    return record.launcherCache &&
+           (record.launcherCache->empty() || *record.launcherCache == Xxh64Text(ContentsOf(launcherCachePath())));
+}
+
+void updateLauncherCache(InstallRecord& record) {
+    const bool ours = isOurLauncherCache(record);
+    record.launcherCache.reset();
+    if (ours && record.desktopFiles.empty()) {
+        RemoveInstalledFile(launcherCachePath());
+        return;
+    }
+    if (IsThere(launcherCachePath()) || !record.desktopFiles.empty())
+        runDatabaseTool("update-desktop-database", launcherCachePath().parent_path());
+    if (ours) record.launcherCache = Xxh64Text(ContentsOf(launcherCachePath()));
+}
+
+void updateMimeDatabase(const InstallRecord& record) {
+    const fs::path mime = DataHome() / "mime";
+    std::error_code reason;
+    if (!fs::is_directory(mime / "packages", reason)) return;
+    if (record.madeFolders.contains(mime) && fs::is_empty(mime / "packages", reason))
+        RemoveFolderTree(mime, reason);  // all in it was made from our package
+    else
+        runDatabaseTool("update-mime-database", mime);
+}
+
+Outcome syncFilesAndDatabases(const std::vector<PlannedFile>& plan, InstallRecord& record) {
+    const fs::path package = DataHome() / "mime/packages/kavoro.xml";
+    const bool hadPackage = record.desktopFiles.contains(package);
+    if (!IsThere(launcherCachePath())) record.launcherCache = "";
+    NoteMissingFolders(DataHome() / "mime/application", record);  // the database's tool makes it
+
+    const Outcome trouble = SyncDesktopFiles(plan, record);
+    RemoveCompiledLoaders();
+    if (hadPackage || IsThere(package)) updateMimeDatabase(record);
+    updateLauncherCache(record);
+    utimensat(AT_FDCWD, (DataHome() / "icons/hicolor").c_str(), nullptr, 0);  // running programs look at its time
+    return trouble;
+}
+
+// `forGood` also takes away what the desktop noted about our launchers.
+Outcome setDefaultPrograms(const std::set<std::string>& types, std::string_view launcher, bool forGood,
+                           InstallRecord& record) {
+    const fs::path path = DefaultProgramsPath();
+    const auto failed = [&](std::error_code reason) {
+        return Trouble{"既定のプログラムを変更できませんでした。", path, reason};
+    };
+    std::error_code reason;
+    if (fs::exists(path, reason) && access(path.c_str(), R_OK) != 0) return failed({errno, std::generic_category()});
+    const std::string before = ContentsOf(path);
+    ReplacedDefaults replaced = record.defaults;
+    replaced.madeFile |= !IsThere(path);
+    std::string after = WithDefaultPrograms(before, types, launcher, replaced);
+    if (forGood) after = WithoutOurLaunchers(after);
+
+    // Until the list is written, the record holds both what is taken and what is given back.
+    for (const auto& [type, line] : replaced.lines) record.defaults.lines[type] = line;
+    record.defaults.madeFile = replaced.madeFile;
+    record.defaults.madeGroup |= replaced.madeGroup;
+    if (Outcome trouble = SaveRecord(record)) return trouble;
+    if (replaced.madeFile && after.find_first_not_of('\n') == after.npos) {
+        if (Outcome trouble = RemoveInstalledFile(path)) return trouble;
+        replaced.madeFile = false;
+    } else if (after != before && !WriteFileOrFolder(path, after, reason)) {
+        return failed(reason);
+    }
+    record.defaults = replaced;
+    return std::nullopt;
+}
+
+// Types that are not to be changed stay as the record has them.
+void keepAssociations(InstallChoices& choices, const InstallRecord& record) {
+    choices.kinds = record.kinds;
+    choices.openExtract = GetProfileInt({"Option", "OpenExtract"}) != 0;
+}
+
+// Only an installation brings back an icon that the user took from the desktop.
+void keepDesktopShortcut(InstallChoices& choices) {
+    choices.desktopShortcut = choices.desktopShortcut && IsThere(DesktopShortcutPath());
+}
+
+void storeAssociationChoices(const InstallChoices& choices) {
+    WriteProfileInt({"Option", "OpenExtract"}, choices.openExtract);
+    WriteProfileInt({"ShellExt", "Associate"}, !choices.changeAssociations);
+}
+
+void storeChoices(const InstallChoices& choices) {
+    ProfileTransaction together;
+    storeAssociationChoices(choices);
+    WriteProfileString({"Folders", "KavoroDir"}, choices.folder.native());
+    if (choices.shellExt != (GetProfileInt({"ShellExt", "ShellExt"}) != ShellExtState::Off))
+        WriteProfileInt({"ShellExt", "ShellExt"}, choices.shellExt);
+    WriteProfileInt({"ShellExt", "CreateDesktopShortCut"}, choices.desktopShortcut);
+    WriteProfileInt({"ShellExt", "CreateSendtoShortCut"}, choices.sendToShortcut);
+    WriteProfileInt({"ShellExt", "CreateProgMenu"}, choices.programMenu);
+    WriteProfileInt({"ShellExt", "AppendFindArcDlg"}, choices.findItem);
+    const Setting formats("ShellExt", "MakeArchiveHearItem");
+    if (!HasProfileValue(formats) || GetProfileInt(formats) == 0) WriteProfileInt(formats, DefaultHereFormats());
+    together.commit();
+}
+
+Outcome removeUserData() {
+    Outcome first;
+    const auto remove = [&](const fs::path& path) {
+        std::error_code reason;
+        fs::remove_all(path, reason);
+        if (reason) keepFirst(first, Trouble{"ファイルを削除できませんでした。", path, reason});
+    };
+    std::error_code ignored;
+    for (const fs::directory_entry& entry : fs::directory_iterator(DataHome() / "kavoro", ignored)) {
+        if (entry.path().filename() != "rescued") remove(entry.path());
+    }
+    remove(ConfigHome() / "kavoro");
+    remove(CacheHome() / "kavoro");
+    return first;
+}
+
+}  // namespace
+
+Installation::Installation() {
+    InstallRecord noted;
+    for (const fs::path& folder : {DataHome(), ConfigHome(), CacheHome()}) NoteMissingFolders(folder, noted);
+    m_missingFolders = noted.madeFolders;
+}
+
+InstallRecord Installation::currentRecord() const {
+    InstallRecord record = ReadInstallRecord();
+    record.madeFolders.insert(m_missingFolders.begin(), m_missingFolders.end());
+    return record;
+}
+
+Outcome Installation::applyToDesktop(const InstallChoices& choices, bool withDefaults, InstallRecord& record) const {
+    record.kinds = choices.kinds;
+    record.icons = choices.icons;
+    record.fixedCommands = choices.fixedCommands && IsThere(choices.folder / "shkavoro11.so");
+    Outcome first = syncFilesAndDatabases(PlanDesktopFiles(choices, m_dark), record);
+    if (withDefaults) {
+        keepFirst(first, setDefaultPrograms(ChosenTypes(choices), choices.openExtract ? extractLauncher : mainLauncher,
+                                            false, record));
+    }
+    RemoveEmptyFolders(record);
+    record.folder = choices.folder;
+    keepFirst(first, SaveRecord(record));
+    return first;
+}
+
+Outcome Installation::ApplyInstallation(const fs::path& source, InstallChoices choices) {
+    if (Outcome trouble = CheckInstallFolder(choices.folder)) return trouble;
+    InstallRecord record = currentRecord();
+    if (Outcome trouble = InstallProductFiles(source, choices.folder, record)) return trouble;
+    if (!choices.changeAssociations) keepAssociations(choices, record);
+    storeChoices(choices);
+    return applyToDesktop(choices, choices.changeAssociations, record);
+}
+
+Outcome Installation::UpdateFiles(const fs::path& source) {
+    InstallRecord record = currentRecord();
+    if (Outcome trouble = InstallProductFiles(source, record.folder, record)) return trouble;
+    if (Outcome trouble = SaveRecord(record)) return trouble;
+    return ApplyShellExtension(LoadInstallerState());
+}
+
+Outcome Installation::ApplyAssociations(InstallChoices choices) {
+    InstallRecord record = currentRecord();
+    if (!choices.changeAssociations) keepAssociations(choices, record);
+    keepDesktopShortcut(choices);
+    storeAssociationChoices(choices);
+    return applyToDesktop(choices, choices.changeAssociations, record);
+}
+
+Outcome Installation::ApplyShellExtension(InstallChoices choices) {
+    InstallRecord record = currentRecord();
+    keepAssociations(choices, record);
+    keepDesktopShortcut(choices);
+    return applyToDesktop(choices, false, record);
+}
+
+Outcome Installation::UninstallProduct(bool withUserData) {
+    InstallRecord record = currentRecord();
+    record.folder.clear();
+    record.kinds.clear();
+    Outcome first = setDefaultPrograms({}, mainLauncher, true, record);
+    keepFirst(first, syncFilesAndDatabases({}, record));
+    if (first) return first;  // the installer stays, so that the user can try again
+    for (const fs::path& file : record.productFiles) keepFirst(first, RemoveInstalledFile(file));
+    if (first) return first;
+
+    DeleteProfileValue({"Folders", "KavoroDir"});
+    first = RemoveInstalledFile(InstallRecordPath());
+    if (withUserData) keepFirst(first, removeUserData());
+    record.madeFolders.insert(DataHome() / "kavoro");
+    RemoveEmptyFolders(record);
+    return first;
+}
+
+std::vector<std::string> KindsNotTaken(const InstallChoices& choices) {
+    std::vector<std::string> names;
+    for (const AssociationKind& kind : AssociationKinds()) {
+        if (choices.changeAssociations && choices.kinds.contains(kind.name) &&
+            !DesktopOpensWithKavoro(kind.types.front()))
+            names.push_back(kind.name);
+    }
+    return names;
+}
+
+Outcome CheckInstallFolder(const fs::path& folder) {
+    if (!folder.is_absolute())
+        return Trouble{"インストール先のフォルダは、/ から始まるパスで指定してください。", folder};
+    if (!FitsIntoLauncher(folder))
+        return Trouble{"名前に % や制御文字を含むフォルダのプログラムは、デスクトップから起動できません。", folder};
+    // Removal may empty these.
+    for (const fs::path& own : {DataHome() / "kavoro", ConfigHome() / "kavoro", CacheHome() / "kavoro"}) {
+        if ((folder / "").native().starts_with((own / "").native()))
+            return Trouble{"このフォルダは Kavoro が設定などの保存に使います。ほかのフォルダを指定してください。",
+                           folder};
+    }
+    return std::nullopt;
+}

@@ -1,0 +1,211 @@
+#include "installer/installer.h"
+
+#include <fcntl.h>
+
+#include <QGuiApplication>
+
+#include "common/base/places.h"
+#include "common/desktop/dialogs/side_program.h"
+#include "common/desktop/menu_choices.h"
+#include "common/files/folders.h"
+#include "common/instances/instances.h"
+#include "common/look/look.h"
+#include "common/look/message_box.h"
+#include "common/process/process.h"
+#include "common/settings/profile.h"
+#include "installer/core/file_managers.h"
+#include "installer/dialogs/questions.h"
+#include "installer/dialogs/shell_settings_dialog.h"
+#include "installer/dialogs/wizard.h"
+
+namespace fs = std::filesystem;
+
+namespace {
+
+constexpr char usage[] =
+    "使い方:\n"
+    "  install                 ウィザードでインストールします。\n"
+    "  install /silent [/q]    ウィンドウを開かずにインストールします。/q は書庫を開くとすぐ解凍する設定です。\n"
+    "  install /s              関連付けとアイコンを設定します。\n"
+    "  install /c              ファイルマネージャのメニューの項目を設定します。\n"
+    "  install /shext:1        ファイルマネージャのメニューを有効にします。/shext:0 は無効にします。\n"
+    "  install /commands:1     五つの固定コマンドを有効にします。/commands:0 は無効にします。\n"
+    "  install /d              アンインストールします。";
+
+// True when there was nothing to tell.
+template <typename Work>
+bool succeeds(Work work, QWidget* owner = nullptr) {
+    if (HasDisplay()) QGuiApplication::setOverrideCursor(Qt::WaitCursor);
+    const Outcome trouble = work();
+    if (HasDisplay()) QGuiApplication::restoreOverrideCursor();
+    if (trouble) TellTrouble(*trouble, owner);
+    return !trouble;
+}
+
+QString spaced(const std::vector<std::string>& words) {
+    QString text;
+    for (const std::string& word : words) text += " " + ToQString(word);
+    return text;
+}
+
+QString notesAboutTypes(const InstallChoices& choices) {
+    const std::vector<std::string> kinds = KindsNotTaken(choices);
+    if (kinds.empty()) return {};
+    return "\n\n次の種類は、デスクトップの設定により別のプログラムで開かれます:" + spaced(kinds);
+}
+
+QString notesAboutMenus(const InstallChoices& choices) {
+    if (!choices.shellExt) return {};
+    QString notes = "\n右クリックメニューは、ファイルマネージャを起動し直すと表示されます。";
+    if (const std::vector<std::string> packages = MissingMenuPackages(); !packages.empty())
+        notes += "\n\nメニューの表示には、次のパッケージが必要です:\nsudo apt install" + spaced(packages);
+    return notes;
+}
+
+}  // namespace
+
+Installer::Installer(InstallerRequest request, fs::path source) : m_request(request), m_source(std::move(source)) {}
+
+void Installer::run() {
+    using enum InstallerJob;
+    if (!takeLock()) return;
+    m_installation.setDark(HasDisplay() ? IsDarkMode() : GetProfileInt({"Option", "AllWaysDarkMode"}) == 1);
+    const bool needsWindow = !m_request.silent && m_request.job != Uninstall;
+    if (m_request.job == Unknown || (needsWindow && !HasDisplay())) {
+        const QString reason = m_request.job == Unknown ? "" : "ウィンドウを開くにはディスプレイが必要です。\n";
+        AppMessageBox(reason + usage);
+    } else if (m_request.job == Install) {
+        install();
+    } else if (m_request.job == Uninstall) {
+        uninstall();
+    } else if (m_request.silent) {
+        switchShellPart();
+    } else {
+        changeSettings();
+    }
+}
+
+bool Installer::takeLock() {
+    const fs::path path = UserFolder(UserPlace::Runtime) / "install.lock";
+    m_lock.reset(open(path.c_str(), O_RDWR | O_CREAT | O_CLOEXEC, 0600));
+    struct flock whole {};
+    whole.l_type = F_WRLCK;
+    if (m_lock && fcntl(m_lock.get(), F_OFD_SETLK, &whole) == 0) return true;
+    const std::error_code reason(errno, std::generic_category());
+    TellTrouble(m_lock ? Trouble{GetText(Str::InstallerAlreadyRunning)}
+                       : Trouble{"ファイルを作成できませんでした。", path, reason});
+    return false;
+}
+
+bool Installer::closeMainProgram() {
+    if (OtherInstances().empty()) return true;
+    return m_closedMainProgram = CloseMainProgram();
+}
+
+// It opens the archives again that it noted while we held the lock.
+void Installer::restartMainProgram() {
+    const auto folder = InstalledFolder();
+    if (!folder || !SessionHasDisplay()) return;
+    m_lock.reset();
+    std::error_code reason;
+    if (!StartProgram({*folder / "kavoro"}, {}, reason)) ShowSystemErrorBox(reason, ToQString(*folder / "kavoro"));
+}
+
+void Installer::install() {
+    const bool isPackage = IsUpdatePackageFolder(m_source), installed = InstalledFolder().has_value();
+    if (m_request.silent && installed && !isPackage) return TellTrouble({GetText(Str::AlreadyInstalled)});
+    if (!IsThere(m_source / "kavoro")) return TellTrouble({GetText(Str::StartFromMainProgramFolder)});
+    if (!closeMainProgram()) return;
+
+    bool restart = m_closedMainProgram;
+    if (isPackage && installed) {
+        restart |= updateFiles() && !m_request.silent;
+    } else if (m_request.silent) {
+        installSilently();
+    } else {
+        const std::string license = installed ? "" : ContentsOf(m_source / "license.txt");
+        if (license.empty() || AskLicense(ToQString(license))) installWithWizard();
+    }
+    if (restart) restartMainProgram();
+}
+
+bool Installer::updateFiles() {
+    if (!m_request.silent && GetProfileInt({"Settings", "InstOpt"}) != 0) {
+        const auto choice = AskUpdateChoice(GetProfileInt({"Option", "OpenExtract"}) == 0);
+        if (!choice) return false;
+        WriteProfileInt({"Settings", "InstOpt"}, choice != UpdateChoice::FilesOnlyAlways);
+        if (choice == UpdateChoice::Wizard) return installWithWizard();
+    }
+    // After a failure the user may choose another folder.
+    if (!succeeds([&] { return m_installation.UpdateFiles(m_source); }))
+        return !m_request.silent && installWithWizard();
+    AppMessageBox(Str::UpdateSucceeded, Box::Information);
+    return true;
+}
+
+bool Installer::installWithWizard() {
+    InstallChoices choices = LoadInstallerState();
+    const fs::path proposed = choices.folder;
+    return RunInstallWizard(WizardPages::All, choices, [&](QWidget* wizard) {
+        const QString question = "'" + ToQString(choices.folder) + "'\n\n" + Tr(Str::GivenFolderMissingCreateQuestion);
+        // The proposed folder cannot have been mistyped.
+        if (choices.folder != proposed && !IsThere(choices.folder) &&
+            AppMessageBox(question, Box::YesNo | Box::Question, wizard) != Button::Yes)
+            return false;
+        return finishInstallation(choices, wizard);
+    });
+}
+
+bool Installer::installSilently() {
+    WriteProfileInt({"ShellExt", "SendtoDeskTop"}, 0);
+    WriteProfileInt({"ShellExt", "SendtoDir"}, 1);
+    WriteProfileInt({"ShellExt", "CreateDevShortCut"}, 1);
+    return finishInstallation(SilentChoices(m_request.openExtract), nullptr);
+}
+
+bool Installer::finishInstallation(const InstallChoices& choices, QWidget* owner) {
+    if (!succeeds([&] { return m_installation.ApplyInstallation(m_source, choices); }, owner)) return false;
+    AppMessageBox(Tr(Str::Installed) + notesAboutMenus(choices) + notesAboutTypes(choices), Box::Information, owner);
+    return true;
+}
+
+// Types and menus need a program that stays where it is.
+void Installer::changeSettings() {
+    if (!InstalledFolder()) {
+        const QString question = "Kavoro はまだインストールされていません。\nインストールしますか？";
+        if (AppMessageBox(question, Box::YesNo | Box::Question) == Button::Yes) installWithWizard();
+        return;
+    }
+    InstallChoices choices = LoadInstallerState();
+    if (m_request.job == InstallerJob::ShellSettings) {
+        if (AskShellSettings(choices, nullptr)) succeeds([&] { return m_installation.ApplyShellExtension(choices); });
+        return;
+    }
+    RunInstallWizard(WizardPages::AssociationsOnly, choices, [&](QWidget* wizard) {
+        if (!succeeds([&] { return m_installation.ApplyAssociations(choices); }, wizard)) return false;
+        AppMessageBox(Tr(Str::AssociationsDone) + notesAboutTypes(choices), Box::Information, wizard);
+        return true;
+    });
+}
+
+void Installer::switchShellPart() {
+    if (!InstalledFolder()) return TellTrouble({"Kavoro はまだインストールされていません。"});
+    InstallChoices choices = LoadInstallerState();
+    if (m_request.job == InstallerJob::FixedCommands) {
+        choices.fixedCommands = m_request.on;
+    } else if (choices.shellExt != m_request.on) {
+        choices.shellExt = m_request.on;
+        WriteProfileInt({"ShellExt", "ShellExt"}, m_request.on ? ShellExtState::On : ShellExtState::Off);
+    }
+    succeeds([&] { return m_installation.ApplyShellExtension(choices); });
+}
+
+void Installer::uninstall() {
+    const QString title = "Uninstall";
+    if (!AskYesOrNo(Tr(Str::UninstallQuestion), title, true) || !closeMainProgram()) return;
+    const bool withUserData = AskYesOrNo(
+        "設定、保存したパスワード、定型圧縮のリストも削除しますか？\n残しておくと、次のインストールで使えます。", title,
+        false);
+    if (succeeds([&] { return m_installation.UninstallProduct(withUserData); }))
+        AppMessageBox(Str::UninstalledRestartHint, Box::Information, nullptr, {.caption = "successful"});
+}

@@ -1,0 +1,204 @@
+#include <fcntl.h>
+
+#include "common/base/descriptor.h"
+#include "common/testing/window_tests.h"
+#include "installer/command_line.h"
+#include "installer/core/product_files.h"
+#include "installer/testing/home_test.h"
+
+namespace fs = std::filesystem;
+
+namespace {
+
+constexpr char install[] = "\"$PACKAGE\"/install /silent";
+constexpr char uninstall[] = "printf 'y\\ny\\n' | .local/lib/kavoro/install /d";
+
+class InstallerRun : public HomeTest {
+protected:
+    InstallerRun() { makeSmallPackage(); }
+
+    bool says(const std::string& script, const std::string& words) const {
+        const std::string output = shell(script).output;
+        if (output.find(words) == output.npos) std::cerr << script << ": " << output;
+        return output.find(words) != output.npos;
+    }
+    std::string defaultOf(const std::string& type) const {
+        const std::string line = shell("LC_ALL=C gio mime " + type + " | head -1").output;
+        return line.substr(line.rfind(' ') + 1);
+    }
+    void addForeignProgram() const {
+        write(home / ".local/share/applications/other.desktop",
+              "[Desktop Entry]\nType=Application\nName=Other\nExec=true %f\nMimeType=application/zip;\n");
+        write(home / "dotfiles/mimeapps.list",
+              "# mine\n[Added Associations]\napplication/zip=other.desktop;\n\n[Default Applications]\n"
+              "# the other one is faster\napplication/zip = other.desktop\ntext/plain=other.desktop;");
+        fs::create_directories(home / ".config");
+        fs::create_symlink("../dotfiles/mimeapps.list", home / ".config/mimeapps.list");
+    }
+};
+
+TEST(InstallerCommandLine, TheFirstSwitchThatMatchesDecides) {
+    using enum InstallerJob;
+    const std::pair<std::vector<std::string>, InstallerRequest> cases[] = {
+        {{}, {Install}},
+        {{"/S"}, {Associations}},
+        {{"/C"}, {ShellSettings}},
+        {{"/D"}, {Uninstall}},
+        {{"/shext:1x", "/silent"}, {ShellExt, true, true}},
+        {{"/shext:"}, {ShellExt, false, true}},
+        {{"/commands:1"}, {FixedCommands, true, true}},
+        {{"/silent", "/q"}, {Install, false, true, true}},
+        {{"/q", "/silent"}, {Install, false, true, false}},
+        {{"/SILENT"}, {Unknown}},
+        {{"/SHEXT:1"}, {Unknown}},
+        {{"/s", "more"}, {Unknown}},
+    };
+    for (const auto& [arguments, request] : cases)
+        EXPECT_EQ(ReadInstallerArguments(arguments), request) << testing::PrintToString(arguments);
+    EXPECT_TRUE(IsUpdatePackageFolder("/c/~KAVx12/bin"));
+    EXPECT_FALSE(IsUpdatePackageFolder("/c/~kavo12/~other"));
+}
+
+TEST(ProductFiles, TheTableNamesEverythingThatIsBuilt) {
+    std::set<fs::path> built;
+    for (const auto& entry : fs::recursive_directory_iterator(KAVORO_BIN)) {
+        if (!entry.is_directory()) built.insert(entry.path().lexically_relative(KAVORO_BIN));
+    }
+    for (const fs::path& name : ProductFilesIn(KAVORO_BIN)) built.erase(name);
+    EXPECT_EQ(built, std::set<fs::path>());
+}
+
+TEST_F(InstallerRun, TheInstalledCopyWorksWithoutItsSource) {
+    ASSERT_TRUE(says("rm -r \"$PACKAGE\"; cp -r '" KAVORO_BIN "' \"$PACKAGE\"; " + std::string(install), "完了"));
+    fs::remove_all(package);
+    write(home / "a.txt", "text");
+    EXPECT_TRUE(says("zip -qm a.zip a.txt && .local/bin/kavoro -x a.zip out && cat out/a.txt", "text"));
+}
+
+TEST_F(InstallerRun, ArchivesOpenWithKavoroAndRemovalGivesEverythingBack) {
+    addForeignProgram();
+    fs::create_directory(home / "Desktop");
+    const auto before = snapshot();
+    ASSERT_TRUE(says(install, "インストールを完了しました。"));
+
+    EXPECT_EQ(defaultOf("application/zip"), "kavoro.desktop\n");
+    EXPECT_EQ(defaultOf("application/x-compressed-tar"), "kavoro.desktop\n");
+    EXPECT_NE(defaultOf("application/x-cd-image"), "kavoro.desktop\n");
+    const ConsoleResult validated =
+        shell("desktop-file-validate .local/share/{applications,Thunar/sendto}/*.desktop Desktop/*.desktop");
+    EXPECT_EQ(validated.exitCode, 0) << validated.output;
+    write(home / "a b.dgc", "a type that the system does not know");
+    shell("gio open 'a b.dgc'");
+    ASSERT_TRUE(WaitFor([&] { return fs::exists(folder / "started"); }));
+    EXPECT_EQ(read(folder / "started"), (home / "a b.dgc\n").native());
+    fs::remove(home / "a b.dgc");
+    fs::remove(home / ".local/share/recently-used.xbel");
+
+    ASSERT_TRUE(says(uninstall, "アンインストールしました"));
+    EXPECT_EQ(snapshot(), before);
+}
+
+TEST_F(InstallerRun, RemovalKeepsWhatIsNotOursOrNotAskedFor) {
+    write(home / ".local/share/mime/packages/other.xml",
+          "<mime-info xmlns='http://www.freedesktop.org/standards/shared-mime-info'>"
+          "<mime-type type='text/x-other'><glob pattern='*.other'/></mime-type></mime-info>");
+    shell("update-mime-database .local/share/mime");
+    write(home / ".local/bin/kavoro", "the user's own script");
+    const auto before = snapshot();
+    ASSERT_TRUE(says(install, "完了"));
+    write(installed / "notes.txt", "mine");
+    write(home / ".local/share/kavoro/password.dat", "kept");
+    ASSERT_TRUE(says("printf 'n\\n' | .local/lib/kavoro/install /d; ls .local/lib/kavoro", "zelbor.so"));
+    ASSERT_TRUE(says("printf 'y\\nn\\n' | .local/lib/kavoro/install /d", "アンインストールしました"));
+
+    EXPECT_EQ(shell("ls .local/lib/kavoro .local/share/kavoro .config/kavoro | grep -v ^$ | tr '\\n' ' '").output,
+              ".config/kavoro: settings.sqlite .local/lib/kavoro: notes.txt .local/share/kavoro: password.dat ");
+    shell("rm -r .local/lib .local/share/kavoro .config");
+    EXPECT_EQ(snapshot(), before);
+}
+
+TEST_F(InstallerRun, OnlyAnUpdatePackageReplacesAnInstallation) {
+    fs::create_directory(home / "Desktop");
+    ASSERT_TRUE(says(install, "完了"));
+    write(package / "zelbor.so", "new");
+    fs::remove(package / "help/index.htm");
+    EXPECT_TRUE(says(install, "既にKavoroがインストールされています。"));
+    EXPECT_EQ(read(installed / "zelbor.so"), "zelbor.so");
+
+    const fs::path edited = home / ".local/share/Thunar/sendto/kavoro.desktop";
+    write(edited, "edited");
+    fs::remove(home / "Desktop/kavoro.desktop");
+    fs::rename(package, folder / "~kavo123456");
+    package = folder / "~kavo123456";
+    // A program that runs cannot be overwritten, only replaced.
+    EXPECT_TRUE(
+        says("cp /bin/sleep .local/lib/kavoro/kavshell; chmod +x .local/lib/kavoro/kavshell; "
+             ".local/lib/kavoro/kavshell 100 & " +
+                 std::string(install) + "; kill $!",
+             "アップデート成功！"));
+    EXPECT_EQ(read(installed / "zelbor.so"), "new");
+    EXPECT_EQ(read(installed / "kavshell"), "kavshell");
+    EXPECT_FALSE(fs::exists(installed / "help"));
+    EXPECT_EQ(read(edited), "edited");
+    EXPECT_FALSE(fs::exists(home / "Desktop/kavoro.desktop"));
+    EXPECT_EQ(defaultOf("application/zip"), "kavoro.desktop\n");
+}
+
+// A limit on the size of files kills it while it copies; a tool that it waits for, between its files and the defaults.
+TEST_F(InstallerRun, ARunThatWasKilledIsFinishedByTheNextOne) {
+    addForeignProgram();
+    const auto before = snapshot();
+    write(folder / "tools/update-desktop-database", "#!/bin/sh\nkill -9 $PPID\n");
+    fs::permissions(folder / "tools/update-desktop-database", fs::perms::owner_all);
+    for (const std::string killer : {"ulimit -c 0 -f 200; ", "PATH=$PWD/../tools:$PATH; "}) {
+        ASSERT_NE(shell(killer + install).exitCode, 0) << killer;
+        ASSERT_TRUE(says(install, "完了")) << killer;
+        EXPECT_EQ(defaultOf("application/zip"), "kavoro.desktop\n");
+        ASSERT_TRUE(says(uninstall, "アンインストールしました"));
+        EXPECT_EQ(snapshot(), before) << killer;
+    }
+}
+
+TEST_F(InstallerRun, ACopyThatFailsLeavesTheFormerProgramWhole) {
+    ASSERT_TRUE(says(install, "完了"));
+    write(package / "zelbor.so", "new");
+    fs::rename(package, folder / "~kavo123456");
+    package = folder / "~kavo123456";
+    EXPECT_TRUE(says("trap '' XFSZ; ulimit -f 200; " + std::string(install), "コピーできません"));
+    EXPECT_EQ(read(installed / "zelbor.so"), "zelbor.so");
+    EXPECT_EQ(shell("find .local/lib -name '.*'").output, "");
+}
+
+TEST_F(InstallerRun, MenusAndFixedCommandsAreSwitchedApart) {
+    ASSERT_TRUE(says(std::string(install) + " /q", "完了"));
+    EXPECT_EQ(defaultOf("application/zip"), "kavoro-extract.desktop\n");
+    const auto menus = [&](const std::string& request) {
+        return shell(".local/lib/kavoro/install " + request +
+                     "; ls .local/share/{kio/servicemenus,Thunar/sendto} | "
+                     "grep -o 'kavoro-[a-z]*\\|Kavoro[A-Z]' | LC_ALL=C sort | tr '\\n' ' '")
+            .output;
+    };
+    EXPECT_EQ(menus("/shext:0"), "kavoro-commands kavoro-find ");
+    EXPECT_EQ(menus("/commands:0"), "kavoro-find ");
+    EXPECT_EQ(menus("/shext:1"), "KavoroC KavoroD KavoroE kavoro-find kavoro-menu ");
+    EXPECT_EQ(defaultOf("application/zip"), "kavoro-extract.desktop\n");
+}
+
+TEST_F(InstallerRun, TellsWhatItCannotDo) {
+    {
+        fs::create_directory(runtime / "kavoro");
+        const Descriptor lock(open((runtime / "kavoro/install.lock").c_str(), O_RDWR | O_CREAT | O_CLOEXEC, 0600));
+        ASSERT_EQ(lockf(lock.get(), F_TLOCK, 0), 0);
+        EXPECT_TRUE(says(install, "インストーラは起動中です。"));
+    }
+    EXPECT_TRUE(says("mkdir ../100% && HOME=$PWD/../100% " + std::string(install), "名前に % や"));
+    write(installed / "install", "another program");
+    EXPECT_TRUE(says(install, "同じ名前の別のファイル"));
+    fs::remove_all(installed);
+
+    addForeignProgram();
+    write(home / ".config/gnome-mimeapps.list", "[Default Applications]\napplication/zip=other.desktop\n");
+    EXPECT_TRUE(says("XDG_CURRENT_DESKTOP=GNOME " + std::string(install), "別のプログラムで開かれます: zip\n"));
+}
+
+}  // namespace
