@@ -7,21 +7,6 @@
 
 namespace {
 
-// "-jx*.swp -jxSystem Volume Information ": each pattern behind a mark, so that it may hold blanks.
-std::vector<std::string> patternsOf(const std::string& stored) {
-    constexpr std::string_view mark = "-jx";
-    std::vector<std::string> patterns;
-    for (size_t at = stored.find(mark); at != stored.npos;) {
-        const size_t next = stored.find(" -jx", at);
-        std::string pattern = stored.substr(at + mark.size(), next == stored.npos ? next : next - at - mark.size());
-        while (pattern.ends_with(' ')) pattern.pop_back();
-        std::replace(pattern.begin(), pattern.end(), '\\', '/');
-        if (!pattern.empty()) patterns.push_back(std::move(pattern));
-        at = next == stored.npos ? next : next + 1;
-    }
-    return patterns;
-}
-
 // Settings and choices count the same way: 0 none, 1 to 3.
 int64_t setInForce(int chosen, SettingName setting) {
     return chosen >= 0 ? chosen : GetProfileInt({"Option", setting});
@@ -29,13 +14,27 @@ int64_t setInForce(int chosen, SettingName setting) {
 
 }  // namespace
 
+std::vector<std::string> ExclusionPatterns(const std::string& stored) {
+    constexpr std::string_view mark = "-jx";
+    std::vector<std::string> patterns;
+    for (size_t at = stored.find(mark); at != stored.npos;) {
+        const size_t next = stored.find(" -jx", at);
+        std::string pattern = stored.substr(at + mark.size(), next == stored.npos ? next : next - at - mark.size());
+        while (pattern.ends_with(' ')) pattern.pop_back();
+        if (!pattern.empty()) patterns.push_back(std::move(pattern));
+        at = next == stored.npos ? next : next + 1;
+    }
+    return patterns;
+}
+
 FileFilter::FileFilter(const ArcFilter& sets) {
     constexpr SettingName exclusions[] = {"ExceptFile", "ExceptFile2", "ExceptFile3"};
     constexpr SettingName times[] = {"NewerTime", "NewerTime2", "NewerTime3"};
     const int64_t exclusion = setInForce(sets.exclusionSet, "UseExcept"),
                   time = setInForce(sets.newerSlot, "NewerOnly");
     if (exclusion >= 1 && exclusion <= 3)
-        patterns = patternsOf(GetProfileString({"Option", exclusions[exclusion - 1]}));
+        patterns = ExclusionPatterns(GetProfileString({"Option", exclusions[exclusion - 1]}));
+    for (std::string& pattern : patterns) std::replace(pattern.begin(), pattern.end(), '\\', '/');
     if (time >= 1 && time <= 3) newer = FromUnixTime(GetProfileInt64({"Option", times[time - 1]}));
 }
 

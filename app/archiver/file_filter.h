@@ -7,6 +7,10 @@
 #include "app/archiver/operation.h"
 #include "common/files/times.h"
 
+// The patterns of a stored set, "-jx*.swp -jxSystem Volume Information ": each stands behind a mark, so it may hold
+// blanks.
+std::vector<std::string> ExclusionPatterns(const std::string& stored);
+
 // What stays out of archives: the patterns of an exclusion set, and files older than a set time.
 class FileFilter {
 public:

@@ -13,6 +13,7 @@
 #include "common/modules/modules.h"
 #include "common/process/process.h"
 #include "common/settings/profile.h"
+#include "common/text/names.h"
 
 namespace {
 
@@ -70,12 +71,16 @@ void ShowFileProperties(const std::string& path) {
     askFileManager("ShowItemProperties", path, fs::path(path).parent_path());
 }
 
-void PlaySound(const std::string& file) {
+bool PlaySoundFile(const std::string& file) {
     std::error_code trouble;
-    if (!file.empty() && fs::exists(file, trouble)) {
-        for (const char* player : {"pw-play", "paplay", "aplay"}) {
-            if (FindArcLibrary(player) && StartProgram({player, file}, {}, trouble)) return;
-        }
+    if (file.empty() || !fs::exists(file, trouble)) return false;
+    for (const std::string player : {"pw-play", "paplay", "aplay"}) {
+        if (player == "aplay" && !WildcardMatch(file, "*.wav")) continue;  // it would play other files as noise
+        if (FindArcLibrary(player) && StartProgram({player, fs::absolute(file, trouble)}, {}, trouble)) return true;
     }
-    QApplication::beep();
+    return false;
+}
+
+void PlaySound(const std::string& file) {
+    if (!PlaySoundFile(file)) QApplication::beep();
 }

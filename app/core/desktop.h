@@ -33,5 +33,6 @@ std::optional<AssociatedProgram> ReadDesktopFile(const std::string& path);
 // Into the list of documents used last that file managers show. Reads and writes a file: call it on a worker.
 void AddToRecentDocuments(const std::string& path);
 
-// By whichever player is there, else the beep.
+// By whichever player is there. PlaySound beeps where PlaySoundFile gives false.
+bool PlaySoundFile(const std::string& file);
 void PlaySound(const std::string& file);

@@ -11,6 +11,7 @@
 #include <filesystem>
 
 #include "app/core/file_dialogs.h"
+#include "app/core/show_options.h"
 #include "app/widgets/file_types.h"
 #include "app/widgets/fitting_area.h"
 #include "app/widgets/incremental_list.h"
@@ -24,6 +25,8 @@
 namespace fs = std::filesystem;
 
 namespace {
+
+constexpr int commonOptionsButton = 1092;
 
 QCheckBox* box(int number, const char* text, bool checked = false) {
     auto* made = Numbered(new QCheckBox(text), number);
@@ -95,7 +98,11 @@ CMyCompressShExt::CMyCompressShExt(QWidget* owner, const CompressPlan& proposed)
     connect(cancel, &QPushButton::clicked, this, &QDialog::reject);
     connect(help, &QPushButton::clicked, this, [] { ShowOnlineHelp("EXT_COMPRESS.htm"); });
     QHBoxLayout* buttons = ButtonRow({ok, cancel});
+    auto* common = Numbered(new QPushButton("共通オプション(&G)...", this), commonOptionsButton);
+    common->setAutoDefault(false);
+    connect(common, &QPushButton::clicked, this, &CMyCompressShExt::OnCommonOptions);
     buttons->insertWidget(0, help);
+    buttons->insertWidget(1, common);
     layout->addLayout(buttons);
 
     showRemembered();
@@ -267,6 +274,21 @@ void CMyCompressShExt::InitFilterChecks() {
     m_newer.set = findSet(m_newer.box, "NewerOnly", {"NewerTime", "NewerTime2", "NewerTime3"}, [](SettingName name) {
         return GetProfileInt64({"Option", name}) != 0;
     });
+}
+
+void CMyCompressShExt::OnCommonOptions() {
+    if (ShowOptions(this, OptionsPage::Compression, OptionsPage::WithoutWindow)) {
+        if (!option({"Option", "SaveArcName"})) m_open->setChecked(true);
+        m_sort->setChecked(option({"Option", "CompSort"}));
+        m_below->setChecked(option({"ShellExt", "NotDirContained"}));
+        m_naming.extension = ExtensionCase(m_naming.base);
+        InitFilterChecks();
+    }
+    // The dialogs of the formats store at once, whatever becomes of the options.
+    const bool encrypts = page()->encrypts();
+    for (const FormatFamily& family : m_families) family.page->reload();
+    if (encrypts) page()->encrypt(true);
+    SelectFormatTab();
 }
 
 FormatPage* CMyCompressShExt::page() const {

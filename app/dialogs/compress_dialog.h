@@ -33,6 +33,7 @@ private:
     QWidget* makeGroups();
     void showRemembered();
     void InitFilterChecks();
+    void OnCommonOptions();
     void showFormats(bool shown);
     void nextFormat(int step);
     void chooseFormat(CompressFormat format);

@@ -125,7 +125,7 @@ void CMeltDlg::makeParts(Mode mode, const ArcFile& archive) {
     const bool isSet = isWhole && (m_plan.choices.nextVolumes.value_or(false) || isFirstCabinet(archive.path));
     m_volumes = box(1166, "マルチボリューム書庫の連続解凍(&V)", "Go on with the next &volumes", isSet);
     m_volumes->setEnabled(isSet);
-    m_open = box(1009, "エクスプローラを起動(&A)", "Open the folder &afterwards", m_plan.opensFolder);
+    m_open = box(1009, "ファイルマネージャを起動(&A)", "Open the folder &afterwards", m_plan.opensFolder);
     m_sync = box(1234, "ネットワーク・ツリーを同期する(&T)", "The &tree follows the folder above",
                  GetProfileInt({"Option", "ExtractDlgTree"}) != 0);
     m_tree = Numbered(new CSpecialBrowseFolder, 1229);

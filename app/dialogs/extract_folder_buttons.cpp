@@ -105,7 +105,7 @@ void CMeltDlg::deleteFolder() {
 void CMeltDlg::showFolderMenu(const QPoint& onScreen) {
     QMenu menu(this);
     menu.addAction(QIcon::fromTheme("document-open-folder"),
-                   Label("エクスプローラで開く(&O)", "&Open in the file manager"),
+                   Label("ファイルマネージャで開く(&O)", "&Open in the file manager"),
                    [this] { OpenFolderWindow(m_tree->GetSelectedPath()); });
     menu.addSeparator();
     menu.addAction(QIcon::fromTheme("folder-new"), Label("新しいフォルダの作成(&N)...", "&New folder..."), this,

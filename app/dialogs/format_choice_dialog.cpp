@@ -8,6 +8,7 @@
 #include <QVBoxLayout>
 
 #include "app/archiver/arc.h"
+#include "app/core/show_options.h"
 #include "app/dialogs/format_settings.h"
 #include "app/widgets/parts.h"
 #include "common/look/controls.h"
@@ -73,6 +74,10 @@ public:
         auto* last = new QHBoxLayout;
         last->addWidget(m_remember, 1);
         last->addWidget(settings);
+        auto* common = Numbered(new QPushButton("共通オプション..."), commonOptionsButton);
+        common->setAutoDefault(false);
+        connect(common, &QPushButton::clicked, this, &CCompressChoice::openCommonOptions);
+        last->addWidget(common);
         inside->addLayout(last);
 
         auto* top = new QHBoxLayout;
@@ -174,7 +179,13 @@ private:
         showEncryption();
     }
 
-    static constexpr int nameButton = 1092;
+    void openCommonOptions() {
+        if (!ShowOptions(this, OptionsPage::Compression, OptionsPage::ForCompression)) return;
+        m_remember->setChecked(GetProfileInt({"Option", "UseOldCompress"}) != 0);
+        if (!encrypts()) showEncryption();
+    }
+
+    static constexpr int nameButton = 1092, commonOptionsButton = 1146;
     bool m_withName = false;
     QButtonGroup* m_formats;
     QCheckBox *m_encrypt, *m_remember;

@@ -40,7 +40,7 @@ public:
           makeFolder(Numbered(
               new QCheckBox(Label("書庫名でフォルダを作成(&M)", "&Make a folder named after the archive")), 1782)),
           openFolder(Numbered(
-              new QCheckBox(Label("解凍後、エクスプローラの自動起動(&A)", "Open the folder &afterwards")), 1461)) {
+              new QCheckBox(Label("解凍後、ファイルマネージャの自動起動(&A)", "Open the folder &afterwards")), 1461)) {
         setWindowTitle(Label("クイック解凍", "Quick extraction"));
         makeFolder->setChecked(plan.folderPerArchive);
         openFolder->setChecked(plan.opensFolder);

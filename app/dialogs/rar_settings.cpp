@@ -57,7 +57,7 @@ CRarCompCfg::CRarCompCfg(QWidget* owner) : SettingsDialog(owner, "RAR 圧縮時�
     label->setBuddy(switches);
     storing->addWidget(Row({label, switches}, false));
     page().onStore([=] { WriteProfileString({"RAR", "UserSubOption"}, FromQString(switchesIn(switches->text()))); });
-    addButtons();
+    addButtons("OPT_CMP_RAR.htm");
 }
 
 bool CRarCompCfg::check() {

@@ -77,7 +77,7 @@ C7ZipCompDefCfg::C7ZipCompDefCfg(QWidget* owner) : SettingsDialog(owner, "7Z 圧
     }
     showSwitches();
     page().onStore([this] { store(); });
-    addButtons();
+    addButtons("OPT_CMP_7Z.htm");
 }
 
 QString C7ZipCompDefCfg::BuildSwitches() const {

@@ -164,8 +164,7 @@ void CMainFrame::bindBarCommands() {
     m_commands.bindChecked(
         Cmd::ToggleTabWindow,
         [this] {
-            if (m_tabMode && !m_document.closeOtherTabs(&m_document.current())) return;
-            setTabMode(!m_tabMode);
+            if (!m_tabMode || m_document.closeOtherTabs(&m_document.current())) setTabMode(!m_tabMode);
             WriteProfileInt({"Option", "ManyInstance"}, m_tabMode ? tabWindow : oneWindow);
         },
         [this] { return m_tabMode; });

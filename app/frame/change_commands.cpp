@@ -6,6 +6,7 @@
 #include "app/dialogs/file_picker.h"
 #include "app/document/running.h"
 #include "app/frame/main_frame.h"
+#include "app/operations/archive_comment.h"
 #include "app/operations/archive_time.h"
 #include "app/operations/delete_entries.h"
 #include "app/operations/move_entries.h"
@@ -22,6 +23,7 @@
 #include "common/settings/profile.h"
 
 void CMainFrame::bindChangeCommands() {
+    m_commands.bind(Cmd::AddArchiveComment, [this] { EditArchiveComment(m_document, this, selection().names); });
     m_commands.bind(Cmd::AddFiles, [this] { OnAdd(); });
     m_commands.bind(Cmd::DeleteEntries, [this] { OnDelete(); });
     m_commands.bind(Cmd::SaveArchiveAs, [this] { SaveArchiveAs(m_document, this); });

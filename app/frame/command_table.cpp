@@ -75,7 +75,6 @@ std::vector<int> withSeparators(const std::vector<Place>& places) {
 
 CommandTable::CommandTable(QWidget* window) : QObject(window) {
     std::set<QKeySequence> taken;  // a key belongs to the first command that names it
-    const bool pictures = GetProfileInt({"Settings", "NotUseCoolMenu"}) == 0;
     for (size_t i = 0; i < commandRowCount; ++i) {
         const CommandRow& row = commandRows[i];
         if (!row.isAction || m_actions.contains(row.first)) continue;
@@ -85,7 +84,6 @@ CommandTable::CommandTable(QWidget* window) : QObject(window) {
         auto* action = new QAction(QIcon::fromTheme(row.icon), own.isEmpty() ? text : text.section('\t', 0, 0), this);
         action->setObjectName(QString::number(row.first));
         action->setIconText(buttonText(row));
-        action->setIconVisibleInMenu(pictures);
         action->setShortcuts(own);
         action->setEnabled(false);
         const QString key = own.isEmpty() ? text.section('\t', 1) : own.first().toString(QKeySequence::NativeText);
@@ -95,6 +93,12 @@ CommandTable::CommandTable(QWidget* window) : QObject(window) {
         m_actions.emplace(row.first, action);
         m_bindings[row.first].conditions = conditionsOf(row);
     }
+    takeSettings();
+}
+
+void CommandTable::takeSettings() {
+    const bool pictures = GetProfileInt({"Settings", "NotUseCoolMenu"}) == 0;
+    for (const auto& [number, action] : m_actions) action->setIconVisibleInMenu(pictures);
 }
 
 QAction* CommandTable::find(int command) const {

@@ -32,6 +32,7 @@ public:
     QAction* action(Cmd command) const { return m_actions.at(static_cast<int>(command)); }
     QAction* find(int command) const;  // null: no command of this window
     void update();                     // asks all rules again
+    void takeSettings();               // whether menus show icons
 
     void fillMenuBar(QMenuBar* bar) const;
     QMenu* menuOf(Cmd command) const;  // where it stands in the menu bar

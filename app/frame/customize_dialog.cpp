@@ -52,6 +52,7 @@ public:
         auto* right = new QVBoxLayout;
         right->addWidget(close);
         right->addWidget(reset);
+        right->addWidget(button(Label("ヘルプ(&H)", "&Help"), [] { ShowOnlineHelp("TOOLCUST.htm"); }));
         right->addSpacing(16);
         right->addWidget(m_up);
         right->addWidget(m_down);

@@ -1,12 +1,11 @@
 // Commands that concern only list and tree: selection, order, view mode, pictures and open branches.
 
-#include "app/core/desktop.h"
+#include "app/core/navigation_sound.h"
 #include "app/frame/main_frame.h"
 #include "app/frame/status_bar.h"
 #include "app/views/entry_view.h"
 #include "app/views/folder_tree.h"
 #include "common/look/text.h"
-#include "common/settings/profile.h"
 
 namespace {
 
@@ -48,11 +47,6 @@ constexpr SizeCommand sizeCommands[] = {
     {Cmd::Thumbnails32, 32},   {Cmd::Thumbnails48, 48},   {Cmd::Thumbnails64, 64},   {Cmd::Thumbnails96, 96},
     {Cmd::Thumbnails128, 128}, {Cmd::Thumbnails192, 192}, {Cmd::Thumbnails256, 256},
 };
-
-void playNavigationSound() {
-    const std::string sound = GetProfileString({"Settings", "Navigating"});
-    if (!sound.empty() && GetProfileInt({"Settings", "PlayNav"})) PlaySound(sound);
-}
 
 }  // namespace
 
@@ -105,9 +99,9 @@ void CMainFrame::bindListCommands() {
     connect(m_list, &CKAVOROView::lookChanged, &m_commands, &CommandTable::update);
     connect(m_list, &CKAVOROView::listFontChanged, m_tree, &QWidget::setFont);
     m_tree->setFont(m_list->font());
-    connect(m_tree, &CKAVOROTree::folderOpened, this, playNavigationSound);
+    connect(m_tree, &CKAVOROTree::folderOpened, this, PlayNavigateSound);
     connect(m_list, &CKAVOROView::entryOpened, this, [this](uint32_t entry) {
-        if (m_list->rows().entries().isFolder(entry)) playNavigationSound();
+        if (m_list->rows().entries().isFolder(entry)) PlayNavigateSound();
     });
     connect(m_list, &CKAVOROView::upWanted, this, &CMainFrame::OnFolderUp);
     connect(m_list, &CKAVOROView::propertiesWanted, m_commands.action(Cmd::ShowProperties), &QAction::trigger);

@@ -62,7 +62,7 @@ CMainFrame::CMainFrame(CKAVOROApp& application)
     bindListCommands();
     bindDesktopCommands();
     BindToolCommands(*this);
-    BindOptionsCommands(*this);
+    BindOptionsCommands(*this, application);
     makeMenus();
     connectDocument();
     restoreBars();
@@ -165,9 +165,10 @@ void CMainFrame::connectDocument() {
 void CMainFrame::readSettings() {
     m_toolBar->takePictures();
     m_tabs->takeSettings();
-    m_addressBar->showDefault(m_document.current());
-    if (wantsTabs() != m_tabMode && (!m_tabMode || m_document.closeOtherTabs(&m_document.current())))
-        setTabMode(!m_tabMode);
+    m_commands.takeSettings();
+    m_list->readSettings();
+    if (wantsTabs() != m_tabMode) m_commands.action(Cmd::ToggleTabWindow)->trigger();
+    showTab();
     m_commands.update();
 }
 

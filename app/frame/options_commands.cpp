@@ -1,14 +1,82 @@
 #include "app/frame/options_commands.h"
 
-#include "app/core/show_options.h"
-#include "app/frame/main_frame.h"
-#include "app/options/options_dialog.h"
+#include <algorithm>
+#include <tuple>
 
-void BindOptionsCommands(CMainFrame& frame) {
+#include "app/archiver/arc.h"
+#include "app/core/application.h"
+#include "app/core/show_options.h"
+#include "app/document/work_archives.h"
+#include "app/frame/bar_picture.h"
+#include "app/frame/main_frame.h"
+#include "app/options/export_settings.h"
+#include "app/options/options_dialog.h"
+#include "common/files/folders.h"
+#include "common/look/message_box.h"
+#include "common/settings/profile.h"
+
+namespace {
+
+// What the listing of an archive depends on.
+std::tuple<int64_t, int64_t, int64_t> listingSettings() {
+    return {GetProfileInt({"Option", "SkipMacRes"}), GetProfileInt({"Option", "NfdToNfc"}),
+            GetProfileInt({"Tar32", "ExtractTarInOneStep"})};
+}
+
+// Does to a window's tabs what a change of the settings asks for.
+class TabFollower : public QObject {
+public:
+    explicit TabFollower(CMainFrame& frame) : QObject(&frame), m_frame(frame), m_document(frame.document()) {}
+
+    void follow() {
+        const int64_t mostTabs = std::max<int64_t>(GetProfileInt({"Option", "MaxTab"}), 2);
+        if (std::exchange(m_mostTabs, mostTabs) != mostTabs) closeSurplusTabs();
+        if (m_document.operation()) return;
+        if (std::exchange(m_listing, listingSettings()) != m_listing) listAgain();
+    }
+
+private:
+    // The first ones go, but never the one that is shown.
+    void closeSurplusTabs() {
+        const auto& tabs = m_document.tabs();
+        if (std::ssize(tabs) <= m_mostTabs) return;
+        if (std::ranges::any_of(tabs, [](const auto& tab) { return !tab->path.empty() && IsWorkCopy(tab->path); })) {
+            AppMessageBox(Str::TabLimitAfterRestart, Box::Warning, &m_frame);
+            return;
+        }
+        while (std::ssize(tabs) > m_mostTabs) {
+            TabData& first = *tabs[tabs.front().get() == &m_document.current() ? 1 : 0];
+            if (!m_document.closeTab(first)) return;
+        }
+    }
+
+    // By place, because tabs may come and go while an archive is read.
+    void listAgain() {
+        for (size_t place = 0; place < m_document.tabs().size(); ++place) {
+            TabData& tab = *m_document.tabs()[place];
+            if (tab.path.empty() || tab.isSite() || !IsThere(tab.path)) continue;
+            GetArc().ForgetArchive(tab.path);
+            m_document.refresh(tab);
+        }
+    }
+
+    CMainFrame& m_frame;
+    CKAVORODoc& m_document;
+    int64_t m_mostTabs = GetProfileInt({"Option", "MaxTab"});
+    std::tuple<int64_t, int64_t, int64_t> m_listing = listingSettings();
+};
+
+}  // namespace
+
+void BindOptionsCommands(CMainFrame& frame, CKAVOROApp& application) {
     CommandTable& commands = frame.commands();
     commands.bind(Cmd::ShowOptions, [&frame] {
         const bool isSite = frame.document().current().isSite();
         RunOptionsDialog(&frame, isSite ? OptionsPage::FtpHosts : OptionsPage::ShownLast, OptionsPage::All);
     });
     commands.bind(Cmd::ShowTabOptions, [&frame] { RunOptionsDialog(&frame, OptionsPage::Tabs, OptionsPage::Tabs); });
+    commands.bind(Cmd::ExportSettings, [&frame] { ExportSettings(frame.document(), &frame); });
+
+    QObject::connect(&application, &CKAVOROApp::settingsApplied, new TabFollower(frame), &TabFollower::follow);
+    QObject::connect(&application, &CKAVOROApp::settingsApplied, new BarPicture(frame), &BarPicture::read);
 }

@@ -24,7 +24,7 @@ namespace {
 uint32_t lastOptionsPage = 0;
 bool optionsTreeExpandAll = false;
 
-constexpr int linesWide = 43, linesHigh = 28;
+constexpr int linesWide = 55, linesHigh = 38;
 
 void setBold(QTreeWidgetItem* item, bool bold) {
     QFont font = item->font(0);
@@ -90,8 +90,8 @@ void CPropOptDlg::fillTree(uint32_t mask) {
                 widest = std::max(widest, QFontMetrics(bold).horizontalAdvance(label));
         }
     }
-    m_tree->setIndentation(fontMetrics().lineSpacing() * 3 / 2);
-    m_tree->setFixedWidth(widest + m_tree->indentation() + 2 * style()->pixelMetric(QStyle::PM_ScrollBarExtent));
+    m_tree->setIndentation(fontMetrics().lineSpacing() * 5 / 2);
+    m_tree->setFixedWidth(widest + m_tree->indentation() + 3 * style()->pixelMetric(QStyle::PM_ScrollBarExtent) / 2);
 }
 
 void CPropOptDlg::arrange() {

@@ -1,7 +1,13 @@
 #include "app/options/page_table.h"
 
 #include "app/core/show_options.h"
+#include "app/options/compression_pages.h"
+#include "app/options/extraction_page.h"
 #include "app/options/folder_pages.h"
+#include "app/options/general_pages.h"
+#include "app/options/program_pages.h"
+#include "app/options/themes_page.h"
+#include "app/options/window_pages.h"
 #include "common/look/text.h"
 
 using namespace OptionsPage;
@@ -25,14 +31,27 @@ std::vector<OptionsGroupRow> OptionsGroups() {
 std::vector<OptionsPageRow> OptionsPages() {
     return {
         // The window
+        {Colours, Tr(Str::PageColoursFontsStyle), "OPT_WND_COL.htm", MakeColoursPage},
+        {Tabs, Tr(Str::PageTabWindow), "OPT_WND_TAB.htm", MakeTabsPage},
+        {Window, Tr(Str::PageWindowGeneral), "OPT_WND_WHOLE.htm", MakeWindowPage},
+        {Themes, Tr(Str::PageTheme), "OPT_WND_THEME.htm", MakeThemesPage},
 
         // Folders
         {DefaultFolders, Tr(Str::PageDefaultFolders), "OPT_FOLDER_DEF.htm", MakeDefaultFoldersPage},
         {WorkFolders, Tr(Str::PageWorkAndBackupFolders), "OPT_FOLDER_TMP.htm", MakeWorkFoldersPage},
 
         // Other programs
+        {Editor, Tr(Str::PageEditorViewer), "OPT_APP_EDIT.htm", MakeEditorPage},
+        {Setup, Tr(Str::PageRunSetup), "OPT_APP_SETUP.htm", MakeSetupPage},
+        {FileManager, Tr(Str::PageOpenFolders), "OPT_APP_FILER.htm", MakeFileManagerPage},
+        {Scanner, Tr(Str::PageVirusChecker), "OPT_APP_VIRUS.htm", MakeScannerPage},
+        {DiscWriter, Tr(Str::PageDiscImageWriting), "OPT_APP_DVD_WRITTING.htm", MakeDiscWriterPage},
 
         // Extraction and compression
+        {Extraction, Tr(Str::PageBasicSettings), "OPT_EXT_BASE.htm", MakeExtractionPage},
+        {Compression, Tr(Str::PageBasicSettings), "OPT_CMP_BASE.htm", MakeCompressionPage},
+        {Exclusion, Tr(Str::PageExclusionFilter), "OPT_CMP_FILTER.htm", MakeExclusionPage},
+        {Office, Tr(Str::PageOfficeCompression), "OPT_CMP_OFFICE.htm", MakeOfficePage},
 
         // The file manager
 
@@ -43,5 +62,7 @@ std::vector<OptionsPageRow> OptionsPages() {
         // Signing
 
         // The rest
+        {Custom, Tr(Str::PageBasicSettings), "OPT_CUSTOM_BASE.htm", MakeCustomPage},
+        {General, "設定", "OPT_WHOLE_BASE.htm", MakeGeneralPage},
     };
 }

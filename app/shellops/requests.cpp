@@ -11,6 +11,7 @@
 
 #include "app/core/application.h"
 #include "app/shellops/archive_requests.h"
+#include "app/shellops/dialog_requests.h"
 #include "app/shellops/reports.h"
 #include "common/files/folders.h"
 #include "common/look/look.h"
@@ -81,6 +82,14 @@ constexpr Request requests[] = {
     // Signing and uploading.
 
     // The program's own dialogs.
+    {.form = "-cfg",
+     .answers = Answers::Windows,
+     .least = 0,
+     .most = 0,
+     .run = OpenOptionsFromShell,
+     .usage = "",
+     .work = "ファイルマネージャのメニューと、圧縮・解凍のオプションを設定します。",
+     .joined = ":"},
 
     // Updating.
 };
@@ -90,7 +99,6 @@ constexpr struct {
     std::string_view form, work;
 } unserved[] = {
     {"-c", "コマンドダイアログ"},
-    {"-cfg", "オプションの設定"},
     {"-crc", "ハッシュ値の一覧"},
     {"-d", "UU・Base64・MIME のデコード"},
     {"-exp", "MS-Expand ファイルの展開"},

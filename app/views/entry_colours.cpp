@@ -1,5 +1,7 @@
 #include "app/views/entry_colours.h"
 
+#include <algorithm>
+
 #include "common/look/look.h"
 #include "common/settings/profile.h"
 #include "common/text/names.h"
@@ -14,28 +16,60 @@ QColor fromStored(int64_t value) {
                   static_cast<int>(value >> 16 & 0xFF));
 }
 
-// The table's defaults are those of the light look.
-QColor textColour(SettingName name, QColor darkDefault) {
-    if (IsDarkMode() && !HasProfileValue({"Settings", name})) return darkDefault;
-    return fromStored(GetProfileInt({"Settings", name}));
+int64_t toStored(const QColor& colour) {
+    return colour.red() | colour.green() << 8 | colour.blue() << 16;
+}
+
+struct TextColour {
+    QColor EntryColours::*member;
+    Setting setting;
+};
+constexpr TextColour textColours[] = {
+    {&EntryColours::encrypted, {"Settings", "EncryptedColor"}},
+    {&EntryColours::readOnly, {"Settings", "ReadOnlyColor"}},
+    {&EntryColours::system, {"Settings", "SystemColor"}},
+    {&EntryColours::hidden, {"Settings", "HiddenColor"}},
+    {&EntryColours::siteLink, {"Settings", "FTPSymLinkColor"}},
+};
+
+Setting ascendingSetting(bool dark) {
+    return dark ? Setting("Settings", "AscendingDarkColor") : Setting("Settings", "AscendingColor");
+}
+
+Setting descendingSetting(bool dark) {
+    return dark ? Setting("Settings", "DescendingDarkColor") : Setting("Settings", "DescendingColor");
 }
 
 }  // namespace
 
+EntryColours EntryColours::defaults(bool dark) {
+    if (dark)
+        return {{128, 255, 128}, {0, 215, 255}, {85, 85, 255}, {170, 170, 170},
+                {255, 144, 30},  {56, 56, 56},  {0, 0, 0}};
+    return {{0, 100, 0}, {11, 134, 184}, {0, 0, 139}, {136, 136, 136}, {139, 0, 0}, {240, 244, 240}, {250, 244, 250}};
+}
+
 EntryColours EntryColours::stored() {
-    EntryColours colours;
-    colours.encrypted = textColour("EncryptedColor", {128, 255, 128});
-    colours.readOnly = textColour("ReadOnlyColor", {0, 215, 255});
-    colours.system = textColour("SystemColor", {85, 85, 255});
-    colours.hidden = textColour("HiddenColor", {170, 170, 170});
-    colours.siteLink = textColour("FTPSymLinkColor", {255, 144, 30});
     const bool dark = IsDarkMode();
-    const int64_t ascending =
-        GetProfileInt(dark ? Setting("Settings", "AscendingDarkColor") : Setting("Settings", "AscendingColor"));
-    colours.ascending = !dark && ascending == oldAscending ? QColor(240, 244, 240) : fromStored(ascending);
-    colours.descending = fromStored(
-        GetProfileInt(dark ? Setting("Settings", "DescendingDarkColor") : Setting("Settings", "DescendingColor")));
+    const EntryColours ofOtherLook = defaults(!dark);
+    EntryColours colours = defaults(dark);
+    // The defaults of the other look were stored with something else; the user has not chosen them.
+    const bool areChosen = !std::ranges::all_of(textColours, [&](const TextColour& text) {
+        return fromStored(GetProfileInt(text.setting)) == ofOtherLook.*text.member;
+    });
+    for (const TextColour& text : textColours) {
+        if (areChosen && HasProfileValue(text.setting)) colours.*text.member = fromStored(GetProfileInt(text.setting));
+    }
+    const int64_t ascending = GetProfileInt(ascendingSetting(dark));
+    if (dark || ascending != oldAscending) colours.ascending = fromStored(ascending);
+    colours.descending = fromStored(GetProfileInt(descendingSetting(dark)));
     return colours;
+}
+
+void EntryColours::store(bool dark) const {
+    for (const TextColour& text : textColours) WriteProfileInt(text.setting, toStored(this->*text.member));
+    WriteProfileInt(ascendingSetting(dark), toStored(ascending));
+    WriteProfileInt(descendingSetting(dark), toStored(descending));
 }
 
 QColor EntryColours::textOf(const ArcEntryMap& entries, uint32_t entry) const {

@@ -12,7 +12,6 @@
 #include "app/views/row_look.h"
 #include "app/views/thumbnails.h"
 #include "common/look/look.h"
-#include "common/settings/profile.h"
 
 namespace {
 
@@ -184,7 +183,6 @@ EntryGrid::EntryGrid(EntryListModel& rows, RowSelection& selection, const ListBa
     m_header->setModel(&rows);
     m_header->setSectionsMovable(false);
     m_header->setStretchLastSection(true);
-    m_header->setVisible(GetProfileInt({"Option", "HeaderInallViews"}) != 0);
 }
 
 void EntryGrid::setLook(const GridLook& look) {
@@ -194,7 +192,7 @@ void EntryGrid::setLook(const GridLook& look) {
 }
 
 void EntryGrid::placeHeader() {
-    if (m_header->isHidden()) return;
+    if (m_header->isHidden()) return setViewportMargins({});
     const int height = m_header->sizeHint().height();
     setViewportMargins(0, height, 0, 0);
     m_header->setGeometry(0, 0, width(), height);

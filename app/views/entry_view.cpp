@@ -78,10 +78,9 @@ CKAVOROView::CKAVOROView(QWidget* parent)
     m_fitLater.setSingleShot(true);
     connect(&m_fitLater, &QTimer::timeout, this, &CKAVOROView::fitColumns);
     m_selectLater.setSingleShot(true);
-    readSettings();
     placeColumns();
     readViewMode();
-    applyLook();
+    readSettings();
 }
 
 CKAVOROView::~CKAVOROView() {

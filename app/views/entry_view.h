@@ -134,7 +134,6 @@ private:
     bool m_boxPressed = false;  // its release belongs to it, too
     bool m_filling = false;     // rows change without the user's doing
     bool m_nameFollowsWindow;   // until the user gives the name column a width
-    bool m_ownFont = false;     // the user has zoomed; before, the list follows the desktop's font
     bool m_upOnDoubleClick = false, m_openOnClick = false, m_selectOnPoint = false;
     int m_autoFit = -1;  // Option/ColumnAutoResize
 };

@@ -99,6 +99,7 @@ void CKAVOROTree::showArchive(std::shared_ptr<ArcEntryMap> entries, const QStrin
     m_archive = archive;
     stopOpening();
     m_following = true;
+    m_folders.readColours();
     m_folders.show(m_entries, name);
     m_following = false;
     if (name.isEmpty()) return;

@@ -13,8 +13,7 @@ constexpr int boxSize = 14, boxMargin = 4;
 }  // namespace
 
 bool WantsItemBoxes() {
-    static const bool wanted = GetProfileInt({"Option", "HeaderInallViews"}) != 0;  // counts from the next start on
-    return wanted;
+    return GetProfileInt({"Option", "HeaderInallViews"}) != 0;
 }
 
 QRect ItemBoxIn(const QRect& cell, bool atTop) {

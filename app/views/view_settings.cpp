@@ -6,6 +6,8 @@
 
 #include "app/views/column_dialog.h"
 #include "app/views/entry_view.h"
+#include "app/views/item_box.h"
+#include "app/views/list_font.h"
 #include "common/look/look.h"
 #include "common/look/text.h"
 #include "common/settings/profile.h"
@@ -24,26 +26,6 @@ SettingName widthName(int column) {
     static constexpr SettingName names[] = {"Column(1)", "Column(2)", "Column(3)", "Column(4)", "Column(5)",
                                             "Column(6)", "Column(7)", "Column(8)", "Column(9)", "Column(10)"};
     return names[column];
-}
-
-// Settings may hold the size as FontHeight, in pixels and as a negative number. It is turned into points once.
-void replaceOldFontSize() {
-    if (!HasProfileValue({"Fonts", "FontHeight"})) return;
-    const int points = -static_cast<int32_t>(GetProfileInt({"Fonts", "FontHeight"})) * 72 / 96;
-    WriteProfileInt({"Fonts", "FontPoint"}, points >= 9 && points <= 27 ? points : 9);
-    DeleteProfileValue({"Fonts", "FontHeight"});
-}
-
-QFont listFont(QFont font) {
-    const std::string family = GetProfileString({"Fonts", "FontName"});
-    if (!family.empty()) font.setFamily(ToQString(family));
-    if (HasProfileValue({"Fonts", "FontPoint"})) {
-        const auto points = static_cast<int>(GetProfileInt({"Fonts", "FontPoint"}));
-        font.setPointSize(points > 0 ? points : 9);
-    }
-    if (HasProfileValue({"Fonts", "Bold"})) font.setBold(GetProfileInt({"Fonts", "Bold"}) >= 700);
-    font.setItalic(GetProfileInt({"Fonts", "Italic"}) != 0);
-    return font;
 }
 
 bool isDigits(const std::string& text) {
@@ -75,9 +57,6 @@ void CKAVOROView::readViewMode() {
     const bool isSorted = !GetProfileInt({"Option", "NotSortList"}) && sort != std::end(sortNumbers) && direction >= 0;
     sortBy(isSorted ? static_cast<int>(sort - sortNumbers) : -1,
            direction == 0 ? Qt::DescendingOrder : Qt::AscendingOrder);
-    replaceOldFontSize();
-    m_ownFont = HasProfileValue({"Fonts", "FontPoint"});
-    setFont(listFont(font()));
 }
 
 void CKAVOROView::readSettings() {
@@ -89,7 +68,11 @@ void CKAVOROView::readSettings() {
     const bool showsArrow = GetProfileInt({"Column", "NotShowBitmap"}) == 0;
     m_details->header().showArrow(showsArrow);
     m_grid->header().showArrow(showsArrow);
+    m_grid->header().setVisible(WantsItemBoxes());
     applyColours();
+    setFont(StoredListFont());
+    emit listFontChanged(font());
+    applyLook();
 }
 
 void CKAVOROView::applyColours() {
@@ -169,7 +152,7 @@ bool CKAVOROView::zoom(int direction) {
     const int points = qRound(QFontInfo(larger).pointSizeF()) + (direction > 0 ? 1 : -1);
     if (points < smallestFont || points > largestFont) return false;
     larger.setPointSize(points);
-    m_ownFont = true;
+    StoreListFont(larger);
     setFont(larger);
     fitColumns();
     emit listFontChanged(larger);
@@ -313,9 +296,4 @@ void CKAVOROView::saveSettings() const {
     WriteProfileInt({"Settings", "AllIconBit"}, m_thumbnails ? kinds | thumbnailsOn : kinds);
     WriteProfileInt({"Option", "SortType"}, sortColumn() < 0 ? unsorted : sortNumbers[sortColumn()]);
     WriteProfileInt({"Option", "SortFlag"}, sortColumn() < 0 ? -1 : sortDirection() == Qt::AscendingOrder);
-    if (!m_ownFont) return;
-    WriteProfileInt({"Fonts", "FontPoint"}, font().pointSize());
-    WriteProfileInt({"Fonts", "Bold"}, font().bold() ? 700 : 400);
-    WriteProfileInt({"Fonts", "Italic"}, font().italic());
-    WriteProfileString({"Fonts", "FontName"}, FromQString(font().family()));
 }

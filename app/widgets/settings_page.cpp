@@ -72,12 +72,17 @@ QVBoxLayout* SettingsPage::group(int column, const QString& title) {
 }
 
 QCheckBox* SettingsPage::box(int number, const QString& text, const Setting& setting, int checked, int unchecked) {
-    auto* made = Numbered(new QCheckBox(text), number);
-    onLoad([=] {
+    QCheckBox* made = box(number, text, [=] {
         const int64_t stored = GetProfileInt(setting);
-        made->setChecked(unchecked == 0 ? stored != 0 : stored == checked);
+        return unchecked == 0 ? stored != 0 : stored == checked;
     });
     onStore([=] { WriteProfileInt(setting, made->isChecked() ? checked : unchecked); });
+    return made;
+}
+
+QCheckBox* SettingsPage::box(int number, const QString& text, std::function<bool()> isStoredOn) {
+    auto* made = Numbered(new QCheckBox(text), number);
+    onLoad([made, isOn = std::move(isStoredOn)] { made->setChecked(isOn()); });
     watch(made, &QCheckBox::toggled);
     return made;
 }

@@ -45,6 +45,8 @@ public:
     QVBoxLayout* group(int column, const QString& title);
 
     QCheckBox* box(int number, const QString& text, const Setting& setting, int checked = 1, int unchecked = 0);
+    // A box that is only a part of a setting: `isStoredOn` loads it, and the caller stores it.
+    QCheckBox* box(int number, const QString& text, std::function<bool()> isStoredOn);
     // Stores the place of the chosen item plus `first`.
     QComboBox* list(int number, const Setting& setting, const QStringList& items, int first = 0);
     QLineEdit* field(int number, const Setting& setting);

@@ -233,6 +233,16 @@ bool SettingsStore::removeSection(std::string_view section) {
                   section, {}, nullptr);
 }
 
+std::optional<std::string> SettingsStore::snapshot() {
+    const WriteLock guard = waitToWrite();
+    sqlite3_int64 size = 0;
+    unsigned char* pages = guard ? sqlite3_serialize(writer.handle, "main", &size, 0) : nullptr;
+    if (!pages) return std::nullopt;
+    std::string bytes(pages, pages + size);
+    sqlite3_free(pages);
+    return bytes;
+}
+
 bool SettingsStore::begin() {
     WriteLock guard = waitToWrite();
     if (!guard || !writer.run(depth == 0 ? "BEGIN IMMEDIATE" : "SAVEPOINT inner")) return false;

@@ -41,6 +41,7 @@ public:
     bool removeSection(std::string_view section);
     std::vector<std::string> sections(std::string_view above);
     std::vector<std::string> values(std::string_view section);
+    std::optional<std::string> snapshot();  // the bytes of a file that holds all that is stored now
 
     // Others wait between these two. They may be nested: only the outermost stores.
     bool begin();

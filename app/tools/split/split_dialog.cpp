@@ -157,8 +157,8 @@ private:
         inside->addWidget(Indented(Row({m_alone, m_crc})));
 
         const bool hasJoiner = !m_joiner.empty();
-        m_selfJoining->setEnabled(hasJoiner);
-        if (!hasJoiner) m_selfJoining->setToolTip(Tr(Str::NamedItemNotFound, JoinerFileName));
+        for (QWidget* part : std::initializer_list<QWidget*>{m_selfJoining, m_alone->parentWidget()})
+            part->setHidden(!hasJoiner);
         m_alone->setChecked(hasJoiner);
         m_crc->setChecked(hasJoiner);
         (hasJoiner && !GetProfileInt({"Option", "MakeBat"}) ? m_selfJoining : byScript)->setChecked(true);

@@ -1,0 +1,113 @@
+#include <QImage>
+#include <cstdlib>
+
+#include "app/core/application.h"
+#include "app/core/scripted_user.h"
+#include "app/frame/main_frame.h"
+#include "app/frame/tool_bar.h"
+#include "app/views/entry_view.h"
+#include "app/views/folder_tree.h"
+#include "app/views/list_font.h"
+#include "common/base/places.h"
+#include "common/look/message_box.h"
+#include "common/settings/profile.h"
+#include "common/settings/store.h"
+#include "common/testing/folder_test.h"
+
+namespace {
+
+class OptionsInWindow : public FolderTest {
+protected:
+    // Archives in a work folder would count as opened from other archives.
+    OptionsInWindow() {
+        folder = std::filesystem::temp_directory_path() / "options";
+        create_directories(folder);
+    }
+    ~OptionsInWindow() override {
+        for (const char* section : {"Option", "Settings", "Fonts", "Themes"}) DeleteProfileSection(section);
+    }
+    bool run(const std::string& line) const {
+        return std::system(("cd '" + folder.string() + "' && " + line).c_str()) == 0;
+    }
+    std::string open(const std::string& name) {
+        write(folder / "a.txt", "a");
+        write(folder / "__MACOSX/._a.txt", "fork");
+        EXPECT_TRUE(run("zip -q " + name + " a.txt __MACOSX/._a.txt"));
+        window.openArchives({folder / name});
+        return folder / name;
+    }
+    void apply() { emit application.settingsApplied(); }
+
+    CKAVOROApp application;
+    CMainFrame window{application};
+};
+
+}  // namespace
+
+TEST_F(OptionsInWindow, FontIconsAndBarPictureChangeAtOnce) {
+    window.show();
+    QImage picture(4, 4, QImage::Format_RGB32);
+    picture.fill(Qt::red);
+    ASSERT_TRUE(picture.save(ToQString(folder / "bar.png")));
+    WriteProfileString({"Themes", "RebarBkImg"}, (folder / "bar.png").string());
+    WriteProfileInt({"Settings", "NotUseCoolMenu"}, 0);
+    window.list().zoom(1);
+    StoreListFont(QFont("Serif", 21));
+    apply();
+    EXPECT_EQ(window.list().font().pointSize(), 21);
+    EXPECT_EQ(window.tree().font().pointSize(), 21);
+    EXPECT_TRUE(window.commands().action(Cmd::Extract)->isIconVisibleInMenu());
+    EXPECT_EQ(window.findChild<CMainToolBar*>()->grab().toImage().pixelColor(40, 0), QColor(Qt::red));
+    window.close();
+    EXPECT_EQ(StoredListFont().pointSize(), 21);
+}
+
+TEST_F(OptionsInWindow, EveryTabIsListedAgainAndSurplusTabsClose) {
+    const ScriptedUser user;
+    const std::string first = open("1.zip");
+    open("2.zip");
+    open("3.zip");
+    const std::string last = open("4.zip");
+    CKAVORODoc& document = window.document();
+    document.selectTab(*document.findTab(first));
+    EXPECT_EQ(document.findTab(last)->totals.files, 1u);
+    WriteProfileInt({"Option", "SkipMacRes"}, 0);
+    WriteProfileInt({"Option", "MaxTab"}, 2);
+    apply();
+    ASSERT_EQ(document.tabs().size(), 2u);
+    EXPECT_EQ(document.current().path, first);
+    ASSERT_TRUE(document.findTab(last));
+    EXPECT_EQ(document.findTab(last)->totals.files, 2u);
+
+    WriteProfileInt({"Option", "ManyInstance"}, 0);
+    apply();
+    EXPECT_EQ(document.tabs().size(), 1u);
+    EXPECT_TRUE(user.said.empty()) << FromQString(user.said.front());
+}
+
+TEST_F(OptionsInWindow, ExportsSettingsAndDataForTheUserAlone) {
+    WriteProfileInt({"Option", "MaxTab"}, 7);
+    WriteProfileInt({"Option", "UseExcept"}, 1);  // would leave "*.log" out
+    write(UserFolder(UserPlace::Data) / "mine.log", "data");
+    const ScriptedUser user({{Button::Ok, ToQString(folder / "out.sqlite")}});
+    window.commands().action(Cmd::ExportSettings)->trigger();
+    EXPECT_TRUE(run("test \"$(stat -c %a out.sqlite Kavoro-APPDATA-*.zip | uniq)\" = 600"));
+    EXPECT_TRUE(run("test \"$(unzip -p Kavoro-APPDATA-*.zip kavoro/mine.log)\" = data"));
+    EXPECT_EQ(SettingsStore(folder / "out.sqlite").read("Option", "MaxTab"), StoredValue(7));
+}
+
+TEST_F(OptionsInWindow, StoresTheCommentOfAZipArchive) {
+    open("1.zip");
+    WriteProfileInt({"Option", "NotShowCommentDlg"}, 1);
+    WhenDialogOpens([](QWidget* question) {
+        WhenDialogOpens([](QWidget* dialog) {
+            for (QWidget* part : dialog->findChildren<QWidget*>()) {
+                if (part->property("plainText").isValid()) part->setProperty("plainText", "hello");
+            }
+            Press(dialog, Button::Ok);
+        });
+        Press(question, Button::Yes);
+    });
+    window.commands().action(Cmd::AddArchiveComment)->trigger();
+    EXPECT_TRUE(run("unzip -z 1.zip | grep -qx hello"));
+}

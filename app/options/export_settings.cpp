@@ -1,0 +1,131 @@
+#include "app/options/export_settings.h"
+
+#include <QDate>
+#include <QGridLayout>
+#include <QLineEdit>
+#include <filesystem>
+
+#include "app/archiver/arc.h"
+#include "app/core/file_dialogs.h"
+#include "app/document/running.h"
+#include "common/base/places.h"
+#include "common/files/folders.h"
+#include "common/files/nearby_folder.h"
+#include "common/files/safe_file.h"
+#include "common/look/controls.h"
+#include "common/look/message_box.h"
+#include "common/secrets/private_file.h"
+#include "common/settings/profile.h"
+#include "common/settings/store.h"
+
+namespace {
+
+namespace fs = std::filesystem;
+
+enum ControlNumber { Target = 1006, BrowseTarget = 1293 };
+
+class ExportSettingsDialog : public QDialog {
+public:
+    ExportSettingsDialog(QWidget* owner, const fs::path& proposed)
+        : QDialog(owner), m_target(Numbered(new QLineEdit(ToQString(proposed)), Target)) {
+        setWindowTitle("Kavoro 設定の保存");
+        m_target->setMinimumWidth(22 * fontMetrics().lineSpacing());
+        auto* label = new QLabel("保存先(&F):");
+        label->setBuddy(m_target);
+        auto* browse = Numbered(new QPushButton("参照(&B)..."), BrowseTarget);
+        browse->setAutoDefault(false);
+        auto* grid = new QGridLayout(this);
+        grid->setContentsMargins(16, 14, 16, 14);
+        grid->setSpacing(10);
+        grid->addWidget(IconLabel("document-export"), 0, 0);
+        grid->addWidget(new QLabel("設定をファイルにエクスポートします。"), 0, 1, 1, 2);
+        grid->addWidget(label, 1, 0);
+        grid->addWidget(m_target, 1, 1);
+        grid->addWidget(browse, 1, 2);
+        auto* ok = Numbered(new QPushButton("OK", this), Button::Ok);
+        auto* cancel = Numbered(new QPushButton("キャンセル(&C)", this), Button::Cancel);
+        grid->addLayout(ButtonRow({ok, cancel}), 2, 0, 1, 3);
+        connect(browse, &QPushButton::clicked, this, &ExportSettingsDialog::browse);
+        connect(ok, &QPushButton::clicked, this, &ExportSettingsDialog::accept);
+        connect(cancel, &QPushButton::clicked, this, &QDialog::reject);
+    }
+
+    fs::path target() const { return ToPath(m_target->text()); }
+
+    void accept() override {
+        if (!target().is_absolute() || !target().has_filename()) {
+            AppMessageBox(Str::InvalidPathName, Box::Warning, this);
+            return;
+        }
+        const QString question = ToQString(target()) + "\n\nは既に存在します。上書きしますか。";
+        if (!IsThere(target()) || AppMessageBox(question, Box::YesNo | Box::Question, this) == Button::Yes)
+            QDialog::accept();
+    }
+
+private:
+    void browse() {
+        const std::vector<std::string> chosen =
+            ShowFileDialog({.owner = this,
+                            .title = Tr(Str::ChooseExportFileTitle),
+                            .start = target().parent_path(),
+                            .types = {{"設定ファイル", "*.sqlite"}, {"すべてのファイル", "*.*"}},
+                            .mode = FileRequest::Save,
+                            .name = target().filename(),
+                            .askOverwrite = false});
+        if (!chosen.empty()) m_target->setText(ToQString(chosen.front()));
+    }
+
+    QLineEdit* m_target;
+};
+
+bool copySettings(const fs::path& target, std::error_code& reason) {
+    const std::optional<std::string> bytes = SettingsStore::get().snapshot();
+    if (!bytes) reason = std::make_error_code(std::errc::io_error);
+    return bytes && WritePrivateFile(target, *bytes, reason);
+}
+
+// The archive grows in a private folder, where nobody can open it before it has its mode. False: the user knows why.
+bool packDataFolder(const fs::path& target, RunningOperation& running, QWidget* owner) {
+    std::error_code trouble;
+    const NearbyFolder privately(target, trouble);
+    if (!trouble) {
+        ArcFile archive;
+        archive.path = privately.path / target.filename();
+        archive.type = ArchiveTypeCode::Zip;
+        running.choices = {.format = CompressFormat::Zip,
+                           .encrypt = false,
+                           .zipBySevenZip = false,
+                           .faithful = true,
+                           .filter = {0, 0}};
+        const ArcSources sources = GetArc().CollectFiles({UserFolder(UserPlace::Data)}, archive, running);
+        if (sources.names.empty()) return false;
+        ArcCommand command = GetArc().MakeCommand(running.kind, archive, running.choices);
+        command.baseFolder = sources.baseFolder;
+        command.names = sources.names;
+        if (GetArc().Command(command, running).code != ArcDone) return false;
+        fs::permissions(archive.path, fs::perms::owner_read | fs::perms::owner_write, trouble);
+        if (!trouble) fs::rename(archive.path, target, trouble);
+    }
+    ShowSystemErrorBox(trouble, ToQString(target), owner);
+    return !trouble;
+}
+
+}  // namespace
+
+void ExportSettings(CKAVORODoc& document, QWidget* owner) {
+    RunningOperation running(document, OperationKind::Create);
+    if (!running) return;
+    running.tab = nullptr;
+    const std::string today = FromQString(QDate::currentDate().toString(Qt::ISODate));
+    std::error_code trouble;
+    fs::path folder = GetProfileString({"Option", "RegPath"});
+    if (folder.empty()) folder = fs::current_path(trouble);
+    const Shown<ExportSettingsDialog> dialog(owner, folder / ("Kavoro" + today + ".sqlite"));
+    if (dialog.ask(QDialog::Rejected) != QDialog::Accepted) return;
+
+    const fs::path target = dialog->target(), data = target.parent_path() / ("Kavoro-APPDATA-" + today + ".zip");
+    if (!copySettings(target, trouble)) return ShowSystemErrorBox(trouble, ToQString(target), owner);
+    WriteProfileString({"Option", "RegPath"}, (target.parent_path() / "").string());
+    if (packDataFolder(data, running, owner))
+        AppMessageBox(Tr(Str::SettingsSaved, target.string(), data.string()), Box::Information, owner);
+}

@@ -1,0 +1,5 @@
+#pragma once
+
+class SettingsPage;
+
+SettingsPage* MakeExtractionPage();
