@@ -37,6 +37,8 @@ QList<QKeySequence> keys(const CommandRow& row) {
     QList<QKeySequence> result;
     for (const QString& key : QString(row.keys).split("; ", Qt::SkipEmptyParts)) {
         if (key != "Enter" && !key.contains(" in ") && !key.contains("Tab")) result.push_back(QKeySequence(key));
+        // To Qt "Enter" is the key of the number pad alone.
+        if (key.endsWith("+Enter")) result.push_back(QKeySequence(QString(key).replace("Enter", "Return")));
     }
     return result;
 }

@@ -12,9 +12,10 @@
 #include "app/views/entry_view.h"
 #include "common/look/message_box.h"
 #include "common/settings/profile.h"
+#include "app/operations/work_copies.h"
 
 namespace {
-constexpr size_t mostPrograms = 12, mostPasswordArchives = 64;
+constexpr size_t mostPasswordArchives = 64;
 
 QString menuText(const QString& text) {
     return QString(text).replace("&", "&&");
@@ -24,7 +25,15 @@ QString menuText(const QString& text) {
 void CMainFrame::bindEntryCommands() {
     m_commands.bind(Cmd::TestArchive, [this] { TestArchive(m_document, this); });
     m_commands.bind(Cmd::OpenSelectedEntries, [this] {
-        for (uint32_t entry : m_list->selectedEntries()) openEntry(entry);
+        const std::vector<uint32_t> selected = m_list->selectedEntries();
+        if (selected.size() == 1) return openEntry(selected.front());
+        // Taken out together; each is then opened from its copy.
+        const std::shared_ptr<ArcEntryMap> table = m_document.current().entries;
+        const std::vector<uint32_t> files = FilesAmong(*table, selected);
+        if (files.empty() || OpenedCopies(m_document, files).empty()) return;
+        for (const uint32_t entry : files) {
+            if (table == m_document.current().entries) RunItem(m_document, this, entry);
+        }
     });
     m_commands.bind(Cmd::RunEntry, [this] { openEntry(m_list->selectedEntries().front()); });
     m_commands.bind(Cmd::TrialRun, [this] {
@@ -72,16 +81,4 @@ void CMainFrame::openEntry(uint32_t entry) {
         openFolder(meant);
     else
         RunItem(m_document, this, meant);
-}
-
-void CMainFrame::addPrograms(QMenu& menu, uint32_t entry) {
-    const std::string name(m_document.current().entries->name(entry));
-    std::vector<AssociatedProgram> programs = FindAssociatedProgram(name);
-    if (programs.size() > mostPrograms) programs.resize(mostPrograms);
-    QMenu* list = menu.addMenu("プログラムから開く(&H)");
-    list->setEnabled(!programs.empty());
-    for (const AssociatedProgram& program : programs) {
-        list->addAction(program.icon, menuText(program.name), this,
-                        [this, entry, program] { OpenWithProgram(m_document, this, {entry}, program); });
-    }
 }

@@ -6,6 +6,7 @@
 #include <QToolButton>
 #include <algorithm>
 #include <filesystem>
+#include <QShortcut>
 
 #include "app/core/application.h"
 #include "app/core/confirm_dialog.h"
@@ -20,6 +21,7 @@
 #include "common/look/message_box.h"
 #include "common/settings/history.h"
 #include "common/settings/profile.h"
+#include "app/frame/program_menus.h"
 
 namespace {
 
@@ -114,6 +116,12 @@ void CMainFrame::makeMenus() {
         pane->setContextMenuPolicy(Qt::CustomContextMenu);
         connect(pane, &QWidget::customContextMenuRequested, this,
                 [this, pane](const QPoint& place) { showPaneMenu(pane, place); });
+        const auto byKey = [this, pane] {
+            if (!isIdle()) return;
+            m_tree->scrollTo(m_tree->currentIndex());
+            showPaneMenu(pane, pane == m_list ? m_list->placeForMenu() : m_tree->visualRect(m_tree->currentIndex()).bottomLeft());
+        };
+        new QShortcut(QKeySequence("Shift+F10"), pane, this, byKey, Qt::WidgetWithChildrenShortcut);
     }
 }
 
@@ -247,13 +255,14 @@ constexpr Cmd line = static_cast<Cmd>(0);
 void CMainFrame::showEntryMenu(const QPoint& place) {
     QMenu menu(this);
     addCommands(menu, m_commands, {Cmd::OpenSelectedEntries});
-    if (m_list->selectedCount() == 1) addPrograms(menu, m_list->selectedEntries().front());
+    AddOpenWithMenu(menu, *this, m_list->selectedEntries());
     addCommands(
         menu, m_commands,
         {Cmd::OpenInTextEditor, Cmd::OpenInViewer, line, Cmd::Extract, Cmd::AddFiles, line, Cmd::CutEntries,
          Cmd::CopyEntries, Cmd::PasteFiles, line, Cmd::DeleteEntries, Cmd::RenameEntry, Cmd::ExpandMsExpand, line});
     addSelfExtractor(menu);
-    addCommands(menu, m_commands, {Cmd::SendToMenu, line, Cmd::ShowProperties});
+    AddSendToMenu(menu, *this, m_list->selectedEntries());
+    addCommands(menu, m_commands, {line, Cmd::ShowProperties});
     menu.setDefaultAction(m_commands.action(Cmd::OpenSelectedEntries));
     menu.exec(place);
 }
@@ -264,10 +273,15 @@ void CMainFrame::showFolderMenu(const QPoint& place) {
     if (inTree)
         addCommands(menu, m_commands, {Cmd::ToggleTreeBranch, Cmd::CopyInnerPath, line});
     else
-        addCommands(menu, m_commands, {Cmd::OpenSelectedEntries, line});
+        addCommands(menu, m_commands, {Cmd::OpenSelectedEntries});
+    AddOpenWithMenu(menu, *this, MeantEntries(*this));
+    if (inTree) AddSearchItem(menu, *this);
+    menu.addSeparator();
     addCommands(menu, m_commands,
                 {Cmd::Extract, Cmd::AddFiles, Cmd::NewFolder, line, Cmd::CutEntries, Cmd::CopyEntries, Cmd::PasteFiles,
-                 line, Cmd::DeleteEntries, Cmd::RenameEntry, line, Cmd::SendToMenu, line, Cmd::ShowProperties});
+                 line, Cmd::DeleteEntries, Cmd::RenameEntry, line});
+    AddSendToMenu(menu, *this, MeantEntries(*this));
+    addCommands(menu, m_commands, {line, Cmd::ShowProperties});
     if (!inTree) menu.setDefaultAction(m_commands.action(Cmd::OpenSelectedEntries));
     menu.exec(place);
 }
@@ -275,7 +289,12 @@ void CMainFrame::showFolderMenu(const QPoint& place) {
 // Beside the entries, and on the archive's own node in the tree.
 void CMainFrame::showAreaMenu(const QPoint& place) {
     QMenu menu(this);
-    if (!m_document.listFocus()) addCommands(menu, m_commands, {Cmd::ToggleTreeBranch, line});
+    if (!m_document.listFocus()) {
+        addCommands(menu, m_commands, {Cmd::ToggleTreeBranch, line});
+        AddOpenWithMenu(menu, *this, MeantEntries(*this));
+    }
+    AddSearchItem(menu, *this);
+    menu.addSeparator();
     // Everything, whichever folder the tree has chosen.
     const QAction* extractSome = m_commands.action(Cmd::Extract);
     menu.addAction(extractSome->icon(), textOf(Str::ExtractAllMenu), this,
@@ -288,7 +307,7 @@ void CMainFrame::showAreaMenu(const QPoint& place) {
     if (m_document.listFocus())
         addRenamed(menu, Cmd::SelectAll, textOf(Str::SelectAllMenu));
     else
-        menu.addAction(m_commands.action(Cmd::SendToMenu));
+        AddSendToMenu(menu, *this, MeantEntries(*this));
     addCommands(menu, m_commands, {line, Cmd::ShowProperties});
     menu.exec(place);
 }

@@ -31,6 +31,7 @@
 #include "common/files/folders.h"
 #include "common/look/message_box.h"
 #include "common/settings/profile.h"
+#include "app/frame/program_menus.h"
 
 CMainFrame::CMainFrame(CKAVOROApp& application)
     : m_application(application),
@@ -79,6 +80,9 @@ QWidget* CMainFrame::makeTreePane() {
     auto* pane = new QWidget;
     auto* caption = new QLabel(Tr(Str::FolderPaneCaption));
     caption->setBuddy(m_tree);
+    caption->setContextMenuPolicy(Qt::CustomContextMenu);
+    connect(caption, &QWidget::customContextMenuRequested, this,
+            [this, caption](const QPoint& place) { ShowArchiveFileMenu(*this, caption->mapToGlobal(place)); });
     QAction* hide = m_commands.action(Cmd::CloseFolderTree);
     auto* close = new CloseButton(hide->iconText());
     connect(close, &QAbstractButton::clicked, hide, &QAction::trigger);

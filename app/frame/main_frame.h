@@ -112,7 +112,6 @@ private:
     void bindEntryCommands();
     void bindPasswordArchives();
     void openEntry(uint32_t entry);
-    void addPrograms(QMenu& menu, uint32_t entry);  // that know the file
 
     // change_commands.cpp
     void bindChangeCommands();

@@ -13,15 +13,10 @@
 #include "app/tools/hash/hash_list.h"
 #include "app/views/entry_view.h"
 #include "common/base/places.h"
+#include "app/frame/program_menus.h"
+#include "app/operations/hand_entries.h"
 
 namespace {
-
-// The selection of the list, or the folder chosen in the tree. None: the archive itself.
-std::vector<uint32_t> meantEntries(CMainFrame& window) {
-    if (window.document().listFocus()) return window.list().selectedEntries();
-    const uint32_t folder = window.list().rows().folder();
-    return folder == ArcEntryMap::None ? std::vector<uint32_t>() : std::vector{folder};
-}
 
 bool hasFile(const TabData& tab) {
     return !tab.path.empty() && !tab.isSite();
@@ -71,6 +66,8 @@ void bindFileTools(CMainFrame& window) {
 void BindToolCommands(CMainFrame& window) {
     CKAVORODoc& document = window.document();
     CommandTable& commands = window.commands();
-    commands.bind(Cmd::ShowProperties, [&] { ShowItemProperties(document, &window, meantEntries(window)); });
+    commands.bind(Cmd::ShowProperties, [&] { ShowItemProperties(document, &window, MeantEntries(window)); });
+    commands.bind(Cmd::OpenInViewer, [&] { OpenInViewer(document, &window, window.list().selectedEntries()); });
+    commands.bind(Cmd::OpenInTextEditor, [&] { OpenInEditor(document, &window, window.list().selectedEntries()); });
     bindFileTools(window);
 }

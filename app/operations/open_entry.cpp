@@ -4,6 +4,7 @@
 #include <algorithm>
 #include <filesystem>
 #include <fstream>
+#include <unordered_set>
 
 #include "app/archiver/arc.h"
 #include "app/document/document.h"
@@ -101,6 +102,16 @@ uint32_t FollowLinks(const ArcEntryMap& entries, uint32_t entry) {
         entry = entries.find(path);
     }
     return ArcEntryMap::None;
+}
+
+std::vector<uint32_t> FilesAmong(const ArcEntryMap& table, const std::vector<uint32_t>& entries) {
+    std::vector<uint32_t> files;
+    std::unordered_set<uint32_t> taken;
+    for (const uint32_t entry : entries) {
+        const uint32_t target = FollowLinks(table, entry), meant = target == ArcEntryMap::None ? entry : target;
+        if (!table.isFolder(meant) && taken.insert(meant).second) files.push_back(meant);
+    }
+    return files;
 }
 
 std::vector<std::string> TakeOutForOpening(CKAVORODoc& document, QWidget* owner, const std::vector<uint32_t>& entries,

@@ -33,3 +33,6 @@ void OpenWithProgram(CKAVORODoc& document, QWidget* owner, const std::vector<uin
 
 // Where a link leads inside the archive; the entry itself when it is no link, None when it leads out or nowhere.
 uint32_t FollowLinks(const ArcEntryMap& entries, uint32_t entry);
+
+// Those that are files, and for a link the file that it leads to.
+std::vector<uint32_t> FilesAmong(const ArcEntryMap& table, const std::vector<uint32_t>& entries);

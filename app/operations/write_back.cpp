@@ -61,13 +61,15 @@ bool WriteBackOpenedItems(TabData& tab, WriteBackWhen when, ArcOperation& operat
             for (OpenedItem& other : tab.openedItems) other.offered = fileStamp(other.file);
             return false;
         }
-        if (store(tab, item, operation))
+        if (store(tab, item, operation)) {
             item.stamp = now;  // saved again meanwhile: offered again
-        else
+            if (when == WriteBackWhen::Returning) tab.selectAfterLoad = item.entry;
+        } else {
             AppMessageBox(Tr(Str::CouldNotCompress) +
                               "\n\n編集したファイルは残っています。書庫を閉じるときに保存できます。\n" +
                               ToQString(item.entry),
                           Box::Warning);
+        }
     }
     return true;
 }

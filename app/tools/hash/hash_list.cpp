@@ -2,7 +2,6 @@
 
 #include "app/core/file_jobs.h"
 #include "app/dialogs/log_window.h"
-#include "app/tools/hash/hash_files.h"
 #include "common/look/message_box.h"
 #include "common/look/worker.h"
 #include "common/settings/profile.h"
@@ -29,12 +28,12 @@ HashListing hashWithProgress(QWidget* owner, const std::vector<std::string>& pat
 
 }  // namespace
 
-bool ShowHashList(QWidget* owner, const std::vector<std::string>& paths, bool crc16) {
-    const bool withCrc = !GetProfileInt({"ShellExt", "OutputSha256"});
-    const HashListing listing = hashWithProgress(owner, paths,
-                                                 !withCrc ? HashCrc::None
-                                                 : crc16  ? HashCrc::Crc16
-                                                          : HashCrc::Crc32);
+HashCrc UsualHashCrc() {
+    return GetProfileInt({"ShellExt", "OutputSha256"}) ? HashCrc::None : HashCrc::Crc32;
+}
+
+bool ShowHashList(QWidget* owner, const std::vector<std::string>& paths, HashCrc crc) {
+    const HashListing listing = hashWithProgress(owner, paths, crc);
     if (!listing.text.empty())
         ShowOrPrintLog(owner, {.text = listing.text, .type = LogWindowType::Sha256});
     else if (!listing.cancelled)

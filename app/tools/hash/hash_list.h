@@ -3,8 +3,12 @@
 #include <string>
 #include <vector>
 
+#include "app/tools/hash/hash_files.h"
+
 class QWidget;
 
+HashCrc UsualHashCrc();  // as the settings say: none, or CRC-32
+
 // The hash listing as the user sees it: progress, then the log window, or standard output where there is no display.
-// The settings say whether CRC values are listed, too; `crc16` chooses their kind. False: something is missing in it.
-bool ShowHashList(QWidget* owner, const std::vector<std::string>& paths, bool crc16 = false);
+// False: something is missing in it.
+bool ShowHashList(QWidget* owner, const std::vector<std::string>& paths, HashCrc crc = UsualHashCrc());

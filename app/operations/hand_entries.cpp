@@ -1,0 +1,69 @@
+#include "app/operations/hand_entries.h"
+
+#include <functional>
+
+#include "app/archiver/missing.h"
+#include "app/document/document.h"
+#include "app/document/running.h"
+#include "app/operations/open_entry.h"
+#include "app/tools/send_to/send_to.h"
+#include "common/look/message_box.h"
+#include "common/process/process.h"
+#include "common/settings/profile.h"
+#include "common/text/names.h"
+
+namespace {
+
+using Starter = std::function<bool(const std::string& file, std::error_code& reason)>;
+
+void showEach(CKAVORODoc& document, QWidget* owner, const std::vector<uint32_t>& entries, const Starter& start) {
+    const std::vector<uint32_t> files = FilesAmong(*document.current().entries, entries);
+    for (const std::string& file : TakeOutForOpening(document, owner, files, OpenFor::Showing)) {
+        if (std::error_code trouble; !start(file, trouble))
+            return ShowSystemErrorBox(trouble, Tr(Str::CouldNotRun), owner);
+    }
+}
+
+void showEach(CKAVORODoc& document, QWidget* owner, const std::vector<uint32_t>& entries,
+              const std::vector<std::string>& program) {
+    if (!RequireProgram(program.front())) return;
+    showEach(document, owner, entries, [&](const std::string& file, std::error_code& reason) {
+        std::vector<std::string> arguments = program;
+        arguments.push_back(file);
+        return StartProgram(arguments, {}, reason);
+    });
+}
+
+}  // namespace
+
+void OpenInViewer(CKAVORODoc& document, QWidget* owner, const std::vector<uint32_t>& entries) {
+    const std::vector<std::string> viewer = SplitArguments(GetProfileString({"Option", "ViewApp"}));
+    if (!viewer.empty()) return showEach(document, owner, entries, viewer);
+    AppMessageBox("ビューアが指定されていません。\nメニューの [ツール]-[オプション]-[アプリケーション連携] で指定してください。",
+                  Box::Information, owner);
+}
+
+void OpenInEditor(CKAVORODoc& document, QWidget* owner, const std::vector<uint32_t>& entries) {
+    const std::vector<std::string> editor = SplitArguments(GetProfileString({"Editor", "Editor"}));
+    // "notepad", the default, stands for the desktop's editor.
+    if (!editor.empty() && !MatchAnyPattern(editor.front(), "notepad;notepad.exe"))
+        return showEach(document, owner, entries, editor);
+    const std::vector<AssociatedProgram> programs = FindAssociatedProgram("text/plain");
+    if (programs.empty()) {
+        CNotDLLMsg::tell({FormatText(Str::NamedItemNotFound, "テキストエディタ"), "mousepad"});
+        return;
+    }
+    showEach(document, owner, entries,
+             [&](const std::string& file, std::error_code& reason) { return programs.front().open({file}, reason); });
+}
+
+void SendToTarget(CKAVORODoc& document, QWidget* owner, const std::vector<uint32_t>& entries,
+                  const std::filesystem::path& target) {
+    std::error_code ignored;
+    const OpenFor purpose = std::filesystem::is_directory(target, ignored) ? OpenFor::Showing : OpenFor::Running;
+    const std::vector<std::string> files =
+        entries.empty() ? std::vector{document.current().path} : TakeOutForOpening(document, owner, entries, purpose);
+    if (files.empty()) return;
+    const RunningOperation running(document, OperationKind::Other);  // the tab, and its copies, stay meanwhile
+    if (running) SendFilesTo(owner, target, files);
+}

@@ -1,0 +1,154 @@
+// Setup programs, scanners and Send To targets are scripts here, which note how they were called.
+#include <gtest/gtest.h>
+
+#include <QMenu>
+#include <QPlainTextEdit>
+
+#include "app/core/scripted_user.h"
+#include "app/document/document.h"
+#include "app/operations/hand_archive.h"
+#include "app/operations/release_tab.h"
+#include "app/operations/run_setup.h"
+#include "app/operations/virus_check.h"
+#include "app/tools/send_to/send_to.h"
+#include "common/look/message_box.h"
+#include "common/settings/profile.h"
+#include "common/testing/folder_test.h"
+#include "common/testing/window_tests.h"
+#include "app/operations/hand_entries.h"
+#include "app/operations/write_back.h"
+
+namespace fs = std::filesystem;
+
+namespace {
+
+class OutsidePrograms : public FolderTest {
+protected:
+    void SetUp() override {
+        write(folder / "in/docs/-a \"1\".txt", "first");
+        write(folder / "in/docs/b.txt", "second");
+        script(folder / "in/bin/install.sh", "(sleep 0.3; ./helper >'" + called.string() + "') &");
+        script(folder / "in/bin/helper", "cat ../docs/b.txt; pwd");
+        fs::create_symlink("/bin/true", folder / "in/link.sh");
+        const std::string make = "cd '" + folder.string() + "/in' && tar cf ../a.tar * && zip -qr ../a.zip docs bin";
+        ASSERT_EQ(std::system(make.c_str()), 0);
+        ASSERT_TRUE(document.openArchive(folder / "a.zip"));
+    }
+    static void script(const fs::path& path, const std::string& body) {
+        write(path, "#!/bin/sh\n" + body + "\n");
+        fs::permissions(path, fs::perms::owner_all);
+    }
+    // Notes each argument on a line, a file by its contents.
+    fs::path noter(const fs::path& path) const {
+        script(path, "for a; do if [ -f \"$a\" ]; then cat \"$a\"; else printf %s \"$a\"; fi; echo; done >>'" +
+                         called.string() + "'");
+        return path;
+    }
+    bool wasCalled(const std::string& lines) const {
+        return WaitFor([&] { return read(called) == lines; });
+    }
+
+    const fs::path called = folder / "called";
+    CKAVORODoc document{AskBeforeRelease};
+};
+
+}  // namespace
+
+TEST_F(OutsidePrograms, ASetupKeepsItsFilesUntilAllThatItStartedHasEnded) {
+    ArcOperation operation;
+    ScriptedUser user({{Button::Ok}, {Button::Ok}});
+    EXPECT_FALSE(ExtractAndRunSetup(nullptr, document.current(), SetupWait::ToItsEnd, operation));
+    EXPECT_EQ(user.said.at(0), Tr(Str::NoSetupFileInArchive));
+
+    WriteProfileString({"Editor", "SetupFileName"}, "*.msi;INSTALL.*");
+    ASSERT_TRUE(ExtractAndRunSetup(nullptr, document.current(), SetupWait::ToItsEnd, operation));
+    const std::string noted = read(called);
+    ASSERT_TRUE(noted.starts_with("second/") && noted.ends_with("/bin\n")) << noted;
+    EXPECT_FALSE(fs::exists(noted.substr(noted.find('/'), noted.size() - noted.find('/') - 1)));
+}
+
+TEST_F(OutsidePrograms, ALinkIsNoSetupProgram) {
+    WriteProfileString({"Editor", "SetupFileName"}, "link.sh");
+    ASSERT_TRUE(document.openArchive(folder / "a.tar"));
+    ArcOperation operation;
+    ScriptedUser user({{Button::Ok}, {Button::Yes}});  // the link may be made
+    EXPECT_FALSE(ExtractAndRunSetup(nullptr, document.current(), SetupWait::ToItsEnd, operation));
+    EXPECT_EQ(user.said.back(), Tr(Str::CouldNotRun)) << FromQString(user.said.at(1));
+}
+
+TEST_F(OutsidePrograms, TheScannerGetsTheContentsOrTheArchiveAndIsHeard) {
+    script(folder / "my scanner", "echo \"$1\"; if [ -d \"$2\" ]; then cat \"$2/docs/b.txt\"; else echo \"$2\"; fi; exit 1");
+    WriteProfileString({"Editor", "ScanProgram"}, "\"" + (folder / "my scanner").string() + "\"");
+    WriteProfileString({"Editor", "ScanOption"}, " --all ");
+    QWidget window;
+    for (const auto& [mode, target] : {std::pair(1, fs::path("second")), {0, folder / "a.zip"}}) {
+        WriteProfileInt({"Editor", "ScanMode"}, mode);
+        CheckForVirus(document, &window);
+        QString log;
+        WhenDialogOpens([&](QWidget* dialog) {
+            log = dialog->findChild<QPlainTextEdit*>()->toPlainText().trimmed();
+            dialog->close();
+        });
+        ASSERT_TRUE(WaitFor([&] { return !log.isEmpty(); }));
+        EXPECT_EQ(log, "--all\n" + ToQString(target));
+    }
+    WriteProfileString({"Editor", "ScanProgram"}, "no-such-scanner");
+    ScriptedUser user;
+    CheckForVirus(document, &window);
+    EXPECT_EQ(user.said, std::vector{Tr(Str::ConnectToVirusTotalQuestion)});
+}
+
+TEST_F(OutsidePrograms, TheDiscWriterGetsTheImageOrIsMissed) {
+    write(folder / "a b.iso", "image");
+    WriteProfileString({"Option", "DvdWrittingApp"}, noter(folder / "burn").string() + " --image");
+    WriteDiscImage(nullptr, folder / "a b.iso");
+    EXPECT_TRUE(wasCalled("--image\nimage\n"));
+    WriteProfileString({"Option", "DvdWrittingApp"}, "no-such-burner");
+    ScriptedUser user;
+    WriteDiscImage(nullptr, folder / "a b.iso");
+    EXPECT_EQ(user.said, std::vector{Tr(Str::DiscImageWriterNotFound)});
+}
+
+TEST_F(OutsidePrograms, SendToOffersFoldersProgramsAndDesktopFiles) {
+    const fs::path targets = GetSendToFolder();
+    fs::create_directories(folder / "box");
+    fs::create_directory_symlink(folder / "box", targets / "a box");
+    write(targets / ".hidden", "");
+    write(targets / "b.desktop", "[Desktop Entry]\nType=Application\nName=B\nExec=\"" +
+                                     noter(targets / "more/program.sh").string() + "\" --desktop %F\n");
+    const std::string file = folder / "in/docs/-a \"1\".txt";
+    QMenu menu;
+    FillSendToMenu(menu, [&](const fs::path& target) { EXPECT_TRUE(SendFilesTo(nullptr, target, {file})); });
+    const QList<QAction*> items = menu.actions();
+    ASSERT_EQ(items.size(), 3);
+    EXPECT_EQ(items[0]->text() + "|" + items[1]->text() + "|" + items[2]->text(), "more|a box|b");
+
+    items[1]->trigger();
+    EXPECT_EQ(read(folder / "box/-a \"1\".txt"), "first");
+    items[0]->menu()->actions().at(0)->trigger();
+    EXPECT_TRUE(wasCalled("first\n"));
+    items[2]->trigger();
+    EXPECT_TRUE(wasCalled("first\n--desktop\nfirst\n"));
+}
+
+TEST_F(OutsidePrograms, ViewerAndEditorGetEachFileAndEditsComeBack) {
+    const auto find = [this](const char* path) { return document.current().entries->find(path); };
+    WriteProfileString({"Option", "ViewApp"}, "\"" + noter(folder / "my viewer").string() + "\" -p");
+    OpenInViewer(document, nullptr, {find("docs/-a \"1\".txt")});
+    EXPECT_TRUE(wasCalled("-p\nfirst\n"));
+
+    script(folder / "editor", "echo edited >\"$1\"");
+    WriteProfileString({"Editor", "Editor"}, (folder / "editor").native());
+    OpenInEditor(document, nullptr, {find("bin"), find("docs/b.txt")});
+    TabData& tab = document.current();
+    ASSERT_TRUE(WaitFor([&] { return read(tab.openedItems.back().file) == "edited\n"; }));
+    ScriptedUser user({ScriptedUser::Answer{Button::Yes}});
+    WriteBackOpenedItems(document, tab);
+    EXPECT_EQ(tab.selectAfterLoad, "docs/b.txt");
+
+    fs::create_directories(folder / "box");
+    SendToTarget(document, nullptr, {find("docs")}, folder / "box");
+    SendToTarget(document, nullptr, {}, folder / "box");
+    EXPECT_EQ(read(folder / "box/docs/b.txt"), "edited\n");
+    EXPECT_EQ(read(folder / "box/a.zip"), read(folder / "a.zip"));
+}
