@@ -8,11 +8,11 @@
 #include "app/operations/expand_command.h"
 #include "app/operations/open_entry.h"
 #include "app/operations/test_archive.h"
+#include "app/operations/work_copies.h"
 #include "app/security/arc_passwords.h"
 #include "app/views/entry_view.h"
 #include "common/look/message_box.h"
 #include "common/settings/profile.h"
-#include "app/operations/work_copies.h"
 
 namespace {
 constexpr size_t mostPasswordArchives = 64;

@@ -3,15 +3,16 @@
 #include <QAbstractItemView>
 #include <QActionGroup>
 #include <QMenuBar>
+#include <QShortcut>
 #include <QToolButton>
 #include <algorithm>
 #include <filesystem>
-#include <QShortcut>
 
 #include "app/core/application.h"
 #include "app/core/confirm_dialog.h"
 #include "app/frame/address_bar.h"
 #include "app/frame/main_frame.h"
+#include "app/frame/program_menus.h"
 #include "app/frame/tab_bar.h"
 #include "app/frame/tool_bar.h"
 #include "app/views/entry_view.h"
@@ -21,7 +22,6 @@
 #include "common/look/message_box.h"
 #include "common/settings/history.h"
 #include "common/settings/profile.h"
-#include "app/frame/program_menus.h"
 
 namespace {
 
@@ -119,7 +119,8 @@ void CMainFrame::makeMenus() {
         const auto byKey = [this, pane] {
             if (!isIdle()) return;
             m_tree->scrollTo(m_tree->currentIndex());
-            showPaneMenu(pane, pane == m_list ? m_list->placeForMenu() : m_tree->visualRect(m_tree->currentIndex()).bottomLeft());
+            showPaneMenu(pane, pane == m_list ? m_list->placeForMenu()
+                                              : m_tree->visualRect(m_tree->currentIndex()).bottomLeft());
         };
         new QShortcut(QKeySequence("Shift+F10"), pane, this, byKey, Qt::WidgetWithChildrenShortcut);
     }

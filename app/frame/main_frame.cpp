@@ -17,6 +17,7 @@
 #include "app/frame/close_button.h"
 #include "app/frame/notification_icon.h"
 #include "app/frame/options_commands.h"
+#include "app/frame/program_menus.h"
 #include "app/frame/status_bar.h"
 #include "app/frame/tab_bar.h"
 #include "app/frame/tab_drags.h"
@@ -31,7 +32,6 @@
 #include "common/files/folders.h"
 #include "common/look/message_box.h"
 #include "common/settings/profile.h"
-#include "app/frame/program_menus.h"
 
 CMainFrame::CMainFrame(CKAVOROApp& application)
     : m_application(application),

@@ -4,7 +4,9 @@
 
 #include "app/document/running.h"
 #include "app/frame/main_frame.h"
+#include "app/frame/program_menus.h"
 #include "app/operations/hand_archive.h"
+#include "app/operations/hand_entries.h"
 #include "app/operations/run_setup.h"
 #include "app/operations/show_properties.h"
 #include "app/operations/virus_check.h"
@@ -13,8 +15,6 @@
 #include "app/tools/hash/hash_list.h"
 #include "app/views/entry_view.h"
 #include "common/base/places.h"
-#include "app/frame/program_menus.h"
-#include "app/operations/hand_entries.h"
 
 namespace {
 

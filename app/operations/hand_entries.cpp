@@ -39,8 +39,9 @@ void showEach(CKAVORODoc& document, QWidget* owner, const std::vector<uint32_t>&
 void OpenInViewer(CKAVORODoc& document, QWidget* owner, const std::vector<uint32_t>& entries) {
     const std::vector<std::string> viewer = SplitArguments(GetProfileString({"Option", "ViewApp"}));
     if (!viewer.empty()) return showEach(document, owner, entries, viewer);
-    AppMessageBox("ビューアが指定されていません。\nメニューの [ツール]-[オプション]-[アプリケーション連携] で指定してください。",
-                  Box::Information, owner);
+    AppMessageBox(
+        "ビューアが指定されていません。\nメニューの [ツール]-[オプション]-[アプリケーション連携] で指定してください。",
+        Box::Information, owner);
 }
 
 void OpenInEditor(CKAVORODoc& document, QWidget* owner, const std::vector<uint32_t>& entries) {

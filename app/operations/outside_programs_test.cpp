@@ -7,16 +7,16 @@
 #include "app/core/scripted_user.h"
 #include "app/document/document.h"
 #include "app/operations/hand_archive.h"
+#include "app/operations/hand_entries.h"
 #include "app/operations/release_tab.h"
 #include "app/operations/run_setup.h"
 #include "app/operations/virus_check.h"
+#include "app/operations/write_back.h"
 #include "app/tools/send_to/send_to.h"
 #include "common/look/message_box.h"
 #include "common/settings/profile.h"
 #include "common/testing/folder_test.h"
 #include "common/testing/window_tests.h"
-#include "app/operations/hand_entries.h"
-#include "app/operations/write_back.h"
 
 namespace fs = std::filesystem;
 
@@ -77,7 +77,8 @@ TEST_F(OutsidePrograms, ALinkIsNoSetupProgram) {
 }
 
 TEST_F(OutsidePrograms, TheScannerGetsTheContentsOrTheArchiveAndIsHeard) {
-    script(folder / "my scanner", "echo \"$1\"; if [ -d \"$2\" ]; then cat \"$2/docs/b.txt\"; else echo \"$2\"; fi; exit 1");
+    script(folder / "my scanner",
+           "echo \"$1\"; if [ -d \"$2\" ]; then cat \"$2/docs/b.txt\"; else echo \"$2\"; fi; exit 1");
     WriteProfileString({"Editor", "ScanProgram"}, "\"" + (folder / "my scanner").string() + "\"");
     WriteProfileString({"Editor", "ScanOption"}, " --all ");
     QWidget window;

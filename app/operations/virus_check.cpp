@@ -26,7 +26,7 @@ namespace {
 std::string outputOf(int file) {
     std::string text(static_cast<size_t>(std::max<off_t>(lseek(file, 0, SEEK_END), 0)), '\0');
     text.resize(static_cast<size_t>(std::max<ssize_t>(pread(file, text.data(), text.size(), 0), 0)));
-    return ConsoleLogText(text);
+    return text;
 }
 
 // Scanners with a window of their own write nothing. Those for the console would be heard by nobody.

@@ -13,9 +13,9 @@
 #include "app/shellops/archive_requests.h"
 #include "app/shellops/dialog_requests.h"
 #include "app/shellops/reports.h"
+#include "app/shellops/tool_requests.h"
 #include "common/files/folders.h"
 #include "common/look/look.h"
-#include "app/shellops/tool_requests.h"
 
 namespace {
 
@@ -81,13 +81,15 @@ constexpr Request requests[] = {
     {"-s", Answers::Windows, 1, 1, RunSetupFromShell, "書庫", "解凍して、その中のセットアッププログラムを実行します。"},
 
     // Files that are no archives.
-    {"-d", Answers::Either, 1, any, DecodeFromShell, "ファイル ...", "UU・XX・Base64・MIME のテキストをファイルに戻します。"},
+    {"-d", Answers::Either, 1, any, DecodeFromShell, "ファイル ...",
+     "UU・XX・Base64・MIME のテキストをファイルに戻します。"},
     {"-v", Answers::Either, 1, 1, ConvertJisFromShell, "ファイル", "JIS のテキストをシフト JIS に変換します。"},
     {"-exp", Answers::Either, 1, any, ExpandFromShell, "ファイル ...", "MS-Expand 形式のファイルを展開します。"},
     {"-crc", Answers::Either, 1, any, HashFromShell, "項目 ...", "SHA-256 の一覧を表示します。"},
     {"-crc32", Answers::Either, 1, any, HashFromShell, "項目 ...", "SHA-256 と CRC-32 の一覧を表示します。"},
     {"-crc16", Answers::Either, 1, any, HashFromShell, "項目 ...", "SHA-256 と CRC-16 の一覧を表示します。"},
-    {"-c", Answers::Windows, 0, any, CommandDialogFromShell, "[項目 ...]", "7-Zip のコマンドを実行するダイアログを開きます。"},
+    {"-c", Answers::Windows, 0, any, CommandDialogFromShell, "[項目 ...]",
+     "7-Zip のコマンドを実行するダイアログを開きます。"},
 
     // Signing and uploading.
 
@@ -108,13 +110,8 @@ constexpr Request requests[] = {
 constexpr struct {
     std::string_view form, work;
 } unserved[] = {
-    {"-f", "書庫内検索"},
-    {"-m", "書庫への移動"},
-    {"-M", "Office 文書の圧縮"},
-    {"-r", "プリセット圧縮"},
-    {"-sign", "デジタル署名"},
-    {"-u", "FTP アップロード"},
-    {"-update", "更新の確認"},
+    {"-f", "書庫内検索"},      {"-m", "書庫への移動"},     {"-M", "Office 文書の圧縮"}, {"-r", "プリセット圧縮"},
+    {"-sign", "デジタル署名"}, {"-u", "FTP アップロード"}, {"-update", "更新の確認"},
 };
 
 std::string usageOf(const Request& request) {

@@ -4,8 +4,8 @@
 
 #include "app/archiver/operation.h"
 #include "app/operations/run_setup.h"
-#include "app/shellops/reports.h"
 #include "app/shellops/job.h"
+#include "app/shellops/reports.h"
 #include "app/tools/command/command_dialog.h"
 #include "app/tools/decode/decode_text.h"
 #include "app/tools/expand/expand_files.h"

@@ -15,6 +15,18 @@ namespace {
 
 constexpr const char* sevenZipSite = "https://www.7-zip.org/";
 
+// What stays on a terminal: the program rubs its progress out with backspaces.
+std::string asOnScreen(std::string_view output) {
+    std::string text;
+    for (const char character : output) {
+        if (character != '\b' && character != '\r')
+            text += character;
+        else if (character == '\b' && !text.empty() && text.back() != '\n')
+            text.pop_back();
+    }
+    return text;
+}
+
 // Answers what the program asks on its terminal. Called on the worker.
 class Answers {
 public:
@@ -32,7 +44,7 @@ public:
 private:
     std::string overwrite(std::string_view said) {
         const size_t start = std::min(said.rfind("Would you like"), said.size());
-        const std::string question = ConsoleLogText(said.substr(start, said.rfind('\n') - start));
+        const std::string question = asOnScreen(said.substr(start, said.rfind('\n') - start));
         const int answer = AppMessageBox(ToQString(question), Box::YesNoCancel | Box::Question, m_owner);
         if (answer != Button::Yes && answer != Button::No) m_cancel = true;
         return answer == Button::Yes ? "y" : answer == Button::No ? "n" : "q";
@@ -54,7 +66,7 @@ private:
 
 // The program's name stands in its first line, and its home page goes behind it.
 std::string logOf(const std::string& output) {
-    std::string text = ConsoleLogText(output);
+    std::string text = asOnScreen(output);
     text.erase(0, text.find_first_not_of("\r\n"));
     if (const size_t end = text.find_first_of("\r\n"); end != text.npos)
         text.insert(end, std::string("  ") + sevenZipSite);

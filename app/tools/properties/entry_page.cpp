@@ -94,7 +94,7 @@ void CArcInfo::addAttributes(QFormLayout* form) {
 
     auto* group = new QWidget;
     auto* grid = new QGridLayout(group);
-    grid->setContentsMargins(0, 0, 0, 0);
+    grid->setContentsMargins(0, 6, 0, 0);  // level with the label
     int place = 0;
     for (const auto& [number, text, bit] : boxes) {
         const bool saysLink = m_facts.isLink && number == ArchiveBox;

@@ -90,7 +90,7 @@ CArcProperty::CArcProperty(QWidget* owner, const TabData& tab, const std::option
     auto* layout = new QVBoxLayout(this);
     layout->addWidget(m_pages, 1);
     layout->addLayout(ButtonRow({m_ok, m_cancel, m_apply}));
-    resize(sizeHint().expandedTo({LetterWidth(fontMetrics()) * 84, fontMetrics().height() * 24}));
+    resize(sizeHint().expandedTo({LetterWidth(fontMetrics()) * 110, fontMetrics().height() * 24}));
     m_pages->setFocus();
 }
 
