@@ -68,7 +68,8 @@ std::optional<std::string> passwordFor(const ArcCommand& command, const ArcOpera
 }
 
 int runChange(const ArcCommand& command, const ZelborHost* host, ArcOperation& operation, ArcResult& result) {
-    if (const auto reason = reasonAgainst(command)) {
+    const bool leavesIt = command.letter == 'F';  // a repair makes a new file
+    if (const auto reason = leavesIt ? std::nullopt : reasonAgainst(command)) {
         result.failures.push_back({{}, *reason});
         return ArcImpossible;
     }
@@ -109,7 +110,9 @@ ArcResult CArc::Command(const ArcCommand& wanted, ArcOperation& operation) {
                 ArcPasswords().RememberArcPassword(command.archive, fitting);
             }
         }
-        const bool hasOwnWords = operation.kind == OperationKind::Test;  // whoever tests shows the result
+        // Whoever tests shows the result, and so does whoever has repaired a part.
+        const bool hasOwnWords =
+            operation.kind == OperationKind::Test || (wanted.letter == 'F' && result.code == ArcSomeFailed);
         if (operation.kind != OperationKind::Thumbnails && !hasOwnWords) TellFailures(wanted, result);
     } else {
         result.failures.push_back({wanted.archive, operation.missing});  // the user has been told
@@ -131,6 +134,6 @@ ArcResult CArc::RepairZip(const ArcFile& file, ArcOperation& operation) {
         AppMessageBox(office ? Str::OfficeFilesNotRepairable : Str::SelfExtractorNotRepairable, Box::Warning);
         return {.code = ArcImpossible};
     }
-    if (!MayChange(file, operation)) return {.code = ArcImpossible};
+    operation.changesArchive = true;  // a RAR archive then needs the program
     return Command(MakeCommand(OperationKind::Repair, file, operation.choices), operation);
 }

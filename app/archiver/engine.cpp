@@ -22,6 +22,7 @@ const Engine* LoadEngine(ModuleTrouble& trouble) {
         module->function<decltype(IsArcEncrypted)>("IsArcEncrypted"),
         module->function<decltype(IsArcUnicode)>("IsArcUnicode"),
         module->function<decltype(ArcGetFileCount)>("ArcGetFileCount"),
+        module->function<decltype(GetErrType)>("GetErrType"),
     };
     if (!found.run || !found.list || !found.forget || !found.check || !found.encrypted || !found.unicode ||
         !found.count) {

@@ -16,6 +16,7 @@ struct Engine {
     decltype(&IsArcEncrypted) encrypted;
     decltype(&IsArcUnicode) unicode;
     decltype(&ArcGetFileCount) count;
+    decltype(&GetErrType) headerError;
 };
 const Engine* LoadEngine(ModuleTrouble& trouble);
 inline const Engine* LoadEngine() {

@@ -8,6 +8,7 @@
 #include "app/archiver/passwords.h"
 #include "app/core/worker.h"
 #include "app/security/arc_passwords.h"
+#include "common/archives/probe.h"
 #include "common/look/look.h"
 #include "common/look/message_box.h"
 #include "common/settings/profile.h"
@@ -202,7 +203,13 @@ int OperationHost::password(const char* archive, const char* item, bool wrong, c
     std::string typed;
     int what = ZelborCancel;
     if (HasDisplay()) {
-        RunInWindow([&] { what = AskPassword(owner(), name, typedWrong, typed, room - 1); });
+        std::error_code ignored;
+        const bool takesKeyFile =
+            probeArchive(orEmpty(archive), ProbeDepth::Quick, ignored).type == ArchiveTypeCode::Dgca;
+        RunInWindow([&] {
+            what = takesKeyFile ? AskPasswordOrKeyFile(owner(), name, typedWrong, typed)
+                                : AskPassword(owner(), name, typedWrong, typed, room - 1);
+        });
     } else {
         if (typedWrong) tellUnasked(name, GetText(Str::WrongPassword).c_str());
         const std::optional<std::string> line = ReadPassword(name);

@@ -140,7 +140,6 @@ ArcCommand CArc::MakeCommand(OperationKind kind, const ArcFile& file, const ArcC
             extracting(command, kind, choices);
             [[fallthrough]];
         case 't':
-            if (choices.nextVolumes.value_or(false)) command.switches.push_back("-k");
             break;
         case 'a':
         case 'f':

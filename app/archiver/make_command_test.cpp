@@ -51,13 +51,13 @@ TEST(MakeCommand, GivesEveryOperationItsLetterAndItsAnswerToExistingNames) {
         ArcChoices choices = {};
     } cases[] = {
         {List, 'l', Overwrite::Ask, ""},
-        {Test, 't', Overwrite::Ask, "-k", {}, {.nextVolumes = true}},
+        {Test, 't', Overwrite::Ask, ""},
         {Extract, 'x', Overwrite::Ask, ""},
         {ExtractAll, 'x', Overwrite::All, "-g", {{"Option", "UserExtractOption", "-jc "}}},
         {Extract,
          'x',
          Overwrite::Newer,
-         "-g -j -k",
+         "-g -j",
          {},
          {.overwrite = Overwrite::Newer, .withoutFolders = true, .nextVolumes = true, .attributes = false}},
         {ToWorkFolder, 'x', Overwrite::All, "-g"},

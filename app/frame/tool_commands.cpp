@@ -5,8 +5,10 @@
 #include "app/document/running.h"
 #include "app/frame/main_frame.h"
 #include "app/frame/program_menus.h"
+#include "app/operations/convert_names.h"
 #include "app/operations/hand_archive.h"
 #include "app/operations/hand_entries.h"
+#include "app/operations/repair_archive.h"
 #include "app/operations/run_setup.h"
 #include "app/operations/show_properties.h"
 #include "app/operations/virus_check.h"
@@ -69,5 +71,8 @@ void BindToolCommands(CMainFrame& window) {
     commands.bind(Cmd::ShowProperties, [&] { ShowItemProperties(document, &window, MeantEntries(window)); });
     commands.bind(Cmd::OpenInViewer, [&] { OpenInViewer(document, &window, window.list().selectedEntries()); });
     commands.bind(Cmd::OpenInTextEditor, [&] { OpenInEditor(document, &window, window.list().selectedEntries()); });
+    commands.bind(Cmd::ShowProperties, [&] { ShowItemProperties(document, &window, meantEntries(window)); });
+    commands.bind(Cmd::RepairArchive, [&] { OnRepairArchive(document, &window); });
+    commands.bind(Cmd::ConvertToUtf8Names, [&] { OnConvertToUtf8Names(document, &window); });
     bindFileTools(window);
 }

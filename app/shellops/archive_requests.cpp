@@ -4,6 +4,7 @@
 #include <iostream>
 
 #include "app/archiver/arc.h"
+#include "app/operations/repair_archive.h"
 #include "app/shellops/reports.h"
 #include "app/shellops/requests.h"
 #include "common/archives/parts.h"
@@ -113,17 +114,10 @@ int ExtractToFolderFromShell(const std::vector<std::string>& arguments) {
 int RepairArchiveFromShell(const std::vector<std::string>& arguments) {
     const std::optional<ArcFile> file = OpenRequestedArchive(arguments[0]);
     if (!file) return exitFailed;
-    if (file->type != ArchiveTypeCode::Cab && file->type != ArchiveTypeCode::CabSfx &&
-        file->type != ArchiveTypeCode::Rar)
-        return FailRequest(arguments[0], "修復できるのは CAB と RAR の書庫だけです。");
     ArcOperation operation;
     operation.kind = OperationKind::Repair;
-    const ArcResult result = GetArc().RepairZip(*file, operation);
-    if (result.code == ArcNothingToDo) {
-        std::cout << arguments[0] << ": 修復の必要はありません。\n";
-        return exitDone;
-    }
-    return FinishRequest(arguments[0], result);
+    const int code = RepairAndTell(*file, operation, nullptr).code;
+    return code == ArcDone || code == ArcNothingToDo ? exitDone : exitFailed;
 }
 
 static int changeEncryption(const std::vector<std::string>& archives, OperationKind kind) {

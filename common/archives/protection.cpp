@@ -30,14 +30,6 @@ CabinetFacts readCabinet(const ArcFile& file) {
     return {(header[30] & (previous | next)) != 0, hasPlace && hasSize};
 }
 
-bool isSigned(const ArcFile& file) {
-    if (isCabinet(file) && readCabinet(file).isSigned) return true;
-    if (file.container != ArcFile::SelfExtractor) return false;
-    const Descriptor opened(open(file.path.c_str(), O_RDONLY | O_CLOEXEC));
-    const std::optional<PeInfo> program = opened ? ReadPeInfo(opened.get()) : std::nullopt;
-    return program && program->certificateSize != 0;
-}
-
 std::string crcCheckedText(ArchiveTypeCode type) {
     const char* name = type == ArchiveTypeCode::Lzh ? "LHA" : type == ArchiveTypeCode::Zip ? "ZIP" : "CAB";
     return FormatText(Str::CrcCheckedSelfExtractorNotEditable, name[0], name[1], name[2]);
@@ -45,10 +37,18 @@ std::string crcCheckedText(ArchiveTypeCode type) {
 
 }  // namespace
 
+bool HasSignature(const ArcFile& file) {
+    if (isCabinet(file) && readCabinet(file).isSigned) return true;
+    if (file.container != ArcFile::SelfExtractor && file.headerKind != SevenZipFormatId::Pe) return false;
+    const Descriptor opened(open(file.path.c_str(), O_RDONLY | O_CLOEXEC));
+    const std::optional<PeInfo> program = opened ? ReadPeInfo(opened.get()) : std::nullopt;
+    return program && program->certificateSize != 0;
+}
+
 std::optional<std::string> ProtectionOf(const ArcFile& file) {
     const std::optional<SfxBlock> own = ReadSfxBlock(file);
     if (own && own->checksum != 0) return crcCheckedText(file.type);
-    if (isSigned(file) && GetProfileInt({"Option", "NotEditDigSignedArc"}) != 0)
+    if (HasSignature(file) && GetProfileInt({"Option", "NotEditDigSignedArc"}) != 0)
         return GetText(Str::SignedArchiveCannotBeChanged);
     return std::nullopt;
 }

@@ -24,7 +24,7 @@ constexpr LetterWord cabLetters[] = {{'a', 'a', ""}, {'x', 'x', ""}, {'e', 'x', 
                                      {'t', 't', ""}, {'d', 'd', ""}, {'n', 'n', ""},   {'A', 'A', ""}};
 constexpr SwitchWord cabSwitches[] = {
     {"-gm", NoMessages, ""},       {"-g", Switch, "-g"},         {"-i", NoProgress, ""},
-    {"-j", Switch, "-j"},          {"-k", Switch, "-k"},         {"-ml:", Lzx, ""},
+    {"-j", Switch, "-j"},          {"-k", Nothing, ""},          {"-ml:", Lzx, ""},
     {"-ms", Switch, "-mm=None"},   {"-mz", Switch, "-mm=MSZIP"}, {"-o", All, ""},
     {"-q", NoMessages, ""},        {"-t", Switch, "-stl"},       {"-v:", SwitchWithRest, "-v="},
     {"-zs", SwitchWithRest, "-z="}};

@@ -12,6 +12,7 @@
 #include "common/text/texts.h"
 #include "engine/api/handlers.h"
 #include "engine/frontend/handler.h"
+#include "engine/frontend/program_report.h"
 #include "engine/frontend/selection.h"
 
 namespace {
@@ -51,9 +52,9 @@ bool waitForTurn(ChangeLock& lock, const ArcCommand& command, const ZelborHost* 
 }
 
 int change(const ArcHandler& handler, EngineRun& run) {
-    // These two belong to building a self-extractor and to taking one apart.
-    const bool movesProgram = run.command.letter == 'J' || run.command.letter == 'j';
-    const std::optional<std::string> protection = movesProgram ? std::nullopt : ProtectionOf(run.file());
+    // A repair leaves the file as it is; the other two belong to building a self-extractor and to taking one apart.
+    const bool isExempt = std::string_view("FJj").find(run.command.letter) != std::string_view::npos;
+    const std::optional<std::string> protection = isExempt ? std::nullopt : ProtectionOf(run.file());
     if (!protection) return handler.run(run);
     run.failed(run.command.archive, *protection);
     return ArcImpossible;
@@ -107,10 +108,15 @@ int runCommand(const ArcCommand& command, const ZelborHost* host, ArcResult& res
     ChangeLock lock;
     const bool changes = command.layout == ArcCommandLayout && !onlyReads(command.letter);
     if (changes && !waitForTurn(lock, command, host)) return (result = {.code = ArcCancelled}).code;
-    runHandler(command, host, result, [&](const ArcHandler& handler, EngineRun& run) {
+    std::string report;
+    runHandler(command, host, result, [&](const ArcHandler& handler, EngineRun& run) -> int {
         if (changes) return change(handler, run);
+        if (command.letter == 't') report = ProgramReport(run);
+        if (run.cancelled()) return ArcCancelled;
         return run.file().isEmpty ? readNothing(run) : handler.run(run);
     });
+    const size_t title = result.log.find("\n\n");  // the log begins with the archive's name
+    result.log.insert(title == std::string::npos ? 0 : title + 2, report);
     if (command.layout == ArcCommandLayout) explainPiece(command, result);
     return result.code;
 }

@@ -2,10 +2,13 @@
 #include <future>
 #include <utility>
 
+#include "common/archives/bytes.h"
+#include "common/files/hash.h"
 #include "common/settings/profile.h"
 #include "engine/api/zelbor.h"
 #include "engine/frontend/archive_test.h"
 
+using namespace std::string_literals;
 namespace fs = std::filesystem;
 
 namespace {
@@ -147,7 +150,53 @@ TEST_F(Commands, ASignedArchiveIsChangedOnlyWhenTheSettingsAllowIt) {
         "openssl req -x509 -newkey rsa:2048 -nodes -subj /CN=Maker -keyout ../key -out ../cert 2>&1 && "
         "osslsigncode sign -certs ../cert -key ../key -in ../plain.cab -out ../signed.cab");
     archive = folder / "signed.cab";
+    EXPECT_EQ(perform(ArchiveTypeCode::Cab, 't', {}), ArcDone);
+    EXPECT_NE(result.log.find("not trusted.\nSigner: "), std::string::npos) << result.log;
+    EXPECT_NE(result.log.find("Maker"), std::string::npos) << result.log;
     EXPECT_EQ(perform(ArchiveTypeCode::Cab, 'a', {{"run.sh"}}), ArcImpossible);
     WriteProfileInt({"Option", "NotEditDigSignedArc"}, 0);
     EXPECT_EQ(perform(ArchiveTypeCode::Cab, 'a', {{"run.sh"}}), ArcDone);
+}
+
+TEST_F(Commands, TestingASelfExtractorReportsTheProgram) {
+    constexpr size_t programSize = 1024, header = 64;
+    ByteWriter program;
+    program.text("MZ").text(std::string(58, 0)).u32(header).text(std::string("PE\0\0", 4)).u16(0x8664);
+    program.bytes.resize(programSize);
+    for (const auto& [kind, file] : families) {
+        archive = folder / file;
+        ASSERT_EQ(perform(kind, 'a', {{"readme.txt"}}), ArcDone);
+        const std::string whole = program.bytes + read(archive);
+        archive = folder / "a.exe";
+        write(whole);
+        EXPECT_EQ(perform(kind, 't', {}), ArcDone) << file << failures();
+        CCalcHash hash;
+        hash.Update(whole);
+        for (const std::string& words :
+             {" 自己解凍書庫です。 (x64)\n自己解凍モジュールサイズ(オフセット): 1,024 バイト"s,
+              "\nSHA256: " + hash.FinalHex() + "\n==="})
+            EXPECT_NE(result.log.find(words), std::string::npos) << result.log;
+        EXPECT_EQ(result.log.find("余分"), std::string::npos) << result.log;
+    }
+}
+
+TEST_F(Commands, NamesBecomeComposedUtf8WhateverTheSettingsSay) {
+    WriteProfileInt({"Option", "NfdToNfc"}, 0);
+    const std::string decomposed = "か\xE3\x82\x99";
+    put(decomposed, "x");
+    for (const auto& [kind, file] : {families[0], families[3]}) {
+        archive = folder / file;
+        ASSERT_EQ(perform(kind, 'a', {{decomposed}}), ArcDone);
+        EXPECT_EQ(perform(kind, 'U', {}), ArcDone) << file;
+        EXPECT_NE(read(archive).find("が"), std::string::npos) << file;
+    }
+}
+
+TEST_F(Commands, ANewTarHasItsNamesInTheChosenCodePage) {
+    WriteProfileInt({"Tar32", "CodePage"}, 932);
+    archive = folder / "a.tgz";
+    put("😀", "");
+    ASSERT_EQ(perform(ArchiveTypeCode::Tar, 'a', {{"docs/deep/日本語.txt"}, {"😀"}}), ArcDone);
+    shell("gzip -dc ../a.tgz | LC_ALL=C grep -a '\x93\xFA\x96\x7B'");
+    EXPECT_EQ(perform(ArchiveTypeCode::Tar, 't', {{"docs/deep/日本語.txt"}, {"😀"}}), ArcDone) << failures();
 }

@@ -1,5 +1,6 @@
 #include "engine/api/zelbor.h"
 
+#include <unistd.h>
 #include <algorithm>
 #include <cstring>
 #include <initializer_list>
@@ -11,6 +12,7 @@
 #include "common/text/coding.h"
 #include "engine/api/commands.h"
 #include "engine/api/handlers.h"
+#include "engine/api/kept_password.h"
 #include "engine/api/opened_archive.h"
 #include "engine/api/text_run.h"
 #include "engine/api/zip_request.h"
@@ -26,7 +28,9 @@ namespace {
 
 struct Session {
     std::unique_ptr<OpenedArchive> opened;
-    std::optional<std::string> password;
+    std::vector<ArcEntryPlace> selection;
+    std::shared_ptr<const Descriptor> decoded;  // of the packed tar that was opened last
+    std::string decodedPath;
     std::optional<EntryChange> change;
     uint16_t headerError = 0;
 };
@@ -61,7 +65,15 @@ int timeOf(FileTime time, uint8_t kind, uint64_t* answer) {
 
 // Reads a whole archive for one question about it.
 int readOnce(OpenedArchive& archive, const char* path, int type, const ZelborHost* host = nullptr) {
-    return path ? archive.read(path, type, host, session().password.value_or("")) : ArcFailed;
+    return path ? archive.read(path, type, host, KeptPassword().value_or("")) : ArcFailed;
+}
+
+bool provePassword(const char* path, int type, const OpenedArchive::Item& item, const ZelborHost& host) {
+    ArcCommand test{.letter = 't', .archive = path, .password = KeptPassword()};
+    test.type = actualType(path, type, test.tarKind);
+    if (test.type != ArchiveTypeCode::Dgca) test.names = {{item.path, ArcName::Entry, item.facts.archiveIndex}};
+    ArcResult result;
+    return runCommand(test, &host, result) == ArcDone;
 }
 
 }  // namespace
@@ -89,7 +101,8 @@ int RetArc(ZelborOwner owner, const char* command, char* log, uint32_t logSize, 
     return guarded(ArcFailed, [&] {
         TextRun run{
             .host = owner, .log = log, .logSize = log ? logSize : 0, .change = std::exchange(session().change, {})};
-        run.password = session().password;
+        run.password = KeptPassword();
+        run.selection = std::exchange(session().selection, {});
         return runText(command ? command : "", type, run);
     });
 }
@@ -119,7 +132,7 @@ int ArcMoveFile(ZelborOwner owner, const char* command, const char16_t* const* f
                 int count, int type) {
     if (!isOneOf(type, {1, 2, 10, 11}) || !command || !from || !to) return ArcFailed;
     return guarded(ArcFailed, [&] {
-        TextRun run{.host = owner, .password = session().password};
+        TextRun run{.host = owner, .password = KeptPassword()};
         for (int i = 0; i < count; ++i) run.moves.emplace_back(Utf16ToUtf8(from[i]), Utf16ToUtf8(to[i]));
         return runText(command, type, run);
     });
@@ -128,10 +141,14 @@ int ArcMoveFile(ZelborOwner owner, const char* command, const char16_t* const* f
 void* OpenArchive(ZelborOwner owner, const char* path, int, int type) {
     return guarded<void*>(nullptr, [&]() -> void* {
         session().opened.reset();
-        session().password.reset();
+        session().decoded.reset();
+        KeptPassword().reset();
         if (!path || !isOneOf(type, {1, 2, 5, 10, 11, 19, 20, 22, 60})) return nullptr;
         auto archive = std::make_unique<OpenedArchive>();
-        if (archive->read(path, type, owner, {}) != ArcDone) return nullptr;
+        ZelborHost host = quieterHost(owner, false, false);
+        KeepAcceptedPassword(host);
+        if (archive->read(path, type, &host, {}) != ArcDone) return nullptr;
+        session().decoded = FindKnownTar({.path = path, .stamp = fileStamp(path)}).decoded;
         session().opened = std::move(archive);
         return session().opened.get();
     });
@@ -139,7 +156,7 @@ void* OpenArchive(ZelborOwner owner, const char* path, int, int type) {
 
 int CloseArchive(void* archive, int type) {
     if (!isOneOf(type, {1, 2, 5, 10, 11, 19, 20, 22, 60})) return -1;
-    session().password.reset();
+    KeptPassword().reset();
     if (!archive || archive != session().opened.get()) return -1;
     session().opened.reset();
     return 0;
@@ -236,17 +253,22 @@ int GetErrType() {
     return session().headerError;
 }
 
-int IsArcEncrypted(ZelborOwner owner, const char* path, char*, int type) {
+int IsArcEncrypted(ZelborOwner owner, const char* path, char* buffer, int type) {
     if (!isOneOf(type, {2, 19, 20, 22})) return 0;
     constexpr int unknown = -1;
     return guarded(unknown, [&] {
+        ZelborHost host = quieterHost(buffer ? owner : nullptr, true, true);
+        if (buffer) KeepAcceptedPassword(host);
         OpenedArchive archive;
-        const int code = readOnce(archive, path, type, owner);
+        const int code = readOnce(archive, path, type, &host);
         if (code == ArcPasswordWrong) return 2;  // even the names are
         if (code != ArcDone) return unknown;
-        const auto& items = archive.items();
-        return static_cast<int>(std::any_of(
-            items.begin(), items.end(), [](const auto& item) { return item.facts.encryption != EncryptState::None; }));
+        const OpenedArchive::Item* item = archive.cheapestEncrypted();
+        if (!item || !buffer) return static_cast<int>(item != nullptr);
+        if (!provePassword(path, type, *item, host)) return unknown;
+        constexpr size_t longest = 255;
+        buffer[KeptPassword().value_or("").copy(buffer, longest)] = 0;
+        return 1;
     });
 }
 
@@ -265,14 +287,20 @@ int IsArcUnicode(const char* path, int type) {
 
 const char* ArcGetPassWord(const char* password) {
     return guarded<const char*>(nullptr, [&]() -> const char* {
-        std::optional<std::string>& kept = session().password;
+        std::optional<std::string>& kept = KeptPassword();
         if (password && *password && (!kept || *kept != password)) kept = password;
         return kept ? kept->c_str() : nullptr;
     });
 }
 
-int ArcSetData(const ArcEntryChange* record, int entries, int, uint64_t, const void*) {
-    if (!record) return entries != 0;
+int ArcSetData(const ArcEntryChange* record, int entries, int, uint64_t, const void* selection) {
+    session().selection.clear();
+    if (!record) {
+        const auto* places = static_cast<const ArcEntryPlace*>(selection);
+        if (places && entries > 0)
+            return guarded(0, [&] { return session().selection.assign(places, places + entries), 1; });
+        return entries != 0;
+    }
     const auto time = [](uint32_t dos, int32_t seconds, const uint64_t* steps) -> std::optional<FileTime> {
         if (steps && *steps) return FromWindowsTime(*steps);
         if (seconds) return FromUnixTime(seconds);
@@ -288,7 +316,11 @@ int ArcSetData(const ArcEntryChange* record, int entries, int, uint64_t, const v
 }
 
 const char* ArcGetData(const void*) {
-    return nullptr;
+    if (!session().decoded) return nullptr;
+    return guarded<const char*>(nullptr, [] {
+        session().decodedPath = "/proc/" + std::to_string(getpid()) + "/fd/" + std::to_string(session().decoded->get());
+        return session().decodedPath.c_str();
+    });
 }
 
 int TarGetArchiveType(const char* path) {

@@ -122,6 +122,63 @@ TEST_F(ExportsTest, RunsTexts) {
         EXPECT_EQ(RetArc(nullptr, text.c_str(), nullptr, 0, type), -1) << type;
 }
 
+TEST_F(ExportsTest, ASelectionOfPlacesIsExtracted) {
+    void* opened = OpenArchive(nullptr, archive.c_str(), 0, zip);
+    ArcItemInfo item{};
+    ASSERT_EQ(ArcFindFirst(opened, "", &item, zip), 0);
+    EXPECT_EQ(+item.flags, 3u);
+    ASSERT_EQ(ArcFindNext(opened, &item, zip), 0);
+    EXPECT_EQ(+item.flags, 0u);
+    const ArcEntryPlace place{item.headerOffset, item.centralOffset};
+    EXPECT_EQ(
+        contents(archive).substr(place.headerOffset + 30, 7) + contents(archive).substr(place.centralOffset + 46, 7),
+        "d/a.txtd/a.txt");
+    CloseArchive(opened, zip);
+    EXPECT_EQ(ArcSetData(nullptr, 1, 0, 1000, &place), 1);
+    const std::string text = "x -o \"" + archive + "\" \"" + (world / "out").string() + "\"";
+    for (const bool isSelected : {true, false}) {
+        EXPECT_EQ(RetArc(nullptr, text.c_str(), nullptr, 0, zip), 0);
+        EXPECT_TRUE(fs::exists(world / "out/d/a.txt"));
+        EXPECT_EQ(fs::exists(world / "out/書.txt"), !isSelected);
+    }
+}
+
+TEST_F(ExportsTest, TheDecodedTarStaysUntilTheNextOpen) {
+    constexpr int tar = 5;
+    ASSERT_EQ(std::system(("cd '" + world.string() + "' && tar cf a.tar make.py && gzip -kf a.tar").c_str()), 0);
+    EXPECT_EQ(CloseArchive(OpenArchive(nullptr, (world / "a.tar.gz").c_str(), 0, tar), tar), 0);
+    ASSERT_TRUE(ArcGetData(nullptr));
+    EXPECT_TRUE(contents(ArcGetData(nullptr)) == contents(world / "a.tar"));
+    CloseArchive(OpenArchive(nullptr, archive.c_str(), 0, zip), zip);
+    EXPECT_FALSE(ArcGetData(nullptr));
+}
+
+TEST_F(ExportsTest, APasswordThatFitsIsKeptAndHandedBack) {
+    const std::string locked = world / "locked.zip";
+    ASSERT_EQ(
+        std::system(("cd '" + world.string() + "' && 7z a -mem=AES256 -pright locked.zip make.py >/dev/null").c_str()),
+        0);
+    char buffer[256] = {};
+    EXPECT_EQ(IsArcEncrypted(nullptr, locked.c_str(), nullptr, zip), 1);
+    EXPECT_EQ(IsArcEncrypted(nullptr, locked.c_str(), buffer, zip), -1);
+    ArcGetPassWord("wrong");
+    ZelborHost host{sizeof host};
+    host.password = [](void*, const char*, const char*, int, char* answer, size_t room) -> int {
+        std::string("right").copy(answer, room);
+        return ZelborYes;
+    };
+    EXPECT_EQ(IsArcEncrypted(&host, locked.c_str(), buffer, zip), 1);
+    EXPECT_STREQ(buffer, "right");
+    ArcGetPassWord("wrong");
+    EXPECT_EQ(RetArc(&host, ("t \"" + locked + "\"").c_str(), nullptr, 0, zip), 0);
+    EXPECT_STREQ(ArcGetPassWord(nullptr), "right");
+}
+
+TEST_F(ExportsTest, ADateThatIsNoneIsRefused) {
+    const CompZipOptions options{.dateText = "yesterday", .afterDate = 1};
+    EXPECT_EQ(CompZip(nullptr, archive.c_str(), &options, nullptr, nullptr, 0, nullptr, nullptr), 16);
+}
+
 TEST_F(ExportsTest, UnservedTypesAndMissingThings) {
     const char* path = archive.c_str();
     for (const int type : {0, 3, 18, 23}) {

@@ -4,6 +4,7 @@
 
 #include <algorithm>
 #include <cstring>
+#include <tuple>
 
 #include "common/archives/probe.h"
 #include "common/text/coding.h"
@@ -22,11 +23,12 @@ void copyText(char (&target)[Size], std::string_view text) {
     target[length] = 0;
 }
 
-uint16_t ratio(const ArcEntry& entry) {
-    if (entry.size <= 0) return 1000;
+// In thousandths: what ZIP has saved, and what is left in the other formats.
+uint16_t ratio(const ArcEntry& entry, bool isZip) {
+    if (entry.size <= 0) return isZip ? 1000 : 0;
     const double part =
         1000.0 * static_cast<double>(std::max<int64_t>(entry.packedSize, 0)) / static_cast<double>(entry.size);
-    return static_cast<uint16_t>(std::min(part <= 1000 ? 1000 - part : part, 65535.0));
+    return static_cast<uint16_t>(std::min(isZip && part <= 1000 ? 1000 - part : part, 65535.0));
 }
 
 uint64_t known(int64_t size) {
@@ -70,9 +72,19 @@ int OpenedArchive::read(const std::string& archive, int asked, const ZelborHost*
     return code == ArcDamaged && !entries.empty() ? ArcDone : code;
 }
 
+const OpenedArchive::Item* OpenedArchive::cheapestEncrypted() const {
+    const auto cost = [](const Item& item) {
+        return std::tuple(item.facts.encryption == EncryptState::None, item.facts.size <= 0, item.facts.size);
+    };
+    const auto best = std::ranges::min_element(entries, {}, cost);
+    return best == entries.end() || best->facts.encryption == EncryptState::None ? nullptr : &*best;
+}
+
 int OpenedArchive::findFirst(const std::string& pattern, ArcItemInfo& info) {
     wanted = pattern;
     at = SIZE_MAX;
+    found = 0;
+    if (type == static_cast<int>(ArchiveTypeCode::Zip) && places.empty()) places = ZipPlacesOf(path);
     return findNext(info);
 }
 
@@ -94,8 +106,15 @@ void OpenedArchive::fill(ArcItemInfo& info) {
     info.originalSize = static_cast<uint32_t>(info.originalSize64);
     info.packedSize = static_cast<uint32_t>(info.packedSize64);
     info.crc = facts.crc;
+    // The first record tells how many entries there are; the others of a 7z archive count on.
+    const bool isSevenZip = type == static_cast<int>(ArchiveTypeCode::SevenZip);
+    if (isZip || isSevenZip) info.flags = found == 0 ? static_cast<uint32_t>(entries.size()) : isZip ? 0 : found;
+    ++found;
+    const ZipPlace place = facts.archiveIndex < places.size() ? places[facts.archiveIndex] : ZipPlace{};
+    info.headerOffset = place.place.headerOffset;
+    info.centralOffset = place.place.centralOffset;
     info.osType = facts.osType == 0xFF ? UINT32_MAX : facts.osType;
-    info.ratio = ratio(facts);
+    info.ratio = ratio(facts, isZip);
     const uint32_t dosTime = ToDosTime(facts.writeTime);
     info.date = static_cast<uint16_t>(dosTime >> 16);
     info.time = static_cast<uint16_t>(dosTime);
@@ -104,10 +123,12 @@ void OpenedArchive::fill(ArcItemInfo& info) {
     info.versionNeeded = facts.neededBy;
     const bool isLzh = type == static_cast<int>(ArchiveTypeCode::Lzh);  // the header's level as a digit
     info.versionMadeBy = static_cast<uint8_t>(facts.madeBy + (isLzh ? '0' : 0));
-    const bool isStrong = isZip && facts.encryption == EncryptState::Strong;
-    copyText(info.attributes,
-             attributeText(facts) + (facts.encryption == EncryptState::None ? "" : "G") + (isStrong ? "*" : ""));
-    if (isZip || type == static_cast<int>(ArchiveTypeCode::SevenZip))
+    std::string letters = attributeText(facts);
+    if (facts.encryption != EncryptState::None) letters += 'G';
+    if (facts.encryption == EncryptState::Strong && (isZip || isSevenZip)) letters += isZip ? '*' : '+';
+    if (place.hasStrongAes) letters += 'p';
+    copyText(info.attributes, letters);
+    if (isZip || isSevenZip)
         info.methodText = item.method.c_str();
     else
         copyText(info.method, item.method);

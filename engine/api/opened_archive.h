@@ -6,6 +6,7 @@
 
 #include "common/archives/command.h"
 #include "engine/api/zelbor.h"
+#include "engine/api/zip_places.h"
 
 // The archive types behind the numbers that other hosts pass: what they call 7z or tar is whatever the file turns out
 // to be. `kind` is the member of the tar family.
@@ -29,6 +30,8 @@ public:
 
     const std::vector<Item>& items() const { return entries; }
     const Item* current() const { return at < entries.size() ? &entries[at] : nullptr; }
+    // The one that proves a password with the least work, if possible one with contents. Null when none is encrypted.
+    const Item* cheapestEncrypted() const;
     // The next entry that matches; -1 at the end. Then current() is that entry.
     int findFirst(const std::string& pattern, ArcItemInfo& info);
     int findNext(ArcItemInfo& info);
@@ -39,7 +42,9 @@ private:
     int type = 0;
     std::string path;
     std::vector<Item> entries;
+    std::vector<ZipPlace> places;  // of a ZIP archive, read when the first entry is found
     std::string wanted;
+    uint32_t found = 0;  // since findFirst
     size_t at = SIZE_MAX;
     std::u16string wideName;  // of the current entry
 };

@@ -7,7 +7,9 @@
 #include "common/text/texts.h"
 #include "engine/api/command_text.h"
 #include "engine/api/commands.h"
+#include "engine/api/kept_password.h"
 #include "engine/api/opened_archive.h"
+#include "engine/api/zip_places.h"
 
 namespace {
 
@@ -67,6 +69,9 @@ int runText(const std::string& text, int type, const TextRun& run) {
     }
     ZelborHost host = quieterHost(run.host, parsed->noProgress, parsed->noMessages);
     if (!parsed->tellsPassword) host.passwordAccepted = nullptr;
+    KeepAcceptedPassword(host);
+    if (command.letter == 'x' && command.type == ArchiveTypeCode::Zip && !run.selection.empty())
+        command.names = ZipNamesAt(command.archive, run.selection);
     ArcResult result;
     const int code = runCommand(command, &host, result);
     writeLog(run.log, run.logSize, result);

@@ -8,6 +8,7 @@
 
 #include "common/archives/command.h"
 #include "common/archives/host.h"
+#include "engine/api/zelbor.h"
 
 // A command text of another host on its way through the engine.
 struct TextRun {
@@ -17,6 +18,7 @@ struct TextRun {
     std::optional<std::string> password;                     // when the text has none
     std::optional<EntryChange> change;                       // command A
     std::vector<std::pair<std::string, std::string>> moves;  // take the place of the text's names
+    std::vector<ArcEntryPlace> selection;                    // does the same when a ZIP archive is extracted
 };
 
 // A host, which may be null, without the callbacks that a request wants silent. Its questions stay.

@@ -39,6 +39,11 @@ struct ArcEntryChange {
 };
 #pragma pack(pop)
 
+/* Where an entry stands in a ZIP archive, as its ArcItemInfo has told. */
+struct ArcEntryPlace {
+    uint64_t headerOffset, centralOffset;
+};
+
 /* How CompZip writes. A field that is 0 or null asks for nothing. */
 struct CompZipOptions {
     const char *dateText, *baseFolder, *workFolder; /* date: 2024-05-06 or 05062024 */
@@ -92,18 +97,23 @@ ZELBOR_EXPORT int ArcGetArcOSType(void* archive, int type);
 /* For ZIP one more than there are entries. -1 when it cannot be read. */
 ZELBOR_EXPORT int ArcGetFileCount(const char* path, int type);
 ZELBOR_EXPORT int CheckArchive(const char* path, int type, int mode);
-/* 1 when contents are encrypted, 2 when names are, too, 0 when nothing is, -1 when it cannot be read. */
+/* 1 when contents are encrypted, 2 when names are, too, 0 when nothing is, -1 when it cannot be read.
+   With a buffer (256 bytes) the kept password is tried, then the host is asked, and the one that fits is put there;
+   -1 when none is given. Without one nobody is asked. */
 ZELBOR_EXPORT int IsArcEncrypted(ZelborOwner owner, const char* path, char* buffer, int type);
 ZELBOR_EXPORT int IsArcUnicode(const char* path, int type);
 ZELBOR_EXPORT int ArcMoveFile(ZelborOwner owner, const char* command, const char16_t* const* from,
                               const char16_t* const* to, int count, int type);
-/* Keeps a password until the next archive is opened or closed, and gives the kept one; null when there is none. */
+/* Keeps a password, also one that was typed and fitted, until the next archive is opened or closed, and gives the kept
+ * one; null when there is none. */
 ZELBOR_EXPORT const char* ArcGetPassWord(const char* password);
-/* With a record: what the next command A changes. Without one: a selection, which the names of the next command repeat,
-   so nothing is kept of it; 0 when it is empty. */
+/* With a record: what the next command A changes. Without one: the next command, when it extracts a ZIP archive, takes
+   exactly the entries of `selection`, an array of so many ArcEntryPlace; 0 when there are none. */
 ZELBOR_EXPORT int ArcSetData(const struct ArcEntryChange* change, int entries, int folders, uint64_t size,
                              const void* selection);
-/* Always null: this engine shares no mapped archive and leaves no file behind for its host. */
+/* The path under which the decoded data of the packed tar that was opened last can be read, also by other processes of
+   the user, until the next archive is opened. Null when there is none. No archive is mapped; the argument is ignored.
+ */
 ZELBOR_EXPORT const char* ArcGetData(const void* mapping);
 ZELBOR_EXPORT int TarGetArchiveType(const char* path);
 ZELBOR_EXPORT int GetErrType(void);
@@ -112,6 +122,8 @@ ZELBOR_EXPORT int GetErrType(void);
 ZELBOR_EXPORT int CompZip(ZelborOwner owner, const char* archive, const struct CompZipOptions* options,
                           const struct CompZipList* list, char* log, uint32_t logSize, const char* password,
                           const char* storedSuffixes);
+/* Leaves the archive as it is and writes "name_repaired.zip" beside it. 18: some entries are lost; -1 also when there
+   is nothing to repair. */
 ZELBOR_EXPORT int FixZip(const char* archive);
 ZELBOR_EXPORT int SetLanguageCode(ZelborOwner owner);
 /* Mode 1 makes an encrypted block of `length` bytes and needs room for 67 more; the answer is the block's size. Any

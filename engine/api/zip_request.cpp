@@ -76,6 +76,10 @@ FileTime dateOf(const char* text) {
     return FromDosTime(static_cast<uint32_t>(std::clamp(year - 1980, 0, 127) << 25 | month << 21 | day << 16));
 }
 
+bool usesDate(const CompZipOptions& options) {
+    return (options.beforeDate || options.afterDate) && options.levelLetter != 'M';
+}
+
 std::vector<ArcName> sourcesOf(const ZipRequest& request, const std::string& base) {
     const CompZipOptions& options = request.options;
     std::vector<ArcName> names;
@@ -86,8 +90,7 @@ std::vector<ArcName> sourcesOf(const ZipRequest& request, const std::string& bas
             names.push_back({name, options.recursion ? ArcName::Tree : ArcName::Entry});
         if (options.recursion) names = findSources(base, names);
     }
-    const bool hasDate = (options.beforeDate || options.afterDate) && options.levelLetter != 'M';
-    const FileTime date = hasDate ? dateOf(options.dateText) : NoTime;
+    const FileTime date = usesDate(options) ? dateOf(options.dateText) : NoTime;
     if (date == NoTime && !options.noFolders) return names;
     std::erase_if(names, [&](const ArcName& name) {
         struct stat status {};
@@ -151,10 +154,17 @@ ArcCommand commandOf(const ZipRequest& request) {
 }
 
 int runZipRequest(const ZipRequest& request, const ZelborHost* host, ArcResult& result) {
+    constexpr int badArgument = 16;
+    const CompZipOptions& options = request.options;
+    if (usesDate(options) && dateOf(options.dateText) == NoTime) {
+        result.failures.push_back({options.dateText ? options.dateText : "", "invalid date"});
+        return result.code = badArgument;
+    }
     const ArcCommand command = commandOf(request);
     const bool quiet = request.options.quiet != 0 && request.options.quiet != -1;
     const ZelborHost told = quieterHost(host, quiet, quiet);
     const int code = runCommand(command, &told, result);
+    if (command.letter == 'F' && code == ArcNothingToDo) return result.code = ArcFailed;  // as hosts know it
     // What was left out in favour of an older entry must not go.
     if (code == ArcDone && result.skipped == 0 && request.options.move && command.letter == 'a')
         removeSources(command, &told, result);

@@ -1,15 +1,13 @@
-#include <QCheckBox>
 #include <QLineEdit>
 
 #include "common/look/message_box.h"
-#include "common/settings/profile.h"
 #include "engine/dialogs/dialog.h"
+#include "engine/dialogs/password_edit.h"
 #include "engine/dialogs/questions.h"
 
 namespace {
 
 constexpr int skipButton = 1003;
-constexpr Setting notMasked("Zelbor\\Settings", "NotPasswordMask");
 
 class PasswordDialog : public EngineDialog {
 public:
@@ -29,8 +27,7 @@ public:
             message->addWidget(text, 1);
             field->addLayout(message);
         }
-        auto* show = Numbered(new QCheckBox(Label("入力文字をマスクしない(&M)", "Do not &mask what is typed")), 1009);
-        field->addWidget(show);
+        field->addWidget(UnmaskBox(edit));
 
         auto* ok = Numbered(new QPushButton("&OK", this), okButton);
         connect(ok, &QPushButton::clicked, this, [this] { accept(); });
@@ -38,13 +35,6 @@ public:
             {ok, addAnswer(CancelText(), cancelButton), addAnswer(Label("スキップ(&S)", "&Skip"), skipButton)}));
         column->setSizeConstraint(QLayout::SetFixedSize);
 
-        const auto mask = [this](bool clear) { edit->setEchoMode(clear ? QLineEdit::Normal : QLineEdit::Password); };
-        show->setChecked(GetProfileInt(notMasked) != 0);
-        mask(show->isChecked());
-        connect(show, &QCheckBox::toggled, this, [mask](bool clear) {
-            mask(clear);
-            WriteProfileInt(notMasked, clear);
-        });
         edit->setFocus();
         edit->selectAll();
     }

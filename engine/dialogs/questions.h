@@ -17,6 +17,9 @@ class QWidget;
 ZelborAnswer AskPassword(QWidget* owner, const std::string& name, bool wrong, std::string& password,
                          size_t longest = 255);
 
+// The same for a DGCA archive, which may want a key file instead: that comes as KeyFileMark and its path.
+ZelborAnswer AskPasswordOrKeyFile(QWidget* owner, const std::string& name, bool wrong, std::string& password);
+
 // Any ZelborAnswer; ZelborRename comes with a new name in `newName`. Without `newName` (the target is an archive that
 // holds the name already) no renaming is offered. `question` stands in place of the usual first sentence.
 ZelborAnswer AskOverwrite(QWidget* owner, const ZelborItem& there, const ZelborItem& coming, std::string* newName,

@@ -10,6 +10,8 @@
 
 #include "common/files/folders.h"
 #include "common/files/safe_file.h"
+#include "common/modules/version_info.h"
+#include "common/process/signature.h"
 #include "common/settings/profile.h"
 #include "common/text/names.h"
 #include "common/text/texts.h"
@@ -54,6 +56,7 @@ Extraction::Extraction(EngineRun& run)
       origin(run),
       withoutFolders(run.has("-j")),
       plainAttributes(run.has("-g")),
+      guardedPrograms(ListedWindowsApps()),
       overwrite(ruleFor(run.command.overwrite)) {
     if (run.has("-ol")) linksOutside = true;
     const std::string& destination = run.command.outputFolder;
@@ -276,6 +279,17 @@ bool Extraction::isTrusted(const std::string& entryPath) {
     return !run.cancelled();
 }
 
+// The user has listed names of Windows' own programs, which others imitate. False: the run is to stop.
+bool Extraction::isGenuine(const OutputFile& output) {
+    const auto isIt = [&](const std::string& name) { return EqualNoCase(name, output.name); };
+    if (std::ranges::none_of(guardedPrograms, isIt)) return true;
+    const std::string path = "/proc/" + std::to_string(getpid()) + "/fd/" + std::to_string(output.file.get());
+    if (CheckSignature(path) == Signature::Valid) return true;
+    if (run.confirm(FormatText(Str::NotAWindowsApplicationStopQuestion, output.name), EngineRun::StandsOn::Yes))
+        run.cancel();
+    return !run.cancelled();
+}
+
 std::optional<OutputFile> Extraction::create(const OutputItem& item) {
     if (!root || run.cancelled() || !isTrusted(item.path)) return std::nullopt;
     const std::optional<std::string> path = diskPath(item.path);
@@ -309,7 +323,7 @@ bool Extraction::store(const OutputItem& item, std::string_view contents) {
     if (!output) return false;
     std::error_code reason;
     if (output->write(contents, reason) && output->keep(reason)) return true;
-    report(item.path, reason);
+    if (reason) report(item.path, reason);
     return false;
 }
 
@@ -348,6 +362,7 @@ bool OutputFile::hole(uint64_t length, std::error_code& reason) {
 }
 
 bool OutputFile::keep(std::error_code& reason) {
+    if (!extraction->isGenuine(*this)) return false;
     extraction->origin.put(file.get());
     if (writeTime != NoTime) {
         const timespec times[2] = {ToTimespec(NoTime), ToTimespec(writeTime)};

@@ -91,6 +91,7 @@ private:
 
     std::optional<std::string> diskPath(std::string_view entryPath) const;
     bool isTrusted(const std::string& entryPath);
+    bool isGenuine(const OutputFile& output);
     Folder openFolder(const std::string& path, std::error_code& reason);
     Existing judge(const OutputItem& item, const Folder& folder, std::string& path, std::string& name);
     bool open(OutputFile& output, const OutputItem& item, mode_t mode);
@@ -111,6 +112,7 @@ private:
     Descriptor root;
     DiskRules rules = DiskRules::Unix;
     const bool withoutFolders, plainAttributes;
+    const std::vector<std::string> guardedPrograms;
     std::atomic<Overwrite> overwrite;  // an answer for all changes it
     std::atomic<uint32_t> partNumber = 0;
     std::atomic<bool> warned = false;

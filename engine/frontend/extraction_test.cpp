@@ -332,6 +332,17 @@ TEST_F(ExtractionTest, WarnsOnceOfDisguisedExtensions) {
     }
 }
 
+TEST_F(ExtractionTest, WarnsOfAnUnsignedProgramWithAListedName) {
+    WriteProfileInt(Setting("WindowsApps", "%s").of("notepad"), 0);
+    host.message = [](void*, int, const char* text, const char*, const char*, const char*) {
+        constexpr int yes = 6;
+        EXPECT_NE(std::string(text).find("Notepad.exe"), std::string::npos);
+        return yes;
+    };
+    EXPECT_EQ(extract({"other.exe", "Notepad.exe"}), ArcCancelled);
+    EXPECT_EQ(filesBelow(folder), 1u);
+}
+
 TEST_F(ExtractionTest, ADestinationThatCannotBeMadeIsToldOnce) {
     put("file", "");
     command.outputFolder = folder / "file/below";

@@ -8,6 +8,7 @@
 #include <string>
 
 #include "common/archives/program_file.h"
+#include "common/archives/repaired_path.h"
 #include "common/files/folders.h"
 #include "common/settings/profile.h"
 #include "common/text/texts.h"
@@ -18,17 +19,26 @@ namespace {
 
 constexpr uint64_t copyPiece = 16 << 20;  // between two looks at the cancel flag
 
+std::string repairTarget(const ArcCommand& command) {
+    return command.targets.empty() ? RepairedPath(command.archive) : command.targets.front();
+}
+
 }  // namespace
 
+NewArchiveFile::NewArchiveFile(EngineRun& run)
+    : run(run),
+      isRepair(run.command.letter == 'F'),
+      target(isRepair ? repairTarget(run.command) : run.command.archive) {}
+
 bool NewArchiveFile::fail(const std::error_code& reason) {
-    run.abort(run.command.archive, SystemErrorText(reason));
+    run.abort(target, SystemErrorText(reason));
     return false;
 }
 
 bool NewArchiveFile::open() {
-    const std::string& path = run.command.archive;
+    const std::string& path = target;
     std::error_code reason;
-    exists = IsThere(path);
+    exists = !isRepair && IsThere(path);
     const Access access = exists ? CheckFileWritable(path, reason) : Access::Changeable;
     if (access == Access::ReadOnly) {
         run.failed(path, FormatText(Str::ArchiveIsWriteProtected, path));
@@ -36,7 +46,11 @@ bool NewArchiveFile::open() {
     }
     if (access == Access::Unreadable) return fail(reason);
     file.emplace(path, reason);
-    return *file || fail(reason);
+    if (!*file) return fail(reason);
+    struct stat old {};
+    if (isRepair && stat(run.command.archive.c_str(), &old) == 0)  // no more people can read it than the old one
+        fchmod(descriptor(), (old.st_mode & 0666) | S_IWUSR);
+    return true;
 }
 
 bool NewArchiveFile::copy(int old, uint64_t from, uint64_t to) {
@@ -112,6 +126,8 @@ int NewArchiveFile::commit(FileTime newest) {
     // A new archive can be made again, an old one cannot.
     if (!file->commit(reason, exists ? SafeFile::Replace : SafeFile::Keep, exists ? SafeFile::ToDisk : SafeFile::Later))
         fail(reason);
+    else if (isRepair)
+        run.log("\n修復した書庫: " + target);
     return run.outcome();
 }
 

@@ -13,7 +13,9 @@
 // then the old one stays as it is, whatever happens. Every refusal is in the result already.
 class NewArchiveFile {
 public:
-    explicit NewArchiveFile(EngineRun& run) : run(run) {}
+    // A repair leaves the old one alone: its result is a new file, the command's first target or one beside the
+    // archive.
+    explicit NewArchiveFile(EngineRun& run);
 
     bool open();  // false also when the old archive must not be changed
     int descriptor() const { return file->descriptor(); }
@@ -37,6 +39,8 @@ private:
     bool fail(const std::error_code& reason);
 
     EngineRun& run;
+    const bool isRepair;
+    const std::string target;
     std::optional<SafeFile> file;
     bool exists = false;
     uint64_t at = 0;

@@ -26,7 +26,7 @@ bool isWanted(EngineRun& run) {
     const std::lock_guard hold(lock);
     if (decided) return *decided;
     constexpr int informationWithYesNoCancel = 0x43, cancel = 2, yes = 6, no = 7;
-    const int answer = run.message(informationWithYesNoCancel, GetText(Str::ArchiveFromOtherComputer),
+    const int answer = run.message(informationWithYesNoCancel, GetText(Str::ArchiveFromOtherComputer), "NTFSZONEID.htm",
                                    GetText(Str::BlockButton), GetText(Str::UnblockButton));
     if (answer == yes || answer == no) decided = answer == yes;
     if (answer == cancel) run.cancel();

@@ -54,6 +54,7 @@ int64_t EngineRun::number(std::string_view word, int64_t otherwise) const {
 }
 
 void EngineRun::start(uint64_t bytes, uint32_t items) {
+    done = 0;
     if (host.started && host.started(host.owner, command.letter, bytes, items) == -1) cancel();
 }
 
@@ -203,11 +204,13 @@ std::optional<std::string> EngineRun::nextVolume(const std::string& wanted) {
     return std::string(room.data());
 }
 
-int EngineRun::message(int flags, const std::string& text, const std::string& yes, const std::string& no) {
+int EngineRun::message(int flags, const std::string& text, const char* help, const std::string& yes,
+                       const std::string& no) {
     const std::lock_guard hold(askLock);
     if (!host.message) return -1;
     const auto orNull = [](const std::string& button) { return button.empty() ? nullptr : button.c_str(); };
-    return host.message(host.owner, flags, text.c_str(), nullptr, orNull(yes), orNull(no));
+    constexpr int helpButton = 0x4000;
+    return host.message(host.owner, help ? flags | helpButton : flags, text.c_str(), help, orNull(yes), orNull(no));
 }
 
 bool EngineRun::confirm(const std::string& question, StandsOn harmless) {

@@ -64,7 +64,9 @@ public:
     std::optional<std::string> nextVolume(const std::string& wanted);
     // A message box of the system: its flags and answers are numbered as everywhere. -1 when nobody answers.
     // `yes` and `no` are other texts for these buttons.
-    int message(int flags, const std::string& text, const std::string& yes = {}, const std::string& no = {});
+    // With a help topic the box gets a Help button.
+    int message(int flags, const std::string& text, const char* help = nullptr, const std::string& yes = {},
+                const std::string& no = {});
     // An error box with Yes and No; true only for Yes. It stands on the button that does no harm, because it presses
     // that one when nobody answers for long.
     enum class StandsOn { Yes, No };

@@ -4,6 +4,7 @@
 #include <unordered_set>
 
 #include "common/text/coding.h"
+#include "common/text/names.h"
 #include "common/text/texts.h"
 #include "engine/frontend/change_plan.h"
 #include "engine/frontend/selection.h"
@@ -112,7 +113,7 @@ int ConvertZipNames(EngineRun& run) {
     std::unordered_set<std::string> taken;
     for (uint32_t index = 0; index < paths.size(); ++index) {
         const ZipEntry entry = zip.oldEntry(index);
-        const std::string path = FreeEntryName(paths[index], taken);
+        const std::string path = FreeEntryName(NfdToNfcName(paths[index], true), taken);
         taken.insert(path);
         const bool isMarked = IsAscii(path) || (entry.flags & ZipFlagUtf8);
         if (path == entry.rawName && isMarked) continue;

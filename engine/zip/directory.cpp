@@ -6,6 +6,7 @@
 
 #include "common/archives/bytes.h"
 #include "engine/zip/records.h"
+#include "engine/zip/scan.h"
 
 namespace {
 
@@ -131,6 +132,7 @@ bool ZipDirectory::readEnd(uint64_t at, std::string_view bytes) {
     shift = lastDisk || record.offset > start ? 0 : start - record.offset;
     cutNumbers = shift && shift % numberEnd == 0 && record.at == at && restoreNumbers();
     if (!placeEntries()) return false;
+    hasEnd = true;
     remark.resize(std::min<uint64_t>(commentLength, fileSize() - at - ZipEndSize));
     if (!readAt(at + ZipEndSize, remark.data(), remark.size())) remark.clear();
     return true;

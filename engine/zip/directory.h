@@ -29,7 +29,8 @@ public:
     // The next entry of `rest`, which begins as headers(). False at the end.
     bool next(std::string_view& rest, ZipEntry& entry) const;
 
-    uint64_t dataEnd() const { return end; }  // no entry's data goes beyond this
+    uint64_t dataEnd() const { return end; }      // no entry's data goes beyond this
+    bool hasEndRecord() const { return hasEnd; }  // else the directory was made from the local headers
     uint32_t volumes() const { return lastDisk + 1; }
     // macOS writes long archives without long numbers. Where an entry stands is found again, but of its size only the
     // lower half is known.
@@ -51,10 +52,7 @@ private:
     ZipVolumes archive;
     uint64_t entries = 0, end = 0, shift = 0;
     uint32_t lastDisk = 0;
-    bool whole = true, joined = false, cutNumbers = false;
+    bool hasEnd = false, whole = true, joined = false, cutNumbers = false;
     std::string remark, memory;
     std::string ownName;  // the archive's, without its extension
 };
-
-// A central directory made from the local headers of a file; empty when there are none.
-std::string ScanLocalHeaders(int file, uint64_t fileSize, const std::function<bool()>& cancelled);

@@ -2,7 +2,6 @@
 
 #include <algorithm>
 #include <atomic>
-#include <iterator>
 #include <vector>
 
 #include "common/archives/bytes.h"
@@ -10,42 +9,7 @@
 
 namespace {
 
-enum Kind : uint16_t {
-    Sound = 0,
-    Size = 1,
-    PackedSize = 2,
-    NameLength = 3,
-    Name = 4,
-    Offset = 6,
-    LongName = 7,
-    Unknown = 8,
-    Descriptor = 10,
-    LongSize = 11,
-    LongPackedSize = 12,
-    LocalField = 100,
-    CentralField = 101,
-    NameLengthOfStream = NameLength | 0x100,  // the sizes follow the data
-    Program = 0x8000,
-};
-
-constexpr struct {
-    uint16_t kind;
-    const char* text;
-} texts[] = {
-    {Size, "Uncompressed size in local header and central header is different."},
-    {PackedSize, "Compressed size in local header and central header is different."},
-    {NameLength, "File name length in local header and central header is different."},
-    {NameLengthOfStream, "File name length in local header and central header is different."},
-    {Name, "File names in local header and central header are different."},
-    {Offset, "Offset mismatch."},
-    {LongName, "File name is too long."},
-    {Descriptor, "Extended local header is different."},
-    {LongSize, "Uncompressed size in ZIP64 extended header does not match the local or central header."},
-    {LongPackedSize, "Compressed size in ZIP64 extended header does not match the local or central header."},
-    {LocalField, "ZIP64 extended header size is incorrect (local)."},
-    {CentralField, "ZIP64 extended header size is incorrect (central)."},
-    {Program, "PE header is incorrect."},
-};
+using namespace ZipHeaderError;
 
 constexpr size_t longestName = 8318;
 constexpr size_t together = 1024;  // entries that one thread takes at a time
@@ -53,9 +17,9 @@ constexpr size_t together = 1024;  // entries that one thread takes at a time
 // Behind the data stands a record with or without a mark, its sizes in 4 or in 8 bytes.
 Kind checkDescriptor(const ZipDirectory& directory, const ZipEntry& entry, uint64_t at) {
     char bytes[24] = {};
-    if (at > directory.dataEnd()) return Descriptor;
+    if (at > directory.dataEnd()) return DataDescriptor;
     const size_t length = std::min<uint64_t>(sizeof bytes, directory.dataEnd() - at);
-    if (!directory.readAt(at, bytes, length)) return Descriptor;
+    if (!directory.readAt(at, bytes, length)) return DataDescriptor;
     for (const size_t from : {4, 8}) {
         ByteReader narrow(std::string_view(bytes, length).substr(std::min(from, length)));
         ByteReader wide = narrow;
@@ -63,7 +27,7 @@ Kind checkDescriptor(const ZipDirectory& directory, const ZipEntry& entry, uint6
                               narrow.u32() == static_cast<uint32_t>(entry.size) && narrow.ok();
         if (isNarrow || (wide.u64() == entry.packedSize && wide.u64() == entry.size && wide.ok())) return Sound;
     }
-    return Descriptor;
+    return DataDescriptor;
 }
 
 // `limit` is where the next entry begins, or the directory.
@@ -143,9 +107,4 @@ uint16_t CheckZipHeaders(const ZipDirectory& directory) {
     });
     if (first != UINT64_MAX) return static_cast<uint16_t>(first);
     return directory.complete(places.size()) ? Sound : Unknown;
-}
-
-const char* ZipHeaderErrorText(uint16_t kind) {
-    const auto* found = std::ranges::find(texts, kind, [](const auto& each) { return each.kind; });
-    return found == std::end(texts) ? "An unknown header error was detected." : found->text;
 }

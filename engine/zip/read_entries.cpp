@@ -16,6 +16,8 @@
 namespace {
 
 constexpr uint64_t mostGrowth = 1032;  // of Deflate data
+constexpr int warningBox = 0x30, informationBox = 0x40;
+constexpr const char* repairHelp = "REPAIR.htm";
 
 // Where one entry stands: enough to parse it again when its turn comes.
 struct Place {
@@ -84,6 +86,8 @@ public:
             headerError = CheckZipHeaders(directory);
             const std::string notes = ZipTestNotes(run.file(), directory, headerError);
             if (!notes.empty()) run.log(std::string_view(notes).substr(0, notes.size() - 1));
+        } else if (!directory.hasEndRecord() && run.command.names.empty()) {
+            run.message(informationBox, GetText(Str::UsingLocalHeaders), repairHelp);
         }
         run.start(plan.bytes, static_cast<uint32_t>(plan.places.size()));
         if (!testing) {
@@ -257,6 +261,7 @@ private:
     void refuse(Worker& worker, ZipState state, const ZipEntry& entry, const std::string& path) {
         const std::string reason = ZipStateText(state, entry);
         run.failed(path, reason);
+        if (state == ZipState::Cut) isCut = true;
         crcErrors += state == ZipState::BadData;
         if (state != ZipState::BadData)
             worker.note(reason + " ", path);
@@ -269,6 +274,10 @@ private:
     int finish() {
         const int outcome = run.outcome();
         if (outcome == ArcCancelled) run.log("\naborted.");
+        if (testing && !run.cancelled()) {
+            const std::string hints = ZipRepairHints(run.file(), directory, found, isCut);
+            if (!hints.empty()) run.log("\n" + hints);
+        }
         if (outcome == ArcSomeFailed && crcErrors) {
             const std::string text = FormatText(Str::CrcErrorsFoundCount, "", crcErrors.load());
             if (testing) run.log(text.substr(text.find_first_not_of("\r\n")));
@@ -282,11 +291,11 @@ private:
             return ArcDamaged;
         }
         if (plainSecret) {
-            constexpr int warning = 0x30;
             run.log("\n" + GetText(Str::WrongXzEncryptionRepairHint));
-            run.message(warning, GetText(Str::WrongXzEncryptionRepairHint));
+            run.message(warningBox, GetText(Str::WrongXzEncryptionRepairHint));
         } else if (testing) {
             run.log("\n" + GetText(headerError ? Str::DataFineExtractionPossible : Str::NoErrors));
+            if (headerError) run.message(warningBox, ZipHeaderWarning(headerError), repairHelp);
         }
         return ArcDone;
     }
@@ -300,6 +309,7 @@ private:
     uint16_t headerError = 0;
     bool plainSecret = false;
     std::atomic<int> crcErrors = 0;
+    std::atomic<bool> isCut = false;
     std::optional<Extraction> output;
 };
 

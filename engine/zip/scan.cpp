@@ -1,9 +1,9 @@
+#include "engine/zip/scan.h"
+
 #include <algorithm>
 
 #include "common/archives/bytes.h"
 #include "engine/codecs/file_part.h"
-#include "engine/zip/directory.h"
-#include "engine/zip/records.h"
 
 namespace {
 
@@ -31,12 +31,7 @@ private:
     std::string bytes;
 };
 
-struct LocalHeader {
-    ZipRecord record;
-    uint64_t dataAt;
-};
-
-bool readHeader(Window& window, uint64_t at, LocalHeader& header) {
+bool readHeader(Window& window, uint64_t at, ZipLocalHeader& header) {
     ByteReader fixed(window.at(at, ZipLocalSize).substr(0, ZipLocalSize));
     if (fixed.u32() != ZipLocalMark) return false;
     ZipRecord& record = header.record;
@@ -65,25 +60,6 @@ void readLongSizes(ZipRecord& record) {
     if (record.packedSize == UINT32_MAX) record.packedSize = packed;
 }
 
-// Sizes that follow the data: in front of the next header stands a record whose packed size leads back to the data.
-bool readDescriptor(std::string_view before, uint64_t at, LocalHeader& header) {
-    for (const size_t length : {24, 16, 20, 12}) {
-        if (before.size() < length || at < header.dataAt + length) continue;
-        ByteReader record(before.substr(before.size() - length));
-        const bool marked = length == 24 || length == 16;
-        if (marked && record.u32() != ZipDescriptorMark) continue;
-        const uint32_t crc = record.u32();
-        const bool isLong = length == 24 || length == 20;
-        const uint64_t packed = isLong ? record.u64() : record.u32(), size = isLong ? record.u64() : record.u32();
-        if (packed != at - length - header.dataAt) continue;
-        header.record.crc = crc;
-        header.record.packedSize = packed;
-        header.record.size = size;
-        return true;
-    }
-    return false;
-}
-
 constexpr uint64_t nowhere = UINT64_MAX;
 
 // Where the next accepted mark stands.
@@ -104,11 +80,17 @@ uint64_t findMark(Window& window, uint64_t from, uint64_t size, const std::funct
 
 // Finds the end of data whose length stands behind it; gives where the next header begins.
 uint64_t findDataEnd(int file, Window& window, uint64_t size, const std::function<bool()>& cancelled,
-                     LocalHeader& header) {
+                     ZipLocalHeader& header) {
+    // In front of the next header stands a record whose packed size leads back to the data.
     const auto ends = [&](uint64_t at) {
-        char bytes[24];
-        const size_t length = std::min<uint64_t>(sizeof bytes, at - header.dataAt);
-        return ReadAt(file, at - length, bytes, length) && readDescriptor({bytes, length}, at, header);
+        for (const ZipDescriptor& descriptor : ZipDescriptorsBefore(file, at)) {
+            if (descriptor.dataAt != header.dataAt) continue;
+            header.record.crc = descriptor.crc;
+            header.record.packedSize = descriptor.packedSize;
+            header.record.size = descriptor.size;
+            return true;
+        }
+        return false;
     };
     const uint64_t found = findMark(window, header.dataAt, size, cancelled, [&](uint32_t mark, uint64_t at) {
         return (mark == ZipLocalMark || mark == ZipCentralMark || mark == ZipEndMark) && ends(at);
@@ -116,14 +98,13 @@ uint64_t findDataEnd(int file, Window& window, uint64_t size, const std::functio
     return found != nowhere || !ends(size) ? found : size;
 }
 
-void appendCentral(std::string& directory, ZipRecord& record, uint64_t at) {
+void fillCentralFields(ZipRecord& record, uint64_t at) {
     constexpr size_t mostLongNumbers = 28;
     record.headerAt = at;
     record.madeBy = record.neededBy & 0xFF;
     record.external = record.name.ends_with('/') ? 0x10 : 0;
     record.centralExtra = WithoutField(record.localExtra, 1);
     if (record.centralExtra.size() > UINT16_MAX - mostLongNumbers) record.centralExtra.clear();
-    AppendCentralHeader(directory, record);
 }
 
 }  // namespace
@@ -131,7 +112,7 @@ void appendCentral(std::string& directory, ZipRecord& record, uint64_t at) {
 std::string ScanLocalHeaders(int file, uint64_t fileSize, const std::function<bool()>& cancelled) {
     Window window(file, fileSize, 256 * 1024);
     std::string directory;
-    LocalHeader header;
+    ZipLocalHeader header;
     const auto isHeader = [&](uint32_t mark, uint64_t at) {
         Window look(file, fileSize, 512);  // the search goes on in its own
         return mark == ZipLocalMark && readHeader(look, at, header);
@@ -145,7 +126,8 @@ std::string ScanLocalHeaders(int file, uint64_t fileSize, const std::function<bo
         }
         const bool cut = next > fileSize || next < header.dataAt;
         if (cut && header.record.packedSize == 0) header.record.packedSize = fileSize - header.dataAt;
-        appendCentral(directory, header.record, at);
+        fillCentralFields(header.record, at);
+        AppendCentralHeader(directory, header.record);
         if (cut) break;
         // After the data may come a record with its sizes; what else stands between two entries is passed over.
         const uint32_t mark = ByteReader(window.at(next, 4)).u32();
@@ -153,4 +135,42 @@ std::string ScanLocalHeaders(int file, uint64_t fileSize, const std::function<bo
         at = mark == ZipLocalMark ? next : findMark(window, next, fileSize, cancelled, isHeader);
     }
     return directory;
+}
+
+ZipMarks FindZipMarks(int file, uint64_t fileSize, const std::function<bool()>& cancelled) {
+    Window window(file, fileSize, 1024 * 1024);
+    ZipMarks marks;
+    findMark(window, 0, fileSize, cancelled, [&](uint32_t mark, uint64_t at) {
+        if (mark == ZipLocalMark) marks.locals.push_back(at);
+        if (mark == ZipCentralMark) marks.centrals.push_back(at);
+        if (mark == ZipDescriptorMark) marks.descriptors.push_back(at);
+        if (mark == ZipEndMark) marks.ends.push_back(at);
+        return false;
+    });
+    return marks;
+}
+
+bool ReadZipLocalHeader(int file, uint64_t fileSize, uint64_t at, ZipLocalHeader& header) {
+    Window window(file, fileSize, 512);
+    if (!readHeader(window, at, header)) return false;
+    readLongSizes(header.record);
+    fillCentralFields(header.record, at);
+    return true;
+}
+
+std::vector<ZipDescriptor> ZipDescriptorsBefore(int file, uint64_t at) {
+    char bytes[ZipLongestDescriptor];
+    const std::string_view before(bytes, std::min<uint64_t>(sizeof bytes, at));
+    std::vector<ZipDescriptor> found;
+    if (!ReadAt(file, at - before.size(), bytes, before.size())) return found;
+    for (const size_t length : {24, 16, 20, 12}) {
+        if (before.size() < length) continue;
+        ByteReader record(before.substr(before.size() - length));
+        const bool isMarked = length == 24 || length == 16, isLong = length == 24 || length == 20;
+        if (isMarked && record.u32() != ZipDescriptorMark) continue;
+        const uint32_t crc = record.u32();
+        const uint64_t packed = isLong ? record.u64() : record.u32(), size = isLong ? record.u64() : record.u32();
+        if (packed <= at - length) found.push_back({at - length - packed, packed, size, crc});
+    }
+    return found;
 }

@@ -3,16 +3,11 @@
 #include <algorithm>
 
 #include "common/archives/bytes.h"
+#include "common/text/sizes.h"
 #include "common/text/texts.h"
 #include "engine/zip/header_check.h"
 
 namespace {
-
-std::string grouped(uint64_t number) {
-    std::string digits = std::to_string(number);
-    for (size_t at = digits.size(); at > 3;) digits.insert(at -= 3, ",");
-    return digits;
-}
 
 // Office applications leave room in their documents for later.
 bool hasRoomToGrow(const ZipEntry& entry) {
@@ -37,11 +32,22 @@ std::string ZipTestNotes(const ArcFile& file, const ZipDirectory& directory, uin
     constexpr uint64_t volumeMark = 4;  // stays at the front when volumes are joined
     const bool hasPrefix = begin != 0 && begin != volumeMark && begin != UINT64_MAX;
     if (hasPrefix && file.container != ArcFile::SelfExtractor)
-        add(FormatText(Str::ExtraDataBeforeArchive, grouped(begin)));
+        add(FormatText(Str::ExtraDataBeforeArchive, FormatThousands(begin)));
     if (isOffice) add(GetText(Str::IsOfficeOpenXml));
-    if (headerError) {
-        const std::string text = GetText(Str::HeaderPartlyBroken);
-        add(text.substr(0, text.find('\n')) + "\nError: " + ZipHeaderErrorText(headerError));
-    }
+    if (headerError) add(ZipHeaderWarning(headerError));
     return notes;
+}
+
+std::string ZipHeaderWarning(uint16_t headerError) {
+    return GetText(Str::HeaderPartlyBroken) + "\n\nError: " + ZipHeaderErrorText(headerError);
+}
+
+std::string ZipRepairHints(const ArcFile& file, const ZipDirectory& directory, uint64_t found, bool isCut) {
+    if (directory.volumes() > 1) return {};
+    std::string hints = isCut ? GetText(Str::DataMissingAtEndOrVolume) : "";
+    std::erase_if(hints, [](char letter) { return letter == '\r' || letter == '\n'; });
+    if (directory.complete(found) || file.container == ArcFile::SelfExtractor) return hints;
+    if (isCut) hints += '\n';
+    const std::string text = GetText(Str::Zip64HeaderMissing);  // its second line tells where the repair is
+    return hints + (found >= UINT16_MAX ? text : GetText(Str::HeaderOffsetsInvalid) + text.substr(text.find('\n')));
 }

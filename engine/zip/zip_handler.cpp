@@ -89,6 +89,8 @@ int run(EngineRun& run) {
             return ChangeZipEntries(run);
         case 'U':
             return ConvertZipNames(run);
+        case 'F':
+            return RepairZip(run);
         case 'c':
             return EditZipComment(run);
         default:

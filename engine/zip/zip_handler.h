@@ -14,5 +14,8 @@ int ListZipText(EngineRun& run);
 // Letters x and t.
 int ReadZipEntries(EngineRun& run);
 
+// Letter F: what can be saved of an archive with header errors goes into a new one.
+int RepairZip(EngineRun& run);
+
 // What a list tells of an entry.
 ArcEntry ZipFacts(const ZipEntry& entry, ZipTimes& times);

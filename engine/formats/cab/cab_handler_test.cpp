@@ -234,14 +234,19 @@ TEST_F(Cab, DamageIsToldAndRepaired) {
     write(whole.substr(0, whole.size() - 4));
     EXPECT_EQ(run('t'), ArcDamaged);
     EXPECT_EQ(run('d', {{"readme.txt"}}), ArcFailed);
+    command.targets.clear();
     EXPECT_EQ(run('F'), ArcSomeFailed) << "one file is lost";
+    EXPECT_EQ(fs::file_size(archive), whole.size() - 4);
+    archive = folder / "a_repaired.cab";
     EXPECT_EQ(list(), "readme.txt b.txt");
     EXPECT_EQ(run('t'), ArcDone) << result.log;
     expectSound("cabextract -t");
 
     writeForeign(0, {"abcdefgh"}, {fileOf("good", 0), fileOf("lost", 4, 7)});
     EXPECT_EQ(run('d', {{"good"}}), ArcFailed) << "its folder of data does not exist";
+    command.targets = {folder / "chosen.cab"};
     EXPECT_EQ(run('F'), ArcSomeFailed);
+    archive = command.targets[0];
     EXPECT_EQ(list(), "good");
 }
 

@@ -235,7 +235,7 @@ private:
         std::unordered_set<std::string> taken;
         bool changes = false;
         for (CabPlan::File& file : plan.files) {
-            const std::string path = FreeEntryName(file.entry.path, taken);
+            const std::string path = FreeEntryName(NfdToNfcName(file.entry.path, true), taken);
             taken.insert(path);
             if (file.entry.attributes & CabFile::Utf8Name && path == file.entry.path) continue;
             CabFile changed = file.entry;

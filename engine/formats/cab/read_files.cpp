@@ -7,6 +7,7 @@
 #include "engine/codecs/in_order.h"
 #include "engine/formats/cab/cab_handler.h"
 #include "engine/formats/cab/folder_output.h"
+#include "engine/frontend/program_report.h"
 #include "engine/frontend/selection.h"
 
 namespace {
@@ -17,8 +18,7 @@ public:
 
     int all() {
         run.log((testing ? "Testing archive : " : "Extracting from archive : ") + run.command.archive + "\n");
-        const uint64_t begin = run.file().dataOffset;
-        if (testing && begin) run.log(FormatText(Str::ExtraDataBeforeArchive, FormatThousands(begin)) + "\n");
+        if (const std::string note = LeadingDataNote(run.file()); testing && !note.empty()) run.log(note);
         if (testing && cabinet.isSet()) run.log(GetText(Str::IsMultiVolumeArchive));
         choose();
         while (lacksVolume()) {

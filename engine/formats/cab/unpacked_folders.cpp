@@ -5,6 +5,7 @@
 #include <filesystem>
 
 #include "common/files/folders.h"
+#include "common/files/hash.h"
 #include "common/files/safe_file.h"
 #include "common/files/work_folders.h"
 #include "common/text/texts.h"
@@ -12,12 +13,16 @@
 
 UnpackedFolders::~UnpackedFolders() {
     std::error_code reason;
-    if (!name.empty()) RemoveFolderTree(std::filesystem::path(name).parent_path(), reason);
+    if (!name.empty() && !chosen) RemoveFolderTree(std::filesystem::path(name).parent_path(), reason);
 }
 
 bool UnpackedFolders::open() {
     std::error_code reason;
-    name = GetUniqueTempPath("decode", "folders", reason);
+    const std::filesystem::path work = run.command.workFolder;
+    if (work.empty())
+        name = GetUniqueTempPath("decode", "folders", reason);
+    else
+        name = chosen.emplace(work / (Xxh64Text(run.command.archive) + ".cab"), reason).path / "folders";
     if (!reason) file.reset(::open(name.c_str(), O_WRONLY | O_CREAT | O_EXCL | O_CLOEXEC, 0600));
     if (!file && !reason) reason = lastError();
     if (reason) run.abort(run.command.archive, SystemErrorText(reason));

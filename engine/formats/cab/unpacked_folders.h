@@ -1,8 +1,10 @@
 #pragma once
 
+#include <optional>
 #include <string>
 
 #include "common/base/descriptor.h"
+#include "common/files/nearby_folder.h"
 #include "engine/formats/cab/unpack.h"
 #include "engine/frontend/run.h"
 
@@ -25,6 +27,7 @@ private:
     bool open();
 
     EngineRun& run;
+    std::optional<NearbyFolder> chosen;  // in the work folder that the command names
     std::string name;
     Descriptor file;
     uint64_t size = 0;

@@ -1,5 +1,6 @@
 #include <sys/stat.h>
 
+#include "common/archives/key_file.h"
 #include "common/settings/profile.h"
 #include "engine/formats/dgca/dgca_list.h"
 #include "engine/frontend/tried_archive.h"
@@ -146,6 +147,9 @@ TEST_F(Dgca, PasswordsOnlyWhereTheProgramAsks) {
     list();
     EXPECT_EQ(code, ArcPasswordWrong);
     std::ofstream(folder / "the key") << "key";
+    command.password = std::string(KeyFileMark) + (folder / "the key").string();
+    EXPECT_EQ(run('t'), ArcDone) << failures();
+    command.password.reset();
     WriteProfileString({"Ungca32", "KeyFile"}, (folder / "the key").string());
     EXPECT_EQ(list(), "docs/長い 名前.txt=4 password: ?.txt=1") << failures();
     EXPECT_EQ(entries[0].facts.encryption, EncryptState::Strong);

@@ -5,6 +5,7 @@
 #include <mutex>
 #include <thread>
 
+#include "common/archives/key_file.h"
 #include "common/modules/modules.h"
 #include "common/settings/profile.h"
 #include "common/text/texts.h"
@@ -50,6 +51,11 @@ std::string firstLine(std::string_view text) {
     return {};
 }
 
+std::vector<std::string> keyWordsOf(const std::optional<std::string>& password) {
+    if (!password || !password->starts_with(KeyFileMark)) return {};
+    return {"-k", password->substr(KeyFileMark.size())};
+}
+
 }  // namespace
 
 int DgcaTool::failure() const {
@@ -89,7 +95,17 @@ std::string DgcaTool::answer(std::string_view said) {
         mustAsk = false;
     }
     wasAsked = true;
-    return *password;
+    return password->starts_with(KeyFileMark) ? "\x04" : *password;  // a key file goes into the next call
+}
+
+// The program has not asked for a password, and gets none as an argument, where every user could read it.
+bool DgcaTool::askForKeyFile() {
+    std::string next;
+    const bool isGiven = run.password(run.command.archive, password, next) == EngineRun::Answer::Given;
+    isLocked = !isGiven || !next.starts_with(KeyFileMark);
+    if (isGiven && isLocked) run.failed(run.command.archive, "この書庫を開くにはキーファイルを指定してください。");
+    if (!isLocked) keyWords = keyWordsOf(password = std::move(next));
+    return !isLocked;
 }
 
 std::optional<std::string> DgcaTool::list() {
@@ -110,13 +126,14 @@ std::optional<std::string> DgcaTool::list() {
             return said;
         }
         const std::string keyFile = GetProfileString({"Ungca32", "KeyFile"});
-        if (wasAsked) {
+        const std::vector<std::string> chosen = keyWordsOf(password);
+        if (!chosen.empty() && chosen != keyWords) {
+            keyWords = chosen;
+        } else if (wasAsked) {
             mustAsk = true;
         } else if (keyWords.empty() && !keyFile.empty()) {
             keyWords = {"-k", keyFile};
-        } else {
-            isLocked = true;
-            run.failed(archive, "暗号化された書庫です。DGCA のオプションで正しいキーファイルを指定してください。");
+        } else if (!askForKeyFile()) {
             return std::nullopt;
         }
     }

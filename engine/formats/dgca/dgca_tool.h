@@ -15,8 +15,8 @@ public:
     // Its output; nothing when it did not run to its end or says that it failed, and the result tells why.
     std::optional<std::string> call(const std::vector<std::string>& arguments, const std::string& folder = {});
 
-    // The listing of the command's archive. Encrypted ones are opened with the key file of the settings, or with a
-    // password where the program asks for one.
+    // The listing of the command's archive. Encrypted ones are opened with the key file of the settings or one that the
+    // user names, or with a password where the program asks for one.
     std::optional<std::string> list();
     // What opened it, for the calls that follow.
     const std::vector<std::string>& key() const { return keyWords; }
@@ -24,6 +24,7 @@ public:
     int failure() const;  // the code for a call that gave nothing
 
 private:
+    bool askForKeyFile();
     std::string answer(std::string_view said);
 
     EngineRun& run;

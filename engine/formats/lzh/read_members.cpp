@@ -9,6 +9,7 @@
 #include "engine/formats/lzh/decoder.h"
 #include "engine/formats/lzh/lzh_handler.h"
 #include "engine/frontend/extraction.h"
+#include "engine/frontend/program_report.h"
 #include "engine/frontend/selection.h"
 
 namespace {
@@ -21,8 +22,7 @@ public:
 
     int all() {
         run.log((testing ? "Processing archive : " : "Extracting from archive : ") + run.command.archive + "\n");
-        if (testing && archive.begin())
-            run.log(FormatText(Str::ExtraDataBeforeArchive, std::to_string(archive.begin())) + "\n");
+        if (const std::string note = LeadingDataNote(run.file()); testing && !note.empty()) run.log(note);
         choose();
         run.start(bytes, static_cast<uint32_t>(members.size()));
         if (!testing) {

@@ -8,6 +8,7 @@
 #include "engine/formats/rar/rar_handler.h"
 #include "engine/formats/rar/unrar_library.h"
 #include "engine/frontend/extraction.h"
+#include "engine/frontend/program_report.h"
 #include "engine/frontend/selection.h"
 
 namespace {
@@ -24,8 +25,7 @@ public:
         accepted = password.has_value();
         isDirectorySound = code == ArcDone;
         run.log((testing ? "Processing archive : " : "Extracting from archive : ") + run.command.archive + "\n");
-        if (const uint64_t before = run.file().dataOffset; testing && before)
-            run.log(FormatText(Str::ExtraDataBeforeArchive, FormatThousands(before)) + "\n");
+        if (const std::string note = LeadingDataNote(run.file()); testing && !note.empty()) run.log(note);
         const uint64_t bytes = choose();
         run.start(bytes, static_cast<uint32_t>(std::count(wanted.begin(), wanted.end(), true)));
         if (!testing) {

@@ -6,6 +6,7 @@
 #include "engine/formats/sevenzip/handler.h"
 #include "engine/formats/sevenzip/output.h"
 #include "engine/formats/sevenzip/position.h"
+#include "engine/frontend/program_report.h"
 #include "engine/frontend/selection.h"
 
 namespace sz {
@@ -156,6 +157,7 @@ int readItems(EngineRun& run) {
     const int code = archive.open(run);
     if (code != ArcDone) return code;
     run.log("Processing archive: " + run.command.archive + "\n");
+    if (const std::string note = LeadingDataNote(run.file()); run.command.letter == 't' && !note.empty()) run.log(note);
     std::vector<uint32_t> items = choose(run, archive);
     std::optional<Output> output;
     if (run.command.letter == 'x' && !output.emplace(run).ready()) return ArcFailed;

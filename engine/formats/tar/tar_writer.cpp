@@ -1,6 +1,7 @@
 #include "engine/formats/tar/tar_writer.h"
 
 #include "common/settings/profile.h"
+#include "common/text/coding.h"
 #include "engine/formats/tar/tar_header.h"
 
 namespace {
@@ -22,7 +23,8 @@ TarWriter::TarWriter(ByteSink& out)
     : out(out),
       isPosix(GetProfileInt({"Tar32", "TarFomat"}) != 0),
       extendsAll(isPosix && GetProfileInt({"Tar32", "CreatePaxheaders"})),
-      storesCreation(GetProfileInt({"Tar32", "CreateTime"}) != 0) {
+      storesCreation(GetProfileInt({"Tar32", "CreateTime"}) != 0),
+      codePage(static_cast<int>(GetProfileInt({"Tar32", "CodePage"}))) {
     buffer.reserve(bufferSize + TarBlockSize);
 }
 
@@ -67,7 +69,18 @@ bool TarWriter::records(const TarItem& item) {
     return put(header, false) && write(text) && fillBlock();
 }
 
-bool TarWriter::header(const TarItem& item) {
+// A name stays UTF-8 when the code page lacks one of its letters, and in pax records, which know nothing else.
+void TarWriter::encode(std::string& name) const {
+    constexpr int utf8Page = 65001;
+    if (codePage == utf8Page || IsAscii(name) || !IsValidUtf8(name)) return;
+    bool lossy = false;
+    std::string encoded = EncodeText(name, codePage, &lossy);
+    if (!lossy && !(extendsAll && encoded.size() > nameWidth)) name = std::move(encoded);
+}
+
+bool TarWriter::header(TarItem item) {
+    encode(item.name);
+    encode(item.target);
     if (extendsAll) return records(item) && put(item, item.name.size() <= nameWidth);
     if (item.target.size() >= nameWidth && !longText('K', item.target)) return false;
     if (item.name.size() >= nameWidth && !longText('L', item.name)) return false;

@@ -21,12 +21,13 @@ struct TarItem {
 class TarWriter {
 public:
     explicit TarWriter(ByteSink& out);
-    bool header(const TarItem& item);
+    bool header(TarItem item);
     bool write(std::string_view bytes);  // contents of the entry
     bool fillBlock();                    // after the contents
     bool finish();
 
 private:
+    void encode(std::string& name) const;
     bool longText(char type, const std::string& text);
     bool records(const TarItem& item);
     bool put(const TarItem& item, bool splitName);
@@ -34,6 +35,7 @@ private:
 
     ByteSink& out;
     const bool isPosix, extendsAll, storesCreation;
+    const int codePage;
     std::string buffer;
     uint64_t position = 0;
 };

@@ -1,0 +1,42 @@
+#include "app/operations/convert_names.h"
+
+#include <filesystem>
+
+#include "app/archiver/arc.h"
+#include "app/document/document.h"
+#include "app/document/running.h"
+#include "app/security/arc_passwords.h"
+#include "common/files/safe_file.h"
+#include "common/look/message_box.h"
+#include "common/text/names.h"
+
+namespace {
+
+// When the other name is taken or cannot be given, the old one does as well.
+void composeFileName(CKAVORODoc& document, TabData& tab) {
+    const std::filesystem::path old = tab.path;
+    const std::string composed = old.parent_path() / NfdToNfcName(old.filename().string(), true);
+    const std::optional<std::string> password = ArcPasswords().FindArcPassword(tab.path);
+    std::error_code ignored;
+    if (tab.isNew || composed == tab.path || !MoveFile(old, composed, false, ignored)) return;
+    if (password) ArcPasswords().RememberArcPassword(composed, *password);
+    document.showMoved(tab, composed);
+}
+
+}  // namespace
+
+void OnConvertToUtf8Names(CKAVORODoc& document, QWidget* owner) {
+    RunningOperation running(document, OperationKind::NamesToUtf8);
+    if (!running) return;
+    TabData& tab = *running.tab;
+    if (EqualNoCase(std::filesystem::path(tab.path).extension().string(), ".exe") || !GetArc().MayChange(tab, running))
+        return;
+    const int code = GetArc().Command(GetArc().MakeCommand(running.kind, tab), running).code;
+    const bool isConverted = code == ArcDone || code == ArcNothingToDo;
+    if (isConverted) composeFileName(document, tab);
+    running.finish();
+    if (isConverted)
+        AppMessageBox(Str::ConvertedToUtf8, Box::Information, owner);
+    else if (code != ArcCancelled)
+        AppMessageBox(Str::CouldNotConvertToUtf8, Box::Warning, owner);
+}

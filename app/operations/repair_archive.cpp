@@ -1,0 +1,95 @@
+#include "app/operations/repair_archive.h"
+
+#include <filesystem>
+
+#include "app/archiver/arc.h"
+#include "app/archiver/engine.h"
+#include "app/archiver/messages.h"
+#include "app/core/file_dialogs.h"
+#include "app/dialogs/log_window.h"
+#include "app/document/document.h"
+#include "app/document/running.h"
+#include "common/archives/repaired_path.h"
+#include "common/archives/zip_header_errors.h"
+#include "common/look/message_box.h"
+#include "common/look/worker.h"
+
+namespace {
+
+int tell(const QString& text, int flags, QWidget* owner) {
+    return AppMessageBox(text, flags | Box::Help, owner, {.helpTopic = "REPAIR.htm"});
+}
+
+// The program rar chooses the name, by whether the archive has a recovery record.
+std::vector<std::string> possibleResults(const ArcFile& file) {
+    if (file.type != ArchiveTypeCode::Rar) return {RepairedPath(file.path)};
+    const std::filesystem::path path = file.path;
+    return {path.parent_path() / ("fixed." + path.filename().string()),
+            path.parent_path() / ("rebuilt." + path.filename().string())};
+}
+
+// False: there is nothing to repair or the user does not want it, and has been told.
+bool confirmZipRepair(const ArcFile& file, ArcOperation& operation, QWidget* owner) {
+    constexpr int sound = 1;
+    if (!GetArc().CheckDll(file.type, &operation)) return false;
+    if (file.isEmpty || RunOnWorker([&] { return GetArc().CheckArchive(file); }) == sound) {
+        tell(Tr(Str::ZipHeaderNoErrors), Box::Information, owner);
+        return false;
+    }
+    if (file.container != ArcFile::Plain) return true;  // the repair refuses it with the reason
+    const auto kind = static_cast<uint16_t>(LoadEngine()->headerError());
+    const QString error = kind ? QString("\n\nError: ") + ZipHeaderErrorText(kind) : QString();
+    return tell(Tr(Str::ZipHeaderErrorsRepairQuestion) + error, Box::YesNo | Box::Warning, owner) == Button::Yes;
+}
+
+std::string chooseArchive(QWidget* owner) {
+    const std::vector<std::string> chosen = ShowFileDialog({.owner = owner,
+                                                            .title = Tr(Str::ChooseArchiveToRepairTitle),
+                                                            .types = {{"zip, cab, rar", "*.zip *.cab *.rar"}}});
+    return chosen.empty() ? std::string() : chosen.front();
+}
+
+}  // namespace
+
+RepairedArchive RepairAndTell(const ArcFile& file, ArcOperation& operation, QWidget* owner) {
+    if (file.type != ArchiveTypeCode::Zip && file.type != ArchiveTypeCode::Cab &&
+        file.type != ArchiveTypeCode::CabSfx && file.type != ArchiveTypeCode::Rar) {
+        tell(ToQString(file.path + "\n\n修復できるのは ZIP、CAB、RAR の書庫だけです。"), Box::Warning, owner);
+        return {ArcImpossible};
+    }
+    std::vector<std::pair<std::string, FileStamp>> before;
+    for (const std::string& path : possibleResults(file)) before.emplace_back(path, fileStamp(path));
+    const ArcResult result = GetArc().RepairZip(file, operation);
+    RepairedArchive repaired{result.code};
+    if (result.code == ArcNothingToDo) tell(Tr(Str::ZipHeaderNoErrors), Box::Information, owner);
+    if (result.code != ArcDone && result.code != ArcSomeFailed) return repaired;
+    for (const auto& [path, stamp] : before) {
+        if (fileStamp(path) != stamp) repaired.path = path;
+    }
+    QString verdict = repaired.path.empty()
+                          ? "修復できませんでした。"
+                          : "修復した書庫を '" + ToQString(std::filesystem::path(repaired.path).filename()) +
+                                "' に保存しました。元の書庫は変更していません。";
+    if (!result.failures.empty())
+        verdict += QString("\n%1 個の項目は復元できませんでした。").arg(result.failures.size());
+    std::string text = result.log;
+    for (const ArcFailure& failure : result.failures) text += failure.path + ": " + failure.reason + "\n";
+    if (repaired.path.empty()) repaired.code = ArcFailed;
+    ShowOrPrintLog(
+        owner, {.text = text, .type = LogWindowType::Output, .verdict = verdict, .isGood = repaired.code == ArcDone});
+    return repaired;
+}
+
+void OnRepairArchive(CKAVORODoc& document, QWidget* owner) {
+    RunningOperation running(document, OperationKind::Repair);
+    if (!running) return;
+    const bool isShown = !running.tab->path.empty() && !running.tab->isSite() && !running.tab->isNew;
+    const std::string path = isShown ? running.tab->path : chooseArchive(owner);
+    if (path.empty()) return;
+    std::error_code trouble;
+    const ArcFile file = RunOnWorker([&] { return GetArc().GetArcType(path, trouble); });
+    if (trouble) return TellUnreadable(path, trouble);
+    if (file.type == ArchiveTypeCode::Zip && !confirmZipRepair(file, running, owner)) return;
+    const RepairedArchive repaired = RepairAndTell(file, running, owner);
+    if (!repaired.path.empty()) document.openWhenIdle(repaired.path);
+}

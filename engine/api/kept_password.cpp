@@ -1,0 +1,17 @@
+#include "engine/api/kept_password.h"
+
+#include <utility>
+
+std::optional<std::string>& KeptPassword() {
+    static std::optional<std::string> kept;
+    return kept;
+}
+
+// Other hosts run one command at a time, so there is one callback to remember.
+void KeepAcceptedPassword(ZelborHost& host) {
+    static decltype(host.passwordAccepted) hostsOwn = nullptr;
+    hostsOwn = std::exchange(host.passwordAccepted, [](void* owner, const char* archive, const char* password) {
+        if (KeptPassword() != password) KeptPassword() = password;
+        if (hostsOwn) hostsOwn(owner, archive, password);
+    });
+}

@@ -1,0 +1,69 @@
+#include <QFileDialog>
+#include <QRadioButton>
+
+#include "common/archives/key_file.h"
+#include "common/look/text.h"
+#include "engine/dialogs/dialog.h"
+#include "engine/dialogs/password_edit.h"
+#include "engine/dialogs/questions.h"
+
+namespace {
+
+constexpr int passwordField = 1005, fileField = 1006, passwordChoice = 1007, fileChoice = 1008, browseButton = 1010;
+constexpr int longestPassword = 128;
+
+class KeyDialog : public EngineDialog {
+public:
+    KeyDialog(QWidget* owner, const std::string& name, bool wrong)
+        : EngineDialog(owner, Label("パスワードの入力", "Enter the password")) {
+        QString question = Label("'%1'\n\nは暗号化されています。", "'%1'\n\nis encrypted.").arg(ToQString(name));
+        if (wrong) question += "\n" + Tr(Str::WrongPassword);
+        addQuestion(IconLabel("dialog-password"), new TextPane(question, 8));
+
+        auto* byPassword = Numbered(new QRadioButton(Label("パスワード(&P)", "&Password")), passwordChoice);
+        auto* browse = Numbered(new QPushButton(Label("参照(&B)", "&Browse")), browseButton);
+        QCheckBox* show = UnmaskBox(password);
+        password->setMaxLength(longestPassword);
+        browse->setAutoDefault(false);
+        auto* grid = new QGridLayout;
+        grid->setColumnMinimumWidth(0, 16);
+        grid->addWidget(byPassword, 0, 0, 1, 3);
+        grid->addWidget(password, 1, 1, 1, 2);
+        grid->addWidget(show, 2, 1, 1, 2);
+        grid->addWidget(byFile, 3, 0, 1, 3);
+        grid->addWidget(file, 4, 1);
+        grid->addWidget(browse, 4, 2);
+        column->addLayout(grid);
+        column->addLayout(ButtonRow({addAnswer("&OK", okButton), addAnswer(CancelText(), cancelButton)}));
+
+        connect(byPassword, &QRadioButton::toggled, this, [=, this](bool on) {
+            for (QWidget* each : std::initializer_list<QWidget*>{password, show}) each->setEnabled(on);
+            for (QWidget* each : std::initializer_list<QWidget*>{file, browse}) each->setEnabled(!on);
+        });
+        connect(browse, &QPushButton::clicked, this, [this] {
+            const QString chosen =
+                QFileDialog::getOpenFileName(this, Tr(Str::ChooseKeyFile), file->text(), "All files (*)");
+            if (!chosen.isEmpty()) file->setText(chosen);
+        });
+        byPassword->setChecked(true);
+        password->setFocus();
+    }
+
+    std::string key() const {
+        if (!byFile->isChecked()) return FromQString(password->text());
+        return file->text().isEmpty() ? "" : std::string(KeyFileMark) + FromQString(file->text());
+    }
+
+private:
+    QLineEdit *password = Numbered(new QLineEdit, passwordField), *file = Numbered(new QLineEdit, fileField);
+    QRadioButton* byFile = Numbered(new QRadioButton(Label("キーファイル入力(&K)", "&Key file")), fileChoice);
+};
+
+}  // namespace
+
+ZelborAnswer AskPasswordOrKeyFile(QWidget* owner, const std::string& name, bool wrong, std::string& password) {
+    const Shown<KeyDialog> dialog(owner, name, wrong);
+    const bool isGiven = dialog.ask(cancelButton) == okButton;
+    password = isGiven ? dialog->key() : std::string();
+    return isGiven ? ZelborYes : ZelborCancel;
+}

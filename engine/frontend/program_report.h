@@ -1,0 +1,12 @@
+#pragma once
+
+#include <string>
+
+#include "engine/frontend/run.h"
+
+// What a test tells of the command's file apart from its entries, whatever the format: the verdict on its signature
+// and its signer, and of a program what it is, its version texts and its SHA-256. Empty for a plain archive.
+std::string ProgramReport(EngineRun& run);
+
+// The line for other bytes in front of an archive; empty when there are none, or when they are a program.
+std::string LeadingDataNote(const ArcFile& file);

@@ -1,0 +1,108 @@
+#include <algorithm>
+
+#include "common/archives/bytes.h"
+#include "common/text/texts.h"
+#include "engine/frontend/new_archive_file.h"
+#include "engine/zip/header_check.h"
+#include "engine/zip/salvage.h"
+#include "engine/zip/zip_handler.h"
+
+namespace {
+
+// The well-formed fields, without that of ZIP64, which is made anew, and as far as there is room beside it.
+std::string soundFields(std::string_view extra) {
+    constexpr size_t most = UINT16_MAX - 32;
+    constexpr uint16_t zip64Field = 0x0001;
+    ByteReader fields(extra);
+    ByteWriter kept;
+    while (fields.left() >= 4) {
+        const uint16_t id = fields.u16(), size = fields.u16();
+        const std::string_view field = fields.text(size);
+        if (fields.ok() && id != zip64Field && kept.bytes.size() + 4 + size <= most) kept.u16(id).u16(size).text(field);
+    }
+    return kept.bytes;
+}
+
+class Rebuilding {
+public:
+    Rebuilding(EngineRun& run, const ZipDirectory& old) : run(run), old(old), file(run) {}
+
+    int all(std::vector<SalvagedEntry> entries) {
+        const bool hasAny =
+            std::ranges::any_of(entries, [](const auto& each) { return each.state != SalvagedEntry::Lost; });
+        if (hasAny && !file.open()) return ArcFailed;
+        for (SalvagedEntry& entry : entries) {
+            tell(entry);
+            if (entry.state != SalvagedEntry::Lost && !keep(entry)) return run.outcome();
+        }
+        if (!hasAny) {
+            run.failed(run.command.archive, GetText(Str::ZipRepairFailed));
+            return ArcFailed;
+        }
+        AppendEndRecords(directory, kept, file.position(), directory.size(), old.comment());
+        return file.write(directory) ? file.commit(NoTime) : run.outcome();
+    }
+
+private:
+    void tell(const SalvagedEntry& salvaged) {
+        std::string room;
+        const ZipEntry entry = ZipEntryOf(salvaged.record, room);
+        const std::string path(names.path(entry));
+        if (salvaged.state == SalvagedEntry::Lost) {
+            run.log("Lost       " + path);
+            return run.failed(path, "データが破損しているか欠けているため、復元できませんでした。");
+        }
+        run.count(entry.isFolder(), entry.size);
+        run.log(salvaged.state == SalvagedEntry::Sound ? "Recovered  " + path
+                                                       : "Unchecked  " + path + "    (" + ZipMethodText(entry) + ")");
+    }
+
+    bool keep(SalvagedEntry& entry) {
+        ZipRecord& record = entry.record;
+        // With the traditional encryption this flag says how the password is proved.
+        if (!(record.flags & ZipFlagEncrypted)) record.flags &= static_cast<uint16_t>(~ZipFlagDescriptor);
+        record.localExtra = soundFields(record.localExtra);
+        record.centralExtra = soundFields(record.centralExtra);
+        record.headerAt = file.position();
+        std::string header, descriptor;
+        AppendLocalHeader(header, record);
+        if (record.sizesFollow()) AppendDescriptor(descriptor, record);
+        AppendCentralHeader(directory, record);
+        ++kept;
+        return file.write(header) && file.copy(old.file(), entry.dataAt, entry.dataAt + record.packedSize) &&
+               file.write(descriptor);
+    }
+
+    EngineRun& run;
+    const ZipDirectory& old;
+    NewArchiveFile file;
+    ZipNames names;
+    std::string directory;
+    uint64_t kept = 0;
+};
+
+}  // namespace
+
+int RepairZip(EngineRun& run) {
+    const std::string& path = run.command.archive;
+    const auto refuse = [&](const std::string& reason) {
+        run.failed(path, reason);
+        return ArcImpossible;
+    };
+    if (run.file().isEmpty) return ArcNothingToDo;
+    if (run.file().container == ArcFile::SelfExtractor) return refuse(GetText(Str::SelfExtractorNotRepairable));
+    ZipDirectory old;
+    std::error_code reason;
+    if (!old.open(path, reason)) return refuse(SystemErrorText(reason));
+    const bool isRead = old.read([&] { return run.cancelledLately(); });
+    if (old.volumes() > 1) return refuse(GetText(Str::IsMultiVolumeArchive));
+    if (isRead && CheckZipHeaders(old) == 0) return ArcNothingToDo;
+    if (run.file().container == ArcFile::Office) return refuse(GetText(Str::OfficeFilesNotRepairable));
+
+    run.log("Repairing archive : " + path + "\n");
+    run.start(2 * old.fileSize(), 0);  // checked, then copied
+    std::vector<SalvagedEntry> entries = SalvageZipEntries(run, old);
+    if (run.cancelled()) return run.outcome();
+    if (!old.hasEndRecord()) run.log("書庫の末尾が欠けています。そこにあった項目は、名前もわかりません。\n");
+    return Rebuilding(run, old).all(std::move(entries));
+}

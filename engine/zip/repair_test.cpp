@@ -1,0 +1,119 @@
+#include <functional>
+
+#include "engine/api/zelbor.h"
+#include "engine/frontend/archive_test.h"
+#include "engine/zip/zip_maker.h"
+
+namespace fs = std::filesystem;
+
+namespace {
+
+class ZipRepair : public ArchiveTest {
+protected:
+    ZipRepair() : ArchiveTest(ArchiveTypeCode::Zip, "a.zip") {}
+
+    static MadeZip sample(bool sizesFollow) {
+        const std::string inner = makeZip({{.name = "inner", .contents = "not at the top"}, {.name = "tail"}}).all();
+        std::vector<MadeEntry> entries = {
+            {.name = "run.sh", .contents = "#!/bin/sh", .external = 0100755u << 16, .comment = "starts it"},
+            {.name = "text", .contents = "text, text, text, text, and more", .method = ZipMethodDeflate},
+            {.name = "link", .contents = "run.sh", .external = 0120777u << 16},
+            {.name = "nested.zip", .contents = inner},
+            {.name = "last", .contents = "the last one"}};
+        for (MadeEntry& entry : entries) entry.sizesFollow = sizesFollow;
+        return makeZip(entries, "about it");
+    }
+    // The names that are lost. The archive is the repaired one afterwards.
+    std::string repair(const std::string& damaged) {
+        archive = folder / name;
+        write(damaged);
+        const fs::path repaired = folder / "a_repaired.zip";
+        fs::remove(repaired);
+        const int code = run('F');
+        EXPECT_EQ(code, result.failures.empty() ? ArcDone : ArcSomeFailed) << failures();
+        EXPECT_TRUE(read(archive) == damaged);
+        std::string lost;
+        for (const ArcFailure& failure : result.failures) {
+            lost += failure.path;
+            EXPECT_NE(result.log.find("Lost       " + failure.path), std::string::npos);
+        }
+        archive = repaired;
+        return lost;
+    }
+};
+
+}  // namespace
+
+TEST_F(ZipRepair, SavesWhatPassesItsCheckAndNamesTheRest) {
+    using Bytes = std::string&;
+    const char* const all = "run.sh text link nested.zip last";
+    const auto headerOf = [](Bytes zip, const char* entry) { return zip.find(entry) - ZipLocalSize; };
+    const auto cutEnd = [](Bytes zip) { zip.resize(zip.rfind("PK\5\6")); };
+    const struct {
+        const char *what, *saved, *lost;
+        std::function<void(Bytes)> damage;
+    } cases[] = {
+        {"no end record", all, "", cutEnd},
+        {"cut in the directory", all, "", [](Bytes zip) { zip.resize(zip.rfind("nested.zip")); }},
+        {"cut in the data", "run.sh text link nested.zip", "last", [](Bytes zip) { zip.resize(zip.find("last one")); }},
+        {"cut in an archive", "run.sh text link", "nested.zip", [](Bytes zip) { zip.resize(zip.find("tail") + 70); }},
+        {"a header is wiped", all, "", [&](Bytes zip) { zip.replace(headerOf(zip, "text"), 34, 34, '\0'); }},
+        {"a name's length", all, "", [&](Bytes zip) { zip[headerOf(zip, "link") + 27] = 0x14; }},
+        {"a packed size", all, "",
+         [&](Bytes zip) { zip[headerOf(zip, "text") + 20] = 9, zip.resize(zip.rfind("run.sh")); }},
+        {"an offset", all, "", [](Bytes zip) { zip[zip.rfind("link") - 2] = 1; }},
+        {"bytes are added", all, "", [&](Bytes zip) { zip.insert(headerOf(zip, "link"), "garbage"); }},
+        {"data is changed", "run.sh text link last", "nested.zip",
+         [&](Bytes zip) { zip[zip.find("the top")] = 'x', cutEnd(zip); }},
+        {"an entry is gone", "run.sh link nested.zip last", "text",
+         [&](Bytes zip) { zip.erase(headerOf(zip, "text"), zip.find("link") - zip.find("text")); }},
+    };
+    for (const bool sizesFollow : {false, true}) {
+        for (const auto& each : cases) {
+            SCOPED_TRACE(each.what + std::string(sizesFollow ? ", with descriptors" : ""));
+            std::string zip = sample(sizesFollow).all();
+            each.damage(zip);
+            EXPECT_EQ(repair(zip), each.lost);
+            EXPECT_EQ(list(), each.saved);
+            expectSound("unzip -t");
+            EXPECT_EQ(run('F'), ArcNothingToDo);
+        }
+    }
+}
+
+TEST_F(ZipRepair, KeepsModesLinksAndComments) {
+    std::string zip = sample(false).all();
+    zip[0] = 'x';
+    EXPECT_EQ(repair(zip), "");
+    ASSERT_EQ(run('x'), ArcDone);
+    EXPECT_NE(fs::status(out / "run.sh").permissions() & fs::perms::owner_exec, fs::perms::none);
+    EXPECT_EQ(fs::read_symlink(out / "link"), "run.sh");
+    EXPECT_NE(read(archive).find("starts it"), std::string::npos);
+    EXPECT_TRUE(read(archive).ends_with("about it"));
+}
+
+TEST_F(ZipRepair, EncryptedEntriesAreKeptButNotCalledSound) {
+    for (const char* maker : {"zip -qr -P pass", "7z a -mem=AES256 -ppass"}) {
+        fs::remove(folder / name);
+        ASSERT_EQ(std::system(("cd '" + source.string() + "' && " + maker + " ../a.zip . >/dev/null").c_str()), 0);
+        const std::string zip = read(folder / name);
+        EXPECT_EQ(repair(zip.substr(0, zip.find("PK\1\2"))), "") << maker;
+        EXPECT_NE(result.log.find("Unchecked  run.sh"), std::string::npos) << result.log;
+        expectSound("7z t -ppass");
+    }
+}
+
+TEST_F(ZipRepair, OtherHostsAndHopelessFiles) {
+    write(sample(false).all());
+    EXPECT_EQ(FixZip(archive.c_str()), ArcFailed) << "nothing to repair";
+    write(sample(false).local.substr(0, 40));
+    EXPECT_EQ(FixZip(archive.c_str()), ArcFailed);
+    EXPECT_FALSE(fs::exists(folder / "a_repaired.zip"));
+    write(sample(false).local);
+    EXPECT_EQ(run('t'), ArcDamaged);
+    EXPECT_NE(result.log.find("修復"), std::string::npos) << result.log;
+    for (const char* made : {"a_repaired.zip", "a_repaired (1).zip"}) {
+        EXPECT_EQ(FixZip(archive.c_str()), ArcDone);
+        EXPECT_TRUE(fs::exists(folder / made));
+    }
+}

@@ -1,0 +1,289 @@
+#include "engine/zip/salvage.h"
+
+#include <algorithm>
+#include <map>
+#include <optional>
+#include <unordered_map>
+
+#include "engine/zip/methods.h"
+#include "engine/zip/reader.h"
+#include "engine/zip/scan.h"
+
+namespace {
+
+constexpr size_t longestName = 4160;
+
+bool isPlausibleName(const std::string& name) {
+    return name.size() <= longestName && name.find('\0') == name.npos;
+}
+
+struct Central {
+    ZipRecord record;
+    uint64_t at;
+    bool isUsed = false;
+};
+
+class Salvage {
+public:
+    Salvage(EngineRun& run, const ZipDirectory& archive)
+        : run(run),
+          archive(archive),
+          size(archive.fileSize()),
+          reader(archive, [&run] { return run.cancelledLately(); }),
+          marks(FindZipMarks(archive.file(), size, [&run] { return run.cancelledLately(); })),
+          patience(8 * size + (64 << 20)) {}
+
+    std::vector<SalvagedEntry> all() {
+        readCentrals();
+        findBorders();
+        for (const uint64_t at : marks.locals) {
+            if (run.cancelledLately()) return {};
+            if (at >= reached) takeLocal(at);
+        }
+        for (Central& central : centrals) {
+            if (run.cancelledLately()) return {};
+            if (!central.isUsed && !isInsideEntry(central.at)) takeCentral(central);
+        }
+        std::vector<SalvagedEntry> entries;
+        for (auto& [at, entry] : found) entries.push_back(std::move(entry));
+        return entries;
+    }
+
+private:
+    void readCentrals() {
+        uint64_t end = 0;
+        for (const uint64_t at : marks.centrals) {
+            std::string bytes(ZipCentralSize, 0);
+            if (at < end || run.cancelledLately() || !archive.readAt(at, bytes.data(), bytes.size())) continue;
+            // A damaged length must not hide the headers that follow.
+            const auto next = std::ranges::upper_bound(marks.centrals, at + ZipCentralSize);
+            bytes.resize(
+                std::min<uint64_t>(ZipCentralLength(bytes), (next == marks.centrals.end() ? size : *next) - at));
+            std::string_view rest = bytes;
+            ZipEntry entry;
+            if (!archive.readAt(at, bytes.data(), bytes.size()) || !ParseCentralHeader(rest, entry)) continue;
+            centrals.push_back({ZipRecordOf(entry, bytes), at});
+            end = at + bytes.size();
+        }
+        // The archive's own directory stands behind those of the archives in it, and wins.
+        for (Central& central : centrals) {
+            byPlace[central.record.headerAt] = &central;
+            byName[central.record.name] = &central;
+        }
+    }
+
+    void findBorders() {
+        borders = {size};
+        for (const auto* each : {&marks.locals, &marks.centrals, &marks.ends})
+            borders.insert(borders.end(), each->begin(), each->end());
+        for (const uint64_t at : marks.descriptors) {  // the header behind one may be gone
+            for (const uint64_t end : {at + 16, at + ZipLongestDescriptor}) noteDescriptors(end);
+        }
+        for (const uint64_t at : borders) noteDescriptors(at);
+        borders.insert(borders.end(), marks.descriptors.begin(), marks.descriptors.end());
+        std::ranges::sort(borders);
+    }
+
+    void noteDescriptors(uint64_t end) {
+        if (end > size || run.cancelledLately()) return;
+        for (const ZipDescriptor& each : ZipDescriptorsBefore(archive.file(), end))
+            descriptors.try_emplace(each.dataAt, each);
+    }
+
+    uint64_t nextBorder(uint64_t at) const { return *std::ranges::lower_bound(borders, std::min(at, size)); }
+
+    // Whether a record begins where this data ends, or behind a descriptor without a mark.
+    bool endsAtBorder(const SalvagedEntry& entry) const {
+        if (entry.dataAt > size || entry.record.packedSize > size - entry.dataAt) return false;
+        const uint64_t end = entry.dataAt + entry.record.packedSize, gap = nextBorder(end) - end;
+        return gap == 0 || (entry.record.sizesFollow() && (gap == 12 || gap == 20));
+    }
+
+    Central* centralOf(const ZipRecord& local) {
+        const auto placed = byPlace.find(local.headerAt - shift);
+        const auto named = byName.find(local.name);
+        const bool isPlaced = placed != byPlace.end() && !placed->second->isUsed;
+        if (isPlaced && placed->second->record.name == local.name) return placed->second;
+        if (named != byName.end() && !named->second->isUsed) return named->second;
+        const bool isSameData = isPlaced && (local.sizesFollow() || placed->second->record.crc == local.crc);
+        return isSameData && placed->second->record.dosTime == local.dosTime ? placed->second : nullptr;
+    }
+
+    // What the entry's data may be, the most credible first.
+    std::vector<SalvagedEntry> readings(const ZipLocalHeader& local, const Central* central) const {
+        std::vector<SalvagedEntry> all;
+        const auto add = [&](uint32_t crc, uint64_t packedSize, uint64_t unpackedSize) -> ZipRecord& {
+            ZipRecord& record = all.emplace_back(SalvagedEntry{.record = local.record, .dataAt = local.dataAt}).record;
+            record.crc = crc;
+            record.packedSize = packedSize;
+            record.size = unpackedSize;
+            return record;
+        };
+        const ZipRecord& own = local.record;
+        const bool hasSizes = !own.sizesFollow() || own.packedSize || own.name.ends_with('/');
+        if (hasSizes) add(own.crc, own.packedSize, own.size);
+        if (const auto behind = descriptors.find(local.dataAt); behind != descriptors.end() && own.sizesFollow())
+            add(behind->second.crc, behind->second.packedSize, behind->second.size);
+        if (central) {
+            ZipRecord& record = add(central->record.crc, central->record.packedSize, central->record.size);
+            record.method = central->record.method;
+            record.flags = central->record.flags;
+        }
+        return all;
+    }
+
+    // When no record tells the packed size rightly, the data may just reach to the next one. Only a check can prove it.
+    std::optional<SalvagedEntry> guessLength(const ZipLocalHeader& local) {
+        SalvagedEntry guess{SalvagedEntry::Sound, local.record, local.dataAt};
+        guess.record.packedSize = local.record.method ? nextBorder(local.dataAt) - local.dataAt : local.record.size;
+        return local.record.crc && check(guess) == SalvagedEntry::Sound ? std::optional(guess) : std::nullopt;
+    }
+
+    SalvagedEntry::State check(const SalvagedEntry& candidate) {
+        std::string room;
+        ZipEntry entry = ZipEntryOf(candidate.record, room);
+        entry.dataAt = candidate.dataAt;
+        if (entry.dataAt > size || entry.packedSize > size - entry.dataAt) return SalvagedEntry::Lost;
+        if (entry.encrypted() || !ZipMethodIsKnown(entry.method))
+            return endsAtBorder(candidate) ? SalvagedEntry::Unchecked : SalvagedEntry::Lost;
+        // A header that was wiped with zeros describes an empty file perfectly.
+        if (entry.size == 0 && !entry.isFolder() && !candidate.record.dosTime && !endsAtBorder(candidate))
+            return SalvagedEntry::Lost;
+        if (entry.packedSize > patience || (entry.method == 0 && entry.size != entry.packedSize))
+            return SalvagedEntry::Lost;
+        std::string_view contents;
+        const bool isSmall = std::max(entry.size, entry.packedSize) <= ZipReader::Small;
+        const ZipState state =
+            isSmall ? reader.contents(entry, size, contents)
+                    : reader.stream(entry, size, [&](std::string_view) { return !run.cancelledLately(); });
+        if (state == ZipState::Good) return SalvagedEntry::Sound;
+        patience -= entry.packedSize;
+        return SalvagedEntry::Lost;
+    }
+
+    // A reading that could be checked is better than one that could not.
+    std::optional<SalvagedEntry> best(std::vector<SalvagedEntry>& candidates) {
+        std::optional<SalvagedEntry> unchecked;
+        for (SalvagedEntry& candidate : candidates) {
+            candidate.state = check(candidate);
+            if (candidate.state == SalvagedEntry::Sound) return candidate;
+            if (candidate.state == SalvagedEntry::Unchecked && !unchecked) unchecked = candidate;
+        }
+        return unchecked;
+    }
+
+    void takeLocal(uint64_t at) {
+        ZipLocalHeader local;
+        if (!ReadZipLocalHeader(archive.file(), size, at, local) || !isPlausibleName(local.record.name)) return;
+        run.item(names.text(local.record.name), static_cast<uint32_t>(found.size()));
+        Central* central = centralOf(local.record);
+        std::vector<SalvagedEntry> candidates = readings(local, central);
+        std::optional<SalvagedEntry> entry = best(candidates);
+        if (!entry) entry = guessLength(local);
+        if (!entry) {
+            found[at] = {.record = local.record, .dataAt = local.dataAt};
+            return passLost(local, candidates);
+        }
+        if (central) {
+            central->isUsed = true;
+            shift = at - central->record.headerAt;
+            shifts[central->record.headerAt] = shift;
+            takeOver(central->record, entry->record);
+        }
+        reach(entry->dataAt + entry->record.packedSize, at);
+        found[at] = std::move(*entry);
+    }
+
+    static void takeOver(const ZipRecord& central, ZipRecord& record) {
+        record.madeBy = central.madeBy;
+        record.external = central.external;
+        record.internal = central.internal;
+        record.comment = central.comment;
+        if (!central.centralExtra.empty()) record.centralExtra = central.centralExtra;
+    }
+
+    // What looks like entries within a lost one belongs to an archive that it held, as far as its end is known.
+    void passLost(const ZipLocalHeader& local, const std::vector<SalvagedEntry>& candidates) {
+        const auto bordered = std::ranges::find_if(candidates, [&](const auto& each) { return endsAtBorder(each); });
+        if (bordered != candidates.end())
+            return reach(bordered->dataAt + bordered->record.packedSize, local.record.headerAt);
+        constexpr uint64_t storedBlockHeader = 5;
+        const bool holdsArchive = std::ranges::binary_search(marks.locals, local.dataAt) ||
+                                  std::ranges::binary_search(marks.locals, local.dataAt + storedBlockHeader);
+        const bool goesBeyondFile = candidates.empty() || candidates.front().record.packedSize > size - local.dataAt;
+        if (holdsArchive && goesBeyondFile) reach(size, local.record.headerAt);
+    }
+
+    void reach(uint64_t end, uint64_t from) {
+        run.advance(end - reached);
+        covered[from] = reached = end;
+    }
+
+    bool isInsideEntry(uint64_t at) const {
+        const auto behind = covered.upper_bound(at);
+        return behind != covered.begin() && at < std::prev(behind)->second;
+    }
+
+    // Its local header is damaged or gone, so where its data begins is told from where it must end.
+    void takeCentral(const Central& central) {
+        const ZipRecord& record = central.record;
+        if (!isPlausibleName(record.name)) return;
+        const auto known = shifts.upper_bound(record.headerAt);
+        const uint64_t at = record.headerAt + (known != shifts.begin() ? std::prev(known)->second
+                                               : known != shifts.end() ? known->second
+                                                                       : 0);
+        const uint64_t earliest = at + ZipLocalSize + record.name.size();
+        std::vector<SalvagedEntry> candidates;
+        const auto add = [&](uint64_t dataAt) {
+            if (dataAt >= earliest && dataAt <= size) candidates.push_back({.record = record, .dataAt = dataAt});
+        };
+        const auto following = byPlace.upper_bound(record.headerAt);
+        const uint64_t next = following == byPlace.end() ? size : following->first + (at - record.headerAt);
+        for (const uint64_t end : {nextBorder(earliest + record.packedSize), next}) {
+            for (const uint64_t descriptor : {0, 12, 16, 20, 24}) {
+                if (descriptor == 0 || record.sizesFollow()) add(end - descriptor - record.packedSize);
+            }
+        }
+        add(earliest);
+        SalvagedEntry entry = best(candidates).value_or(SalvagedEntry{.record = record});
+        entry.record.localExtra = record.centralExtra;
+        const auto there = found.find(at);
+        if (there == found.end() || there->second.state == SalvagedEntry::Lost)
+            found[at] = std::move(entry);
+        else if (entry.state == SalvagedEntry::Lost && there->second.record.crc != record.crc)
+            found.try_emplace(central.at, std::move(entry));  // another entry has come to stand in its place
+    }
+
+    EngineRun& run;
+    const ZipDirectory& archive;
+    const uint64_t size;
+    ZipReader reader;
+    const ZipNames names;
+    const ZipMarks marks;
+    uint64_t patience;  // packed bytes that may still be decoded in vain: headers can be made to overlap without end
+    std::vector<Central> centrals;
+    std::map<uint64_t, Central*> byPlace;
+    std::unordered_map<std::string, Central*> byName;
+    std::vector<uint64_t> borders;                            // where a record begins, and the end of the file
+    std::unordered_map<uint64_t, ZipDescriptor> descriptors;  // by the beginning of their data
+    // Bytes that were lost or added move the entries behind them from where the central headers say they are.
+    std::map<uint64_t, uint64_t> shifts;
+    uint64_t shift = 0, reached = 0;
+    std::map<uint64_t, uint64_t> covered;  // from and to, of entries whose ends are known
+    std::map<uint64_t, SalvagedEntry> found;
+};
+
+}  // namespace
+
+std::vector<SalvagedEntry> SalvageZipEntries(EngineRun& run, const ZipDirectory& archive) {
+    return Salvage(run, archive).all();
+}
+
+ZipEntry ZipEntryOf(const ZipRecord& record, std::string& room) {
+    room.clear();
+    AppendCentralHeader(room, record);
+    std::string_view header = room;
+    ZipEntry entry;
+    ParseCentralHeader(header, entry);
+    return entry;
+}
