@@ -6,8 +6,10 @@
 #include "app/archiver/host.h"
 #include "app/archiver/messages.h"
 #include "app/archiver/missing.h"
+#include "app/archiver/site_commands.h"
 #include "app/core/worker.h"
 #include "app/security/arc_passwords.h"
+#include "app/sites/site_call.h"
 #include "common/archives/program_file.h"
 #include "common/text/names.h"
 
@@ -48,6 +50,7 @@ CArc& GetArc() {
 }
 
 void CArc::ForgetArchive(const std::string& path) {
+    if (IsFtpUrl(path)) return ForgetSite(path);
     const Engine* engine = path.empty() ? nullptr : LoadEngine();
     if (engine) engine->forget(path.c_str());
 }
@@ -113,6 +116,7 @@ std::vector<std::string> CArc::FindSetupEntry(const ArcFile& file, const std::st
 }
 
 int CArc::ReadArchiveList(ArcFile& file, ArcOperation& operation, std::shared_ptr<ArcEntryMap>& entries) {
+    if (IsFtpUrl(file.path)) return ReadSiteList(file, operation, entries);
     ArcFile now = file;
     const auto table = std::make_shared<ArcEntryMap>();
     ArcCommand command;
@@ -168,6 +172,10 @@ bool CArc::CheckDll(ArchiveTypeCode type, ArcOperation* operation) {
 }
 
 uint32_t CArc::GetDllVersion(ArchiveTypeCode type) {
-    const Engine* engine = type == ArchiveTypeCode::Ftp ? nullptr : LoadEngine();
+    if (type == ArchiveTypeCode::Ftp) {
+        const std::optional<FtpAddOn> addOn = LoadFtpAddOn();
+        return addOn ? addOn->version() : 0xFFFF;
+    }
+    const Engine* engine = LoadEngine();
     return engine ? engine->version() : 0xFFFF;
 }

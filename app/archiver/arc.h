@@ -9,6 +9,8 @@
 #include "app/archiver/operation.h"
 #include "common/archives/probe.h"
 
+struct CMyFtp;
+
 struct ArcSources {
     std::string baseFolder;
     std::vector<ArcName> names;
@@ -57,6 +59,12 @@ public:
     ArcResult VerifyStored(const ArcFile& file, const ArcSources& sources, const std::string& folder,
                            ArcOperation& operation);
     ArcResult RepairZip(const ArcFile& file, ArcOperation& operation);  // also CAB and RAR; 12: nothing to repair
+
+    // sites; their listings and commands go through the functions above
+    void SetCurrentFtpSite(const CMyFtp& site);  // for the tab that is going to open its path
+    void DisconnectFtp();                        // the next command connects again
+    // Command `a`, also for a site that no tab shows. A login that the user types goes into the record.
+    ArcResult FtpUpload(CMyFtp& site, const ArcCommand& command, ArcOperation& operation);
 
     // Whether what serves the type is there; with an operation the user is told what is missing.
     bool CheckDll(ArchiveTypeCode type, ArcOperation* operation = nullptr);

@@ -64,6 +64,8 @@ bool keepsFolders(const ArcFile& target, const ArcChoices& choices) {
         case ArchiveTypeCode::Rar:
         case ArchiveTypeCode::RarConsole:
             return GetProfileInt({"RAR", "DirHeader"}) != 0;
+        case ArchiveTypeCode::Ftp:
+            return true;
         default:
             return GetProfileInt({"Option", "DirHeader"}) != 0;
     }

@@ -7,6 +7,7 @@
 #include "app/archiver/may_change.h"
 #include "app/archiver/messages.h"
 #include "app/archiver/rar_program.h"
+#include "app/archiver/site_commands.h"
 #include "app/core/worker.h"
 #include "app/security/arc_passwords.h"
 #include "common/files/folders.h"
@@ -90,7 +91,11 @@ ArcResult CArc::Command(const ArcCommand& wanted, ArcOperation& operation) {
     if (changes) operation.changesArchive = true;
     if (operation.cancel) {  // Esc during a batch ends what is left of it
         result.code = ArcCancelled;
-    } else if (CheckDll(wanted.type, &operation)) {
+    } else if (!CheckDll(wanted.type, &operation)) {
+        result.failures.push_back({wanted.archive, operation.missing});  // the user has been told
+    } else if (wanted.type == ArchiveTypeCode::Ftp) {
+        result = RunSiteCommand(wanted, operation);
+    } else {
         ArcCommand command = wanted;
         command.password = RunOnWorker([&] { return passwordFor(wanted, operation); });
         OperationHost host(operation, command.password);
@@ -114,8 +119,6 @@ ArcResult CArc::Command(const ArcCommand& wanted, ArcOperation& operation) {
         const bool hasOwnWords =
             operation.kind == OperationKind::Test || (wanted.letter == 'F' && result.code == ArcSomeFailed);
         if (operation.kind != OperationKind::Thumbnails && !hasOwnWords) TellFailures(wanted, result);
-    } else {
-        result.failures.push_back({wanted.archive, operation.missing});  // the user has been told
     }
     // A listing is the answer and no record of work. Logs may be very long, so the operation holds each only once.
     if (wanted.letter != 'l') operation.log += result.log;

@@ -2,6 +2,7 @@
 
 #include "app/archiver/arc.h"
 #include "app/archiver/switches.h"
+#include "common/archives/ftp.h"
 #include "common/settings/profile.h"
 
 bool HasOption(const std::string& options, std::string_view word) {
@@ -123,6 +124,15 @@ void adding(ArcCommand& command, OperationKind kind, const ArcChoices& choices) 
     AddCreationSwitches(command, choices, isNew);
 }
 
+// A site makes new items by commands of their own, and has its own setting for what is in an upload's way.
+void addingToSite(ArcCommand& command, OperationKind kind, const ArcChoices& choices) {
+    if (kind == OperationKind::NewFolder) command.letter = 'm';
+    if (kind == OperationKind::NewFile) command.letter = 's';
+    command.overwrite =
+        kind == OperationKind::WriteBack ? Overwrite::All : choices.overwrite.value_or(StoredUploadRule());
+    if (choices.faithful) command.switches.push_back("-ol");
+}
+
 }  // namespace
 
 ArcCommand CArc::MakeCommand(OperationKind kind, const ArcFile& file, const ArcChoices& choices) {
@@ -143,7 +153,7 @@ ArcCommand CArc::MakeCommand(OperationKind kind, const ArcFile& file, const ArcC
             break;
         case 'a':
         case 'f':
-            adding(command, kind, choices);
+            (command.type == ArchiveTypeCode::Ftp ? addingToSite : adding)(command, kind, choices);
             break;
         case 'n':
             command.overwrite = choices.overwrite.value_or(Overwrite::Skip);

@@ -6,6 +6,7 @@
 
 #include "app/archiver/engine.h"
 #include "app/core/file_dialogs.h"
+#include "app/sites/site_call.h"
 #include "common/look/controls.h"
 #include "common/look/message_box.h"
 #include "common/settings/profile.h"
@@ -23,7 +24,11 @@ std::string installCommand(const MissingPart& part) {
 }  // namespace
 
 std::optional<MissingPart> FindMissingPart(ArchiveTypeCode type, bool writes) {
-    if (type == ArchiveTypeCode::Ftp) return MissingPart{missing("kavftp.so")};
+    if (type == ArchiveTypeCode::Ftp) {
+        if (LoadFtpAddOn()) return std::nullopt;
+        return MissingPart{FindArcLibrary("KavFTP.dll") ? FormatText(Str::MissingOrTooOld, "kavftp.so")
+                                                        : missing("kavftp.so")};
+    }
     ModuleTrouble trouble;
     if (!LoadEngine(trouble)) {
         if (trouble == ModuleTrouble::Missing) return MissingPart{GetText(Str::NoLibraryForArchive)};

@@ -6,6 +6,7 @@
 
 #include "app/archiver/arc.h"
 #include "app/archiver/messages.h"
+#include "app/archiver/site_commands.h"
 #include "app/core/worker.h"
 #include "common/archives/volumes.h"
 #include "common/files/disk_names.h"
@@ -123,6 +124,7 @@ private:
 
 ArcResult CArc::VerifyStored(const ArcFile& file, const ArcSources& sources, const std::string& folder,
                              ArcOperation& operation) {
+    if (file.type == ArchiveTypeCode::Ftp) return VerifyUploaded(file, sources, folder, operation);
     ArcResult result;
     std::shared_ptr<ArcEntryMap> entries;
     ArcFile now = file;
@@ -136,7 +138,7 @@ ArcResult CArc::VerifyStored(const ArcFile& file, const ArcSources& sources, con
     Verification verification(*entries, sources, folder, operation.cancel);
     RunOnWorker(
         [&] {
-            if (now.type == ArchiveTypeCode::Ftp || flushArchive(now.path)) {
+            if (flushArchive(now.path)) {
                 verification.compare(result.failures);
                 return;
             }

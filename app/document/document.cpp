@@ -5,6 +5,7 @@
 #include <optional>
 
 #include "app/archiver/arc.h"
+#include "app/archiver/site_commands.h"
 #include "app/core/volumes.h"
 #include "app/document/running.h"
 #include "app/document/work_archives.h"
@@ -13,6 +14,7 @@
 #include "common/look/look.h"
 #include "common/look/message_box.h"
 #include "common/settings/profile.h"
+#include "common/text/names.h"
 #include "engine/dialogs/questions.h"
 
 namespace {
@@ -56,6 +58,9 @@ CKAVORODoc::CKAVORODoc(ReleaseQuestion mayRelease) : m_mayRelease(mayRelease) {
 }
 
 CKAVORODoc::~CKAVORODoc() {
+    for (const auto& tab : m_tabs) {
+        if (tab->isSite() && !m_operation) ForgetSite(tab->path);
+    }
     if (!m_operation) return;
     m_operation->cancel = true;  // its handler is still under way, without anything to work for
     m_operation->tab = nullptr;
@@ -202,9 +207,12 @@ bool CKAVORODoc::refreshIfChanged(TabData& tab) {
 }
 
 void CKAVORODoc::RefreshAfterChange(TabData& tab, ArcOperation& running) {
-    if (tab.path.empty() || tab.isSite()) return;
-    if (IsThere(tab.path)) {
-        if (fileStamp(tab.path) == tab.stamp) return;
+    if (tab.path.empty()) return;
+    if (tab.isSite() || IsThere(tab.path)) {
+        // A server that did nothing of what it was asked may not answer at all.
+        const ArcResult& last = running.result;
+        if (tab.isSite() ? last.code == ArcFailed && last.files + last.folders == 0 : fileStamp(tab.path) == tab.stamp)
+            return;
         running.cancel = false;  // Esc stopped the change; the list has to show what came of it
         refresh(tab, running);
         return;
@@ -242,6 +250,8 @@ bool CKAVORODoc::startNewArchive(TabData& tab, ArchiveTypeCode type, const std::
 
 bool CKAVORODoc::load(TabData& tab, ArcFile file, ArcOperation& running) {
     std::shared_ptr<ArcEntryMap> entries;
+    const std::string shown = tab.currentFolder;
+    if (tab.isSite() && file.path == tab.path) SyncFtpRemoteDir(tab.path, shown);
     const int code = GetArc().ReadArchiveList(file, running, entries);
     if (!entries) return false;
     if (file.path == tab.path) {
@@ -253,6 +263,9 @@ bool CKAVORODoc::load(TabData& tab, ArcFile file, ArcOperation& running) {
         tab.currentFolder.clear();
         tab.isNew = false;
     }
+    // A site opens in its own folder. The user may have gone to another one during a listing.
+    if (IsFtpUrl(file.path) && (file.path != tab.path || tab.currentFolder == shown))
+        tab.currentFolder = ShownSiteFolder(file.path);
     // When the shown folder is gone, the nearest one above it is shown.
     while (!tab.currentFolder.empty() && entries->find(tab.currentFolder) == ArcEntryMap::None)
         tab.currentFolder = std::filesystem::path(tab.currentFolder).parent_path();

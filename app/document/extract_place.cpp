@@ -3,6 +3,7 @@
 #include <filesystem>
 
 #include "app/archiver/tab.h"
+#include "app/sites/open_sites.h"
 #include "common/settings/history.h"
 #include "common/settings/profile.h"
 
@@ -23,6 +24,9 @@ ArcSelection MakeExtractList(const ArcEntryMap& entries, const std::vector<uint3
 }
 
 std::string DefaultExtractFolder(const TabData& tab) {
+    if (const CMyFtp* site = FindOpenSite(tab.path)) {
+        if (const std::optional<std::string> local = site->localPathOf(tab.currentFolder)) return *local;
+    }
     const bool isBeside =
         GetProfileInt({"Folders", "EAddress"}) != 0 && !tab.path.empty() && !tab.isNew && !tab.isSite();
     return isBeside ? std::filesystem::path(tab.path).parent_path().string()

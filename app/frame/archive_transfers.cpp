@@ -17,6 +17,7 @@
 #include "app/operations/transfer_data.h"
 #include "app/views/entry_view.h"
 #include "app/views/folder_tree.h"
+#include "common/look/message_box.h"
 #include "common/look/text.h"
 
 namespace {
@@ -168,7 +169,7 @@ void ArchiveTransfers::carryOut(const Transfer& transfer) {
     m_window.activateWindow();
     if (!transfer.entries.empty())
         TakeTransfer(m_window.document(), &m_window, transfer);
-    else if (transfer.gesture == Transfer::RightDrag)
+    else if (transfer.gesture == Transfer::RightDrag && !transfer.target.tab->isSite())
         showDropMenu(transfer);
     else
         use(transfer);
@@ -179,6 +180,14 @@ void ArchiveTransfers::use(const Transfer& transfer) {
         case DropUse::Add:
             TakeTransfer(m_window.document(), &m_window, transfer);
             break;
+        case DropUse::Ask: {
+            Transfer upload = transfer;
+            upload.gesture = Transfer::AddCommand;  // which asks no more
+            const int answer = AppMessageBox(Str::AddFilesQuestion, Box::YesNoCancel | Box::Question, &m_window);
+            if (answer == Button::Yes) TakeTransfer(m_window.document(), &m_window, upload);
+            if (answer == Button::No) m_window.openArchives(transfer.files);
+            break;
+        }
         case DropUse::Open:
             m_window.openArchives(transfer.files);
             break;

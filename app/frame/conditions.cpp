@@ -9,6 +9,7 @@
 #include "app/frame/main_frame.h"
 #include "app/frame/notification_icon.h"
 #include "app/frame/tool_bar.h"
+#include "app/sites/open_sites.h"
 #include "app/views/entry_view.h"
 #include "common/files/folders.h"
 #include "common/look/text.h"
@@ -48,6 +49,7 @@ CommandTable::Conditions CMainFrame::conditions() {
     using Type = ArchiveTypeCode;
     const auto tab = [this]() -> const TabData& { return m_document.current(); };
     const auto type = [this](std::initializer_list<Type> types) { return isOneOf(m_document.current().type, types); };
+    const auto site = [this] { return FindOpenSite(m_document.current().path); };
     const auto tabs = [this] { return m_document.tabs().size(); };
     const auto selected = [this] { return m_list->selectedCount(); };
     CommandTable::Conditions conditions = {
@@ -102,8 +104,9 @@ CommandTable::Conditions CMainFrame::conditions() {
          }},
         {"on an FTP site", [=] { return tab().isSite(); }},
         {"not on an FTP site", [=] { return !tab().isSite(); }},
-        {"the site has a web address", [=] { return tab().isSite(); }},
-        {"the site has a base folder and a local folder", [=] { return tab().isSite(); }},
+        {"the site has a web address", [=] { return site() && !site()->webUrl.empty(); }},
+        {"the site has a base folder and a local folder",
+         [=] { return site() && !site()->baseDir.empty() && !site()->localDir.empty(); }},
         {"without the FTP add-on only with entries", [this] { return hasEntries() || FindArcLibrary("KavFTP.dll"); }},
     });
     conditions.merge(CommandTable::Conditions{

@@ -4,6 +4,7 @@
 
 #include "app/dialogs/log_window.h"
 #include "app/frame/main_frame.h"
+#include "app/frame/site_window.h"
 #include "app/frame/status_bar.h"
 #include "app/operations/expand_command.h"
 #include "app/operations/open_entry.h"
@@ -23,7 +24,10 @@ QString menuText(const QString& text) {
 }  // namespace
 
 void CMainFrame::bindEntryCommands() {
-    m_commands.bind(Cmd::TestArchive, [this] { TestArchive(m_document, this); });
+    m_commands.bind(Cmd::TestArchive, [this] {
+        if (m_document.current().isSite()) return CompareSiteSelection(*this);
+        TestArchive(m_document, this);
+    });
     m_commands.bind(Cmd::OpenSelectedEntries, [this] {
         const std::vector<uint32_t> selected = m_list->selectedEntries();
         if (selected.size() == 1) return openEntry(selected.front());
@@ -79,6 +83,6 @@ void CMainFrame::openEntry(uint32_t entry) {
     const uint32_t meant = target == ArcEntryMap::None ? entry : target;
     if (entries.isFolder(meant))
         openFolder(meant);
-    else
+    else if (!OpenInSiteBrowser(*this, meant))
         RunItem(m_document, this, meant);
 }

@@ -13,6 +13,7 @@
 #include "app/frame/address_bar.h"
 #include "app/frame/main_frame.h"
 #include "app/frame/program_menus.h"
+#include "app/frame/site_window.h"
 #include "app/frame/tab_bar.h"
 #include "app/frame/tool_bar.h"
 #include "app/views/entry_view.h"
@@ -255,6 +256,7 @@ constexpr Cmd line = static_cast<Cmd>(0);
 
 void CMainFrame::showEntryMenu(const QPoint& place) {
     QMenu menu(this);
+    AddSiteItems(*this, menu);
     addCommands(menu, m_commands, {Cmd::OpenSelectedEntries});
     AddOpenWithMenu(menu, *this, m_list->selectedEntries());
     addCommands(
@@ -270,6 +272,7 @@ void CMainFrame::showEntryMenu(const QPoint& place) {
 
 void CMainFrame::showFolderMenu(const QPoint& place) {
     QMenu menu(this);
+    AddSiteItems(*this, menu);
     const bool inTree = !m_document.listFocus();
     if (inTree)
         addCommands(menu, m_commands, {Cmd::ToggleTreeBranch, Cmd::CopyInnerPath, line});
@@ -300,7 +303,7 @@ void CMainFrame::showAreaMenu(const QPoint& place) {
     const QAction* extractSome = m_commands.action(Cmd::Extract);
     menu.addAction(extractSome->icon(), textOf(Str::ExtractAllMenu), this,
                    [this] { extract({}, MakeDestPath(), ExtractWay::Dialog); })
-        ->setEnabled(extractSome->isEnabled());
+        ->setEnabled(extractSome->isEnabled() && !m_document.current().isSite());
     addCommands(menu, m_commands,
                 {Cmd::AddFiles, Cmd::PasteFiles, line, Cmd::NewFolder, Cmd::NewFile, line, Cmd::TestArchive});
     addSelfExtractor(menu);

@@ -18,6 +18,7 @@
 #include "app/frame/notification_icon.h"
 #include "app/frame/options_commands.h"
 #include "app/frame/program_menus.h"
+#include "app/frame/site_window.h"
 #include "app/frame/status_bar.h"
 #include "app/frame/tab_bar.h"
 #include "app/frame/tab_drags.h"
@@ -32,6 +33,7 @@
 #include "common/files/folders.h"
 #include "common/look/message_box.h"
 #include "common/settings/profile.h"
+#include "common/text/names.h"
 
 CMainFrame::CMainFrame(CKAVOROApp& application)
     : m_application(application),
@@ -64,6 +66,7 @@ CMainFrame::CMainFrame(CKAVOROApp& application)
     bindDesktopCommands();
     BindToolCommands(*this);
     BindOptionsCommands(*this, application);
+    BindSiteCommands(*this);
     makeMenus();
     connectDocument();
     restoreBars();
@@ -205,12 +208,12 @@ void CMainFrame::openArchive(const std::string& given, const std::string& inside
     if (place != OpenPlace::Behind) m_document.selectTab(*tab);
     if (m_document.openArchive(archive, *tab)) {
         // Who wants no list here wants none elsewhere.
-        if (!IsWorkCopy(archive) && m_application.recentFiles().most() > 0)
+        if (!IsWorkCopy(archive) && !tab->isSite() && m_application.recentFiles().most() > 0)
             QThreadPool::globalInstance()->start([archive] { AddToRecentDocuments(archive); });
         return;
     }
     tab->selectAfterLoad.clear();
-    if (!IsThere(archive)) m_application.recentFiles().remove(archive);
+    if (!IsThere(archive) && !IsFtpUrl(archive)) m_application.recentFiles().remove(archive);
     if (ownTab) m_document.closeTab(*tab);
 }
 
@@ -236,6 +239,7 @@ void CMainFrame::openFolder(uint32_t folder) {
     tab.currentFolder = folder == ArcEntryMap::None ? std::string() : tab.entries->path(folder);
     m_list->showFolder(tab.entries, folder);
     m_tree->showFolder(folder);
+    FollowSiteFolder(*this);
     showPlaceholder();
     m_commands.update();
 }
@@ -274,8 +278,8 @@ void CMainFrame::showPlaceholder() {
         operation && operation->kind == OperationKind::List && operation->tab == &m_document.current();
     m_list->setPlaceholder(isLoading ? "開いています..."
                            : !hasArchive() ? "書庫ファイルをここへドロップするか、[開く] で選んでください。"
-                           : hasEntries() ? "このフォルダには何も入っていません。"
-                                          : "この書庫には何も入っていません。");
+                           : hasEntries() || m_document.current().isSite() ? "このフォルダには何も入っていません。"
+                                                                           : "この書庫には何も入っていません。");
 }
 
 void CMainFrame::showBusy() {
@@ -315,8 +319,8 @@ void CMainFrame::updateTitle() {
 // The user comes back: another program may have changed or removed the archive.
 void CMainFrame::checkArchive() {
     TabData& tab = m_document.current();
-    if (!isIdle() || tab.path.empty() || tab.isSite() || QApplication::activeModalWidget()) return;
-    if (IsThere(tab.path)) {
+    if (!isIdle() || tab.path.empty() || QApplication::activeModalWidget()) return;
+    if (tab.isSite() || IsThere(tab.path)) {
         WriteBackOpenedItems(m_document, tab);
         if (!m_document.refreshIfChanged(tab)) updateTitle();  // it may have become read-only
         return;

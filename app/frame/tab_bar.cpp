@@ -187,7 +187,8 @@ void CMyTabCtrl::paintTab(QPainter& painter, int tab) const {
     if (m_hasIcons) {
         const auto& tabs = m_document.tabs();
         const size_t number = static_cast<size_t>(tab);
-        ArchiveIcon(number < tabs.size() ? tabs[number]->title : "")
+        (number < tabs.size() && tabs[number]->isSite() ? ColourIcon("network-server")
+                                                        : ArchiveIcon(number < tabs.size() ? tabs[number]->title : ""))
             .paint(&painter, QRect(room.left(), room.center().y() - iconEdge / 2 + 1, iconEdge, iconEdge));
         room.setLeft(room.left() + iconEdge + gap);
     }

@@ -87,7 +87,8 @@ void DragEntries(CKAVORODoc& document, QWidget* source, const std::vector<uint32
     if (end.isInterrupted) {  // the password is known now
         folder->isLent = false;
         AppMessageBox("準備ができました。もう一度ドラッグしてください。", Box::Information, source);
-    } else if (end.wantsMove && end.action != Qt::IgnoreAction && !entries.empty() && isWritable(tab)) {
+    } else if (end.wantsMove && end.action != Qt::IgnoreAction && !entries.empty() && isWritable(tab) &&
+               !tab.isSite()) {
         deleteWhenTaken(document, source->window(), transfer, files);
     }
 }

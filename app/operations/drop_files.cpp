@@ -44,6 +44,7 @@ DropUse UseOfDrop(const Transfer& transfer) {
     if (transfer.join == Transfer::Concatenate && hasFile) return DropUse::Concatenate;
     const ArchiveTypeCode type = typeOf(transfer.files.front());
     if (type == ArchiveTypeCode::Unknown) return DropUse::Add;
+    if (tab.isSite()) return DropUse::Ask;
     const bool areLzh = type == ArchiveTypeCode::Lzh && tab.type == ArchiveTypeCode::Lzh;
     return transfer.join == Transfer::Append && hasFile && areLzh ? DropUse::Join : DropUse::Open;
 }

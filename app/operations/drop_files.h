@@ -7,8 +7,9 @@
 class CKAVORODoc;
 class QWidget;
 
-// What files from outside mean when they are dropped. One archive is opened, everything else is added.
-enum class DropUse { Add, Open, Join, Concatenate };
+// What files from outside mean when they are dropped. One archive is opened, everything else is added; on a
+// site the user is asked which of the two an archive is meant for.
+enum class DropUse { Add, Open, Ask, Join, Concatenate };
 DropUse UseOfDrop(const Transfer& transfer);
 
 bool IsArchiveFile(const std::string& path);

@@ -7,8 +7,10 @@
 #include "app/core/desktop.h"
 #include "app/core/pictures.h"
 #include "app/document/document.h"
+#include "app/document/extract_place.h"
 #include "app/document/running.h"
 #include "app/operations/private_folder.h"
+#include "app/operations/site_operations.h"
 #include "app/operations/work_copies.h"
 #include "app/tools/properties/property_sheet.h"
 #include "common/look/controls.h"
@@ -66,6 +68,8 @@ bool changeEntries(CKAVORODoc& document, TabData& tab, std::vector<ArcName> name
 }  // namespace
 
 void ShowItemProperties(CKAVORODoc& document, QWidget* owner, const std::vector<uint32_t>& selected) {
+    if (const TabData& tab = document.current(); tab.isSite())
+        return ShowSiteProperties(document, MakeExtractList(*tab.entries, selected).names);
     const TabData shown = document.current();  // the window lives on, and may get other archives meanwhile
     std::optional<EntryFacts> facts;
     if (!selected.empty()) facts = DescribeEntries(shown, *shown.entries, selected);

@@ -8,6 +8,7 @@
 #include "app/options/program_pages.h"
 #include "app/options/themes_page.h"
 #include "app/options/window_pages.h"
+#include "app/sites/host_page.h"
 #include "common/look/text.h"
 
 using namespace OptionsPage;
@@ -58,6 +59,7 @@ std::vector<OptionsPageRow> OptionsPages() {
         // Updates
 
         // FTP
+        {FtpHosts, "ホストの設定", "OPT_FTP_HOST.htm", MakeFtpHostPage},
 
         // Signing
 

@@ -14,8 +14,10 @@
 #include "app/shellops/dialog_requests.h"
 #include "app/shellops/reports.h"
 #include "app/shellops/tool_requests.h"
+#include "app/shellops/upload_request.h"
 #include "common/files/folders.h"
 #include "common/look/look.h"
+#include "common/text/names.h"
 
 namespace {
 
@@ -92,6 +94,8 @@ constexpr Request requests[] = {
      "7-Zip のコマンドを実行するダイアログを開きます。"},
 
     // Signing and uploading.
+    {"-u", Answers::Windows, 1, any, [](CFromExt& job) { return UploadFromShell(job.names); }, "項目 ...",
+     "ダイアログで選んだ FTP サイトへアップロードします。"},
 
     // The program's own dialogs.
     {.form = "-cfg",
@@ -110,8 +114,8 @@ constexpr Request requests[] = {
 constexpr struct {
     std::string_view form, work;
 } unserved[] = {
-    {"-f", "書庫内検索"},      {"-m", "書庫への移動"},     {"-M", "Office 文書の圧縮"}, {"-r", "プリセット圧縮"},
-    {"-sign", "デジタル署名"}, {"-u", "FTP アップロード"}, {"-update", "更新の確認"},
+    {"-f", "書庫内検索"},     {"-m", "書庫への移動"},    {"-M", "Office 文書の圧縮"},
+    {"-r", "プリセット圧縮"}, {"-sign", "デジタル署名"}, {"-update", "更新の確認"},
 };
 
 std::string usageOf(const Request& request) {
@@ -268,7 +272,7 @@ RequestAnswer RunRequests(const std::vector<std::string>& arguments) {
         } else if (argument == "--own" || argument == "--window") {
             start.ownWindow |= argument == "--own";
         } else if (!isStartWish(argument)) {
-            start.archives.push_back(FullPath(argument));
+            start.archives.push_back(IsFtpUrl(argument) ? argument : FullPath(argument).string());
         } else if (argument == "/select") {
             if (arguments.size() != i + 3) return done(refuse("/select には書庫と項目が必要です。"));
             start.archives = {FullPath(arguments[i + 1])};

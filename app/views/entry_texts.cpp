@@ -65,7 +65,7 @@ QString EntryTip(const ArcEntryMap& entries, uint32_t entry) {
 }
 
 QString ArchiveTip(const ArcFile& archive, const ArcEntryMap& entries) {
-    if (archive.path.empty() || entries.size() == 0) return {};
+    if (archive.path.empty() || entries.size() == 0 || archive.type == ArchiveTypeCode::Ftp) return {};
     const std::filesystem::path path = archive.path;
     const ListTotals totals = entries.totals(ArcEntryMap::None);
     std::error_code ignored;

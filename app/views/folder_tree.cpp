@@ -100,10 +100,11 @@ void CKAVOROTree::showArchive(std::shared_ptr<ArcEntryMap> entries, const QStrin
     stopOpening();
     m_following = true;
     m_folders.readColours();
-    m_folders.show(m_entries, name);
+    const bool isSite = archive.type == ArchiveTypeCode::Ftp;
+    m_folders.show(m_entries, isSite ? ToQString(archive.path) : name, isSite);
     m_following = false;
     if (name.isEmpty()) return;
-    if (GetProfileInt({"Option", "OpenTree"})) return expandAll();
+    if (!isSite && GetProfileInt({"Option", "OpenTree"})) return expandAll();
     expand(m_folders.index(0, 0));
     for (uint32_t entry = 0; entry < m_entries->marks.size(); ++entry) {
         if (m_entries->marks[entry] & MarkOpened) expand(m_folders.indexOf(entry));
@@ -148,7 +149,7 @@ void CKAVOROTree::toggleBranch() {
 }
 
 void CKAVOROTree::toggleBelow(const QModelIndex& index) {
-    if (!m_folders.hasChildren(index)) return;
+    if (!m_folders.hasChildren(index) || m_archive.type == ArchiveTypeCode::Ftp) return;
     const bool isTop = m_folders.folder(index) == ArcEntryMap::None;
     const bool isOpen = isExpanded(isTop ? m_folders.index(0, 0, index) : index);
     m_following = true;  // closing a folder must not lead the list elsewhere

@@ -6,10 +6,15 @@
 #include "common/look/text.h"
 
 FolderTreeModel::FolderTreeModel(QObject* parent)
-    : QAbstractItemModel(parent), m_entries(std::make_shared<ArcEntryMap>()), m_folderIcon(ColourIcon("folder")) {}
+    : QAbstractItemModel(parent),
+      m_entries(std::make_shared<ArcEntryMap>()),
+      m_folderIcon(ColourIcon("folder")),
+      m_siteIcon(ColourIcon("network-server")),
+      m_unlistedIcon(ColourIcon("folder-remote")) {}
 
-void FolderTreeModel::show(std::shared_ptr<const ArcEntryMap> entries, const QString& archiveName) {
+void FolderTreeModel::show(std::shared_ptr<const ArcEntryMap> entries, const QString& archiveName, bool isSite) {
     beginResetModel();
+    m_isSite = isSite;
     m_entries = std::move(entries);
     m_archiveName = archiveName;
     m_archiveIcon = ArchiveIcon(FromQString(archiveName));
@@ -57,8 +62,13 @@ int FolderTreeModel::rowCount(const QModelIndex& parent) const {
     return static_cast<int>(subfolders(folder(parent)).size());
 }
 
+bool FolderTreeModel::isUnlisted(uint32_t folder) const {
+    return m_isSite && folder != ArcEntryMap::None && !((*m_entries)[folder].kind & (EntrySiteListed | EntrySiteLink));
+}
+
 bool FolderTreeModel::hasChildren(const QModelIndex& parent) const {
     if (!parent.isValid()) return !m_archiveName.isEmpty();
+    if (isUnlisted(folder(parent))) return true;
     return m_entries->size() > 0 && m_entries->totals(folder(parent)).folders > 0;
 }
 
@@ -70,6 +80,7 @@ QVariant FolderTreeModel::data(const QModelIndex& index, int role) const {
         const QColor colour = m_colours.textOf(*m_entries, entry);
         return colour.isValid() ? QVariant(colour) : QVariant();
     }
-    if (role == Qt::DecorationRole) return isArchive ? m_archiveIcon : m_folderIcon;
+    if (role == Qt::DecorationRole && isArchive) return m_isSite ? m_siteIcon : m_archiveIcon;
+    if (role == Qt::DecorationRole) return isUnlisted(entry) ? m_unlistedIcon : m_folderIcon;
     return {};
 }

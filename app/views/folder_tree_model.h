@@ -16,7 +16,8 @@ class FolderTreeModel : public QAbstractItemModel {
 public:
     explicit FolderTreeModel(QObject* parent = nullptr);
 
-    void show(std::shared_ptr<const ArcEntryMap> entries, const QString& archiveName);  // an empty name: nothing
+    void show(std::shared_ptr<const ArcEntryMap> entries, const QString& archiveName,
+              bool isSite = false);                   // an empty name: nothing
     uint32_t folder(const QModelIndex& index) const;  // ArcEntryMap::None for the archive's node
     QModelIndex indexOf(uint32_t folder) const;
     void readColours() { m_colours = EntryColours::stored(); }
@@ -29,12 +30,14 @@ public:
     QVariant data(const QModelIndex& index, int role) const override;
 
 private:
+    bool isUnlisted(uint32_t folder) const;  // on a site: nobody knows yet what is in it
     const std::vector<uint32_t>& subfolders(uint32_t folder) const;
 
     std::shared_ptr<const ArcEntryMap> m_entries;
     QString m_archiveName;
     EntryColours m_colours = EntryColours::stored();
-    QIcon m_archiveIcon, m_folderIcon;
+    bool m_isSite = false;
+    QIcon m_archiveIcon, m_folderIcon, m_siteIcon, m_unlistedIcon;
     mutable std::unordered_map<uint32_t, std::vector<uint32_t>> m_subfolders;  // of opened nodes, in their order
     mutable std::unordered_map<uint32_t, int> m_rows;                          // place of a folder below its parent
 };

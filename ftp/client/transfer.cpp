@@ -182,7 +182,8 @@ private:
 
 }  // namespace
 
-TransferRules TransferRules::stored() {
+TransferRules TransferRules::stored(const ArcCommand& command) {
+    if (std::ranges::count(command.switches, "-ol")) return {};
     const int64_t type = GetProfileInt({"FtpSite", "TransferType"});
     return {type >= Binary && type <= ByName ? static_cast<Type>(type) : Automatic,
             GetProfileString({"FtpSite", "Asccii"})};

@@ -16,7 +16,8 @@ struct TransferRules {
     Type type = Binary;
     std::string textPatterns = {};
 
-    static TransferRules stored();
+    // With the switch "-ol", for copies between archives and sites, nothing is text.
+    static TransferRules stored(const ArcCommand& command = {});
     // Automatic: the file's contents decide. Else Binary or Text.
     Type typeOf(const Site& site, const std::string& name) const;
 };

@@ -94,7 +94,7 @@ private:
     const ArcCommand& m_command;
     ArcResult& m_result;
     OverwriteRule m_overwrite;
-    const TransferRules m_rules = TransferRules::stored();
+    const TransferRules m_rules = TransferRules::stored(m_command);
     const DiskRules m_diskRules = DiskRulesOf(m_command.outputFolder);
     Descriptor m_folder;
     SiteProgress m_progress;

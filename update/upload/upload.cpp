@@ -182,7 +182,7 @@ private:
     const ArcCommand& m_command;
     ArcResult& m_result;
     OverwriteRule m_overwrite;
-    const TransferRules m_rules = TransferRules::stored();
+    const TransferRules m_rules = TransferRules::stored(m_command);
     std::set<std::string> m_folders, m_unlisted;  // those known to be there, and those that may not be listed
     SiteProgress m_progress;
 };

@@ -1,11 +1,11 @@
 #include <QApplication>
-#include <QPushButton>
 #include <QTimer>
 #include <QTreeWidget>
 #include <cstring>
 
 #include "common/look/message_box.h"
 #include "common/settings/profile.h"
+#include "common/testing/button_presser.h"
 #include "common/testing/folder_test.h"
 #include "common/testing/window_tests.h"
 #include "ftp/dialogs/questions.h"
@@ -16,23 +16,6 @@ namespace fs = std::filesystem;
 using Names = std::vector<std::string>;
 
 namespace {
-
-// Answers each dialog that has the next of these buttons; the progress dialog has none of them.
-class Answers : public QObject {
-public:
-    explicit Answers(std::vector<int> buttons) : left(std::move(buttons)) { startTimer(1); }
-    std::vector<int> left;
-
-private:
-    void timerEvent(QTimerEvent*) override {
-        const QWidget* dialog = QApplication::activeModalWidget();
-        auto* button =
-            dialog && !left.empty() ? dialog->findChild<QPushButton*>(QString::number(left.front())) : nullptr;
-        if (!button) return;
-        left.erase(left.begin());
-        button->click();
-    }
-};
 
 class Uploads : public FolderTest {
 protected:
@@ -62,7 +45,8 @@ TEST_F(Uploads, MakeTheirFoldersAndAskBeforeReplacing) {
     std::strcpy(request.remoteFolder, "new/place/");
     write(folder / "docs/deep/a.bin", "first");
     write(folder / "b.bin", "first");
-    Answers answers({Button::Yes});
+    ButtonPresser answers;
+    answers.left = {Button::Yes};
     EXPECT_EQ(upload(request, {"docs", "docs/deep/a.bin", "b.bin"}), 1);
     EXPECT_EQ(
         log,

@@ -1,0 +1,276 @@
+#include "app/archiver/site_commands.h"
+
+#include <QApplication>
+#include <chrono>
+#include <filesystem>
+#include <map>
+#include <set>
+
+#include "app/archiver/host.h"
+#include "app/sites/open_sites.h"
+#include "app/sites/site_call.h"
+#include "app/sites/site_logins.h"
+#include "common/look/message_box.h"
+#include "common/look/worker.h"
+
+namespace {
+
+struct ListedItem {
+    std::string name, owner, target;
+    ArcEntry facts;
+};
+
+// What has been seen of one site.
+struct SiteListing {
+    std::map<std::string, std::vector<ListedItem>> folders;
+    std::map<std::string, bool> marked;  // to be listed next, and whether they have been before
+};
+
+std::map<std::string, SiteListing>& listings() {
+    static std::map<std::string, SiteListing> all;
+    return all;
+}
+
+std::string parentOf(const std::string& path) {
+    return std::filesystem::path(path).parent_path();
+}
+
+std::string childOf(const std::string& folder, const std::string& name) {
+    return folder.empty() ? name : folder + "/" + name;
+}
+
+QWidget* frontWindow() {
+    if (QWidget* modal = QApplication::activeModalWidget()) return modal;
+    if (QWidget* active = QApplication::activeWindow()) return active;
+    for (QWidget* window : QApplication::topLevelWidgets()) {
+        if (window->isVisible() && window->windowType() == Qt::Window) return window;
+    }
+    return nullptr;
+}
+
+// Null: the user has cancelled, or was told.
+CMyFtp* siteOf(const std::string& path) {
+    if (CMyFtp* open = FindOpenSite(path)) return open;
+    for (CMyFtp& site : LoadFtpSites()) {
+        if (site.path() != path) continue;
+        if (!ReadSiteCredentials(frontWindow(), site)) return nullptr;
+        AddOpenSite(site);
+        return FindOpenSite(path);
+    }
+    AppMessageBox(Tr(Str::NamedItemNotFound, path), Box::Error);
+    return nullptr;
+}
+
+using LibraryCall = std::function<void(const ArcCommand*, const FtpSiteRequest*, const ZelborHost*, ArcResult*)>;
+
+ArcResult callLibrary(CMyFtp& site, ArcCommand command, ArcOperation& operation, const LibraryCall& library) {
+    command.switches.push_back(std::string(FtpListedCodingSwitch) + std::to_string(static_cast<int>(site.nameEncode)));
+    SiteCall call(site, frontWindow());
+    OperationHost host(operation, std::nullopt);
+    ArcResult result;
+    RunOnWorker([&] { library(&command, call.request(), host.record(), &result); }, &operation.cancel);
+    host.finish();
+    call.takeLogin(site);
+    return result;
+}
+
+void tellFailures(char letter, const ArcResult& result) {
+    const std::string text = FtpFailureText(letter, result);
+    if (!text.empty()) AppMessageBox(ToQString(text), Box::Warning);
+}
+
+int takeItems(void* owner, const ArcListItem* items, uint32_t count) {
+    for (const ArcListItem& item : std::span(items, count)) {
+        static_cast<std::vector<ListedItem>*>(owner)->push_back(
+            {std::string(item.path), std::string(item.method), std::string(item.linkTarget), item.facts});
+    }
+    return 0;
+}
+
+// What was seen in subfolders that are gone goes with them.
+void takeFolder(SiteListing& listing, const std::string& folder, std::vector<ListedItem> items) {
+    std::set<std::string> subfolders;
+    for (const ListedItem& item : items) {
+        if (item.facts.kind & EntryFolder) subfolders.insert(item.name);
+    }
+    const std::string start = childOf(folder, "");
+    std::erase_if(listing.folders, [&](const auto& seen) {
+        const std::string& path = seen.first;
+        return path.starts_with(start) &&
+               !subfolders.contains(path.substr(start.size(), path.find('/', start.size()) - start.size()));
+    });
+    listing.folders[folder] = std::move(items);
+}
+
+ArcResult listFolder(CMyFtp& site, SiteListing& listing, const std::string& folder, ArcOperation& operation) {
+    const FtpAddOn addOn = *LoadFtpAddOn();
+    std::vector<ListedItem> items;
+    const ArcResult result = callLibrary(site, {.type = ArchiveTypeCode::Ftp, .baseFolder = folder}, operation,
+                                         [&](auto command, auto request, auto host, auto answer) {
+                                             addOn.list(command, request, host, &items, takeItems, answer);
+                                         });
+    if (result.code == ArcDone) takeFolder(listing, folder, std::move(items));
+    if (result.code == ArcNoSuchFile) listing.folders.erase(folder);
+    return result;
+}
+
+// A folder that the user asks for must be there. One that was there before, or with which the site opens, may give way
+// to the one above it.
+ArcResult listWanted(CMyFtp& site, SiteListing& listing, ArcOperation& operation) {
+    std::string shown = ShownSiteFolder(site.path());
+    const std::map<std::string, bool> marked = std::exchange(listing.marked, {});
+    const bool mayGoUp = listing.folders.empty() || listing.folders.contains(shown) || !marked.empty();
+    for (const auto& [folder, wasListed] : marked) {
+        if (wasListed && !listing.folders.contains(folder)) continue;  // it went with the listing of one above it
+        const ArcResult result = listFolder(site, listing, folder, operation);
+        if (result.code != ArcDone && !(result.code == ArcNoSuchFile && wasListed)) return result;
+    }
+    if (!marked.empty() && listing.folders.contains(shown)) return {.code = ArcDone};
+    while (true) {
+        const ArcResult result = listFolder(site, listing, shown, operation);
+        if (result.code == ArcDone) SyncFtpRemoteDir(site.path(), shown);
+        if (result.code != ArcNoSuchFile || !mayGoUp || shown.empty()) return result;
+        shown = parentOf(shown);
+    }
+}
+
+// A folder comes before those in it. One whose parent was never listed is made up.
+std::shared_ptr<ArcEntryMap> tableOf(const SiteListing& listing) {
+    const auto table = std::make_shared<ArcEntryMap>();
+    for (const auto& [folder, items] : listing.folders) {
+        if (table->find(folder) == ArcEntryMap::None) {
+            table->add(folder, {.writeTime = NoTime,
+                                .createTime = NoTime,
+                                .archiveIndex = MadeUpEntry,
+                                .kind = EntryFolder | EntrySiteListed});
+        }
+        for (const ListedItem& item : items) {
+            const std::string path = childOf(folder, item.name);
+            ArcEntry facts = item.facts;
+            facts.archiveIndex = table->size();
+            if (facts.kind & EntryFolder && listing.folders.contains(path)) facts.kind |= EntrySiteListed;
+            table->add(path, facts, item.owner, item.target);
+        }
+    }
+    table->finish();
+    return table;
+}
+
+// The folders that a command may have changed are listed again by the next refresh.
+void markChanged(const ArcCommand& command) {
+    SiteListing& listing = listings()[command.archive];
+    const auto mark = [&](const std::string& folder) {
+        if (listing.folders.contains(folder)) listing.marked[folder] = true;
+    };
+    const bool adds = command.letter == 'a' || command.letter == 'm' || command.letter == 's';
+    for (const ArcName& name : command.names) {
+        mark(parentOf(adds ? childOf(command.outputFolder, name.path) : name.path));
+        if (name.kind == ArcName::Tree) mark(name.path);
+    }
+    for (const std::string& target : command.targets) {
+        mark(parentOf(target));
+        mark(target);
+    }
+}
+
+}  // namespace
+
+int ReadSiteList(ArcFile& file, ArcOperation& operation, std::shared_ptr<ArcEntryMap>& entries) {
+    CMyFtp* site = GetArc().CheckDll(ArchiveTypeCode::Ftp, &operation) ? siteOf(file.path) : nullptr;
+    if (!site) return ArcFailed;
+    SiteListing& listing = listings()[file.path];
+    const bool isFirst = listing.folders.empty();
+    const ArcResult result = listWanted(*site, listing, operation);
+    if (result.code != ArcDone) {
+        tellFailures('l', result);
+        if (isFirst) ForgetSite(file.path);
+        return result.code == ArcCancelled ? ArcCancelled : ArcFailed;
+    }
+    entries = RunOnWorker([&] { return tableOf(listing); });
+    // Nobody can tell whether a site has changed, so every listing counts as another state of it.
+    file = {.path = file.path, .type = ArchiveTypeCode::Ftp};
+    file.stamp.writeTime = std::chrono::nanoseconds(std::chrono::system_clock::now().time_since_epoch()).count();
+    return ArcDone;
+}
+
+void MarkSiteFolder(const std::string& site, const std::string& folder) {
+    listings()[site].marked[folder] = IsSiteFolderListed(site, folder);
+}
+
+bool IsSiteFolderListed(const std::string& site, const std::string& folder) {
+    const auto listing = listings().find(site);
+    return listing != listings().end() && listing->second.folders.contains(folder);
+}
+
+std::string ShownSiteFolder(const std::string& site) {
+    const CMyFtp* open = FindOpenSite(site);
+    const std::filesystem::path folder =
+        std::filesystem::path("/./" + (open ? open->uploadDir : "")).lexically_normal();
+    return (folder.has_filename() ? folder : folder.parent_path()).relative_path();
+}
+
+void SyncFtpRemoteDir(const std::string& site, const std::string& folder) {
+    if (CMyFtp* open = FindOpenSite(site)) open->uploadDir = "/" + childOf(folder, "");
+}
+
+ArcResult RunSiteCommand(const ArcCommand& command, ArcOperation& operation) {
+    CMyFtp* site = siteOf(command.archive);
+    if (!site) return {.code = ArcCancelled};
+    if (command.letter != 'x' && command.letter != 't') markChanged(command);
+    if (command.letter == 'a') return GetArc().FtpUpload(*site, command, operation);
+    const ArcResult result = callLibrary(*site, command, operation, LoadFtpAddOn()->run);
+    const bool hasReport = command.letter == 't' && !result.log.empty();  // whoever compares shows it
+    if (!hasReport) tellFailures(command.letter, result);
+    return result;
+}
+
+// Only what was read back and found the same counts as stored.
+ArcResult VerifyUploaded(const ArcFile& file, const ArcSources& sources, const std::string& folder,
+                         ArcOperation& operation) {
+    ArcCommand compare{.type = ArchiveTypeCode::Ftp,
+                       .letter = 't',
+                       .archive = file.path,
+                       .baseFolder = folder,
+                       .outputFolder = sources.baseFolder};
+    for (const ArcName& name : sources.names) {
+        std::error_code ignored;
+        if (!std::filesystem::is_directory(std::filesystem::path(sources.baseFolder) / name.path, ignored))
+            compare.names.push_back({childOf(folder, name.path)});
+    }
+    if (compare.names.empty()) return {.code = ArcDone};
+    ArcResult result = RunSiteCommand(compare, operation);
+    if (result.code == ArcDone || result.code == ArcCancelled || result.log.empty()) return result;
+    const std::string start = "/" + childOf(folder, "");
+    for (ArcFailure& failure : result.failures) {
+        if (!failure.path.starts_with(start)) result.code = ArcFailed;  // the rest was not looked at
+        failure.path.erase(0, start.size());
+        failure.reason = "ホスト側と同じ内容であると確認できなかったため、元のファイルを残しました。";
+    }
+    tellFailures(compare.letter, result);
+    return result;
+}
+
+void ForgetSite(const std::string& site) {
+    listings().erase(site);
+    if (CloseOpenSite(site)) GetArc().DisconnectFtp();
+}
+
+void CArc::SetCurrentFtpSite(const CMyFtp& site) {
+    listings().erase(site.path());
+    AddOpenSite(site);
+}
+
+void CArc::DisconnectFtp() {
+    if (const std::optional<FtpAddOn> addOn = LoadFtpAddOn()) addOn->disconnect();
+}
+
+ArcResult CArc::FtpUpload(CMyFtp& site, const ArcCommand& command, ArcOperation& operation) {
+    const std::optional<FtpUploader> uploader = LoadFtpUploader();
+    if (!uploader) return {};
+    ArcResult result = callLibrary(site, command, operation, uploader->upload);
+    const std::vector<ArcFailure> left = std::exchange(operation.left, {});
+    result.failures.insert(result.failures.end(), left.begin(), left.end());
+    if (result.code == ArcDone && !left.empty()) result.code = ArcSomeFailed;
+    tellFailures('a', result);
+    return result;
+}

@@ -1,0 +1,166 @@
+#include <QApplication>
+#include <QClipboard>
+#include <QLineEdit>
+
+#include "app/core/application.h"
+#include "app/frame/main_frame.h"
+#include "app/operations/move_entries.h"
+#include "app/operations/new_item.h"
+#include "app/operations/work_copies.h"
+#include "app/operations/write_back.h"
+#include "app/security/master_password_form.h"
+#include "app/shellops/upload_request.h"
+#include "app/sites/host_page.h"
+#include "app/views/entry_view.h"
+#include "app/views/folder_tree.h"
+#include "common/look/message_box.h"
+#include "common/secrets/cipher.h"
+#include "common/settings/profile.h"
+#include "common/testing/button_presser.h"
+#include "common/testing/folder_test.h"
+#include "common/testing/window_tests.h"
+#include "ftp/testing/test_server.h"
+
+namespace fs = std::filesystem;
+using Names = std::vector<std::string>;
+
+namespace {
+
+class SiteWindow : public FolderTest, public testing::WithParamInterface<std::string> {
+protected:
+    SiteWindow() {
+        server.trustHostKey();
+        server.put("docs/a.bin", "remote");
+        server.put("docs/inner/b.bin", "deep");
+        fs::create_directory_symlink("docs/inner", server.folder / "link");
+        const SiteLogin& login = server.login;
+        SaveFtpSite({.name = "my site",
+                     .host = login.host,
+                     .user = login.user,
+                     .sealedUser = *CryptAesBuffer("master", login.user),
+                     .sealedPassword = login.password.empty() ? "" : *CryptAesBuffer("master", login.password),
+                     .keyFile = login.keyFile,
+                     .port = login.port,
+                     .sftp = login.sftp,
+                     .uploadDir = server.path(),
+                     .webUrl = "example.org",
+                     .baseDir = server.path(),
+                     .localDir = folder,
+                     .browser = false});
+        WriteProfileInt({"FtpSite", "TimeOut"}, 60'000);
+        WriteProfileInt({"Option", "ExtractMsg"}, 1);
+        WriteProfileInt({"Option", "Exploler"}, 0);
+        answers.fill = [](QWidget* dialog) {
+            if (auto* field = dialog->findChild<QLineEdit*>(QString::number(MasterPasswordControl::Password)))
+                field->setText("master");
+        };
+        window.show();
+    }
+
+    TabData& tab() { return window.document().current(); }
+    std::string inner(const std::string& name) { return server.path(name).substr(1); }
+    uint32_t entry(const std::string& name) { return tab().entries->find(inner(name)); }
+    void run(Cmd command, std::vector<int> buttons = {}) {
+        answers.left = std::move(buttons);
+        window.commands().update();
+        ASSERT_TRUE(window.commands().action(command)->isEnabled());
+        window.commands().action(command)->trigger();
+        EXPECT_TRUE(answers.left.empty());
+    }
+    void connect() { run(Cmd::FtpUpload, {HostControl::Connect, Button::Ok}); }
+    void enter(const std::string& name, const std::string& expected) {
+        window.openFolder(entry(name));
+        ASSERT_TRUE(WaitFor([&] { return entry(expected) != ArcEntryMap::None && !window.document().operation(); }));
+    }
+    Names shown() {
+        Names names;
+        for (int row = 0; row < window.list().rows().rowCount(); ++row)
+            names.emplace_back(tab().entries->name(window.list().rows().entry(row)));
+        std::sort(names.begin(), names.end());
+        return names;
+    }
+
+    TestServer server{GetParam()};
+    ButtonPresser answers;
+    CKAVOROApp application;
+    CMainFrame window{application};
+};
+INSTANTIATE_TEST_SUITE_P(Sites, SiteWindow, testing::Values("vsftpd", "sshd"));
+
+}  // namespace
+
+TEST_P(SiteWindow, ASiteIsBrowsedAndChangedLikeAnArchive) {
+    connect();
+    EXPECT_EQ(tab().path, "ftp://my site");
+    EXPECT_EQ(shown(), (Names{"docs", "link"}));
+    enter("link", "docs/inner/b.bin");
+    EXPECT_EQ(tab().currentFolder, inner("docs/inner"));
+    enter("docs", "docs/a.bin");
+
+    window.list().selectEntry(entry("docs/a.bin"));
+    run(Cmd::CopyWebAddress);
+    EXPECT_EQ(QApplication::clipboard()->text(), "https://example.org/docs/a.bin");
+    run(Cmd::Extract);
+    EXPECT_EQ(read(folder / "docs/a.bin"), "remote");
+
+    write(folder / "up/日本語.bin", "local");
+    fs::create_directory(folder / "up/empty");
+    EXPECT_TRUE(window.addFiles({folder / "up"}));
+    EXPECT_EQ(server.names("docs/up"), (Names{"empty", "日本語.bin"}));
+    EXPECT_TRUE(CreateNewItem(window.document(), tab(), true, "new"));
+    EXPECT_TRUE(RenameEntry(window.document(), tab(), {inner("docs/a.bin")}, "c.bin"));
+    EXPECT_TRUE(MoveEntries(window.document(), &window, tab(), {{inner("docs/c.bin")}}, inner("docs/inner"), false));
+    EXPECT_EQ(shown(), (Names{"inner", "new", "up"}));
+    EXPECT_NE(entry("docs/inner/c.bin"), ArcEntryMap::None);
+
+    window.list().selectEntry(entry("docs/inner"));
+    run(Cmd::DeleteEntries, {Button::Yes});
+    EXPECT_EQ(server.names("docs"), (Names{"new", "up"}));
+    EXPECT_EQ(shown(), (Names{"new", "up"}));
+
+    EXPECT_TRUE(RenameEntry(window.document(), tab(), {inner("docs"), ArcName::Tree}, "papers"));
+    EXPECT_EQ(tab().currentFolder, inner("papers"));
+    EXPECT_EQ(shown(), (Names{"new", "up"}));
+    fs::remove_all(server.folder / "papers");
+    run(Cmd::Refresh);
+    EXPECT_EQ(shown(), Names{"link"});
+
+    WriteProfileInt({"FtpSite", "SaveUpDir"}, 1);
+    run(Cmd::CloseArchive);
+    EXPECT_EQ(LoadFtpSites().at(0).uploadDir, server.path() + "/");
+}
+
+TEST_P(SiteWindow, EditsGoBackAndSourcesGoOnlyWhenTheyHaveArrived) {
+    connect();
+    enter("docs", "docs/a.bin");
+    write(OpenedCopies(window.document(), {entry("docs/a.bin")}).at(0), "edited");
+    answers.left = {Button::Yes};
+    WriteBackOpenedItems(window.document(), tab());
+    EXPECT_EQ(read(server.folder / "docs/a.bin"), "edited");
+
+    write(folder / "a.bin", "other!");
+    write(folder / "fresh.bin", "fresh");
+    answers.left = {Button::No, Button::Ok};
+    window.addFiles({folder / "a.bin", folder / "fresh.bin"}, true);
+    EXPECT_TRUE(fs::exists(folder / "a.bin"));
+    EXPECT_FALSE(fs::exists(folder / "fresh.bin"));
+    EXPECT_EQ(shown(), (Names{"a.bin", "fresh.bin", "inner"}));
+
+    fs::remove_all(server.folder / "docs/inner");
+    answers.left = {Button::Ok};
+    window.openFolder(entry("docs/inner"));
+    EXPECT_TRUE(WaitFor([&] { return tab().currentFolder == inner("docs"); }));
+    EXPECT_TRUE(answers.left.empty()) << "a folder that cannot be listed is told";
+}
+
+TEST_P(SiteWindow, TheCommandLineUploads) {
+    write(folder / "a/one", "1");
+    write(folder / "a/two", "2");
+    answers.left = {HostControl::Upload, Button::Ok};
+    EXPECT_EQ(UploadFromShell({folder / "a/"}), 0);
+    EXPECT_EQ(server.names("a"), (Names{"one", "two"}));
+    fs::remove_all(server.folder / "a");
+    answers.left = {HostControl::Upload};
+    EXPECT_EQ(UploadFromShell({folder / "", folder / "a/two"}), 0);
+    EXPECT_EQ(server.names("a"), Names{"two"});
+}

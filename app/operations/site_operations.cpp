@@ -1,0 +1,66 @@
+#include "app/operations/site_operations.h"
+
+#include <filesystem>
+
+#include "app/archiver/arc.h"
+#include "app/dialogs/log_window.h"
+#include "app/document/document.h"
+#include "app/document/running.h"
+#include "app/sites/open_sites.h"
+#include "common/archives/ftp.h"
+#include "common/settings/profile.h"
+#include "common/text/texts.h"
+
+bool StartFtpUpload(QWidget* owner, CMyFtp site, const std::vector<std::string>& files, const std::string& baseFolder,
+                    ArcOperation& operation) {
+    operation.choices.filter = {0, 0};  // what the settings keep out of archives is uploaded too
+    ArcSources sources = GetArc().CollectFiles(files, {.type = ArchiveTypeCode::Ftp}, operation);
+    if (sources.names.empty()) return false;
+    ArcCommand command{.type = ArchiveTypeCode::Ftp,
+                       .letter = 'a',
+                       .baseFolder = baseFolder.empty() ? sources.baseFolder : baseFolder,
+                       .outputFolder = site.uploadDir,
+                       .overwrite = StoredUploadRule()};
+    for (const ArcName& name : sources.names)
+        command.names.push_back(
+            {(std::filesystem::path(sources.baseFolder) / name.path).lexically_relative(command.baseFolder)});
+    const ArcResult result = GetArc().FtpUpload(site, command, operation);
+    if (GetProfileInt({"FtpSite", "LogOut"}) && !result.log.empty())
+        ShowLogWindow(owner, {.text = result.log, .cancelled = result.code == ArcCancelled});
+    return result.code == ArcDone;
+}
+
+void CompareWithLocalFiles(CKAVORODoc& document, QWidget* owner, std::vector<ArcName> names) {
+    const TabData& tab = document.current();
+    const CMyFtp* site = FindOpenSite(tab.path);
+    if (!site) return;
+    const std::optional<std::string> local = site->localPathOf(tab.currentFolder);
+    CLogWindowParam log{.text = GetText(site->sftp ? Str::NotOverSftp : Str::OutsideSyncFolder),
+                        .type = LogWindowType::Compare};
+    if (local && !site->sftp) {
+        RunningOperation running(document, OperationKind::Test);
+        if (!running) return;
+        ArcCommand command = GetArc().MakeCommand(running.kind, tab);
+        command.names = names.empty() ? std::vector<ArcName>{{tab.currentFolder, ArcName::Tree}} : std::move(names);
+        command.baseFolder = tab.currentFolder;
+        command.outputFolder = *local;
+        const ArcResult result = GetArc().Command(command, running);
+        log.text = result.log;
+        log.cancelled = result.code == ArcCancelled;
+        log.isGood = result.code == ArcDone;
+        if (!log.cancelled)
+            log.verdict = log.isGood ? QString("すべて同じです。")
+                                     : QString::fromStdString(FtpFailureText(command.letter, result));
+    }
+    if (!log.text.empty()) ShowLogWindow(owner, log);
+}
+
+void ShowSiteProperties(CKAVORODoc& document, std::vector<ArcName> names) {
+    RunningOperation running(document, OperationKind::Change);
+    if (!running) return;
+    const TabData& tab = *running.tab;
+    ArcCommand command{.type = tab.type, .letter = 'p', .archive = tab.path};
+    command.names = names.empty() ? std::vector<ArcName>{{tab.currentFolder, ArcName::Tree}} : std::move(names);
+    running.changesArchive = GetArc().Command(command, running).files > 0;
+    running.finish();
+}

@@ -1,0 +1,115 @@
+#include "app/security/master_password_form.h"
+
+#include <QCheckBox>
+#include <QFormLayout>
+#include <QLineEdit>
+
+#include "common/look/controls.h"
+#include "common/look/message_box.h"
+
+namespace {
+
+using Mode = MasterPasswordMode;
+namespace Number = MasterPasswordControl;
+
+constexpr int mostCharacters = 128, mostBytes = 126, fieldLetters = 32;
+
+std::string textOf(const QLineEdit* field) {
+    return field ? FromQString(field->text()).substr(0, mostBytes) : std::string();
+}
+
+}  // namespace
+
+MasterPasswordForm::MasterPasswordForm(QWidget* owner, const Options& options)
+    : QDialog(owner), m_form(new QFormLayout) {
+    const bool changes = options.mode == Mode::Change;
+    setWindowTitle(changes ? Tr(Str::ChangeMasterPassword).remove("(&A)").remove('&') : options.title);
+    auto* column = new QVBoxLayout(this);
+    column->setContentsMargins(20, 20, 20, 16);
+    column->setSpacing(14);
+    column->setSizeConstraint(QLayout::SetFixedSize);
+    auto* question = new QHBoxLayout;
+    question->setSpacing(16);
+    question->addWidget(IconLabel("dialog-password"));
+    question->addWidget(new QLabel(Label("マスターパスワードを入力してください。", "Enter the master password.")), 1);
+    column->addLayout(question);
+    column->addLayout(m_form);
+
+    if (changes) m_current = addField(Label("現在のパスワード(&O):", "&Old password:"), Number::Current);
+    m_password = addField(changes ? Label("変更後のパスワード(&N):", "&New password:") : Tr(Str::MasterPasswordLabel),
+                          Number::Password);
+    if (options.mode != Mode::Unlock)
+        m_confirmation = addField(Label("パスワードの確認(&P):", "Confirm the &password:"), Number::Confirmation);
+    auto* readable =
+        Numbered(new QCheckBox(Label("パスワードをマスクしない(&N)", "Do not mas&k the password")), Number::Readable);
+    m_form->addRow(QString(), readable);
+    connect(readable, &QCheckBox::toggled, this, [this](bool shown) {
+        for (QLineEdit* field : findChildren<QLineEdit*>()) {
+            if (!field->property("held").toBool()) field->setEchoMode(shown ? QLineEdit::Normal : QLineEdit::Password);
+        }
+    });
+    readable->setChecked(!options.masked);
+    if (!options.note.isEmpty()) column->addWidget(Numbered(new QLabel(options.note), Number::Note));
+
+    auto* ok = Numbered(new QPushButton("&OK", this), Button::Ok);
+    auto* cancel = Numbered(new QPushButton(Label("キャンセル(&C)", "&Cancel"), this), Button::Cancel);
+    auto* help = Numbered(new QPushButton(Label("ヘルプ(&H)", "&Help"), this), Number::Help);
+    connect(ok, &QPushButton::clicked, this, [this] { accept(); });
+    connect(cancel, &QPushButton::clicked, this, [this] { reject(); });
+    connect(help, &QPushButton::clicked, this, [topic = options.helpTopic] { ShowOnlineHelp(topic); });
+    column->addLayout(ButtonRow({ok, cancel, help}));
+}
+
+QLineEdit* MasterPasswordForm::addField(const QString& label, int number) {
+    auto* field = Numbered(new QLineEdit, number);
+    field->setEchoMode(QLineEdit::Password);
+    field->setMaxLength(mostCharacters);
+    field->setMinimumWidth(LetterWidth(fontMetrics()) * fieldLetters);
+    m_form->addRow(label, field);
+    return field;
+}
+
+std::string MasterPasswordForm::current() const {
+    return textOf(m_current);
+}
+
+// What the user has not typed here is never made readable.
+void MasterPasswordForm::showCurrent(const QString& text, bool editable) {
+    m_current->setProperty("held", true);
+    m_current->setEchoMode(QLineEdit::Password);
+    m_current->setText(text);
+    m_current->setEnabled(editable);
+    m_password->setFocus();
+}
+
+void MasterPasswordForm::addOption(QWidget* option) {
+    m_form->addRow(QString(), option);
+    setTabOrder(findChild<QWidget*>(QString::number(Number::Readable)), option);
+}
+
+bool MasterPasswordForm::refusePassword(Str reason) {
+    return refuse(reason, m_password, Box::Warning);
+}
+
+bool MasterPasswordForm::refuse(Str reason, QLineEdit* field, int icon) {
+    AppMessageBox(Tr(reason).trimmed(), icon, this);
+    field->setFocus();
+    field->selectAll();
+    return false;
+}
+
+bool MasterPasswordForm::isTypedRightly() {
+    const bool checksCurrent = m_current && m_current->isEnabled();
+    if (textOf(m_password).empty()) return refuse(Str::EnterPassword, m_password, Box::Error);
+    if (checksCurrent && current().empty()) return refuse(Str::EnterPassword, m_current, Box::Warning);
+    if (m_confirmation && textOf(m_confirmation).empty())
+        return refuse(Str::EnterPasswordAgain, m_confirmation, Box::Warning);
+    if (m_confirmation && textOf(m_confirmation) != textOf(m_password))
+        return refuse(Str::WrongPassword, m_confirmation, Box::Warning);
+    if (checksCurrent && !isCurrent(current())) return refuse(Str::WrongMasterPassword, m_current, Box::Warning);
+    return true;
+}
+
+void MasterPasswordForm::accept() {
+    if (isTypedRightly() && take(textOf(m_password))) done(Button::Ok);
+}

@@ -1,0 +1,78 @@
+#include "app/sites/site_call.h"
+
+#include "common/look/message_box.h"
+#include "common/modules/modules.h"
+#include "common/secrets/cipher.h"
+
+namespace {
+
+constexpr uint32_t leastAddOnVersion = 217, leastUpdateModuleVersion = 92;
+
+std::string withRoom(std::string text, size_t room) {
+    text.resize(std::max(room, text.size() + 1));
+    return text;
+}
+
+}  // namespace
+
+SiteCall::SiteCall(const CMyFtp& site, QWidget* owner)
+    : m_user(withRoom(site.user, FtpSiteRequest::LoginRoom)),
+      m_password(withRoom(site.password, FtpSiteRequest::KeyFileAt) + (site.sftp ? site.keyFile : "")),
+      m_host(site.host),
+      m_folder(withRoom(site.uploadDir, FtpSiteRequest::FolderRoom)),
+      m_request{.user = m_user.data(),
+                .password = m_password.data(),
+                .host = m_host.data(),
+                .remoteFolder = m_folder.data(),
+                .port = static_cast<uint32_t>(site.port),
+                .passive = site.passive,
+                .owner = owner,
+                .timeZone = site.timeZone,
+                .nameCoding = static_cast<uint8_t>(site.hostNameEncode),
+                .sftp = site.sftp} {}
+
+SiteCall::~SiteCall() {
+    Cleanse(m_password);
+}
+
+void SiteCall::takeLogin(CMyFtp& site) const {
+    site.user = m_user.c_str();
+    site.password = m_password.c_str();
+}
+
+std::optional<FtpAddOn> LoadFtpAddOn() {
+    ModuleTrouble trouble = ModuleTrouble::None;
+    const std::optional<Module> module = LoadArcLibrary("KavFTP.dll", "FtpGetVersion", leastAddOnVersion, trouble);
+    if (!module) return std::nullopt;
+    const FtpAddOn addOn{module->function<decltype(FtpGetVersion)>("FtpGetVersion"),
+                         module->function<decltype(RunFtpCommand)>("RunFtpCommand"),
+                         module->function<decltype(ListFtpEntries)>("ListFtpEntries"),
+                         module->function<decltype(DisConnectSession)>("DisConnectSession")};
+    return addOn.run && addOn.list && addOn.disconnect ? std::optional(addOn) : std::nullopt;
+}
+
+std::optional<FtpUploader> LoadFtpUploader() {
+    ModuleTrouble trouble = ModuleTrouble::None;
+    if (const auto module = LoadArcLibrary("FRESHKIT.dll", "FreshkitGetVersion", leastUpdateModuleVersion, trouble)) {
+        const FtpUploader uploader{module->function<decltype(RunFtpUpload)>("RunFtpUpload"),
+                                   module->function<decltype(FtpDirDialog)>("FtpDirDialog")};
+        if (uploader.upload && uploader.browse) return uploader;
+    }
+    AppMessageBox(Str::UpdateModuleMissingOrOld, Box::Warning);
+    return std::nullopt;
+}
+
+bool BrowseFtpFolder(CMyFtp& site, QWidget* owner) {
+    const std::optional<FtpUploader> uploader = LoadFtpUploader();
+    if (!uploader) return false;
+    if (site.sftp && !LoadPrivateKeyPath(site)) {
+        AppMessageBox("Please specify a private key.", Box::Warning, owner);
+        return false;
+    }
+    SiteCall call(site, owner);
+    if (uploader->browse(owner, call.request()) != FtpFolderChosen) return false;
+    call.takeLogin(site);
+    site.uploadDir = call.request()->remoteFolder;
+    if (!site.uploadDir.ends_with('/')) site.uploadDir += '/';
+    return true;
+}

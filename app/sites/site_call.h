@@ -1,0 +1,41 @@
+#pragma once
+
+#include <string>
+
+#include "app/sites/ftp_site.h"
+#include "common/archives/ftp.h"
+
+class QWidget;
+
+// The record for one call of a library, and the room that its texts need.
+class SiteCall {
+public:
+    SiteCall(const CMyFtp& site, QWidget* owner);
+    ~SiteCall();
+    SiteCall(const SiteCall&) = delete;
+    SiteCall& operator=(const SiteCall&) = delete;
+
+    FtpSiteRequest* request() { return &m_request; }
+    void takeLogin(CMyFtp& site) const;  // which the user may have typed meanwhile
+
+private:
+    std::string m_user, m_password, m_host, m_folder;
+    FtpSiteRequest m_request;
+};
+
+struct FtpAddOn {
+    decltype(FtpGetVersion)* version;
+    decltype(RunFtpCommand)* run;
+    decltype(ListFtpEntries)* list;
+    decltype(DisConnectSession)* disconnect;
+};
+std::optional<FtpAddOn> LoadFtpAddOn();  // nothing when it is missing or too old
+
+struct FtpUploader {
+    decltype(RunFtpUpload)* upload;
+    decltype(FtpDirDialog)* browse;
+};
+std::optional<FtpUploader> LoadFtpUploader();  // tells the user when the update module is missing or too old
+
+// Lets the user choose the site's upload folder on the server. False: it is as it was.
+bool BrowseFtpFolder(CMyFtp& site, QWidget* owner);

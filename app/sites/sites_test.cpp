@@ -1,0 +1,131 @@
+#include <gtest/gtest.h>
+
+#include <QLineEdit>
+#include <map>
+
+#include "app/security/master_password_form.h"
+#include "app/sites/host_page.h"
+#include "app/sites/site_logins.h"
+#include "app/sites/site_sheet.h"
+#include "common/look/message_box.h"
+#include "common/settings/profile.h"
+#include "common/testing/window_tests.h"
+
+namespace {
+
+// Fills the fields of the next dialog and presses OK; then goes on with `next`.
+void typeIntoNext(std::map<int, QString> fields, std::function<void()> next = {}) {
+    WhenDialogOpens([fields, next](QWidget* dialog) {
+        for (const auto& [number, text] : fields) Control<QLineEdit>(dialog, number)->setText(text);
+        if (next) next();
+        Press(dialog, Button::Ok);
+    });
+}
+
+std::string storedLogin(size_t place, const QString& master) {
+    ForgetFtpMasterPassword();
+    typeIntoNext({{MasterPasswordControl::Password, master}});
+    CMyFtp site = LoadFtpSites().at(place);
+    EXPECT_TRUE(ReadSiteCredentials(nullptr, site));
+    return site.name + " " + site.user + " " + site.password;
+}
+
+}  // namespace
+
+TEST(SiteStore, LoginsSurviveRenamingCopyingAndANewMasterPassword) {
+    FtpHostPage page;
+    page.show();
+    typeIntoNext({{MasterPasswordControl::Password, "first"}, {MasterPasswordControl::Confirmation, "first"}});
+    Press(&page, HostControl::Master);
+    typeIntoNext({{SiteControl::Name, "one"},
+                  {SiteControl::Host, "host"},
+                  {SiteControl::User, "me"},
+                  {SiteControl::Password, "hush"}});
+    Press(&page, HostControl::Add);
+    EXPECT_TRUE(LoadFtpSites().empty());
+    typeIntoNext({{SiteControl::Name, "two"}});
+    Press(&page, HostControl::Edit);
+    typeIntoNext({{SiteControl::Name, "three"}});
+    Press(&page, HostControl::Edit);
+    Press(&page, HostControl::Copy);
+    typeIntoNext({{MasterPasswordControl::Password, "second"}, {MasterPasswordControl::Confirmation, "second"}});
+    Press(&page, HostControl::Master);
+    EXPECT_FALSE(page.save());
+
+    ASSERT_EQ(LoadFtpSites().size(), 2u);
+    EXPECT_EQ(LoadFtpSites()[0].sealedPassword.find("hush"), std::string::npos);
+    EXPECT_EQ(storedLogin(0, "second"), "three me hush");
+    EXPECT_EQ(storedLogin(1, "second"), "コピー ～ three me hush");
+
+    // One login that cannot be read leaves all of them under the old password.
+    WriteProfileBinary(Setting("FtpSite\\%s", "PassWord").of("コピー ～ three"), "damaged");
+    {
+        typeIntoNext({{MasterPasswordControl::Password, "third"}, {MasterPasswordControl::Confirmation, "third"}}, [] {
+            WhenDialogOpens([](QWidget* refusal) {
+                refusal->close();
+                refusal->parentWidget()->close();
+            });
+        });
+        Press(&page, HostControl::Master);
+    }
+    EXPECT_EQ(storedLogin(0, "second"), "three me hush");
+}
+
+TEST(SiteStore, WithoutAMasterPasswordNoLoginIsStored) {
+    CMyFtp site{.name = "s",
+                .host = "host",
+                .user = "me",
+                .password = "hush",
+                .keyFile = "/bin/sh",
+                .sftp = true,
+                .ssl = false};
+    SealSiteCredentials(site);
+    SaveFtpSite(site);
+    ASSERT_EQ(LoadFtpSites().size(), 1u);  // the section of the key files is no site
+    site = LoadFtpSites().front();
+    EXPECT_TRUE(site.sftp && !site.ssl);
+    EXPECT_EQ(site.sealedUser + site.sealedPassword + site.password, "");
+    EXPECT_TRUE(LoadPrivateKeyPath(site));
+    EXPECT_EQ(site.user, "me");
+    DeleteFtpSite(site, site.name);
+    EXPECT_TRUE(ListProfileValues("FtpSite\\SFTP\\PrivateKeyFiles").empty());
+}
+
+TEST(SiteSheet, RefusesWhatCannotBeStoredAndKeepsUntouchedCodings) {
+    const CMyFtp good{
+        .name = "a", .host = "h", .user = "u", .nameEncode = TextCoding::Utf8Mark, .hostNameEncode = TextCoding::EucJp};
+    const std::vector<std::function<void(CMyFtp&)>> faults = {
+        [](CMyFtp& site) { site.name = "sftp"; }, [](CMyFtp& site) { site.name = "Taken"; },
+        [](CMyFtp& site) { site.name = "a\\b"; }, [](CMyFtp& site) { site.host = ""; },
+        [](CMyFtp& site) { site.user = ""; },     [](CMyFtp& site) { site.password.assign(127, 'x'); },
+    };
+    for (const auto& spoil : faults) {
+        CMyFtp site = good;
+        spoil(site);
+        typeIntoNext({}, [] {
+            WhenDialogOpens([](QWidget* refusal) {
+                refusal->close();
+                refusal->parentWidget()->close();
+            });
+        });
+        EXPECT_FALSE(EditFtpSite(nullptr, {}, site, {"taken"}));
+    }
+    CMyFtp site = good;
+    typeIntoNext({});
+    EXPECT_TRUE(EditFtpSite(nullptr, {}, site, {}));
+    EXPECT_TRUE(site.nameEncode == good.nameEncode && site.hostNameEncode == good.hostNameEncode);
+}
+
+TEST(SiteRecord, NamesCopiesAndMapsPaths) {
+    EXPECT_EQ(NameForSiteCopy("ftp1", {"ftp1"}), "コピー ～ ftp1");
+    EXPECT_EQ(NameForSiteCopy("コピー ～  (1) ftp1", {"コピー ～  (1) ftp1"}), "コピー ～  (2) ftp1");
+    const CMyFtp site{.user = "me",
+                      .password = "hush",
+                      .webUrl = "example.org/",
+                      .baseDir = "/pub",
+                      .localDir = "/home/me/web",
+                      .ssl = false};
+    EXPECT_EQ(site.webUrlOf("/pub/docs/a #1.txt"), "http://example.org/docs/a%20%231.txt");
+    EXPECT_EQ(site.localPathOf("pub/docs"), "/home/me/web/docs");
+    EXPECT_FALSE(site.localPathOf("public"));
+}
