@@ -71,7 +71,6 @@ void BindToolCommands(CMainFrame& window) {
     commands.bind(Cmd::ShowProperties, [&] { ShowItemProperties(document, &window, MeantEntries(window)); });
     commands.bind(Cmd::OpenInViewer, [&] { OpenInViewer(document, &window, window.list().selectedEntries()); });
     commands.bind(Cmd::OpenInTextEditor, [&] { OpenInEditor(document, &window, window.list().selectedEntries()); });
-    commands.bind(Cmd::ShowProperties, [&] { ShowItemProperties(document, &window, meantEntries(window)); });
     commands.bind(Cmd::RepairArchive, [&] { OnRepairArchive(document, &window); });
     commands.bind(Cmd::ConvertToUtf8Names, [&] { OnConvertToUtf8Names(document, &window); });
     bindFileTools(window);
