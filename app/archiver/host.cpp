@@ -8,6 +8,7 @@
 #include "app/archiver/passwords.h"
 #include "app/core/worker.h"
 #include "app/security/arc_passwords.h"
+#include "app/security/master_key.h"
 #include "common/archives/probe.h"
 #include "common/look/look.h"
 #include "common/look/message_box.h"
@@ -194,8 +195,12 @@ int OperationHost::password(const char* archive, const char* item, bool wrong, c
         return known && !known->empty() && triedPasswords.insert(*known).second && give(*known, answer, room);
     };
     if (offer(operation.password)) return ZelborYes;
-    if (!std::exchange(askedOthers, true) && offer(ArcPasswords().FindArcPasswordAnywhere(orEmpty(archive))))
-        return ZelborYes;
+    if (!std::exchange(askedOthers, true)) {
+        if (offer(ArcPasswords().FindArcPasswordAnywhere(orEmpty(archive)))) return ZelborYes;
+        // Only now, when a password is really wanted, may the password manager ask to be unlocked.
+        if (HasDisplay()) RunInWindow([&] { LoadMasterKey(owner()); });
+        if (offer(ArcPasswords().FindArcPassword(orEmpty(archive)))) return ZelborYes;
+    }
 
     const std::string name = item && *item ? item : orEmpty(archive);
     const bool typedWrong =

@@ -5,6 +5,7 @@
 #include "app/archiver/switches.h"
 #include "app/security/arc_passwords.h"
 #include "app/security/default_password.h"
+#include "app/security/master_key.h"
 #include "app/security/password_dialog.h"
 #include "common/files/folders.h"
 #include "common/look/look.h"
@@ -63,6 +64,8 @@ ArcPassword QueryArcPassword(const ArcFile& file, ArcOperation& operation) {
     }
     std::optional<std::string> text = operation.password;
     if (!text && isEncrypted) text = ArcPasswords().FindArcPassword(file.path);
+    if (!text && isEncrypted && LoadMasterKey(HasDisplay() ? QApplication::activeWindow() : nullptr))
+        text = ArcPasswords().FindArcPassword(file.path);
     if (!text && !isEncrypted && GetProfileInt({*section, "UseDefPassWd"}) != 0)
         text = LoadDefaultPassword(section->text);
     if (!text && !isEncrypted && HasDisplay()) {

@@ -17,6 +17,7 @@
 #include "app/frame/close_button.h"
 #include "app/frame/notification_icon.h"
 #include "app/frame/options_commands.h"
+#include "app/frame/password_commands.h"
 #include "app/frame/program_menus.h"
 #include "app/frame/site_window.h"
 #include "app/frame/status_bar.h"
@@ -58,6 +59,7 @@ CMainFrame::CMainFrame(CKAVOROApp& application)
     bindEditCommands();
     bindChangeCommands();
     bindEntryCommands();
+    BindPasswordCommands(*this);
     bindExtractCommands();
     bindTabCommands();
     bindBarCommands();

@@ -11,6 +11,7 @@
 #include "app/operations/private_folder.h"
 #include "app/operations/store_files.h"
 #include "app/operations/write_back.h"
+#include "app/security/arc_passwords.h"
 #include "app/views/columns.h"
 #include "app/views/entry_names.h"
 #include "common/archives/probe.h"
@@ -211,6 +212,7 @@ std::string SaveArchive(const TabData& tab, ArcOperation& operation, QWidget* ow
     const bool saved =
         wish.format == KeepFormat ? copyOrMove(tab, wish.path, owner) : convert(tab, wish, operation, owner);
     if (!saved) return {};
+    ArcPasswords().FindArcPassword(wish.path);  // a password that its contents are known by is stored for this path
     if (tab.isNew) fs::remove(tab.path, ignored);
     return wish.path;
 }

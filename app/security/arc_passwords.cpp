@@ -1,129 +1,229 @@
 #include "app/security/arc_passwords.h"
 
-#include <fcntl.h>
-#include <openssl/crypto.h>
-#include <sys/stat.h>
-#include <unistd.h>
-
 #include <algorithm>
 #include <filesystem>
 
-#include "common/base/descriptor.h"
 #include "common/files/folders.h"
-#include "common/files/hash.h"
-#include "common/instances/instances.h"
+#include "common/look/message_box.h"
+#include "common/secrets/cipher.h"
 
 namespace {
 
-void cleanse(std::string& secret) {
-    OPENSSL_cleanse(secret.data(), secret.size());
-}
-
-std::string fullPath(const std::string& archive) {
-    const auto behindLinks = ResolveLinkTarget(archive);
-    return behindLinks ? behindLinks->string() : std::filesystem::path(archive).lexically_normal().string();
-}
-
-// Encrypted data differs everywhere, so samples from the beginning, the middle and the end tell archives apart; reading
-// all of a large one would keep its user waiting.
-std::string digestOf(const std::string& path) {
-    constexpr size_t piece = 1 << 16;
-    const Descriptor file(open(path.c_str(), O_RDONLY | O_CLOEXEC | O_NONBLOCK));
-    struct stat status {};
-    if (!file || fstat(file.get(), &status) != 0 || !S_ISREG(status.st_mode) || status.st_size == 0) return {};
-    std::string sample = std::to_string(status.st_size) + "\n";
-    const off_t last = std::max<off_t>(status.st_size - static_cast<off_t>(piece), 0);
-    for (const off_t from : {off_t(0), last / 2, last}) {
-        const size_t filled = sample.size();
-        sample.resize(filled + piece);
-        const ssize_t count = pread(file.get(), sample.data() + filled, piece, from);
-        if (count < 0) return {};
-        sample.resize(filled + static_cast<size_t>(count));
-    }
-    return Xxh64Text(sample);
+// The password of an archive that nobody has saved yet stays in memory.
+bool isStorable(const std::string& path) {
+    static const std::string placeholder = GetText(Str::NewArchivePlaceholder);
+    return path.find(placeholder) == std::string::npos;
 }
 
 }  // namespace
 
 CMemArcPassData::~CMemArcPassData() {
-    for (auto& [path, record] : known) cleanse(record.password);
+    forgetAll();
+}
+
+std::string CMemArcPassData::keyOf(const std::string& archive) {
+    return ResolveLinkTarget(archive).value_or(FullPath(archive));
+}
+
+void CMemArcPassData::forgetAll() {
+    const std::lock_guard guard(m_lock);
+    for (auto& [path, record] : m_known) Cleanse(record.password);
+    m_known.clear();
+    m_changed.clear();
+    Cleanse(m_masterKey);
+}
+
+void CMemArcPassData::applyChanges(PasswordRecords& stored) const {
+    for (const std::string& path : m_changed) {
+        const auto there = m_known.find(path);
+        if (there == m_known.end())
+            stored.erase(path);
+        else if (isStorable(path))
+            stored[path] = there->second;
+    }
+}
+
+void CMemArcPassData::mirror(PasswordRecords stored) {
+    for (auto& [path, record] : m_known) {
+        if (!isStorable(path)) stored[path] = record;
+        Cleanse(record.password);
+    }
+    m_known = std::move(stored);
+    m_stamp = fileStamp(GetPasswordFilePath());
+}
+
+StoreResult CMemArcPassData::synchronize() {
+    if (m_masterKey.empty() || (m_changed.empty() && m_stamp == fileStamp(GetPasswordFilePath()))) return {};
+    PasswordFile file;
+    PasswordRecords stored;
+    StoreResult result = file.read(m_masterKey, stored);
+    if (result.code == StoreResult::WrongKey || result.code == StoreResult::Damaged) Cleanse(m_masterKey);
+    if (!result) return result;
+    if (!m_changed.empty()) {
+        applyChanges(stored);
+        TidyPasswordRecords(stored);
+        result = file.write(m_masterKey, stored);
+        if (result) m_changed.clear();
+    }
+    mirror(std::move(stored));
+    return result;
 }
 
 void CMemArcPassData::RememberArcPassword(const std::string& archive, const std::string& password) {
-    const std::string path = fullPath(archive);
-    std::string digest = digestOf(path);
-    const std::lock_guard guard(lock);
-    const auto there = known.find(path);
-    if (password.empty()) {
-        if (there != known.end() && !digest.empty()) there->second.digest = std::move(digest);
-        return;
-    }
-    if (there != known.end()) cleanse(there->second.password);
-    known[path] = {password, std::move(digest), ++lastNumber};
+    if (!password.empty()) RequestMasterKey();
+    const std::string path = keyOf(archive), digest = ArchiveDigest(path);
+    std::unique_lock guard(m_lock);
+    synchronize();
+    const auto there = m_known.find(path);
+    if (password.empty() && (there == m_known.end() || digest.empty())) return;
+    const CArcPass record =
+        password.empty() ? CArcPass{there->second.password, digest, there->second.kind} : CArcPass{password, digest};
+    if (there != m_known.end() && there->second == record) return;
+    m_known[path] = record;
+    m_changed.insert(path);
+    const StoreResult result = synchronize();
+    guard.unlock();
+    TellStoreResult(result);
 }
 
 // What is found by its contents is known by its new path from then on.
 std::optional<std::string> CMemArcPassData::find(const std::string& path, const std::string& digest) {
-    const std::lock_guard guard(lock);
-    if (const auto there = known.find(path); there != known.end()) return there->second.password;
+    const std::lock_guard guard(m_lock);
+    synchronize();
+    if (const auto there = m_known.find(path); there != m_known.end()) return there->second.password;
     if (digest.empty()) return std::nullopt;
-    for (const auto& [other, record] : known) {
-        if (record.digest != digest) continue;
-        const CArcPass found = record;
-        return known.emplace(path, found).first->second.password;
-    }
-    return std::nullopt;
+    const auto twin = std::ranges::find_if(m_known, [&](const auto& other) { return other.second.digest == digest; });
+    if (twin == m_known.end()) return std::nullopt;
+    const std::string password = m_known.emplace(path, twin->second).first->second.password;
+    m_changed.insert(path);
+    synchronize();
+    return password;
 }
 
 std::optional<std::string> CMemArcPassData::FindArcPassword(const std::string& archive) {
     {
-        const std::lock_guard guard(lock);
-        if (known.empty()) return std::nullopt;
+        const std::lock_guard guard(m_lock);
+        if (m_known.empty() && m_masterKey.empty()) return std::nullopt;
     }
-    const std::string path = fullPath(archive);
-    return find(path, digestOf(path));
+    const std::string path = keyOf(archive);
+    return find(path, ArchiveDigest(path));
 }
 
 void CMemArcPassData::ForgetArcPassword(const std::string& archive) {
-    const std::lock_guard guard(lock);
-    const auto there = known.find(fullPath(archive));
-    if (there == known.end()) return;
-    cleanse(there->second.password);
-    known.erase(there);
+    TellStoreResult(removeRecords({keyOf(archive)}));
 }
 
-std::vector<std::string> CMemArcPassData::archives() {
-    std::vector<std::pair<uint64_t, std::string>> found;
-    {
-        const std::lock_guard guard(lock);
-        for (const auto& [path, record] : known) found.emplace_back(record.number, path);
+PasswordRecords CMemArcPassData::records() {
+    const std::lock_guard guard(m_lock);
+    synchronize();
+    return m_known;
+}
+
+StoreResult CMemArcPassData::removeRecords(const std::vector<std::string>& paths) {
+    const std::lock_guard guard(m_lock);
+    for (const std::string& path : paths) {
+        m_known.erase(path);
+        m_changed.insert(path);
     }
-    std::erase_if(found, [](const auto& one) { return !IsThere(one.second); });
-    std::sort(found.rbegin(), found.rend());
+    return synchronize();
+}
+
+StoreResult CMemArcPassData::addRecords(const PasswordRecords& added) {
+    const std::lock_guard guard(m_lock);
+    if (const StoreResult result = synchronize(); !result) return result;
+    for (const auto& record : added) {
+        if (m_known.insert(record).second) m_changed.insert(record.first);
+    }
+    return synchronize();
+}
+
+StoreResult CMemArcPassData::SavePasswordFile() {
+    const std::lock_guard guard(m_lock);
+    return m_changed.empty() ? StoreResult() : synchronize();
+}
+
+std::vector<std::string> CMemArcPassData::archives(bool alsoMissing) {
+    std::vector<std::pair<FileTime, std::string>> found;
+    for (const auto& [path, record] : records()) {
+        const FileTime written = fileStamp(path).writeTime;
+        if (alsoMissing || written != NoTime) found.emplace_back(written, path);
+    }
+    std::ranges::stable_sort(found, std::greater(), [](const auto& one) { return one.first; });
     std::vector<std::string> paths;
-    for (auto& [number, path] : found) paths.push_back(std::move(path));
+    for (auto& [written, path] : found) paths.push_back(std::move(path));
     return paths;
 }
 
-std::optional<std::string> CMemArcPassData::FindArcPasswordAnywhere(const std::string& archive) {
-    if (auto here = FindArcPassword(archive)) return here;
-    const std::string path = fullPath(archive);
-    for (const QCborMap& answer : ExchangePasswordData(
-             {{"archive", QByteArray::fromStdString(path)}, {"digest", QString::fromStdString(digestOf(path))}})) {
-        const std::string password = answer[QLatin1String("password")].toByteArray().toStdString();
-        if (!password.empty()) return password;
-    }
-    return std::nullopt;
+bool CMemArcPassData::HasMasterKey() {
+    const std::lock_guard guard(m_lock);
+    synchronize();  // notices that another program has changed or removed the key
+    return !m_masterKey.empty();
 }
 
-QCborMap CMemArcPassData::answer(const QCborMap& request) {
-    const auto password = find(request[QLatin1String("archive")].toByteArray().toStdString(),
-                               request[QLatin1String("digest")].toString().toStdString());
-    if (!password) return {{"answer", "none"}};
-    return {{"answer", "known"}, {"password", QByteArray::fromStdString(*password)}};
+std::string CMemArcPassData::masterKey() {
+    const std::lock_guard guard(m_lock);
+    return m_masterKey;
+}
+
+StoreResult CMemArcPassData::unlock(const std::string& key) {
+    if (!CipherIsAvailable()) return {StoreResult::NoEngine};
+    if (!IsMasterKey(key)) return {StoreResult::WrongKey};
+    const std::lock_guard guard(m_lock);
+    m_masterKey = key;
+    m_stamp.reset();
+    return synchronize();
+}
+
+StoreResult CMemArcPassData::SetMasterPassword(const std::string& key, Authentication way) {
+    const std::lock_guard guard(m_lock);
+    PasswordFile file;
+    PasswordRecords stored;
+    StoreResult result =
+        GetMasterKeyState() == MasterKeyState::None ? file.takeOrphan(key, stored) : file.read(m_masterKey, stored);
+    if (!result) return result;
+    applyChanges(stored);
+    TidyPasswordRecords(stored);
+    result = file.writeWithNewKey(key, way, stored);
+    if (!result) return result;
+    m_masterKey = key;
+    m_changed.clear();
+    mirror(std::move(stored));
+    return result;
+}
+
+StoreResult CMemArcPassData::reset() {
+    const StoreResult result = PasswordFile().erase();
+    if (result) forgetAll();
+    return result;
 }
 
 CMemArcPassData& ArcPasswords() {
     static CMemArcPassData passwords;
     return passwords;
+}
+
+bool TellStoreResult(const StoreResult& result, QWidget* owner) {
+    switch (result.code) {
+        case StoreResult::Done:
+            return true;
+        case StoreResult::NoEngine:
+            AppMessageBox(Tr(Str::NamedItemNotFound, "zelbor.so"), Box::Warning, owner);
+            break;
+        case StoreResult::WrongKey:
+            AppMessageBox(Str::PasswordWrongOrStoreDamaged, Box::Warning, owner);
+            break;
+        case StoreResult::Damaged:
+            AppMessageBox(Str::PasswordDataDamaged, Box::Warning, owner);
+            break;
+        case StoreResult::Unreadable:
+            ShowSystemErrorBox(result.reason, ToQString(GetPasswordFilePath()), owner);
+            break;
+        case StoreResult::Unwritable:
+            ShowSystemErrorBox(result.reason, "Can not open 'password.dat' for writing.", owner);
+            break;
+        case StoreResult::KeyNotStored:
+            AppMessageBox("Master password encryption failed.", Box::Warning, owner);
+            break;
+    }
+    return false;
 }

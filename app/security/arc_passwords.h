@@ -1,21 +1,23 @@
 #pragma once
 
 #include <QCborMap>
-#include <map>
 #include <mutex>
 #include <optional>
+#include <set>
 #include <string>
 #include <vector>
 
-// One remembered password and what tells its archive from others, wherever it lies.
-struct CArcPass {
-    std::string password;
-    std::string digest;   // of size and samples of the contents; empty when the file could not be read
-    uint64_t number = 0;  // grows with each password that is remembered
-};
+#include "app/security/password_file.h"
+#include "common/archives/probe.h"
 
-// The passwords that opened or made archives while the program runs. An archive is known by its path, links followed,
-// and after renaming, moving or copying by its contents. Kept in memory alone; any thread may ask.
+class QWidget;
+
+// The passwords that opened or made archives. An archive is known by its path, links followed, and after renaming,
+// moving or copying by its contents. Any thread may call, and nothing here asks the user; that is master_key.h.
+//
+// While the master key is held, the memory mirrors password.dat. Every change is merged into the file at once, under
+// its lock, and what other programs wrote is read before the next answer. Changes made without the key, or that could
+// not be written, wait in memory for the next chance.
 class CMemArcPassData {
 public:
     CMemArcPassData() = default;
@@ -23,21 +25,49 @@ public:
     CMemArcPassData(const CMemArcPassData&) = delete;
     CMemArcPassData& operator=(const CMemArcPassData&) = delete;
 
-    // An empty password: the archive has changed; the one that is known stays with it.
+    // An empty password: the archive has changed; the one that is known stays with it. The user is told when it cannot
+    // be stored.
     void RememberArcPassword(const std::string& archive, const std::string& password);
     std::optional<std::string> FindArcPassword(const std::string& archive);
     void ForgetArcPassword(const std::string& archive);
-    std::vector<std::string> archives();  // that are still there, the newest password first
 
-    // Asks the other running programs of this user, too. Waits for them: not for the window's thread.
+    PasswordRecords records();
+    StoreResult removeRecords(const std::vector<std::string>& paths);  // as records() names them
+    StoreResult addRecords(const PasswordRecords& added);              // paths that are known keep their password
+    StoreResult SavePasswordFile();                                    // what is still waiting
+    // The paths of the records, the archive written last first; those that are gone come last, or not at all.
+    std::vector<std::string> archives(bool alsoMissing = false);
+
+    bool HasMasterKey();
+    std::string masterKey();                     // empty when none is held
+    StoreResult unlock(const std::string& key);  // holds it when it is the stored one and opens the file
+    // The first key, or another one in place of the one that is held. A failure changes nothing.
+    StoreResult SetMasterPassword(const std::string& key, Authentication way);
+    StoreResult reset();  // forgets every password, the stored key and the file
+
+    // password_exchange.cpp: with the other running programs of this user. These wait for them on a worker.
     std::optional<std::string> FindArcPasswordAnywhere(const std::string& archive);
-    QCborMap answer(const QCborMap& request);  // to another program that asks
+    bool RequestMasterKey();                   // true when one is held afterwards
+    void BroadcastPasswordData();              // offers the key that is held; without one, tells of a reset
+    QCborMap answer(const QCborMap& request);  // to another program
 
 private:
+    static std::string keyOf(const std::string& archive);
     std::optional<std::string> find(const std::string& path, const std::string& digest);
+    void forgetAll();
 
-    std::mutex lock;
-    std::map<std::string, CArcPass> known;
-    uint64_t lastNumber = 0;
+    // These need `m_lock` to be held.
+    StoreResult synchronize();
+    void applyChanges(PasswordRecords& stored) const;
+    void mirror(PasswordRecords stored);
+
+    std::mutex m_lock;
+    PasswordRecords m_known;
+    std::set<std::string> m_changed;  // paths whose record, or lack of one, the file does not have yet
+    std::string m_masterKey;
+    std::optional<FileStamp> m_stamp;  // of the file that m_known mirrors
 };
 CMemArcPassData& ArcPasswords();
+
+// Tells the user what went wrong, if anything did, and gives whether all went well.
+bool TellStoreResult(const StoreResult& result, QWidget* owner = nullptr);

@@ -38,7 +38,8 @@ TEST(ArcPasswords, StayWithAnArchiveThatIsRenamedMovedOrChanged) {
                   .toByteArray(),
               "secret");
 
-    passwords.RememberArcPassword(folder / "b.zip", "newest");
+    passwords.RememberArcPassword(folder / "b.zip", "of the newest");
+    fs::last_write_time(folder / "b.zip", fs::file_time_type::clock::now() + std::chrono::hours(1));
     EXPECT_EQ(passwords.archives().front(), folder / "b.zip");
     EXPECT_EQ(passwords.archives().size(), 4u) << "one has moved away";
 

@@ -12,6 +12,7 @@
 #include <QRadioButton>
 #include <QVBoxLayout>
 
+#include "app/security/master_key.h"
 #include "app/security/password_generator.h"
 #include "common/look/controls.h"
 #include "common/look/look.h"
@@ -56,14 +57,6 @@ int storedLength() {
     return stored >= shortestStored && stored <= longestLength && stored % lengthStep == 0 ? stored : usualLength;
 }
 
-// Programs that keep what was copied leave this out.
-void copySecret(const QString& text) {
-    auto* data = new QMimeData;
-    data->setText(text);
-    data->setData("x-kde-passwordManagerHint", "secret");
-    QApplication::clipboard()->setMimeData(data);
-}
-
 class PasswordDialog : public QDialog {
 public:
     PasswordDialog(QWidget* owner, const std::string& archive, ArchiveTypeCode type, const NewPassword& proposed)
@@ -90,6 +83,14 @@ public:
         m_field->selectAll();
     }
 
+    // The password manager will keep it, so nobody has to.
+    void proposeGenerated() {
+        m_isManaged = true;
+        m_question->setMessage(m_archiveLine + Tr(Str::GeneratedPasswordWillBeUsed));
+        generate();
+        m_ok->setFocus();
+    }
+
     NewPassword answer() const {
         const int method = m_isZip ? m_methods->checkedId() : -1;
         return {FromQString(m_field->text()), method < 0 ? "" : methods[method].name, m_names && m_names->isChecked()};
@@ -103,15 +104,16 @@ public:
     }
 
 private:
-    static QLayout* question(const std::string& archive) {
-        QString text = Label("書庫を暗号化します。パスワードを入力してください。",
-                             "The archive will be encrypted. Enter a password.");
+    QLayout* question(const std::string& archive) {
         const bool isNameless = archive.empty() || archive.starts_with(GetText(Str::NewArchivePlaceholder));
-        if (!isNameless) text.prepend("'" + ToQString(archive) + "'\n\n");
+        if (!isNameless) m_archiveLine = "'" + ToQString(archive) + "'\n\n";
+        const QString text = Label("書庫を暗号化します。パスワードを入力してください。",
+                                   "The archive will be encrypted. Enter a password.");
+        m_question = Numbered(new TextPane(m_archiveLine + text, 8), 1203);
         auto* row = new QHBoxLayout;
         row->setSpacing(16);
         row->addWidget(IconLabel("dialog-password"), 0, Qt::AlignTop);
-        row->addWidget(Numbered(new TextPane(text, 8), 1203), 1, Qt::AlignVCenter);
+        row->addWidget(m_question, 1, Qt::AlignVCenter);
         return row;
     }
 
@@ -235,7 +237,7 @@ private:
     }
 
     void copy() {
-        copySecret(m_field->text());
+        CopySecret(m_field->text());
         offerCopy(false);
         m_ok->setFocus();
     }
@@ -278,8 +280,7 @@ private:
     // Nobody remembers a generated one.
     bool isKept() {
         const QString password = m_field->text();
-        if (m_generated.isEmpty() || password != m_generated || QApplication::clipboard()->text() == password)
-            return true;
+        if (m_isManaged || password != m_generated || QApplication::clipboard()->text() == password) return true;
         constexpr int flags = Box::YesNo | Box::Warning | Box::SecondDefault;
         if (AppMessageBox(Str::PasswordNotOnClipboardQuestion, flags, this) == Button::Yes) return true;
         offerCopy(true);
@@ -295,15 +296,31 @@ private:
     QComboBox* m_length;
     QPushButton *m_generate, *m_ok;
     QButtonGroup* m_methods = nullptr;
-    QString m_generated;
-    bool m_offersCopy = false;
+    TextPane* m_question;
+    QString m_archiveLine, m_generated;
+    bool m_offersCopy = false, m_isManaged = false;
 };
 
 }  // namespace
 
 std::optional<NewPassword> AskNewPassword(QWidget* owner, const std::string& archive, ArchiveTypeCode type,
                                           const NewPassword& proposed) {
+    const bool isManaged = proposed.text.empty() && LoadMasterKey(owner);
     const Shown<PasswordDialog> dialog(owner, archive, type, proposed);
+    if (isManaged) dialog->proposeGenerated();
     if (dialog.ask(Button::Cancel) != Button::Ok) return std::nullopt;
     return dialog->answer();
+}
+
+std::optional<std::string> AskOwnPassword(QWidget* owner, const std::string& archive) {
+    const Shown<PasswordDialog> dialog(owner, archive, ArchiveTypeCode::Unknown, NewPassword());
+    if (dialog.ask(Button::Cancel) != Button::Ok) return std::nullopt;
+    return dialog->answer().text;
+}
+
+void CopySecret(const QString& text) {
+    auto* data = new QMimeData;
+    data->setText(text);
+    data->setData("x-kde-passwordManagerHint", "secret");
+    QApplication::clipboard()->setMimeData(data);
 }

@@ -5,6 +5,7 @@
 
 #include "common/archives/kinds.h"
 
+class QString;
 class QWidget;
 
 struct NewPassword {
@@ -14,6 +15,12 @@ struct NewPassword {
 };
 
 // For an archive that is about to be encrypted: typed twice, unless it can be read, or generated. `proposed` fills the
-// fields. Nothing when the user cancelled.
+// fields; without a text in it, an unlocked password manager proposes a generated one. Nothing when the user cancelled.
 std::optional<NewPassword> AskNewPassword(QWidget* owner, const std::string& archive, ArchiveTypeCode type,
                                           const NewPassword& proposed);
+
+// The same without a proposal or a choice of method: for an archive that must open without the password manager.
+std::optional<std::string> AskOwnPassword(QWidget* owner, const std::string& archive);
+
+// Onto the clipboard, marked so that programs which keep what was copied leave it out.
+void CopySecret(const QString& text);

@@ -197,6 +197,7 @@ void Program::watchSignals() {
 }
 
 void Program::end() {
+    TellStoreResult(ArcPasswords().SavePasswordFile());
     QThreadPool::globalInstance()->waitForDone();
     m_channel.reset();
     if (!m_signalled && !TransferFolder::areLent()) RemoveOwnWorkFolders();

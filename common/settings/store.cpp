@@ -266,3 +266,7 @@ bool SettingsStore::end(bool keep) {
     writing.unlock();
     return stored;
 }
+
+void SettingsStore::flush() {
+    if (const WriteLock guard = waitToWrite()) writer.run("PRAGMA wal_checkpoint(FULL)");
+}

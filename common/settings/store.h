@@ -47,6 +47,9 @@ public:
     bool begin();
     bool end(bool keep);
 
+    // What is stored survives a kill at once, and a power failure after this.
+    void flush();
+
 private:
     struct Connection {
         sqlite3* handle = nullptr;

@@ -44,7 +44,8 @@ public:
     }
 
 private:
-    static pid_t run(const std::vector<std::string>& arguments, const std::string& input) {
+    static pid_t run(std::vector<std::string> arguments, const std::string& input) {
+        arguments.insert(arguments.begin(), {"setpriv", "--pdeathsig", "TERM"});  // ends with a test that is killed
         int ends[2];
         EXPECT_EQ(pipe2(ends, O_CLOEXEC), 0);
         EXPECT_EQ(write(ends[1], input.data(), input.size()), static_cast<ssize_t>(input.size()));
@@ -52,7 +53,7 @@ private:
         std::error_code reason;
         const pid_t process = StartProcess({.arguments = arguments, .input = ends[0]}, reason);
         close(ends[0]);
-        EXPECT_GT(process, 0) << arguments[0] << ": " << reason.message();
+        EXPECT_GT(process, 0) << reason.message();
         return process;
     }
     static void end(pid_t& process) {

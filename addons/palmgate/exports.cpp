@@ -1,0 +1,66 @@
+#include <QApplication>
+#include <exception>
+
+#include "addons/palmgate/gate_dialog.h"
+#include "addons/palmgate/pam_check.h"
+#include "common/desktop/install_record.h"
+#include "common/look/controls.h"
+#include "common/look/message_box.h"
+#include "common/look/worker.h"
+#include "common/modules/identity_gate.h"
+#include "common/secrets/cipher.h"
+#include "common/secrets/keyring.h"
+
+namespace {
+
+PamVerdict askUntilVerified(GateDialog& dialog) {
+    const PamConversation conversation = {
+        [&](const std::string& prompt, bool secret) { return dialog.ask(prompt, secret); },
+        [&](const std::string& text) { dialog.tell(ToQString(text)); }};
+    for (;;) {
+        const PamVerdict verdict = CheckUserWithPam(conversation);
+        if (dialog.cancelled) return PamVerdict::Cancelled;
+        if (verdict != PamVerdict::WrongAnswer) return verdict;
+        dialog.tell(Tr(Str::WrongPassword));
+    }
+}
+
+bool verifyUser(QWidget* owner) {
+    GateDialog dialog(owner);
+    dialog.show();
+    const PamVerdict verdict = RunOnWorker([&] { return askUntilVerified(dialog); }, &dialog.cancelled);
+    dialog.hide();
+    if (verdict == PamVerdict::Unavailable) {
+        AppMessageBox(Label("このシステムではユーザ認証 (PAM) を利用できません。",
+                            "This system's user check (PAM) is not available."),
+                      Box::Warning, owner);
+    }
+    return verdict == PamVerdict::Verified;
+}
+
+std::string releaseSecret() {
+    QWidget* const owner = QApplication::activeWindow();
+    KeyringAnswer answer = {KeyringAnswer::NoKeyring};
+    if (RunOnWorker(HasKeyring)) {
+        if (!verifyUser(owner)) return {};
+        answer = RunOnWorker([] { return ObtainKeyringKey("password manager"); });
+    }
+    if (answer.key.empty()) AppMessageBox(ToQString(KeyringTroubleText(answer.state)), Box::Warning, owner);
+    return std::move(answer.key);
+}
+
+}  // namespace
+
+int Authenticate(char* buffer) try {
+    std::string secret = buffer && HasDisplay() ? releaseSecret() : std::string();
+    if (!secret.empty()) buffer[secret.copy(buffer, IdentityTextRoom - 1)] = 0;
+    Cleanse(secret);
+    return 0;
+} catch (const std::exception& trouble) {
+    AppMessageBox(trouble.what(), Box::Error);
+    return 0;
+}
+
+int IsWin11ShellExtInstalled() try { return IsWin11MenuInstalled(); } catch (const std::exception&) {
+    return 0;
+}

@@ -1,0 +1,5 @@
+#include "addons/palmgate/pam_check.h"
+
+const char* PamFolder() {
+    return nullptr;
+}

@@ -1,0 +1,6 @@
+#pragma once
+
+class CMainFrame;
+
+// The command that opens the password manager.
+void BindPasswordCommands(CMainFrame& frame);

@@ -1,0 +1,155 @@
+#include "app/security/password_file.h"
+
+#include <ctime>
+
+#include "common/base/places.h"
+#include "common/files/folders.h"
+#include "common/files/safe_file.h"
+#include "common/files/times.h"
+#include "common/secrets/cipher.h"
+#include "common/secrets/private_file.h"
+#include "common/settings/profile.h"
+#include "common/settings/store.h"
+#include "common/text/texts.h"
+
+namespace fs = std::filesystem;
+
+namespace {
+
+const Setting keySetting = {"Option", "PassManageMasterKey"}, waySetting = {"Option", "UseWindowHello"};
+constexpr std::string_view protectedMark("\xFF\xFF\0\1", 4);
+
+fs::path waitingFile() {
+    return GetPasswordFilePath() += ".new";
+}
+
+// A missing file holds no records.
+StoreResult readFrom(const fs::path& path, const std::string& key, PasswordRecords& records) {
+    std::error_code reason;
+    const auto bytes = ReadWholeFile(path, LargestPasswordFile, reason);
+    if (!bytes && reason != std::errc::no_such_file_or_directory) return {StoreResult::Unreadable, reason};
+    auto found = DecipherPasswordFile(key, bytes.value_or(""));
+    if (!found) return {StoreResult::Damaged};
+    records = std::move(*found);
+    return {};
+}
+
+bool storeKey(const std::string& key, Authentication way) {
+    const auto block = CryptAesBuffer(key, key);
+    if (!block || !ProfileIsStored()) return false;
+    ProfileTransaction transaction;
+    if (!WriteProfileBinary(keySetting, std::string(protectedMark) + *block) ||
+        !WriteProfileInt(waySetting, static_cast<int>(way)) || !transaction.commit())
+        return false;
+    SettingsStore::get().flush();
+    return true;
+}
+
+}  // namespace
+
+fs::path GetPasswordFilePath() {
+    return UserFolder(UserPlace::Data) / "password.dat";
+}
+
+MasterKeyState GetMasterKeyState() {
+    if (!HasProfileValue(keySetting)) return MasterKeyState::None;
+    return GetProfileBinary(keySetting).starts_with(protectedMark) ? MasterKeyState::Protected : MasterKeyState::Legacy;
+}
+
+bool IsMasterKey(const std::string& text) {
+    const std::string value = GetProfileBinary(keySetting);
+    return value.starts_with(protectedMark) && CallCryptAes(text, value.substr(protectedMark.size())) == text;
+}
+
+Authentication GetAuthentication() {
+    if (GetMasterKeyState() == MasterKeyState::None) return Authentication::None;
+    const bool usesGate = GetProfileInt(waySetting) == static_cast<int>(Authentication::IdentityGate);
+    return usesGate ? Authentication::IdentityGate : Authentication::MasterPassword;
+}
+
+std::optional<PasswordRecords> DecipherPasswordFile(const std::string& key, std::string_view bytes) {
+    if (bytes.empty()) return PasswordRecords();
+    auto text = CallCryptAes(key, bytes);
+    if (!text) return std::nullopt;
+    auto records = ParsePasswordData(*text);
+    Cleanse(*text);
+    return records;
+}
+
+std::string DatedPasswordFileName(const std::string& ending) {
+    return "password" + FormatDateTimeText(FromUnixTime(std::time(nullptr)), GetText(Str::ExportDateTimeFormat)) +
+           ending;
+}
+
+// On a disk that cannot be written there is no lock, and reading needs none there.
+PasswordFile::PasswordFile() : m_lock(WaitForLockFile(GetPasswordFilePath() += ".lock", m_lockTrouble)) {}
+
+StoreResult PasswordFile::read(const std::string& key, PasswordRecords& records) {
+    if (!CipherIsAvailable()) return {StoreResult::NoEngine};
+    if (!IsMasterKey(key)) return {StoreResult::WrongKey};
+    if (IsThere(waitingFile())) {
+        const StoreResult waiting = readFrom(waitingFile(), key, records);
+        if (waiting.code == StoreResult::Unreadable) return waiting;
+        std::error_code reason;
+        if (waiting)
+            MoveFile(waitingFile(), GetPasswordFilePath(), reason);
+        else
+            fs::remove(waitingFile(), reason);
+        if (reason) return {StoreResult::Unwritable, reason};
+    }
+    return readFrom(GetPasswordFilePath(), key, records);
+}
+
+StoreResult PasswordFile::writeTo(const fs::path& path, const std::string& key, const PasswordRecords& records) {
+    if (!m_lock) return {StoreResult::Unwritable, m_lockTrouble};
+    std::string text = FormatPasswordData(records);
+    const auto block = records.empty() ? std::optional(text) : CryptAesBuffer(key, text);
+    Cleanse(text);
+    if (!block) return {StoreResult::NoEngine};
+    std::error_code reason;
+    if (!WritePrivateFile(path, *block, reason)) return {StoreResult::Unwritable, reason};
+    return {};
+}
+
+StoreResult PasswordFile::write(const std::string& key, const PasswordRecords& records) {
+    return writeTo(GetPasswordFilePath(), key, records);
+}
+
+StoreResult PasswordFile::writeWithNewKey(const std::string& key, Authentication way, const PasswordRecords& records) {
+    if (const StoreResult written = writeTo(waitingFile(), key, records); !written) return written;
+    std::error_code ignored;
+    if (!storeKey(key, way)) {
+        fs::remove(waitingFile(), ignored);
+        return {StoreResult::KeyNotStored};
+    }
+    MoveFile(waitingFile(), GetPasswordFilePath(), ignored);  // else the next reader does it
+    return {};
+}
+
+StoreResult PasswordFile::takeOrphan(const std::string& key, PasswordRecords& records) {
+    if (!CipherIsAvailable()) return {StoreResult::NoEngine};
+    const StoreResult found = readFrom(GetPasswordFilePath(), key, records);
+    if (found.code != StoreResult::Damaged) return found;
+    std::error_code reason;
+    if (!MoveFile(GetPasswordFilePath(), UserFolder(UserPlace::Data) / DatedPasswordFileName(".bak"), false, reason))
+        return {StoreResult::Unwritable, reason};
+    return {};
+}
+
+StoreResult PasswordFile::convertLegacyKey() {
+    if (GetMasterKeyState() != MasterKeyState::Legacy) return {};
+    if (!CipherIsAvailable()) return {StoreResult::NoEngine};
+    const auto key = CallCryptAes(GetProfileString({"Option", "BuiltInCipherKey"}), GetProfileBinary(keySetting));
+    if (!key) return {StoreResult::WrongKey};
+    return {storeKey(*key, Authentication::MasterPassword) ? StoreResult::Done : StoreResult::KeyNotStored};
+}
+
+StoreResult PasswordFile::erase() {
+    for (const fs::path& path : {waitingFile(), GetPasswordFilePath()}) {
+        std::error_code reason;
+        if (fs::remove(path, reason); reason) return {StoreResult::Unwritable, reason};
+    }
+    DeleteProfileValue(keySetting);
+    WriteProfileInt(waySetting, static_cast<int>(Authentication::None));
+    return {HasProfileValue(keySetting) ? StoreResult::KeyNotStored : StoreResult::Done};
+}

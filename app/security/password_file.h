@@ -1,0 +1,59 @@
+#pragma once
+
+#include <filesystem>
+#include <string>
+#include <system_error>
+
+#include "app/security/password_records.h"
+#include "common/base/descriptor.h"
+
+// The stored side of the password manager: password.dat, one block enciphered with the master key, and the setting
+// PassManageMasterKey, which holds that key enciphered with itself so that a typed one can be checked.
+
+std::filesystem::path GetPasswordFilePath();
+constexpr size_t LargestPasswordFile = 805'306'366;
+
+enum class MasterKeyState { None, Legacy, Protected };  // Legacy: enciphered with Option/BuiltInCipherKey
+MasterKeyState GetMasterKeyState();
+bool IsMasterKey(const std::string& text);  // only a protected value confirms a text
+
+// How the user gets at the master key. The numbers are those of the setting UseWindowHello.
+enum class Authentication { None = -1, MasterPassword = 0, IdentityGate = 1 };
+Authentication GetAuthentication();  // None whenever no key is stored
+
+struct StoreResult {
+    enum Code { Done, NoEngine, WrongKey, Damaged, Unreadable, Unwritable, KeyNotStored };
+    Code code = Done;
+    std::error_code reason = {};
+    explicit operator bool() const { return code == Done; }
+};
+
+// Holds the lock that all readers and writers take. Whenever a program is killed or the disk is full, the stored key
+// and the file stay a pair, the old one or the new one: the new file waits as password.dat.new until the new key is
+// stored, and whoever reads next completes or undoes what was left half done.
+class PasswordFile {
+public:
+    PasswordFile();
+
+    StoreResult read(const std::string& key, PasswordRecords& records);
+    StoreResult write(const std::string& key, const PasswordRecords& records);  // after read()
+    StoreResult writeWithNewKey(const std::string& key, Authentication way, const PasswordRecords& records);
+
+    // Before the first key is set. A file may be left from a key that the settings have lost: its records are given
+    // when the new key opens it; otherwise it is kept as "password<time>.bak", which can be imported.
+    StoreResult takeOrphan(const std::string& key, PasswordRecords& records);
+    StoreResult convertLegacyKey();  // into the protected form, with the same text
+    StoreResult erase();             // key and file
+
+private:
+    StoreResult writeTo(const std::filesystem::path& path, const std::string& key, const PasswordRecords& records);
+
+    std::error_code m_lockTrouble;
+    Descriptor m_lock;
+};
+
+// The records of a whole password file; nothing when the key does not open it.
+std::optional<PasswordRecords> DecipherPasswordFile(const std::string& key, std::string_view bytes);
+
+// "password", the time of now, and the ending: the name of exports and copies.
+std::string DatedPasswordFileName(const std::string& ending);

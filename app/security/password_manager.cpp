@@ -1,0 +1,281 @@
+#include "app/security/password_manager.h"
+
+#include <QApplication>
+#include <QButtonGroup>
+#include <QCheckBox>
+#include <QComboBox>
+#include <QGridLayout>
+#include <QGroupBox>
+#include <QKeyEvent>
+#include <QLineEdit>
+#include <QRadioButton>
+
+#include "app/core/file_dialogs.h"
+#include "app/security/arc_passwords.h"
+#include "app/security/master_key.h"
+#include "app/security/master_password_dialog.h"
+#include "app/security/password_dialog.h"
+#include "app/security/password_tree.h"
+#include "common/files/folders.h"
+#include "common/look/controls.h"
+#include "common/look/message_box.h"
+#include "common/look/worker.h"
+#include "common/secrets/keyring.h"
+#include "common/settings/profile.h"
+
+namespace {
+
+namespace Number = PasswordManagerControl;
+
+const Setting searchHistory = {"FindFileHist", "File%d"};
+constexpr int widthInLetters = 100, heightInLines = 28;
+
+class PasswordManager : public QDialog {
+public:
+    PasswordManager(QWidget* owner, const std::vector<std::string>& open, const PackWithPassword& pack, bool hasKeyring)
+        : QDialog(owner), m_pack(pack) {
+        for (const std::string& archive : open) m_open.push_back(ResolveLinkTarget(archive).value_or(archive));
+        setWindowTitle(Label("パスワード マネージャ", "Password manager"));
+        setWindowIcon(QIcon::fromTheme("dialog-password"));
+        auto* column = new QVBoxLayout(this);
+        column->setContentsMargins(16, 16, 16, 16);
+        column->setSpacing(10);
+        addTree(column);
+        addRecordControls(column);
+        addAuthentication(column, hasKeyring);
+        addButtons(column);
+        resize(LetterWidth(fontMetrics()) * widthInLetters, fontMetrics().lineSpacing() * heightInLines);
+        showAuthentication();
+        refresh();
+        m_tree->setFocus();
+    }
+
+    std::optional<std::string> wanted;
+
+    void accept() override {
+        if (m_ways->checkedId() == Number::ByMaster && GetAuthentication() != Authentication::MasterPassword)
+            return demandMasterPassword();
+        WriteProfileInt({"Option", "SavePassNonExistentArc"}, m_showMissing->isChecked());
+        WriteProfileInt({"Option", "PassConfirmNotMask"}, m_readable->isChecked());
+        if (const auto archive = m_tree->currentArchive(); archive && IsThere(*archive)) wanted = archive;
+        done(Button::Ok);
+    }
+
+    void done(int answer) override {
+        SaveHistoryCombo(m_search, FromQString(m_search->currentText()), searchHistory);
+        QDialog::done(answer);
+    }
+
+protected:
+    void keyPressEvent(QKeyEvent* event) override {
+        if (m_search->hasFocus() && (event->key() == Qt::Key_Return || event->key() == Qt::Key_Enter))
+            findNext();
+        else
+            QDialog::keyPressEvent(event);
+    }
+
+private:
+    template <typename Action>
+    QPushButton* button(int number, const QString& text, Action action) {
+        auto* made = Numbered(new QPushButton(text, this), number);
+        connect(made, &QPushButton::clicked, this, action);
+        return made;
+    }
+
+    QCheckBox* checkBox(int number, const QString& text, const Setting& setting) {
+        auto* box = Numbered(new QCheckBox(text, this), number);
+        box->setChecked(GetProfileInt(setting) != 0);
+        return box;
+    }
+
+    void addTree(QVBoxLayout* column) {
+        m_tree = Numbered(new PasswordTree, Number::Tree);
+        m_tree->deletePressed = [this] { deleteSelected(); };
+        connect(m_tree, &QTreeWidget::currentItemChanged, this, [this] { showRecord(); });
+        connect(m_tree, &QTreeWidget::itemDoubleClicked, this, [this] { openCurrent(); });
+        auto* label = new QLabel(Label("暗号化された書庫ファイル(&L):", "Encrypted archive fi&les:"));
+        label->setBuddy(m_tree);
+        column->addWidget(label);
+        column->addWidget(m_tree, 1);
+    }
+
+    // Controls are made as children of the dialog, in the order in which the Tab key visits them.
+    void addRecordControls(QVBoxLayout* column) {
+        auto* grid = new QGridLayout;
+        grid->setColumnStretch(1, 1);
+        column->addLayout(grid);
+        m_search = Numbered(new QComboBox(this), Number::SearchText);
+        m_search->setEditable(true);
+        m_search->setInsertPolicy(QComboBox::NoInsert);
+        m_search->setSizeAdjustPolicy(QComboBox::AdjustToMinimumContentsLengthWithIcon);
+        m_search->setAccessibleName(Label("ファイル検索", "Find a file"));
+        LoadHistoryCombo(m_search, searchHistory);
+        grid->addWidget(m_search, 0, 0, 1, 2);
+        grid->addWidget(button(Number::Find, Label("ファイル検索(&F)", "&Find"), [this] { findNext(); }), 0, 2);
+        m_openButton = button(Number::Open, Label("書庫を開く(&A)", "Open &archive"), [this] { openCurrent(); });
+        grid->addWidget(m_openButton, 0, 3);
+
+        m_password = Numbered(new QLineEdit(this), Number::Password);
+        m_password->setReadOnly(true);
+        auto* label = new QLabel("Password:");
+        label->setBuddy(m_password);
+        m_copy = button(Number::Copy, "&Copy", [this] { CopySecret(m_password->text()); });
+        m_delete = button(Number::Delete, "&Delete", [this] { deleteSelected(); });
+        grid->addWidget(label, 1, 0);
+        grid->addWidget(m_password, 1, 1);
+        grid->addWidget(m_copy, 1, 2);
+        grid->addWidget(m_delete, 1, 3);
+
+        m_readable = checkBox(Number::Readable, Label("パスワードをマスクしない(&N)", "Do not mas&k the password"),
+                              {"Option", "PassConfirmNotMask"});
+        m_showMissing = checkBox(Number::ShowMissing,
+                                 Label("存在しない暗号化書庫ファイルを表示(&S)", "&Show archives that no longer exist"),
+                                 {"Option", "SavePassNonExistentArc"});
+        connect(m_readable, &QCheckBox::toggled, this, [this] { showRecord(); });
+        connect(m_showMissing, &QCheckBox::toggled, this, [this] { refresh(); });
+        grid->addWidget(m_readable, 2, 0, 1, 2);
+        grid->addWidget(m_showMissing, 3, 0, 1, 2);
+        const auto exportAll = [this] {
+            if (isUnlocked()) ExportPasswords(this, m_pack);
+            refresh();
+        };
+        const auto importFile = [this] {
+            if (isUnlocked()) ImportPasswords(this);
+            refresh();
+        };
+        grid->addWidget(button(Number::Export, Label("エクスポート(&E)", "&Export"), exportAll), 3, 2);
+        grid->addWidget(button(Number::Import, Label("インポート(&I)", "&Import"), importFile), 3, 3);
+    }
+
+    void addAuthentication(QVBoxLayout* column, bool hasKeyring) {
+        auto* group = new QGroupBox(Label("認証方法", "Authentication"), this);
+        auto* grid = new QGridLayout(group);
+        grid->setColumnStretch(2, 1);
+        column->addWidget(group);
+        m_ways = new QButtonGroup(this);
+        const auto add = [&](int row, int number, const QString& text) {
+            auto* radio = Numbered(new QRadioButton(text), number);
+            m_ways->addButton(radio, number);
+            grid->addWidget(radio, row, 0);
+            return radio;
+        };
+        auto* gate = add(0, Number::ByGate, Label("ログインパスワードで認証(&W)", "By the pass&word of the login"));
+        gate->setEnabled(hasKeyring);
+        if (!hasKeyring) gate->setToolTip(ToQString(KeyringTroubleText(KeyringAnswer::NoKeyring)));
+        add(1, Number::ByMaster, Label("マスターパスワードで認証(&P)", "By a master &password"));
+        add(2, Number::ByNothing, Label("認証機能を使わない(&N)", "&No authentication"));
+        m_setMaster = button(Number::SetMaster, Label("マスターパスワード設定(&M)", "Set the &master password"),
+                             [this] { setMasterPassword(); });
+        grid->addWidget(m_setMaster, 1, 1);
+        connect(m_ways, &QButtonGroup::idClicked, this, [this](int number) { chooseAuthentication(number); });
+    }
+
+    void addButtons(QVBoxLayout* column) {
+        column->addLayout(ButtonRow(
+            {button(Button::Ok, "&OK", [this] { accept(); }),
+             button(Button::Cancel, Label("キャンセル", "Cancel"), [this] { reject(); }),
+             button(Number::Help, Label("ヘルプ(&H)", "&Help"), [] { ShowOnlineHelp("MANAGE_PASSWORDS.htm"); })}));
+        m_copy->setDefault(true);
+    }
+
+    void refresh() {
+        m_records = ArcPasswords().records();
+        m_tree->fill(ArcPasswords().archives(m_showMissing->isChecked()), m_open);
+        showRecord();
+    }
+
+    void showRecord() {
+        const auto record = m_records.find(m_tree->currentArchive().value_or(""));
+        const bool isRecord = record != m_records.end();
+        m_password->setEchoMode(m_readable->isChecked() ? QLineEdit::Normal : QLineEdit::Password);
+        m_password->setText(isRecord ? ToQString(record->second.password) : QString());
+        for (QPushButton* one : {m_copy, m_delete, m_openButton}) one->setEnabled(isRecord);
+    }
+
+    void findNext() {
+        const QString text = m_search->currentText();
+        if (!text.isEmpty() && m_tree->findNext(text))
+            return SaveHistoryCombo(m_search, FromQString(text), searchHistory);
+        QApplication::beep();
+        m_search->setFocus();
+    }
+
+    void openCurrent() {
+        const auto archive = m_tree->currentArchive();
+        if (!archive) return;
+        if (IsThere(*archive))
+            accept();
+        else
+            AppMessageBox(Tr(Str::NamedItemNotFound, *archive), Box::Warning, this);
+    }
+
+    void deleteSelected() {
+        const std::vector<std::string> archives = m_tree->selectedArchives();
+        if (archives.empty() ||
+            AppMessageBox(Str::ForgetPasswordsQuestion, Box::OkCancel | Box::Question, this) != Button::Ok)
+            return;
+        TellStoreResult(ArcPasswords().removeRecords(archives), this);
+        refresh();
+    }
+
+    void showAuthentication() {
+        const Authentication way = GetAuthentication();
+        const int number = way == Authentication::IdentityGate     ? Number::ByGate
+                           : way == Authentication::MasterPassword ? Number::ByMaster
+                                                                   : Number::ByNothing;
+        m_ways->button(number)->setChecked(true);
+        m_setMaster->setEnabled(number == Number::ByMaster);
+    }
+
+    // The stored way changes only together with the key. Choosing the master password just opens the way to set one.
+    void chooseAuthentication(int number) {
+        if (number == Number::ByMaster) return m_setMaster->setEnabled(true);
+        if (number == Number::ByNothing) {
+            ResetPasswordManager(this);
+        } else if (GetAuthentication() != Authentication::IdentityGate && mayChangeKey()) {
+            if (const auto key = AuthenticateWithHello(this)) ChangeMasterKey(this, *key, Authentication::IdentityGate);
+        }
+        showAuthentication();
+        refresh();
+    }
+
+    // The stored passwords must be open before they can get another key.
+    bool mayChangeKey() { return GetAuthentication() == Authentication::None || LoadMasterKey(this); }
+
+    void setMasterPassword() {
+        const bool isFirst = GetAuthentication() == Authentication::None;
+        if (mayChangeKey())
+            ShowMasterPasswordDialog(this, isFirst ? MasterPasswordMode::Set : MasterPasswordMode::Change);
+        refresh();
+    }
+
+    void demandMasterPassword() {
+        AppMessageBox(Str::SetMasterPassword, Box::Warning, this);
+        m_ways->button(Number::ByMaster)->click();
+        m_setMaster->setFocus();
+    }
+
+    bool isUnlocked() {
+        if (GetAuthentication() != Authentication::None) return LoadMasterKey(this);
+        demandMasterPassword();
+        return false;
+    }
+
+    const PackWithPassword m_pack;
+    std::vector<std::string> m_open;
+    PasswordRecords m_records;
+    PasswordTree* m_tree;
+    QComboBox* m_search;
+    QLineEdit* m_password;
+    QCheckBox *m_readable, *m_showMissing;
+    QPushButton *m_openButton, *m_copy, *m_delete, *m_setMaster;
+    QButtonGroup* m_ways;
+};
+
+}  // namespace
+
+std::optional<std::string> ShowPasswordManager(QWidget* owner, const std::vector<std::string>& open,
+                                               const PackWithPassword& pack) {
+    const Shown<PasswordManager> dialog(owner, open, pack, RunOnWorker(HasKeyring));
+    return dialog.ask(Button::Cancel) == Button::Ok ? dialog->wanted : std::nullopt;
+}

@@ -1,0 +1,72 @@
+#include "app/security/password_tree.h"
+
+#include <QKeyEvent>
+#include <algorithm>
+
+#include "app/widgets/file_types.h"
+#include "common/look/text.h"
+#include "common/text/names.h"
+
+PasswordTree::PasswordTree() {
+    setHeaderHidden(true);
+    setUniformRowHeights(true);
+    setSelectionMode(ExtendedSelection);
+    setTextElideMode(Qt::ElideMiddle);
+}
+
+void PasswordTree::fill(const std::vector<std::string>& archives, const std::vector<std::string>& open) {
+    clear();
+    QTreeWidgetItem *shown = new QTreeWidgetItem({Tr(Str::EncryptedArchivesOpenNow)}), *current = shown;
+    auto* others = new QTreeWidgetItem({Tr(Str::EncryptedArchivesHistory)});
+    for (const std::string& archive : archives) {
+        const auto place = std::ranges::find(open, archive);
+        auto* item = new QTreeWidgetItem(place == open.end() ? others : shown, {ToQString(archive)});
+        item->setIcon(0, FileTypeIcon(archive.substr(archive.rfind('/') + 1)));
+        item->setToolTip(0, "<nobr>" + item->text(0).toHtmlEscaped());
+        if (place != open.end() && place == open.begin()) current = item;
+    }
+    for (QTreeWidgetItem* root : {shown, others}) {
+        root->setIcon(0, ColourIcon("folder"));
+        addTopLevelItem(root);
+        root->setExpanded(true);
+    }
+    setCurrentItem(current);
+}
+
+std::optional<std::string> PasswordTree::currentArchive() const {
+    const QTreeWidgetItem* item = currentItem();
+    return item && item->parent() ? std::optional(FromQString(item->text(0))) : std::nullopt;
+}
+
+std::vector<std::string> PasswordTree::selectedArchives() const {
+    std::vector<std::string> archives;
+    for (const QTreeWidgetItem* item : selectedItems()) {
+        if (item->parent()) archives.push_back(FromQString(item->text(0)));
+    }
+    return archives;
+}
+
+bool PasswordTree::findNext(const QString& text) {
+    std::vector<QTreeWidgetItem*> items;
+    for (QTreeWidgetItemIterator at(this); *at; ++at) items.push_back(*at);
+    if (const auto current = std::ranges::find(items, currentItem()); current != items.end())
+        std::ranges::rotate(items, current + 1);
+    const std::string pattern = FromQString(text);
+    const auto hit = std::ranges::find_if(items, [&](const QTreeWidgetItem* item) {
+        const QString path = item->text(0);
+        return item->parent() &&
+               (path.contains(text, Qt::CaseInsensitive) || WildcardMatch(FromQString(path), pattern));
+    });
+    if (hit == items.end()) return false;
+    setCurrentItem(*hit, 0, QItemSelectionModel::ClearAndSelect);
+    scrollToItem(*hit);
+    return true;
+}
+
+// Enter stays here: the dialog's default button would put a password on the clipboard.
+void PasswordTree::keyPressEvent(QKeyEvent* event) {
+    if (event->key() == Qt::Key_Delete)
+        deletePressed();
+    else if (event->key() != Qt::Key_Return && event->key() != Qt::Key_Enter)
+        QTreeWidget::keyPressEvent(event);
+}
