@@ -119,6 +119,7 @@ void CMeltDlg::makeParts(Mode mode, const ArcFile& archive) {
     const bool asks = GetProfileString({"Option", "UserExtractOption"}).find("-c") != std::string::npos;
     m_confirm = box(1002, "上書時には確認メッセージを表示(&W)", "Ask before over&writing",
                     m_plan.choices.overwrite.value_or(asks ? Overwrite::Ask : Overwrite::All) == Overwrite::Ask);
+    m_confirm->setEnabled(mode != Decode);  // decoded files get names that are free
     m_flat = box(1259, "フォルダ構造を無視して展開(&I)", "&Ignore the folders of the archive", false);
     m_flat->setEnabled(isExtraction && archive.type != ArchiveTypeCode::Gca &&
                        archive.type != ArchiveTypeCode::GcaSecond);

@@ -113,6 +113,7 @@ CommandTable::Conditions CMainFrame::conditions() {
         // place and selection
         {"list active", [this] { return m_document.listFocus(); }},
         {"not in the top folder", [=] { return !tab().currentFolder.empty(); }},
+        {"something selected in the list", [=] { return selected() > 0; }},
         {"exactly one entry selected", [=] { return selected() == 1; }},
         {"in the list exactly one entry selected", [=, this] { return !m_document.listFocus() || selected() == 1; }},
         {"not everything selected yet", [=, this] { return !m_list->isAllSelected(); }},

@@ -43,9 +43,9 @@ void CMainFrame::bindEntryCommands() {
     m_commands.bind(Cmd::TrialRun, [this] {
         const uint32_t entry = m_list->selectedEntries().front();
         if (m_document.current().entries->isFolder(entry)) return openFolder(entry);
-        constexpr int question = Box::YesNo | Box::Question;
-        const bool wanted = GetProfileInt({"Option", "QuickTry"}) ||
-                            AppMessageBox(Str::TrialRunQuestion, question, this) == Button::Yes;
+        constexpr int question = Box::OkCancel | Box::Question;
+        const bool wanted =
+            GetProfileInt({"Option", "QuickTry"}) || AppMessageBox(Str::TrialRunQuestion, question, this) == Button::Ok;
         if (wanted) RunItem(m_document, this, entry, RunMode::Trial);
     });
     m_commands.bind(Cmd::ExpandMsExpand, [this] { ExpandEntries(m_document, this, m_list->selectedEntries()); });

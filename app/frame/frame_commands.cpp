@@ -21,6 +21,7 @@
 #include "app/frame/tab_drags.h"
 #include "app/views/entry_view.h"
 #include "app/views/folder_tree.h"
+#include "common/base/language.h"
 #include "common/base/places.h"
 #include "common/files/folders.h"
 #include "common/instances/instances.h"
@@ -117,7 +118,7 @@ void CMainFrame::bindDesktopCommands() {
         if (page.isEmpty())
             AppMessageBox("ホームページのアドレスが設定されていません。", Box::Information, this);
         else
-            QDesktopServices::openUrl(QUrl(page));
+            QDesktopServices::openUrl(GetUiLanguage() ? QUrl(page) : QUrl(page).resolved(QUrl("en/")));
     });
     m_commands.bind(Cmd::RemoveNotificationIcon, [this] { m_notification->hide(); });
 }

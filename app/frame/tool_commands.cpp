@@ -1,5 +1,6 @@
 #include "app/frame/tool_commands.h"
 
+#include <QGuiApplication>
 #include <filesystem>
 
 #include "app/document/running.h"
@@ -8,6 +9,7 @@
 #include "app/operations/convert_names.h"
 #include "app/operations/hand_archive.h"
 #include "app/operations/hand_entries.h"
+#include "app/operations/open_entry.h"
 #include "app/operations/repair_archive.h"
 #include "app/operations/run_setup.h"
 #include "app/operations/show_properties.h"
@@ -32,6 +34,15 @@ std::vector<std::string> openArchives(const CKAVORODoc& document) {
     return paths;
 }
 
+// With Shift held the file manager shows its own properties of a copy.
+void OnProperties(CMainFrame& window) {
+    const std::vector<uint32_t> entries = MeantEntries(window);
+    if (entries.size() != 1 || !(QGuiApplication::keyboardModifiers() & Qt::ShiftModifier))
+        return ShowItemProperties(window.document(), &window, entries);
+    for (const std::string& copy : TakeOutForOpening(window.document(), &window, entries, OpenFor::Showing))
+        ShowFileProperties(copy);
+}
+
 void OnCommandLineDialog(CMainFrame& window) {
     const TabData& tab = window.document().current();
     const bool isOnDisk = hasFile(tab) && !tab.isNew;
@@ -53,7 +64,10 @@ void bindFileTools(CMainFrame& window) {
     });
     commands.bind(Cmd::ShowCommandLine, [&] { OnCommandLineDialog(window); });
     commands.bind(
-        Cmd::CheckForVirus, [&] { CheckForVirus(document, &window); },
+        Cmd::CheckForVirus,
+        [&] {
+            if (CheckForVirus(document, &window)) window.showOutcome("ウイルススキャンプログラムを起動しました。");
+        },
         [&] { return !document.operation() && hasFile(document.current()) && document.current().entries->size() > 0; });
     commands.bind(Cmd::RunSetup, [&] {
         RunningOperation running(document, OperationKind::ToWorkFolder);
@@ -68,7 +82,7 @@ void bindFileTools(CMainFrame& window) {
 void BindToolCommands(CMainFrame& window) {
     CKAVORODoc& document = window.document();
     CommandTable& commands = window.commands();
-    commands.bind(Cmd::ShowProperties, [&] { ShowItemProperties(document, &window, MeantEntries(window)); });
+    commands.bind(Cmd::ShowProperties, [&] { OnProperties(window); });
     commands.bind(Cmd::OpenInViewer, [&] { OpenInViewer(document, &window, window.list().selectedEntries()); });
     commands.bind(Cmd::OpenInTextEditor, [&] { OpenInEditor(document, &window, window.list().selectedEntries()); });
     commands.bind(Cmd::RepairArchive, [&] { OnRepairArchive(document, &window); });

@@ -96,7 +96,8 @@ TEST_F(OutsidePrograms, TheScannerGetsTheContentsOrTheArchiveAndIsHeard) {
     WriteProfileString({"Editor", "ScanProgram"}, "no-such-scanner");
     ScriptedUser user;
     CheckForVirus(document, &window);
-    EXPECT_EQ(user.said, std::vector{Tr(Str::ConnectToVirusTotalQuestion)});
+    EXPECT_EQ(user.said,
+              (std::vector{Tr(Str::NamedItemNotFound, "no-such-scanner"), Tr(Str::ConnectToVirusTotalQuestion)}));
 }
 
 TEST_F(OutsidePrograms, TheDiscWriterGetsTheImageOrIsMissed) {

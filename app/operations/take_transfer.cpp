@@ -36,7 +36,7 @@ bool mayAsk(const Transfer& transfer) {
 }
 
 bool asksAboutDrags(const Transfer& transfer) {
-    return transfer.gesture == Transfer::Drag && mayAsk(transfer);
+    return (transfer.gesture == Transfer::Drag || transfer.gesture == Transfer::RightDrag) && mayAsk(transfer);
 }
 
 // Whether new entries will be encrypted as the old ones are, and could as well not be.

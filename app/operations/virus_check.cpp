@@ -6,9 +6,11 @@
 
 #include <QTimer>
 #include <QWidget>
+#include <algorithm>
 #include <filesystem>
 #include <memory>
 
+#include "app/archiver/missing.h"
 #include "app/dialogs/log_window.h"
 #include "app/dialogs/virus_report.h"
 #include "app/document/document.h"
@@ -22,6 +24,10 @@
 #include "common/settings/profile.h"
 
 namespace {
+
+bool isClamAv(const std::filesystem::path& scanner) {
+    return scanner.filename() == "clamscan";
+}
 
 std::string outputOf(int file) {
     std::string text(static_cast<size_t>(std::max<off_t>(lseek(file, 0, SEEK_END), 0)), '\0');
@@ -40,23 +46,26 @@ void tellResult(QWidget* owner, const std::string& scanner, int status, const st
 }
 
 // `contents` stays as long as the window: a scanner may have handed its work to another program when it ends.
-void StartVirusScanner(QWidget* owner, const std::vector<std::string>& arguments,
+bool StartVirusScanner(QWidget* owner, const std::vector<std::string>& arguments,
                        const std::shared_ptr<PrivateFolder>& contents) {
     constexpr int pause = 200;  // milliseconds
     const auto output = std::make_shared<Descriptor>(memfd_create("scanner", MFD_CLOEXEC));
     std::error_code trouble;
     const pid_t scanner = StartProcess({.arguments = arguments, .output = output->get()}, trouble);
-    if (scanner <= 0) return ShowSystemErrorBox(trouble, Tr(Str::VirusScannerNotStarted), owner);
+    ShowSystemErrorBox(trouble, Tr(Str::VirusScannerNotStarted), owner);
+    if (scanner <= 0) return false;
     auto* watch = new QTimer(owner);
     watch->callOnTimeout(owner, [owner, watch, scanner, output, contents, name = arguments.front()] {
         int status = 0;
         if (waitpid(scanner, &status, WNOHANG) == 0) return;
         watch->stop();
-        const std::string text = outputOf(output->get());
+        QString text = ToQString(outputOf(output->get()));
+        if (contents) text.remove(ToQString(contents->path / ""));  // what is left names the entry
         output->reset();
-        tellResult(owner, name, status, text);
+        tellResult(owner, name, status, FromQString(text));
     });
     watch->start(pause);
+    return true;
 }
 
 // Empty when the user has cancelled or been told why not.
@@ -69,24 +78,34 @@ std::string takeOutAll(CKAVORODoc& document, const PrivateFolder& folder) {
     return all.empty() ? std::string() : all.front();
 }
 
+// One is set, and it is not there.
+void tellMissingScanner() {
+    const std::vector<std::string> set = SplitArguments(GetProfileString({"Editor", "ScanProgram"}));
+    if (!set.empty()) RequireProgram(set.front(), isClamAv(set.front()) ? "clamav" : "");
+}
+
 }  // namespace
 
-void CheckForVirus(CKAVORODoc& document, QWidget* owner) {
+bool CheckForVirus(CKAVORODoc& document, QWidget* owner) {
     std::string target = document.current().path;
-    if (StartVirusUploader(owner, target)) return;
+    if (StartVirusUploader(owner, target)) return false;
     std::vector<std::string> arguments = FindVirusScanner();
-    if (arguments.empty()) return OfferVirusReport(owner, target);
+    if (arguments.empty()) {
+        tellMissingScanner();
+        OfferVirusReport(owner, target);
+        return false;
+    }
 
     std::shared_ptr<PrivateFolder> contents;
     if (GetProfileInt({"Editor", "ScanMode"}) != 0) {
         contents = std::make_shared<PrivateFolder>("scan");
         target = takeOutAll(document, *contents);
-        if (target.empty()) return;
+        if (target.empty()) return false;
         // Left to itself it would pass the sub-folders by and call them clean.
-        if (std::filesystem::path(arguments.front()).filename() == "clamscan") arguments.push_back("--recursive");
+        if (isClamAv(arguments.front())) arguments.push_back("--recursive");
     }
     for (std::string& option : SplitArguments(GetProfileString({"Editor", "ScanOption"})))
         arguments.push_back(std::move(option));
     arguments.push_back(target);
-    StartVirusScanner(owner, arguments, contents);
+    return StartVirusScanner(owner, arguments, contents);
 }

@@ -53,7 +53,7 @@ private:
     std::string password() {
         RunInWindow([this] {
             std::string typed;
-            if (!m_password && AskPassword(m_owner, SevenZipProgram, false, typed) == ZelborYes) m_password = typed;
+            if (!m_password && AskPassword(m_owner, "書庫", false, typed) == ZelborYes) m_password = typed;
         });
         if (m_password.value_or("").empty()) m_cancel = true;
         return m_password.value_or("");
