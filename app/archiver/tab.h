@@ -21,8 +21,9 @@ struct OpenedItem {
 // the document and changed on the window's thread.
 struct TabData : ArcFile {
     // archive
-    std::string title;   // its file name, or "無題 (1)" while there is none
-    bool isNew = false;  // made here and not saved yet
+    std::string title;         // its file name, or "無題 (1)" while there is none
+    bool isNew = false;        // made here and not saved yet
+    std::string sourceFolder;  // of a new one: where the files lay that it got first
     // listing: arrives whole
     std::shared_ptr<ArcEntryMap> entries = std::make_shared<ArcEntryMap>();
     ListTotals totals{};

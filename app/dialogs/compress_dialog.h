@@ -46,7 +46,6 @@ private:
     void browse();
     void rebuildName(const std::string& typed);
     void OnNameMenu();
-    void changeLetters(bool upper);
 
     // compress_accept.cpp: what OK does
     bool checkName();

@@ -1,7 +1,6 @@
 // Folder and name of the new archive.
 
 #include <QComboBox>
-#include <QKeyEvent>
 #include <QLineEdit>
 #include <filesystem>
 
@@ -85,27 +84,9 @@ void CMyCompressShExt::OnNameMenu() {
     rebuildName(typed);
 }
 
-// Ctrl+U makes the selected letters of the name small, with Shift large.
-void CMyCompressShExt::changeLetters(bool upper) {
-    QLineEdit* field = m_name->lineEdit();
-    const int start = field->selectionStart();
-    if (start < 0) return;
-    const QString selected = field->selectedText();
-    field->insert(upper ? selected.toUpper() : selected.toLower());
-    field->setSelection(start, static_cast<int>(selected.size()));
-    m_typed = true;
-}
-
 bool CMyCompressShExt::eventFilter(QObject* watched, QEvent* event) {
-    if (event->type() == QEvent::KeyPress || event->type() == QEvent::ShortcutOverride) {
-        const auto* key = static_cast<QKeyEvent*>(event);
-        if (key->key() == Qt::Key_U && key->modifiers() & Qt::ControlModifier) {
-            event->accept();
-            if (event->type() == QEvent::KeyPress) changeLetters(key->modifiers() & Qt::ShiftModifier);
-            return true;
-        }
-        // Enter takes the name as it stands. With a selection the field would look for one in the history.
-        if (key->key() == Qt::Key_Return || key->key() == Qt::Key_Enter) m_name->lineEdit()->deselect();
-    }
-    return QDialog::eventFilter(watched, event);
+    const QString before = m_name->currentText();
+    if (!HandleNameKey(m_name->lineEdit(), event)) return QDialog::eventFilter(watched, event);
+    if (m_name->currentText() != before) m_typed = true;
+    return true;
 }

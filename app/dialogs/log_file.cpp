@@ -35,7 +35,9 @@ std::optional<std::string> readWhole(const std::string& path) {
     return contents.str();
 }
 
-void openInEditor(QWidget* owner, const std::string& path) {
+}  // namespace
+
+void OpenTextFile(QWidget* owner, const std::string& path) {
     std::error_code trouble;
     std::vector<std::string> editor = SplitArguments(GetProfileString({"Editor", "Editor"}));
     editor.push_back(path);
@@ -44,8 +46,6 @@ void openInEditor(QWidget* owner, const std::string& path) {
     if (!programs.empty() && programs.front().open({path}, trouble)) return;
     AppMessageBox(Label("テキストエディタが見つかりません。", "No text editor was found."), Box::Warning, owner);
 }
-
-}  // namespace
 
 bool WriteLogFile(const std::string& path, bool append, const QString& text, const QString& time,
                   std::error_code& reason) {
@@ -89,5 +89,5 @@ void SaveLogToFile(QWidget* owner, const QString& text) {
     WriteProfileString({"Folders", "LogDir"}, path.substr(0, path.rfind('/') + 1));
     const int open =
         AppMessageBox(Label("ログファイルを開きますか？", "Open the log file?"), Box::YesNo | Box::Question, owner);
-    if (open == Button::Yes) openInEditor(owner, path);
+    if (open == Button::Yes) OpenTextFile(owner, path);
 }

@@ -11,3 +11,6 @@ void SaveLogToFile(QWidget* owner, const QString& text);
 // Its work without questions. A new file begins with a byte order mark, a block behind an old one has none.
 bool WriteLogFile(const std::string& path, bool append, const QString& text, const QString& time,
                   std::error_code& reason);
+
+// In the text editor of the settings, else in the desktop's. The user is told when there is none.
+void OpenTextFile(QWidget* owner, const std::string& path);

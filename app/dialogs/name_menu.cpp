@@ -1,6 +1,8 @@
 #include "app/dialogs/name_menu.h"
 
 #include <QComboBox>
+#include <QKeyEvent>
+#include <QLineEdit>
 #include <QMenu>
 
 #include "app/core/dates.h"
@@ -35,6 +37,21 @@ NameMenu ShowDateMacroMenu(QWidget* at, NameMenu current) {
     }
     const QAction* chosen = menu.exec(at->mapToGlobal(at->rect().bottomLeft()));
     return chosen ? static_cast<NameMenu>(chosen->data().toInt()) : NameMenu::None;
+}
+
+bool HandleNameKey(QLineEdit* field, QEvent* event) {
+    if (event->type() != QEvent::KeyPress && event->type() != QEvent::ShortcutOverride) return false;
+    const auto* key = static_cast<QKeyEvent*>(event);
+    // With a selection the field would look for a name in the history.
+    if (key->key() == Qt::Key_Return || key->key() == Qt::Key_Enter) field->deselect();
+    if (key->key() != Qt::Key_U || !(key->modifiers() & Qt::ControlModifier)) return false;
+    event->accept();
+    const int start = field->selectionStart();
+    if (event->type() != QEvent::KeyPress || start < 0) return true;
+    const QString selected = field->selectedText();
+    field->insert(key->modifiers() & Qt::ShiftModifier ? selected.toUpper() : selected.toLower());
+    field->setSelection(start, static_cast<int>(selected.size()));
+    return true;
 }
 
 void ClearCompressDirHistory(QComboBox* names) {

@@ -18,6 +18,7 @@
 #include "app/frame/notification_icon.h"
 #include "app/frame/options_commands.h"
 #include "app/frame/password_commands.h"
+#include "app/frame/preset_commands.h"
 #include "app/frame/program_menus.h"
 #include "app/frame/site_window.h"
 #include "app/frame/status_bar.h"
@@ -66,6 +67,7 @@ CMainFrame::CMainFrame(CKAVOROApp& application)
     bindViewCommands();
     bindListCommands();
     bindDesktopCommands();
+    BindPresetCommands(*this);
     BindToolCommands(*this);
     BindOptionsCommands(*this, application);
     BindSiteCommands(*this);

@@ -4,13 +4,14 @@
 #include <optional>
 
 #include "app/dialogs/archive_name.h"
-#include "app/operations/store_files.h"
+#include "app/operations/batch.h"
 #include "app/operations/test_report.h"
 #include "app/tools/split/split_dialog.h"
 #include "common/archives/volumes.h"
 #include "common/files/folders.h"
 #include "common/files/nearby_folder.h"
 #include "common/files/safe_file.h"
+#include "common/look/look.h"
 #include "common/look/message_box.h"
 #include "common/settings/profile.h"
 
@@ -30,30 +31,42 @@ std::vector<std::string> contentsOf(const std::vector<std::string>& sources) {
     return items;
 }
 
+// What the archives of one run share.
+struct Batch {
+    const CreationSteps& steps;
+    CreatedArchives created = {};
+    TestReport tests = {};
+    std::optional<bool> mayRemove = {};  // the user's answer about the sources
+};
+
+// One archive.
 class Creation {
 public:
-    Creation(QWidget* owner, const CompressPlan& plan, ArcOperation& running, CreatedArchives& created)
-        : owner(owner), plan(plan), running(running), created(created), isSet(plan.hasVolumes()) {}
+    Creation(QWidget* owner, const CompressPlan& plan, ArcOperation& running, Batch& batch)
+        : owner(owner), plan(plan), running(running), batch(batch), isSet(plan.hasVolumes()) {}
 
-    bool make(const std::vector<std::string>& sources, const std::string& path) {
-        const std::vector<std::string> items = plan.belowFolder ? contentsOf(sources) : sources;
+    bool make() {
+        const std::string path = plan.archive();
+        const std::vector<std::string> items = plan.belowFolder ? contentsOf(plan.sources) : plan.sources;
         running.choices = plan.choices;
-        ArcFile archive = PlannedArchive(*plan.choices.format, items, path);
         StoredFiles stored;
         const bool adds = plan.existing == CompressPlan::Add && IsThere(path);
+        ArcFile archive{.path = path};
+        if (!adds && !plan.choices.format)
+            return refuse(std::make_error_code(std::errc::no_such_file_or_directory), path);
+        if (!adds) archive = PlannedArchive(*plan.choices.format, items, path);
         const bool isMade = adds ? addTo(archive, items, stored) : makeNew(archive, items, stored);
-        return isMade && finish(archive, sources, stored);
-    }
-
-    // In one window for all archives.
-    void tellTests() const {
-        if (!tests.isEmpty() && !running.cancel) tests.show(owner);
+        // An archive that did not reach its place is no success, whatever the engine said.
+        if (!isMade && stored.done()) stored.result.code = ArcFailed;
+        if (batch.steps.stored) batch.steps.stored(plan.firstFile(path), stored);
+        return isMade && finish(archive, plan.sources, stored);
     }
 
 private:
     bool store(const ArcFile& archive, const std::vector<std::string>& items, StoredFiles& stored) {
-        stored = StoreFiles(archive, items, {}, running);
-        created.needsPassword = stored.result.code == ArcPasswordWrong && stored.result.failures.empty();
+        stored = batch.steps.collect ? StoreSources(archive, batch.steps.collect(archive), {}, running)
+                                     : StoreFiles(archive, items, {}, running);
+        batch.created.needsPassword = stored.result.code == ArcPasswordWrong && stored.result.failures.empty();
         return stored.done();
     }
 
@@ -65,6 +78,7 @@ private:
     bool addTo(ArcFile& archive, const std::vector<std::string>& items, StoredFiles& stored) {
         std::error_code trouble;
         archive = GetArc().GetArcType(archive.path, trouble);
+        running.choices.format.reset();  // the archive has its own
         return GetArc().MayChange(archive, running) && store(archive, items, stored);
     }
 
@@ -118,14 +132,26 @@ private:
     }
 
     bool finish(const ArcFile& archive, const std::vector<std::string>& sources, const StoredFiles& stored) {
-        created.made.push_back(archive.path);
+        batch.created.made.push_back(archive.path);
         if (plan.test && !isSet && !passesTest(archive)) return false;
         const SourcesGo how = plan.sourcesGo == CompressPlan::Delete ? SourcesGo::Deleted : SourcesGo::ToTrash;
-        const bool gone = plan.sourcesGo == CompressPlan::Keep ||
+        const bool gone = plan.sourcesGo == CompressPlan::Keep || !mayRemoveSources() ||
                           RemoveStoredSources(owner, archive, sources, stored, {}, how, running);
         if (plan.split && !isSet && !running.cancel) split(archive.path);
-        if (plan.open && !isSet) created.toOpen.push_back(archive.path);
+        if (plan.open && !isSet) batch.created.toOpen.push_back(archive.path);
         return gone;
+    }
+
+    bool mayRemoveSources() {
+        if (!HasDisplay() || !GetProfileInt({"ShellExt", "AskDelMsg"})) return true;
+        if (batch.mayRemove) return *batch.mayRemove;
+        QString question = ToQString("'" + fs::path(plan.sources.front()).filename().string() + "'");
+        if (plan.sources.size() > 1) question += QString(" ほか %1 個の項目").arg(plan.sources.size() - 1);
+        question += plan.sourcesGo == CompressPlan::Delete ? "\n\n圧縮した元のファイルを完全に削除しますか？"
+                                                           : "\n\n圧縮した元のファイルをごみ箱へ移動しますか？";
+        if (plan.oneEach) question += "\n※ 残りの項目も同じように扱います。";
+        batch.mayRemove = AppMessageBox(question, Box::YesNo | Box::Question, owner) == Button::Yes;
+        return *batch.mayRemove;
     }
 
     // The archive is made, whatever the user does in that dialog.
@@ -138,17 +164,38 @@ private:
         const OperationKind kind = std::exchange(running.kind, OperationKind::Test);  // the report tells the failures
         const ArcResult result = GetArc().Command(GetArc().MakeCommand(OperationKind::Test, archive), running);
         running.kind = kind;
-        tests.add(archive.path, result);
+        batch.tests.add(archive.path, result);
         return isSound(result);
     }
 
     QWidget* owner;
     const CompressPlan& plan;
     ArcOperation& running;
-    CreatedArchives& created;
+    Batch& batch;
     const bool isSet;  // of volumes
-    TestReport tests;
 };
+
+void makeOneEach(QWidget* owner, const CompressPlan& plan, ArcOperation& operation, Batch& batch) {
+    CompressPlan one = plan;
+    batch.created.done = true;
+    for (const std::string& source : plan.sources) {
+        one.sources = {source};
+        one.folder = plan.folder.empty() ? fs::path(source).parent_path().string() : plan.folder;
+        one.name = SourceArchiveName(one, source);
+        one.existing = CompressPlan::New;
+        const bool isWanted = GoesOnWithRemaining(owner, operation) && (!batch.steps.settle || batch.steps.settle(one));
+        const std::optional<std::string> password = operation.password;
+        if (!isWanted || !Creation(owner, one, operation, batch).make()) batch.created.done = false;
+        if (!isWanted) break;
+        if (batch.created.needsPassword) operation.cancel = true;
+        if (one.existing == CompressPlan::Add) {
+            operation.password = password;  // that archive's own password is not for the new ones
+        } else if (operation.password) {    // what was chosen with the password holds for the others
+            one.choices.encryptionMethod = operation.choices.encryptionMethod;
+            one.choices.encryptNames = operation.choices.encryptNames;
+        }
+    }
+}
 
 bool isBuiltByTools(CompressFormat format) {
     using enum CompressFormat;
@@ -165,34 +212,33 @@ CompressPlan ProposeArchive(const std::vector<std::string>& sources) {
     return plan;
 }
 
-CreatedArchives CreateArchives(QWidget* owner, const CompressPlan& plan, ArcOperation& operation) {
-    CreatedArchives created;
-    if (!plan.choices.format || isBuiltByTools(*plan.choices.format)) {
+CreatedArchives CreateArchives(QWidget* owner, const CompressPlan& plan, ArcOperation& operation,
+                               const CreationSteps& steps) {
+    if (plan.choices.format && isBuiltByTools(*plan.choices.format)) {
         AppMessageBox(Tr(Str::ArchiveNotCreated, plan.name), Box::Warning, owner);
-        return created;
+        return {};
     }
     std::error_code trouble;
     if (!plan.folder.empty() && !MakeFolderTree(plan.folder, trouble)) {
-        ShowSystemErrorBox(trouble, Tr(Str::CannotCreateFolder), owner);
-        return created;
+        ShowSystemErrorBox(trouble, Tr(Str::CannotCreateFolder) + "\n" + ToQString(plan.folder), owner);
+        return {};
     }
-    Creation creation(owner, plan, operation, created);
-    created.done = plan.oneEach || creation.make(plan.sources, plan.archive());
-    for (const std::string& source : plan.oneEach ? plan.sources : std::vector<std::string>()) {
-        const fs::path folder = plan.folder.empty() ? fs::path(source).parent_path() : fs::path(plan.folder);
-        if (operation.cancel || !creation.make({source}, folder / SourceArchiveName(plan, source)))
-            created.done = false;
-        if (operation.cancel) break;
+    Batch batch{steps};
+    if (plan.oneEach) {
+        makeOneEach(owner, plan, operation, batch);
+    } else if (CompressPlan one = plan; !steps.settle || steps.settle(one)) {
+        batch.created.done = Creation(owner, one, operation, batch).make();
     }
-    creation.tellTests();
-    return created;
+    if (!batch.tests.isEmpty() && !operation.cancel) batch.tests.show(owner);
+    return batch.created;
 }
 
-CreatedArchives CreateByDialog(QWidget* owner, CompressPlan plan, ArcOperation& operation) {
+CreatedArchives CreateByDialog(QWidget* owner, CompressPlan plan, ArcOperation& operation, const CreationSteps& steps) {
     while (AskCompressPlan(owner, plan)) {
-        const CreatedArchives created = CreateArchives(owner, plan, operation);
-        const bool again = created.needsPassword && AppMessageBox(Str::EncryptedCreationStoppedGoBackQuestion,
-                                                                  Box::YesNo | Box::Question, owner) == Button::Yes;
+        const CreatedArchives created = CreateArchives(owner, plan, operation, steps);
+        const bool again = created.needsPassword && !plan.oneEach &&
+                           AppMessageBox(Str::EncryptedCreationStoppedGoBackQuestion, Box::YesNo | Box::Question,
+                                         owner) == Button::Yes;
         if (!again) return created;
         operation.cancel = false;
     }

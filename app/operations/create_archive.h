@@ -1,6 +1,9 @@
 #pragma once
 
+#include <functional>
+
 #include "app/dialogs/compress_plan.h"
+#include "app/operations/store_files.h"
 
 // Where and how the settings want a new archive of these files and folders; the creation dialog begins with it.
 CompressPlan ProposeArchive(const std::vector<std::string>& sources);
@@ -12,9 +15,22 @@ struct CreatedArchives {
     std::vector<std::string> toOpen;  // the plan wants them shown
 };
 
-// Makes the archive that the creation dialog has settled, or one for each source, and does what is wanted afterwards,
-// except opening it. An archive that is to be replaced stays until the new one is whole.
-CreatedArchives CreateArchives(QWidget* owner, const CompressPlan& plan, ArcOperation& operation);
+// What a caller adds to the making of each archive. All may be empty.
+struct CreationSteps {
+    // Gets the plan of one archive before anything is written, and may change its name. False ends the whole run.
+    std::function<bool(CompressPlan& one)> settle;
+    // In place of CArc::CollectFiles. No names: nothing is written, and the user has been told.
+    std::function<ArcSources(const ArcFile& archive)> collect;
+    // Learns what came of the engine's work; for volumes `archive` is the first one.
+    std::function<void(const std::string& archive, const StoredFiles& stored)> stored;
+};
+
+// The run step of every way of compressing. Makes the archive of the plan, or one for each source, and does what is
+// wanted afterwards, except opening it. An archive that is to be replaced stays until the new one is whole. A plan that
+// adds to an archive needs no format. The setting ShellExt/AskDelMsg asks once before sources are removed.
+CreatedArchives CreateArchives(QWidget* owner, const CompressPlan& plan, ArcOperation& operation,
+                               const CreationSteps& steps = {});
 
 // The same after the creation dialog, which comes again for who has second thoughts about a password.
-CreatedArchives CreateByDialog(QWidget* owner, CompressPlan plan, ArcOperation& operation);
+CreatedArchives CreateByDialog(QWidget* owner, CompressPlan plan, ArcOperation& operation,
+                               const CreationSteps& steps = {});

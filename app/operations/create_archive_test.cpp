@@ -24,6 +24,7 @@ protected:
         write("in/note.txt", noteSize);
         plan.sources = {path("in")};
         plan.name = "made";
+        WriteProfileInt({"ShellExt", "AskDelMsg"}, 0);
     }
     void TearDown() override {
         std::error_code reason;

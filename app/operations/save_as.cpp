@@ -8,6 +8,7 @@
 #include "app/core/file_jobs.h"
 #include "app/document/document.h"
 #include "app/document/running.h"
+#include "app/document/work_archives.h"
 #include "app/operations/private_folder.h"
 #include "app/operations/store_files.h"
 #include "app/operations/write_back.h"
@@ -73,6 +74,7 @@ std::string nameFromContents(const TabData& tab) {
 std::string proposedFolder(const TabData& tab) {
     const bool beside = GetProfileInt({"Folders", "SAddress"}) != 0;
     const std::string usual = GetProfileString({"Folders", "SaveDir"});
+    if (tab.isNew && beside && !tab.sourceFolder.empty()) return tab.sourceFolder;
     return tab.isNew || (!usual.empty() && !beside) ? usual : fs::path(tab.path).parent_path().string();
 }
 
@@ -217,18 +219,29 @@ std::string SaveArchive(const TabData& tab, ArcOperation& operation, QWidget* ow
     return wish.path;
 }
 
+static void saveAndShow(CKAVORODoc& document, QWidget* owner, TabData& tab, ArcOperation& operation) {
+    const std::string path = SaveArchive(tab, operation, owner);
+    TabData* replaced = document.findTab(path);
+    if (!path.empty()) document.showMoved(tab, path);
+    if (replaced && replaced != &tab) document.RefreshAfterChange(*replaced, operation);
+}
+
 void SaveArchiveAs(CKAVORODoc& document, QWidget* owner) {
     RunningOperation running(document, OperationKind::Create);
     if (!running) return;
     TabData& tab = *running.tab;
     // What was edited belongs into the copy, too.
     if (!WriteBackOpenedItems(tab, WriteBackWhen::Returning, running)) return;
-    const std::string path = SaveArchive(tab, running, owner);
-    TabData* replaced = document.findTab(path);
-    if (!path.empty()) document.showMoved(tab, path);
-    if (replaced && replaced != &tab) document.RefreshAfterChange(*replaced, running);
+    saveAndShow(document, owner, tab, running);
     running.changesArchive = true;
     running.finish();
+}
+
+bool SaveBeforeSourcesGo(CKAVORODoc& document, QWidget* owner, TabData& tab, ArcOperation& operation) {
+    if (tab.isNew) saveAndShow(document, owner, tab, operation);
+    if (!tab.isNew && !IsWorkCopy(tab.path)) return true;
+    AppMessageBox("書庫がまだ保存されていないため、元のファイルは削除しませんでした。", Box::Information, owner);
+    return false;
 }
 
 bool RenameArchiveFile(CKAVORODoc& document, QWidget* owner, TabData& tab, const std::string& name) {

@@ -14,5 +14,9 @@ void SaveArchiveAs(CKAVORODoc& document, QWidget* owner);
 // where it is now; empty: it is as it was, and the user has cancelled or been told.
 std::string SaveArchive(const TabData& tab, ArcOperation& operation, QWidget* owner = nullptr);
 
+// Before the sources of what was moved into the archive are removed. An archive in a work folder could still be thrown
+// away: a new one is saved now, and the tab shows it there. False: the sources must stay, and the user has been told.
+bool SaveBeforeSourcesGo(CKAVORODoc& document, QWidget* owner, TabData& tab, ArcOperation& operation);
+
 // Another name for the file of the shown archive, in its folder. Nothing there is replaced.
 bool RenameArchiveFile(CKAVORODoc& document, QWidget* owner, TabData& tab, const std::string& name);

@@ -62,9 +62,14 @@ private:
 
 StoredFiles StoreFiles(const ArcFile& archive, const std::vector<std::string>& files, const std::string& folder,
                        ArcOperation& operation) {
+    return StoreSources(archive, GetArc().CollectFiles(files, archive, operation), folder, operation);
+}
+
+StoredFiles StoreSources(const ArcFile& archive, ArcSources sources, const std::string& folder,
+                         ArcOperation& operation) {
     const bool isNew = archive.isEmpty || !IsThere(archive.path);
     StoredFiles stored;
-    stored.sources = GetArc().CollectFiles(files, archive, operation);
+    stored.sources = std::move(sources);
     stored.result.code = operation.cancel ? ArcCancelled : ArcNothingToDo;
     if (stored.sources.names.empty()) return stored;
     stored.result.code = ArcPasswordWrong;

@@ -18,6 +18,9 @@ struct StoredFiles {
 // folder already is treated as the operation's choices and the settings say.
 StoredFiles StoreFiles(const ArcFile& archive, const std::vector<std::string>& files, const std::string& folder,
                        ArcOperation& operation);
+// The same for a caller that has its own list of names.
+StoredFiles StoreSources(const ArcFile& archive, ArcSources sources, const std::string& folder,
+                         ArcOperation& operation);
 
 // Which of the given files and everything below them stand whole in the finished archive: as few paths as possible, a
 // folder as one when nothing would be lost with it. Only these may go.

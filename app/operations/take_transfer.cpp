@@ -1,16 +1,19 @@
 #include "app/operations/take_transfer.h"
 
+#include <QApplication>
 #include <algorithm>
 #include <filesystem>
 #include <unordered_set>
 
 #include "app/document/document.h"
 #include "app/document/running.h"
+#include "app/document/work_archives.h"
 #include "app/operations/create_archive.h"
 #include "app/operations/inner_path.h"
 #include "app/operations/move_entries.h"
 #include "app/operations/new_archive.h"
 #include "app/operations/private_folder.h"
+#include "app/operations/save_as.h"
 #include "app/operations/store_files.h"
 #include "app/views/entry_names.h"
 #include "common/look/message_box.h"
@@ -95,7 +98,9 @@ bool takeFiles(CKAVORODoc& document, QWidget* owner, const Transfer& transfer) {
 
     const std::string folder = transfer.target.folder;
     const StoredFiles stored = StoreFiles(tab, transfer.files, folder, running);
-    if (stored.done() && transfer.move) {
+    if (tab.isNew && tab.sourceFolder.empty() && !IsWorkCopy(transfer.files.front()))
+        tab.sourceFolder = fs::path(transfer.files.front()).parent_path();
+    if (stored.done() && transfer.move && SaveBeforeSourcesGo(document, owner, tab, running)) {
         RemoveStoredSources(owner, tab, transfer.files, stored, folder, SourcesGo::ToTrash, running);
     }
     if (stored.result.files + stored.result.folders > 0) {
@@ -125,7 +130,10 @@ public:
         // Only everything or nothing: one damaged entry stops it before the target has changed.
         if (!extract()) return false;
         const StoredFiles stored = store();
-        if (stored.done() && transfer.move && !running.cancel) removeOriginals(stored);
+        if (stored.done() && transfer.move && !running.cancel &&
+            SaveBeforeSourcesGo(document, QApplication::activeWindow(), target, running)) {
+            removeOriginals(stored);
+        }
         if (stored.result.files + stored.result.folders > 0) {
             std::vector<std::string> names;
             for (const ArcName& entry : transfer.entries) names.push_back(InnerName(entry.path));

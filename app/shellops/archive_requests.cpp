@@ -1,9 +1,14 @@
 #include "app/shellops/archive_requests.h"
 
+#include <QClipboard>
+#include <QGuiApplication>
 #include <filesystem>
 #include <iostream>
 
 #include "app/archiver/arc.h"
+#include "app/dialogs/extract_dialog.h"
+#include "app/dialogs/log_window.h"
+#include "app/operations/extract_command.h"
 #include "app/operations/repair_archive.h"
 #include "app/shellops/reports.h"
 #include "app/shellops/requests.h"
@@ -42,6 +47,19 @@ bool findNames(ArcFile& file, const std::vector<std::string>& wanted, std::vecto
     return true;
 }
 
+// The text on a clipboard is served by the program that put it there, and not every desktop takes it over at the end.
+// So this program stays, without a window, until something else is copied.
+void leaveOnClipboard(const std::string& text) {
+    QClipboard* clipboard = QGuiApplication::clipboard();
+    clipboard->setText(ToQString(text));
+    if (!clipboard->ownsClipboard()) return;
+    QObject listener;
+    QObject::connect(clipboard, &QClipboard::dataChanged, &listener, [clipboard] {
+        if (!clipboard->ownsClipboard()) QCoreApplication::exit();
+    });
+    QCoreApplication::exec();
+}
+
 }  // namespace
 
 std::optional<ArcFile> FindRequestedArchive(const std::string& given, std::string& reason) {
@@ -62,6 +80,10 @@ std::optional<ArcFile> OpenRequestedArchive(const std::string& given) {
     std::optional<ArcFile> file = FindRequestedArchive(given, reason);
     if (!file) RefuseRequest(given, reason);
     return file;
+}
+
+void TellRequest(const std::string& line) {
+    if (!HasDisplay()) std::cout << line << "\n";
 }
 
 int FailRequest(const std::string& what, const std::string& why) {
@@ -94,25 +116,23 @@ int FinishExtractRequest(const std::string& archive, const std::string& folder, 
     return FinishRequest(archive, result);
 }
 
-int ExtractToFolderFromShell(const std::vector<std::string>& arguments) {
+int ExtractToFolderFromShell(CFromExt& job) {
+    const std::vector<std::string>& arguments = job.names;
     std::optional<ArcFile> file = OpenRequestedArchive(arguments[0]);
     if (!file) return exitFailed;
     std::vector<ArcName> names;
     if (!findNames(*file, {arguments.begin() + 2, arguments.end()}, names)) return exitFailed;
-    const std::string folder = FullPath(arguments[1]);
-    std::error_code trouble;
-    if (!MakeFolderTree(folder, trouble)) return FailRequest(arguments[1], SystemErrorText(trouble));
 
+    ExtractPlan plan;
+    plan.folder = FullPath(arguments[1]);
     ArcOperation operation;
     operation.kind = names.empty() ? OperationKind::ExtractAll : OperationKind::Extract;
-    ArcCommand command = GetArc().MakeCommand(operation.kind, *file);
-    command.outputFolder = folder;
-    command.names = names;
-    return FinishExtractRequest(arguments[0], folder, GetArc().Command(command, operation));
+    const ExtractOutcome outcome = ExtractByPlan(nullptr, *file, nullptr, {names, {}}, plan, operation);
+    return FinishExtractRequest(arguments[0], outcome.folder, operation.result);
 }
 
-int RepairArchiveFromShell(const std::vector<std::string>& arguments) {
-    const std::optional<ArcFile> file = OpenRequestedArchive(arguments[0]);
+int RepairArchiveFromShell(CFromExt& job) {
+    const std::optional<ArcFile> file = OpenRequestedArchive(job.names.front());
     if (!file) return exitFailed;
     ArcOperation operation;
     operation.kind = OperationKind::Repair;
@@ -120,41 +140,16 @@ int RepairArchiveFromShell(const std::vector<std::string>& arguments) {
     return code == ArcDone || code == ArcNothingToDo ? exitDone : exitFailed;
 }
 
-static int changeEncryption(const std::vector<std::string>& archives, OperationKind kind) {
-    ArcOperation operation;  // one password for all
-    operation.kind = kind;
-    int exitCode = exitDone;
-    for (const std::string& given : archives) {
-        const std::optional<ArcFile> file = OpenRequestedArchive(given);
-        if (!file || !GetArc().MayChange(*file, operation)) {
-            exitCode = file ? FailRequest(given, "変更できません。") : exitFailed;
-            continue;
-        }
-        operation.choices.encrypt = true;
-        if (QueryArcPassword(*file, operation).cancelled) return FailRequest(given, "パスワードが必要です。");
-        const ArcCommand command = GetArc().MakeCommand(kind, *file, operation.choices);
-        if (FinishRequest(given, GetArc().Command(command, operation)) != exitDone)
-            exitCode = exitFailed;
-        else
-            std::cout << given
-                      << (kind == OperationKind::Encrypt ? ": 暗号化しました。\n" : ": 暗号化を解除しました。\n");
-    }
-    return exitCode;
-}
-
-int EncryptZipFromShell(const std::vector<std::string>& arguments) {
-    return changeEncryption(arguments, OperationKind::Encrypt);
-}
-
-int DecryptZipFromShell(const std::vector<std::string>& arguments) {
-    return changeEncryption(arguments, OperationKind::Decrypt);
-}
-
-int ListArchiveFromShell(const std::vector<std::string>& arguments) {
-    const std::optional<ArcFile> file = OpenRequestedArchive(arguments[0]);
+int ListArchiveFromShell(CFromExt& job) {
+    const std::optional<ArcFile> file = OpenRequestedArchive(job.names.front());
     if (!file) return exitFailed;
     ArcOperation operation;
     operation.kind = OperationKind::List;
-    std::cout << GetArc().RunListCommand(*file, operation);
-    return FinishRequest(arguments[0], operation.result);
+    const std::string listing = GetArc().RunListCommand(*file, operation);
+    if (!HasDisplay() || job.has("/d")) {
+        if (!listing.empty()) ShowOrPrintLog(nullptr, {.text = listing, .type = LogWindowType::List});
+    } else if (operation.result.code == ArcDone) {
+        leaveOnClipboard(listing);
+    }
+    return FinishRequest(job.names.front(), operation.result);
 }

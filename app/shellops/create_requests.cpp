@@ -1,175 +1,238 @@
+#include "app/shellops/create_requests.h"
+
+#include <QGuiApplication>
 #include <algorithm>
 #include <charconv>
 #include <filesystem>
-#include <iostream>
-#include <span>
 
+#include "app/dialogs/archive_name.h"
+#include "app/dialogs/archive_name_dialog.h"
+#include "app/dialogs/log_window.h"
 #include "app/operations/create_archive.h"
-#include "app/operations/store_files.h"
-#include "app/shellops/archive_requests.h"
 #include "app/shellops/reports.h"
-#include "app/shellops/requests.h"
-#include "common/archives/probe.h"
-#include "common/archives/volumes.h"
-#include "common/files/disk_names.h"
 #include "common/files/folders.h"
 #include "common/look/look.h"
+#include "common/look/message_box.h"
 #include "common/settings/profile.h"
-#include "common/text/texts.h"
 
 namespace fs = std::filesystem;
 
 namespace {
 
-// "/A:22" chooses the format, "/P" asks for a password. Nothing for a number that is no format.
-struct Wishes {
-    std::optional<CompressFormat> format;
-    bool encrypt = false;
-    std::vector<std::string> places;
-};
-std::optional<Wishes> readWishes(const std::vector<std::string>& arguments) {
-    Wishes wishes;
-    for (const std::string& argument : arguments) {
-        if (!wishes.places.empty() || IsThere(argument) || (argument != "/P" && !argument.starts_with("/A:"))) {
-            wishes.places.push_back(argument);
-        } else if (argument == "/P") {
-            wishes.encrypt = true;
-        } else {
-            int number = -1;
-            std::from_chars(argument.data() + 3, argument.data() + argument.size(), number);
-            wishes.format = static_cast<CompressFormat>(number);
-            if (archiveType(*wishes.format) == ArchiveTypeCode::Unknown) return std::nullopt;
-        }
-    }
-    return wishes;
+using enum CompressFormat;
+constexpr CompressFormat plainFormats[] = {Lzh,   Zip,    Cab, Tar, TarGz,    TarBz2, TarLzma,
+                                           TarXz, TarZst, Gca, Rar, SevenZip, Dgca};
+constexpr CompressFormat otherFormats[] = {LzhSfx, ZipSfx, CabSfx, CabVolumes, RarSfx, SevenZipSfx};
+
+bool isOn(const Setting& setting) {
+    return GetProfileInt(setting) != 0;
 }
 
-bool isSelfExtractor(CompressFormat format) {
-    using enum CompressFormat;
-    return format == LzhSfx || format == ZipSfx || format == CabSfx;
-}
-
-bool isOneFile(const std::vector<std::string>& items) {
+bool isFolder(const std::string& path) {
     std::error_code ignored;
-    return items.size() == 1 && fs::is_regular_file(items.front(), ignored);
+    return fs::is_directory(path, ignored);
 }
 
-bool isThereOrTold(const std::string& item) {
-    if (IsThere(item)) return true;
-    RefuseRequest(item, SystemErrorText(std::make_error_code(std::errc::no_such_file_or_directory)));
+// The format of "/A:", else that of the settings. Nothing, and a message, for a number that is none we can make.
+std::optional<CompressFormat> wantedFormat(const CFromExt& job) {
+    const std::string text = job.value("/A:").value_or(std::to_string(GetProfileInt({"Option", "SHCompressType"})));
+    int number = -1;
+    const bool isNumber =
+        std::from_chars(text.data(), text.data() + text.size(), number).ptr == text.data() + text.size();
+    const auto format = static_cast<CompressFormat>(isNumber ? number : -1);
+    if (std::ranges::count(plainFormats, format) || std::ranges::count(otherFormats, format)) return format;
+    const bool isRk = format == Rk || format == RkSfx;
+    RefuseRequest("/A:" + text, isRk ? GetText(Str::RkProgramNotFound) : "この形式の書庫は作成できません。");
+    return std::nullopt;
+}
+
+// What all forms share. The items begin at `first` of the job's names. Nothing when one is missing: the user is told.
+std::optional<CompressPlan> planOf(const CFromExt& job, size_t first) {
+    std::vector<std::string> items;
+    for (const std::string& given : std::span(job.names).subspan(first)) {
+        if (!IsThere(given)) {
+            RefuseRequest(given, SystemErrorText(std::make_error_code(std::errc::no_such_file_or_directory)));
+            return std::nullopt;
+        }
+        const fs::path path = FullPath(given);
+        items.push_back(path.has_filename() ? path : path.parent_path());
+    }
+    CompressPlan plan = ProposeArchive(items);
+    if (job.has("/P")) plan.choices.encrypt = true;
+    if (job.has("/del") || job.form == "-m")
+        plan.sourcesGo = isOn({"ShellExt", "MoveToRecycled"}) ? CompressPlan::ToTrash : CompressPlan::Delete;
+    plan.open = !isOn({"Option", "SaveArcName"});
+    return plan;
+}
+
+// Nobody who asks for a password gets an open archive.
+bool canKeepSecret(const CompressPlan& plan, ArchiveTypeCode type) {
+    if (!plan.choices.encrypt.value_or(false) || canEncrypt(type)) return true;
+    RefuseRequest("/P", "この形式の書庫は暗号化できません。");
     return false;
 }
 
-// Makes the archive, or adds to the one that is there.
-int store(const ArcFile& archive, const std::vector<std::string>& items, const Wishes& wishes) {
-    const bool isNew = !IsThere(archive.path);
-    ArcOperation operation;
-    operation.kind = isNew ? OperationKind::Create : OperationKind::Add;
-    if (isNew) operation.choices.format = wishes.format;
-    if (wishes.encrypt) operation.choices.encrypt = true;
-    if (!std::ranges::all_of(items, isThereOrTold)) return exitFailed;
-    if (wishes.encrypt && !canEncrypt(archive.type))
-        return RefuseRequest(archive.path, "この形式の書庫は暗号化できません。");
-    if (!isNew && !GetArc().MayChange(archive, operation)) return FailRequest(archive.path, "変更できません。");
-    const StoredFiles stored = StoreFiles(archive, items, {}, operation);
+ArchiveNaming namingOf(const CompressPlan& plan) {
+    const fs::path first = plan.sources.front();
+    const bool isFile = !isFolder(first);
+    ArchiveNaming naming{.format = *plan.choices.format,
+                         .longTar = isOn({"Tar32", "TarExt"}),
+                         .folder = plan.folder,
+                         .base = isFile ? first.stem() : first.filename(),
+                         .oneFile = isFile && plan.sources.size() == 1 ? first.filename().string() : std::string()};
+    if (plan.oneEach && naming.base.size() < 2) naming.base = first.filename();  // "x.doc.zip" says more than "x.zip"
+    if (naming.base.empty()) naming.base = "newarc";
+    const bool followsName = GetProfileInt({"ShellExt", "CharLower"}) < 0;
+    naming.extension =
+        followsName && !ToQString(naming.base).front().isUpper() ? LetterCase::Lower : ExtensionCase(naming.base);
+    return naming;
+}
+
+// A free name from the first item, which the user may change. False when that was cancelled.
+bool nameArchive(const CFromExt& job, CompressPlan& plan) {
+    const ArchiveNaming naming = namingOf(plan);
+    plan.name = ExpandArchiveNameDate(naming);
+    if (!HasDisplay() || !job.has("/A:") || !isOn({"ShellExt", "InputArcName"})) return true;
+    ArchiveNameRequest request{naming.format, plan.folder, plan.name, ArchiveExtension(naming)};
+    const std::string inner = fs::path(naming.oneFile).extension();
+    if (plan.name.ends_with(inner + request.extension)) request.innerExtension = inner;
+    if (!ArchiveNameDlgProc(nullptr, request)) return false;
+    plan.name = request.name;
+    plan.existing = request.existing;
+    return true;
+}
+
+// What a script reads of one archive. Questions that nobody could be asked count as failures.
+int tellStored(const std::string& archive, const StoredFiles& stored) {
     const ArcResult& result = stored.result;
     if (stored.sources.names.empty()) return exitFailed;
     if (result.code == ArcPasswordWrong && result.failures.empty())
-        return FailRequest(archive.path, "パスワードが必要です。");
+        return FailRequest(archive, "パスワードが必要です。");
     const bool nothingNew = result.code == ArcNothingToDo;
-    if (result.skipped > 0 && (nothingNew || result.code == ArcDone)) {
-        return FailRequest(archive.path, std::to_string(result.skipped) + " 個の項目を格納しませんでした。");
-    }
-    if (nothingNew) {
-        std::cout << archive.path << ": 新しい項目はありません。\n";
-        return exitDone;
-    }
-    if (result.code == ArcDone) {
-        const std::string made = isNew && wishes.format ? FirstVolume(archive.path, *wishes.format) : archive.path;
-        std::cout << result.files << " 個のファイルを " << made << " に格納しました。\n";
-    }
-    return FinishRequest(archive.path, result);
+    if (!HasDisplay() && result.skipped > 0 && (nothingNew || stored.done()))
+        return FailRequest(archive, std::to_string(result.skipped) + " 個の項目を格納しませんでした。");
+    if (!nothingNew && !stored.done()) return FinishRequest(archive, result);
+    TellRequest(nothingNew ? archive + ": 新しい項目はありません。"
+                           : std::to_string(result.files) + " 個のファイルを " + archive + " に格納しました。");
+    return exitDone;
 }
 
-int refuseFormat() {
-    RefuseRequest("/A", "この形式の書庫は作成できません。");
-    return exitWrongCall;
+enum class Naming { Given, ByItem, ByDialog };
+
+int compress(CFromExt& job, const CompressPlan& plan, Naming naming) {
+    int exitCode = exitDone;
+    CreationSteps steps;
+    steps.settle = [&](CompressPlan& one) {
+        if (naming == Naming::ByItem && !nameArchive(job, one)) return false;
+        job.placeIcon(one.firstFile(one.archive()));
+        return true;
+    };
+    steps.stored = [&](const std::string& archive, const StoredFiles& stored) {
+        const int told = tellStored(archive, stored);
+        if (naming != Naming::ByDialog) exitCode = std::max(exitCode, told);  // the dialog may be a second try
+    };
+    ArcOperation operation;
+    operation.kind = plan.existing == CompressPlan::Add ? OperationKind::Add : OperationKind::Create;
+    const CreatedArchives created = naming == Naming::ByDialog ? CreateByDialog(nullptr, plan, operation, steps)
+                                                               : CreateArchives(nullptr, plan, operation, steps);
+    const bool isSingle = !plan.oneEach && created.made.size() <= 1;
+    if (HasDisplay() && isSingle && isOn({"Option", "LogOut"}) && !operation.log.empty())
+        ShowLogWindow(nullptr, {.text = operation.log, .cancelled = operation.cancel});
+    if (created.done && naming != Naming::Given) PlayCompletionSound();
+    job.toOpen = created.toOpen;
+    const bool nothingNew =
+        naming == Naming::Given && operation.result.code == ArcNothingToDo && plan.sourcesGo == CompressPlan::Keep;
+    return created.done || nothingNew ? exitCode : exitFailed;
+}
+
+// The format that the extension of a new archive names.
+std::optional<CompressFormat> formatByName(const CompressPlan& plan) {
+    const Finding named = byExtension(plan.name);
+    const bool onlyRead = named.type == ArchiveTypeCode::SevenZip && named.format != SevenZipFormatId::SevenZip;
+    const bool isOneFile = plan.sources.size() == 1 && !isFolder(plan.sources.front());
+    for (const CompressFormat format : plainFormats) {
+        if (onlyRead || archiveType(format) != named.type) continue;
+        const auto fits = [&](bool bare) { return tarKind(format, bare) == named.tarKind; };
+        if (named.type != ArchiveTypeCode::Tar || fits(false) || fits(isOneFile)) return format;
+    }
+    RefuseRequest(plan.archive(),
+                  "この名前からは、作成できる書庫の形式が分かりません。.zip や .7z などの拡張子を付けてください。");
+    return std::nullopt;
+}
+
+// The questions of a drop on an archive's icon.
+bool confirmAdding(const CFromExt& job, CompressPlan& plan, ArchiveTypeCode type) {
+    if (!HasDisplay()) return true;
+    const bool isZip = type == ArchiveTypeCode::Zip;
+    if (isZip && QGuiApplication::queryKeyboardModifiers() == Qt::ControlModifier) plan.choices.encrypt = true;
+    const Str question = plan.choices.encrypt.value_or(false) ? Str::WillCompressEncrypted : Str::AddFilesQuestion;
+    if (isOn({"Option", "AppendMsg"}) && AppMessageBox(question, Box::YesNo | Box::Question) != Button::Yes)
+        return false;
+    const BoxExtras texts{.caption = "確認", .helpTopic = {}, .yes = "はい(&Y)", .no = "中止(&A)"};
+    return job.form != "-m" || AppMessageBox("圧縮後、圧縮元ファイルは削除されます。\n\nよろしいですか？",
+                                             Box::YesNo | Box::Warning, nullptr, texts) == Button::Yes;
 }
 
 }  // namespace
 
-int StoreFromShell(const std::vector<std::string>& arguments) {
-    const std::optional<Wishes> wishes = readWishes(arguments);
-    if (!wishes || (wishes->format && isSelfExtractor(*wishes->format))) return refuseFormat();
-    if (wishes->places.size() < 2) return FailRequest("-a", "書庫と項目を指定してください。"), exitWrongCall;
-    const std::vector<std::string> items(wishes->places.begin() + 1, wishes->places.end());
+int CompressFromShell(CFromExt& job) {
+    const bool isHere = job.has("/h");
+    const bool asks = job.has("/ct") || (!isHere && HasDisplay() && isOn({"ShellExt", "ShowCompDlg"}));
+    std::optional<CompressPlan> plan = planOf(job, isHere ? 1 : 0);
+    if (!plan) return exitFailed;
+    if (isHere) plan->folder = FullPath(job.names.front());
+    if (!asks || job.has("/A:")) {
+        plan->choices.format = wantedFormat(job);
+        if (!plan->choices.format) return exitWrongCall;
+    }
+    if (asks && !HasDisplay()) return FailRequest("-a /ct", "ダイアログを開くにはディスプレイが必要です。");
+    if (asks) return compress(job, *plan, Naming::ByDialog);
 
-    ArcFile archive{.path = FullPath(wishes->places.front())};
-    if (IsThere(archive.path)) {
-        std::error_code trouble;
-        archive = GetArc().GetArcType(archive.path, trouble);
-        if (trouble) return RefuseRequest(archive.path, SystemErrorText(trouble));
-    } else if (wishes->format) {
-        archive.type = archiveType(*wishes->format);
-        archive.tarKind = tarKind(*wishes->format, isOneFile(items));
-    } else {
-        const Finding named = byExtension(archive.path);
-        const bool onlyRead = named.type == ArchiveTypeCode::SevenZip && named.format != SevenZipFormatId::SevenZip;
-        archive.type = onlyRead ? ArchiveTypeCode::Unknown : named.type;
-        archive.tarKind = named.tarKind;
-    }
-    if (archive.type == ArchiveTypeCode::Unknown) {
-        return RefuseRequest(
-            archive.path,
-            "この名前からは、作成できる書庫の形式が分かりません。.zip や .7z などの拡張子を付けてください。");
-    }
-    return store(archive, items, *wishes);
+    if (!canKeepSecret(*plan, archiveType(*plan->choices.format))) return exitFailed;
+    if (plan->folder.empty()) plan->folder = fs::path(plan->sources.front()).parent_path();
+    plan->belowFolder = plan->sources.size() == 1 && isOn({"ShellExt", "NotDirContained"});
+    return compress(job, *plan, Naming::ByItem);
 }
 
-int StoreEachFromShell(const std::vector<std::string>& arguments) {
-    std::optional<Wishes> wishes = readWishes(arguments);
-    if (wishes && !wishes->format)
-        wishes->format = static_cast<CompressFormat>(GetProfileInt({"Option", "SHCompressType"}));
-    if (!wishes || isSelfExtractor(*wishes->format)) return refuseFormat();
-    if (wishes->places.size() < 2) return FailRequest("-c-", "フォルダと項目を指定してください。"), exitWrongCall;
-    const std::string folder = FullPath(wishes->places.front());
-    std::error_code trouble;
-    if (!MakeFolderTree(folder, trouble)) return RefuseRequest(folder, SystemErrorText(trouble));
-
-    int exitCode = exitDone;
-    for (const std::string& given : std::span(wishes->places).subspan(1)) {
-        const fs::path item = FullPath(given);
-        const bool oneFile = isOneFile({item});
-        // A bare stream keeps the whole name: log.txt.gz.
-        const TarArchiveKind kind = tarKind(*wishes->format, oneFile);
-        const std::string name = item.has_filename() ? item.filename() : item.parent_path().filename();
-        const std::string stem = oneFile && !isSingleStream(kind) ? fs::path(name).stem().string() : name;
-        const std::string archive = MakeUniqueName(folder, stem + archiveExtension(*wishes->format, oneFile));
-        const ArcFile file{.path = folder + "/" + archive, .type = archiveType(*wishes->format), .tarKind = kind};
-        if (store(file, {item}, *wishes) != exitDone) exitCode = exitFailed;
-    }
+int CompressWithLibrary(CFromExt& job) {
+    const std::optional<CompressFormat> format = wantedFormat(job);
+    if (!format) return exitWrongCall;
+    std::optional<CompressPlan> plan = planOf(job, 1);
+    if (!plan || !canKeepSecret(*plan, archiveType(*format))) return exitFailed;
+    plan->folder = FullPath(job.names.front());
+    plan->choices.format = format == CabVolumes ? Cab : *format;
+    plan->oneEach = true;
+    plan->belowFolder = isOn({"ShellExt", "NotDirContained"});
+    plan->open = false;
+    const int exitCode = compress(job, *plan, Naming::ByItem);
+    if (isOn({"Option", "UseOldCompress"})) WriteProfileInt({"Option", "SHCompressType"}, static_cast<int>(*format));
     return exitCode;
 }
 
-RequestAnswer CreateFromShell(const std::vector<std::string>& arguments) {
-    const auto end = [](int exitCode) { return RequestAnswer{true, exitCode, {}}; };
-    const std::optional<Wishes> wishes = readWishes(arguments);
-    if (!wishes) return end(refuseFormat());
-    if (wishes->places.empty()) return FailRequest("-a /ct", "項目を指定してください。"), end(exitWrongCall);
-    if (!HasDisplay()) return end(FailRequest("-a /ct", "ダイアログを開くにはディスプレイが必要です。"));
-    std::vector<std::string> items;
-    for (const std::string& given : wishes->places) {
-        if (!isThereOrTold(given)) return end(exitFailed);
-        items.push_back(FullPath(given));
+int StoreFromShell(CFromExt& job) {
+    const std::optional<CompressFormat> wanted = job.has("/A:") ? wantedFormat(job) : std::nullopt;
+    if (job.has("/A:") && !wanted) return exitWrongCall;
+    std::optional<CompressPlan> plan = planOf(job, 1);
+    if (!plan) return exitFailed;
+    const fs::path path = FullPath(job.names.front());
+    plan->folder = path.parent_path();
+    plan->name = path.filename();
+
+    ArchiveTypeCode type = ArchiveTypeCode::Unknown;
+    if (IsThere(path)) {
+        std::error_code trouble;
+        type = GetArc().GetArcType(path, trouble).type;
+        if (trouble) return RefuseRequest(path, SystemErrorText(trouble));
+        if (type == ArchiveTypeCode::Unknown) {
+            AppMessageBox(Tr(Str::UnsupportedOrBrokenArchive, path.string()), Box::Warning);
+            return exitFailed;
+        }
+        plan->existing = CompressPlan::Add;
+    } else {
+        plan->choices.format = wanted ? wanted : formatByName(*plan);
+        if (!plan->choices.format) return exitFailed;
+        type = archiveType(*plan->choices.format);
     }
-    CompressPlan plan = ProposeArchive(items);
-    plan.choices.format = wishes->format;
-    if (wishes->encrypt) plan.choices.encrypt = true;
-    ArcOperation operation;
-    operation.kind = OperationKind::Create;
-    const CreatedArchives created = CreateByDialog(nullptr, plan, operation);
-    RequestAnswer answer = end(created.done ? exitDone : exitFailed);
-    answer.start.archives = created.toOpen;
-    answer.ends = created.toOpen.empty();
-    return answer;
+    if (!canKeepSecret(*plan, type) || !confirmAdding(job, *plan, type)) return exitFailed;
+    return compress(job, *plan, Naming::Given);
 }

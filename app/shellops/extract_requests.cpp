@@ -1,120 +1,203 @@
-// "Extract" in the file manager: the dialog, and nothing of the window.
+#include "app/shellops/extract_requests.h"
 
+#include <algorithm>
 #include <filesystem>
 #include <span>
 
+#include "app/archiver/arc.h"
+#include "app/core/desktop.h"
+#include "app/core/file_dialogs.h"
 #include "app/dialogs/extract_dialog.h"
 #include "app/dialogs/log_window.h"
+#include "app/operations/batch.h"
 #include "app/operations/extract_command.h"
-#include "app/shellops/archive_requests.h"
 #include "app/shellops/reports.h"
-#include "app/shellops/requests.h"
-#include "common/archives/probe.h"
+#include "common/base/places.h"
+#include "common/files/disk_names.h"
 #include "common/files/folders.h"
 #include "common/look/controls.h"
 #include "common/look/message_box.h"
-#include "common/look/text.h"
 #include "common/settings/profile.h"
+
+namespace fs = std::filesystem;
 
 namespace {
 
+bool isOn(const Setting& setting) {
+    return GetProfileInt(setting) != 0;
+}
+
 ExtractPlan proposal(const ArcFile& archive) {
     ExtractPlan plan;
-    const bool isBeside = GetProfileInt({"Folders", "EAddress"}) != 0;
-    plan.folder = isBeside ? archive.path.substr(0, std::max<size_t>(1, archive.path.rfind('/')))
-                           : GetProfileString({"Folders", "ExtractDir"});
-    plan.folderPerArchive = GetProfileInt({"Option", "MkDirfromExt"}) != 0;
-    plan.opensFolder = GetProfileInt({"Option", "ExplorfromExt"}) != 0;
+    plan.folder = GetProfileString({"Folders", "ExtractDir"});
+    if (plan.folder.empty() || isOn({"Folders", "EAddress"})) plan.folder = fs::path(archive.path).parent_path();
+    plan.folderPerArchive = isOn({"Option", "MkDirfromExt"});
+    plan.opensFolder = isOn({"Option", "ExplorfromExt"});
     return plan;
 }
 
-// After a cancel: the others may still be wanted.
-bool goesOn(ArcOperation& operation, bool wasLast) {
-    if (!operation.cancel) return true;
-    if (wasLast || AppMessageBox(Str::StopRemainingQuestion, Box::YesNo | Box::Question) != Button::No) return false;
-    operation.cancel = false;
+// With the extraction dialog, or with the plain folder chooser for who has switched that off.
+bool AskExtractDestination(const ArcFile& archive, ExtractPlan& plan) {
+    if (isOn({"Option", "ExtractMsg"})) {
+        plan.folder = BrowseForFolder(nullptr, Tr(Str::ChooseExtractFolderTitle), plan.folder);
+        return !plan.folder.empty();
+    }
+    const Shown<CMeltDlg> dialog(nullptr, CMeltDlg::Request, archive, plan);
+    if (!dialog.ask(0)) return false;
+    plan = dialog->plan();
     return true;
 }
 
-// Into the given folder without a question; without one the user chooses it.
-int extractAll(std::span<const std::string> archives, std::optional<ExtractPlan> plan, ArcOperation& operation) {
-    const bool isGiven = plan.has_value(), asksOnce = isGiven || GetProfileInt({"Option", "ManyArc"}) != 0;
-    const bool asks = !isGiven && HasDisplay() && GetProfileInt({"Option", "BrowseFolder"}) != 0;
-    operation.kind = OperationKind::ExtractAll;
-    int exitCode = exitDone;
-    for (const std::string& given : archives) {
-        const std::optional<ArcFile> archive = OpenRequestedArchive(given);
-        if (!archive) {
-            exitCode = exitFailed;
-            continue;
-        }
-        if (!plan || !asksOnce) {
-            plan = proposal(*archive);
-            if (asks) {
-                const Shown<CMeltDlg> dialog(nullptr, CMeltDlg::Request, *archive, *plan);
-                if (!dialog.ask(0)) {
-                    exitCode = exitFailed;
-                    if (asksOnce) break;
-                    continue;
-                }
-                plan = dialog->plan();
-            }
-        }
-        const ExtractOutcome outcome = ExtractByPlan(nullptr, *archive, nullptr, {}, *plan, operation);
-        FinishExtraction(nullptr, *archive, *plan, outcome);
-        plan->opensFolder &= !asksOnce;  // shown once
-        if (!outcome.done)
-            exitCode = outcome.text.isEmpty() ? exitFailed : FailRequest(given, FromQString(outcome.text));
-        else if (FinishExtractRequest(given, outcome.folder, operation.result) != exitDone)
-            exitCode = exitFailed;
-        if (!goesOn(operation, &given == &archives.back())) break;
+// A selection in a file manager may hold other things too. What is called like an archive, or is missing, is not
+// passed over: extracting it tells what is wrong.
+std::vector<std::string> archivesAmong(std::span<const std::string> items) {
+    std::vector<std::string> archives;
+    std::string reason;
+    for (const std::string& item : items) {
+        if (byExtension(item).type != ArchiveTypeCode::Unknown || !IsThere(item) || FindRequestedArchive(item, reason))
+            archives.push_back(item);
     }
-    return exitCode;
+    if (archives.empty()) archives.push_back(items.front());
+    return archives;
 }
+
+// The archives of one request. A password and "overwrite all" serve all of them.
+class Extractions {
+public:
+    // With a plan the user is not asked where to.
+    Extractions(const CFromExt& job, std::span<const std::string> items, std::optional<ExtractPlan> given)
+        : job(job),
+          archives(job.hasList() || HasDisplay() ? archivesAmong(items) : std::vector(items.begin(), items.end())),
+          plan(std::move(given)),
+          oneDestination(plan || isOn({"Option", "ManyArc"})),
+          showsLogs(HasDisplay() && isOn({"Option", "LogOut"})) {
+        operation.kind = OperationKind::ExtractAll;
+    }
+
+    int run() {
+        for (const std::string& given : archives) {
+            summary += "'" + given + "'  ==> ";
+            const Result result = extract(given);
+            if (result != Result::Done) exitCode = exitFailed;
+            const bool isLast = &given == &archives.back();
+            if (!oneDestination) showLog();
+            if (!isLast && !GoesOnWithRemaining(nullptr, operation)) {
+                summary += "break,\n\n" + GetText(Str::OperationStopped) + "\n";
+                break;
+            }
+            summary += result == Result::Done ? "No error.\n" : result == Result::Failed ? "Error !\n" : "Canceled.\n";
+            if (!plan && oneDestination && result == Result::Cancelled) break;
+        }
+        showLog();
+        if (!folderToOpen.empty() && HasDisplay()) OpenFolderWindow(folderToOpen);
+        if (showsLogs && archives.size() > 1) ShowLogWindow(nullptr, {.text = summary, .type = LogWindowType::Output});
+        return exitCode;
+    }
+
+private:
+    enum class Result { Done, Failed, Cancelled };
+
+    Result extract(const std::string& given) {
+        const std::optional<ArcFile> archive = OpenRequestedArchive(given);
+        if (!archive) return Result::Failed;
+        if (!plan || !oneDestination) {
+            ExtractPlan wanted = proposal(*archive);
+            if (HasDisplay() && isOn({"Option", "BrowseFolder"}) && !AskExtractDestination(*archive, wanted))
+                return Result::Cancelled;
+            plan = wanted;
+        }
+        operation.result = {.code = ArcCancelled};  // what stays when a question before the work is cancelled
+        placeIcons(*archive);
+        const ExtractOutcome outcome = ExtractByPlan(nullptr, *archive, nullptr, {}, *plan, operation);
+        finish(*archive, outcome);
+        if (outcome.done)
+            return FinishExtractRequest(given, outcome.folder, operation.result) == exitDone ? Result::Done
+                                                                                             : Result::Failed;
+        if (!outcome.text.isEmpty()) FailRequest(given, FromQString(outcome.text));
+        return operation.cancel || operation.result.code == ArcCancelled ? Result::Cancelled : Result::Failed;
+    }
+
+    // The archive's own folder, or the only item at its top.
+    void placeIcons(ArcFile archive) {
+        std::error_code ignored;
+        if (!fs::equivalent(plan->folder, UserFolder(UserPlace::Desktop), ignored)) return;
+        if (plan->folderPerArchive) {
+            const bool withoutNumber = plan->choices.withoutNumber.value_or(false);
+            return job.placeIcon(MakeArchiveFolderPath(archive.path, plan->folder, withoutNumber));
+        }
+        // Listing a packed tar costs as much as extracting it.
+        std::shared_ptr<ArcEntryMap> entries;
+        if (archive.type == ArchiveTypeCode::Tar || !HasDisplay()) return;
+        if (GetArc().ReadArchiveList(archive, operation, entries) != ArcDone || !entries) return;
+        const auto top = entries->children(ArcEntryMap::None);
+        const auto name =
+            top.size() == 1 ? SanitizeExtractPath(entries->name(top.front()), fs::path(plan->folder)) : std::nullopt;
+        if (name) job.placeIcon(fs::path(plan->folder) / *name);
+    }
+
+    // A destination that several archives share is shown once, at the end.
+    void finish(const ArcFile& archive, const ExtractOutcome& outcome) {
+        ExtractPlan now = *plan;
+        if (oneDestination && archives.size() > 1 && std::exchange(now.opensFolder, false) && outcome.done)
+            folderToOpen = now.folder;
+        FinishExtraction(nullptr, archive, now, outcome);
+    }
+
+    void showLog() {
+        const std::string log = std::exchange(operation.log, {});
+        if (showsLogs && job.form != "-weh" && !log.empty())
+            ShowLogWindow(nullptr, {.text = log, .cancelled = operation.cancel});
+    }
+
+    const CFromExt& job;
+    const std::vector<std::string> archives;
+    std::optional<ExtractPlan> plan;
+    const bool oneDestination, showsLogs;
+    ArcOperation operation;
+    std::string summary, folderToOpen;
+    int exitCode = exitDone;
+};
 
 // A name with an extension is an archive that is not there, not a folder that is still to be made.
-bool isFolder(const std::string& given) {
+bool isDestination(const std::string& given) {
     std::error_code ignored;
-    return std::filesystem::is_directory(given, ignored) || given.ends_with('/') ||
-           (!IsThere(given) && !std::filesystem::path(given).has_extension());
+    return fs::is_directory(given, ignored) || given.ends_with('/') ||
+           (!IsThere(given) && !fs::path(given).has_extension());
 }
 
-// A plan for this folder, which is made when it is missing.
-std::optional<ExtractPlan> planFor(const std::string& given) {
+ExtractPlan planFor(const std::string& given) {
+    const fs::path folder = FullPath(given);
     ExtractPlan plan;
-    plan.folder = FullPath(given);
-    std::error_code trouble;
-    if (MakeFolderTree(plan.folder, trouble)) return plan;
-    RefuseRequest(given, SystemErrorText(trouble));
-    return std::nullopt;
+    plan.folder = folder.has_filename() ? folder : folder.parent_path();
+    return plan;
+}
+
+// A folder that is named after its archive is left to the rules against a doubled folder.
+int extractIntoNewFolder(const CFromExt& job) {
+    ExtractPlan plan = planFor(job.names.front());
+    job.placeIcon(plan.folder);
+    const std::string above = fs::path(plan.folder).parent_path();
+    if (job.names.size() == 2 && MakeArchiveFolderPath(job.names.back(), above) == plan.folder) {
+        plan.folder = above;
+        plan.folderPerArchive = true;
+    }
+    return Extractions(job, std::span(job.names).subspan(1), plan).run();
 }
 
 }  // namespace
 
-int ExtractFromShell(const std::vector<std::string>& arguments) {
-    std::span<const std::string> archives = arguments;
-    std::optional<ExtractPlan> plan;
-    if (archives.size() > 1 && isFolder(archives.front())) {
-        plan = planFor(archives.front());
-        if (!plan) return exitFailed;
-        plan->folderPerArchive = GetProfileInt({"Option", "MkDirfromExt"}) != 0;
-        plan->opensFolder = GetProfileInt({"Option", "ExplorfromExt"}) != 0;
-        archives = archives.subspan(1);
-    }
-    ArcOperation operation;  // a password and "overwrite all" serve the others, too
-    const int exitCode = extractAll(archives, plan, operation);
-    if (HasDisplay() && GetProfileInt({"Option", "LogOut"}) && !operation.log.empty())
-        ShowLogWindow(nullptr, {.text = operation.log, .cancelled = operation.cancel});
-    return exitCode;
+int ExtractFromShell(CFromExt& job) {
+    if (job.has("/m")) return extractIntoNewFolder(job);
+    if (job.form != "-e" || job.names.size() < 2 || !isDestination(job.names.front()))
+        return Extractions(job, job.names, std::nullopt).run();
+    const ExtractPlan plan = planFor(job.names.front());
+    if (HasDisplay() && isOn({"Option", "AskMakeFolder"}) && !OfferToMakeFolder(nullptr, plan.folder))
+        return exitFailed;
+    return Extractions(job, std::span(job.names).subspan(1), plan).run();
 }
 
-int ExtractHereFromShell(const std::vector<std::string>& arguments) {
-    const bool isFlat = arguments.front() == "/n";
-    const std::span<const std::string> places = std::span(arguments).subspan(isFlat ? 1 : 0);
-    if (places.size() < 2) return FailRequest("-weh", "フォルダと書庫を指定してください。"), exitWrongCall;
-    std::optional<ExtractPlan> plan = planFor(places.front());
-    if (!plan) return exitFailed;
-    plan->folderPerArchive = !isFlat;
-    ArcOperation operation;
-    return extractAll(places.subspan(1), plan, operation);
+int ExtractHereFromShell(CFromExt& job) {
+    ExtractPlan plan = planFor(job.names.front());
+    plan.folderPerArchive = !job.has("/n");
+    return Extractions(job, std::span(job.names).subspan(1), plan).run();
 }

@@ -10,6 +10,9 @@
 std::optional<ArcFile> FindRequestedArchive(const std::string& given, std::string& reason);
 std::optional<ArcFile> OpenRequestedArchive(const std::string& given);  // the same, and the user is told
 
+// A line about what was done, for a script; with windows nobody reads it.
+void TellRequest(const std::string& line);
+
 // What a request says on standard error, and the exit code that goes with it.
 int FailRequest(const std::string& what, const std::string& why);
 // The same in a box when there is a display: nobody reads what programs of the file manager write.

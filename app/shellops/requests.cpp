@@ -11,7 +11,10 @@
 
 #include "app/core/application.h"
 #include "app/shellops/archive_requests.h"
+#include "app/shellops/create_requests.h"
 #include "app/shellops/dialog_requests.h"
+#include "app/shellops/extract_requests.h"
+#include "app/shellops/preset_request.h"
 #include "app/shellops/reports.h"
 #include "app/shellops/tool_requests.h"
 #include "app/shellops/upload_request.h"
@@ -25,6 +28,7 @@ enum class Answers {
     Terminal,  // what it tells stands on standard output
     Either,    // in windows when the desktop started it
     Windows,
+    ByWords,  // preset jobs: their own words say it
 };
 
 // Of the rows of one form the first counts whose `chosenBy` is among the arguments, or that has none.
@@ -41,43 +45,48 @@ struct Request {
 };
 
 constexpr size_t any = SIZE_MAX;
+constexpr std::string_view compressSwitches = "/new /h /ct /A: /P /del";
 constexpr Request requests[] = {
-    {"-x", Answers::Terminal, 2, any, [](CFromExt& job) { return ExtractToFolderFromShell(job.names); },
-     "書庫 フォルダ [項目 ...]", "フォルダに解凍します。項目を指定すると、それだけを解凍します。", "", 2},
-    {"-weh", Answers::Either, 2, any, [](CFromExt& job) { return ExtractHereFromShell(job.names); },
-     "[/n] フォルダ 書庫 ...", "フォルダの中に書庫ごとのフォルダを作って解凍します。/n を付けると作りません。"},
-    {"-e", Answers::Windows, 1, any, [](CFromExt& job) { return ExtractFromShell(job.names); }, "[フォルダ] 書庫 ...",
-     "解凍先を尋ねて解凍します。フォルダを指定すると尋ねません。"},
-    {"-we", Answers::Windows, 1, any, [](CFromExt& job) { return ExtractFromShell(job.names); }, "[フォルダ] 書庫 ...",
-     "-e と同じです。"},
-    {"-a", Answers::Windows, 1, any,
-     [](CFromExt& job) {
-         const RequestAnswer answer = CreateFromShell(job.names);
-         job.toOpen = answer.start.archives;
-         return answer.exitCode;
-     },
-     "/ct 項目 ...", "書庫の名前や形式をダイアログで決めて作ります。", "/ct", 0, "/ct"},
-    {"-a", Answers::Either, 2, any, [](CFromExt& job) { return StoreFromShell(job.names); },
-     "[/A:形式] [/P] 書庫 項目 ...", "書庫を作ります。書庫があれば項目を追加します。/P を付けると暗号化します。"},
-    {"-c-", Answers::Either, 2, any, [](CFromExt& job) { return StoreEachFromShell(job.names); },
-     "[/A:形式] [/P] フォルダ 項目 ...", "項目ごとの書庫をフォルダに作ります。"},
-    {"-t", Answers::Windows, 1, any,
-     [](CFromExt& job) {
-         job.names.insert(job.names.begin(), "-a");
-         return TestArchivesFromShell(job.names);
-     },
-     "-a 書庫 ...", "結果をウィンドウに表示します。", "-a", 0, "-a"},
-    {"-t", Answers::Terminal, 1, any, [](CFromExt& job) { return TestArchivesFromShell(job.names); }, "[-a] 書庫 ...",
-     "書庫を検査します。-a を付けると結果をウィンドウに表示します。"},
-    {"-clp", Answers::Terminal, 1, 1, [](CFromExt& job) { return ListArchiveFromShell(job.names); }, "書庫",
-     "書庫の中の項目を一覧で表示します。"},
-    {"-E", Answers::Either, 1, any, [](CFromExt& job) { return EncryptZipFromShell(job.names); }, "ZIP書庫 ...",
-     "暗号化します。"},
-    {"-ED", Answers::Either, 1, any, [](CFromExt& job) { return DecryptZipFromShell(job.names); }, "ZIP書庫 ...",
-     "暗号化を解除します。"},
-    {"-FF", Answers::Terminal, 1, 1, [](CFromExt& job) { return RepairArchiveFromShell(job.names); }, "書庫",
-     "壊れた CAB 書庫と RAR 書庫を修復します。"},
-    {"-div", Answers::Windows, 0, any, [](CFromExt& job) { return SplitFromShell(job.names); }, "[ファイル]",
+    {"-x", Answers::Terminal, 2, any, ExtractToFolderFromShell, "書庫 フォルダ [項目 ...]",
+     "フォルダに解凍します。項目を指定すると、それだけを解凍します。", "", 2},
+    {"-weh", Answers::Either, 2, any, ExtractHereFromShell, "[/n] フォルダ 書庫 ...",
+     "フォルダの中に書庫ごとのフォルダを作って解凍します。/n を付けると作りません。", "/n", 1},
+    {"-we", Answers::Windows, 1, any, ExtractFromShell, "書庫 ...", "解凍先を尋ねて解凍します。"},
+    {"-e", Answers::Windows, 2, any, ExtractFromShell, "/m 新しいフォルダ 書庫", "フォルダを作って、そこに解凍します。",
+     "/m", 1, "/m"},
+    {"-e", Answers::Windows, 1, any, ExtractFromShell, "[フォルダ] 書庫 ...",
+     "フォルダに直接解凍します。フォルダを省くと -we と同じです。", "", 1},
+    {"-a", Answers::Either, 2, any, CompressFromShell, "/h [/ct] [圧縮の指定] フォルダ 項目 ...",
+     "最初の項目の名前で、フォルダに新しい書庫を作ります。", compressSwitches, 1, "/h"},
+    {"-a", Answers::Windows, 1, any, CompressFromShell, "/ct [圧縮の指定] 項目 ...",
+     "書庫の名前や形式をダイアログで決めて作ります。", compressSwitches, 0, "/ct"},
+    {"-a", Answers::Either, 1, any, CompressFromShell, "/new [圧縮の指定] 項目 ...",
+     "設定どおりの場所と形式で新しい書庫を作ります。kavoro ?一覧 も同じです。", compressSwitches, 0, "/new"},
+    {"-a", Answers::Either, 2, any, StoreFromShell, "[圧縮の指定] 書庫 項目 ...",
+     "書庫に項目を追加します。書庫がなければ、拡張子の形式で作ります。", "/A: /P /del", 1},
+    {"-m", Answers::Either, 2, any, StoreFromShell, "[圧縮の指定] 書庫 項目 ...",
+     "-a と同じく追加してから、元の項目を削除します。", "/A: /P /del", 1},
+    {"-c-", Answers::Either, 2, any, CompressWithLibrary, "[圧縮の指定] フォルダ 項目 ...",
+     "項目ごとの書庫をフォルダに作ります。", "/A: /P /del /ext", 1},
+    {"-r", Answers::ByWords, 0, any, RunPresetJobsFromCommandLine,
+     "または -r:番号[:番号 ...] [-n] [-hide] [-idle] [-create]",
+     "定型圧縮の一覧を開くか、番号のリストを実行します。-n はログなし、-hide はウィンドウなし、\n"
+     "      -idle はさらに最低の優先度で、-create は書庫を作り直します。",
+     "", 0, "", ":n"},
+    {"-t", Answers::Windows, 1, any, TestArchivesFromShell, "-a 書庫 ...",
+     "書庫を検査し、結果をウィンドウに表示します。", "-a", 0, "-a"},
+    {"-t", Answers::Terminal, 1, any, TestArchivesFromShell, "書庫 ...", "書庫を検査します。"},
+    {"-clp", Answers::Windows, 1, 1, ListArchiveFromShell, "/d 書庫", "書庫の中の項目をウィンドウに表示します。",
+     "/d /v", 0, "/d"},
+    {"-clp", Answers::Terminal, 1, 1, ListArchiveFromShell, "書庫",
+     "書庫の中の項目を一覧で表示します。--window を付けるとクリップボードにコピーします。", "/v"},
+    {"-E", Answers::Either, 1, any, EncryptZipFromShell, "ZIP書庫 ...",
+     "暗号化します。暗号化済みの書庫はパスワードを変更します (新、旧の順に入力)。"},
+    {"-ED", Answers::Either, 1, any, DecryptZipFromShell, "ZIP書庫 ...", "暗号化を解除します。"},
+    {"-M", Answers::Either, 1, any, RecompressOffice, "[/to:フォルダ] Office文書 ...",
+     "画像を圧縮し直した小さいコピー「[recomp] 名前」を作ります。", "/to:"},
+    {"-FF", Answers::Terminal, 1, 1, RepairArchiveFromShell, "書庫", "壊れた ZIP・CAB・RAR 書庫を修復します。"},
+    {"-div", Answers::Windows, 0, any, SplitFromShell, "[ファイル]",
      "ダイアログでサイズを決めて、ファイルを分割します。"},
 
     {"-s", Answers::Windows, 1, 1, RunSetupFromShell, "書庫", "解凍して、その中のセットアッププログラムを実行します。"},
@@ -114,8 +123,9 @@ constexpr Request requests[] = {
 constexpr struct {
     std::string_view form, work;
 } unserved[] = {
-    {"-f", "書庫内検索"},     {"-m", "書庫への移動"},    {"-M", "Office 文書の圧縮"},
-    {"-r", "プリセット圧縮"}, {"-sign", "デジタル署名"}, {"-update", "更新の確認"},
+    {"-f", "書庫内検索"},
+    {"-sign", "デジタル署名"},
+    {"-update", "更新の確認"},
 };
 
 std::string usageOf(const Request& request) {
@@ -131,16 +141,19 @@ int refuse(const std::string& text, const Request* request = nullptr) {
 int showHelp() {
     std::cout << "使い方:\n"
                  "  kavoro [--own] [書庫 ...]\n"
-                 "      書庫をウィンドウで開きます。--own を付けると、開いているウィンドウを使いません。\n";
+                 "      書庫をウィンドウで開きます。--own を付けると、開いているウィンドウを使いません。\n"
+                 "  kavoro /select 書庫 項目\n"
+                 "      書庫を開いて、その項目を選択します。\n";
     for (const Request& request : requests) std::cout << "  " << usageOf(request) << "      " << request.work << "\n";
-    std::cout
-        << "\n形式: 0 LZH、2 ZIP、4 CAB、7 TAR、8 TAR.GZ、9 TAR.BZ2、10 TAR.LZMA、11 TAR.XZ、12 TAR.ZST、22 7z。\n"
-           "      指定しなければ書庫の拡張子で決まります。\n"
-           "--window を先頭に付けると、端末ではなくウィンドウで尋ね、結果を表示します。\n"
-           "?一覧 または @一覧 と書くと、項目を一覧ファイル (UTF-16LE、BOM 付き、1 行に 1 項目) から読みます。\n"
-           "-- より後ろはすべて名前として扱います。/point:X:Y はデスクトップに作る項目の位置です。\n"
-           "パスワードは端末で尋ねるか、標準入力から 1 行読みます。\n"
-           "終了コード: 0 成功、1 失敗、2 指定の誤り。\n";
+    std::cout << "\n圧縮の指定: /A:形式、/P (暗号化する)、/del (圧縮できた項目を削除する)\n"
+                 "形式: 0 LZH、2 ZIP、4 CAB、6 分割 CAB、7 TAR、8 GZ、9 BZ2、10 LZMA、11 XZ、12 ZST、20 RAR、22 7z、28 "
+                 "DGCA。\n"
+                 "      自己解凍書庫は 1 LZH、3 ZIP、5 CAB、21 RAR、23 7z。\n"
+                 "--window を先頭に付けると、端末ではなくウィンドウで尋ね、結果を表示します。\n"
+                 "?一覧 または @一覧 と書くと、項目を一覧ファイル (UTF-16LE、BOM 付き、1 行に 1 項目) から読みます。\n"
+                 "-- より後ろはすべて名前として扱います。/point:X:Y はデスクトップに作る項目の位置です。\n"
+                 "パスワードは端末で尋ねるか、標準入力から 1 行読みます。\n"
+                 "終了コード: 0 成功、1 失敗、2 指定の誤り。\n";
     return exitDone;
 }
 
@@ -258,6 +271,10 @@ bool AnswersOnTerminal(const std::vector<std::string>& arguments) {
     const Request* request = call->find();
     if (!request) return true;  // refused, in words on standard error
     if (call->wantsWindow) return false;
+    if (request->answers == Answers::ByWords) {
+        const PresetCall words = ReadPresetCall(call->form, call->arguments);
+        return words.hidden || (!words.showsList && hasInput());
+    }
     return request->answers == Answers::Terminal || (request->answers == Answers::Either && hasInput());
 }
 

@@ -20,7 +20,8 @@ QString whyNot(const std::vector<std::string>& files) {
 
 }  // namespace
 
-int SplitFromShell(const std::vector<std::string>& arguments) {
+int SplitFromShell(CFromExt& job) {
+    const std::vector<std::string>& arguments = job.names;
     const bool hasFile = !arguments.empty();
     if (const QString why = hasFile ? whyNot(arguments) : QString(); !why.isEmpty()) {
         AppMessageBox(why, Box::Warning);

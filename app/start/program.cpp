@@ -79,6 +79,13 @@ Descriptor startLock() {
     return file;
 }
 
+// The menus of the file managers start the program that ran last. Most starts find nothing to write.
+void rememberProgramFolder() {
+    const Setting setting{"Folders", "KavoroDir"};
+    const std::string folder = GetProgramFolder();
+    if (!HasProfileValue(setting) || GetProfileString(setting) != folder) WriteProfileString(setting, folder);
+}
+
 // Where the main window used last stands.
 std::optional<QRect> otherWindow() {
     const std::vector<Instance> others = OtherInstances();
@@ -102,6 +109,7 @@ Program::~Program() = default;
 int Program::run(const std::vector<std::string>& arguments) {
     startLook();
     watchSignals();
+    rememberProgramFolder();
     RequestAnswer answer = RunRequests(arguments);
     int exitCode = answer.exitCode;
     if (!answer.ends && m_hasDisplay && !SortGivenPaths(answer.start))

@@ -105,7 +105,7 @@ TEST_F(ProgramStart, WorksWithoutADisplayAndTellsByItsExitCode) {
     EXPECT_TRUE(fs::exists(folder / "each/資料.zip"));
     EXPECT_TRUE(fs::exists(folder / "here/sample/top.txt"));
     EXPECT_TRUE(fs::exists(folder / "flat/top.txt"));
-    EXPECT_TRUE(fs::exists(folder / "new/sample/top.txt"));
+    EXPECT_TRUE(fs::exists(folder / "new/top.txt"));
 }
 
 TEST_F(ProgramStart, ScriptsMeetNoWindowWhereThereIsADisplay) {
@@ -120,8 +120,7 @@ TEST_F(ProgramStart, ScriptsMeetNoWindowWhereThereIsADisplay) {
     EXPECT_EQ(RunConsoleTool({"sh", "-c", intoFullDisk}, options, trouble).exitCode, 1);
     // What the file manager starts has a display, and under sudo no runtime folder.
     options.environment.push_back({"XDG_RUNTIME_DIR", ""});
-    WriteProfileInt({"Option", "ExplorfromExt"}, 0);  // or the machine's file manager would show the folder
-    const ConsoleResult silent = RunConsoleTool({program, "-we", folder, "sample.zip"}, options, trouble);
+    const ConsoleResult silent = RunConsoleTool({program, "-e", folder, "sample.zip"}, options, trouble);
     EXPECT_EQ(silent.exitCode, 0);
     EXPECT_EQ(silent.output, "");
 }

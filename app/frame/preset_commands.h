@@ -1,0 +1,5 @@
+#pragma once
+
+class CMainFrame;
+
+void BindPresetCommands(CMainFrame& window);

@@ -1,0 +1,8 @@
+#pragma once
+
+class QWidget;
+struct ArcOperation;
+
+// Between two archives of one operation. After a cancel the others may still be wanted: the user is asked, and the
+// operation is ready for more when the answer is true.
+bool GoesOnWithRemaining(QWidget* owner, ArcOperation& operation);

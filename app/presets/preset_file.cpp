@@ -1,0 +1,155 @@
+#include "app/presets/preset_file.h"
+
+#include <algorithm>
+#include <charconv>
+#include <set>
+
+#include "app/dialogs/archive_name.h"
+#include "app/dialogs/log_file.h"
+#include "common/base/places.h"
+#include "common/files/folders.h"
+#include "common/files/ini_file.h"
+#include "common/files/whole_file.h"
+#include "common/files/wide_text.h"
+#include "common/look/message_box.h"
+#include "common/settings/profile.h"
+#include "common/text/names.h"
+
+namespace {
+
+constexpr std::string_view sectionPrefix = "Compress";
+constexpr const char *todayMacro = "%today%", *timeMacro = "%nowtime%";
+
+std::string sectionOf(int number) {
+    return std::string(sectionPrefix) + std::to_string(number);
+}
+
+std::string entryKey(size_t number) {
+    return "file" + std::to_string(number);
+}
+
+int digitAt(const std::string& value, size_t index, int otherwise) {
+    return index < value.size() && value[index] >= '0' && value[index] <= '9' ? value[index] - '0' : otherwise;
+}
+
+// Also those behind a gap.
+std::set<int> numbersInUse(const IniFile& file) {
+    std::set<int> numbers;
+    for (const std::string& name : file.sections()) {
+        int number = 0;
+        const size_t start = std::min(sectionPrefix.size(), name.size());
+        std::from_chars(name.data() + start, name.data() + name.size(), number);
+        if (number > 0 && EqualNoCase(name, sectionOf(number))) numbers.insert(number);
+    }
+    return numbers;
+}
+
+}  // namespace
+
+std::filesystem::path PresetIniPath() {
+    return UserFolder(UserPlace::Data) / "kavoro.ini";
+}
+
+std::optional<IniFile> LoadPresetIni(QWidget* owner) {
+    std::error_code reason;
+    std::optional<IniFile> file = IniFile::load(PresetIniPath(), reason);
+    if (!file) ShowSystemErrorBox(reason, ToQString(PresetIniPath()), owner);
+    return file;
+}
+
+bool SavePresetIni(QWidget* owner, const IniFile& file) {
+    std::error_code reason;
+    if (file.save(PresetIniPath(), reason)) return true;
+    ShowSystemErrorBox(reason, ToQString(PresetIniPath()), owner);
+    return false;
+}
+
+// A failure is told by whoever reads or saves the file next.
+void EnsurePresetIniUtf16() {
+    constexpr size_t mostBytes = 64 << 20;
+    std::error_code reason;
+    const std::optional<std::string> bytes = ReadWholeFile(PresetIniPath(), mostBytes, reason);
+    const bool isWide = bytes && (bytes->starts_with(WideTextMark) || bytes->starts_with("\xFE\xFF"));
+    if (isWide || (!bytes && IsThere(PresetIniPath()))) return;
+    reason.clear();
+    IniFile::fromBytes(bytes.value_or("")).save(PresetIniPath(), reason);
+}
+
+void OpenPresetIniInEditor(QWidget* owner) {
+    if (IsThere(PresetIniPath()))
+        OpenTextFile(owner, PresetIniPath());
+    else
+        AppMessageBox(Tr(Str::NamedItemNotFound, "Kavoro.ini"), Box::Warning, owner);
+}
+
+std::vector<std::string> ListPresetJobs(const IniFile& file) {
+    std::vector<std::string> names;
+    for (int number = 1;; ++number) {
+        std::string name = file.get(sectionOf(number), "ArcName");
+        if (name.empty()) return names;
+        names.push_back(std::move(name));
+    }
+}
+
+PresetJobOptions ReadPresetJob(const IniFile& file, int number) {
+    const auto get = [&](const std::string& key) { return file.get(sectionOf(number), key); };
+    const auto isOn = [&](const char* key) { return get(key).empty() || get(key).front() == '1'; };
+    PresetJobOptions job;
+    job.arcName = get("ArcName");
+    job.baseFolder = get("defaultdir");
+    job.method = digitAt(get("Mode"), 2, job.method);
+    job.storesFolders = isOn("UseXOption");
+    job.recurses = isOn("UseROption");
+    job.level = static_cast<int>(GetProfileInt({"Zip32", "ZipCompressLevel"}));
+    if (get("ArcFormat").starts_with('2')) {
+        job.format = PresetJobOptions::Zip;
+        job.level = digitAt(get("CompLevel"), 0, job.level);
+        const int crypt = digitAt(get("Crypt"), 0, PresetJobOptions::NoCrypt);
+        job.crypt = static_cast<PresetJobOptions::Crypt>(std::min<int>(crypt, PresetJobOptions::Aes256));
+        job.pass = get("Pass");
+    }
+    for (std::string entry; !(entry = get(entryKey(job.files.size() + 1))).empty();) job.files.push_back(entry);
+    return job;
+}
+
+void WritePresetJob(IniFile& file, int number, const PresetJobOptions& job) {
+    const std::string section = sectionOf(number);
+    file.set(section, "ArcName", job.arcName);
+    file.set(section, "ArcFormat", std::to_string(job.format));
+    file.set(section, "defaultdir", job.baseFolder);
+    file.set(section, "Mode", "lh" + std::to_string(job.method));
+    file.set(section, "CompLevel", std::to_string(job.level));
+    file.set(section, "UseXOption", job.storesFolders ? "1" : "0");
+    file.set(section, "UseROption", job.recurses ? "1" : "0");
+    file.set(section, "Crypt", std::to_string(job.crypt));
+    size_t entry = 0;
+    for (const std::string& name : job.files) file.set(section, entryKey(++entry), name);
+    while (file.remove(section, entryKey(++entry))) continue;
+    if (job.crypt == PresetJobOptions::NoCrypt || job.pass.empty())
+        file.remove(section, "Pass");
+    else
+        file.set(section, "Pass", job.pass);
+}
+
+void DeletePresetJobs(IniFile& file, const std::vector<int>& numbers) {
+    for (const int number : numbers) file.removeSection(sectionOf(number));
+    int next = 0;
+    for (const int number : numbersInUse(file)) file.renameSection(sectionOf(number), sectionOf(++next));
+}
+
+bool HasNameMacros(const std::string& name) {
+    return name.find(todayMacro) != name.npos || name.find(timeMacro) != name.npos;
+}
+
+std::string ExpandNameMacros(const std::string& name, std::time_t time) {
+    QString text = ToQString(name);
+    text.replace(todayMacro, ToQString(FormatDateByPattern(GetUiLanguage() ? "%Y%m%d" : "%d%m%Y", time)));
+    text.replace(timeMacro, ToQString(FormatDateByPattern("%H%M%S", time)));
+    return FromQString(text);
+}
+
+std::filesystem::path FixedFolderOf(const std::filesystem::path& archive) {
+    std::filesystem::path folder = archive.parent_path();
+    while (HasNameMacros(folder)) folder = folder.parent_path();
+    return folder;
+}

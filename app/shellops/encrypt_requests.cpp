@@ -1,0 +1,146 @@
+// ZIP archives become encrypted ones, or plain ones again, in place.
+
+#include <QApplication>
+#include <filesystem>
+
+#include "app/archiver/arc.h"
+#include "app/archiver/passwords.h"
+#include "app/archiver/switches.h"
+#include "app/operations/zip_encryption.h"
+#include "app/security/arc_passwords.h"
+#include "app/security/password_dialog.h"
+#include "app/shellops/archive_requests.h"
+#include "app/shellops/reports.h"
+#include "common/look/look.h"
+#include "common/look/message_box.h"
+
+namespace {
+
+// For the password dialog: 'a.zip', 'b.zip' ... as many as a line holds.
+std::string displayList(const std::vector<ArcFile>& archives) {
+    constexpr size_t longest = 128;
+    const auto nameOf = [](const ArcFile& file) { return std::filesystem::path(file.path).filename().string(); };
+    if (archives.size() == 1) return nameOf(archives.front());
+    std::string text;
+    for (const ArcFile& archive : archives) {
+        if (text.size() >= longest) return text + ", ...";
+        text += (text.empty() ? "'" : ", '") + nameOf(archive) + "'";
+    }
+    return text;
+}
+
+class EncryptionChanges {
+public:
+    // Other files in a file manager's selection are passed over; a script hears of each.
+    explicit EncryptionChanges(const std::vector<std::string>& names) {
+        std::string reason;
+        for (const std::string& given : names) {
+            const std::optional<ArcFile> file = FindRequestedArchive(given, reason);
+            if (file && file->type == ArchiveTypeCode::Zip) {
+                archives.push_back(*file);
+                continue;
+            }
+            if (file) reason = "ZIP 書庫ではありません。";
+            const bool nothingElse = archives.empty() && &given == &names.back();
+            if (!HasDisplay() || nothingElse) exitCode = RefuseRequest(given, reason);
+        }
+    }
+
+    int encrypt() {
+        if (archives.empty()) return exitCode;
+        if (HasDisplay()) {
+            wanted = AskNewPassword(nullptr, displayList(archives), ArchiveTypeCode::Zip, {{}, EncryptionMethodOf({})});
+        } else if (const std::optional<std::string> typed = ReadNewPassword(displayList(archives))) {
+            wanted = {*typed, EncryptionMethodOf({})};
+        }
+        if (!wanted) return FailRequest(archives.front().path, "パスワードが必要です。");
+        return changeAll(OperationKind::Encrypt, Str::ZipsEncryptedCount);
+    }
+
+    int decrypt() { return changeAll(OperationKind::Decrypt, Str::ZipsDecryptedCount); }
+
+private:
+    enum class Result { Done, Skipped, Failed, Stop };
+
+    int changeAll(OperationKind kind, Str closingText) {
+        int count = 0;
+        for (const ArcFile& archive : archives) {
+            ArcOperation operation;
+            operation.kind = kind;
+            const Result result =
+                kind == OperationKind::Encrypt ? encryptOne(archive, operation) : decryptOne(archive, operation);
+            if (result == Result::Done) {
+                ++count;
+                TellRequest(archive.path + (wanted ? ": 暗号化しました。" : ": 暗号化を解除しました。"));
+                if (HasDisplay()) QApplication::beep();
+                continue;
+            }
+            exitCode = exitFailed;
+            if (result == Result::Stop || (result == Result::Failed && !goesOnAfterFailure(archive))) break;
+        }
+        if (count > 0 && HasDisplay()) AppMessageBox(Tr(closingText, count), Box::Information);
+        return exitCode;
+    }
+
+    static bool goesOnAfterFailure(const ArcFile& archive) {
+        const QString text = Tr(Str::EncryptionChangeFailed, archive.path);
+        return AppMessageBox(text, (HasDisplay() ? Box::OkCancel : Box::OkOnly) | Box::Warning) == Button::Ok;
+    }
+
+    static Result resultOf(const ArcResult& result) {
+        if (result.code == ArcDone) return Result::Done;
+        return result.code == ArcCancelled && HasDisplay() ? Result::Skipped : Result::Failed;
+    }
+
+    Result encryptOne(const ArcFile& archive, ArcOperation& operation) {
+        const bool isEncrypted = GetArc().IsEncrypted(archive) > 0;
+        if (isEncrypted && HasDisplay()) {
+            const QString question = Tr(Str::AlreadyEncryptedQuestion, archive.path);
+            const int answer = AppMessageBox(question, Box::YesNoCancel | Box::Question);
+            if (answer != Button::Yes) return answer == Button::No ? Result::Skipped : Result::Stop;
+        }
+        if (!GetArc().MayChange(archive, operation)) return Result::Skipped;
+        if (isEncrypted) {
+            operation.password = oldPassword;
+            const ArcResult result = ChangeZipPassword(archive, wanted->text, wanted->method, operation);
+            if (result.code == ArcDone) oldPassword = operation.password;
+            return resultOf(result);
+        }
+        operation.password = wanted->text;
+        operation.choices.encryptionMethod = wanted->method;
+        return resultOf(GetArc().Command(GetArc().MakeCommand(operation.kind, archive, operation.choices), operation));
+    }
+
+    Result decryptOne(const ArcFile& archive, ArcOperation& operation) {
+        if (GetArc().IsEncrypted(archive) == 0) {
+            AppMessageBox(Tr(Str::NotEncrypted, archive.path), Box::Warning);
+            return Result::Skipped;
+        }
+        if (!GetArc().MayChange(archive, operation)) return Result::Skipped;
+        operation.password = oldPassword;
+        if (QueryArcPassword(archive, operation).cancelled) {
+            FailRequest(archive.path, "パスワードが必要です。");
+            return &archive == &archives.front() ? Result::Stop : Result::Skipped;
+        }
+        const ArcResult result = GetArc().Command(GetArc().MakeCommand(operation.kind, archive), operation);
+        if (result.code != ArcDone) return resultOf(result);
+        oldPassword = operation.password;
+        ArcPasswords().ForgetArcPassword(archive.path);
+        return Result::Done;
+    }
+
+    std::vector<ArcFile> archives;
+    std::optional<NewPassword> wanted;
+    std::optional<std::string> oldPassword;  // of the archive before: it is tried first
+    int exitCode = exitDone;
+};
+
+}  // namespace
+
+int EncryptZipFromShell(CFromExt& job) {
+    return EncryptionChanges(job.names).encrypt();
+}
+
+int DecryptZipFromShell(CFromExt& job) {
+    return EncryptionChanges(job.names).decrypt();
+}

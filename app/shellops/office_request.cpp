@@ -1,0 +1,45 @@
+#include <QApplication>
+#include <filesystem>
+
+#include "app/archiver/operation.h"
+#include "app/core/desktop.h"
+#include "app/operations/batch.h"
+#include "app/operations/recompress_office.h"
+#include "app/shellops/archive_requests.h"
+#include "app/shellops/reports.h"
+#include "app/tools/office/office_dialog.h"
+#include "common/files/folders.h"
+#include "common/look/controls.h"
+#include "common/look/message_box.h"
+
+int RecompressOffice(CFromExt& job) {
+    const std::optional<std::string> given = job.value("/to:");
+    std::string folder = given ? FullPath(*given) : FullPath(job.names.front()).parent_path();
+    bool opensFolder = false;
+    if (HasDisplay()) {
+        const Shown<CJPegConfirmComp> dialog(nullptr, folder);
+        if (!dialog.ask(0)) return exitFailed;
+        folder = dialog->folder();
+        opensFolder = dialog->opensFolder();
+    }
+    std::error_code trouble;
+    if (!MakeFolderTree(folder, trouble)) return RefuseRequest(folder, SystemErrorText(trouble));
+
+    ArcOperation operation;
+    std::vector<std::string> made;
+    for (const std::string& name : job.names) {
+        if (!GoesOnWithRemaining(nullptr, operation)) break;
+        const std::string document = FullPath(name), copy = RecompressedPath(document, folder);
+        job.placeIcon(copy);
+        if (!RecompressDocument(nullptr, document, copy, operation)) continue;
+        made.push_back(copy);
+        TellRequest(copy + ": " + std::to_string(std::filesystem::file_size(document, trouble)) + " → " +
+                    std::to_string(std::filesystem::file_size(copy, trouble)) + " バイト");
+        if (HasDisplay()) QApplication::beep();
+    }
+    if (!made.empty() && HasDisplay()) {
+        if (opensFolder) OpenFolderWindow(made.size() == 1 ? made.front() : folder);
+        AppMessageBox(Tr(Str::OfficeFilesOptimisedCount, made.size()), Box::Information);
+    }
+    return made.size() == job.names.size() ? exitDone : exitFailed;
+}
