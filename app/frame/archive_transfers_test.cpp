@@ -168,6 +168,27 @@ TEST_F(Transfers, EntriesMoveInsideTheirArchiveButNotIntoThemselves) {
     EXPECT_TRUE(has("readme"));
 }
 
+TEST_F(Transfers, TheWholeArchiveIsNotDroppedIntoItself) {
+    EXPECT_EQ(drop(*listView().viewport(), placeInList("docs"), *carried({})), Qt::IgnoreAction);
+}
+
+TEST_F(Transfers, CtrlAtADropProposesEncryptionForANewArchive) {
+    user.reset();
+    trigger(Cmd::CloseArchive);
+    QMimeData data;
+    setFiles(data, {folder / "in/readme"});
+    for (const bool holdsCtrl : {true, false}) {
+        std::optional<bool> isProposed;
+        WhenDialogOpens([&](QWidget* dialog) {
+            constexpr int encryptBox = 1160;
+            isProposed = Control<QAbstractButton>(dialog, encryptBox)->isChecked();
+            dialog->close();
+        });
+        drop(*listView().viewport(), {50, 50}, data, holdsCtrl ? Qt::ControlModifier : Qt::NoModifier);
+        EXPECT_EQ(isProposed, holdsCtrl);
+    }
+}
+
 TEST_F(Transfers, AnArchiveDroppedAloneIsOpenedUnlessItIsMeantForATab) {
     const std::string second = make("two.zip", ArchiveTypeCode::Zip);
     QMimeData files;

@@ -67,6 +67,17 @@ TEST_F(OutsidePrograms, ASetupKeepsItsFilesUntilAllThatItStartedHasEnded) {
     EXPECT_FALSE(fs::exists(noted.substr(noted.find('/'), noted.size() - noted.find('/') - 1)));
 }
 
+TEST_F(OutsidePrograms, ASetupIsFoundBehindEncryptedNames) {
+    ASSERT_EQ(std::system(("cd '" + folder.string() + "/in' && 7z a -bso0 -pword -mhe ../a.7z bin docs").c_str()), 0);
+    WriteProfileString({"Editor", "SetupFileName"}, "helper");
+    std::error_code trouble;
+    const ArcFile archive = probeArchive(folder / "a.7z", ProbeDepth::Full, trouble);
+    ArcOperation operation;
+    ScriptedUser user({{Button::Ok, "word"}});
+    EXPECT_FALSE(ExtractAndRunSetup(nullptr, archive, SetupWait::ToItsEnd, operation));
+    EXPECT_EQ(user.said.back(), "セットアップ実行");
+}
+
 TEST_F(OutsidePrograms, ALinkIsNoSetupProgram) {
     WriteProfileString({"Editor", "SetupFileName"}, "link.sh");
     ASSERT_TRUE(document.openArchive(folder / "a.tar"));

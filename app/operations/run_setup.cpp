@@ -32,6 +32,12 @@ std::string chooseEntry(QWidget* owner, const ArcFile& archive, ArcOperation& op
         AppMessageBox(Str::OwnInstallerNotRunHere, Box::Warning, owner);
         return {};
     }
+    constexpr int namesEncrypted = 2;
+    if (!operation.tab && GetArc().IsEncrypted(archive) == namesEncrypted) {  // listing it asks for the password
+        ArcFile file = archive;
+        std::shared_ptr<ArcEntryMap> entries;
+        if (GetArc().ReadArchiveList(file, operation, entries) != ArcDone) return {};
+    }
     const std::string patterns = GetProfileString({"Editor", "SetupFileName"});
     const auto found = RunOnWorker([&] { return GetArc().FindSetupEntry(archive, patterns); });
     if (operation.cancel) return {};
