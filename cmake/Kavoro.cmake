@@ -79,9 +79,10 @@ function(kavoro_sources variable)
 endfunction()
 
 # kavoro_tests(<target> FOLDERS <folder>... LIBRARIES <library>...): all *_test.cpp of the folders as one program.
-# Each test runs as a process of its own with an empty home.
+# Each test runs as a process of its own with an empty home. DESKTOP marks tests with real programs of a desktop, which
+# get more time and do not run under the sanitizers.
 function(kavoro_tests target)
-    cmake_parse_arguments(ARG "" "" "FOLDERS;LIBRARIES;SOURCES" ${ARGN})
+    cmake_parse_arguments(ARG "DESKTOP" "" "FOLDERS;LIBRARIES;SOURCES" ${ARGN})
     set(found ${ARG_SOURCES})
     foreach(folder ${ARG_FOLDERS})
         file(GLOB here CONFIGURE_DEPENDS ${folder}/*_test.cpp)
@@ -93,7 +94,11 @@ function(kavoro_tests target)
     add_executable(${target} ${found})
     target_link_libraries(${target} PRIVATE ${ARG_LIBRARIES} kavoro_testing GTest::gtest Threads::Threads)
     set_target_properties(${target} PROPERTIES RUNTIME_OUTPUT_DIRECTORY ${CMAKE_BINARY_DIR}/tests)
-    gtest_discover_tests(${target} DISCOVERY_MODE PRE_TEST PROPERTIES TIMEOUT 120)
+    set(properties TIMEOUT 120)
+    if(ARG_DESKTOP)
+        set(properties TIMEOUT 300 LABELS desktop)
+    endif()
+    gtest_discover_tests(${target} DISCOVERY_MODE PRE_TEST PROPERTIES ${properties})
 endfunction()
 
 # kavoro_fuzz(<folder> LIBRARIES <library>...): a libFuzzer program for each *_fuzz.cpp.

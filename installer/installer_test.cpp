@@ -1,7 +1,6 @@
 #include <fcntl.h>
 
 #include "common/base/descriptor.h"
-#include "common/testing/window_tests.h"
 #include "installer/command_line.h"
 #include "installer/core/product_files.h"
 #include "installer/testing/home_test.h"
@@ -89,7 +88,7 @@ TEST_F(InstallerRun, ArchivesOpenWithKavoroAndRemovalGivesEverythingBack) {
     EXPECT_EQ(validated.exitCode, 0) << validated.output;
     write(home / "a b.dgc", "a type that the system does not know");
     shell("gio open 'a b.dgc'");
-    ASSERT_TRUE(WaitFor([&] { return fs::exists(folder / "started"); }));
+    ASSERT_TRUE(eventually([&] { return fs::exists(folder / "started"); }));
     EXPECT_EQ(read(folder / "started"), (home / "a b.dgc\n").native());
     fs::remove(home / "a b.dgc");
     fs::remove(home / ".local/share/recently-used.xbel");

@@ -6,6 +6,7 @@
 #include "app/options/folder_pages.h"
 #include "app/options/general_pages.h"
 #include "app/options/program_pages.h"
+#include "app/options/shell_pages.h"
 #include "app/options/themes_page.h"
 #include "app/options/window_pages.h"
 #include "app/sites/host_page.h"
@@ -55,6 +56,8 @@ std::vector<OptionsPageRow> OptionsPages() {
         {Office, Tr(Str::PageOfficeCompression), "OPT_CMP_OFFICE.htm", MakeOfficePage},
 
         // The file manager
+        {Shell, Tr(Str::PageBasicSettings), "OPT_SHEXT_BASE.htm", MakeShellPage},
+        {Associations, "関連付け設定", "OPT_SHEXT_ASSOCIATE.htm", MakeAssociationsPage},
 
         // Updates
 

@@ -34,6 +34,7 @@ std::optional<SettingsPage::Refusal> SettingsPage::save() {
     for (const auto& store : m_stores) store();
     if (!together.commit()) return Refusal{"設定を保存できませんでした。"};
     m_changed = false;
+    for (const auto& act : m_afterStores) act();
     return std::nullopt;
 }
 

@@ -62,6 +62,8 @@ public:
     void onLoad(std::function<void()> show);  // runs at once, and again at every load()
     void onCheck(std::function<std::optional<Refusal>()> check) { m_checks.push_back(std::move(check)); }
     void onStore(std::function<void()> store) { m_stores.push_back(std::move(store)); }
+    // For work that needs the values to be in the store, like that of another program.
+    void afterStore(std::function<void()> act) { m_afterStores.push_back(std::move(act)); }
     // Every emission of the signal counts as an edit, unless the page is loading.
     template <typename Control, typename Signal>
     void watch(Control* control, Signal signal) {
@@ -76,7 +78,7 @@ private:
 
     QHBoxLayout* m_row;
     std::vector<QVBoxLayout*> m_columns;
-    std::vector<std::function<void()>> m_loads, m_stores;
+    std::vector<std::function<void()>> m_loads, m_stores, m_afterStores;
     std::vector<std::function<std::optional<Refusal>()>> m_checks;
     bool m_loading = false;
     bool m_changed = false;

@@ -52,8 +52,9 @@ bool isTrusted(const fs::path& list, std::error_code& reason) {
     return !reason;
 }
 
-// Empty for a line without a name.
-std::string itemOf(std::u16string_view line, const fs::path& baseFolder) {
+}  // namespace
+
+std::string ListItemOf(std::u16string_view line, const fs::path& baseFolder) {
     if (line.starts_with(u'"')) line.remove_prefix(1);
     line = line.substr(0, line.find_first_of(std::u16string_view(u"\"\0", 2)));
     if (line.empty()) return {};
@@ -66,8 +67,6 @@ std::string itemOf(std::u16string_view line, const fs::path& baseFolder) {
     }
     return whole;
 }
-
-}  // namespace
 
 fs::path WriteSelectionListFile(const std::vector<std::string>& paths, std::error_code& reason) {
     std::u16string text;
@@ -89,8 +88,7 @@ fs::path WriteSelectionListFile(const std::vector<std::string>& paths, std::erro
     return {};
 }
 
-std::optional<std::vector<std::string>> TakeSelectionListFile(const fs::path& list, const fs::path& baseFolder,
-                                                              std::error_code& reason) {
+std::optional<std::vector<std::u16string>> TakeListLines(const fs::path& list, std::error_code& reason) {
     reason.clear();
     if (!isTrusted(list, reason)) return std::nullopt;
     const std::optional<std::string> bytes = ReadWholeFile(list, mostListBytes, reason);
@@ -101,12 +99,23 @@ std::optional<std::vector<std::string>> TakeSelectionListFile(const fs::path& li
         return std::nullopt;
     }
     const std::u16string text = WideTextFromBytes(*bytes);
-    std::vector<std::string> items;
+    std::vector<std::u16string> lines;
     for (size_t start = 0; start < text.size();) {
         const size_t end = std::min(text.find_first_of(u"\r\n", start), text.size());
-        std::string item = itemOf(std::u16string_view(text).substr(start, end - start), baseFolder);
-        if (!item.empty()) items.push_back(std::move(item));
+        if (end > start) lines.push_back(text.substr(start, end - start));
         start = end + 1;
+    }
+    return lines;
+}
+
+std::optional<std::vector<std::string>> TakeSelectionListFile(const fs::path& list, const fs::path& baseFolder,
+                                                              std::error_code& reason) {
+    const auto lines = TakeListLines(list, reason);
+    if (!lines) return std::nullopt;
+    std::vector<std::string> items;
+    for (const std::u16string& line : *lines) {
+        std::string item = ListItemOf(line, baseFolder);
+        if (!item.empty()) items.push_back(std::move(item));
     }
     return items;
 }

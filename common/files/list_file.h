@@ -3,6 +3,7 @@
 #include <filesystem>
 #include <optional>
 #include <string>
+#include <string_view>
 #include <system_error>
 #include <vector>
 
@@ -23,3 +24,7 @@ std::filesystem::path WriteSelectionListFile(const std::vector<std::string>& pat
 std::optional<std::vector<std::string>> TakeSelectionListFile(const std::filesystem::path& list,
                                                               const std::filesystem::path& baseFolder,
                                                               std::error_code& reason);
+
+// The two halves of that, for a reader whose lines may hold more than a path. The item is empty for a line without one.
+std::optional<std::vector<std::u16string>> TakeListLines(const std::filesystem::path& list, std::error_code& reason);
+std::string ListItemOf(std::u16string_view line, const std::filesystem::path& baseFolder);

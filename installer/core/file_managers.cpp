@@ -82,6 +82,7 @@ void planForDolphin(const FixedMenu& menu, Plan& plan) {
     plan.push_back({DataHome() / "kio/servicemenus" / (menu.id + ".desktop"), head + groups, PlannedFile::Executable});
 }
 
+// No key "Schemes": PCManFM crashes on it when it opens a folder. Of a submenu it shows the tool tip as the name.
 void planForPcManFm(const FixedMenu& menu, Plan& plan) {
     const fs::path folder = DataHome() / "file-manager/actions";
     std::string ids;
@@ -92,14 +93,15 @@ void planForPcManFm(const FixedMenu& menu, Plan& plan) {
              LauncherGroup("Desktop Entry",
                            {{"Type", "Action"}, {"Name", item.name}, {"Icon", item.icon}, {"Profiles", "local;"}}) +
                  LauncherGroup("X-Action-Profile local", {{"Exec", ExecValue(item.command, "%F")},
-                                                          {"Schemes", "file;"},
                                                           {"MimeTypes", menu.forOneFolder ? "inode/directory;" : ""},
                                                           {"SelectionCount", menu.forOneFolder ? "=1" : ""}})});
     }
     if (menu.title.empty()) return;
-    plan.push_back({folder / (menu.id + ".desktop"),
-                    LauncherGroup("Desktop Entry",
-                                  {{"Type", "Menu"}, {"Name", menu.title}, {"Icon", menu.icon}, {"ItemsList", ids}})});
+    plan.push_back({folder / (menu.id + ".desktop"), LauncherGroup("Desktop Entry", {{"Type", "Menu"},
+                                                                                     {"Name", menu.title},
+                                                                                     {"Tooltip", menu.title},
+                                                                                     {"Icon", menu.icon},
+                                                                                     {"ItemsList", ids}})});
 }
 
 void planForNautilus(const FixedMenu& menu, Plan& plan) {

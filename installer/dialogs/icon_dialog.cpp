@@ -20,7 +20,7 @@ namespace fs = std::filesystem;
 namespace {
 
 constexpr int fileField = 1002, browseButton = 115, ownButton = 116, iconList = 1001;
-constexpr int shownSize = 48, storedSize = 256;
+constexpr int shownSize = 48, cellSize = 54, storedSize = 256;
 constexpr size_t mostIcons = 1000;
 
 QImage imageOf(const IconGroup& group) {
@@ -59,6 +59,7 @@ private:
     QWidget* kindsGroup();
     IconChoice currentIcon() const;
     void showIcons();
+    void addIcon(const QIcon& icon);
     void choose(const IconChoice& icon);
     void browse();
 
@@ -79,8 +80,8 @@ IconDialog::IconDialog(const InstallChoices& choices, QWidget* owner) : QDialog(
         choose({{}, m_kind->iconIndex});
         showIcons();
     });
-    m_list->setViewMode(QListView::IconMode);
-    m_list->setMovement(QListView::Static);
+    m_list->setFlow(QListView::LeftToRight);
+    m_list->setWrapping(true);
     m_list->setResizeMode(QListView::Adjust);
     m_list->setIconSize({shownSize, shownSize});
     m_list->setSpacing(4);
@@ -98,6 +99,7 @@ IconDialog::IconDialog(const InstallChoices& choices, QWidget* owner) : QDialog(
     grid->addLayout(OkCancelRow(this), 2, 0, 1, 4);
     grid->setColumnStretch(1, 1);
     showIcons();
+    m_list->setFocus();
 }
 
 QWidget* IconDialog::kindsGroup() {
@@ -127,15 +129,21 @@ IconChoice IconDialog::currentIcon() const {
     return icon == pending.icons.end() ? IconChoice{{}, m_kind->iconIndex} : icon->second;
 }
 
+void IconDialog::addIcon(const QIcon& icon) {
+    auto* item = new QListWidgetItem(m_list);
+    item->setIcon(icon);
+    item->setSizeHint({cellSize, cellSize});
+}
+
 void IconDialog::showIcons() {
     const IconChoice icon = currentIcon();
     const QSignalBlocker quiet(m_list);
     m_list->clear();
     m_file->setText(ToQString(icon.file));
     m_images = icon.file.empty() ? std::vector<QImage>() : imagesIn(icon.file);
-    for (const QImage& image : m_images) new QListWidgetItem(QPixmap::fromImage(image), {}, m_list);
+    for (const QImage& image : m_images) addIcon(QPixmap::fromImage(image));
     if (icon.file.empty()) {
-        for (const char* name : ownIcons) new QListWidgetItem(ProgramIcon(name), {}, m_list);
+        for (const char* name : ownIcons) addIcon(ProgramIcon(name));
     }
     m_list->setCurrentRow(icon.index);
 }

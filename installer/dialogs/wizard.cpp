@@ -163,7 +163,7 @@ private:
     InstallChoices& m_choices;
     QGroupBox* m_kinds = new QGroupBox;
     QPushButton* m_checkAll = Numbered(new QPushButton("すべてチェック(&A)"), Wizard::CheckAll);
-    QPushButton* m_icons = Numbered(new QPushButton("アイコンの変更(&N)..."), Wizard::Icons);
+    QPushButton* m_icons = Numbered(new QPushButton("アイコンの変更(&I)..."), Wizard::Icons);
     QCheckBox* m_openExtract;
     QCheckBox* m_browseFolder =
         Numbered(new QCheckBox("「解凍先の指定」ダイアログボックスを表示する(&S)"), Wizard::BrowseFolder);

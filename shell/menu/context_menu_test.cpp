@@ -1,0 +1,150 @@
+#include "shell/menu/context_menu.h"
+
+#include <sys/stat.h>
+
+#include "common/desktop/launchers.h"
+#include "common/desktop/menu_choices.h"
+#include "common/settings/profile.h"
+#include "common/testing/folder_test.h"
+#include "shell/menu/create_menu.h"
+
+using namespace std::string_literals;
+using Type = SelectionType;
+
+namespace {
+
+class ContextMenu : public FolderTest {};
+
+// "extract create | create-here [...] | link": the commands' words, a submenu in brackets.
+std::string wordsOf(const MenuItems& items) {
+    std::string words;
+    for (const MenuItem& item : items) {
+        if (!words.empty()) words += ' ';
+        words += item.text.empty() ? "|" : item.items.empty() ? ChoiceArguments(item.choice).front() : "[...]";
+    }
+    return words;
+}
+
+// "ZIP:2": the formats that can be chosen, with their numbers.
+std::string formatsOf(const MenuItem& menu) {
+    std::string formats;
+    for (const MenuItem& item : menu.items) {
+        if (item.choice.command != MenuCommand::CreateFormatHere || !item.enabled) continue;
+        const std::string text = WithoutAccessKey(item.text);
+        formats += text.substr(0, text.find(' ')) + ':' + std::to_string(static_cast<int>(item.choice.format)) + ' ';
+    }
+    return formats;
+}
+
+TEST_F(ContextMenu, TellsArchivesByNameAndThenByContents) {
+    const std::string zip = "PK\3\4....", filler(2000, '.');
+    const std::string program = "MZ" + std::string(58, '.') + "\x40\0\0\0PE\0\0"s;
+    const std::tuple<const char*, std::string, Type> cases[] = {
+        {"archive.TAR.GZ", "", Type::Tar},
+        {"setup.exe", "", Type::Archive},
+        {"data.dl_", "", Type::MsExpand},
+        {"report.docx", zip, Type::Office},
+        {"report.bin", zip, Type::Zip},
+        {"a.zip/inside", "text", Type::Other},
+        {"tiny", "abc", Type::Tiny},
+        {"a.dll", program + filler, Type::Archive},
+        {"short.dll", program, Type::Other},
+        {"far.dll", "MZ" + std::string(58, '.') + "\xFF\xFF\xFF\x7F" + filler, Type::Other},
+        {"arj", "\x60\xEA....\1.\x10", Type::Arj},
+        {"a.tzs", "\x28\xB5\x2F\xFD", Type::Archive},
+        {"hfs", std::string(1024, '.') + "H+\0\4"s, Type::Archive},
+        {"packed", "\x1F\x1E..", Type::Other},
+    };
+    for (const auto& [name, contents, type] : cases) {
+        write(folder / name, contents);
+        EXPECT_EQ(DetectArchiveType(folder / name), type) << name;
+    }
+    mkfifo((folder / "pipe").c_str(), 0600);
+    EXPECT_EQ(DetectArchiveType(folder / "pipe"), Type::Unreadable);
+    EXPECT_EQ(DetectArchiveType(folder / "gone.zip"), Type::Unreadable);
+}
+
+TEST_F(ContextMenu, OffersWhatTheSelectionAllows) {
+    const std::string here = "create-here [...] | link";
+    const std::pair<Selection, std::string> cases[] = {
+        {{.first = "/a.zip", .type = Type::Zip},
+         "extract create convert-zip hash split test open | extract-here extract-into-folder " + here},
+        {{.first = "/a.zip", .type = Type::Zip, .readOnly = true, .keys = Key::Control},
+         "extract [...] hash split test open | extract-here extract-into-folder " + here},
+        {{.first = "/a.zip", .count = 3, .type = Type::Zip},
+         "extract-each create convert-zip hash test | extract-each-here extract-each-into-folders " + here},
+        {{.first = "/a.rar", .type = Type::Rar, .dropFolder = "/to"}, "extract-here extract-into-folder " + here},
+        {{.first = "/a.docx", .type = Type::Office}, "create office hash split | " + here},
+        {{.first = "/a.txt"}, "create hash split | " + here},
+        {{.first = "/a.lnk"}, here},
+        {{.first = "/a.zip", .isFolder = true, .type = Type::Zip}, "create hash | " + here + " | find"},
+        {{.first = "/", .isFolder = true, .dropFolder = "/to"}, ""},
+        {{.first = "/a", .type = Type::Unreadable}, ""},
+    };
+    for (const auto& [selection, words] : cases)
+        EXPECT_EQ(wordsOf(QueryContextMenu(selection, ReadMenuSettings())), words) << selection.first;
+}
+
+TEST_F(ContextMenu, FollowsTheSettings) {
+    const auto menuOf = [](Type type) { return QueryContextMenu({.first = "/a", .type = type}, ReadMenuSettings()); };
+    for (const SettingName on :
+         std::initializer_list<SettingName>{"ArchiverList", "SetUpMenu", "RepairZipMenu", "FtpUpload", "ExpandMenu"})
+        WriteProfileInt({"ShellExt", on}, 1);
+    for (const SettingName off : std::initializer_list<SettingName>{
+             "QuickExtract", "MakeArchive", "ConvZipEnc", "OutputCrc", "Division", "TestArchive", "OpenKavoro",
+             "ExtractHere", "MakeDefArcHear", "Mklink", "OfficeRecomp"})
+        WriteProfileInt({"ShellExt", off}, 0);
+    WriteProfileInt({"ShellExt", "MakeArchiveHearItem"}, 0x200);  // a bit without a format
+    WriteProfileInt({"Zip32", "ChkOffice2007"}, 0);
+    WriteProfileString({"Ish32", "InsertMenu"}, "Yes3");
+    EXPECT_EQ(wordsOf(menuOf(Type::Zip)), "ish list setup repair upload");
+    EXPECT_EQ(wordsOf(menuOf(Type::Office)), "ish list setup upload");
+    EXPECT_EQ(wordsOf(menuOf(Type::MsExpand)), "expand upload");
+    EXPECT_EQ(wordsOf(menuOf(Type::Other)), "decode upload");
+
+    WriteProfileInt({"ShellExt", "SubMenu"}, 1);
+    ASSERT_EQ(wordsOf(menuOf(Type::Other)), "[...]");
+    EXPECT_EQ(menuOf(Type::Other)[0].text, "&Kavoro");
+    WriteProfileInt({"ShellExt", "ShellExt"}, ShellExtState::Off);
+    EXPECT_EQ(wordsOf(menuOf(Type::Zip)), "");
+}
+
+TEST_F(ContextMenu, TheCheckItemsDecideWhichFormatsCanBeChosen) {
+    MenuSettings settings = DefaultMenuSettings();
+    const Selection file = {"/a.txt"}, several = {"/a.txt", 2};
+    const auto menu = [&](const Selection& selection) { return *BuildCreateArchiveSubmenu(selection, settings); };
+    EXPECT_EQ(formatsOf(menu(file)), "LZH:0 ZIP:2 CAB:4 TAR:7 GZ:8 BZ2:9 XZ:11 LZMA:10 ZST:12 7z:22 ");
+    settings.hereFormats = ~0u;
+    settings.makeSfx = settings.single = true;
+    EXPECT_EQ(formatsOf(menu(several)), "LZH:1 ZIP:3 CAB:5 RAR:21 7z:23 ");
+    settings.makeSfx = false;
+    settings.encrypt = true;
+    EXPECT_EQ(formatsOf(menu(several)), "ZIP:2 GCA:19 RAR:20 7z:22 DGCA:28 ");
+
+    EXPECT_TRUE(menu(several).items.back().choice.single);
+    EXPECT_FALSE(menu(file).items.back().choice.single);
+    EXPECT_EQ(menu(several).items.front().choice, (MenuChoice{.command = MenuCommand::CheckSingle, .check = false}));
+    const MenuItem withDialog = menu({.first = "/a.txt", .count = 2, .keys = Key::Control});
+    EXPECT_EQ(withDialog.text, "ここに書庫を作成(&P)  *ダイアログ表示");
+    EXPECT_EQ(withDialog.items.front().choice.command, MenuCommand::CreateFormatHere);
+    EXPECT_FALSE(withDialog.items.front().choice.single);
+}
+
+TEST_F(ContextMenu, NamesTheDefaultArchive) {
+    const std::tuple<Selection, CompressFormat, std::string> cases[] = {
+        {{"/README"}, CompressFormat::Zip, "ここに 'README.ZIP' を作成(&H)"},
+        {{"/Readme.txt"}, CompressFormat::ZipSfx, "ここに 'Readme.run' を作成(&H)   *ZIP-SFX"},
+        {{"/a.txt", 2}, CompressFormat::TarGz, "ここに 'a.tgz' を作成(&H)"},
+        {{"/a&b\n\xFF%s"}, CompressFormat::Zip, "ここに 'a&&b\uFFFD\uFFFD%s.zip' を作成(&H)"},
+        {{.first = "/a", .keys = Key::Shift}, CompressFormat::Zip, "ここに 'a.zip' を作成(&H)  *元ファイルを削除"},
+    };
+    for (const auto& [selection, format, text] : cases) {
+        MenuSettings settings = DefaultMenuSettings();
+        settings.defaultFormat = format;
+        const MenuItem item = BuildDefaultArchiveItem(selection, settings);
+        EXPECT_EQ(item.text, text);
+        EXPECT_EQ(item.choice.deleteSources, text.ends_with("削除"));
+    }
+}
+
+}  // namespace

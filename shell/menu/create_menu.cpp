@@ -1,0 +1,149 @@
+#include "shell/menu/create_menu.h"
+
+#include <algorithm>
+#include <filesystem>
+
+#include "common/desktop/menu_choices.h"
+#include "common/text/coding.h"
+#include "common/text/texts.h"
+
+namespace {
+
+using Format = CompressFormat;
+
+struct FormatItem {
+    uint32_t bit;
+    Str text;
+    Format plain, selfExtracting;  // None where there is none
+    bool encrypts;
+};
+constexpr FormatItem formatItems[] = {
+    {HereFormat::Lzh, Str::CreateLzh, Format::Lzh, Format::LzhSfx, false},
+    {HereFormat::Zip, Str::CreateZip, Format::Zip, Format::ZipSfx, true},
+    {HereFormat::Cab, Str::CreateCab, Format::Cab, Format::CabSfx, false},
+    {HereFormat::Tar, Str::CreateTar, Format::Tar, Format::None, false},
+    {HereFormat::TarGz, Str::CreateTarGz, Format::TarGz, Format::None, false},
+    {HereFormat::TarBz2, Str::CreateTarBz2, Format::TarBz2, Format::None, false},
+    {HereFormat::TarXz, Str::CreateTarXz, Format::TarXz, Format::None, false},
+    {HereFormat::TarLzma, Str::CreateTarLzma, Format::TarLzma, Format::None, false},
+    {HereFormat::TarZst, Str::CreateTarZst, Format::TarZst, Format::None, false},
+    {HereFormat::Bza, Str::CreateBza, Format::BgaBz, Format::None, false},
+    {HereFormat::Gza, Str::CreateGza, Format::BgaGz, Format::None, false},
+    {HereFormat::Gca, Str::CreateGca, Format::Gca, Format::None, true},
+    {HereFormat::Rar, Str::CreateRar, Format::Rar, Format::RarSfx, true},
+    {HereFormat::SevenZip, Str::Create7z, Format::SevenZip, Format::SevenZipSfx, true},
+    {HereFormat::Dgca, Str::CreateDgca, Format::Dgca, Format::None, true},
+};
+
+struct DefaultFormat {
+    Format format;
+    std::string_view extension, note;
+    std::string_view shortTar;  // of a compressed TAR; `extension` is then that of a single compressed file
+};
+constexpr DefaultFormat defaultFormats[] = {
+    {Format::Lzh, "lzh"},
+    {Format::LzhSfx, "run", "LHA-SFX"},
+    {Format::Zip, "zip"},
+    {Format::ZipSfx, "run", "ZIP-SFX"},
+    {Format::Cab, "cab"},
+    {Format::CabSfx, "run", "CAB-SFX"},
+    {Format::CabVolumes, "cab", "volume"},
+    {Format::Tar, "tar"},
+    {Format::TarGz, "gz", "", "tgz"},
+    {Format::TarBz2, "bz2", "", "tbz"},
+    {Format::TarLzma, "lzma", "", "tlz"},
+    {Format::TarXz, "xz", "", "txz"},
+    {Format::TarZst, "zst", "", "tzs"},
+    {Format::BgaBz, "bza"},
+    {Format::BgaGz, "gza"},
+    {Format::Gca, "gca"},
+    {Format::Rar, "rar"},
+    {Format::RarSfx, "run", "RAR-SFX"},
+    {Format::SevenZip, "7z"},
+    {Format::SevenZipSfx, "run", "7z-SFX"},
+    {Format::Dgca, "dgc"},
+    {Format::DgcaSfx, "exe", "DGC-SFX"},
+};
+
+bool isOneFile(const Selection& selection) {
+    return selection.count == 1 && !selection.isFolder;
+}
+
+MenuChoice choiceFor(const Selection& selection, MenuCommand command) {
+    return {.command = command,
+            .keys = selection.keys,
+            .deleteSources = (selection.keys & Key::Shift) != 0,
+            .folder = selection.dropFolder};
+}
+
+MenuItems checkItems(const Selection& selection, const MenuSettings& settings) {
+    MenuItems items;
+    const auto add = [&](MenuCommand command, Str text, bool checked) {
+        items.push_back({.text = GetText(text), .choice = choiceFor(selection, command), .checked = checked});
+        items.back().choice.check = !checked;
+    };
+    if (selection.count > 1) add(MenuCommand::CheckSingle, Str::CheckArchiveEachFile, settings.single);
+    add(MenuCommand::CheckEncrypt, Str::CheckEncrypt, settings.encrypt);
+    add(MenuCommand::CheckMakeSfx, Str::CheckMakeSelfExtractor, settings.makeSfx);
+    items.emplace_back();
+    add(MenuCommand::CheckInputArcName, Str::CheckAskArchiveName, settings.inputArcName);
+    items.emplace_back();
+    return items;
+}
+
+// Any name as part of a menu's text: short, valid, on one line, and without a say in the order of the letters.
+std::string shownName(const std::string& name) {
+    constexpr size_t longest = 40;
+    std::u16string letters = Utf8ToUtf16(name), shown;
+    if (letters.size() > longest) letters = letters.substr(0, longest) + u'…';
+    for (const char16_t letter : letters) {
+        const bool turns = (letter >= 0x202A && letter <= 0x202E) || (letter >= 0x2066 && letter <= 0x2069);
+        shown += letter < u' ' || turns ? u'\uFFFD' : letter;
+        if (letter == u'&') shown += letter;
+    }
+    return Utf16ToUtf8(shown);
+}
+
+}  // namespace
+
+std::optional<MenuItem> BuildCreateArchiveSubmenu(const Selection& selection, const MenuSettings& settings) {
+    const bool deletes = selection.keys & Key::Shift, showsDialog = !deletes && selection.keys & Key::Control;
+    MenuItem menu{GetText(Str::CreateArchiveHere)};
+    if (deletes) menu.text += GetText(Str::NoteDeleteSources);
+    if (showsDialog) menu.text += GetText(Str::NoteShowDialog);
+    if (!showsDialog) menu.items = checkItems(selection, settings);
+
+    const size_t checks = menu.items.size();
+    for (const FormatItem& format : formatItems) {
+        if (!(settings.hereFormats & format.bit)) continue;
+        MenuItem item{GetText(format.text), "", choiceFor(selection, MenuCommand::CreateFormatHere)};
+        // One file is compressed without a TAR around it.
+        constexpr std::string_view tarPrefix = "TAR-";
+        if (isOneFile(selection) && item.text.starts_with(tarPrefix)) item.text.erase(0, tarPrefix.size());
+        item.choice.format = settings.makeSfx ? format.selfExtracting : format.plain;
+        item.choice.encrypt = settings.encrypt;
+        item.choice.single = settings.single && selection.count > 1 && !showsDialog;
+        item.enabled = item.choice.format != Format::None && (format.encrypts || !settings.encrypt);
+        menu.items.push_back(item);
+    }
+    return menu.items.size() > checks ? std::optional(menu) : std::nullopt;
+}
+
+MenuItem BuildDefaultArchiveItem(const Selection& selection, const MenuSettings& settings) {
+    const DefaultFormat* format = std::ranges::find(defaultFormats, settings.defaultFormat, &DefaultFormat::format);
+    if (format == std::end(defaultFormats)) format = defaultFormats;
+    std::string extension(format->extension);
+    if (!format->shortTar.empty() && !isOneFile(selection))
+        extension = settings.longTarExtension ? "tar." + extension : std::string(format->shortTar);
+
+    std::string name = std::filesystem::path(selection.first).stem();
+    if (name.empty()) name = "newarc";
+    if (name.size() > 1 && name[1] >= 'A' && name[1] <= 'Z') {
+        for (char& c : extension) c = c >= 'a' && c <= 'z' ? static_cast<char>(c - 'a' + 'A') : c;
+    }
+    MenuItem item{FormatText(Str::CreateNamedArchiveHere, shownName(name), extension), "",
+                  choiceFor(selection, MenuCommand::CreateDefaultHere)};
+    if (!format->note.empty()) item.text += "   *" + std::string(format->note);
+    if (item.choice.deleteSources) item.text += GetText(Str::NoteDeleteSources);
+    return item;
+}

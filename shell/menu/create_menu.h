@@ -1,0 +1,11 @@
+#pragma once
+
+#include <optional>
+
+#include "shell/menu/context_menu.h"
+
+// "ここに書庫を作成" with its check items and formats; nothing when the settings leave it no format.
+std::optional<MenuItem> BuildCreateArchiveSubmenu(const Selection& selection, const MenuSettings& settings);
+
+// "ここに 'name.zip' を作成" for the default format.
+MenuItem BuildDefaultArchiveItem(const Selection& selection, const MenuSettings& settings);

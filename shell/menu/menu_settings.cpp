@@ -1,0 +1,61 @@
+#include "shell/menu/menu_settings.h"
+
+#include "common/desktop/menu_choices.h"
+#include "common/settings/profile.h"
+
+namespace {
+
+MenuSettings settingsFrom(int64_t (*number)(const Setting&)) {
+    const auto isOn = [&](SettingName name) { return number({"ShellExt", name}) != 0; };
+    return {
+        .shellExt = isOn("ShellExt"),
+        .findItem = isOn("AppendFindArcDlg"),
+        .shortCutFile = isOn("ShortCutFile"),
+        .quickExtract = isOn("QuickExtract"),
+        .makeArchive = isOn("MakeArchive"),
+        .office = isOn("OfficeRecomp"),
+        .convertZip = isOn("ConvZipEnc"),
+        .hash = isOn("OutputCrc"),
+        .split = isOn("Division"),
+        .test = isOn("TestArchive"),
+        .list = isOn("ArchiverList"),
+        .expand = isOn("ExpandMenu"),
+        .setup = isOn("SetUpMenu"),
+        .repair = isOn("RepairZipMenu"),
+        .upload = isOn("FtpUpload"),
+        .open = isOn("OpenKavoro"),
+        .extractHere = isOn("ExtractHere"),
+        .defaultHere = isOn("MakeDefArcHear"),
+        .createHere = isOn("MakeArchiveHear"),
+        .link = isOn("Mklink"),
+        .officeIsDocument = number({"Zip32", "ChkOffice2007"}) == 1,
+        .subMenu = isOn("SubMenu"),
+        .subMenuTitle = Setting("ShellExt", "PopMenuString").row()->text,
+        .hereFormats = static_cast<uint32_t>(number({"ShellExt", "MakeArchiveHearItem"})),
+        .encrypt = isOn("Encrypt"),
+        .single = isOn("Single"),
+        .makeSfx = isOn("MakeSfx"),
+        .inputArcName = isOn("InputArcName"),
+        .defaultFormat = static_cast<CompressFormat>(number({"Option", "SHCompressType"})),
+        .longTarExtension = number({"Tar32", "TarExt"}) != 0,
+    };
+}
+
+}  // namespace
+
+MenuSettings ReadMenuSettings() {
+    MenuSettings settings = settingsFrom(GetProfileInt);
+    settings.hereFormats = HereFormats();
+    if (const std::string title = GetProfileString({"ShellExt", "PopMenuString"}); !title.empty())
+        settings.subMenuTitle = title;
+    constexpr size_t digitPlace = 3;  // "Yes1"
+    const std::string textItems = GetProfileString({"Ish32", "InsertMenu"});
+    const char digit = textItems.size() > digitPlace ? textItems[digitPlace] : '0';
+    settings.decode = digit == '1' || digit == '3';
+    settings.createIsh = digit == '2' || digit == '3';
+    return settings;
+}
+
+MenuSettings DefaultMenuSettings() {
+    return settingsFrom([](const Setting& setting) { return setting.row()->number; });
+}

@@ -1,0 +1,27 @@
+#pragma once
+
+#include <cstdint>
+#include <string>
+
+#include "common/archives/kinds.h"
+
+// The settings that decide a menu, read once so that building it touches no disk.
+struct MenuSettings {
+    bool shellExt, findItem, shortCutFile;
+    // the items
+    bool quickExtract, makeArchive, office, convertZip, hash, split, test, list, expand, setup, repair, upload, open;
+    bool decode = false, createIsh = false;
+    bool extractHere, defaultHere, createHere, link;
+    bool officeIsDocument;  // such a file gets no archive commands
+
+    bool subMenu;
+    std::string subMenuTitle;
+
+    uint32_t hereFormats;
+    bool encrypt, single, makeSfx, inputArcName;
+    CompressFormat defaultFormat;
+    bool longTarExtension;
+};
+
+MenuSettings ReadMenuSettings();
+MenuSettings DefaultMenuSettings();  // without a look at the store
