@@ -1,7 +1,7 @@
 #include "app/core/application.h"
 
-#include "common/base/language.h"
-#include "common/look/message_box.h"
+#include "common/look/text.h"
+#include "common/modules/download.h"
 
 namespace {
 
@@ -26,12 +26,5 @@ QString CKAVOROApp::version() {
 }
 
 QString CKAVOROApp::webBase() {
-    const QString host = KAVORO_WEB_HOST;
-    if (host.isEmpty()) return {};
-    return "https://" + host + (GetUiLanguage() ? "/archiver/" : "/en/archiver/");
-}
-
-void CKAVOROApp::showAbout(QWidget* owner) {
-    AppMessageBox(title() + " " + version() + "\n\n書庫をフォルダのように開き、解凍し、作るためのプログラムです。",
-                  Box::Information, owner);
+    return WebFolder().empty() ? QString() : "https://" + ToQString(WebFolder());
 }

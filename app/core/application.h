@@ -12,7 +12,6 @@ public:
     static QString title() { return "Kavoro"; }
     static QString version();
     static QString webBase();  // the maker's pages; empty when the build names no host
-    static void showAbout(QWidget* owner);
 
     static CKAVOROApp* current();  // the one that lives; null when there is none
 

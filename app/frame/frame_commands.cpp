@@ -56,7 +56,6 @@ void CMainFrame::bindFileCommands() {
         for (const Instance& other : OtherInstances()) AskInstance(other, {{"request", "close"}}, [](const auto&) {});
         closeSoon();
     });
-    m_commands.bind(Cmd::ShowAbout, [this] { CKAVOROApp::showAbout(this); });
 }
 
 void CMainFrame::bindEditCommands() {
@@ -113,13 +112,6 @@ void CMainFrame::bindDesktopCommands() {
         },
         [this] { return !m_document.current().isSite(); });
     m_commands.bind(Cmd::ShowHelp, [] { ShowOnlineHelp("index.htm"); });
-    m_commands.bind(Cmd::OpenHomePage, [this] {
-        const QString page = CKAVOROApp::webBase();
-        if (page.isEmpty())
-            AppMessageBox("ホームページのアドレスが設定されていません。", Box::Information, this);
-        else
-            QDesktopServices::openUrl(GetUiLanguage() ? QUrl(page) : QUrl(page).resolved(QUrl("en/")));
-    });
     m_commands.bind(Cmd::RemoveNotificationIcon, [this] { m_notification->hide(); });
 }
 

@@ -26,6 +26,7 @@
 #include "app/frame/tab_drags.h"
 #include "app/frame/tool_bar.h"
 #include "app/frame/tool_commands.h"
+#include "app/frame/update_commands.h"
 #include "app/frame/window_title.h"
 #include "app/operations/release_tab.h"
 #include "app/operations/write_back.h"
@@ -69,6 +70,7 @@ CMainFrame::CMainFrame(CKAVOROApp& application)
     bindDesktopCommands();
     BindPresetCommands(*this);
     BindToolCommands(*this);
+    BindUpdateCommands(*this);
     BindOptionsCommands(*this, application);
     BindSiteCommands(*this);
     makeMenus();

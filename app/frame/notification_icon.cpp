@@ -18,9 +18,9 @@ NotificationIcon::NotificationIcon(CommandTable& commands, QObject* parent)
 }
 
 void NotificationIcon::tell(const QString& text) {
-    setToolTip(text);
+    setToolTip(Tr(Str::UpdateIconTip));
     show();
-    showMessage(QApplication::applicationDisplayName(), text, QApplication::windowIcon());
+    showMessage(Tr(Str::UpdateBalloonTitle), text);
 }
 
 void NotificationIcon::runUpdate() {

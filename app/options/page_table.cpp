@@ -8,6 +8,7 @@
 #include "app/options/program_pages.h"
 #include "app/options/shell_pages.h"
 #include "app/options/themes_page.h"
+#include "app/options/update_pages.h"
 #include "app/options/window_pages.h"
 #include "app/sites/host_page.h"
 #include "common/look/text.h"
@@ -60,6 +61,9 @@ std::vector<OptionsPageRow> OptionsPages() {
         {Associations, "関連付け設定", "OPT_SHEXT_ASSOCIATE.htm", MakeAssociationsPage},
 
         // Updates
+        {Update, "基本設定", "OPT_AUTOUP_BASE.htm", MakeUpdatePage},
+        {Proxy, "プロキシ設定", "OPT_AUTOUP_PROXY.htm", MakeProxyPage},
+        {UpdateDetails, "高度な設定", "OPT_AUTOUP_HIGHTLV_DLL.htm", MakeUpdateDetailsPage},
 
         // FTP
         {FtpHosts, "ホストの設定", "OPT_FTP_HOST.htm", MakeFtpHostPage},

@@ -18,6 +18,7 @@
 #include "app/shellops/reports.h"
 #include "app/shellops/tool_requests.h"
 #include "app/shellops/upload_request.h"
+#include "app/tools/update/update_check.h"
 #include "common/files/folders.h"
 #include "common/look/look.h"
 #include "common/text/names.h"
@@ -117,6 +118,9 @@ constexpr Request requests[] = {
      .joined = ":"},
 
     // Updating.
+    {"-update", Answers::Windows, 0, 0,
+     [](CFromExt&) { return CheckLatestVersionOnline(nullptr) ? exitDone : exitFailed; }, "",
+     "新しいバージョンがあるか調べて、アップデートします。"},
 };
 
 // Requests of the shell menus, preset jobs and tools that are recognised and refused.
@@ -125,7 +129,6 @@ constexpr struct {
 } unserved[] = {
     {"-f", "書庫内検索"},
     {"-sign", "デジタル署名"},
-    {"-update", "更新の確認"},
 };
 
 std::string usageOf(const Request& request) {

@@ -23,6 +23,7 @@
 
 #include "app/core/show_options.h"
 #include "app/frame/main_frame.h"
+#include "app/frame/update_commands.h"
 #include "app/operations/transfer_data.h"
 #include "app/options/options_dialog.h"
 #include "app/security/arc_passwords.h"
@@ -166,6 +167,7 @@ int Program::runWindow(const StartWishes& wishes) {
         Qt::DirectConnection);
     window.place(wishes.place, otherWindow());
     window.show();
+    StartUpdateCheck(window);
     // Not for requests and handed over archives: a script must not wait for a message, nor may it get lost.
     QThreadPool::globalInstance()->start([this] {
         const std::vector<std::filesystem::path> rescued = CleanTempWorkFolders();

@@ -8,6 +8,7 @@
 #include <cstdlib>
 
 #include "common/base/places.h"
+#include "common/modules/outside_libraries.h"
 #include "common/settings/profile.h"
 #include "common/text/names.h"
 
@@ -45,7 +46,14 @@ std::optional<fs::path> sevenZipModule(std::string_view lowered, std::string_vie
     return std::nullopt;
 }
 
+// Beside the program, else where the updater puts libraries.
+std::optional<fs::path> ownOrUpdated(const std::string& file) {
+    const auto own = existing(GetProgramFolder() / file);
+    return own ? own : existing(InstalledLibrariesFolder() / file);
+}
+
 std::optional<fs::path> unrarLibrary() {
+    if (const auto found = ownOrUpdated(UnrarLibrary.file)) return found;
     for (const char* path :
          {"/usr/lib/x86_64-linux-gnu/libunrar.so.5", "/usr/lib/x86_64-linux-gnu/libunrar.so",
           "/usr/lib/aarch64-linux-gnu/libunrar.so.5", "/usr/lib/libunrar.so", "/usr/local/lib/libunrar.so"}) {
@@ -80,7 +88,7 @@ std::optional<fs::path> FindArcLibrary(std::string_view logicalName) {
         if (const auto found = sevenZipModule(lowered, stem)) return found;
     }
     if (lowered == "unrar64.dll") return unrarLibrary();
-    if (lowered.ends_with(".dll") || lowered.ends_with(".so")) return existing(GetProgramFolder() / (stem + ".so"));
+    if (lowered.ends_with(".dll") || lowered.ends_with(".so")) return ownOrUpdated(stem + ".so");
     if (lowered == "rar.exe") {
         if (const auto found = chosenProgram({"RAR", "ExePath"}, "rar")) return found;
     }
