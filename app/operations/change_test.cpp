@@ -482,3 +482,21 @@ TEST_F(Changes, ANewArchiveIsNamedAndPlacedAtOnce) {
     EXPECT_EQ(listed(open(folder / "docs.zip")).substr(0, 4), "docs");
     DeleteProfileValue({"Folders", "SaveDir"});
 }
+
+TEST_F(Changes, WhatIsMovedIntoANewArchiveStaysUntilThatIsSaved) {
+    WriteProfileInt({"Folders", "SAddress"}, 1);
+    TabData& tab = document.current();
+    ASSERT_TRUE(document.startNewArchive(tab, ArchiveTypeCode::Zip));
+    {
+        const ScriptedUser user;  // closes the save dialog
+        EXPECT_TRUE(take(tab, "", {folder / "in/readme"}, true));
+    }
+    EXPECT_TRUE(fs::exists(folder / "in/readme"));
+
+    ChooseInSaveDialog("", "saved.zip");
+    EXPECT_TRUE(take(tab, "", {folder / "in/docs"}, true));
+    EXPECT_EQ(tab.path, folder / "in/saved.zip") << "proposed beside its sources";
+    EXPECT_EQ(listed(tab), "docs|docs/a.txt|docs/sub|docs/sub/c|readme|");
+    EXPECT_FALSE(fs::exists(folder / "in/docs"));
+    DeleteProfileValue({"Folders", "SAddress"});
+}

@@ -80,7 +80,7 @@ TEST_F(ProgramStart, WorksWithoutADisplayAndTellsByItsExitCode) {
         {{"-div", "in"}, 1, "フォルダを指定して"},
         {{"-div", "nowhere.zip"}, 1, "nowhere.zip"},
         {{"-div", "sample.zip", "broken.zip"}, 2, "複数"},
-        {{"-c", "sample.zip"}, 2, "コマンドダイアログ"},
+        {{"-c", "sample.zip"}, 1, "ディスプレイ"},
         {{"/sign", "sample.zip"}, 2, "-sign"},
         {{"--what"}, 2, "--what"},
         {{"--help"}, 0, "-x"},

@@ -1,0 +1,93 @@
+#include "app/operations/recompress_office.h"
+
+#include "app/archiver/operation.h"
+#include "app/core/scripted_user.h"
+#include "app/tools/office/shown_sizes.h"
+#include "common/look/message_box.h"
+#include "common/process/process.h"
+#include "common/settings/profile.h"
+#include "common/testing/folder_test.h"
+
+namespace {
+
+// The document's first picture becomes a JPEG while another has the name that it would get.
+constexpr const char* makeDocuments = R"(
+import docx, openpyxl, openpyxl.drawing.image, zipfile
+from PIL import Image
+def noise(): return Image.merge('RGB', [Image.effect_noise((400, 200), 60) for _ in range(3)])
+noise().save('photo.png'); noise().save('plain.bmp')
+exif = Image.Exif(); exif[0x0112] = 6
+noise().save('turned.jpg', quality=98, exif=exif)
+clear = noise(); clear.putalpha(100); clear.save('clear.png')
+document = docx.Document()
+for name in ('photo.png', 'turned.jpg', 'clear.png', 'plain.bmp'): document.add_picture(name, width=docx.shared.Inches(1))
+document.add_picture('plain.bmp', width=docx.shared.Inches(2))
+document.save('made.docx')
+with zipfile.ZipFile('made.docx') as old, zipfile.ZipFile('a.docx', 'w') as new:
+    for name in old.namelist():
+        new.writestr(name.replace('image2.jpg', 'image1.jpg'), old.read(name).replace(b'image2.jpg', b'image1.jpg'))
+book = openpyxl.Workbook()
+picture = openpyxl.drawing.image.Image('photo.png'); picture.width, picture.height = 100, 50
+book.active.add_image(picture, 'B2')
+book.save('b.xlsx')
+)";
+
+constexpr const char* describeCopies = R"(
+import docx, io, openpyxl, zipfile
+from PIL import Image
+def tell(data, *more):
+    picture = Image.open(io.BytesIO(data))
+    print(picture.format, picture.width, picture.getexif().get(0x0112, 1), *more)
+document = docx.Document('[recomp] a.docx')
+for shape in document.inline_shapes:
+    part = document.part.related_parts[shape._inline.graphic.graphicData.pic.blipFill.blip.embed]
+    tell(part.blob, part.content_type)
+tell(openpyxl.load_workbook('[recomp] b.xlsx').active._images[0]._data())
+print(zipfile.ZipFile('[recomp] b.xlsx').namelist()[0])
+)";
+
+class OfficeDocuments : public FolderTest {
+protected:
+    std::string python(const char* script) const {
+        std::error_code trouble;
+        return RunConsoleTool({"/usr/bin/python3", "-c", script}, {.folder = folder}, trouble).output;
+    }
+    bool recompress(const char* name) const {
+        ArcOperation operation;
+        return RecompressDocument(nullptr, folder / name, RecompressedPath(folder / name, folder), operation);
+    }
+};
+
+}  // namespace
+
+TEST_F(OfficeDocuments, KeepEveryPictureInItsPlace) {
+    WriteProfileInt({"Option", "use zopfli"}, 0);
+    WriteProfileInt({"Zip32", "Encrypt"}, 1);
+    ASSERT_EQ(python(makeDocuments), "");
+    const std::string before = read(folder / "a.docx");
+    EXPECT_TRUE(recompress("a.docx"));
+    EXPECT_TRUE(recompress("b.xlsx"));
+    EXPECT_EQ(python(describeCopies),
+              "JPEG 96 1 image/jpeg\nJPEG 192 6 image/jpeg\nPNG 96 1 image/png\n"
+              "JPEG 192 1 image/jpeg\nJPEG 192 1 image/jpeg\nJPEG 100 1\n[Content_Types].xml\n");
+    EXPECT_EQ(read(folder / "a.docx"), before);
+    EXPECT_EQ(RecompressedPath("/[recomp] a.docx", folder), folder / "[recomp] a (1).docx");
+
+    const ScriptedUser user;
+    EXPECT_FALSE(recompress("photo.png"));
+    EXPECT_EQ(user.said, std::vector{Tr(Str::NotAnOfficeFile, (folder / "photo.png").string())});
+    DeleteProfileValue({"Option", "use zopfli"});
+    DeleteProfileValue({"Zip32", "Encrypt"});
+}
+
+TEST(OfficePictures, NeedTheirPixelsWhereTheShownSizeIsNotAll) {
+    const auto picture = [](const QByteArray& id, const QByteArray& crop = {}) {
+        return "<pic><blip r:embed='" + id + "'/>" + crop + "<xfrm><ext cx='952500' cy='476250'/></xfrm></pic>";
+    };
+    const std::map<QString, QSize> sizes =
+        FindShownSizes("<slide xmlns:r='http://example.org/relationships'>" + picture("cut", "<srcRect l='50000'/>") +
+                       "<grpSp>" + picture("grouped") + "</grpSp>" + picture("both") + picture("plain") +
+                       "<bg><blip r:embed='both'/></bg></slide>");
+    EXPECT_EQ(sizes,
+              (std::map<QString, QSize>{{"cut", {200, 50}}, {"grouped", {}}, {"both", {}}, {"plain", {100, 50}}}));
+}

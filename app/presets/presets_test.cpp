@@ -1,0 +1,190 @@
+#include <QDropEvent>
+#include <QMimeData>
+#include <QTreeWidget>
+
+#include "app/core/file_urls.h"
+#include "app/core/scripted_user.h"
+#include "app/presets/preset_dialog.h"
+#include "app/presets/preset_editor.h"
+#include "common/base/places.h"
+#include "common/files/ini_file.h"
+#include "common/files/wide_text.h"
+#include "common/look/message_box.h"
+#include "common/process/process.h"
+#include "common/secrets/cipher.h"
+#include "common/settings/profile.h"
+#include "common/testing/folder_test.h"
+
+namespace fs = std::filesystem;
+
+namespace {
+
+using Names = std::vector<std::string>;
+using Answers = std::deque<ScriptedUser::Answer>;
+
+class Presets : public FolderTest {
+protected:
+    Presets() {
+        for (const char* name : {"a.txt", "b.png", "sub/c.txt", "more.txt/d.txt"}) write(folder / "in" / name, name);
+        job.arcName = folder / "backup.zip";
+        job.baseFolder = folder / "";
+        job.format = PresetJobOptions::Zip;
+        job.files = {"in/"};
+    }
+    ~Presets() override { fs::remove(PresetIniPath()); }
+
+    void store(const std::vector<PresetJobOptions>& jobs) {
+        IniFile file;
+        int number = 0;
+        for (const PresetJobOptions& one : jobs) WritePresetJob(file, ++number, one);
+        ASSERT_TRUE(SavePresetIni(nullptr, file));
+    }
+    int tool(const Names& arguments, const std::string& input = {}) {
+        std::error_code trouble;
+        const ConsoleResult result = RunConsoleTool(
+            arguments, {.input = input, .environment = {{"DISPLAY", ""}, {"WAYLAND_DISPLAY", ""}}}, trouble);
+        printed = result.output;
+        return result.exitCode;
+    }
+    int run(const std::string& request, const std::string& input = {}) {
+        return tool({GetProgramFolder() / "kavoro", request}, input);
+    }
+    std::string entries() {
+        tool({"bsdtar", "tf", job.arcName});
+        return printed;
+    }
+
+    PresetJobOptions job;
+    std::string printed;
+};
+
+}  // namespace
+
+TEST_F(Presets, EntriesNameFilesFoldersAndPatterns) {
+    const std::string whole = folder.relative_path() / "in/a.txt\n";
+    const struct {
+        Names files;
+        bool recurses, storesFolders, hasBase;
+        std::string entries;
+    } cases[] = {
+        {{"in/sub/", folder / "in/sub/c.txt", "in/a.txt"}, true, true, true, "in/a.txt\nin/sub/\nin/sub/c.txt\n"},
+        {{"in/*.TXT"}, true, true, true, "in/a.txt\nin/more.txt/\nin/more.txt/d.txt\n"},
+        {{"in"}, false, true, true, "in/\nin/a.txt\nin/b.png\nin/more.txt/\nin/sub/\n"},
+        {{"in/sub", "in/*.png", "in/*.none"}, true, false, true, "b.png\nc.txt\n"},
+        {{folder / "in/a.txt"}, true, true, false, whole},
+    };
+    for (const auto& one : cases) {
+        job.files = one.files;
+        job.recurses = one.recurses;
+        job.storesFolders = one.storesFolders;
+        job.baseFolder = one.hasBase ? folder / "" : "";
+        store({job});
+        EXPECT_EQ(run("/r:1-hide-create"), 0);
+        EXPECT_EQ(printed, "");
+        EXPECT_EQ(entries(), one.entries);
+    }
+}
+
+TEST_F(Presets, AMissingSourceFailsAndKeepsTheOlderArchive) {
+    job.format = PresetJobOptions::Lzh;
+    job.arcName = folder / "%today%.lzh";
+    job.files = {"in/a.txt", "in/sub"};
+    store({job});
+    job.arcName = ExpandNameMacros(job.arcName, std::time(nullptr));
+    EXPECT_EQ(run("-r:1"), 0);
+    EXPECT_TRUE(printed.ends_with("\n--\nBackup completed successfully.\n")) << printed;
+    EXPECT_EQ(run("-r:1:1"), 0) << "nothing new is no failure";
+    fs::rename(folder / "in/sub/c.txt", folder / "in/sub/new.txt");
+    EXPECT_EQ(run("-rn:1"), 0);
+    EXPECT_EQ(entries(), "in/a.txt\nin/sub/\nin/sub/c.txt\nin/sub/new.txt\n");
+
+    const std::string before = read(job.arcName);
+    fs::remove(folder / "in/a.txt");
+    for (const char* request : {"-r:1", "-r:1-create"}) {
+        EXPECT_EQ(run(request), 1);
+        EXPECT_NE(printed.find("in/a.txt"), std::string::npos) << printed;
+        EXPECT_EQ(printed.find("successfully"), std::string::npos);
+        EXPECT_EQ(read(job.arcName), before);
+    }
+    job.files = {"in/sub"};
+    job.arcName = folder / "unmounted/backup.lzh";
+    store({job});
+    EXPECT_EQ(run("-r:1"), 1);
+    EXPECT_FALSE(fs::exists(folder / "unmounted"));
+    EXPECT_EQ(run("-r:2"), 1);
+}
+
+TEST_F(Presets, ThePasswordIsAskedForOnceAndKeptWithTheUsersKey) {
+    job.crypt = PresetJobOptions::AsSettings;
+    store({job});
+    EXPECT_EQ(run("-r:1-hide"), 1);
+    EXPECT_FALSE(fs::exists(job.arcName));
+    EXPECT_EQ(run("-r:1-hide", "secret\n"), 0) << printed;
+    EXPECT_EQ(run("-r:1-hide-create"), 0) << printed;
+    EXPECT_EQ(tool({"7z", "t", "-psecret", job.arcName}), 0);
+    EXPECT_NE(tool({"7z", "t", "-pother", job.arcName}), 0);
+
+    const PresetJobOptions kept = ReadPresetJob(*LoadPresetIni(nullptr), 1);
+    EXPECT_EQ(kept.crypt, PresetJobOptions::Aes256);
+    ASSERT_TRUE(BlockFromText(kept.pass));
+    EXPECT_FALSE(CallCryptAes(GetProfileString({"Option", "BuiltInCipherKey"}), *BlockFromText(kept.pass)));
+}
+
+TEST_F(Presets, TheEditorWritesANewJob) {
+    WriteProfileString({"Folders", "SaveDir"}, folder.string());
+    CTeikeiList editor(nullptr, 1, std::nullopt);
+    const auto drop = [&](const fs::path& path, Answers answers) {
+        QMimeData data;
+        data.setUrls({FileUrl(path)});
+        QDragEnterEvent enter({}, Qt::CopyAction, &data, {}, {});
+        QDropEvent event({}, Qt::CopyAction, &data, {}, {});
+        const ScriptedUser user(std::move(answers));
+        QCoreApplication::sendEvent(&editor, &enter);
+        QCoreApplication::sendEvent(&editor, &event);
+        QCoreApplication::processEvents();
+        return user.said.size();
+    };
+    drop(folder / "in/sub", {});
+    EXPECT_EQ(drop(folder / "in/sub", {{Button::Ok}}), 1u) << "twice";
+    EXPECT_EQ(drop("/etc/passwd", {{Button::No}, {Button::Ok}}), 2u) << "outside the base folder";
+    for (const int control : {CTeikeiList::Zip, CTeikeiList::Encrypt, CTeikeiList::Recurse, CTeikeiList::Update})
+        Press(&editor, control);
+    const std::string base = folder;
+    EXPECT_EQ(FromWideText(WideTextFromBytes(read(PresetIniPath()))),
+              "[Compress1]\r\nArcName=" + base + "/backup.zip\r\nArcFormat=2\r\ndefaultdir=" + base +
+                  "/in/\r\nMode=lh5\r\nCompLevel=6\r\nUseXOption=1\r\nUseROption=0\r\nCrypt=1\r\nfile1=" + base +
+                  "/in/sub/\r\n");
+
+    drop("/etc/passwd", {{Button::Yes}});
+    Press(&editor, Button::Ok);
+    const PresetJobOptions saved = ReadPresetJob(*LoadPresetIni(nullptr), 1);
+    EXPECT_EQ(saved.baseFolder, "");
+    EXPECT_EQ(saved.files.size(), 2u);
+    DeleteProfileValue({"Folders", "SaveDir"});
+}
+
+TEST_F(Presets, TheListRunsAndDeletesTheSelectedJobs) {
+    std::vector<PresetJobOptions> jobs(5, job);
+    for (size_t index = 0; index < jobs.size(); ++index)
+        jobs[index].arcName = folder / (std::to_string(index + 1) + ".zip");
+    store(jobs);
+    CTeikei dialog(nullptr);
+    auto* list = Control<QTreeWidget>(&dialog, CTeikei::List);
+    list->setCurrentItem(list->topLevelItem(1));
+    list->topLevelItem(3)->setSelected(true);
+    EXPECT_FALSE(Control(&dialog, CTeikei::Edit)->isEnabled());
+    {
+        const ScriptedUser user(Answers{{Button::Yes}});
+        Press(&dialog, CTeikei::Delete);
+    }
+    EXPECT_EQ(ListPresetJobs(*LoadPresetIni(nullptr)), (Names{jobs[0].arcName, jobs[2].arcName, jobs[4].arcName}));
+
+    list->setCurrentItem(list->topLevelItem(1));
+    WhenDialogOpens([](QWidget* question) { Press(question, Button::Ok); });
+    Press(&dialog, CTeikei::CloseAfter);
+    Press(&dialog, CTeikei::Run);
+    EXPECT_TRUE(fs::exists(jobs[2].arcName));
+    EXPECT_FALSE(fs::exists(jobs[0].arcName));
+    EXPECT_TRUE(WaitFor([&] { return dialog.result() == QDialog::Accepted; }));
+    DeleteProfileValue({"Option", "tei_exit"});
+}

@@ -1,0 +1,236 @@
+// The requests as a file manager sends them, with a user before the windows, and as a script does.
+
+#include "app/shellops/requests.h"
+
+#include <QComboBox>
+#include <QPlainTextEdit>
+
+#include "app/archiver/arc.h"
+#include "app/core/scripted_user.h"
+#include "app/dialogs/archive_name.h"
+#include "common/base/places.h"
+#include "common/files/list_file.h"
+#include "common/look/message_box.h"
+#include "common/process/process.h"
+#include "common/settings/profile.h"
+#include "common/testing/folder_test.h"
+
+namespace fs = std::filesystem;
+
+namespace {
+
+using Names = std::vector<std::string>;
+using Answers = std::deque<ScriptedUser::Answer>;
+
+class Requests : public FolderTest {
+protected:
+    Requests() {
+        for (const char* name : {"notes.txt", "README.TXT", "x.doc", "pics/a.png"}) write(folder / name, name);
+        fs::create_directory(folder / "out");
+        fs::current_path(folder);
+        WriteProfileInt({"Option", "ExplorfromExt"}, 0);
+        WriteProfileInt({"ShellExt", "MoveToRecycled"}, 0);
+    }
+    ~Requests() override {
+        fs::current_path(fs::temp_directory_path());
+        for (const char* section : {"Option", "ShellExt", "Folders"}) DeleteProfileSection(section);
+    }
+
+    int withWindows(const Names& arguments, Answers answers = {}) {
+        const ScriptedUser user(std::move(answers));
+        const RequestAnswer answer = RunRequests(arguments);
+        said = user.said;
+        opened = answer.start.archives;
+        return answer.exitCode;
+    }
+    int asScript(Names arguments, const std::string& input = {}) {
+        arguments.insert(arguments.begin(), GetProgramFolder() / "kavoro");
+        return tool(arguments, input);
+    }
+    int tool(const Names& arguments, const std::string& input = {}) {
+        std::error_code trouble;
+        const ConsoleResult result = RunConsoleTool(
+            arguments, {.folder = folder, .input = input, .environment = {{"DISPLAY", ""}, {"WAYLAND_DISPLAY", ""}}},
+            trouble);
+        printed = result.output;
+        return result.exitCode;
+    }
+    static Names namesIn(const fs::path& place) {
+        Names names;
+        for (const fs::directory_entry& item : fs::directory_iterator(place)) names.push_back(item.path().filename());
+        std::ranges::sort(names);
+        return names;
+    }
+    std::string entriesOf(const std::string& archive) {
+        tool({"bsdtar", "tf", archive});
+        return printed;
+    }
+
+    std::vector<QString> said;
+    Names opened;
+    std::string printed;
+};
+
+}  // namespace
+
+TEST_F(Requests, NewArchivesAreNamedAfterTheirItems) {
+    const struct {
+        Names arguments;
+        int charLower;
+        Names made;
+    } cases[] = {
+        {{"-c-", "out", "notes.txt", "x.doc", "pics/", "README.TXT"},
+         -1,
+         {"README.ZIP", "notes.zip", "pics.zip", "x.doc.zip"}},
+        {{"-c-", "/A:8", "out", "notes.txt", "pics", "/ext"}, -1, {"notes.txt.gz", "pics.tgz"}},
+        {{"-a", "/h", "out", "notes.txt", "pics"}, -1, {"notes.tgz"}},  // the format of the run before
+        {{"-a", "/h", "/A:22", "/point:5:5", "--", "out", "README.TXT"}, 1, {"README.7z"}},
+        {{"/a", "/A:0", "/h", "out", "pics"}, 0, {"pics.LZH"}},
+        {{"-a", "/h", "/A:15", "out", "pics"}, -1, {}},
+        {{"-a", "/h", "/A:7", "/P", "out", "pics"}, -1, {}},  // it would not be encrypted
+    };
+    for (const auto& one : cases) {
+        WriteProfileInt({"ShellExt", "CharLower"}, one.charLower);
+        EXPECT_EQ(withWindows(one.arguments) == exitDone, !one.made.empty()) << testing::PrintToString(one.arguments);
+        EXPECT_EQ(namesIn("out"), one.made);
+        EXPECT_EQ(said.size(), one.made.empty() ? 1u : 0u);
+        std::error_code ignored;
+        RemoveFolderTree("out", true, ignored);
+    }
+}
+
+TEST_F(Requests, AListAloneIsPackedWhereTheSettingsSay) {
+    WriteProfileInt({"ShellExt", "ShowCompDlg"}, 0);
+    WriteProfileInt({"Option", "SaveArcName"}, 0);
+    WriteProfileString({"Folders", "SaveDir"}, (folder / "out").string());
+    for (const bool beside : {false, true}) {
+        WriteProfileInt({"Folders", "SAddress"}, beside);
+        std::error_code reason;
+        const std::string list = WriteSelectionListFile({"pics", "x.doc"}, reason);
+        EXPECT_EQ(withWindows({folder / "", "?" + list}), exitDone);
+        EXPECT_EQ(opened, Names{folder / (beside ? "pics.zip" : "out/pics.zip")});
+        EXPECT_EQ(entriesOf(opened.at(0)), "pics/\npics/a.png\nx.doc\n");
+        EXPECT_FALSE(fs::exists(list));
+    }
+}
+
+TEST_F(Requests, TheNameDialogAddsReplacesOrCancels) {
+    WriteProfileInt({"ShellExt", "InputArcName"}, 1);
+    WriteProfileInt({"ShellExt", "CharLower"}, 1);
+    const auto pack = [&](const char* item, int answer) {
+        WhenDialogOpens([answer](QWidget* dialog) {
+            constexpr int nameField = 1333;
+            Control<QComboBox>(dialog, nameField)->setEditText("typed.tar.gz");
+            const ScriptedUser user(Answers{{answer}});
+            Press(dialog, Button::Ok);
+        });
+        return RunRequests({"-a", "/h", "/A:2", "out", item}).exitCode;
+    };
+    EXPECT_EQ(pack("notes.txt", 0), exitDone);
+    EXPECT_EQ(pack("x.doc", Button::Yes), exitDone);
+    EXPECT_EQ(pack("README.TXT", Button::Cancel), exitFailed);
+    EXPECT_EQ(entriesOf("out/typed.zip"), "notes.txt\nx.doc\n");
+    EXPECT_EQ(pack("README.TXT", Button::No), exitDone);
+    EXPECT_EQ(entriesOf("out/typed.zip"), "README.TXT\n");
+
+    WriteProfileInt({"ShellExt", "ArcnameMenu"}, static_cast<int>(NameMenu::NameAndDate));
+    EXPECT_EQ(withWindows({"-c-", "/A:11", "out", "notes.txt", "pics"}, {{Button::Ok}, {Button::Cancel}}), exitFailed);
+    EXPECT_EQ(namesIn("out"), (Names{"notes_" + DateForNames() + ".txt.xz", "typed.zip"}));
+}
+
+TEST_F(Requests, SourcesGoOnlyWithTheUsersConsent) {
+    EXPECT_EQ(withWindows({"-c-", "/del", "out", "notes.txt", "pics"}, {{Button::No}}), exitDone);
+    EXPECT_EQ(said.size(), 1u) << "one question for all";
+    EXPECT_EQ(withWindows({"-m", "out/notes.zip", "x.doc"}, {{Button::No}}), exitFailed);
+    EXPECT_EQ(entriesOf("out/notes.zip"), "notes.txt\n");
+    EXPECT_EQ(namesIn("."), (Names{"README.TXT", "notes.txt", "out", "pics", "x.doc"}));
+
+    WriteProfileInt({"Option", "AppendMsg"}, 1);
+    WriteProfileInt({"ShellExt", "AskDelMsg"}, 0);
+    EXPECT_EQ(withWindows({"-m", "out/notes.zip", "x.doc", "pics/a.png"}, {{Button::Yes}, {Button::Yes}}), exitDone);
+    EXPECT_EQ(said.front(), Tr(Str::AddFilesQuestion));
+    EXPECT_EQ(namesIn("."), (Names{"README.TXT", "notes.txt", "out", "pics"})) << "not the folder of a source";
+
+    write(folder / "notes.txt", "changed");  // a script is not asked, so the older entry stays
+    EXPECT_EQ(asScript({"-m", "out/notes.zip", "notes.txt", "README.TXT"}), exitFailed);
+    EXPECT_EQ(read("notes.txt"), "changed");
+    EXPECT_FALSE(fs::exists("README.TXT"));
+}
+
+TEST_F(Requests, NamesAreData) {
+    const Names odd = {"-x", "?a b", "@\"q\"", "line\nfeed", "st*r"};
+    for (const std::string& name : odd) write(folder / "odd" / name, name);
+    write(folder / "odd/star", "no wildcard takes it");
+    folder /= "odd";
+    Names call = {"-a", "/del", "--", "-*\n.$$$.zip"};
+    call.insert(call.end(), odd.begin(), odd.end());
+    EXPECT_EQ(asScript(call), exitDone) << printed;
+    EXPECT_EQ(asScript({"-weh", "/n", "--", "-back", "-*\n.$$$.zip"}), exitDone) << printed;
+    EXPECT_EQ(namesIn(folder / "-back"), odd);
+    EXPECT_EQ(namesIn(folder), (Names{"-*\n.$$$.zip", "-back", "star"}));
+    folder = folder.parent_path();
+}
+
+TEST_F(Requests, SeveralArchivesEndWithASummary) {
+    ASSERT_EQ(withWindows({"-c-", "/A:2", ".", "notes.txt", "README.TXT"}), exitDone);
+    write(folder / "cut.zip", "no archive");
+    WriteProfileInt({"Option", "LogOut"}, 1);
+    QString summary;
+    QTimer reader;
+    QObject::connect(&reader, &QTimer::timeout, [&] {
+        QWidget* window = QApplication::activeModalWidget();
+        if (const auto* log = window ? window->findChild<QPlainTextEdit*>() : nullptr) summary = log->toPlainText();
+        if (window) window->close();
+    });
+    reader.start(1);
+    EXPECT_EQ(RunRequests({"-weh", "out", "notes.zip", "pics", "cut.zip", "README.ZIP"}).exitCode, exitFailed);
+    reader.stop();
+    EXPECT_EQ(summary.trimmed(), "'notes.zip'  ==> No error.\n'cut.zip'  ==> Error !\n'README.ZIP'  ==> No error.");
+    EXPECT_EQ(read("out/README/README.TXT"), "README.TXT");
+
+    WriteProfileInt({"Option", "LogOut"}, 0);
+    EXPECT_EQ(withWindows({"-e", "new", "notes.zip"}, {{Button::No}}), exitFailed);
+    EXPECT_FALSE(fs::exists("new"));
+    EXPECT_EQ(withWindows({"-e", "/m", "own", "notes.zip"}), exitDone);
+    EXPECT_EQ(namesIn("own"), Names{"notes.txt"});
+    for (const bool asksOnce : {true, false}) {
+        WriteProfileInt({"Option", "ManyArc"}, asksOnce);
+        EXPECT_EQ(withWindows({"-we", "notes.zip", "README.ZIP"}), exitFailed);
+        EXPECT_EQ(said.size(), asksOnce ? 1u : 2u);
+    }
+}
+
+TEST_F(Requests, OnePasswordServesAllAndAChangeNeverLeavesThemOpen) {
+    const auto opensWith = [&](const char* archive, const char* password) {
+        return tool({"7z", "t", std::string("-p") + password, archive}) == 0;
+    };
+    ASSERT_EQ(asScript({"-c-", "/A:2", "/P", ".", "notes.txt", "pics"}, "o\"ld\n"), exitDone) << printed;
+    EXPECT_EQ(asScript({"-E", "notes.zip"}, "new\nwrong\n"), exitFailed);
+    EXPECT_TRUE(opensWith("notes.zip", "o\"ld"));
+    EXPECT_FALSE(opensWith("notes.zip", "new"));
+    EXPECT_EQ(asScript({"-E", "notes.zip", "pics.zip"}, "new\no\"ld\n"), exitDone) << printed;
+    EXPECT_TRUE(opensWith("pics.zip", "new"));
+    EXPECT_FALSE(opensWith("pics.zip", "any"));
+    EXPECT_EQ(asScript({"-ED", "notes.zip", "x.doc", "pics.zip"}, "new\n"), exitFailed) << "one is no ZIP";
+    EXPECT_TRUE(opensWith("pics.zip", "any"));
+    EXPECT_EQ(withWindows({"-ED", "notes.zip"}), exitFailed);
+    EXPECT_EQ(said, std::vector{Tr(Str::NotEncrypted, (folder / "notes.zip").string())});
+}
+
+TEST(RequestForms, SayWhereTheyAnswer) {
+    const std::pair<Names, bool> cases[] = {
+        {{"-t", "a"}, true},
+        {{"--window", "-t", "a"}, false},
+        {{"-t", "-a", "a"}, false},
+        {{"-t", "--", "-a"}, true},
+        {{"/clp", "/d", "a"}, false},
+        {{"-r"}, false},
+        {{"/r:1-hide"}, true},
+        {{"-rn:2", "-IDLE"}, true},
+        {{"--window", "-FF", "a"}, false},
+        {{"--window", "-no"}, true},
+        {{"--", "-t"}, false},
+    };
+    for (const auto& [arguments, onTerminal] : cases)
+        EXPECT_EQ(AnswersOnTerminal(arguments), onTerminal) << testing::PrintToString(arguments);
+}
