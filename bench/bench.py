@@ -8,6 +8,7 @@ import statistics
 import subprocess
 import sys
 import time
+import zipfile
 from pathlib import Path
 
 CORPUS = Path(os.environ["CORPUS"])
@@ -229,7 +230,52 @@ def hash_jobs():
     }
 
 
-FAMILIES = {"hash": hash_jobs, "zip": zip_jobs, "tar": tar_jobs, "lzh": lzh_jobs, "cab": cab_jobs, "7z": seven_zip_jobs, "disc": disc_jobs}
+def name_archives(folder):
+    for number in range(2_000):
+        with zipfile.ZipFile(folder / f"{number:04}.zip", "w", zipfile.ZIP_DEFLATED) as archive:
+            for entry in range(100):
+                archive.writestr(f"docs/{entry // 10}/file{number}-{entry}.txt", text(200, entry))
+
+
+def text_archives(folder):
+    files = sorted(SOURCES["text"]().glob("*/*.txt"))
+    for number in range(200):
+        with zipfile.ZipFile(folder / f"{number:03}.zip", "w", zipfile.ZIP_DEFLATED) as archive:
+            for file in files[number * 40:(number + 1) * 40]:
+                archive.writestr(file.name, file.read_bytes() + (b" the needle" if file.stem.endswith("77") else b""))
+
+
+def many_texts(folder):
+    for number in range(10_000):
+        (folder / f"{number:05}.txt").write_bytes(text(10_000, number) + (b" the needle" if number % 100 == 77 else b""))
+
+
+SOURCES["many"] = lambda: make("many", many_texts)
+
+
+def search_jobs():
+    """The search has no form for the terminal, so a small program runs it without its window."""
+    search = Path(KAVORO).parent.parent / "tests" / "search_bench"
+    names = make("search-names", name_archives)
+    yield "search-names", {
+        "kavoro": [search, names, "*-77.txt"],
+        "zipinfo": shell(f"for zip in '{names}'/*.zip; do zipinfo -1 \"$zip\"; done | grep -i -- '-77.txt$'"),
+    }
+    texts = make("search-text", text_archives)
+    yield "search-text", {
+        "kavoro": [search, texts, "*", "the needle"],
+        # It would stop at the first hit if it saw that nobody reads its output.
+        "ugrep": shell(f"ugrep -z -r -l -i -F 'the needle' '{texts}' | cat"),
+    }
+    for file, packer in {"a.7z": ["7z", "a", "-mx=3", "-bso0", "-bsp0"], "a.tar.xz": ["tar", "-I", "xz -3", "-cf"]}.items():
+        solid = packed("many", file, packer)
+        yield f"search-solid-{file[2:]}", {
+            "kavoro": [search, solid.parent, "*", "the needle"],
+            "kavoro -t": [KAVORO, "-t", solid],
+        }
+
+
+FAMILIES = {"search": search_jobs, "hash": hash_jobs, "zip": zip_jobs, "tar": tar_jobs, "lzh": lzh_jobs, "cab": cab_jobs, "7z": seven_zip_jobs, "disc": disc_jobs}
 
 
 def jobs(wanted):

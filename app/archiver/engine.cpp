@@ -17,6 +17,7 @@ const Engine* LoadEngine(ModuleTrouble& trouble) {
         module->function<decltype(ZelborGetVersion)>("ZelborGetVersion"),
         module->function<decltype(RunArcCommand)>("RunArcCommand"),
         module->function<decltype(ListArcEntries)>("ListArcEntries"),
+        module->function<decltype(ReadArcContents)>("ReadArcContents"),
         module->function<decltype(ForgetArchive)>("ForgetArchive"),
         module->function<decltype(CheckArchive)>("CheckArchive"),
         module->function<decltype(IsArcEncrypted)>("IsArcEncrypted"),
@@ -24,8 +25,8 @@ const Engine* LoadEngine(ModuleTrouble& trouble) {
         module->function<decltype(ArcGetFileCount)>("ArcGetFileCount"),
         module->function<decltype(GetErrType)>("GetErrType"),
     };
-    if (!found.run || !found.list || !found.forget || !found.check || !found.encrypted || !found.unicode ||
-        !found.count) {
+    if (!found.run || !found.list || !found.readContents || !found.forget || !found.check || !found.encrypted ||
+        !found.unicode || !found.count) {
         trouble = ModuleTrouble::TooOld;
         return nullptr;
     }

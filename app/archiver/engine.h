@@ -11,6 +11,7 @@ struct Engine {
     decltype(&ZelborGetVersion) version;
     decltype(&RunArcCommand) run;
     decltype(&ListArcEntries) list;
+    decltype(&ReadArcContents) readContents;
     decltype(&ForgetArchive) forget;
     decltype(&CheckArchive) check;
     decltype(&IsArcEncrypted) encrypted;

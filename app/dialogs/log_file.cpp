@@ -35,6 +35,24 @@ std::optional<std::string> readWhole(const std::string& path) {
     return contents.str();
 }
 
+QString logBlock(const QString& text, const QString& time) {
+    QString block = time + "\n" + text;
+    if (!block.endsWith('\n')) block += '\n';
+    return block + QString(equalsSigns, '=') + "\n";
+}
+
+bool writeBlock(const std::string& path, bool append, QString block, std::error_code& reason) {
+    const std::optional<std::string> before = append ? readWhole(path) : std::string();
+    if (!before) {
+        reason = std::make_error_code(std::errc::io_error);
+        return false;
+    }
+    SafeFile file(path, reason);
+    const std::string start = before->empty() ? littleEndian(QString(QChar(byteOrderMark))) : *before;
+    return !reason && file.write(start, reason) && file.write(littleEndian(block.replace("\n", "\r\n")), reason) &&
+           file.commit(reason);
+}
+
 }  // namespace
 
 void OpenTextFile(QWidget* owner, const std::string& path) {
@@ -49,25 +67,18 @@ void OpenTextFile(QWidget* owner, const std::string& path) {
 
 bool WriteLogFile(const std::string& path, bool append, const QString& text, const QString& time,
                   std::error_code& reason) {
-    const std::optional<std::string> before = append ? readWhole(path) : std::string();
-    if (!before) {
-        reason = std::make_error_code(std::errc::io_error);
-        return false;
-    }
-    QString block = time + "\n" + text;
-    if (!block.endsWith('\n')) block += '\n';
-    block += QString(equalsSigns, '=') + "\n";
-    SafeFile file(path, reason);
-    const std::string start = before->empty() ? littleEndian(QString(QChar(byteOrderMark))) : *before;
-    return !reason && file.write(start, reason) && file.write(littleEndian(block.replace("\n", "\r\n")), reason) &&
-           file.commit(reason);
+    return writeBlock(path, append, logBlock(text, time), reason);
 }
 
 void SaveLogToFile(QWidget* owner, const QString& text) {
+    SaveBlockToLogFile(owner, "kavoro.log", [&](const QString& time, bool) { return logBlock(text, time); });
+}
+
+void SaveBlockToLogFile(QWidget* owner, const std::string& proposedName, const LogBlockMaker& makeBlock) {
     FileRequest request{owner, Label("ログの保存", "Save the log")};
     request.mode = FileRequest::Save;
     request.start = GetProfileString({"Folders", "LogDir"});
-    request.name = "kavoro.log";
+    request.name = proposedName;
     request.types = {{"log files", "*.log"}, {"All files", "*.*"}};
     request.askOverwrite = false;
     const std::vector<std::string> chosen = ShowFileDialog(request);
@@ -85,7 +96,8 @@ void SaveLogToFile(QWidget* owner, const QString& text) {
     }
     const QString time = QDateTime::currentDateTime().toString(Label("yyyy/MM/dd HH:mm:ss", "MM/dd/yyyy HH:mm:ss"));
     std::error_code trouble;
-    if (!WriteLogFile(path, append, text, time, trouble)) return ShowSystemErrorBox(trouble, ToQString(path), owner);
+    if (!writeBlock(path, append, makeBlock(time, append), trouble))
+        return ShowSystemErrorBox(trouble, ToQString(path), owner);
     WriteProfileString({"Folders", "LogDir"}, path.substr(0, path.rfind('/') + 1));
     const int open =
         AppMessageBox(Label("ログファイルを開きますか？", "Open the log file?"), Box::YesNo | Box::Question, owner);

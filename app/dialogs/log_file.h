@@ -1,6 +1,7 @@
 #pragma once
 
 #include <QWidget>
+#include <functional>
 #include <string>
 #include <system_error>
 
@@ -11,6 +12,10 @@ void SaveLogToFile(QWidget* owner, const QString& text);
 // Its work without questions. A new file begins with a byte order mark, a block behind an old one has none.
 bool WriteLogFile(const std::string& path, bool append, const QString& text, const QString& time,
                   std::error_code& reason);
+
+// The same questions and coding for a log of another layout. The block has "\n" as line end.
+using LogBlockMaker = std::function<QString(const QString& time, bool followsAnother)>;
+void SaveBlockToLogFile(QWidget* owner, const std::string& proposedName, const LogBlockMaker& makeBlock);
 
 // In the text editor of the settings, else in the desktop's. The user is told when there is none.
 void OpenTextFile(QWidget* owner, const std::string& path);

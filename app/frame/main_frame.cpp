@@ -20,6 +20,7 @@
 #include "app/frame/password_commands.h"
 #include "app/frame/preset_commands.h"
 #include "app/frame/program_menus.h"
+#include "app/frame/search_command.h"
 #include "app/frame/site_window.h"
 #include "app/frame/status_bar.h"
 #include "app/frame/tab_bar.h"
@@ -73,6 +74,7 @@ CMainFrame::CMainFrame(CKAVOROApp& application)
     BindUpdateCommands(*this);
     BindOptionsCommands(*this, application);
     BindSiteCommands(*this);
+    BindSearchCommand(*this);
     makeMenus();
     connectDocument();
     restoreBars();

@@ -34,7 +34,8 @@ protected:
         if (event->type() != QEvent::MouseButtonRelease) return false;
         m_end.isReleased = true;
         m_end.wantsMove = static_cast<QMouseEvent*>(event)->modifiers() & Qt::ShiftModifier;
-        if (!m_run.prepare || m_action == Qt::IgnoreAction || m_drag->target()) return false;
+        const bool takesEntries = m_drag->target() && !m_run.preparesForOwnWindows;
+        if (!m_run.prepare || m_action == Qt::IgnoreAction || takesEntries) return false;
         m_isPreparing = true;
         const bool isReady = m_run.prepare();
         m_isPreparing = false;

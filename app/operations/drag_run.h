@@ -14,6 +14,7 @@ struct DragRun {
     // Called when another program is about to get the data. False: it gets nothing.
     std::function<bool()> prepare = {};
     std::function<void()> stopPreparing = {};  // Esc
+    bool preparesForOwnWindows = false;        // they get files, too, and no entries
 
     struct End {
         Qt::DropAction action = Qt::IgnoreAction;  // what the one who took it does with it

@@ -4,9 +4,11 @@
 
 #include "app/core/show_options.h"
 #include "app/options/options_dialog.h"
+#include "app/search/search_window.h"
 #include "app/shellops/job.h"
 #include "app/shellops/reports.h"
 #include "app/widgets/settings_page.h"
+#include "common/files/folders.h"
 #include "common/look/controls.h"
 
 namespace {
@@ -24,5 +26,11 @@ int OpenOptionsFromShell(CFromExt& job) {
     auto* tabs = page ? page->findChild<QTabWidget*>() : nullptr;
     if (tabs && job.form == "-cfg") tabs->setCurrentIndex(compressionTab);
     RunDialog(&dialog);
+    return exitDone;
+}
+
+int ShowFindDialogFromCommandLine(CFromExt& job) {
+    if (!HasDisplay()) return FailRequest(job.form, needsDisplay);
+    RunSearchWindow(FullPath(job.names.empty() ? "." : job.names.front()));
     return exitDone;
 }

@@ -108,6 +108,8 @@ constexpr Request requests[] = {
      "ダイアログで選んだ FTP サイトへアップロードします。"},
 
     // The program's own dialogs.
+    {"-f", Answers::Windows, 0, 1, ShowFindDialogFromCommandLine, "[フォルダ]",
+     "フォルダの中の書庫から、名前や文字列で項目を探します。"},
     {.form = "-cfg",
      .answers = Answers::Windows,
      .least = 0,
@@ -127,7 +129,6 @@ constexpr Request requests[] = {
 constexpr struct {
     std::string_view form, work;
 } unserved[] = {
-    {"-f", "書庫内検索"},
     {"-sign", "デジタル署名"},
 };
 

@@ -121,6 +121,14 @@ int runCommand(const ArcCommand& command, const ZelborHost* host, ArcResult& res
     return result.code;
 }
 
+int readContents(const ArcCommand& command, const ZelborHost* host, ArcContentsTaker& taker, ArcResult& result) {
+    return runHandler(command, host, result, [&](const ArcHandler& handler, EngineRun& run) {
+        if (command.letter != 'x') return ArcImpossible;
+        run.contentsTaker = &taker;
+        return run.file().isEmpty ? readNothing(run) : handler.run(run);
+    });
+}
+
 int listEntries(const ArcCommand& command, const ZelborHost* host, void* owner, ArcListSink sink, ArcResult& result) {
     return runHandler(command, host, result, [&](const ArcHandler& handler, EngineRun& run) -> int {
         if (run.file().isEmpty) return ArcDone;

@@ -93,6 +93,11 @@ int ListArcEntries(const ArcCommand* command, const ZelborHost* host, void* owne
     return guarded(ArcFailed, [&] { return listEntries(*command, host, owner, sink, *result); });
 }
 
+int ReadArcContents(const ArcCommand* command, const ZelborHost* host, ArcContentsTaker* taker, ArcResult* result) {
+    if (!command || !taker || !result) return ArcFailed;
+    return guarded(ArcFailed, [&] { return readContents(*command, host, *taker, *result); });
+}
+
 void ForgetArchive(const char* path) {
     guarded(0, [&] { return ForgetTar(path ? path : ""), 0; });
 }

@@ -138,6 +138,10 @@ ZELBOR_EXPORT int CryptAES(const char* password, const char* input, uint32_t len
 
 /* The main program's road: hosts built together with the engine. */
 extern "C" ZELBOR_EXPORT int RunArcCommand(const ArcCommand* command, const ZelborHost* host, ArcResult* result);
+/* The command x, whose files go to the taker and not to the disk. */
+class ArcContentsTaker;
+extern "C" ZELBOR_EXPORT int ReadArcContents(const ArcCommand* command, const ZelborHost* host, ArcContentsTaker* taker,
+                                             ArcResult* result);
 /* The host has closed the archive: what was kept to spare the next command its work is dropped. */
 extern "C" ZELBOR_EXPORT void ForgetArchive(const char* path);
 extern "C" ZELBOR_EXPORT int ListArcEntries(const ArcCommand* command, const ZelborHost* host, void* owner,

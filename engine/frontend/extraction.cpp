@@ -41,6 +41,10 @@ std::string join(const std::string& folder, const std::string& name) {
     return folder.empty() ? name : folder + "/" + name;
 }
 
+ArcContentsItem contentsItem(const OutputItem& item) {
+    return {item.path, item.index, item.size, item.writeTime};
+}
+
 }  // namespace
 
 bool IsLater(FileTime first, FileTime second, FileTime stored, uint8_t timeKind) {
@@ -58,6 +62,7 @@ Extraction::Extraction(EngineRun& run)
       plainAttributes(run.has("-g")),
       guardedPrograms(ListedWindowsApps()),
       overwrite(ruleFor(run.command.overwrite)) {
+    if (run.contentsTaker) return;
     if (run.has("-ol")) linksOutside = true;
     const std::string& destination = run.command.outputFolder;
     std::error_code reason;
@@ -290,7 +295,16 @@ bool Extraction::isGenuine(const OutputFile& output) {
     return !run.cancelled();
 }
 
+std::optional<OutputFile> Extraction::createForTaker(const OutputItem& item) {
+    OutputFile output;
+    output.extraction = this;
+    output.reader = run.contentsTaker->open(contentsItem(item));
+    if (!output.reader) return std::nullopt;
+    return output;
+}
+
 std::optional<OutputFile> Extraction::create(const OutputItem& item) {
+    if (run.contentsTaker) return createForTaker(item);
     if (!root || run.cancelled() || !isTrusted(item.path)) return std::nullopt;
     const std::optional<std::string> path = diskPath(item.path);
     if (!path) {
@@ -343,7 +357,9 @@ OutputFile::~OutputFile() {
 }
 
 bool OutputFile::write(std::string_view bytes, std::error_code& reason) {
-    if (!WriteAll(file.get(), bytes, reason)) {
+    if (reader) {
+        reader->write(bytes);
+    } else if (!WriteAll(file.get(), bytes, reason)) {
         if (isFull(reason)) extraction->report(path, reason);
         return false;
     }
@@ -353,7 +369,9 @@ bool OutputFile::write(std::string_view bytes, std::error_code& reason) {
 
 bool OutputFile::hole(uint64_t length, std::error_code& reason) {
     const auto end = static_cast<off_t>(written + length);
-    if (end < 0 || ftruncate(file.get(), end) != 0 || lseek(file.get(), end, SEEK_SET) != end) {
+    if (reader && end >= 0) {
+        reader->hole(length);
+    } else if (end < 0 || ftruncate(file.get(), end) != 0 || lseek(file.get(), end, SEEK_SET) != end) {
         reason = end < 0 ? std::make_error_code(std::errc::file_too_large) : lastError();
         return false;
     }
@@ -362,6 +380,11 @@ bool OutputFile::hole(uint64_t length, std::error_code& reason) {
 }
 
 bool OutputFile::keep(std::error_code& reason) {
+    if (reader) {
+        reader->complete();
+        extraction->run.count(false, written);
+        return true;
+    }
     if (!extraction->isGenuine(*this)) return false;
     extraction->origin.put(file.get());
     if (writeTime != NoTime) {
@@ -399,6 +422,7 @@ void Extraction::link(const OutputItem& item, std::string target) {
 }
 
 void Extraction::hardLink(const OutputItem& item, std::string otherEntry) {
+    if (run.contentsTaker) return run.contentsTaker->hardLink(contentsItem(item), otherEntry);
     const std::lock_guard hold(lock);
     deferred.push_back({Kind::HardLink, item, std::move(otherEntry)});
 }

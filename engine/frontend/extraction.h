@@ -11,6 +11,7 @@
 #include <unordered_set>
 #include <vector>
 
+#include "common/archives/contents.h"
 #include "common/archives/entry.h"
 #include "common/base/descriptor.h"
 #include "common/files/disk_names.h"
@@ -43,7 +44,6 @@ public:
     // False: the reason is for the caller to report. A full disk ends the run by itself.
     bool write(std::string_view bytes, std::error_code& reason);
     bool hole(uint64_t length, std::error_code& reason);  // so many zeros, which take no room on most disks
-    int descriptor() const { return file.get(); }         // open for reading, too
     bool keep(std::error_code& reason);                   // complete and its check is right; counts it
 
 private:
@@ -52,6 +52,7 @@ private:
     Extraction* extraction = nullptr;
     std::shared_ptr<const Descriptor> folder;
     Descriptor file;
+    std::unique_ptr<ArcContentsReader> reader;  // in place of the file, when the run has a taker
     std::string path, name, partName;  // place below the destination; last part; hidden name until it is complete
     bool isNameless = false;           // gets partName only then: the disk forgets it when the program dies
     uint32_t index = 0;
@@ -66,7 +67,7 @@ private:
 class Extraction {
 public:
     explicit Extraction(EngineRun& run);
-    bool ready() const { return static_cast<bool>(root); }  // else the reason is in the result
+    bool ready() const { return root || run.contentsTaker; }  // else the reason is in the result
     bool hasRoom(uint64_t bytes);  // on the disk; without it nothing begins, and the result says why
 
     // Nothing when the entry is left out: skipped, refused or cancelled; the result says so already.
@@ -90,6 +91,7 @@ private:
     enum class Existing { Replace, Skip, OtherName };
 
     std::optional<std::string> diskPath(std::string_view entryPath) const;
+    std::optional<OutputFile> createForTaker(const OutputItem& item);
     bool isTrusted(const std::string& entryPath);
     bool isGenuine(const OutputFile& output);
     Folder openFolder(const std::string& path, std::error_code& reason);

@@ -15,6 +15,8 @@
 #include "common/archives/host.h"
 #include "common/archives/probe.h"
 
+class ArcContentsTaker;
+
 // One command under way: its request, the road to the host, progress and result. Handlers and their workers share it;
 // everything may be called from any thread.
 class EngineRun {
@@ -25,6 +27,7 @@ public:
     EngineRun& operator=(const EngineRun&) = delete;
 
     const ArcCommand& command;
+    ArcContentsTaker* contentsTaker = nullptr;  // gets what is extracted, in place of the disk
     const ArcFile& file() const { return archive; }
 
     bool has(std::string_view word) const;                          // "-j"

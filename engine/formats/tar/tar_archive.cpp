@@ -113,7 +113,7 @@ bool TarArchive::open(bool keep) {
     std::unique_ptr<ByteSource> source = std::make_unique<StoppableSource>(
         run, MakeDecoder(*coding, *packed, WorkerCount(GetProfileInt({"Tar32", "CpuThread"}))));
     decoder = source.get();
-    if (keep && !single) {
+    if (keep && !single && !run.has("--once")) {
         auto copying = std::make_unique<CopyingSource>(std::move(source));
         copy = copying.get();
         source = std::move(copying);

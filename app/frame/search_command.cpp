@@ -1,0 +1,58 @@
+#include "app/frame/search_command.h"
+
+#include <QPointer>
+#include <filesystem>
+#include <memory>
+
+#include "app/document/work_archives.h"
+#include "app/frame/main_frame.h"
+#include "app/search/search_window.h"
+#include "common/settings/profile.h"
+
+namespace {
+
+// The window has no parent, so that it can lie behind the main window when that shows a hit.
+struct SearchWindowOwner {
+    ~SearchWindowOwner() { delete window; }
+    QPointer<CLzhFind> window;
+};
+
+std::string startFolder(const TabData& tab) {
+    std::string folder;
+    if (tab.isNew)
+        folder = GetProfileString({"Folders", "SaveDir"});
+    else if (!tab.path.empty() && !tab.isSite() && !IsWorkCopy(tab.path))
+        folder = std::filesystem::path(tab.path).parent_path();
+    std::error_code ignored;
+    return folder.empty() ? std::filesystem::current_path(ignored).string() : folder;
+}
+
+void bringToFront(QWidget& window) {
+    window.setWindowState(window.windowState() & ~Qt::WindowMinimized);
+    window.show();
+    window.raise();
+    window.activateWindow();
+}
+
+CLzhFind* makeWindow(CMainFrame& frame) {
+    auto* window = new CLzhFind(startFolder(frame.document().current()), &frame.document(), [&frame](const CData& hit) {
+        bringToFront(frame);
+        frame.openArchives({hit.archive->path}, hit.name);
+    });
+    window->setAttribute(Qt::WA_DeleteOnClose);
+    window->setAttribute(Qt::WA_QuitOnClose, false);
+    // Some commands wait until no search window is open.
+    QObject::connect(window, &QDialog::finished, &frame.commands(), &CommandTable::update, Qt::QueuedConnection);
+    return window;
+}
+
+}  // namespace
+
+void BindSearchCommand(CMainFrame& frame) {
+    frame.commands().bind(Cmd::FindInArchives, [&frame, owner = std::make_shared<SearchWindowOwner>()] {
+        const bool isNew = !owner->window || owner->window->isHidden();
+        if (isNew) owner->window = makeWindow(frame);
+        if (isNew || !frame.document().current().currentFolder.empty()) owner->window->searchShownArchive();
+        bringToFront(*owner->window);
+    });
+}

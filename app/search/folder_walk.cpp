@@ -1,0 +1,45 @@
+#include "app/search/folder_walk.h"
+
+#include <sys/stat.h>
+
+#include <algorithm>
+
+namespace fs = std::filesystem;
+
+namespace {
+
+std::string takeLast(std::vector<std::string>& paths) {
+    std::string last = std::move(paths.back());
+    paths.pop_back();
+    return last;
+}
+
+}  // namespace
+
+FolderWalk::FolderWalk(const std::string& top, bool subFolders, const std::atomic<bool>& stop, Trouble unreadable)
+    : m_subFolders(subFolders), m_stop(stop), m_unreadable(std::move(unreadable)), m_folders{top} {}
+
+// Links come after all real folders, so that what can be reached both ways is named by its own path.
+std::optional<std::string> FolderWalk::next() {
+    const std::lock_guard hold(m_lock);
+    while (!m_stop && m_files.empty() && !(m_folders.empty() && m_links.empty()))
+        enter(takeLast(m_folders.empty() ? m_links : m_folders));
+    if (m_stop || m_files.empty()) return std::nullopt;
+    return takeLast(m_files);
+}
+
+void FolderWalk::enter(const fs::path& folder) {
+    struct stat status {};
+    if (stat(folder.c_str(), &status) == 0 && !m_entered.emplace(status.st_dev, status.st_ino).second) return;
+    const auto foldersBefore = std::ssize(m_folders);
+    std::error_code trouble, gone;
+    for (fs::directory_iterator at(folder, trouble), end; !trouble && at != end && !m_stop; at.increment(trouble)) {
+        if (at->is_regular_file(gone))
+            m_files.push_back(at->path());
+        else if (m_subFolders && at->is_directory(gone))
+            (at->is_symlink(gone) ? m_links : m_folders).push_back(at->path());
+    }
+    if (trouble) m_unreadable(folder, trouble);
+    std::sort(m_files.begin(), m_files.end(), std::greater());
+    std::sort(m_folders.begin() + foldersBefore, m_folders.end(), std::greater());
+}

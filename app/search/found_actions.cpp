@@ -1,0 +1,106 @@
+#include "app/search/found_actions.h"
+
+#include <QGuiApplication>
+
+#include "app/archiver/arc.h"
+#include "app/archiver/messages.h"
+#include "app/archiver/tab.h"
+#include "app/dialogs/log_file.h"
+#include "app/operations/drag_run.h"
+#include "app/operations/transfer_data.h"
+#include "app/operations/work_copies.h"
+#include "app/search/result_model.h"
+#include "app/widgets/file_types.h"
+#include "common/base/places.h"
+#include "common/look/message_box.h"
+#include "common/look/worker.h"
+#include "common/process/process.h"
+
+namespace {
+
+// The archive as it is now; it may have changed or gone since the search.
+std::optional<ArcFile> archiveOf(const CData& hit) {
+    std::error_code trouble;
+    const ArcFile file = GetArc().GetArcType(hit.archive->path, trouble);
+    if (!trouble) return file;
+    TellUnreadable(hit.archive->path, trouble);
+    return std::nullopt;
+}
+
+}  // namespace
+
+void OpenFoundArchiveElsewhere(QWidget* owner, const CData& hit) {
+    std::error_code trouble;
+    if (!StartProgram({GetProgramFolder() / "kavoro", "/select", hit.archive->path, hit.name}, {}, trouble))
+        ShowSystemErrorBox(trouble, ToQString(hit.archive->path), owner);
+}
+
+bool DeleteFoundEntry(QWidget* owner, const CData& hit) {
+    const std::optional<ArcFile> file = archiveOf(hit);
+    ArcOperation operation;
+    operation.kind = OperationKind::Delete;
+    if (!file || !GetArc().MayChange(*file, operation)) return false;
+    if (AppMessageBox(Tr(Str::DeleteNamedQuestion, hit.name), Box::YesNo | Box::Warning, owner) != Button::Yes)
+        return false;
+    ArcCommand command = GetArc().MakeCommand(operation.kind, *file);
+    command.names = {{hit.name, ArcName::Entry, hit.index}};
+    return GetArc().Command(command, operation).code == ArcDone;
+}
+
+void DragFoundEntry(QWidget* source, const CData& hit) {
+    const std::optional<ArcFile> file = archiveOf(hit);
+    if (!file) return;
+    std::error_code trouble;
+    const auto folder = std::make_shared<TransferFolder>("drag", trouble);
+    if (trouble) return ShowSystemErrorBox(trouble, Tr(Str::CannotCreateFolder), source);
+
+    // A listing of just this entry takes it out the way that a window's list does.
+    TabData archive;
+    static_cast<ArcFile&>(archive) = *file;
+    ArcEntry facts{};
+    facts.size = hit.size;
+    facts.archiveIndex = hit.index;
+    const std::vector<uint32_t> entries = {archive.entries->add(hit.name, facts)};
+    if (entries.front() == ArcEntryMap::None) return;
+    archive.entries->finish();
+
+    const auto operation = std::make_shared<ArcOperation>();
+    operation->kind = OperationKind::ToWorkFolder;
+    const auto takeOut = [archive, entries, folder, operation] {
+        if (!folder->isLent)
+            folder->isLent = !ExtractToTemp(archive, entries, folder->path, CopyPaths::OwnNames, *operation).empty();
+        return folder->isLent;
+    };
+    const std::vector<std::string> files = PlacesInTemp(archive, entries, folder->path);
+    Transfer transfer;
+    transfer.files = files;
+    transfer.gesture = Transfer::Drag;
+    auto* data = new TransferData(transfer, files, folder);
+    // There the desktop keeps the mouse to itself until the drag is over.
+    if (QGuiApplication::platformName().startsWith("wayland")) data->makeWhenRead([takeOut] { takeOut(); });
+    const std::string_view name = archive.entries->name(entries.front());
+    DragRun drag{source, data, DragPicture(*source, FileTypeIcon(name), ToQString(name)), takeOut,
+                 [operation] { operation->cancel = true; }};
+    drag.preparesForOwnWindows = true;
+    if (!drag.run(Qt::CopyAction | Qt::MoveAction).isInterrupted || !folder->isLent) return;
+    folder->isLent = false;  // the password is known now
+    AppMessageBox("準備ができました。もう一度ドラッグしてください。", Box::Information, source);
+}
+
+QString SearchLogBlock(const SearchResultModel& results, const QString& time, bool followsAnother) {
+    constexpr int equalsSigns = 79;
+    QString block = (followsAnother ? QString(equalsSigns, '=') + "\n" : QString()) + time + "\n";
+    for (int row = 0; row < results.rowCount(); ++row) {
+        block += results.text(row, SearchResultModel::Name) + "\t" + results.text(row, SearchResultModel::Archive);
+        for (int column = SearchResultModel::Size; column < SearchResultModel::ColumnCount; ++column)
+            block += "  " + results.text(row, column);
+        block += "\n";
+    }
+    return block;
+}
+
+void SaveSearchResults(QWidget* owner, const SearchResultModel& results) {
+    SaveBlockToLogFile(owner, "SearchResult.log", [&](const QString& time, bool followsAnother) {
+        return RunOnWorker([&] { return SearchLogBlock(results, time, followsAnother); });
+    });
+}

@@ -1,0 +1,20 @@
+#pragma once
+
+#include <QString>
+
+class QWidget;
+class SearchResultModel;
+struct CData;
+
+// What the user does with hits. Failures have been told when these return.
+
+// In a main window that runs, else in a new program, with the entry selected.
+void OpenFoundArchiveElsewhere(QWidget* owner, const CData& hit);
+// Asks first, unless the archive cannot be changed at all. True when the entry is gone.
+bool DeleteFoundEntry(QWidget* owner, const CData& hit);
+// The entry is extracted only when it is dropped.
+void DragFoundEntry(QWidget* source, const CData& hit);
+
+void SaveSearchResults(QWidget* owner, const SearchResultModel& results);
+// One block of that file, with "\n" as line end. Behind an older one it begins with a line of equals signs.
+QString SearchLogBlock(const SearchResultModel& results, const QString& time, bool followsAnother);

@@ -1,0 +1,191 @@
+#include <QComboBox>
+#include <QListWidget>
+#include <cstdlib>
+#include <set>
+
+#include "app/core/scripted_user.h"
+#include "app/search/found_actions.h"
+#include "app/search/result_list.h"
+#include "app/search/search_window.h"
+#include "common/look/message_box.h"
+#include "common/settings/profile.h"
+#include "common/testing/folder_test.h"
+
+namespace {
+
+using Names = std::multiset<std::string>;
+
+enum ControlNumber { Patterns = 1105, Start = 1107, Results = 1102, NotSearched = 1103, CheckAll = 1635 };
+
+class Search : public FolderTest {
+protected:
+    Search() {
+        write(folder / "in/a.txt", "a needle");
+        write(folder / "in/docs/b.doc", std::string((3 << 20) - 3, '.') + "needle");
+        write(folder / "in/c.txt", "only some hay");
+        write(folder / "in/d.png", "needle");
+        std::filesystem::create_directories(folder / "all/below");
+        request.folder = folder / "all";
+        request.skippedExtensions = ".png;";
+    }
+    ~Search() override {
+        for (const char* section : {"Settings", "FindDirHist", "FindDlgSize"}) DeleteProfileSection(section);
+    }
+    void run(const std::string& line) const {
+        ASSERT_EQ(std::system(("cd '" + folder.string() + "/in' && (" + line + ") >/dev/null").c_str()), 0) << line;
+    }
+
+    // Hits as "archive:entry"; what was not searched goes into `failed`.
+    Names search() {
+        SearchRun search(request);
+        search.run();
+        const SearchNews news = search.takeNews();
+        const auto nameOf = [](const std::string& path) { return path.substr(path.rfind('/') + 1); };
+        Names hits;
+        for (const CData& hit : news.hits) hits.insert(nameOf(hit.archive->path) + ":" + hit.name);
+        failed.clear();
+        for (const ArcFailure& failure : news.notSearched) failed.insert(nameOf(failure.path));
+        return hits;
+    }
+
+    // Searches all formats in a window.
+    static CMyListCtrl& searchIn(CLzhFind& window, const char* patterns) {
+        window.show();
+        Press(&window, CheckAll);
+        Control<QComboBox>(&window, Patterns)->setEditText(patterns);
+        Press(&window, Start);
+        EXPECT_TRUE(WaitFor([&] { return !window.isSearching(); }));
+        return *Control<CMyListCtrl>(&window, Results);
+    }
+
+    SearchRequest request;
+    Names failed;
+};
+
+}  // namespace
+
+TEST_F(Search, FindsNamesAndTextInEveryFormat) {
+    const std::pair<std::string, std::string> archives[] = {
+        {"x.zip", "zip -qr $A *"},
+        {"x.7z", "7z a $A *"},
+        {"x.tar.xz", "tar -cJf $A *"},
+        {"x.tar", "tar -cf $A *"},
+        {"x.cpio", "bsdtar --format newc -cf $A *"},
+        {"x.lzh", "jlha aq $A *"},
+        {"x.cab", "gcab -c -z $A *.* docs/*"},
+        {"x.arj", "arj a -r $A '*'"},
+        {"x.iso", "genisoimage -quiet -R -o $A ."},
+    };
+    Names byName, byText;
+    for (const auto& [name, line] : archives) {
+        run("A=../all/below/" + name + "; " + line);
+        byName.insert({name + ":a.txt", name + ":c.txt", name + ":docs/b.doc"});
+        byText.insert({name + ":a.txt", name + ":docs/b.doc"});
+    }
+    run("ln -s .. ../all/below/circle && mkfifo ../all/pipe.zip");
+    request.patterns = "*.TXT;*.doc;a*";
+    EXPECT_EQ(search(), byName);
+    request.patterns = "*.*";
+    request.text = "NEEDLE";
+    EXPECT_EQ(search(), byText);
+    EXPECT_EQ(failed, Names());
+    request.subFolders = false;
+    EXPECT_EQ(search(), Names());
+}
+
+TEST_F(Search, TriesTheFilesThatFormatsAndTargetName) {
+    run("zip -q ../all/x.zip a.txt && cp ../all/x.zip ../all/x.dat && tar -cf ../all/x.tar a.txt && cp c.txt ../all");
+    request.formats = SearchFormatOf({.type = ArchiveTypeCode::Zip})->bit;
+    EXPECT_EQ(search(), Names{"x.zip:a.txt"});
+    request.target = SearchTarget::SelfExtractors;
+    EXPECT_EQ(search(), Names());
+    request.target = SearchTarget::EveryFile;
+    EXPECT_EQ(search(), (Names{"x.dat:a.txt", "x.zip:a.txt"}));
+    EXPECT_EQ(failed, Names());
+    EXPECT_EQ(PatternsInArchive("abc; *.txt;;docs/a"), "*abc*;*.txt;docs/a;");
+}
+
+TEST_F(Search, FindsHardLinksSingleStreamsAndLeavesNamesThatLeadOutAlone) {
+    run("ln a.txt link.log && tar -czf ../all/x.tgz a.txt link.log && gzip -c a.txt >../all/one.log.gz && "
+        "tar -P -cf ../all/up.tar --transform 's,a.txt,../in/c.log,' a.txt && cp c.txt c.log");
+    request.patterns = "*.log;";
+    request.text = "needle";
+    EXPECT_EQ(search().count("x.tgz:link.log"), 1u);
+    request.patterns = "*";
+    EXPECT_EQ(search().size(), 4u);
+    EXPECT_EQ(read(folder / "in/c.log"), "only some hay");
+}
+
+TEST_F(Search, NamesDamagedAndLockedArchives) {
+    run("zip -q0 ../all/crc.zip a.txt && sed -i 's/a needle/b needle/' ../all/crc.zip && echo nothing >../all/none.7z "
+        "&& "
+        "tar -cJf - docs | head -c 200 >../all/cut.tar.xz && zip -qP secret ../all/locked.zip a.txt && "
+        "7z a -psecret -mhe ../all/locked.7z a.txt");
+    request.text = "needle";
+    EXPECT_EQ(search(), Names());
+    EXPECT_EQ(failed, (Names{"crc.zip", "cut.tar.xz", "locked.7z", "locked.zip", "none.7z"}));
+
+    int questions = 0;
+    request.askPassword = [&](const std::string&, bool, std::string& typed) {
+        typed = ++questions == 1 ? "wrong" : "secret";
+        return ZelborYes;
+    };
+    EXPECT_EQ(search(), (Names{"locked.7z:a.txt", "locked.zip:a.txt"}));
+    EXPECT_EQ(questions, 2);
+
+    request.askPassword = [](const std::string&, bool, std::string&) { return ZelborCancel; };
+    SearchRun cancelled(request);
+    cancelled.run();
+    EXPECT_TRUE(cancelled.isCancelled());
+}
+
+TEST_F(Search, DeletesExactlyTheHitAndRefusesFormatsThatCannotChange) {
+    run("cp a.txt '*.txt' && zip -q ../all/x.zip -nw '*.txt' a.txt c.txt && arj a ../all/y.arj a.txt && echo "
+        ">../all/z.zip");
+    CLzhFind window(request.folder, nullptr, {});
+    CMyListCtrl& list = searchIn(window, "*.txt");
+    ASSERT_EQ(list.results().rowCount(), 4);
+    EXPECT_EQ(Control<QListWidget>(&window, NotSearched)->count(), 1);
+    list.sortBy(SearchResultModel::Archive);
+    const auto remove = [&](int row) {
+        const ScriptedUser user({{Button::Yes, ""}});
+        list.selectRow(row);
+        PressKey(&list, Qt::Key_Delete);
+        return user.said.size();
+    };
+    EXPECT_EQ(remove(3), 1u);  // the refusal, without a question
+    EXPECT_EQ(remove(0), 2u);
+    EXPECT_EQ(remove(0), 2u);
+    run("test \"$(zipinfo -1 ../all/x.zip)\" = c.txt");
+    EXPECT_EQ(list.results().rowCount(), 2);
+}
+
+TEST_F(Search, EscapeStopsTheSearchAndKeepsTheWindow) {
+    run("zip -q ../all/x.zip a.txt");
+    CLzhFind window(request.folder, nullptr, {});
+    window.show();
+    const ScriptedUser user;
+    Press(&window, Start);
+    PressKey(&window, Qt::Key_Escape);
+    ASSERT_TRUE(WaitFor([&] { return !window.isSearching(); }));
+    EXPECT_EQ(user.said, std::vector{Tr(Str::OperationStopped)});
+    EXPECT_TRUE(window.isVisible());
+}
+
+TEST(SearchResults, SortLargeSizesAndAreLoggedInTheirOrder) {
+    const auto archive = std::make_shared<FoundArchive>(FoundArchive{"/x.zip", "ZIP"});
+    CMyListCtrl list;
+    list.results().append({{archive, "big", 0, int64_t{5} << 30, NoTime},
+                           {archive, "small", 1, 1, NoTime},
+                           {archive, "middle", 2, int64_t{3} << 30, NoTime}});
+    const auto names = [&] { return list.results().hit(0).name + " " + list.results().hit(1).name; };
+    list.selectRow(1);
+    list.sortBy(SearchResultModel::Size);
+    EXPECT_EQ(names(), "small middle");
+    EXPECT_EQ(list.selectedRow(), 0);
+    list.sortBy(SearchResultModel::Size);
+    EXPECT_EQ(names(), "big middle");
+    const QString type = list.results().text(0, SearchResultModel::Type);
+    EXPECT_TRUE(SearchLogBlock(list.results(), "now", true)
+                    .startsWith(QString(79, '=') + "\nnow\nbig\t/x.zip  5,242,880 KB  " + type + "    ZIP\nmiddle"));
+}

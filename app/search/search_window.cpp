@@ -1,0 +1,282 @@
+#include "app/search/search_window.h"
+
+#include <QHeaderView>
+#include <QListWidget>
+#include <QProgressBar>
+#include <QScopedValueRollback>
+#include <QScreen>
+#include <QShortcut>
+#include <QVBoxLayout>
+#include <algorithm>
+
+#include "app/core/desktop.h"
+#include "app/document/document.h"
+#include "app/search/found_actions.h"
+#include "app/search/result_list.h"
+#include "app/search/search_form.h"
+#include "app/security/arc_passwords.h"
+#include "app/views/entry_texts.h"
+#include "common/instances/instances.h"
+#include "common/look/controls.h"
+#include "common/look/message_box.h"
+#include "common/look/worker.h"
+#include "common/text/names.h"
+#include "common/text/sizes.h"
+#include "engine/dialogs/questions.h"
+
+namespace {
+
+enum ControlNumber { Start = 1107, Help = 1194, Progress = 1518, Results = 1102, Status = 1108, NotSearched = 1103 };
+
+constexpr int pollPause = 100;  // milliseconds
+constexpr size_t longestPassword = 1023;
+
+// A long path must not widen the window.
+QLabel* statusLine(int number) {
+    auto* label = Numbered(new QLabel, number);
+    label->setTextFormat(Qt::PlainText);
+    label->setSizePolicy(QSizePolicy::Ignored, QSizePolicy::Fixed);
+    return label;
+}
+
+}  // namespace
+
+CLzhFind::CLzhFind(const std::string& folder, CKAVORODoc* document, Opener open)
+    : m_document(document),
+      m_open(std::move(open)),
+      m_form(new SearchForm(folder)),
+      m_list(Numbered(new CMyListCtrl, Results)),
+      m_start(Numbered(new QPushButton("検索開始(&I)"), Start)),
+      m_close(Numbered(new QPushButton, Button::Cancel)),
+      m_activity(new QProgressBar),
+      m_progress(statusLine(Progress)),
+      m_status(statusLine(Status)),
+      m_notSearchedTitle(new QLabel),
+      m_notSearched(Numbered(new QListWidget, NotSearched)) {
+    setWindowTitle(Tr(Str::FindInArchivesTitle));
+    setWindowIcon(QIcon::fromTheme("edit-find"));
+    setWindowFlags(Qt::Window);
+    arrange();
+    connectList();
+    connect(&m_poll, &QTimer::timeout, this, &CLzhFind::takeNews);
+    if (document) {
+        const auto follow = [this] { m_form->setShownArchive(&m_document->current()); };
+        connect(document, &CKAVORODoc::currentChanged, this, follow);
+        connect(document, &CKAVORODoc::listingChanged, this, follow);
+    }
+    showSearching(false);
+    KeepDialogPlace(this, "FindDlgSize", m_list->horizontalHeader());
+    m_form->setFocus();
+}
+
+// The search may be waiting for this thread with a question.
+CLzhFind::~CLzhFind() {
+    if (!m_search) return;
+    m_search->cancel();
+    m_poll.stop();
+    const std::unique_ptr<SearchRun> search = std::move(m_search);
+    RunOnWorker([this] { m_thread.join(); });
+}
+
+void CLzhFind::arrange() {
+    auto* help = Numbered(new QPushButton("ヘルプ(&H)"), Help);
+    auto* buttons = new QVBoxLayout;
+    auto* top = new QHBoxLayout;
+    auto* progress = new QHBoxLayout;
+    auto* layout = new QVBoxLayout(this);
+    layout->addLayout(top);
+    top->setSpacing(12);
+    top->addWidget(m_form, 1);
+    top->addLayout(buttons);
+    for (QPushButton* button : {m_start, m_close, help}) {
+        buttons->addWidget(button);
+        button->setAutoDefault(false);
+    }
+    buttons->addStretch();
+    m_start->setDefault(true);
+    layout->addLayout(progress);
+    progress->addWidget(m_activity);
+    progress->addWidget(m_progress, 1);
+    layout->addWidget(m_list, 1);
+    for (QWidget* part : std::initializer_list<QWidget*>{m_notSearchedTitle, m_notSearched, m_status})
+        layout->addWidget(part);
+
+    const int line = fontMetrics().lineSpacing();
+    m_activity->setRange(0, 0);
+    m_activity->setFixedSize(5 * line, line);
+    m_notSearched->setFixedHeight(5 * line);
+    m_notSearched->setUniformItemSizes(true);
+    m_notSearchedTitle->setBuddy(m_notSearched);
+    m_notSearchedTitle->hide();
+    m_notSearched->hide();
+    resize(QSize(64 * line, 44 * line).boundedTo(screen()->availableSize() * 0.9));
+
+    const auto showHelp = [] { ShowOnlineHelp("SEEK.htm"); };
+    connect(help, &QPushButton::clicked, this, showHelp);
+    connect(new QShortcut(QKeySequence::HelpContents, this), &QShortcut::activated, this, showHelp);
+    connect(m_start, &QPushButton::clicked, this, &CLzhFind::SearchArchives);
+    connect(m_close, &QPushButton::clicked, this, &CLzhFind::reject);
+}
+
+bool CLzhFind::isBusy() const {
+    return m_isActing || m_list->isSorting();
+}
+
+// The action gets a copy of the hit, and the rows neither move nor go while it runs.
+template <typename Action>
+void CLzhFind::withSelected(Action action) {
+    if (isBusy() || m_list->selectedRow() < 0) return;
+    const QScopedValueRollback acting(m_isActing, true);
+    m_list->setLocked(true);
+    action(CData(m_list->results().hit(m_list->selectedRow())));
+    m_list->setLocked(isSearching());
+}
+
+void CLzhFind::connectList() {
+    connect(m_list, &CMyListCtrl::selectedRowChanged, this, &CLzhFind::ShowFoundEntryStatus);
+    connect(m_list, &CMyListCtrl::openWanted, this, [this] { withSelected(m_open); });
+    connect(m_list, &CMyListCtrl::folderWanted, this,
+            [this] { withSelected([](const CData& hit) { OpenFolderWindow(hit.archive->path, false, true); }); });
+    connect(m_list, &CMyListCtrl::saveWanted, this,
+            [this] { withSelected([this](const CData&) { SaveSearchResults(this, m_list->results()); }); });
+    connect(m_list, &CMyListCtrl::dragWanted, this,
+            [this] { withSelected([this](const CData& hit) { DragFoundEntry(m_list, hit); }); });
+    connect(m_list, &CMyListCtrl::deleteWanted, this, &CLzhFind::deleteSelected);
+}
+
+void CLzhFind::searchShownArchive() {
+    if (!m_document || isSearching()) return;
+    m_form->setShownArchive(&m_document->current());
+    m_form->searchShownArchive();
+}
+
+void CLzhFind::reject() {
+    if (m_search) return m_search->cancel();
+    if (isBusy()) return;
+    m_form->saveSettings();
+    QDialog::reject();
+}
+
+void CLzhFind::SearchArchives() {
+    if (m_search || isBusy()) return;
+    std::optional<SearchRequest> request = m_form->takeRequest();
+    if (!request) return;
+    for (size_t i = 0; m_document && i < m_document->tabs().size(); ++i)
+        request->shownArchives.push_back(m_document->tabs()[i]->path);
+    supplyPasswords(*request);
+    m_list->clear();
+    m_notSearched->clear();
+    m_notSearchedTitle->hide();
+    m_notSearched->hide();
+    m_progress->clear();
+    m_status->clear();
+    m_archives = 0;
+    m_hasDisguisedName = false;
+    m_search = std::make_unique<SearchRun>(std::move(*request));
+    showSearching(true);
+    m_close->setFocus();
+    m_poll.start(pollPause);
+    m_thread = std::thread([this, search = m_search.get()] {
+        search->run();
+        QMetaObject::invokeMethod(this, &CLzhFind::finishSearch, Qt::QueuedConnection);
+    });
+}
+
+void CLzhFind::supplyPasswords(SearchRequest& request) {
+    request.knownPassword = [](const std::string& archive) { return ArcPasswords().FindArcPasswordAnywhere(archive); };
+    request.passwordAccepted = [](const std::string& archive, const std::string& password) {
+        ArcPasswords().RememberArcPassword(archive, password);
+    };
+    request.askPassword = [this](const std::string& archive, bool wasWrong, std::string& typed) {
+        ZelborAnswer answer = ZelborCancel;
+        RunInWindow([&] {
+            if (m_search && !m_search->isCancelled())
+                answer = AskPassword(this, archive, wasWrong, typed, longestPassword);
+        });
+        return answer;
+    };
+}
+
+void CLzhFind::takeNews() {
+    SearchNews news = m_search->takeNews();
+    m_archives = news.archives;
+    m_hasDisguisedName |= std::ranges::any_of(news.hits, ContainsRtlOverride, &CData::name);
+    m_list->results().append(std::move(news.hits));
+    for (const ArcFailure& failure : news.notSearched)
+        m_notSearched->addItem(OneLine(WithoutTurns(ToQString(failure.path))) + "  -  " +
+                               ToQString(failure.reason).simplified());
+    m_notSearchedTitle->setText(QString("検索できなかった書庫やフォルダ(&N): %1個").arg(m_notSearched->count()));
+    m_notSearchedTitle->setVisible(m_notSearched->count() > 0);
+    m_notSearched->setVisible(m_notSearched->count() > 0);
+    if (!news.current.empty()) m_progress->setText(OneLine(Tr(Str::SearchingArchive, news.current)));
+}
+
+void CLzhFind::finishSearch() {
+    if (!m_search) return;
+    m_thread.join();
+    m_poll.stop();
+    takeNews();
+    const bool wasCancelled = m_search->isCancelled(), isFull = m_search->isFull();
+    m_search.reset();
+    showSearching(false);
+    showTotals();
+    if (isFull) m_progress->setText(m_progress->text() + "    (上限に達したため、残りは検索していません)");
+    if (m_list->results().rowCount() == 0) {
+        m_form->setFocus();
+    } else {
+        if (m_list->selectedRow() < 0) m_list->selectRow(0);
+        m_list->setFocus();
+    }
+    if (wasCancelled) AppMessageBox(Str::OperationStopped, Box::Error, this);
+    if (m_hasDisguisedName) AppMessageBox(Str::DisguisedExtensionFound, Box::Error, this);
+}
+
+void CLzhFind::showSearching(bool searching) {
+    m_form->setDisabled(searching);
+    m_start->setDisabled(searching);
+    m_activity->setVisible(searching);
+    m_list->setLocked(searching || m_isActing);
+    m_close->setText(Tr(searching ? Str::StopButton : Str::ExitButton));
+}
+
+void CLzhFind::showTotals() {
+    m_progress->setText(Tr(Str::SearchTotals, FormatThousands(m_archives),
+                           FormatThousands(static_cast<uint64_t>(m_list->results().rowCount()))));
+}
+
+void CLzhFind::ShowFoundEntryStatus() {
+    const int row = m_list->selectedRow();
+    if (row < 0) return m_status->clear();
+    const auto text = [&](int column) { return FromQString(m_list->results().text(row, column)); };
+    m_status->setText(Tr(Str::FoundEntryStatus, text(SearchResultModel::Archive), text(SearchResultModel::Format),
+                         text(SearchResultModel::Name), text(SearchResultModel::Size)));
+}
+
+void CLzhFind::deleteSelected() {
+    const int row = m_list->selectedRow();
+    withSelected([this, row](const CData& hit) {
+        if (!DeleteFoundEntry(this, hit)) return;
+        m_list->results().removeDeleted(row);
+        m_list->selectRow(std::max(row - 1, 0));
+        ShowFoundEntryStatus();
+        showTotals();
+        AppMessageBox(Tr(Str::NamedItemDeleted, hit.name), Box::Information, this);
+    });
+}
+
+void RunSearchWindow(const std::string& folder) {
+    std::unique_ptr<InstanceChannel> channel;
+    CLzhFind window(folder, nullptr, [&](const CData& hit) {
+        // The program that opens the archive asks the others for its password.
+        if (!channel && ArcPasswords().FindArcPassword(hit.archive->path)) {
+            channel = std::make_unique<InstanceChannel>();
+            channel->listen([](const QCborMap& request) {
+                const bool wantsPassword = request[QLatin1String("request")].toString() == "password";
+                return wantsPassword ? ArcPasswords().answer(request)
+                                     : QCborMap{{"answer", "failed"}, {"reason", "no main window"}};
+            });
+        }
+        OpenFoundArchiveElsewhere(&window, hit);
+    });
+    window.exec();
+}

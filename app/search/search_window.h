@@ -1,0 +1,64 @@
+#pragma once
+
+#include <QDialog>
+#include <QTimer>
+#include <functional>
+#include <memory>
+#include <thread>
+
+#include "app/search/search_run.h"
+
+class CKAVORODoc;
+class CMyListCtrl;
+class QLabel;
+class QListWidget;
+class QProgressBar;
+class QPushButton;
+class SearchForm;
+
+// The window of the search in archives. A search runs on threads of its own, so the main window stays usable.
+class CLzhFind : public QDialog {
+public:
+    using Opener = std::function<void(const CData& hit)>;
+    // `document` is that of the main window, which must outlive this one; null when the search runs alone.
+    CLzhFind(const std::string& folder, CKAVORODoc* document, Opener open);
+    ~CLzhFind() override;
+
+    bool isSearching() const { return m_search != nullptr; }
+    void searchShownArchive();  // turns to the document's archive, and to the folder that is open in it
+    void reject() override;     // Esc and closing stop a search; without one they close the window
+
+private:
+    void arrange();
+    void connectList();
+    void SearchArchives();
+    void supplyPasswords(SearchRequest& request);
+    void takeNews();
+    void finishSearch();
+    void showSearching(bool searching);
+    void showTotals();
+    void ShowFoundEntryStatus();
+    void deleteSelected();
+    bool isBusy() const;
+    template <typename Action>
+    void withSelected(Action action);
+
+    CKAVORODoc* const m_document;
+    const Opener m_open;
+    SearchForm* m_form;
+    CMyListCtrl* m_list;
+    QPushButton *m_start, *m_close;
+    QProgressBar* m_activity;
+    QLabel *m_progress, *m_status, *m_notSearchedTitle;
+    QListWidget* m_notSearched;
+
+    std::unique_ptr<SearchRun> m_search;
+    std::thread m_thread;
+    QTimer m_poll;
+    size_t m_archives = 0;
+    bool m_hasDisguisedName = false;
+    bool m_isActing = false;  // on a hit, in a nested event loop: the rows must stay
+};
+
+// For the command line: the window alone, until it is closed.
+void RunSearchWindow(const std::string& folder);

@@ -1,0 +1,147 @@
+#include "app/search/text_search.h"
+
+#include <algorithm>
+#include <cstring>
+
+#include "common/text/coding.h"
+
+namespace {
+
+constexpr size_t sampleSize = 1024;
+constexpr char caseBit = 0x20;
+
+using Lanes = unsigned char __attribute__((vector_size(16)));  // compared in one step
+
+Lanes lanesAt(const char* place) {
+    Lanes lanes;
+    memcpy(&lanes, place, sizeof lanes);
+    return lanes;
+}
+
+Lanes lanesOf(char byte) {
+    return Lanes{} + static_cast<unsigned char>(byte);
+}
+
+bool isAsciiLetter(char byte) {
+    return (byte | caseBit) >= 'a' && (byte | caseBit) <= 'z';
+}
+
+}  // namespace
+
+// Character by character, because the second byte of a kanji may look like a letter.
+CTextSearch::CTextSearch(std::string_view text, bool ignoreCase) {
+    const int codePage = OldCodePage();
+    bool fitsOld = true;
+    while (!text.empty()) {
+        size_t length = 1;
+        while (length < text.size() && (text[length] & 0xC0) == 0x80) ++length;
+        const std::string_view character = text.substr(0, length);
+        text.remove_prefix(length);
+        const bool isLetter = ignoreCase && isAsciiLetter(character[0]);
+        bool lossy = false;
+        m_utf8.add(character, 0, isLetter);
+        m_old.add(EncodeText(character, codePage, &lossy), 0, isLetter);
+        fitsOld &= !lossy;
+        for (const char16_t unit : Utf8ToUtf16(character)) {
+            const auto low = static_cast<char>(unit & 0xFF), high = static_cast<char>(unit >> 8);
+            m_littleEndian.add(std::string{low, high}, 0, isLetter);
+            m_bigEndian.add(std::string{high, low}, 1, isLetter);
+        }
+    }
+    if (!fitsOld || m_old.bytes == m_utf8.bytes) m_old = {};
+}
+
+size_t CTextSearch::shortest() const {
+    const size_t unicode = std::min(m_utf8.bytes.size(), m_littleEndian.bytes.size());
+    return m_old.bytes.empty() ? unicode : std::min(unicode, m_old.bytes.size());
+}
+
+void CTextSearch::Pattern::add(std::string_view character, size_t letterAt, bool isLetter) {
+    for (size_t i = 0; i < character.size(); ++i) {
+        caseBits += isLetter && i == letterAt ? caseBit : '\0';
+        bytes += static_cast<char>(character[i] | caseBits.back());
+    }
+}
+
+bool CTextSearch::Pattern::isAt(const char* place) const {
+    for (size_t i = 0; i < bytes.size(); ++i) {
+        if ((place[i] | caseBits[i]) != bytes[i]) return false;
+    }
+    return true;
+}
+
+// Sixteen places at a time are tried with the first, the middle and the last byte; few are left for a closer look.
+bool CTextSearch::Pattern::isIn(std::string_view data) const {
+    if (bytes.empty() || data.size() < bytes.size()) return false;
+    const size_t places = data.size() - bytes.size() + 1, last = bytes.size() - 1, middle = last / 2;
+    const Lanes firstBit = lanesOf(caseBits[0]), middleBit = lanesOf(caseBits[middle]),
+                lastBit = lanesOf(caseBits[last]);
+    const Lanes firstByte = lanesOf(bytes[0]), middleByte = lanesOf(bytes[middle]), lastByte = lanesOf(bytes[last]);
+    size_t at = 0;
+    for (; at + sizeof(Lanes) <= places; at += sizeof(Lanes)) {
+        const char* place = data.data() + at;
+        const auto fits = ((lanesAt(place) | firstBit) == firstByte) &
+                          ((lanesAt(place + middle) | middleBit) == middleByte) &
+                          ((lanesAt(place + last) | lastBit) == lastByte);
+        uint64_t halves[2];
+        memcpy(halves, &fits, sizeof halves);
+        if (!(halves[0] | halves[1])) continue;
+        for (size_t lane = 0; lane < sizeof(Lanes); ++lane) {
+            if (fits[lane] && isAt(place + lane)) return true;
+        }
+    }
+    for (; at < places; ++at) {
+        if (isAt(data.data() + at)) return true;
+    }
+    return false;
+}
+
+// A beginning in plain ASCII says nothing about the rest, so both other codings stay in question.
+void TextScan::chooseCodings(std::string_view beginning) {
+    if (beginning.starts_with("\xFF\xFE")) {
+        m_patterns = {&m_search.m_littleEndian};
+    } else if (beginning.starts_with("\xFE\xFF")) {
+        m_patterns = {&m_search.m_bigEndian};
+    } else {
+        m_patterns = {&m_search.m_utf8};
+        if (m_search.m_old.bytes.empty()) return;
+        std::string_view sample = beginning.substr(0, sampleSize);
+        if (sample.size() == sampleSize) {  // its last character may be cut
+            while (!sample.empty() && (sample.back() & 0xC0) == 0x80) sample.remove_suffix(1);
+            if (!sample.empty()) sample.remove_suffix(1);
+        }
+        const TextCoding coding = GuessTextCoding(sample);
+        if (coding != TextCoding::Utf8 && coding != TextCoding::Utf8Mark) m_patterns.push_back(&m_search.m_old);
+    }
+}
+
+void TextScan::scan(std::string_view bytes) {
+    size_t overlap = 0;
+    for (const auto* pattern : m_patterns) overlap = std::max(overlap, pattern->bytes.size() - 1);
+    m_kept += bytes.substr(0, overlap);  // what lies across the border of two pieces
+    m_found = std::ranges::any_of(m_patterns,
+                                  [&](const auto* pattern) { return pattern->isIn(m_kept) || pattern->isIn(bytes); });
+    if (bytes.size() > overlap)
+        m_kept = bytes.substr(bytes.size() - overlap);
+    else if (m_kept.size() > overlap)
+        m_kept.erase(0, m_kept.size() - overlap);
+}
+
+void TextScan::write(std::string_view bytes) {
+    if (m_patterns.empty()) {
+        const size_t taken = std::min(bytes.size(), sampleSize - m_kept.size());
+        m_kept += bytes.substr(0, taken);
+        bytes.remove_prefix(taken);
+        if (m_kept.size() < sampleSize) return;
+        chooseCodings(m_kept);
+    }
+    if (!m_found) scan(bytes);
+}
+
+bool TextScan::finish() {
+    if (m_patterns.empty()) {
+        chooseCodings(m_kept);
+        scan({});
+    }
+    return m_found;
+}
