@@ -125,6 +125,9 @@ def zip_jobs():
         if name == "noise":
             tools["zip -0"] = ["zip", "-0qr", OUT / "a.zip", name]
         yield f"zip-create-{name}", tools
+    for method in "Deflate64", "PPMd":
+        made = packed("text", f"{method}.zip", ["7z", "a", "-tzip", f"-mm={method}", "-mx=1", "-bso0", "-bsp0"])
+        yield f"zip-test-{method}", {"kavoro": [KAVORO, "-t", made], "7z": ["7z", "t", "-bso0", made]}
     # One small file in a large archive: every tool starts with a copy of its own.
     start = f"cp --reflink=auto '{packed('text', 'a.zip', ['zip', '-qr'])}' '{OUT}/a.zip' && cd text && exec "
     yield "zip-update", {
@@ -150,7 +153,13 @@ def tar_jobs():
             "tar": ["tar", "-xf", made, "-C", OUT],
             "bsdtar": ["bsdtar", "-xf", made, "-C", OUT],
         }
-    for packer, ending in {"pigz": "gz", "zstd -T0 -6": "zst", "xz -T0 -6": "xz"}.items():
+    made = packed("text", "a.tar.bz2", ["tar", "-I", "lbzip2", "-cf"])
+    yield "tar-extract-bzip2", {
+        "kavoro": [KAVORO, "-x", made, OUT],
+        "lbzip2": ["tar", "-I", "lbzip2", "-xf", made, "-C", OUT],
+        "bsdtar": ["bsdtar", "-xf", made, "-C", OUT],
+    }
+    for packer, ending in {"pigz": "gz", "lbzip2 -6": "bz2", "zstd -T0 -6": "zst", "xz -T0 -6": "xz"}.items():
         yield f"tar-create-{packer.split()[0]}", {
             "kavoro": [KAVORO, "-a", f"{OUT}/a.tar.{ending}", "text"],
             "tar": ["tar", "-I", packer, "-cf", f"{OUT}/b.tar.{ending}", "text"],

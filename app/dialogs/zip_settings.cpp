@@ -18,7 +18,7 @@ struct Method {
     bool engine, sevenZip, engineThreads;
 };
 constexpr Method methods[] = {
-    {1679, "Deflate", true, true, true}, {1680, "Deflate64", false, true, false}, {1681, "BZip2", true, true, false},
+    {1679, "Deflate", true, true, true}, {1680, "Deflate64", false, true, false}, {1681, "BZip2", true, true, true},
     {1682, "PPMd", true, true, false},   {1683, "LZMA", true, true, true},        {1684, "XZ", true, false, false},
     {1685, "ZSTD", true, false, true},
 };

@@ -40,8 +40,14 @@ Session& session() {
     return one;
 }
 
-bool isOneOf(int type, std::initializer_list<int> types) {
-    return std::find(types.begin(), types.end(), type) != types.end();
+using enum ArchiveTypeCode;
+
+bool isOneOf(int type, std::initializer_list<ArchiveTypeCode> types) {
+    return std::find(types.begin(), types.end(), static_cast<ArchiveTypeCode>(type)) != types.end();
+}
+
+bool isServed(int type) {
+    return isOneOf(type, {Lzh, Zip, Tar, Cab, CabSfx, Dgca, Rar, SevenZip, Iso});
 }
 
 template <typename Result, typename Work>
@@ -135,7 +141,7 @@ int FixZip(const char* archive) {
 
 int ArcMoveFile(ZelborOwner owner, const char* command, const char16_t* const* from, const char16_t* const* to,
                 int count, int type) {
-    if (!isOneOf(type, {1, 2, 10, 11}) || !command || !from || !to) return ArcFailed;
+    if (!isOneOf(type, {Lzh, Zip, Cab, CabSfx}) || !command || !from || !to) return ArcFailed;
     return guarded(ArcFailed, [&] {
         TextRun run{.host = owner, .password = KeptPassword()};
         for (int i = 0; i < count; ++i) run.moves.emplace_back(Utf16ToUtf8(from[i]), Utf16ToUtf8(to[i]));
@@ -148,7 +154,7 @@ void* OpenArchive(ZelborOwner owner, const char* path, int, int type) {
         session().opened.reset();
         session().decoded.reset();
         KeptPassword().reset();
-        if (!path || !isOneOf(type, {1, 2, 5, 10, 11, 19, 20, 22, 60})) return nullptr;
+        if (!path || !isServed(type)) return nullptr;
         auto archive = std::make_unique<OpenedArchive>();
         ZelborHost host = quieterHost(owner, false, false);
         KeepAcceptedPassword(host);
@@ -160,7 +166,7 @@ void* OpenArchive(ZelborOwner owner, const char* path, int, int type) {
 }
 
 int CloseArchive(void* archive, int type) {
-    if (!isOneOf(type, {1, 2, 5, 10, 11, 19, 20, 22, 60})) return -1;
+    if (!isServed(type)) return -1;
     KeptPassword().reset();
     if (!archive || archive != session().opened.get()) return -1;
     session().opened.reset();
@@ -168,18 +174,18 @@ int CloseArchive(void* archive, int type) {
 }
 
 int ArcFindFirst(void*, const char* pattern, ArcItemInfo* item, int type) {
-    if (!isOneOf(type, {1, 2, 10, 11, 19, 20, 22, 60}) || !item || !session().opened) return -1;
+    if (!isOneOf(type, {Lzh, Zip, Cab, CabSfx, Dgca, Rar, SevenZip, Iso}) || !item || !session().opened) return -1;
     return guarded(-1, [&] { return session().opened->findFirst(pattern ? pattern : "", *item); });
 }
 
 int ArcFindNext(void*, ArcItemInfo* item, int type) {
-    if (!isOneOf(type, {1, 2, 10, 11, 19, 20, 22, 60}) || !item || !session().opened) return -1;
+    if (!isOneOf(type, {Lzh, Zip, Cab, CabSfx, Dgca, Rar, SevenZip, Iso}) || !item || !session().opened) return -1;
     return guarded(-1, [&] { return session().opened->findNext(*item); });
 }
 
 int ArcGetFileNameW(void*, char16_t* name, int room, int type) {
     const auto* item = currentItem();
-    if (!isOneOf(type, {1, 2, 5, 10, 11, 19, 20, 22, 60}) || !item || !name || room <= 0) return -1;
+    if (!isServed(type) || !item || !name || room <= 0) return -1;
     return guarded(-1, [&] {
         const auto put = [](std::u16string_view text, char16_t* at, size_t space) {
             at[text.copy(at, space - 1)] = 0;
@@ -195,7 +201,7 @@ int ArcGetFileNameW(void*, char16_t* name, int room, int type) {
 
 int ArcGetFileSizeEx(uint64_t* original, uint64_t* packed, int type) {
     const auto* item = currentItem();
-    if (!isOneOf(type, {1, 2, 5, 19, 20, 22, 60}) || !item) return 0;
+    if (!isOneOf(type, {Lzh, Zip, Tar, Dgca, Rar, SevenZip, Iso}) || !item) return 0;
     if (original) *original = static_cast<uint64_t>(std::max<int64_t>(item->facts.size, 0));
     if (packed) *packed = static_cast<uint64_t>(std::max<int64_t>(item->facts.packedSize, 0));
     return 1;
@@ -203,46 +209,46 @@ int ArcGetFileSizeEx(uint64_t* original, uint64_t* packed, int type) {
 
 int ArcGetWriteTimeEx(void*, uint64_t* time, int type) {
     const auto* item = currentItem();
-    if (!isOneOf(type, {1, 2, 5, 10, 11, 20, 22, 60}) || !item) return 0;
+    if (!isOneOf(type, {Lzh, Zip, Tar, Cab, CabSfx, Rar, SevenZip, Iso}) || !item) return 0;
     return timeOf(item->facts.writeTime, item->facts.timeKind, time);
 }
 
 int ArcGetCreateTimeEx(void*, uint64_t* time, int type) {
     const auto* item = currentItem();
-    if (!isOneOf(type, {1, 2, 5, 20, 22}) || !item) return 0;
+    if (!isOneOf(type, {Lzh, Zip, Tar, Rar, SevenZip}) || !item) return 0;
     return timeOf(item->facts.createTime, item->facts.timeKind, time);
 }
 
 int ArcGetAttribute(void*, int type) {
     const auto* item = currentItem();
-    return isOneOf(type, {1, 2, 22}) && item ? static_cast<int>(windowsAttributes(item->facts)) : -1;
+    return isOneOf(type, {Lzh, Zip, SevenZip}) && item ? static_cast<int>(windowsAttributes(item->facts)) : -1;
 }
 
 int ArcGetOSType(void*, int type) {
     const auto* item = currentItem();
-    return isOneOf(type, {1, 2, 20, 22}) && item && item->facts.osType != 0xFF ? item->facts.osType : -1;
+    return isOneOf(type, {Lzh, Zip, Rar, SevenZip}) && item && item->facts.osType != 0xFF ? item->facts.osType : -1;
 }
 
 int ArcGetArcOSType(void*, int type) {
     const OpenedArchive* archive = session().opened.get();
-    if (!isOneOf(type, {1, 2, 20, 22}) || !archive || archive->items().empty()) return -1;
+    if (!isOneOf(type, {Lzh, Zip, Rar, SevenZip}) || !archive || archive->items().empty()) return -1;
     const uint8_t system = archive->items().front().facts.osType;
     return system == 0xFF ? -1 : system;
 }
 
 int ArcGetFileCount(const char* path, int type) {
-    if (isOneOf(type, {18, 23})) return -1;
-    if (!isOneOf(type, {1, 2, 5, 10, 11, 19, 20, 22})) return 0;
+    if (isOneOf(type, {Ace, Rk})) return -1;
+    if (!isOneOf(type, {Lzh, Zip, Tar, Cab, CabSfx, Dgca, Rar, SevenZip})) return 0;
     return guarded(-1, [&] {
         OpenedArchive archive;
         if (readOnce(archive, path, type) != ArcDone) return -1;
         const auto count = static_cast<int>(archive.items().size());
-        return type != 2 ? count : count ? count + 1 : -1;  // hosts expect one more for ZIP
+        return !isOneOf(type, {Zip}) ? count : count ? count + 1 : -1;  // hosts expect one more for ZIP
     });
 }
 
 int CheckArchive(const char* path, int type, int) {
-    if (!isOneOf(type, {1, 2, 10, 11, 19, 20, 22, 60}) || !path) return 0;
+    if (!isOneOf(type, {Lzh, Zip, Cab, CabSfx, Dgca, Rar, SevenZip, Iso}) || !path) return 0;
     return guarded(0, [&] {
         std::error_code trouble;
         const ArcFile file = probeArchive(path, ProbeDepth::Full, trouble);
@@ -259,7 +265,7 @@ int GetErrType() {
 }
 
 int IsArcEncrypted(ZelborOwner owner, const char* path, char* buffer, int type) {
-    if (!isOneOf(type, {2, 19, 20, 22})) return 0;
+    if (!isOneOf(type, {Zip, Dgca, Rar, SevenZip})) return 0;
     constexpr int unknown = -1;
     return guarded(unknown, [&] {
         ZelborHost host = quieterHost(buffer ? owner : nullptr, true, true);
@@ -278,11 +284,11 @@ int IsArcEncrypted(ZelborOwner owner, const char* path, char* buffer, int type) 
 }
 
 int IsArcUnicode(const char* path, int type) {
-    if (!isOneOf(type, {2, 10, 11, 20, 22, 60})) return 0;
+    if (!isOneOf(type, {Zip, Cab, CabSfx, Rar, SevenZip, Iso})) return 0;
     return guarded(0, [&] {
         OpenedArchive archive;
         if (readOnce(archive, path, type) != ArcDone) return 0;
-        if (isOneOf(type, {20, 22, 60})) return 1;  // these know nothing else
+        if (isOneOf(type, {Rar, SevenZip, Iso})) return 1;  // these know nothing else
         const auto& items = archive.items();
         return static_cast<int>(std::any_of(items.begin(), items.end(), [](const auto& item) {
             return item.facts.nameCode == static_cast<uint8_t>(TextCoding::Utf8);

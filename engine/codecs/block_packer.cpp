@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <memory>
+#include <utility>
 
 BlockPacker::BlockPacker(ByteSink& packed, size_t blockSize, unsigned threads, Pack pack)
     : packed(packed), blockSize(blockSize), most(3 * std::max(threads, 1u)), pack(std::move(pack)), tasks(threads) {}
@@ -17,13 +18,17 @@ bool BlockPacker::write(std::string_view bytes) {
 }
 
 bool BlockPacker::submit() {
+    const bool added = add(std::exchange(block, {}));
+    block.reserve(blockSize);
+    return added;
+}
+
+bool BlockPacker::add(std::string whole) {
     if (results.size() >= most && !writeFirst()) return false;
     auto work =
-        std::make_shared<std::packaged_task<std::string()>>([this, whole = std::move(block)] { return pack(whole); });
+        std::make_shared<std::packaged_task<std::string()>>([this, whole = std::move(whole)] { return pack(whole); });
     results.push_back(work->get_future());
     tasks.add([work] { (*work)(); });
-    block = {};
-    block.reserve(blockSize);
     return true;
 }
 

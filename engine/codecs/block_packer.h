@@ -15,6 +15,7 @@ public:
     BlockPacker(ByteSink& packed, size_t blockSize, unsigned threads, Pack pack);
 
     bool write(std::string_view bytes);
+    bool add(std::string whole);  // for a caller that cuts the blocks itself
     bool finish();
 
 private:

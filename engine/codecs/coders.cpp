@@ -24,7 +24,7 @@ std::unique_ptr<ByteSource> MakeDecoder(StreamCoding coding, ByteSource& packed,
         case StreamCoding::Gzip:
             return MakeGzipDecoder(packed);
         case StreamCoding::Bzip2:
-            return MakeBzip2Decoder(packed);
+            return MakeBzip2Decoder(packed, threads);
         case StreamCoding::Xz:
             return MakeLzmaDecoder(packed, true, threads);
         case StreamCoding::Lzma:

@@ -1,6 +1,7 @@
 #include "engine/codecs/coders.h"
 
 #include <gtest/gtest.h>
+#include <isa-l/crc.h>
 
 #include <cstdlib>
 #include <fstream>
@@ -9,6 +10,7 @@
 #include "common/files/folders.h"
 #include "common/files/work_folders.h"
 #include "engine/codecs/text_source.h"
+#include "engine/codecs/bzip2_block.h"
 
 namespace fs = std::filesystem;
 
@@ -99,6 +101,49 @@ TEST(Coders, ReadWholeGzipHeadersAndRefuseWrongSums) {
         packed[40] ^= 1;
         EXPECT_EQ(unpack(StreamCoding::Gzip, packed, piece)[0], '!') << piece;
     }
+}
+
+TEST(Coders, Bzip2BlocksAreFullAndFoundAtAnyBit) {
+    std::string runs, periodic, marked;
+    for (size_t length = 1; length < 1500; ++length) runs.append(length, static_cast<char>(length % 3)).append("abcd");
+    while (periodic.size() < 250'000) periodic += "abcdefg";
+    // A header tells which of the byte values occur, in rows of sixteen. These make it look like a block's mark.
+    for (int value = 0; value < 48; ++value) {
+        if (Bzip2BlockMark >> (47 - value) & 1) marked += static_cast<char>(value);
+    }
+    while (marked.size() < 250'000) marked += marked;
+    for (const std::string& text : {sample(60'000), runs, periodic, marked, std::string(12'000'000, 'z'), std::string("a")}) {
+        const std::string theirs = byTool("bzip2 -1", text), ours = pack(StreamCoding::Bzip2, text, {.level = 1, .threads = 3});
+        EXPECT_LE(ours.size(), theirs.size() + theirs.size() / 100 + 8) << text.size();
+        EXPECT_TRUE(byTool("bzip2 -d", ours) == text) << text.size();
+        EXPECT_TRUE(unpack(StreamCoding::Bzip2, theirs + ours + '\0', 5000, 70'000, 3) == text + text) << text.size();
+        for (const size_t at : {size_t{11}, theirs.size() / 2, theirs.size() - 2}) {
+            std::string damaged = theirs;
+            damaged[at] ^= 0x10;
+            EXPECT_EQ(unpack(StreamCoding::Bzip2, damaged, 5000, 70'000, 3)[0], '!') << text.size() << " " << at;
+        }
+    }
+}
+
+TEST(Coders, ReadTheRandomisedBlocksOfEarlyBzip2) {
+    std::string text;
+    while (text.size() < 1400) text += "abcde";
+    std::string packed = byTool("bzip2", text);
+    text[617] ^= 1;
+    text[1337] ^= 1;
+    const uint32_t crc = crc32_ieee(0, reinterpret_cast<const unsigned char*>(text.data()), text.size());
+    size_t end = 8 * packed.size() - 80;
+    while (Bzip2BitsAt(packed, end, Bzip2MarkBits) != Bzip2EndMark) --end;
+    const auto put = [&](size_t bit, uint32_t value, unsigned count) {
+        for (; count--; ++bit) {
+            if (Bzip2BitsAt(packed, bit, 1) != (value >> count & 1)) packed[bit / 8] ^= static_cast<char>(0x80 >> bit % 8);
+        }
+    };
+    put(80, crc, 32);
+    put(112, 1, 1);
+    put(end + Bzip2MarkBits, crc, 32);
+    EXPECT_EQ(byTool("bzip2 -d", packed), text);
+    EXPECT_EQ(unpack(StreamCoding::Bzip2, packed), text);
 }
 
 TEST(Coders, PackWithZopfli) {

@@ -15,6 +15,7 @@ constexpr size_t longestPiece = 15 << 18, usualPiece = 2 << 20, longestBlock = 9
 constexpr unsigned mostThreads = 8;  // more would hold memory and wait for the one that reads
 // Data can be made to look like the beginning of a block everywhere, and each look costs.
 constexpr unsigned mostFalseStarts = 8, mostMisses = 8;
+constexpr double mostGrowth = 24;  // shorter stretches would cost more than they save
 constexpr uint16_t unknown = 0x8000;  // and the place in the window that the byte stands at
 
 // Data that does not pack stands in long stored blocks, one behind the other and so at whole bytes: a zero, the length,
@@ -82,12 +83,14 @@ struct ParallelInflateSource::Piece {
             inflate(inflater, packed, limit);
             if (end > start) return;
             wide.size = 0;
+            if (isFull) break;  // a real block, but a long one
         }
         start = end = limit;
     }
 
 private:
     bool take(BlockInflater::End answer, const InflateBits& bits) {
+        isFull = answer == BlockInflater::TooLong;
         if (answer != BlockInflater::Next && answer != BlockInflater::Last) return false;
         end = bits.position();
         last = answer == BlockInflater::Last;
@@ -108,6 +111,7 @@ private:
         return true;
     }
 
+    bool isFull = false;
     size_t nextLook = 2 * windowSize;  // blocks may be far shorter than what settle() looks at
 };
 
@@ -142,6 +146,7 @@ bool ParallelInflateSource::fill() {
         stretch.own = std::min(size, own);
         stretch.bytes.resize(size + InflatePadding);
         std::fill(stretch.bytes.end() - InflatePadding, stretch.bytes.end(), '\0');
+        carried.reserve(stretchSize + overlap + InflatePadding);  // it becomes the next stretch without another copy
         carried.assign(stretch.bytes, stretch.own, size - stretch.own);
         nextBegin += stretch.own;
         if (stretch.own == 0) break;
@@ -210,7 +215,7 @@ void ParallelInflateSource::take(std::unique_ptr<Piece> piece, uint64_t origin) 
     remember(ready);
     // Stretches become shorter at once and longer slowly: what does not fit into a piece is left to one thread.
     const double seen = 8.0 * static_cast<double>(own.length()) / static_cast<double>(own.end - own.start);
-    if (own.length() > usualPiece / 8) growth = std::max(seen, (7 * growth + seen) / 8);
+    if (own.length() > usualPiece / 8) growth = std::min(std::max(seen, (3 * growth + seen) / 4), mostGrowth);
     position = origin + own.end;
     ended = own.last;
 }

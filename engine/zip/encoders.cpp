@@ -1,7 +1,4 @@
-#include <bzlib.h>
-
 #include <algorithm>
-#include <new>
 #include <stdexcept>
 
 #include "common/archives/bytes.h"
@@ -9,44 +6,6 @@
 #include "engine/zip/ppmd.h"
 
 namespace {
-
-// An entry is one single stream: some readers never come to the end of several.
-class Bzip2EntryEncoder : public ByteSink {
-public:
-    Bzip2EntryEncoder(ByteSink& packed, int level) : packed(packed), output(64 * 1024, 0) {
-        if (BZ2_bzCompressInit(&stream, std::clamp(level, 1, 9), 0, 0) != BZ_OK) throw std::bad_alloc();
-    }
-    ~Bzip2EntryEncoder() override { BZ2_bzCompressEnd(&stream); }
-
-    bool write(std::string_view bytes) override {
-        stream.next_in = const_cast<char*>(bytes.data());
-        stream.avail_in = static_cast<unsigned>(bytes.size());
-        while (stream.avail_in) {
-            if (!code(BZ_RUN)) return false;
-        }
-        return true;
-    }
-    bool finish() override {
-        while (!ended) {
-            if (!code(BZ_FINISH)) return false;
-        }
-        return packed.finish();
-    }
-
-private:
-    bool code(int action) {
-        stream.next_out = output.data();
-        stream.avail_out = static_cast<unsigned>(output.size());
-        const int answer = BZ2_bzCompress(&stream, action);
-        ended = answer == BZ_STREAM_END;
-        return answer >= BZ_OK && packed.write({output.data(), output.size() - stream.avail_out});
-    }
-
-    ByteSink& packed;
-    std::string output;
-    bz_stream stream{};
-    bool ended = false;
-};
 
 // An entry's LZMA data begins with the version of its maker and the coder's properties, without the size.
 class LzmaEntrySink : public ByteSink {
@@ -92,7 +51,7 @@ std::unique_ptr<ByteSink> ZipEncoder(const ZipPacking& packing, uint16_t method,
     options.size = options.expected = static_cast<int64_t>(size);
     switch (method) {
         case 12:
-            return std::make_unique<Bzip2EntryEncoder>(packed, packing.level);
+            return MakeEncoder(StreamCoding::Bzip2, packed, options);
         case 14:
             options.size = -1;
             return std::make_unique<LzmaEntryEncoder>(packed, options);

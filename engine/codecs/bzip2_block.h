@@ -1,0 +1,64 @@
+#pragma once
+
+#include <array>
+#include <cstddef>
+#include <cstdint>
+#include <memory>
+#include <string>
+#include <string_view>
+#include <vector>
+
+// Single blocks of a bzip2 stream. They depend on nothing around them, but begin at any bit.
+
+constexpr uint64_t Bzip2BlockMark = 0x314159265359, Bzip2EndMark = 0x177245385090;
+constexpr unsigned Bzip2MarkBits = 48;
+constexpr size_t Bzip2LevelSize = 100'000, Bzip2LongestBlock = 9 * Bzip2LevelSize;
+constexpr size_t Bzip2LongestPacked = Bzip2LongestBlock * 20 / 8 + (64 << 10);  // the longest codes, and their tables
+
+// Up to 56 bits from that bit on, the highest of each byte first; zeros behind the end.
+uint64_t Bzip2BitsAt(std::string_view bytes, uint64_t bit, unsigned count);
+
+// A block's text, in which four equal bytes are followed by the number of further ones. It may grow fiftyfold, so it is
+// given in pieces.
+class Bzip2Runs {
+public:
+    Bzip2Runs() = default;
+    explicit Bzip2Runs(std::string text) : text(std::move(text)) {}
+    size_t read(char* buffer, size_t room);  // less than `room` only at the end
+    size_t textSize() const { return text.size(); }
+
+private:
+    std::string text;
+    size_t at = 0, repeats = 0;
+    unsigned equal = 0;
+    char last = 0;
+};
+
+struct Bzip2Block {
+    enum State { Good, Cut, Bad } state = Bad;
+    uint64_t end = 0;  // the bit behind it
+    uint32_t crc = 0;  // what its header says of its contents
+    Bzip2Runs runs;
+};
+
+// Keeps its memory from block to block. One for each thread.
+class Bzip2BlockDecoder {
+public:
+    // `bit` is where the block's mark stands.
+    Bzip2Block decode(std::string_view bytes, uint64_t bit);
+
+private:
+    class Bits;
+    class Code;
+    bool readSymbols(Bits& bits);
+    bool readSorted(Bits& bits, const std::vector<Code>& codes, const std::vector<uint8_t>& choices, unsigned values);
+    std::string unsort(uint32_t origin);
+
+    static constexpr size_t lanes = 8, slack = 16;
+    std::array<uint8_t, 256> recent;  // the bytes, the one that was used last first
+    std::array<uint32_t, 256> counts;
+    size_t length = 0;
+    std::unique_ptr<uint8_t[]> sorted{new uint8_t[Bzip2LongestBlock + slack]};
+    std::vector<uint32_t> links;
+    std::unique_ptr<char[]> laneTexts{new char[lanes * Bzip2LongestBlock]};
+};

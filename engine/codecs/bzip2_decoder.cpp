@@ -1,0 +1,193 @@
+#include <isa-l/crc.h>
+
+#include <algorithm>
+#include <bit>
+#include <deque>
+#include <future>
+#include <mutex>
+#include <optional>
+
+#include "engine/codecs/bzip2_block.h"
+#include "engine/codecs/coder_parts.h"
+#include "engine/codecs/task_queue.h"
+
+namespace {
+
+constexpr uint64_t nowhere = UINT64_MAX;
+
+uint32_t crcOf(uint32_t crc, const char* bytes, size_t length) {
+    return crc32_ieee(crc, reinterpret_cast<const unsigned char*>(bytes), length);
+}
+
+// The first bit from `from` on where a block's mark stands. Data may hold it by chance.
+uint64_t findMark(std::string_view bytes, uint64_t from) {
+    // For the second and third byte that a mark touches: the bits at which it could have begun.
+    static constexpr auto shifts = [] {
+        std::array<std::array<uint8_t, 256>, 2> table{};
+        for (unsigned shift = 0; shift < 8; ++shift) {
+            table[0][Bzip2BlockMark >> (32 + shift) & 0xFF] |= static_cast<uint8_t>(1 << shift);
+            table[1][Bzip2BlockMark >> (24 + shift) & 0xFF] |= static_cast<uint8_t>(1 << shift);
+        }
+        return table;
+    }();
+    for (size_t at = from / 8; at + 7 <= bytes.size(); ++at) {
+        const unsigned possible = shifts[0][static_cast<uint8_t>(bytes[at + 1])] & shifts[1][static_cast<uint8_t>(bytes[at + 2])];
+        for (unsigned left = possible; left; left &= left - 1) {
+            const uint64_t bit = at * 8 + static_cast<unsigned>(std::countr_zero(left));
+            if (bit >= from && Bzip2BitsAt(bytes, bit, Bzip2MarkBits) == Bzip2BlockMark) return bit;
+        }
+    }
+    return nowhere;
+}
+
+// A block whose beginning is expanded and summed already. Bits count from the beginning of all data.
+struct Decoded {
+    Bzip2Block block;
+    std::string ready;
+    uint32_t crc = 0;
+};
+
+// Threads decode what looks like blocks ahead of the one that is read. The reader goes from the end of each block to
+// the next and takes what begins exactly there; anything else it decodes itself.
+class Bzip2Decoder : public DecoderBase {
+public:
+    Bzip2Decoder(ByteSource& packed, unsigned threads) : DecoderBase(packed), ahead(threads > 1 ? 2 * threads : 0) {
+        if (ahead) tasks.emplace(threads);
+    }
+
+    ptrdiff_t read(char* buffer, size_t room) override {
+        while (reason.empty() && !ended && room) {
+            if (given < current.ready.size()) {
+                const size_t length = current.ready.copy(buffer, room, given);
+                given += length;
+                return static_cast<ptrdiff_t>(length);
+            }
+            if (const size_t length = current.block.runs.read(buffer, room)) {
+                current.crc = crcOf(current.crc, buffer, length);
+                return static_cast<ptrdiff_t>(length);
+            }
+            if (current.crc != current.block.crc) return fail(DamagedDataText);
+            advance();
+        }
+        return reason.empty() ? 0 : -1;
+    }
+
+private:
+    struct Job {
+        uint64_t begin;
+        std::future<Decoded> result;
+    };
+
+    uint64_t knownBits() const { return (dropped + bytes.size()) * 8; }
+
+    // False: the data ends before this bit.
+    bool reach(uint64_t bit) {
+        while (knownBits() < bit && !isAllRead) {
+            const ptrdiff_t got = refill();
+            isAllRead = got <= 0;
+            if (got > 0) bytes.append(input.data(), static_cast<size_t>(got));
+        }
+        return knownBits() >= bit;
+    }
+
+    uint64_t take(unsigned count) {
+        if (!reach(position + count) && reason.empty()) fail(EarlyEndText);
+        position += count;
+        return Bzip2BitsAt(bytes, position - count - dropped * 8, count);
+    }
+    void damaged() {
+        if (reason.empty()) fail(DamagedDataText);
+    }
+
+    void advance() {
+        constexpr uint32_t streamMark = 'B' << 16 | 'Z' << 8 | 'h';
+        if (const size_t done = position / 8 - dropped; done > Bzip2LongestPacked && done > bytes.size() / 2) {
+            bytes.erase(0, done);
+            dropped += done;
+        }
+        if (level == 0) {
+            ended = position && (!reach(position + 8) || bytes[position / 8 - dropped] != 'B');  // else padding
+            if (ended) return;
+            const bool isStream = take(24) == streamMark;
+            level = take(8) - '0';
+            if (!isStream || level < 1 || level > 9) damaged();
+            return;
+        }
+        const uint64_t begin = position, mark = take(Bzip2MarkBits);
+        if (mark == Bzip2BlockMark) return takeBlock(begin);
+        if (mark != Bzip2EndMark || take(32) != streamCrc) return damaged();
+        position = (position + 7) / 8 * 8;
+        level = streamCrc = 0;
+    }
+
+    void takeBlock(uint64_t begin) {
+        while (!jobs.empty() && jobs.front().begin < begin) jobs.pop_front();
+        if (jobs.empty()) nextMark = begin;
+        while (jobs.size() < ahead && nextMark != nowhere) startJob();
+        current = {};
+        given = 0;
+        if (!jobs.empty() && jobs.front().begin == begin) current = jobs.front().result.get();
+        if (current.block.state != Bzip2Block::Good) {
+            reach(begin + Bzip2LongestPacked * 8);
+            current = decode(bytes, dropped, begin, 0);
+        }
+        if (current.block.state == Bzip2Block::Cut && reason.empty()) fail(EarlyEndText);
+        if (current.block.state != Bzip2Block::Good || current.block.runs.textSize() > level * Bzip2LevelSize) return damaged();
+        position = current.block.end;
+        streamCrc = std::rotl(streamCrc, 1) ^ current.block.crc;
+    }
+
+    // Its data reaches to the next mark.
+    void startJob() {
+        constexpr uint64_t overlap = 64;  // bits: a mark may stand across the end of what is known
+        constexpr size_t mostExpanded = 2 << 20;
+        const uint64_t begin = nextMark, limit = begin + Bzip2LongestPacked * 8;
+        for (uint64_t from = begin + Bzip2MarkBits; (nextMark = findMark(bytes, from - dropped * 8)) == nowhere;) {
+            from = std::max(from, knownBits() - overlap);
+            if (from > limit || !reach(knownBits() + 1)) break;
+        }
+        const size_t first = begin / 8 - dropped, end = nextMark == nowhere ? bytes.size() : nextMark / 8 + 1;
+        if (nextMark != nowhere) nextMark += dropped * 8;
+        auto work = std::make_shared<std::packaged_task<Decoded()>>(
+            [this, begin, own = bytes.substr(first, end - first)] { return decode(own, begin / 8, begin, mostExpanded); });
+        jobs.push_back({begin, work->get_future()});
+        tasks->add([work] { (*work)(); });
+    }
+
+    // `data` begins at the byte `origin`.
+    Decoded decode(std::string_view data, uint64_t origin, uint64_t begin, size_t expanded) {
+        std::unique_ptr<Bzip2BlockDecoder> decoder;
+        if (const std::lock_guard hold(lock); !idle.empty()) {
+            decoder = std::move(idle.back());
+            idle.pop_back();
+        }
+        if (!decoder) decoder = std::make_unique<Bzip2BlockDecoder>();
+        Decoded decoded{decoder->decode(data, begin - origin * 8)};
+        decoded.block.end += origin * 8;
+        decoded.ready.resize(std::min(expanded, 2 * decoded.block.runs.textSize()));
+        decoded.ready.resize(decoded.block.runs.read(decoded.ready.data(), decoded.ready.size()));
+        decoded.crc = crcOf(0, decoded.ready.data(), decoded.ready.size());
+        const std::lock_guard hold(lock);
+        idle.push_back(std::move(decoder));
+        return decoded;
+    }
+
+    const size_t ahead;
+    std::string bytes;  // the packed data from `dropped` on
+    uint64_t dropped = 0, position = 0, nextMark = nowhere;
+    uint64_t level = 0;  // 0 between streams
+    uint32_t streamCrc = 0;
+    bool isAllRead = false, ended = false;
+    Decoded current;
+    size_t given = 0;
+    std::deque<Job> jobs;
+    std::mutex lock;
+    std::vector<std::unique_ptr<Bzip2BlockDecoder>> idle;
+    std::optional<TaskQueue> tasks;  // last: they use all of the above
+};
+
+}  // namespace
+
+std::unique_ptr<ByteSource> MakeBzip2Decoder(ByteSource& packed, unsigned threads) {
+    return std::make_unique<Bzip2Decoder>(packed, threads);
+}
