@@ -117,6 +117,11 @@ TEST_F(Commands, APieceOfASplitFileIsCalledSo) {
     archive = folder / "a.001";
     EXPECT_NE(run('t'), ArcDone);
     EXPECT_NE(result.failures.at(0).reason.find("分割"), std::string::npos);
+
+    shell("split -b 10 -a 3 --numeric-suffixes=1 readme.txt ../text.");
+    archive = folder / "text.001";
+    EXPECT_EQ(perform(ArchiveTypeCode::SevenZip, 'x', {}), ArcDone);
+    EXPECT_EQ(read(out / "text"), read(source / "readme.txt")) << "pieces that begin like no archive are joined";
 }
 
 TEST_F(Commands, EntriesOfAPackedTarHaveNoPackedSize) {

@@ -134,7 +134,7 @@ bool Archive::tryOpen(const Library& library, const ArcFile& from, const Way& wa
     auto opened = library.object<InArchive>(way.format);
     if (!opened) return false;
     const auto stream = FileReader::open(from.path, reason, way.begin);
-    if (stream) stream->addVolumes(from.path);
+    if (stream && way.format != SevenZipFormatId::Split) stream->addVolumes(from.path);  // that one asks for them
     if (!stream || opened->Open(stream.get(), &way.search, callback) != Ok) {
         opened->Close();
         return false;
