@@ -43,7 +43,8 @@ uint8_t moveToFront(uint8_t* list, unsigned place) {
 }
 
 void unrandomise(std::string& text) {
-    for (size_t at = 0, turn = 0; (at += static_cast<size_t>(BZ2_rNums[turn++ % 512])) - 2 < text.size();) text[at - 2] ^= 1;
+    for (size_t at = 0, turn = 0; (at += static_cast<size_t>(BZ2_rNums[turn++ % 512])) - 2 < text.size();)
+        text[at - 2] ^= 1;
 }
 
 }  // namespace
@@ -107,7 +108,8 @@ public:
         std::array<uint8_t, mostSymbols> lengths;
         unsigned length = bits.take(5);
         for (unsigned symbol = 0; symbol < symbols; ++symbol) {
-            while (length >= 1 && length <= longestCode && bits.take(1)) length = bits.take(1) ? length - 1 : length + 1;
+            while (length >= 1 && length <= longestCode && bits.take(1))
+                length = bits.take(1) ? length - 1 : length + 1;
             if (length < 1 || length > longestCode) return false;
             lengths[symbol] = static_cast<uint8_t>(length);
         }
@@ -120,7 +122,8 @@ public:
         if (const unsigned entry = table[bits >> (64 - tableBits)]) return entry;
         for (unsigned length = tableBits + 1; length <= longestCode; ++length) {
             const uint64_t place = (bits >> (64 - length)) - firstCodes[length];
-            if (place < starts[length + 1] - starts[length]) return unsigned{order[starts[length] + place]} << 5 | length;
+            if (place < starts[length + 1] - starts[length])
+                return unsigned{order[starts[length] + place]} << 5 | length;
         }
         return noSymbol << 5;
     }
@@ -197,7 +200,8 @@ bool Bzip2BlockDecoder::readSymbols(Bits& bits) {
 
 // Symbols 0 and 1 are the digits of how often the last byte repeats; the others are places in the list of recent bytes,
 // and the highest one ends the block.
-bool Bzip2BlockDecoder::readSorted(Bits& outer, const std::vector<Code>& codes, const std::vector<uint8_t>& choices, unsigned values) {
+bool Bzip2BlockDecoder::readSorted(Bits& outer, const std::vector<Code>& codes, const std::vector<uint8_t>& choices,
+                                   unsigned values) {
     Bits bits = outer;
     uint8_t* const out = sorted.get();
     size_t filled = 0, run = 0, digit = 1;
@@ -242,7 +246,8 @@ std::string Bzip2BlockDecoder::unsort(uint32_t origin) {
     std::array<uint32_t, 256> next;
     std::exclusive_scan(counts.begin(), counts.end(), next.begin(), 0u);
     const uint8_t* const bytes = sorted.get();
-    for (uint32_t place = 0, all = static_cast<uint32_t>(length); place < all; ++place) link[next[bytes[place]]++] = place << 8 | bytes[place];
+    for (uint32_t place = 0, all = static_cast<uint32_t>(length); place < all; ++place)
+        link[next[bytes[place]]++] = place << 8 | bytes[place];
 
     struct Part {
         const char *begin, *end;
@@ -264,7 +269,8 @@ std::string Bzip2BlockDecoder::unsort(uint32_t origin) {
         const uint32_t part = begun++;
         return Lane{out, link[firstStart + part * partStep] & ~beginsPart, part};
     };
-    for (; active < lanes && begun < parts.size(); ++active) busy[active] = begin(laneTexts.get() + active * Bzip2LongestBlock);
+    for (; active < lanes && begun < parts.size(); ++active)
+        busy[active] = begin(laneTexts.get() + active * Bzip2LongestBlock);
     while (active) {
         for (size_t i = 0; i < active; ++i) {
             Lane& lane = busy[i];

@@ -31,7 +31,8 @@ uint64_t findMark(std::string_view bytes, uint64_t from) {
         return table;
     }();
     for (size_t at = from / 8; at + 7 <= bytes.size(); ++at) {
-        const unsigned possible = shifts[0][static_cast<uint8_t>(bytes[at + 1])] & shifts[1][static_cast<uint8_t>(bytes[at + 2])];
+        const unsigned possible =
+            shifts[0][static_cast<uint8_t>(bytes[at + 1])] & shifts[1][static_cast<uint8_t>(bytes[at + 2])];
         for (unsigned left = possible; left; left &= left - 1) {
             const uint64_t bit = at * 8 + static_cast<unsigned>(std::countr_zero(left));
             if (bit >= from && Bzip2BitsAt(bytes, bit, Bzip2MarkBits) == Bzip2BlockMark) return bit;
@@ -132,7 +133,8 @@ private:
             current = decode(bytes, dropped, begin, 0);
         }
         if (current.block.state == Bzip2Block::Cut && reason.empty()) fail(EarlyEndText);
-        if (current.block.state != Bzip2Block::Good || current.block.runs.textSize() > level * Bzip2LevelSize) return damaged();
+        if (current.block.state != Bzip2Block::Good || current.block.runs.textSize() > level * Bzip2LevelSize)
+            return damaged();
         position = current.block.end;
         streamCrc = std::rotl(streamCrc, 1) ^ current.block.crc;
     }
@@ -148,8 +150,10 @@ private:
         }
         const size_t first = begin / 8 - dropped, end = nextMark == nowhere ? bytes.size() : nextMark / 8 + 1;
         if (nextMark != nowhere) nextMark += dropped * 8;
-        auto work = std::make_shared<std::packaged_task<Decoded()>>(
-            [this, begin, own = bytes.substr(first, end - first)] { return decode(own, begin / 8, begin, mostExpanded); });
+        auto work =
+            std::make_shared<std::packaged_task<Decoded()>>([this, begin, own = bytes.substr(first, end - first)] {
+                return decode(own, begin / 8, begin, mostExpanded);
+            });
         jobs.push_back({begin, work->get_future()});
         tasks->add([work] { (*work)(); });
     }

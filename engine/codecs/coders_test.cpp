@@ -9,8 +9,8 @@
 
 #include "common/files/folders.h"
 #include "common/files/work_folders.h"
-#include "engine/codecs/text_source.h"
 #include "engine/codecs/bzip2_block.h"
+#include "engine/codecs/text_source.h"
 
 namespace fs = std::filesystem;
 
@@ -112,8 +112,10 @@ TEST(Coders, Bzip2BlocksAreFullAndFoundAtAnyBit) {
         if (Bzip2BlockMark >> (47 - value) & 1) marked += static_cast<char>(value);
     }
     while (marked.size() < 250'000) marked += marked;
-    for (const std::string& text : {sample(60'000), runs, periodic, marked, std::string(12'000'000, 'z'), std::string("a")}) {
-        const std::string theirs = byTool("bzip2 -1", text), ours = pack(StreamCoding::Bzip2, text, {.level = 1, .threads = 3});
+    for (const std::string& text :
+         {sample(60'000), runs, periodic, marked, std::string(12'000'000, 'z'), std::string("a")}) {
+        const std::string theirs = byTool("bzip2 -1", text),
+                          ours = pack(StreamCoding::Bzip2, text, {.level = 1, .threads = 3});
         EXPECT_LE(ours.size(), theirs.size() + theirs.size() / 100 + 8) << text.size();
         EXPECT_TRUE(byTool("bzip2 -d", ours) == text) << text.size();
         EXPECT_TRUE(unpack(StreamCoding::Bzip2, theirs + ours + '\0', 5000, 70'000, 3) == text + text) << text.size();
@@ -136,7 +138,8 @@ TEST(Coders, ReadTheRandomisedBlocksOfEarlyBzip2) {
     while (Bzip2BitsAt(packed, end, Bzip2MarkBits) != Bzip2EndMark) --end;
     const auto put = [&](size_t bit, uint32_t value, unsigned count) {
         for (; count--; ++bit) {
-            if (Bzip2BitsAt(packed, bit, 1) != (value >> count & 1)) packed[bit / 8] ^= static_cast<char>(0x80 >> bit % 8);
+            if (Bzip2BitsAt(packed, bit, 1) != (value >> count & 1))
+                packed[bit / 8] ^= static_cast<char>(0x80 >> bit % 8);
         }
     };
     put(80, crc, 32);

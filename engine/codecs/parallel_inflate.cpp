@@ -15,7 +15,7 @@ constexpr size_t longestPiece = 15 << 18, usualPiece = 2 << 20, longestBlock = 9
 constexpr unsigned mostThreads = 8;  // more would hold memory and wait for the one that reads
 // Data can be made to look like the beginning of a block everywhere, and each look costs.
 constexpr unsigned mostFalseStarts = 8, mostMisses = 8;
-constexpr double mostGrowth = 24;  // shorter stretches would cost more than they save
+constexpr double mostGrowth = 24;     // shorter stretches would cost more than they save
 constexpr uint16_t unknown = 0x8000;  // and the place in the window that the byte stands at
 
 // Data that does not pack stands in long stored blocks, one behind the other and so at whole bytes: a zero, the length,

@@ -163,9 +163,9 @@ void Extraction::finish() {
     std::vector<Deferred> last;
     last.swap(deferred);
     const auto links =
-        std::ranges::stable_partition(last, [](const Deferred& each) { return each.kind == Kind::Folder; });
-    if (root && !run.cancelled()) makeLinks({std::move_iterator(links.begin()), std::move_iterator(links.end())});
-    last.erase(links.begin(), links.end());
+        std::stable_partition(last.begin(), last.end(), [](const Deferred& each) { return each.kind == Kind::Folder; });
+    if (root && !run.cancelled()) makeLinks({std::move_iterator(links), std::move_iterator(last.end())});
+    last.erase(links, last.end());
     // The inner ones first: afterwards the outer ones may be closed to us.
     std::stable_sort(last.begin(), last.end(),
                      [](const Deferred& a, const Deferred& b) { return a.target.size() > b.target.size(); });
