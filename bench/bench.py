@@ -228,6 +228,16 @@ def disc_jobs():
     }
 
 
+def sfx_jobs():
+    """A Linux self-extractor, beside the usual tool on the same file."""
+    for name, family, number in ("small", "zip", 3), ("text", "zip", 3), ("big", "zip", 3), ("text", "cab", 5):
+        made = make(f"{name}-{family}.run", lambda part: subprocess.run(
+            [KAVORO, "-a", f"/A:{number}", part / "a.run", SOURCES[name]()], check=True, stdout=subprocess.DEVNULL,
+            env={**os.environ, "DISPLAY": "", "WAYLAND_DISPLAY": ""})) / "a.run"
+        usual = ["unzip", "-qq", made, "-d", OUT] if family == "zip" else ["cabextract", "-q", "-d", OUT, made]
+        yield f"sfx-{family}-{name}", {"kavoro": [made, "-y", "-o", OUT], usual[0]: usual}
+
+
 def hash_jobs():
     """With a second, tiny file the digest of all data is worked out, too."""
     huge = SOURCES["huge"]() / "huge.txt"
@@ -284,7 +294,7 @@ def search_jobs():
         }
 
 
-FAMILIES = {"search": search_jobs, "hash": hash_jobs, "zip": zip_jobs, "tar": tar_jobs, "lzh": lzh_jobs, "cab": cab_jobs, "7z": seven_zip_jobs, "disc": disc_jobs}
+FAMILIES = {"search": search_jobs, "sfx": sfx_jobs, "hash": hash_jobs, "zip": zip_jobs, "tar": tar_jobs, "lzh": lzh_jobs, "cab": cab_jobs, "7z": seven_zip_jobs, "disc": disc_jobs}
 
 
 def jobs(wanted):

@@ -50,6 +50,7 @@ std::optional<std::string> reasonOfFormat(const ArcCommand& command) {
 // What is already there, looked at again: whoever forgot to ask MayChange must do no harm.
 std::optional<std::string> reasonAgainst(const ArcCommand& command) {
     if (command.letter == 'a' && leadsUp(command.outputFolder)) return GetText(Str::PathInvalidCannotAdd);
+    if (command.letter == 'J' || command.letter == 'j') return std::nullopt;  // the builder's own files
     if (!IsThere(command.archive)) return command.letter == 'a' ? reasonOfFormat(command) : std::nullopt;
     std::error_code trouble;
     const ArcFile file = probeArchive(command.archive, ProbeDepth::Full, trouble);

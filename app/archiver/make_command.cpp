@@ -112,6 +112,12 @@ Overwrite overwriteWhenAdding(OperationKind kind, const ArcChoices& choices) {
     }
 }
 
+// The program in front of a ZIP archive unpacks nothing but Deflate, whatever the settings prefer.
+ArcChoices forStub(const ArcFile& file, ArcChoices choices) {
+    if (file.container == ArcFile::SelfExtractor && file.type == ArchiveTypeCode::Zip) choices.method = "Deflate";
+    return choices;
+}
+
 void adding(ArcCommand& command, OperationKind kind, const ArcChoices& choices) {
     const bool isNew = kind == OperationKind::Create || kind == OperationKind::SfxMaterial;
     command.overwrite = overwriteWhenAdding(kind, choices);
@@ -153,7 +159,7 @@ ArcCommand CArc::MakeCommand(OperationKind kind, const ArcFile& file, const ArcC
             break;
         case 'a':
         case 'f':
-            (command.type == ArchiveTypeCode::Ftp ? addingToSite : adding)(command, kind, choices);
+            (command.type == ArchiveTypeCode::Ftp ? addingToSite : adding)(command, kind, forStub(file, choices));
             break;
         case 'n':
             command.overwrite = choices.overwrite.value_or(Overwrite::Skip);

@@ -51,15 +51,6 @@ constexpr int FormatValue(ArchiveTypeCode type, TarArchiveKind kind = TarArchive
 }
 std::vector<FormatChoice> ArchiveFormatChoices(ArchiveTypeCode current, TarArchiveKind kind, const QString& extension);
 
-// Self-extractors that can be made from an archive of that type: method in the lower half of the value, mode in the
-// upper one, as the builder takes them. Only kinds whose module is installed appear.
-struct SfxChoiceList {
-    std::vector<FormatChoice> choices;
-    int preselected = 0;
-};
-SfxChoiceList SfxChoices(ArchiveTypeCode type);
-std::string SevenZipSfxModule(int mode);  // the file of such a kind
-
 // Histories of combo boxes. Loading adds what the box does not hold yet; saving puts the text first and drops its older
 // twin. With `folders` every entry ends in "/".
 void LoadHistoryCombo(QComboBox* box, const Setting& list, bool folders = false);

@@ -5,6 +5,7 @@
 #include <filesystem>
 
 #include "app/core/dates.h"
+#include "app/core/sfx_kinds.h"
 #include "app/dialogs/compress_plan.h"
 #include "common/files/disk_names.h"
 #include "common/files/folders.h"
@@ -17,7 +18,7 @@ namespace fs = std::filesystem;
 namespace {
 
 constexpr const char* archiveExtensions =
-    "7z*;ace;bga;bza;bz2;cab;dgc;dgcr;exe;gca;gza;gz*;lzh;rar;rk*;tar;tgz;tbz;txz;tlz;tzs;yz1;zip;zst;zstd";
+    "7z*;ace;bga;bza;bz2;cab;dgc;dgcr;exe;gca;gza;gz*;lzh;rar;rk*;run;tar;tgz;tbz;txz;tlz;tzs;yz1;zip;zst;zstd";
 
 std::string cased(const std::string& text, LetterCase wanted) {
     if (wanted == LetterCase::AsIs) return text;
@@ -76,6 +77,7 @@ LetterCase ExtensionCase(const std::string& name) {
 }
 
 std::string ArchiveExtension(const ArchiveNaming& naming) {
+    if (IsSfxFormat(naming.format)) return cased(SfxEnding(naming.format, naming.sfxModule), naming.extension);
     const bool bare = !naming.oneFile.empty() && isStream(naming.format);
     return cased(archiveExtension(naming.format, bare, naming.longTar), naming.extension);
 }
@@ -107,6 +109,7 @@ std::string SourceArchiveName(const CompressPlan& plan, const std::string& sourc
                          .base = isFolder ? path.filename() : path.stem(),
                          .oneFile = isFolder ? std::string() : path.filename().string()};
     naming.extension = ExtensionCase(naming.base);
+    naming.sfxModule = plan.choices.sfxModule;
     return ExpandArchiveNameDate(naming);
 }
 

@@ -1,6 +1,7 @@
 #pragma once
 
 #include <ctime>
+#include <optional>
 #include <string>
 #include <string_view>
 
@@ -33,6 +34,7 @@ struct ArchiveNaming {
     std::string oneFile;             // name of the only source when it is a file: gz and its kin pack it bare
     NameMenu mode = NameMenu::None;  // Date and NameAndDate put the date into it
     LetterCase name = LetterCase::AsIs, extension = LetterCase::AsIs;
+    std::optional<std::string> sfxModule;  // of a self-extractor; else the settings name it
 };
 
 // The extension of the format, with its dot, in the wanted case.

@@ -8,6 +8,7 @@
 
 #include "app/archiver/arc.h"
 #include "app/core/file_dialogs.h"
+#include "app/core/sfx_kinds.h"
 #include "app/dialogs/compress_dialog.h"
 #include "common/files/disk_names.h"
 #include "common/files/folders.h"
@@ -24,10 +25,6 @@ constexpr CompressFormat plainFormats[] = {CompressFormat::Lzh,     CompressForm
                                            CompressFormat::TarLzma, CompressFormat::TarXz, CompressFormat::TarZst,
                                            CompressFormat::Rar,     CompressFormat::Gca,   CompressFormat::Dgca,
                                            CompressFormat::SevenZip};
-
-bool isSelfExtractor(CompressFormat format) {
-    return archiveExtension(format, false) == ".exe";
-}
 
 CompressFormat selfExtractorOf(CompressFormat format) {
     switch (archiveType(format)) {
@@ -112,9 +109,9 @@ CompressFormat CMyCompressShExt::takeFormatFromName() {
                name.ends_with(archiveExtension(format, false, true)) || name.ends_with(archiveExtension(format, true));
     };
     CompressFormat wanted = now;
-    if (name.ends_with(".exe")) {
+    if (name.ends_with(".exe") || name.ends_with(".run")) {
         wanted = selfExtractorOf(now);
-    } else if (!fits(now) || isSelfExtractor(now)) {
+    } else if (!fits(now) || IsSfxFormat(now)) {
         const auto* found = std::find_if(std::begin(plainFormats), std::end(plainFormats), fits);
         if (found != std::end(plainFormats)) wanted = *found;
     }
@@ -161,7 +158,7 @@ bool CMyCompressShExt::CheckFormatTools() {
     ArcOperation operation;
     operation.changesArchive = true;
     if (!GetArc().CheckDll(archiveType(format), &operation)) return false;
-    if (!isSelfExtractor(format) || !SfxChoices(archiveType(format)).choices.empty()) return true;
+    if (!IsSfxFormat(format) || !SfxKinds(archiveType(format)).empty()) return true;
     AppMessageBox(format == CompressFormat::ZipSfx ? Tr(Str::ZipSelfExtractorModuleMissing)
                                                    : QString("自己解凍モジュールが見つかりません。"),
                   Box::Warning, this);

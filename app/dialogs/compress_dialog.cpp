@@ -320,6 +320,9 @@ void CMyCompressShExt::SelectFormatTab() {
     m_format->setIcon(FileTypeIcon(std::string("x") + family.extension, true));
     m_naming.format = family.page->format();
     m_naming.longTar = family.page->longTar();
+    ArcChoices choices;
+    family.page->addTo(choices);
+    m_naming.sfxModule = choices.sfxModule;
     m_format->setText(ToQString(ArchiveExtension(m_naming)).mid(1).toUpper());
     m_sort->setEnabled(family.page->canSort());
     m_test->setEnabled(family.page->canTest());

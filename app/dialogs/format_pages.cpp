@@ -4,8 +4,8 @@
 #include <QComboBox>
 #include <QVBoxLayout>
 
-#include "app/core/file_dialogs.h"
 #include "app/dialogs/format_settings.h"
+#include "app/dialogs/sfx_kind_box.h"
 #include "app/widgets/parts.h"
 #include "common/look/controls.h"
 #include "common/modules/modules.h"
@@ -33,19 +33,15 @@ void FormatPage::addSettingsButton() {
     m_parts->addWidget(settings, 0, Qt::AlignRight);
 }
 
-FormatPage::SelfExtractor FormatPage::addSelfExtractor(int box, int kinds, ArchiveTypeCode type, int64_t mode) {
-    const SelfExtractor made{Numbered(new QCheckBox("自己解凍書庫を作成(&G)"), box), Numbered(new QComboBox, kinds)};
-    const SfxChoiceList list = SfxChoices(type);
-    for (const FormatChoice& choice : list.choices) {
-        made.kinds->addItem(choice.description, choice.value >> 16);
-        if (choice.value >> 16 == mode) made.kinds->setCurrentIndex(made.kinds->count() - 1);
-    }
-    made.kinds->setAccessibleName("自己解凍書庫の種類");
-    if (list.choices.size() < 2) made.kinds->hide();
+FormatPage::SelfExtractor FormatPage::addSelfExtractor(int box, int kinds, ArchiveTypeCode type) {
+    const SelfExtractor made{Numbered(new QCheckBox("自己解凍書庫を作成(&G)"), box),
+                             Numbered(new SfxKindBox(type), kinds)};
+    if (made.kinds->count() < 2) made.kinds->hide();
+    connect(made.kinds, &QComboBox::activated, this, &FormatPage::formatChanged);
     EnabledBy(made.box, {made.kinds});
     connect(made.box, &QCheckBox::clicked, this, &FormatPage::formatChanged);
     QWidget* row = Row({made.box, made.kinds});
-    if (list.choices.empty()) row->hide();
+    if (made.kinds->count() == 0) row->hide();
     add(row);
     return made;
 }
@@ -54,8 +50,16 @@ void FormatPage::SelfExtractor::choose(bool on) const {
     box->setChecked(on && kinds->count() > 0);
 }
 
-int FormatPage::SelfExtractor::mode() const {
-    return kinds->currentData().toInt();
+void FormatPage::SelfExtractor::reload() const {
+    kinds->load();
+}
+
+void FormatPage::SelfExtractor::addTo(ArcChoices& choices) const {
+    if (box->isChecked()) choices.sfxModule = kinds->moduleName();
+}
+
+void FormatPage::SelfExtractor::store() const {
+    if (box->isChecked()) kinds->store();
 }
 
 std::vector<FormatFamily> MakeFormatPages(bool oneFile) {

@@ -6,8 +6,8 @@
 #include "app/archiver/operation.h"
 
 class QCheckBox;
-class QComboBox;
 class QVBoxLayout;
+class SfxKindBox;
 
 // A page of the creation dialog: the choices of a format that differ from one archive to the next. What a page does not
 // offer comes from the format's settings, which its button opens.
@@ -37,11 +37,13 @@ protected:
     // The box that makes a self-extractor, and which one; neither is shown where no module is installed.
     struct SelfExtractor {
         QCheckBox* box;
-        QComboBox* kinds;
+        SfxKindBox* kinds;
         void choose(bool on) const;
-        int mode() const;
+        void reload() const;
+        void addTo(ArcChoices& choices) const;
+        void store() const;
     };
-    SelfExtractor addSelfExtractor(int box, int kinds, ArchiveTypeCode type, int64_t mode);
+    SelfExtractor addSelfExtractor(int box, int kinds, ArchiveTypeCode type);
 
 private:
     QVBoxLayout* m_parts;

@@ -48,7 +48,7 @@ public:
         QWidget* row;
         m_method = radios(this, row, {{1060, "lh&0 (非圧縮)"}, {1061, "lh&5"}, {1062, "lh&6"}, {1063, "lh&7"}});
         add(row);
-        m_sfx = addSelfExtractor(1296, 1687, ArchiveTypeCode::Lzh, GetProfileInt({"Option", "SfxMode"}));
+        m_sfx = addSelfExtractor(1296, 1687, ArchiveTypeCode::Lzh);
         addSettingsButton();
         reload();
     }
@@ -57,6 +57,7 @@ public:
     }
     void choose(CompressFormat format) override { m_sfx.choose(format == CompressFormat::LzhSfx); }
     void reload() override {
+        m_sfx.reload();
         const std::string options = GetProfileString({"Option", "UserCompressOption"});
         int method = 1;
         if (options.find("-jm0") != options.npos)
@@ -68,14 +69,11 @@ public:
         m_method->button(method)->setChecked(true);
     }
     void addTo(ArcChoices& choices) const override {
+        m_sfx.addTo(choices);
         constexpr const char* methods[] = {"lh0", "lh5", "lh6", "lh7"};
         choices.method = methods[m_method->checkedId()];
     }
-    void store() const override {
-        if (!m_sfx.box->isChecked()) return;
-        WriteProfileInt({"Option", "SfxMode"}, m_sfx.mode());
-        WriteProfileInt({"Option", "UseBudLha"}, m_sfx.mode() - 4);
-    }
+    void store() const override { m_sfx.store(); }
     bool canSort() const override { return true; }
 
 private:
@@ -91,7 +89,7 @@ public:
         add(row);
         add(m_level);
         add(m_encrypt);
-        m_sfx = addSelfExtractor(1615, 1884, ArchiveTypeCode::Zip, GetProfileInt({"Option", "UseBudZip"}) - 1);
+        m_sfx = addSelfExtractor(1615, 1884, ArchiveTypeCode::Zip);
         addSettingsButton();
         connect(m_writer, &QButtonGroup::idClicked, this, [this] {
             showLevel();
@@ -104,6 +102,7 @@ public:
     }
     void choose(CompressFormat format) override { m_sfx.choose(format == CompressFormat::ZipSfx); }
     void reload() override {
+        m_sfx.reload();
         m_writer->button(GetProfileInt({"Zip32", "Use7zLibrary"}) != 0)->setChecked(true);
         m_encrypt->setChecked(GetProfileInt({"Zip32", "Encrypt"}) != 0);
         showLevel();
@@ -111,13 +110,12 @@ public:
     void encrypt(bool on) override { m_encrypt->setChecked(on); }
     bool encrypts() const override { return m_encrypt->isChecked(); }
     void addTo(ArcChoices& choices) const override {
+        m_sfx.addTo(choices);
         choices.zipBySevenZip = bySevenZip();
         choices.level = m_level->level();
         choices.encrypt = m_encrypt->isChecked();
     }
-    void store() const override {
-        if (m_sfx.box->isChecked()) WriteProfileInt({"Option", "UseBudZip"}, m_sfx.mode() + 1);
-    }
+    void store() const override { m_sfx.store(); }
     bool canSort() const override { return !bySevenZip(); }
 
 private:
@@ -155,7 +153,7 @@ public:
         EnabledBy(m_method->button(1), {m_level});
         EnabledBy(m_volumes, {m_size});
         add(Row({m_volumes, m_size}));
-        m_sfx = addSelfExtractor(1608, 1268, ArchiveTypeCode::Cab, GetProfileInt({"Option", "UseBudCab"}));
+        m_sfx = addSelfExtractor(1608, 1268, ArchiveTypeCode::Cab);
         addSettingsButton();
         connect(m_size, &QPushButton::clicked, this, [this] { AskVolumeSize(window(), "Cab32"); });
         connect(m_volumes, &QCheckBox::clicked, this, [this](bool on) {
@@ -177,19 +175,19 @@ public:
         m_sfx.choose(format == CompressFormat::CabSfx);
     }
     void reload() override {
+        m_sfx.reload();
         const int mode = settingOf({"Cab32", "CompressMode"});
         m_method->button(mode == -1 ? 2 : mode == 1)->setChecked(true);
         m_level->setRange(15, 21, settingOf({"Cab32", "CompressLevel"}));
         m_level->setEnabled(mode == 1);
     }
     void addTo(ArcChoices& choices) const override {
+        m_sfx.addTo(choices);
         constexpr const char* methods[] = {"MSZIP", "LZX", "None"};
         choices.method = methods[m_method->checkedId()];
         choices.level = m_level->level();
     }
-    void store() const override {
-        if (m_sfx.box->isChecked()) WriteProfileInt({"Option", "UseBudCab"}, m_sfx.mode());
-    }
+    void store() const override { m_sfx.store(); }
     bool canSort() const override { return true; }
     bool canTest() const override { return !m_volumes->isChecked(); }
 

@@ -69,7 +69,7 @@ public:
         add(Row({m_volumes, m_size, m_pause}));
         EnabledBy(m_recovery, {m_percent});
         EnabledBy(m_volumes, {m_size, m_pause});
-        m_sfx = addSelfExtractor(1545, 0, ArchiveTypeCode::Rar, 0);
+        m_sfx = addSelfExtractor(1545, 0, ArchiveTypeCode::Rar);
         addSettingsButton();
         connect(m_size, &QPushButton::clicked, this, [this] { AskVolumeSize(window(), "RAR"); });
         reload();
@@ -119,7 +119,7 @@ public:
         add(Row({label, m_level}));
         add(Row({m_solid, m_header}));
         add(m_encrypt);
-        m_sfx = addSelfExtractor(1573, 1713, ArchiveTypeCode::SevenZip, GetProfileInt({"7-Zip", "SfxModule"}) + 1);
+        m_sfx = addSelfExtractor(1573, 1713, ArchiveTypeCode::SevenZip);
         addSettingsButton();
         reload();
     }
@@ -128,6 +128,7 @@ public:
     }
     void choose(CompressFormat format) override { m_sfx.choose(format == CompressFormat::SevenZipSfx); }
     void reload() override {
+        m_sfx.reload();
         m_level->setCurrentIndex(static_cast<int>(GetProfileInt({"7-Zip", "CompressLevel"})));
         m_solid->setChecked(isSet({"7-Zip", "Solid"}));
         m_header->setChecked(isSet({"7-Zip", "HeaderCompress"}));
@@ -139,11 +140,11 @@ public:
     void encrypt(bool on) override { m_encrypt->setChecked(on); }
     bool encrypts() const override { return m_encrypt->isChecked(); }
     void addTo(ArcChoices& choices) const override {
+        m_sfx.addTo(choices);
         choices.level = std::max(0, m_level->currentIndex());
         choices.solid = m_solid->isChecked();
         choices.compressHeader = m_header->isChecked();
         choices.encrypt = m_encrypt->isChecked();
-        if (m_sfx.box->isChecked()) choices.sfxModule = SevenZipSfxModule(m_sfx.mode());
     }
 
 private:

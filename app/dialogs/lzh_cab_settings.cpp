@@ -4,6 +4,7 @@
 #include <QRegularExpression>
 
 #include "app/dialogs/settings_dialogs.h"
+#include "app/dialogs/sfx_kind_box.h"
 #include "app/widgets/parts.h"
 #include "common/look/controls.h"
 #include "common/look/message_box.h"
@@ -59,6 +60,7 @@ CLHaCompDefCfg::CLHaCompDefCfg(QWidget* owner) : SettingsDialog(owner, "LHA 圧�
     QVBoxLayout* storing = page().group(SettingsPage::Left, "格納方法");
     storing->addWidget(page().box(1189, "空フォルダも格納(&D)", {"Option", "DirHeader"}));
     unpackedFiles(storing, "Unlha32", 1006);
+    AddSfxKindSetting(page(), SettingsPage::Left, 1687, ArchiveTypeCode::Lzh);
     addButtons("OPT_CMP_LHA.htm");
 }
 
@@ -80,5 +82,6 @@ CCabCompressLevel::CCabCompressLevel(QWidget* owner) : SettingsDialog(owner, "CA
     const auto* stored = static_cast<QRadioButton*>(kinds[2]);
     unpacked->setEnabled(!stored->isChecked());
     connect(stored, &QRadioButton::toggled, unpacked, &QWidget::setDisabled);
+    AddSfxKindSetting(page(), SettingsPage::Left, 1001, ArchiveTypeCode::Cab);
     addButtons();
 }

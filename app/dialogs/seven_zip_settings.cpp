@@ -1,6 +1,7 @@
 #include <QRegularExpression>
 
 #include "app/dialogs/settings_dialogs.h"
+#include "app/dialogs/sfx_kind_box.h"
 #include "app/widgets/parts.h"
 #include "common/look/controls.h"
 #include "common/look/text.h"
@@ -77,6 +78,7 @@ C7ZipCompDefCfg::C7ZipCompDefCfg(QWidget* owner) : SettingsDialog(owner, "7Z 圧
     }
     showSwitches();
     page().onStore([this] { store(); });
+    AddSfxKindSetting(page(), SettingsPage::Left, 1713, ArchiveTypeCode::SevenZip);
     addButtons("OPT_CMP_7Z.htm");
 }
 

@@ -4,6 +4,7 @@
 
 #include "app/core/file_dialogs.h"
 #include "app/dialogs/settings_dialogs.h"
+#include "app/dialogs/sfx_kind_box.h"
 #include "app/widgets/parts.h"
 #include "common/look/controls.h"
 #include "common/look/text.h"
@@ -59,6 +60,7 @@ CZipCompDlg::CZipCompDlg(QWidget* owner)
     unpacked->setContentsMargins(0, 0, 0, 0);
     unpackedFiles(unpacked, "Zip32", 1006);
     storing->addWidget(m_unpacked);
+    AddSfxKindSetting(page(), SettingsPage::Left, 1001, ArchiveTypeCode::Zip);
 
     for (QRadioButton* button : m_methods) {
         connect(button, &QRadioButton::clicked, this, [this, name = button->text()] {

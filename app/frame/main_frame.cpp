@@ -21,6 +21,7 @@
 #include "app/frame/preset_commands.h"
 #include "app/frame/program_menus.h"
 #include "app/frame/search_command.h"
+#include "app/frame/sfx_commands.h"
 #include "app/frame/site_window.h"
 #include "app/frame/status_bar.h"
 #include "app/frame/tab_bar.h"
@@ -72,6 +73,7 @@ CMainFrame::CMainFrame(CKAVOROApp& application)
     BindPresetCommands(*this);
     BindToolCommands(*this);
     BindUpdateCommands(*this);
+    BindSfxCommands(*this);
     BindOptionsCommands(*this, application);
     BindSiteCommands(*this);
     BindSearchCommand(*this);

@@ -8,17 +8,13 @@
 #include "common/files/times.h"
 #include "common/look/message_box.h"
 
-namespace {
-
-FileTime newestTime(const ArcEntryMap& entries) {
+FileTime NewestEntryTime(const ArcEntryMap& entries) {
     FileTime newest = NoTime;
     for (uint32_t entry = 0; entry < entries.size(); ++entry) {
         if (!entries.isFolder(entry)) newest = std::max(newest, entries[entry].writeTime);
     }
     return newest;
 }
-
-}  // namespace
 
 void SetArchiveTimeToNewest(CKAVORODoc& document, QWidget* owner) {
     RunningOperation running(document, OperationKind::Other);
@@ -30,7 +26,7 @@ void SetArchiveTimeToNewest(CKAVORODoc& document, QWidget* owner) {
         return;
     }
     if (AppMessageBox(Str::SetArchiveTimeQuestion, Box::YesNo | Box::Question, owner) != Button::Yes) return;
-    const FileTime newest = newestTime(*tab.entries);
+    const FileTime newest = NewestEntryTime(*tab.entries);
     if (newest == NoTime) return;
     if (!SetFileTimes(tab.path, newest, NoTime, trouble)) ShowSystemErrorBox(trouble, ToQString(tab.path), owner);
     running.changesArchive = true;

@@ -197,11 +197,6 @@ void makeOneEach(QWidget* owner, const CompressPlan& plan, ArcOperation& operati
     }
 }
 
-bool isBuiltByTools(CompressFormat format) {
-    using enum CompressFormat;
-    return format == LzhSfx || format == ZipSfx || format == CabSfx;
-}
-
 }  // namespace
 
 CompressPlan ProposeArchive(const std::vector<std::string>& sources) {
@@ -214,10 +209,6 @@ CompressPlan ProposeArchive(const std::vector<std::string>& sources) {
 
 CreatedArchives CreateArchives(QWidget* owner, const CompressPlan& plan, ArcOperation& operation,
                                const CreationSteps& steps) {
-    if (plan.choices.format && isBuiltByTools(*plan.choices.format)) {
-        AppMessageBox(Tr(Str::ArchiveNotCreated, plan.name), Box::Warning, owner);
-        return {};
-    }
     std::error_code trouble;
     if (!plan.folder.empty() && !MakeFolderTree(plan.folder, trouble)) {
         ShowSystemErrorBox(trouble, Tr(Str::CannotCreateFolder) + "\n" + ToQString(plan.folder), owner);

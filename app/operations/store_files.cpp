@@ -6,6 +6,7 @@
 
 #include "app/core/file_jobs.h"
 #include "app/core/worker.h"
+#include "app/operations/create_sfx.h"
 #include "common/files/folders.h"
 #include "common/look/message_box.h"
 
@@ -79,7 +80,8 @@ StoredFiles StoreSources(const ArcFile& archive, ArcSources sources, const std::
     command.baseFolder = stored.sources.baseFolder;
     command.outputFolder = folder;
     command.names = stored.sources.names;
-    stored.result = GetArc().Command(command, operation);
+    const bool becomesProgram = isNew && IsBuiltAsSfx(operation.choices);
+    stored.result = becomesProgram ? PackAsSfx(command, operation) : GetArc().Command(command, operation);
     return stored;
 }
 

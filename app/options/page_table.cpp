@@ -10,6 +10,7 @@
 #include "app/options/themes_page.h"
 #include "app/options/update_pages.h"
 #include "app/options/window_pages.h"
+#include "app/security/signing_fields.h"
 #include "app/sites/host_page.h"
 #include "common/look/text.h"
 
@@ -69,6 +70,7 @@ std::vector<OptionsPageRow> OptionsPages() {
         {FtpHosts, "ホストの設定", "OPT_FTP_HOST.htm", MakeFtpHostPage},
 
         // Signing
+        {Signing, Tr(Str::PageBasicSettings), "OPT_SIGNCODE_CFG.htm", MakeCodeSignPage},
 
         // The rest
         {Custom, Tr(Str::PageBasicSettings), "OPT_CUSTOM_BASE.htm", MakeCustomPage},

@@ -18,6 +18,7 @@
 #include "app/shellops/reports.h"
 #include "app/shellops/tool_requests.h"
 #include "app/shellops/upload_request.h"
+#include "app/tools/sign/sign_file.h"
 #include "app/tools/update/update_check.h"
 #include "common/files/folders.h"
 #include "common/look/look.h"
@@ -104,6 +105,11 @@ constexpr Request requests[] = {
      "7-Zip のコマンドを実行するダイアログを開きます。"},
 
     // Signing and uploading.
+    {"-sign", Answers::Either, 0, 1,
+     [](CFromExt& job) {
+         return SignCodeFile(nullptr, job.names.empty() ? "" : FullPath(job.names[0])) ? exitDone : exitFailed;
+     },
+     "[ファイル]", "Windows のプログラムやキャビネットにデジタル署名を付けます。"},
     {"-u", Answers::Windows, 1, any, [](CFromExt& job) { return UploadFromShell(job.names); }, "項目 ...",
      "ダイアログで選んだ FTP サイトへアップロードします。"},
 
@@ -123,13 +129,6 @@ constexpr Request requests[] = {
     {"-update", Answers::Windows, 0, 0,
      [](CFromExt&) { return CheckLatestVersionOnline(nullptr) ? exitDone : exitFailed; }, "",
      "新しいバージョンがあるか調べて、アップデートします。"},
-};
-
-// Requests of the shell menus, preset jobs and tools that are recognised and refused.
-constexpr struct {
-    std::string_view form, work;
-} unserved[] = {
-    {"-sign", "デジタル署名"},
 };
 
 std::string usageOf(const Request& request) {
@@ -198,8 +197,7 @@ std::string formOf(const std::string& argument) {
     if (argument.starts_with('-')) return argument;
     if (!argument.starts_with('/') || argument == "/c-" || IsThere(argument)) return {};
     const std::string form = "-" + argument.substr(1);
-    const bool isKnown = std::ranges::any_of(requests, [&](const Request& one) { return hasForm(one, form); }) ||
-                         std::ranges::any_of(unserved, [&](const auto& one) { return one.form == form; });
+    const bool isKnown = std::ranges::any_of(requests, [&](const Request& one) { return hasForm(one, form); });
     return isKnown ? form : "";
 }
 
@@ -250,9 +248,6 @@ bool hasInput() {
 RequestAnswer runRequest(const Call& call) {
     if (call.form == "--help" || call.form == "-h") return done(showHelp());
     if (call.form == "--version") return done(showVersion());
-    for (const auto& [known, work] : unserved) {
-        if (call.form == known) return done(refuse(std::string(work) + "には、まだ対応していません: " + call.form));
-    }
     const Request* request = call.find();
     if (!request) return done(refuse("不明な要求です: " + call.form));
     CFromExt job(call.form, call.arguments, request->switches);

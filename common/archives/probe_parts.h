@@ -85,7 +85,6 @@ std::optional<Finding> archiveBehindSomething(const ProbedFile& file);
 
 // program_file.cpp
 std::optional<PeInfo> peInfo(Bytes head);
-constexpr size_t SfxBlockSize = 512, WideSfxBlockSize = 996;
 std::optional<SfxBlock> sfxBlock(Bytes block);
 
 // probe_names.cpp

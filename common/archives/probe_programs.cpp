@@ -2,6 +2,7 @@
 
 #include "common/archives/carried_archives.h"
 #include "common/archives/probe_parts.h"
+#include "common/archives/sfx_settings.h"
 
 namespace {
 

@@ -5,6 +5,7 @@
 #include <algorithm>
 
 #include "common/archives/probe_parts.h"
+#include "common/archives/sfx_settings.h"
 #include "common/base/descriptor.h"
 
 namespace {

@@ -87,6 +87,7 @@ std::optional<fs::path> FindArcLibrary(std::string_view logicalName) {
     if (lowered.starts_with("7z")) {
         if (const auto found = sevenZipModule(lowered, stem)) return found;
     }
+    if (lowered.ends_with(".sfx")) return existing(GetProgramFolder() / logicalName);
     if (lowered == "unrar64.dll") return unrarLibrary();
     if (lowered.ends_with(".dll") || lowered.ends_with(".so")) return ownOrUpdated(stem + ".so");
     if (lowered == "rar.exe") {

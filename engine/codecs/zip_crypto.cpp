@@ -1,7 +1,5 @@
 #include "engine/codecs/zip_crypto.h"
 
-#include <openssl/rand.h>
-
 #include <array>
 
 namespace {
@@ -38,15 +36,6 @@ void ZipCrypto::begin(std::string_view password) {
     keys[1] = 0x23456789;
     keys[2] = 0x34567890;
     for (const char byte : password) update(static_cast<uint8_t>(byte));
-}
-
-std::string ZipCrypto::beginEncrypt(std::string_view password, uint8_t check) {
-    std::string head(ZipCryptoHeadSize, 0);
-    if (RAND_bytes(reinterpret_cast<unsigned char*>(head.data()), ZipCryptoHeadSize) != 1) return {};
-    head.back() = static_cast<char>(check);
-    begin(password);
-    encrypt(head.data(), head.size());
-    return head;
 }
 
 void ZipCrypto::encrypt(char* bytes, size_t length) {

@@ -111,8 +111,13 @@ bool NewArchiveFile::rewind(uint64_t to) {
 bool NewArchiveFile::clearSignature() {
     if (!copyAll()) return false;
     const auto program = ReadPeInfo(descriptor());
-    return !program || !program->certificateSize ||
-           writeAt(program->certificateTableAt, std::string_view("\0\0\0\0\0\0\0\0", 8));
+    if (!program) return true;
+    if (!program->certificateTableAt) {  // where its fields stand is not known
+        run.abort(run.command.archive, GetText(Str::FormatNotSupported));
+        return false;
+    }
+    return writeAt(program->checksumAt, std::string(4, '\0')) &&
+           writeAt(program->certificateTableAt, std::string(8, '\0'));
 }
 
 int NewArchiveFile::commit(FileTime newest) {

@@ -37,6 +37,16 @@ bool NewZip::open() {
     return !exists || run.file().isEmpty || readOld();
 }
 
+bool NewZip::openWithAnyPrefix(const std::string& path) {
+    std::error_code reason;
+    const bool isRead = directory.open(path, reason) && directory.read([&] { return run.cancelled(); });
+    exists = isRead && directory.volumes() == 1 && placeEntries();
+    if (!exists && !run.cancelled())
+        run.failed(path, reason ? SystemErrorText(reason)
+                                : GetText(isRead ? Str::HeaderPartlyBroken : Str::NotRecognisedAsArchive));
+    return exists;
+}
+
 bool NewZip::begin() {
     if (!file.open()) return false;
     if (places.empty()) return true;

@@ -26,6 +26,8 @@ public:
 
     // Reads the old archive, when there is one. False: the result says why.
     bool open();
+    // The same for whoever moves a program: anything may stand in front, and the old archive may be another file.
+    bool openWithAnyPrefix(const std::string& path);
     bool begin();  // the new one, before anything is kept or added
     bool hasOld() const { return exists; }
     const ZipDirectory& old() const { return directory; }

@@ -7,6 +7,7 @@
 #include "common/text/texts.h"
 #include "engine/zip/change_entries.h"
 #include "engine/zip/header_check.h"
+#include "engine/zip/move_program.h"
 #include "engine/zip/reader.h"
 #include "engine/zip/write_entries.h"
 
@@ -91,6 +92,10 @@ int run(EngineRun& run) {
             return ConvertZipNames(run);
         case 'F':
             return RepairZip(run);
+        case 'J':
+            return AdjustZipOffsets(run);
+        case 'j':
+            return CutZipProgramOff(run);
         case 'c':
             return EditZipComment(run);
         default:

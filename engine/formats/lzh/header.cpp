@@ -15,9 +15,6 @@
 
 namespace {
 
-constexpr std::array<std::string_view, 12> methods = {"-lh0-", "-lh1-", "-lh2-", "-lh3-", "-lh4-", "-lh5-",
-                                                      "-lh6-", "-lh7-", "-lzs-", "-lz4-", "-lz5-", "-lhd-"};
-
 // What the extended headers of one member say about its name.
 struct NameParts {
     std::string name, folder;  // in an old code page or UTF-8
@@ -244,10 +241,6 @@ LzhHeaderState parseNew(std::string_view bytes, ByteReader& reader, LzhHeader& h
 }
 
 }  // namespace
-
-LzhMethod LzhMethodOf(std::string_view id) {
-    return static_cast<LzhMethod>(std::ranges::find(methods, id) - methods.begin());
-}
 
 LzhNames::LzhNames() : codePage(OldCodePage()), compose(GetProfileInt({"Option", "NfdToNfc"})) {}
 

@@ -1,0 +1,6 @@
+#pragma once
+
+class CMainFrame;
+
+// Making a self-extractor of the open archive, and signing.
+void BindSfxCommands(CMainFrame& window);

@@ -1,0 +1,133 @@
+#include "app/operations/create_sfx.h"
+
+#include <QApplication>
+#include <algorithm>
+
+#include "app/archiver/switches.h"
+#include "app/core/desktop.h"
+#include "app/core/file_dialogs.h"
+#include "app/document/document.h"
+#include "app/document/extract_place.h"
+#include "app/document/running.h"
+#include "app/document/work_archives.h"
+#include "app/operations/archive_time.h"
+#include "app/operations/write_back.h"
+#include "app/tools/sfx/make_sfx.h"
+#include "common/files/disk_names.h"
+#include "common/files/nearby_folder.h"
+#include "common/files/times.h"
+#include "common/look/look.h"
+#include "common/look/message_box.h"
+#include "common/settings/profile.h"
+
+namespace fs = std::filesystem;
+
+namespace {
+
+constexpr const char* noModuleText = "自己解凍モジュールが見つかりません。";
+
+struct Wish {
+    std::string path;
+    SfxKind kind;
+};
+
+std::optional<Wish> askNameAndKind(QWidget* owner, const TabData& tab, const SfxKind& usual) {
+    const std::vector<SfxKind> kinds = SfxKinds(tab.type);
+    const bool isInside = IsWorkCopy(tab.path);
+    FileRequest request{.owner = owner, .title = Tr(Str::CreateSelfExtractorPromptAndTip).section('\n', 0, 0)};
+    request.mode = FileRequest::Save;
+    request.start = isInside ? DefaultExtractFolder(tab) : fs::path(tab.path).parent_path().string();
+    request.name =
+        MakeUniqueName(request.start, (isInside ? "NEWSFX" : fs::path(tab.path).stem().string()) + usual.ending());
+    for (const SfxKind& kind : kinds) {
+        if (kind.number == usual.number) request.choice = static_cast<int>(request.choices.size());
+        request.choices.push_back({kind.name, kind.ending() + 1});
+    }
+    const std::vector<std::string> chosen = ShowFileDialog(request);
+    if (chosen.empty()) return std::nullopt;
+    return Wish{chosen.front(), SfxKindForName(kinds[static_cast<size_t>(request.choice)], chosen.front())};
+}
+
+void takeNewestTime(const std::string& program, const ArcEntryMap& entries) {
+    std::error_code ignored;  // the program is whole without it
+    SetFileTimes(program, NewestEntryTime(entries), NoTime, ignored);
+}
+
+}  // namespace
+
+void CreateSfxOfArchive(CKAVORODoc& document, QWidget* owner) {
+    RunningOperation running(document, OperationKind::Other);
+    if (!running) return;
+    TabData& tab = *running.tab;
+    const std::optional<SfxKind> usual = ChosenSfxKind(tab.type);
+    if (!usual) {
+        AppMessageBox(noModuleText, Box::Warning, owner);
+        return;
+    }
+    // What was edited belongs into the program, too.
+    if (!CanBecomeSfx(owner, tab, *tab.entries) || !WriteBackOpenedItems(tab, WriteBackWhen::Returning, running))
+        return;
+    if (const std::optional<Wish> wish = askNameAndKind(owner, tab, *usual)) {
+        std::error_code trouble;
+        const ArcFile archive = GetArc().GetArcType(tab.path, trouble);
+        const std::shared_ptr<ArcEntryMap> entries = tab.entries;
+        ShowSystemErrorBox(trouble, ToQString(tab.path), owner);
+        const int code = trouble ? ArcFailed : MakeSfx(owner, archive, *entries, wish->kind, wish->path, running);
+        if (code == ArcDone || code == ArcSomeFailed) {
+            if (HasOption(GetProfileString({"Option", "UserCompressOption"}), "-t1"))
+                takeNewestTime(wish->path, *entries);
+            RememberSfxKind(wish->kind);
+            if (TabData* replaced = document.findTab(wish->path)) document.RefreshAfterChange(*replaced, running);
+            if (GetProfileInt({"Option", "Exploler"})) OpenFolderWindow(wish->path);
+        }
+    }
+    running.log.clear();  // the engine's lines about offsets are no result for the user
+    running.finish();
+}
+
+bool IsBuiltAsSfx(const ArcChoices& choices) {
+    using enum CompressFormat;
+    if (choices.format != SevenZipSfx)
+        return choices.format == LzhSfx || choices.format == ZipSfx || choices.format == CabSfx;
+    const std::optional<SfxKind> kind = ChosenSfxKind(ArchiveTypeCode::SevenZip, choices.sfxModule);
+    return kind && (kind->isInstaller || kind->forWindows);
+}
+
+ArcResult PackAsSfx(ArcCommand command, ArcOperation& operation) {
+    QWidget* const owner = HasDisplay() ? QApplication::activeWindow() : nullptr;
+    const std::string output = command.archive;
+    const std::optional<SfxKind> kind = ChosenSfxKind(command.type, operation.choices.sfxModule);
+    if (!kind) {
+        AppMessageBox(noModuleText, Box::Warning, owner);
+        return {.code = ArcFailed};
+    }
+    // Before the packing, which may take long.
+    const auto isOtherMethod = [](const std::string& word) {
+        return word.starts_with("-mm=") && !word.starts_with("-mm=Deflate") && word != "-mm=Copy";
+    };
+    if (command.type == ArchiveTypeCode::Zip && std::ranges::any_of(command.switches, isOtherMethod) &&
+        std::ranges::count(command.switches, "-mx=0") == 0) {
+        AppMessageBox(Str::SelfExtractorMethodNotSupported, Box::Warning, owner);
+        return {.code = ArcFailed};
+    }
+    std::error_code trouble;
+    const NearbyFolder nearby(output + ".archive", trouble);
+    ShowSystemErrorBox(trouble, ToQString(output), owner);
+    if (trouble) return {.code = ArcFailed};
+    command.archive = nearby.path / fs::path(output).filename();
+    std::erase_if(command.switches, [](const std::string& word) { return word.starts_with("-sfx="); });
+    ArcResult result = GetArc().Command(command, operation);
+    if (result.code != ArcDone && result.code != ArcSomeFailed) return result;
+
+    const std::string log = operation.log;
+    ArcFile archive{.path = command.archive};
+    std::shared_ptr<ArcEntryMap> entries;
+    int code = GetArc().ReadArchiveList(archive, operation, entries);
+    if (code == ArcDone) code = MakeSfx(owner, archive, *entries, SfxKindForName(*kind, output), output, operation);
+    if (code == ArcDone && std::ranges::count(command.switches, "-stl")) takeNewestTime(output, *entries);
+    if (code != ArcDone) result.code = code;
+    if (code == ArcCancelled) operation.cancel = true;
+    operation.log = code == ArcDone ? log : "";
+    operation.result = {.code = result.code, .failures = result.failures, .files = result.files, .bytes = result.bytes};
+    return result;
+}

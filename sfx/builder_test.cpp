@@ -1,0 +1,278 @@
+// What the main program builds with the real stubs, run on Linux and under wine.
+
+#include <QCheckBox>
+#include <QComboBox>
+#include <QLineEdit>
+#include <QListView>
+#include <QTabWidget>
+
+#include "app/tools/sfx/build_options.h"
+#include "app/tools/sfx/installer_dialog.h"
+#include "app/tools/split/joiners.h"
+#include "app/tools/split/split_file.h"
+#include "common/archives/program_file.h"
+#include "common/files/ini_file.h"
+#include "common/look/message_box.h"
+#include "common/modules/icons.h"
+#include "common/modules/version_info.h"
+#include "sfx/testing/built_program_test.h"
+
+namespace fs = std::filesystem;
+using Steps = WindowSteps;
+
+namespace {
+
+using SfxBuilder = BuiltProgramTest;
+using enum CompressFormat;
+
+const struct {
+    CompressFormat format;
+    std::string family;
+    std::vector<std::string> judge;
+} formats[] = {{ZipSfx, "budzip", {"unzip", "-tq"}},
+               {LzhSfx, "budlha", {"7z", "t", "-tlzh"}},
+               {CabSfx, "budcab", {"cabextract", "-t"}}};
+
+TEST_F(SfxBuilder, EveryFormatAndKindGivesTheSameTree) {
+    saveOptions({.block = {.crc = 1}});
+    for (auto [format, family, judge] : formats) {
+        for (const bool forWindows : {false, true}) {
+            const std::string module = family + (forWindows ? "64w.exe" : "w.exe");
+            const fs::path program = folder / (family + (forWindows ? ".exe" : ".run"));
+            SCOPED_TRACE(module);
+            EXPECT_LT(fs::file_size(GetProgramFolder() / module), forWindows ? 500'000u : 1'500'000u);
+            ASSERT_EQ(create(format, module, program), ArcDone);
+            emptyOut();
+            EXPECT_TRUE(ends(forWindows ? wine({program, "-y"}) : start({program, "-y"}), 0));
+            EXPECT_EQ(treeOf(out), treeOf(in));
+
+            std::vector<std::string> words = judge;
+            words.push_back(program);
+            EXPECT_TRUE(ends(start(words), 0));
+            EXPECT_TRUE(ends(start({kavoro, "-t", program}), 0));
+            std::error_code trouble;
+            EXPECT_NE(ReadSfxBlock(GetArc().GetArcType(program, trouble)).value_or(SfxBlock()).checksum, 0u);
+        }
+    }
+    EXPECT_EQ(std::distance(fs::directory_iterator(folder), {}), 9) << "something was left beside the programs";
+}
+
+TEST_F(SfxBuilder, TheLinuxProgramNeedsNothingOfTheSystem) {
+    fs::create_directories(out);
+    ASSERT_EQ(create(ZipSfx, "budzipw.exe", out / "a.run"), ArcDone);
+    if (start({"unshare", "-r", "true"}).exitCode != 0 && getuid() != 0) GTEST_SKIP() << "no root folder of our own";
+    std::vector<std::string> words = {"/usr/sbin/chroot", out, "/a.run", "-y", "-o", "/x"};
+    if (getuid() != 0) words.insert(words.begin(), {"unshare", "-r"});
+    EXPECT_TRUE(ends(start(words), 0));
+    EXPECT_EQ(treeOf(out / "x"), treeOf(in));
+}
+
+TEST_F(SfxBuilder, WhatWasBuiltCanBeChangedAndBuiltAnew) {
+    write(folder / "late.txt", std::string(1000, 'x'));
+    Tree wanted = treeOf(in);
+    wanted["late.txt"] = treeOf(folder)["late.txt"];
+    for (const auto& [format, family, judge] : formats) {
+        SCOPED_TRACE(family);
+        const fs::path first = folder / (family + ".exe"), second = folder / (family + ".run");
+        WriteProfileString({"Zip32", "ZelBorMethod"}, "Deflate");
+        ASSERT_TRUE(ends(
+            start({"sh", "-c", "cd ../in; \"$0\" -a /A:$1 \"$2\" *", kavoro, std::to_string(int(format)), first}), 0));
+        EXPECT_TRUE(read(first).starts_with("MZ"));
+        WriteProfileString({"Zip32", "ZelBorMethod"}, "ZSTD");
+        EXPECT_TRUE(ends(start({kavoro, "-a", first, folder / "late.txt"}), 0));
+
+        ArcOperation operation;
+        ArcFile archive{.path = first};
+        std::shared_ptr<ArcEntryMap> entries;
+        ASSERT_EQ(GetArc().ReadArchiveList(archive, operation, entries), ArcDone);
+        ASSERT_EQ(MakeSfx(nullptr, archive, *entries, *ChosenSfxKind(archive.type), second, operation), ArcDone);
+        emptyOut();
+        EXPECT_TRUE(ends(start({second, "-y"}), 0));
+        EXPECT_EQ(treeOf(out), wanted);
+    }
+    const Steps steps({Steps::box("Deflate64 のみ", Button::Ok)});
+    EXPECT_EQ(create(ZipSfx, "budzipw.exe", folder / "zstd.run"), ArcFailed);
+    EXPECT_FALSE(fs::exists(folder / "zstd.run"));
+}
+
+TEST_F(SfxBuilder, OnWindowsPasswordsProgramsAndHostileNames) {
+    const fs::path program = folder / "a.exe";
+    write(in / "set up.bat", "@echo %1> ..\\ran.txt\r\n@exit 7\r\n");
+    saveOptions({.block = {.folder = "work", .program = "SET UP.BAT given", .cleansUp = true}, .autoInstall = true});
+    {
+        const Steps steps({Steps::box("自動インストール", Button::Yes)});
+        ASSERT_EQ(create(ZipSfx, "budzip64w.exe", program, {.encryptionMethod = "AES256", .encrypt = true}, "秘密"),
+                  ArcDone);
+    }
+    EXPECT_TRUE(ends(wine({program, "-y"}, "wrong\n"), 1, "パスワードが違います"));
+    EXPECT_TRUE(ends(wine({program, "-y"}, "秘密\r\n"), 7));
+    EXPECT_EQ(read(out / "ran.txt"), "given\r\n");
+    EXPECT_FALSE(fs::exists(out / "work"));
+
+    saveOptions({});
+    emptyOut();
+    fs::remove_all(in);
+    fs::remove(program);
+    for (const char* name : {"..\\above", "Z:\\drive", "nul.txt", "file:stream", ".. /blank"}) write(in / name, "x");
+    ASSERT_EQ(create(ZipSfx, "budzip64w.exe", program), ArcDone);
+    EXPECT_TRUE(ends(wine({program, "-y", "-o", "to"}), 1, "解凍先の外"));
+    std::string made;
+    for (const auto& [path, contents] : treeOf(out)) made += path + " ";
+    EXPECT_EQ(made, "to/.._/blank to/Z_/drive to/_nul.txt to/file_stream ");
+}
+
+TEST_F(SfxBuilder, TheSheetLeadsToWhatIsWrongAndKeepsTheSetting) {
+    constexpr int browseProgram = 1293, entryList = 1284, checksCrc = 1627, signs = 1873, cleansUp = 1534;
+    WriteProfileInt({"Option", "ShowBudSfxCfg"}, 1);
+    const fs::path program = folder / "a.run";
+    {
+        const Steps steps({[](QWidget* sheet) { Steps::press(sheet, Button::Cancel); }});
+        EXPECT_EQ(create(ZipSfx, "budzipw.exe", program), ArcCancelled);
+        EXPECT_FALSE(fs::exists(program));
+        EXPECT_EQ(read(UserFolder(UserPlace::Data) / "budsfxW.ini"), "\xFF\xFE");
+    }
+    const auto ok = [](QWidget* window) { Steps::press(window, Button::Ok); };
+    const Steps steps({
+        [&](QWidget* sheet) {
+            EXPECT_EQ(sheet->windowTitle(), "ZIP-SFX の作成 [Linux]");
+            EXPECT_FALSE(Steps::control(sheet, signs)->isEnabled());
+            EXPECT_FALSE(sheet->findChild<QTabWidget*>()->isTabEnabled(3));
+            for (const int box : {checksCrc, SfxControl::AutoInstall, cleansUp}) Steps::control(sheet, box)->click();
+            Steps::control<QComboBox>(sheet, SfxControl::Program)->setEditText("missing.sh");
+            ok(sheet);
+        },
+        Steps::box("見つかりません", Button::Ok),
+        [](QWidget* sheet) {
+            EXPECT_EQ(sheet->findChild<QTabWidget*>()->currentIndex(), 1);
+            Steps::press(sheet->findChild<QTabWidget*>()->currentWidget(), browseProgram);
+        },
+        [&](QWidget* chooser) {
+            auto* list = Steps::control<QListView>(chooser, entryList);
+            list->setCurrentIndex(
+                list->model()->match(list->model()->index(0, 0), Qt::DisplayRole, "setup.sh").value(0));
+            ok(chooser);
+        },
+        ok,
+        Steps::box("自動インストール書庫を作成します", Button::Yes),
+        Steps::box("%temp%", Button::Yes),
+    });
+    ASSERT_EQ(create(ZipSfx, "budzipw.exe", program), ArcDone);
+    EXPECT_TRUE(ends(start({program, "-y"}), 5, "beside noise.bin"));
+    EXPECT_TRUE(fs::is_empty(folder / "tmp"));
+
+    const IniFile saved = IniFile::fromBytes(read(UserFolder(UserPlace::Data) / "budsfxW.ini"));
+    EXPECT_EQ(saved.get("BudSfxW", "Default"), "標準の設定");
+    for (const auto& [key, value] :
+         {std::pair("ExtractDir", "%temp%"), {"AfterClean", "0"}, {"CheckCRC", "1"}, {"ShowSfxDlg", "1"}})
+        EXPECT_EQ(saved.get("標準の設定", key), value) << key;
+}
+
+TEST_F(SfxBuilder, SettingsAreAddedRenamedAndDeleted) {
+    constexpr int editNames = 1086, add = 1779, rename = 1780, remove = 1349, nameField = 1006, names = 1778;
+    WriteProfileInt({"Option", "ShowBudSfxCfg"}, 1);
+    saveOptions({.block = {.folder = "first"}});
+    const auto presses = [](int number) { return [=](QWidget* window) { Steps::press(window, number); }; };
+    const auto types = [](const char* name) {
+        return [=](QWidget* window) {
+            Steps::control<QLineEdit>(window, nameField)->setText(name);
+            Steps::press(window, Button::Ok);
+        };
+    };
+    const Steps steps({presses(editNames), presses(add), types("Setup"), presses(rename), types("Set"),
+                       [](QWidget* window) {
+                           EXPECT_EQ(SfxNamedSettings(true).names(), (std::vector<std::string>{"Set", "Setup"}));
+                           Steps::control(window, remove)->click();
+                           EXPECT_FALSE(Steps::control(window, remove)->isEnabled());
+                           Steps::press(window, Button::Cancel);
+                       },
+                       [](QWidget* sheet) {
+                           EXPECT_EQ(Steps::control<QComboBox>(sheet, names)->currentText(), "Setup");
+                           EXPECT_EQ(Steps::control<QComboBox>(sheet, SfxControl::Folder)->currentText(), "");
+                           Steps::press(sheet, Button::Ok);
+                       }});
+    EXPECT_EQ(create(CabSfx, "budcabw.exe", folder / "a.run"), ArcDone);
+    EXPECT_EQ(SfxNamedSettings(true).names(), std::vector<std::string>{"Setup"});
+}
+
+TEST_F(SfxBuilder, AWindowsProgramGetsIconTextsAndRights) {
+    constexpr size_t sizeWith16Colours = 744;
+    IconImage image{32, 32, 4, false, std::string("\x28\0\0\0\x20\0\0\0\x40\0\0\0\1\0\4\0", 16)};
+    image.bytes.resize(40);
+    image.bytes.resize(sizeWith16Colours, '\x11');
+    write(folder / "a,1.ico", IconFileOf({image}));
+    const fs::path program = folder / "a.exe";
+    SfxOptions options{.administrator = true, .iconFile = folder / "a,1.ico", .changesVersion = true};
+    options.versionSource = SfxOptions::Saved;
+    options.versionTexts = {"2,5", "Comments", "© 山田", "", "http://example.org/"};
+    saveOptions(options);
+    ASSERT_EQ(create(LzhSfx, "budlha64w.exe", program), ArcDone);
+
+    const VersionInfoStrings texts = ReadVersionInfo(program).value_or(VersionInfoStrings());
+    EXPECT_EQ((VersionTexts{texts.fileVersion, texts.fileDescription, texts.legalCopyright, texts.companyName,
+                            texts.comments}),
+              options.versionTexts);
+    const std::string bytes = read(program);
+    EXPECT_NE(bytes.find(std::string("\xBD\x04\xEF\xFE\0\0\1\0\5\0\2\0\0\0\0\0", 16)), bytes.npos);
+    EXPECT_NE(bytes.find("level=\"requireAdministrator\"      />"), bytes.npos);
+    const IconGroup icon = ReadIconGroupByIndex(program, 0).value_or(IconGroup(1));
+    EXPECT_TRUE(icon[0].bytes.starts_with(image.bytes));
+    EXPECT_TRUE(ends(wine({program, "-y"}), 0));
+    EXPECT_EQ(treeOf(out), treeOf(in));
+
+    // Full colour has no room in the stub, so its own icon stays.
+    image.bytes[14] = 32;
+    write(folder / "a,1.ico", IconFileOf({image}));
+    const Steps steps({Steps::box("指定できない形式", Button::Cancel)});
+    ASSERT_EQ(create(LzhSfx, "budlha64w.exe", folder / "b.exe"), ArcDone);
+    EXPECT_EQ(ReadIconGroupByIndex(folder / "b.exe", 0).value_or(IconGroup(1))[0].depth, 8);
+}
+
+TEST_F(SfxBuilder, SevenZipArchivesExtractOrInstall) {
+    EXPECT_EQ(InstallerConfiguration("", "Say \"C:\\\"", "a.sh"),
+              ";!@Install@!UTF-8!\r\nBeginPrompt=\"Say \\\"C:\\\\\\\"\"\r\nRunProgram=\"a.sh\"\r\n;!@InstallEnd@!");
+    ASSERT_EQ(create(SevenZipSfx, "7zCon.sfx", folder / "plain.run"), ArcDone);
+    EXPECT_TRUE(ends(start({folder / "plain.run", "-y"}), 0));
+    EXPECT_EQ(treeOf(out), treeOf(in));
+
+    const auto runs = [](const char* command) {
+        return [=](QWidget* dialog) {
+            Steps::control<QComboBox>(dialog, SfxControl::Program)->setEditText(command);
+            Steps::press(dialog, Button::Ok);
+        };
+    };
+    const Steps steps({runs("noise.bin"), Steps::box("実行可能", Button::Ok), runs("setup.sh \"a b\"")});
+    const fs::path program = folder / "setup.run";
+    ASSERT_EQ(create(SevenZipSfx, "7zSD.sfx", program, {.encrypt = true, .encryptNames = true}, "secret"), ArcDone);
+    EXPECT_TRUE(ends(start({program, "-y"}, {.input = "secret\n"}), 5, "ran with a b beside noise.bin"));
+    EXPECT_TRUE(ends(start({program, "-y"}, {.input = "wrong\n"}), 1, "パスワードが違う"));
+    EXPECT_TRUE(ends(start({program}), 3, "インストールを開始しますか"));
+    EXPECT_TRUE(fs::is_empty(folder / "tmp"));
+    EXPECT_TRUE(ends(start({kavoro, "-t", program}, {.input = "secret\n"}), 0));
+}
+
+TEST_F(SfxBuilder, PiecesJoinThemselves) {
+    SplitPlan plan{.source = in / "docs/表示ソ.txt", .program = ReadJoinerProgram().bytes, .checked = true};
+    ASSERT_GT(plan.program.size(), 0u);
+    ASSERT_LT(plan.program.size() + SplitJoinHeaderSize, SplitPlan::LeastPiece);
+    plan.sourceSize = fs::file_size(plan.source);
+    for (const auto joining : {SplitPlan::ProgramInFirstPiece, SplitPlan::ProgramAlone}) {
+        plan.joining = joining;
+        plan.folder = folder / std::to_string(joining);
+        fs::create_directory(plan.folder);
+        SplitFile(plan, false, {[](uint64_t, uint64_t) { return true; }, [](uint64_t) { return true; }});
+        const fs::path starter = plan.folder / plan.starter(), joined = plan.folder / plan.source.filename();
+        EXPECT_TRUE(ends(wine({starter, "-y"}), 0));
+        EXPECT_TRUE(read(joined) == read(plan.source));
+        EXPECT_LT(std::chrono::abs(fs::last_write_time(joined) - fs::last_write_time(plan.source)),
+                  std::chrono::microseconds(1));
+
+        fs::remove(joined);
+        write(plan.folder / plan.pieceName(2), std::string(plan.pieceSize, 'x'));
+        EXPECT_TRUE(ends(wine({starter, "-y"}), 1, "壊れています"));
+        fs::remove(plan.folder / plan.pieceName(3));
+        EXPECT_TRUE(ends(wine({starter, "-y"}), 1, ".003 が見つかりません"));
+        EXPECT_FALSE(fs::exists(joined));
+    }
+}
+
+}  // namespace

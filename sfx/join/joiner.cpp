@@ -1,0 +1,136 @@
+// restore.dat: the Windows program in front of a split file's first piece, which puts the pieces together again.
+
+#include <windows.h>
+
+#include "common/archives/bytes.h"
+#include "sfx/stub/call.h"
+#include "sfx/stub/crc32.h"
+#include "sfx/stub/destination.h"
+#include "sfx/stub/own_file.h"
+#include "sfx/stub/safe_names.h"
+#include "sfx/stub/text.h"
+#include "sfx/stub/user.h"
+#include "sfx/windows/wide.h"
+
+namespace {
+
+constexpr size_t headerSize = 272, nameRoom = 216, mostPieces = 999;
+constexpr const char* damagedText = "分割ファイルが壊れています。";
+
+struct SplitFile {
+    std::string name;
+    uint32_t pieces = 0, attributes = 0, crc = 0;  // a CRC of 0 is not checked
+    uint64_t size = 0;
+    FILETIME times[3] = {};  // made, read, written
+};
+
+std::optional<SplitFile> readHeader(const std::string& bytes) {
+    ByteReader reader(bytes);
+    SplitFile file;
+    const std::string_view name = reader.text(nameRoom);
+    file.name = SafeRelativePath(FromStoredName(name.substr(0, name.find('\0'))), OnWindows).value_or("");
+    file.pieces = reader.u32();
+    reader.skip(4);
+    file.size = reader.u64();
+    file.attributes = reader.u32();
+    for (FILETIME& time : file.times) time = {reader.u32(), reader.u32()};
+    reader.skip(4);
+    file.crc = static_cast<uint32_t>(reader.u64());
+    const bool isName = !file.name.empty() && file.name.find('/') == file.name.npos;
+    return reader.ok() && isName && file.pieces <= mostPieces ? std::optional(file) : std::nullopt;
+}
+
+// "report_001.exe" holds the first piece, "__report.exe" none. When it was renamed, the joined file's name has to do.
+std::string stemOfPieces(const SplitFile& file, bool holdsPiece) {
+    const std::string own = OwnProgramName(), lowered = LowerAscii(own);
+    if (holdsPiece && lowered.ends_with("_001.exe")) return own.substr(0, own.size() - 8);
+    if (!holdsPiece && own.starts_with("__") && lowered.ends_with(".exe")) return own.substr(2, own.size() - 6);
+    return file.name.substr(0, file.name.rfind('.'));
+}
+
+class Joiner {
+public:
+    Joiner(const SplitFile& file, const Stretch& firstPiece, User& user) : file(file), user(user), pieces{firstPiece} {}
+
+    bool findPieces(const std::string& folder) {
+        uint64_t size = pieces[0].size();
+        const std::string stem = stemOfPieces(file, size > 0);
+        for (uint32_t number = size > 0 ? 2 : 1; number <= file.pieces; ++number) {
+            const std::string name = stem + "." + std::to_string(1000 + number).substr(1);
+            const Input* const input = inputs.emplace_back(OpenInput(folder + name)).get();
+            if (!input) return user.tellTrouble(name + " が見つかりません。"), false;
+            pieces.push_back({*input, 0, input->size()});
+            size += input->size();
+        }
+        if (size != file.size) user.tellTrouble(damagedText);
+        return size == file.size;
+    }
+
+    ExitCode joinIn(const std::string& folder) {
+        Destination destination;
+        if (!destination.open(folder)) return user.tellTrouble(folder + "\n" + destination.trouble()), ExitFailed;
+        const std::string place = destination.placeOf(file.name);
+        const bool replaces = KindOfPath(place) != PathKind::Nothing;
+        if (replaces && user.ask(file.name + " は既に存在します。上書きしますか？") != User::Yes) return ExitCancelled;
+        const FileFacts facts{.attributes = file.attributes};
+        if (!destination.makeFile(file.name, facts, replaces, [&](NewFile& out) { return copyTo(out); })) {
+            if (!cancelled) user.tellTrouble(isDamaged ? damagedText : file.name + "\n" + destination.trouble());
+            return cancelled ? ExitCancelled : ExitFailed;
+        }
+        setTimes(place);
+        user.tellDone(file.name + " を復元しました。");
+        return ExitDone;
+    }
+
+private:
+    bool copyTo(NewFile& out) {
+        constexpr size_t step = 256 * 1024;
+        uint32_t crc = 0;
+        uint64_t done = 0;
+        for (const Stretch& piece : pieces) {
+            for (uint64_t at = 0; at < piece.size(); at += step) {
+                const std::string bytes = piece.read(at, step);
+                cancelled = !user.progress(done += bytes.size(), file.size);
+                if (bytes.empty() || cancelled || !out.write(bytes)) return false;
+                if (file.crc != 0) crc = Crc32(crc, bytes);
+            }
+        }
+        isDamaged = crc != file.crc;
+        return !isDamaged;
+    }
+
+    void setTimes(const std::string& place) const {
+        const HANDLE made =
+            CreateFileW(LongPath(place).c_str(), FILE_WRITE_ATTRIBUTES, 0, nullptr, OPEN_EXISTING, 0, nullptr);
+        if (made == INVALID_HANDLE_VALUE) return;
+        SetFileTime(made, &file.times[0], &file.times[1], &file.times[2]);
+        CloseHandle(made);
+    }
+
+    const SplitFile& file;
+    User& user;
+    std::vector<std::unique_ptr<Input>> inputs;
+    std::vector<Stretch> pieces;
+    bool cancelled = false, isDamaged = false;
+};
+
+}  // namespace
+
+int RunProgram(const std::vector<std::string>& arguments) {
+    const std::optional<Call> call = ReadCall(arguments);
+    if (!call) return ExitWrongCall;
+    User user(OwnProgramName(), call->isScript);
+    const std::string path = OwnProgramPath(), ownFolder = path.substr(0, path.rfind('/') + 1);
+    const std::unique_ptr<Input> own = OpenInput(path);
+    if (!own) return user.tellTrouble(LastSystemError()), ExitFailed;
+    const Stretch payload = PayloadOf(*own).bytes;
+    const std::optional<SplitFile> file = readHeader(payload.read(0, headerSize));
+    if (!file) return user.tellTrouble(damagedText), ExitFailed;
+
+    Joiner joiner(*file, payload.part(headerSize), user);
+    if (!joiner.findPieces(ownFolder)) return ExitFailed;
+    const std::optional<std::string> folder =
+        call->folder.empty() ? user.askFolder(file->name + " を復元するフォルダを指定してください。", ownFolder)
+                             : call->folder;
+    return folder ? joiner.joinIn(AbsolutePath(*folder)) : ExitCancelled;
+}

@@ -1,0 +1,177 @@
+#include <fcntl.h>
+#include <sys/auxv.h>
+#include <sys/stat.h>
+#include <unistd.h>
+
+#include <cerrno>
+#include <climits>
+#include <cstdio>
+#include <cstdlib>
+#include <cstring>
+
+#include "common/base/descriptor.h"
+#include "sfx/stub/own_file.h"
+#include "sfx/stub/system.h"
+
+namespace {
+
+class FileInput : public Input {
+public:
+    FileInput(Descriptor file, uint64_t length) : file(std::move(file)), length(length) {}
+    uint64_t size() const override { return length; }
+    bool readAt(uint64_t at, char* buffer, size_t wanted) const override {
+        for (size_t done = 0; done < wanted;) {
+            const ssize_t got = pread(file.get(), buffer + done, wanted - done, static_cast<off_t>(at + done));
+            if (got <= 0) return false;
+            done += static_cast<size_t>(got);
+        }
+        return true;
+    }
+
+private:
+    Descriptor file;
+    uint64_t length;
+};
+
+std::string variable(const char* name) {
+    const char* const value = getenv(name);
+    return value && *value == '/' ? value : "";
+}
+
+// A line of user-dirs.dirs is XDG_DESKTOP_DIR="$HOME/デスクトップ".
+std::string userFolder(const std::string& key, const std::string& home) {
+    const std::string config = variable("XDG_CONFIG_HOME");
+    const auto file = OpenInput((config.empty() ? home + "/.config" : config) + "/user-dirs.dirs");
+    const std::string text = file ? "\n" + Stretch{*file, 0, file->size()}.read(0, 65536) : "";
+    const size_t line = text.find("\n" + key + "=\"");
+    if (line == text.npos) return {};
+    const size_t begin = text.find('"', line) + 1;
+    const std::string value = text.substr(begin, text.find('"', begin) - begin);
+    return value.starts_with("$HOME") ? home + value.substr(5) : value.starts_with('/') ? value : "";
+}
+
+}  // namespace
+
+const bool OnWindows = false;
+
+std::string LastSystemError() {
+    switch (errno) {
+        case ENOSPC:
+        case EDQUOT:
+        case EFBIG:
+            return "ディスクの空き容量が足りません。";
+        case EACCES:
+        case EPERM:
+        case EROFS:
+            return "アクセスが拒否されました。";
+        case EEXIST:
+        case ENOTDIR:
+            return "同じ名前のファイルがあります。";
+        case ENAMETOOLONG:
+            return "名前が長すぎます。";
+        default:
+            return strerror(errno);
+    }
+}
+
+std::unique_ptr<Input> OpenInput(const std::string& path) {
+    Descriptor file(open(path.c_str(), O_RDONLY | O_CLOEXEC | O_NONBLOCK));
+    struct stat status {};
+    if (!file || fstat(file.get(), &status) != 0) return nullptr;
+    return std::make_unique<FileInput>(std::move(file), status.st_size);
+}
+
+// Set-id bits are dropped, and the user's mask holds.
+NewFile::NewFile(const std::string& path, const FileFacts& facts) : path(path), facts(facts) {
+    const mode_t mode = facts.mode & 0777 ? facts.mode & 0777 : facts.attributes & DosReadOnly ? 0444 : 0666;
+    handle = open(path.c_str(), O_WRONLY | O_CREAT | O_EXCL | O_CLOEXEC, mode);
+    unfinished = handle != -1;
+}
+
+NewFile::~NewFile() {
+    if (handle != -1) close(static_cast<int>(handle));
+    if (unfinished) unlink(path.c_str());
+}
+
+bool NewFile::write(std::string_view bytes) {
+    while (!bytes.empty()) {
+        const ssize_t done = ::write(static_cast<int>(handle), bytes.data(), bytes.size());
+        if (done < 0 && errno != EINTR) return false;
+        if (done > 0) bytes.remove_prefix(static_cast<size_t>(done));
+    }
+    return true;
+}
+
+bool NewFile::finish() {
+    const timespec times[2] = {{0, UTIME_OMIT}, {facts.written, 0}};
+    if (facts.written != NoSeconds) futimens(static_cast<int>(handle), times);
+    unfinished = close(static_cast<int>(std::exchange(handle, -1))) != 0;
+    return !unfinished;
+}
+
+PathKind KindOfPath(const std::string& path) {
+    struct stat status {};
+    if (lstat(path.c_str(), &status) != 0) return PathKind::Nothing;
+    return S_ISLNK(status.st_mode) ? PathKind::Link : S_ISDIR(status.st_mode) ? PathKind::Folder : PathKind::File;
+}
+
+bool LeadsToFolder(const std::string& path) {
+    struct stat status {};
+    return stat(path.c_str(), &status) == 0 && S_ISDIR(status.st_mode);
+}
+
+bool CreateFolder(const std::string& path) {
+    return mkdir(path.c_str(), 0777) == 0;
+}
+
+void SetFolderFacts(const std::string& path, const FileFacts& facts) {
+    const Descriptor folder(open(path.c_str(), O_RDONLY | O_DIRECTORY | O_NOFOLLOW | O_CLOEXEC));
+    const timespec times[2] = {{0, UTIME_OMIT}, {facts.written, 0}};
+    struct stat status {};
+    if (fstat(folder.get(), &status) != 0) return;
+    if (facts.written != NoSeconds) futimens(folder.get(), times);
+    if (facts.mode & 0777) fchmod(folder.get(), status.st_mode & (facts.mode | S_ISGID) & 07777);
+}
+
+bool CreateLink(const std::string& path, const std::string& target) {
+    return symlink(target.c_str(), path.c_str()) == 0;
+}
+
+bool RenameOver(const std::string& from, const std::string& to) {
+    return rename(from.c_str(), to.c_str()) == 0;
+}
+
+void RemoveEntry(const std::string& path) {
+    remove(path.c_str());
+}
+
+std::string OwnProgramPath() {
+    // Where there is no /proc, the kernel still tells by which path the program was started.
+    static const std::string own = [] {
+        char path[PATH_MAX];
+        const ssize_t length = readlink("/proc/self/exe", path, sizeof path);
+        return length > 0 ? std::string(path, length) : AbsolutePath(reinterpret_cast<char*>(getauxval(AT_EXECFN)));
+    }();
+    return own;
+}
+
+std::string AbsolutePath(const std::string& path) {
+    if (path == "~" || path.starts_with("~/")) return variable("HOME") + path.substr(1);
+    char room[PATH_MAX];
+    if (path.starts_with('/') || !getcwd(room, sizeof room)) return path;
+    const std::string current = room;
+    return path == "." ? current : current + (current.ends_with('/') ? "" : "/") + path;
+}
+
+std::optional<std::string> SpecialFolder(std::string_view name) {
+    const std::string home = variable("HOME");
+    if (home.empty() || (name != "desktop" && name != "mydocuments")) return std::nullopt;
+    const std::string named = userFolder(name == "desktop" ? "XDG_DESKTOP_DIR" : "XDG_DOCUMENTS_DIR", home);
+    return !named.empty() ? named : name == "desktop" ? home + "/Desktop" : home;
+}
+
+std::optional<std::string> CreatePrivateFolder() {
+    const std::string above = variable("TMPDIR");
+    std::string path = (above.empty() ? "/tmp" : above) + "/sfx-XXXXXX";
+    return mkdtemp(path.data()) ? std::optional(path) : std::nullopt;
+}

@@ -1,0 +1,16 @@
+#include <cstdio>
+#include <new>
+
+#include "sfx/linux/processes.h"
+#include "sfx/stub/call.h"
+#include "sfx/stub/user.h"
+
+int main(int count, char** arguments) {
+    WatchSignals();
+    try {
+        return RunProgram({arguments + (count > 0), arguments + count});
+    } catch (const std::bad_alloc&) {
+        fputs("メモリが足りません。\n", stderr);
+        return ExitFailed;
+    }
+}

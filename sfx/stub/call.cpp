@@ -1,0 +1,29 @@
+#include "sfx/stub/call.h"
+
+#include "sfx/stub/system.h"
+#include "sfx/stub/user.h"
+
+std::string OwnProgramName() {
+    const std::string path = OwnProgramPath();
+    return path.substr(path.rfind('/') + 1);
+}
+
+std::optional<Call> ReadCall(const std::vector<std::string>& arguments) {
+    Call call;
+    for (size_t i = 0; i < arguments.size(); ++i) {
+        const std::string& word = arguments[i];
+        if (word == "-y") {
+            call.isScript = true;
+        } else if (word.starts_with("-o") && (word.size() > 2 || i + 1 < arguments.size())) {
+            call.folder = word.size() > 2 ? word.substr(2) : arguments[++i];
+        } else {
+            User(OwnProgramName(), call.isScript)
+                .tellTrouble("使い方: " + OwnProgramName() +
+                             " [-y] [-o フォルダ]\n"
+                             "  -y  何も尋ねずに実行します。パスワードは標準入力から読みます。\n"
+                             "  -o  このフォルダに書き出します。");
+            return std::nullopt;
+        }
+    }
+    return call;
+}

@@ -1,0 +1,99 @@
+#include "sfx/stub/destination.h"
+
+#include <algorithm>
+
+namespace {
+
+// A free name in the same folder.
+std::string besides(const std::string& place) {
+    const std::string stem = place.substr(0, place.rfind('/')) + "/.extracting";
+    std::string name = stem;
+    for (int number = 1; KindOfPath(name) != PathKind::Nothing; ++number) name = stem + std::to_string(number);
+    return name;
+}
+
+}  // namespace
+
+bool Destination::fail() {
+    reason = LastSystemError();
+    return false;
+}
+
+bool Destination::open(const std::string& folder) {
+    root = folder;
+    std::vector<std::string> missing;
+    for (std::string above = folder; !above.empty() && !LeadsToFolder(above + "/");) {
+        missing.push_back(above);
+        above.resize(above.rfind('/') == above.npos ? 0 : above.rfind('/'));
+    }
+    for (; !missing.empty(); missing.pop_back()) {
+        if (LeadsToFolder(missing.back())) continue;  // "a/" after "a"
+        if (!CreateFolder(missing.back())) return fail();
+        written.push_back(missing.back());
+    }
+    return true;
+}
+
+bool Destination::enter(const std::string& path) {
+    if (entered.contains(path)) return true;
+    const PathKind kind = KindOfPath(placeOf(path));
+    if (kind == PathKind::Link) {
+        reason = "リンクの先へは解凍しません。";
+        return false;
+    }
+    if (kind != PathKind::Folder) {
+        if (!CreateFolder(placeOf(path))) return fail();
+        written.push_back(placeOf(path));
+        madeFolders.insert(path);
+    }
+    entered.insert(path);
+    return true;
+}
+
+bool Destination::makeWayTo(const std::string& path) {
+    const size_t last = path.rfind('/');
+    if (last == path.npos || entered.contains(path.substr(0, last))) return true;
+    for (size_t end = path.find('/'); end != path.npos; end = path.find('/', end + 1)) {
+        if (!enter(path.substr(0, end))) return false;
+    }
+    return true;
+}
+
+bool Destination::makeFolder(const std::string& path, const FileFacts& facts) {
+    if (!enter(path)) return false;
+    if (madeFolders.contains(path)) folderFacts.emplace_back(path, facts);  // the user's own stay as they are
+    return true;
+}
+
+bool Destination::takePlace(const std::string& made, const std::string& place) {
+    if (made != place && !RenameOver(made, place)) {
+        fail();
+        RemoveEntry(made);
+        return false;
+    }
+    written.push_back(place);
+    return true;
+}
+
+bool Destination::makeFile(const std::string& path, const FileFacts& facts, bool replaces,
+                           const std::function<bool(NewFile&)>& fill) {
+    const std::string place = placeOf(path), made = replaces ? besides(place) : place;
+    NewFile file(made, facts);
+    return file && fill(file) && file.finish() ? takePlace(made, place) : fail();
+}
+
+bool Destination::makeLink(const std::string& path, const std::string& target, bool replaces) {
+    const std::string place = placeOf(path), made = replaces ? besides(place) : place;
+    return CreateLink(made, target) ? takePlace(made, place) : fail();
+}
+
+void Destination::finishFolders() {
+    // The deepest first: a folder may lose the right to be entered.
+    std::ranges::sort(
+        folderFacts, std::greater(), [](const auto& folder) -> auto& { return folder.first; });
+    for (const auto& [path, facts] : folderFacts) SetFolderFacts(placeOf(path), facts);
+}
+
+void Destination::removeWritten() {
+    for (; !written.empty(); written.pop_back()) RemoveEntry(written.back());
+}

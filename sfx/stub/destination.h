@@ -1,0 +1,42 @@
+#pragma once
+
+#include <functional>
+#include <set>
+#include <string>
+#include <utility>
+#include <vector>
+
+#include "sfx/stub/system.h"
+
+// The folder into which a self-extractor writes. Paths below it come from SafeRelativePath, and no link is followed on
+// the way. After false, trouble() has the words.
+class Destination {
+public:
+    bool open(const std::string& folder);  // makes it, and those above it, when they are missing
+    void own(const std::string& folder) { written.push_back(folder); }  // made for this run: it goes with the rest
+
+    const std::string& folder() const { return root; }
+    std::string placeOf(const std::string& path) const { return root + (root.ends_with('/') ? "" : "/") + path; }
+    const std::string& trouble() const { return reason; }
+
+    bool makeWayTo(const std::string& path);  // the folders above it; needed before anything is done with it
+    bool makeFolder(const std::string& path, const FileFacts& facts);
+    // What `replaces` stays until `fill` has written its successor whole. Nothing stays of a failure.
+    bool makeFile(const std::string& path, const FileFacts& facts, bool replaces,
+                  const std::function<bool(NewFile&)>& fill);
+    bool makeLink(const std::string& path, const std::string& target, bool replaces);
+
+    void finishFolders();  // their times and modes, when nothing more is written into them
+    void removeWritten();  // what this run has made, and nothing else
+
+private:
+    bool enter(const std::string& path);
+    bool fail();
+    bool takePlace(const std::string& made, const std::string& place);
+
+    std::string root, reason;
+    std::set<std::string> entered;  // folders below the root that are known to be no links
+    std::set<std::string> madeFolders;
+    std::vector<std::pair<std::string, FileFacts>> folderFacts;
+    std::vector<std::string> written;  // full paths, in the order in which they were made
+};

@@ -1,0 +1,129 @@
+#include "sfx/stub/extraction.h"
+
+#include <algorithm>
+
+#include "sfx/stub/safe_names.h"
+
+namespace {
+
+constexpr int passwordTries = 3;
+constexpr size_t mostNamed = 10, longestLinkTarget = 4096;
+constexpr const char* wrongPasswordText = "パスワードが違います。";
+
+}  // namespace
+
+StubExtraction::StubExtraction(StubArchive& archive, User& user, bool confirms)
+    : archive(archive), user(user), confirms(confirms) {
+    for (const StubEntry& entry : archive.entries) total += entry.size;
+}
+
+ExitCode StubExtraction::fail(size_t index, const std::string& reason) {
+    user.tellTrouble(archive.entries[index].path + "\n" + reason);
+    return ExitFailed;
+}
+
+ExitCode StubExtraction::leaveOut(size_t index, const std::string& reason) {
+    if (++leftOutCount <= mostNamed) leftOut += "\n" + archive.entries[index].path + ": " + reason;
+    return ExitDone;
+}
+
+// The old encryption lets one wrong password in 256 begin; only the whole entry proves it then.
+bool StubExtraction::opens(size_t index, const std::string& candidate, bool wholeEntry) {
+    const Unpacked state = archive.unpack(index, candidate, [&](std::string_view) { return wholeEntry; });
+    return state != Unpacked::WrongPassword && (!wholeEntry || state != Unpacked::Damaged);
+}
+
+ExitCode StubExtraction::findPassword(size_t index) {
+    for (int tried = 0; tried < (user.isScript ? 1 : passwordTries); ++tried) {
+        const auto typed =
+            user.askPassword(std::string(tried ? wrongPasswordText : "") + "パスワードを入力してください。");
+        if (!typed) return ExitCancelled;
+        // An archive holds no word on how a password became bytes.
+        const std::string old = EncodeCp932(*typed);
+        const bool oldOpens = !old.empty() && old != *typed && opens(index, old, false);
+        if (opens(index, *typed, oldOpens)) {
+            password = *typed;
+        } else if (oldOpens) {
+            password = old;
+        } else {
+            continue;
+        }
+        return ExitDone;
+    }
+    user.tellTrouble(wrongPasswordText);
+    return ExitFailed;
+}
+
+ExitCode StubExtraction::unlock() {
+    const auto first = std::ranges::find_if(archive.entries, &StubEntry::encrypted);
+    return first == archive.entries.end() ? ExitDone : findPassword(first - archive.entries.begin());
+}
+
+ExitCode StubExtraction::store(size_t index, const std::string& path, bool replaces, Destination& destination) {
+    const StubEntry& entry = archive.entries[index];
+    Unpacked state = Unpacked::Good;
+    bool goesOn = true, isMade = false;
+    if (entry.kind == StubEntry::File) {
+        isMade = destination.makeFile(path, entry.facts, replaces, [&](NewFile& file) {
+            state = archive.unpack(index, password, [&](std::string_view piece) {
+                goesOn = user.progress(done += piece.size(), total);
+                return goesOn && file.write(piece);
+            });
+            return state == Unpacked::Good;
+        });
+    } else {
+        std::string target = entry.target;
+        if (entry.size > longestLinkTarget) return fail(index, DamagedText);
+        if (target.empty())
+            state = archive.unpack(index, password, [&](std::string_view piece) { return target += piece, true; });
+        isMade = state == Unpacked::Good && destination.makeLink(path, target, replaces);
+    }
+    if (isMade) return ExitDone;
+    if (!goesOn) return ExitCancelled;
+    switch (state) {
+        case Unpacked::WrongPassword: {  // entries may have different ones
+            const ExitCode code = findPassword(index);
+            return code == ExitDone ? store(index, path, replaces, destination) : code;
+        }
+        case Unpacked::Damaged:
+            return fail(index, entry.encrypted ? "パスワードが違うか、書庫が壊れています。" : DamagedText);
+        case Unpacked::Unsupported:
+            return fail(index, "未対応の圧縮メソッドです。");
+        default:
+            return fail(index, destination.trouble());
+    }
+}
+
+ExitCode StubExtraction::extract(size_t index, Destination& destination) {
+    const StubEntry& entry = archive.entries[index];
+    if (!user.progress(done, total)) return ExitCancelled;
+    const std::optional<std::string> path = SafeRelativePath(entry.path, OnWindows);
+    if (!path) return leaveOut(index, "解凍先の外を指す名前です。");
+    if (path->empty()) return entry.kind == StubEntry::Folder ? ExitDone : leaveOut(index, "名前がありません。");
+    if (!destination.makeWayTo(*path)) return leaveOut(index, destination.trouble());
+    if (entry.kind == StubEntry::Folder)
+        return destination.makeFolder(*path, entry.facts) ? ExitDone : leaveOut(index, destination.trouble());
+
+    const PathKind there = KindOfPath(destination.placeOf(*path));
+    if (there == PathKind::Folder) return leaveOut(index, "同じ名前のフォルダがあります。");
+    if (there != PathKind::Nothing && confirms) {
+        const User::Answer answer = user.askToReplace(*path + " は既に存在します。上書きしますか？");
+        if (answer == User::Cancel) return ExitCancelled;
+        if (answer == User::No) return done += entry.size, ExitDone;
+        confirms = answer != User::All;
+    }
+    return store(index, *path, there != PathKind::Nothing, destination);
+}
+
+ExitCode StubExtraction::extractTo(Destination& destination) {
+    // Links come last, so that nothing is written through one.
+    for (const bool links : {false, true}) {
+        for (size_t index = 0; index < archive.entries.size(); ++index) {
+            if ((archive.entries[index].kind == StubEntry::Link) != links) continue;
+            if (const ExitCode code = extract(index, destination); code != ExitDone) return code;
+        }
+    }
+    if (leftOutCount == 0) return ExitDone;
+    user.tellTrouble(std::to_string(leftOutCount) + " 個の項目を解凍できませんでした。" + leftOut);
+    return ExitFailed;
+}

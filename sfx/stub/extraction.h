@@ -1,0 +1,38 @@
+#pragma once
+
+#include <optional>
+#include <string>
+
+#include "sfx/stub/archive.h"
+#include "sfx/stub/destination.h"
+#include "sfx/stub/user.h"
+
+// Brings the entries of an archive into a destination. Whatever goes wrong has been told when a call returns.
+class StubExtraction {
+public:
+    StubExtraction(StubArchive& archive, User& user, bool confirms);
+
+    // Asks for the password, if one is needed, so that a wrong one leaves nothing behind.
+    ExitCode unlock();
+    // An entry with a hostile name is left out and the others go on; damage and a failed write end the work.
+    ExitCode extractTo(Destination& destination);
+
+private:
+    ExitCode findPassword(size_t index);
+    bool opens(size_t index, const std::string& candidate, bool wholeEntry);
+    ExitCode extract(size_t index, Destination& destination);
+    ExitCode store(size_t index, const std::string& path, bool replaces, Destination& destination);
+    ExitCode fail(size_t index, const std::string& reason);
+    ExitCode leaveOut(size_t index, const std::string& reason);
+
+    StubArchive& archive;
+    User& user;
+    bool confirms;
+    std::string password;  // the bytes that opened the last entry
+    std::string leftOut;   // a line for each of the first few
+    size_t leftOutCount = 0;
+    uint64_t done = 0, total = 0;
+};
+
+// For a failed check of the whole file too.
+constexpr const char* DamagedText = "書庫が壊れているか、途中で切れています。";

@@ -1,0 +1,72 @@
+#pragma once
+
+#include <array>
+#include <cstdint>
+#include <optional>
+#include <string>
+#include <string_view>
+#include <vector>
+
+// Unpacks one LZX folder of a cabinet, frame by frame.
+class LzxDecoder {
+public:
+    static constexpr unsigned LeastWindowBits = 15, MostWindowBits = 21;
+    static constexpr size_t FrameSize = 32768;
+
+    explicit LzxDecoder(unsigned windowBits);
+    // Valid until the next call; nothing for damaged data. Only the last frame may be shorter than FrameSize.
+    std::optional<std::string_view> frame(std::string_view packed, size_t length);
+
+private:
+    static constexpr size_t literals = 256, mostSlots = 50, mainCodes = literals + 8 * mostSlots, lengthCodes = 249;
+    enum BlockType { Verbatim = 1, Aligned = 2, Uncompressed = 3 };
+
+    // Words of 16 bits, the highest bit first. Zeros follow the end.
+    struct Bits {
+        std::string_view bytes;
+        size_t at = 0;
+        uint64_t buffer = 0;
+        unsigned count = 0;
+
+        void refill();  // at least 48 bits are there afterwards
+        unsigned take(unsigned number);
+        void toWord();  // gives back what was read ahead, and drops the rest of the current word
+    };
+
+    class Code {
+    public:
+        static constexpr unsigned NoSymbol = 0xFFF;
+        bool build(const uint8_t* lengths, size_t number);
+        unsigned read(Bits& from) const;  // the caller has refilled
+
+    private:
+        static constexpr unsigned longest = 16, tableBits = 11;
+        std::array<uint16_t, 1 << tableBits> table;  // symbol and length of the short codes; 0 for the others
+        std::array<uint16_t, longest + 1> counts;
+        std::array<uint16_t, mainCodes> sorted;
+    };
+
+    bool readBlockHeader();
+    bool readLengths(uint8_t* lengths, size_t number);
+    bool decodeItems(size_t end);
+    bool copyUncompressed(size_t end);
+    uint32_t distanceOf(unsigned slot, Bits& from);
+    std::string_view undoCallTranslation(std::string_view frame);
+
+    std::vector<char8_t> window;
+    size_t place = 0;
+    uint64_t produced = 0;  // before this frame
+    std::string input, translated;
+    Bits bits;
+
+    const size_t usedMainCodes;
+    std::array<uint32_t, mostSlots> slotBases{};
+    std::array<uint32_t, 3> recent = {1, 1, 1};
+    std::array<uint8_t, mainCodes> mainLengths{};
+    std::array<uint8_t, lengthCodes> lengthLengths{};
+    Code mainCode, lengthCode, alignedCode;
+    unsigned blockType = 0;
+    uint32_t blockLeft = 0;
+    bool paddingFollows = false;
+    int32_t translationSize = 0;
+};

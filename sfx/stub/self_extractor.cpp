@@ -1,0 +1,139 @@
+// The self-extractor from its start to its end: check, questions, extracting, the program, cleaning up.
+
+#include <algorithm>
+
+#include "sfx/stub/call.h"
+#include "sfx/stub/crc32.h"
+#include "sfx/stub/extraction.h"
+#include "sfx/stub/start_program.h"
+#include "sfx/stub/text.h"
+
+namespace {
+
+std::string decodeSetting(std::string_view stored, bool wide) {
+    return wide ? FromUtf16(stored) : DecodeCp932(stored);
+}
+
+ExitCode checkCrc(const Stretch& archive, bool isSigned, uint32_t wanted, User& user) {
+    constexpr size_t pieceSize = 256 * 1024, mostFilling = 7;
+    const Stretch certain = archive.part(0, archive.size() - (isSigned ? std::min(archive.size(), mostFilling) : 0));
+    uint32_t crc = 0;
+    for (uint64_t at = 0; at < certain.size(); at += pieceSize) {
+        crc = Crc32(crc, certain.read(at, pieceSize));
+        if (!user.progress(at, certain.size())) return ExitCancelled;
+    }
+    for (uint64_t at = certain.size(); crc != wanted && at < archive.size(); ++at)
+        crc = Crc32(crc, archive.read(at, 1));
+    if (crc == wanted) return ExitDone;
+    user.tellTrouble(std::string("CRC が一致しません。") + DamagedText);
+    return ExitFailed;
+}
+
+// The folder that the settings name: "%Desktop%\Tools" has the macro "desktop" and the rest "/Tools".
+struct NamedFolder {
+    std::string macro, rest;
+
+    explicit NamedFolder(std::string folder) : rest(std::move(folder)) {
+        std::ranges::replace(rest, '\\', '/');
+        const size_t end = rest.find('%', 1);
+        if (!rest.starts_with('%') || end == rest.npos) return;
+        macro = LowerAscii(rest.substr(1, end - 1));
+        rest.erase(0, end + 1);
+    }
+    bool isTemporary() const { return macro == "temp"; }
+    // Nothing for a place that this system does not have.
+    std::optional<std::string> resolve() const {
+        if (macro.empty() && !OnWindows && rest.size() >= 2 && rest[1] == ':') return std::nullopt;
+        if (macro.empty()) return AbsolutePath(rest.empty() ? "." : rest);
+        const std::optional<std::string> special = isTemporary() ? CreatePrivateFolder() : SpecialFolder(macro);
+        return special ? std::optional(*special + rest) : std::nullopt;
+    }
+};
+
+class SelfExtractor {
+public:
+    SelfExtractor(const Call& call, const SfxSettingsBlock& settings, User& user)
+        : call(call), settings(settings), user(user) {}
+
+    int run(StubArchive& archive) {
+        const bool installs = !settings.program.empty();
+        if (installs && !settings.question.empty() && user.ask(settings.question) != User::Yes) return ExitCancelled;
+        StubExtraction extraction(archive, user, settings.confirms);
+        if (const ExitCode code = extraction.unlock(); code != ExitDone) return code;
+
+        const bool cleansUp = installs && settings.cleansUp;
+        ExitCode extracted = openDestination();
+        const bool isOpen = extracted == ExitDone;
+        if (isOpen) extracted = extraction.extractTo(destination);
+        if (!cleansUp) destination.finishFolders();
+        const int code = extracted == ExitDone && installs
+                             ? RunExtractedProgram(destination.folder(), settings.program, settings.x64Install, user)
+                             : extracted;
+        if (cleansUp || !isOpen) {
+            destination.removeWritten();
+        } else if (extracted == ExitDone) {
+            if (settings.opensFolder && !user.isScript) ShowFolder(destination.folder());
+            if (!installs) user.tellDone(destination.folder() + " に解凍しました。");
+        }
+        return code;
+    }
+
+private:
+    ExitCode openDestination() {
+        if (!call.folder.empty()) return open(AbsolutePath(call.folder));
+        const NamedFolder named(settings.folder);
+        const std::optional<std::string> proposed = named.resolve();
+        if (proposed && named.isTemporary()) destination.own(proposed->substr(0, proposed->size() - named.rest.size()));
+        if (!proposed && user.isScript) {
+            user.tellTrouble("このシステムには " + settings.folder + " がありません。-o で解凍先を指定してください。");
+            return ExitFailed;
+        }
+        std::optional<std::string> folder = proposed;
+        if (settings.asksFolder || !proposed)
+            folder = user.askFolder("解凍先のフォルダを指定してください。", proposed.value_or(AbsolutePath(".")));
+        if (!folder) return ExitCancelled;
+        const bool isPrivate = named.isTemporary() && folder == proposed;
+        if (!isPrivate) destination.removeWritten();
+        folder = AbsolutePath(*folder);
+        const bool asks = settings.confirms && !isPrivate && !LeadsToFolder(*folder);
+        return asks && user.ask(*folder + " は存在しません。作成しますか？") != User::Yes ? ExitCancelled
+                                                                                          : open(*folder);
+    }
+
+    ExitCode open(const std::string& folder) {
+        if (destination.open(folder)) return ExitDone;
+        user.tellTrouble(folder + "\n" + destination.trouble());
+        return ExitFailed;
+    }
+
+    const Call& call;
+    const SfxSettingsBlock& settings;
+    User& user;
+    Destination destination;
+};
+
+}  // namespace
+
+int RunProgram(const std::vector<std::string>& arguments) {
+    const std::optional<Call> call = ReadCall(arguments);
+    if (!call) return ExitWrongCall;
+    const std::unique_ptr<Input> file = OpenInput(OwnProgramPath());
+    const auto refuse = [&](const std::string& reason) {
+        User(OwnProgramName(), call->isScript).tellTrouble(reason);
+        return ExitFailed;
+    };
+    if (!file) return refuse(LastSystemError());
+    const Payload payload = PayloadOf(*file);
+    const auto settings = ParseSfxSettings(payload.bytes.read(0, WideSfxBlockSize), decodeSetting);
+    if (!settings) return refuse(payload.bytes.size() ? DamagedText : "このプログラムには書庫が含まれていません。");
+
+    User user(settings->title.empty() ? OwnProgramName() : settings->title, call->isScript);
+    const Stretch bytes = payload.bytes.part(settings->size());
+    if (settings->crc != 0) {
+        if (const ExitCode code = checkCrc(bytes, payload.isSigned, settings->crc, user); code != ExitDone) return code;
+    }
+    const std::unique_ptr<StubArchive> archive = OpenStubArchive(settings->format, bytes);
+    if (archive) return SelfExtractor(*call, *settings, user).run(*archive);
+    user.tellTrouble(DamagedText);
+    return ExitFailed;
+}

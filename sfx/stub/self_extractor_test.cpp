@@ -1,0 +1,214 @@
+// The Linux stub as this build's flags make it, in front of archives by others and by the engine.
+
+#include <zlib.h>
+
+#include "common/archives/sfx_settings.h"
+#include "common/base/places.h"
+#include "common/files/folders.h"
+#include "common/text/coding.h"
+#include "engine/api/commands.h"
+#include "sfx/testing/sample_tree.h"
+
+namespace fs = std::filesystem;
+
+namespace {
+
+class StubTest : public SampleTreeTest {
+protected:
+    void build(SfxSettingsBlock settings, const std::string& bytes) const {
+        const auto encode = [](std::string_view text, bool wide, size_t) {
+            const std::u16string units = Utf8ToUtf16(text);
+            return wide ? std::string(reinterpret_cast<const char*>(units.data()), 2 * units.size())
+                        : EncodeText(text, 932);
+        };
+        if (settings.crc) settings.crc = crc32_z(0, reinterpret_cast<const Bytef*>(bytes.data()), bytes.size());
+        write(program, read(GetProgramFolder() / "checked_stub") + SfxSettingsBytes(settings, encode) + bytes);
+        fs::permissions(program, fs::perms::owner_all);
+    }
+
+    // The tool writes ../made.
+    std::string packedBy(const std::string& line) const {
+        shell("rm -f ../made*; " + line + "; [ -e ../made ] || mv ../made.* ../made");
+        return read(folder / "made");
+    }
+
+    std::string packedByEngine(ArchiveTypeCode type, std::vector<std::string> switches) const {
+        ArcCommand command{.type = type, .letter = 'a', .switches = std::move(switches)};
+        command.archive = folder / "by engine";
+        command.baseFolder = in;
+        for (const auto& [path, contents] : treeOf(in)) command.names.push_back({path});
+        fs::remove(command.archive);
+        ArcResult result;
+        EXPECT_EQ(runCommand(command, nullptr, result), ArcDone);
+        return read(command.archive);
+    }
+
+    std::string zipOf(const std::string& python) const {
+        return packedBy("python3 -c \"import zipfile\nz = zipfile.ZipFile('../made', 'w')\n" + python +
+                        "\nz.close()\"");
+    }
+
+    ConsoleResult extract(const std::string& input = {}) const {
+        emptyOut();
+        return start({program, "-y"}, {.input = input});
+    }
+
+    const fs::path program = folder / "program.run";
+};
+
+TEST_F(StubTest, EveryMethodGivesTheSameTree) {
+    using enum SfxFormat;
+    const struct {
+        const char* name;
+        SfxFormat format;
+        std::string bytes;
+        const char* password = "";
+    } cases[] = {
+        {"stored", Zip, packedBy("zip -qr0 ../made .")},
+        {"Deflate with long numbers", Zip, packedBy("zip -qr -fz ../made .")},
+        {"Deflate64", Zip, packedBy("7z a -tzip -mm=Deflate64 ../made .")},
+        {"ZipCrypto", Zip, packedBy("zip -qr -P secret ../made ."), "secret\n"},
+        {"a password in code page 932", Zip, packedBy("zip -qr -P \"$(printf 表 | iconv -t CP932)\" ../made ."),
+         "表\n"},
+        {"AES-128", Zip, packedBy("7z a -tzip -mem=AES128 -psecret ../made ."), "secret\n"},
+        {"AES-256", Zip, packedBy("7z a -tzip -mem=AES256 -psecret ../made ."), "secret\n"},
+        {"names in code page 932", Zip, packedBy("bsdtar -cf ../made --format zip --options hdrcharset=CP932 *")},
+        {"lh5", Lzh, packedByEngine(ArchiveTypeCode::Lzh, {"-mm=lh5"})},
+        {"lh7", Lzh, packedByEngine(ArchiveTypeCode::Lzh, {"-mm=lh7"})},
+        {"stored cabinet", Cab, packedByEngine(ArchiveTypeCode::Cab, {"-mm=None"})},
+        {"MSZIP", Cab, packedByEngine(ArchiveTypeCode::Cab, {"-mm=MSZIP"})},
+        {"MSZIP by gcab", Cab, packedBy("gcab -cz ../made *")},
+        {"LZX, small window", Cab, packedByEngine(ArchiveTypeCode::Cab, {"-mm=LZX", "-mx=15"})},
+        {"LZX, large window", Cab, packedByEngine(ArchiveTypeCode::Cab, {"-mm=LZX", "-mx=21"})},
+    };
+    for (const auto& one : cases) {
+        SCOPED_TRACE(one.name);
+        build({.format = one.format}, one.bytes);
+        EXPECT_TRUE(ends(extract(one.password), 0, "に解凍しました。"));
+        EXPECT_EQ(treeOf(out), treeOf(in));
+        const auto age = fs::last_write_time(in / "noise.bin") - fs::last_write_time(out / "noise.bin");
+        const bool isInUtc = std::string_view(one.name).ends_with("gcab");
+        EXPECT_TRUE(isInUtc || std::chrono::abs(age) <= std::chrono::seconds(2));
+        if (one.format != Cab) {
+            EXPECT_EQ(fs::status(out / "setup.sh").permissions() & fs::perms::owner_all, fs::perms::owner_all);
+        }
+        if (*one.password) {
+            EXPECT_TRUE(ends(extract("wrong\n"), 1, "パスワードが違"));
+            EXPECT_FALSE(fs::exists(out / "noise.bin"));
+        }
+
+        std::string flipped = one.bytes;
+        flipped[flipped.size() / 2] ^= 0x10;
+        for (const std::string& damaged : {flipped, one.bytes.substr(0, one.bytes.size() - 1)}) {
+            build({.format = one.format}, damaged);
+            EXPECT_TRUE(ends(extract(one.password), 1, "壊れて"));
+            for (const auto& [path, contents] : treeOf(out)) EXPECT_EQ(contents, treeOf(in)[path]) << path;
+        }
+    }
+}
+
+TEST_F(StubTest, OldLzhHeadersAreRead) {
+    fs::rename(in / "docs/表示ソ.txt", in / "docs/report.txt");
+    for (const std::string level : {"0", "1"}) {
+        build({.format = SfxFormat::Lzh}, packedBy("jlha aq" + level + " ../made.lzh *"));
+        EXPECT_TRUE(ends(extract(), 0)) << level;
+        EXPECT_EQ(treeOf(out), treeOf(in)) << level;
+    }
+}
+
+TEST_F(StubTest, TheCrcFindsWhatNoEntryNotices) {
+    build({.crc = 1}, packedBy("zip -qr ../made . && echo note | zip -qz ../made.zip"));
+    EXPECT_TRUE(ends(extract(), 0));
+    std::string bytes = read(program);
+    bytes[bytes.size() - 2] ^= 1;
+    write(program, bytes);
+    EXPECT_TRUE(ends(extract(), 1, "CRC"));
+    EXPECT_TRUE(fs::is_empty(out));
+}
+
+TEST_F(StubTest, ACutArchiveIsNotTakenForTheOneInsideIt) {
+    const std::string outer = packedBy("zip -qr ../inner.zip . && zip -q0j ../made ../inner.zip");
+    build({}, outer.substr(0, outer.rfind("PK\1\2")));
+    EXPECT_TRUE(ends(extract(), 1, "壊れて"));
+}
+
+TEST_F(StubTest, NothingLeavesTheDestination) {
+    build({},
+          zipOf("def link(name, to): i = zipfile.ZipInfo(name); i.external_attr = 0o120777 << 16; z.writestr(i, to)\n"
+                "link('up', '..'); link('own', 'good'); link('far', '..'); link('far/link', 'x')\n"
+                "for name in ['../a', 'b/../../a', '/absolute', 'up/a', 'old/a', 'file', '\\x1b[2J/../..', 'good']:\n"
+                "    z.writestr(name, 'new')"));
+    write(folder / "victim", "old");
+    fs::create_directories(out);
+    fs::create_symlink("..", out / "old");
+    fs::create_symlink("../victim", out / "file");
+    const ConsoleResult result = start({program, "-y"});
+    EXPECT_TRUE(ends(result, 1, "6 個の項目を解凍できませんでした。"));
+    EXPECT_EQ(result.output.find('\33'), std::string::npos);
+    for (const char* name : {"a", "link"}) EXPECT_FALSE(IsThere(folder / name)) << name;
+    EXPECT_EQ(read(folder / "victim"), "old");
+    for (const char* name : {"absolute", "file", "good", "own"}) EXPECT_EQ(read(out / name), "new") << name;
+}
+
+TEST_F(StubTest, AFailedWriteKeepsTheOldFile) {
+    build({}, packedBy("zip -q ../made noise.bin"));
+    write(out / "noise.bin", "old");
+    EXPECT_TRUE(ends(start({"sh", "-c", "ulimit -f 20; exec \"$0\" -y", program}), 1, "空き容量"));
+    EXPECT_EQ(treeOf(out).size(), 1u);
+    EXPECT_EQ(read(out / "noise.bin"), "old");
+}
+
+TEST_F(StubTest, AnInstallerRunsItsProgramAndRemovesOnlyItsOwnFiles) {
+    fs::permissions(in / "setup.sh", fs::perms(0644));
+    SfxSettingsBlock settings{.folder = "%temp%\\作業", .program = "setup.sh \"two words\"", .cleansUp = true};
+    for (const bool wide : {true, false}) {
+        settings.wide = wide;
+        build(settings, packedBy("zip -qr ../made ."));
+        EXPECT_TRUE(ends(extract(), 5, "ran with two words beside noise.bin"));
+        EXPECT_TRUE(fs::is_empty(folder / "tmp"));
+    }
+    write(out / "docs/mine", "stays");
+    EXPECT_TRUE(ends(start({program, "-y", "-o", "."}), 5));
+    EXPECT_EQ(treeOf(out).size(), 1u);
+}
+
+TEST_F(StubTest, QuestionsGoToTheTerminalOrChangeNothing) {
+    build({.folder = "%ProgramFiles%\\Tools"}, packedBy("zip -qr ../made ."));
+    EXPECT_TRUE(ends(start({program}), 3, "-y"));
+    EXPECT_TRUE(ends(start({program, "-y"}), 1, "-o"));
+    EXPECT_TRUE(ends(start({program, "--what"}), 2, "使い方"));
+    EXPECT_TRUE(fs::is_empty(out));
+
+    const auto answers = [](std::string_view asked) -> std::string {
+        const auto has = [&](const char* words) { return asked.find(words) != asked.npos; };
+        return !asked.ends_with("] ") ? "" : has("解凍先") ? "new/place" : has("noise.bin") ? "n" : "y";
+    };
+    EXPECT_TRUE(ends(start({program}, {.answers = answers}), 0));
+    EXPECT_EQ(treeOf(out / "new/place"), treeOf(in));
+    write(out / "new/place/noise.bin", "mine");
+    write(out / "new/place/setup.sh", "mine");
+    EXPECT_TRUE(ends(start({program}, {.answers = answers}), 0));
+    EXPECT_EQ(read(out / "new/place/noise.bin"), "mine");
+    EXPECT_EQ(read(out / "new/place/setup.sh"), read(in / "setup.sh"));
+}
+
+TEST_F(StubTest, TheEngineMovesOffsetsWithTheProgram) {
+    const auto run = [&](char letter) {
+        ArcResult result;
+        return runCommand({.type = ArchiveTypeCode::Zip, .letter = letter, .archive = program}, nullptr, result);
+    };
+    const std::string bare = packedBy("zip -qr ../made .");
+    build({}, bare);
+    EXPECT_TRUE(ends(start({"unzip", "-tq", program}), 1, "extra bytes"));
+    EXPECT_EQ(run('J'), ArcDone);
+    EXPECT_TRUE(ends(start({"unzip", "-tq", program}), 0));
+    EXPECT_TRUE(ends(extract(), 0));
+    EXPECT_EQ(run('j'), ArcDone);
+    EXPECT_TRUE(read(program) == bare);
+
+    build({}, packedBy("zip -qr -Z bzip2 ../made ."));
+    EXPECT_EQ(run('J'), 3);
+    EXPECT_TRUE(ends(extract(), 1, "未対応"));
+}
+
+}  // namespace

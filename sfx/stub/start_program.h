@@ -1,0 +1,9 @@
+#pragma once
+
+#include <string>
+
+#include "sfx/stub/user.h"
+
+// Runs a program that was extracted into the folder, and waits for it. `command` is its path there, perhaps with
+// arguments behind a blank. The answer is its exit code; when it cannot start, the user has been told.
+int RunExtractedProgram(const std::string& folder, const std::string& command, bool x64Install, User& user);
