@@ -138,7 +138,7 @@ CommandTable::Conditions CMainFrame::conditions() {
         {"the tool bar is shown", [this] { return !m_toolBar->isHidden(); }},
         {"address bar shown", [this] { return !m_addressBar->isHidden(); }},
         {"the notification icon is shown", [this] { return m_notification->isVisible(); }},
-        {"no search window open", isSearchWindowOpen},
+        {"no search window open", [] { return !isSearchWindowOpen(); }},
         {"recent archives are kept", [this] { return m_application.recentFiles().most() > 0; }},
         {"recent archives exist", [this] { return !m_application.recentFiles().archives().empty(); }},
     });

@@ -256,6 +256,8 @@ TEST_F(Updates, TheCheckAtTheStartAsksWhereThereIsNoNotificationArea) {
     CMainFrame frame(application);
     frame.show();
     frame.activateWindow();
+    frame.commands().update();
+    EXPECT_TRUE(frame.commands().action(Cmd::CheckForUpdate)->isEnabled());
     Answering({UpdateQuestionControl::NoCheckAtStart, Button::Cancel}, [&] {
         StartUpdateCheck(frame);
         EXPECT_TRUE(eventually([] {

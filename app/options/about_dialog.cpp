@@ -200,7 +200,6 @@ private:
                 AppMessageBox(Tr(Str::NamedItemNotFound, "'ArchiverDLL Folder'"), Box::Warning, this);
             });
         }
-        // The menu key, which points at the list's middle, means the selected line too.
         if (row >= 0) {
             menu.addSeparator();
             add(Number::OpenPage, Label("個別ライブラリ所在サイトへ接続(&C)", "&Connect to the library's site"), [&] {

@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <filesystem>
+#include <utility>
 
 #include "common/files/folders.h"
 #include "common/look/message_box.h"
@@ -13,6 +14,14 @@ namespace {
 bool isStorable(const std::string& path) {
     static const std::string placeholder = GetText(Str::NewArchivePlaceholder);
     return path.find(placeholder) == std::string::npos;
+}
+
+// The archive that had this path before may have been moved away, and nobody may know its password but we. So its
+// record stays under a name of its own, until the archive is met again or the user deletes it.
+void replaceRecord(PasswordRecords& records, const std::string& path, const CArcPass& record) {
+    const CArcPass former = std::exchange(records[path], record);
+    if (!former.digest.empty() && former.digest != record.digest && former.password != record.password)
+        records[path + " (" + former.digest + ")"] = former;
 }
 
 }  // namespace
@@ -39,7 +48,7 @@ void CMemArcPassData::applyChanges(PasswordRecords& stored) const {
         if (there == m_known.end())
             stored.erase(path);
         else if (isStorable(path))
-            stored[path] = there->second;
+            replaceRecord(stored, path, there->second);
     }
 }
 
@@ -90,9 +99,10 @@ void CMemArcPassData::RememberArcPassword(const std::string& archive, const std:
 std::optional<std::string> CMemArcPassData::find(const std::string& path, const std::string& digest) {
     const std::lock_guard guard(m_lock);
     synchronize();
-    if (const auto there = m_known.find(path); there != m_known.end()) return there->second.password;
-    if (digest.empty()) return std::nullopt;
-    const auto twin = std::ranges::find_if(m_known, [&](const auto& other) { return other.second.digest == digest; });
+    const auto there = m_known.find(path);
+    const auto isAlike = [&](const auto& other) { return !digest.empty() && other.second.digest == digest; };
+    const auto twin = there != m_known.end() && isAlike(*there) ? there : std::ranges::find_if(m_known, isAlike);
+    if (there != m_known.end()) return (twin == m_known.end() ? there : twin)->second.password;
     if (twin == m_known.end()) return std::nullopt;
     const std::string password = m_known.emplace(path, twin->second).first->second.password;
     m_changed.insert(path);

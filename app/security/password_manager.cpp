@@ -16,6 +16,7 @@
 #include "app/security/master_password_dialog.h"
 #include "app/security/password_dialog.h"
 #include "app/security/password_tree.h"
+#include "app/widgets/parts.h"
 #include "common/files/folders.h"
 #include "common/look/controls.h"
 #include "common/look/message_box.h"
@@ -28,7 +29,7 @@ namespace {
 namespace Number = PasswordManagerControl;
 
 const Setting searchHistory = {"FindFileHist", "File%d"};
-constexpr int widthInLetters = 100, heightInLines = 28;
+constexpr int widthInLetters = 100, heightInLines = 40;
 
 class PasswordManager : public QDialog {
 public:
@@ -53,8 +54,11 @@ public:
     std::optional<std::string> wanted;
 
     void accept() override {
-        if (m_ways->checkedId() == Number::ByMaster && GetAuthentication() != Authentication::MasterPassword)
-            return demandMasterPassword();
+        if (const int chosen = m_ways->checkedId(); chosen != storedWay()) {
+            if (chosen == Number::ByMaster) return demandMasterPassword();
+            chooseAuthentication(chosen);  // the arrow keys check a button without clicking it
+            if (chosen != storedWay()) return;
+        }
         WriteProfileInt({"Option", "SavePassNonExistentArc"}, m_showMissing->isChecked());
         WriteProfileInt({"Option", "PassConfirmNotMask"}, m_readable->isChecked());
         if (const auto archive = m_tree->currentArchive(); archive && IsThere(*archive)) wanted = archive;
@@ -167,6 +171,7 @@ private:
         m_setMaster = button(Number::SetMaster, Label("マスターパスワード設定(&M)", "Set the &master password"),
                              [this] { setMasterPassword(); });
         grid->addWidget(m_setMaster, 1, 1);
+        EnabledBy(m_ways->button(Number::ByMaster), {m_setMaster});
         connect(m_ways, &QButtonGroup::idClicked, this, [this](int number) { chooseAuthentication(number); });
     }
 
@@ -218,18 +223,17 @@ private:
         refresh();
     }
 
-    void showAuthentication() {
+    static int storedWay() {
         const Authentication way = GetAuthentication();
-        const int number = way == Authentication::IdentityGate     ? Number::ByGate
-                           : way == Authentication::MasterPassword ? Number::ByMaster
-                                                                   : Number::ByNothing;
-        m_ways->button(number)->setChecked(true);
-        m_setMaster->setEnabled(number == Number::ByMaster);
+        if (way == Authentication::None) return Number::ByNothing;
+        return way == Authentication::IdentityGate ? Number::ByGate : Number::ByMaster;
     }
+
+    void showAuthentication() { m_ways->button(storedWay())->setChecked(true); }
 
     // The stored way changes only together with the key. Choosing the master password just opens the way to set one.
     void chooseAuthentication(int number) {
-        if (number == Number::ByMaster) return m_setMaster->setEnabled(true);
+        if (number == Number::ByMaster) return;
         if (number == Number::ByNothing) {
             ResetPasswordManager(this);
         } else if (GetAuthentication() != Authentication::IdentityGate && mayChangeKey()) {

@@ -77,6 +77,18 @@ TEST_F(PasswordStore, KeepsWhatWasTypedAndNothingInTheClear) {
     EXPECT_EQ(storedUnder("the master"), PasswordRecords()) << "the last password does not come back";
 }
 
+TEST_F(PasswordStore, ANewArchiveUnderAnOldNameLeavesThePasswordOfTheOneThatWasMovedAway) {
+    store({});
+    write(folder / "backup.zip", "first");
+    passwords.RememberArcPassword(folder / "backup.zip", "generated once");
+    fs::rename(folder / "backup.zip", folder / "away.zip");
+    write(folder / "backup.zip", "second");
+    passwords.RememberArcPassword(folder / "backup.zip", "generated again");
+    EXPECT_EQ(storedUnder("old")->size(), 2u);
+    fs::rename(folder / "away.zip", folder / "backup.zip");
+    EXPECT_EQ(passwords.FindArcPassword(folder / "backup.zip"), "generated once");
+}
+
 TEST_F(PasswordStore, TenThousandRecordsSurviveANewKeySetByAProgramThatNeverListedThem) {
     store(numbered("/archives/", 10'000));
     CMemArcPassData other;
