@@ -249,6 +249,50 @@ def hash_jobs():
     }
 
 
+def site_files(folder):
+    for number in range(2_000):
+        (folder / f"{number:04}.bin").write_bytes(text(200 + number * 7 % 8000, number % 97))
+
+
+def site_tools(protocol, way, name, port, user, served, key):
+    """Downloads come from the served folder itself, uploads go into its folder "in"."""
+    remote, local = (served, OUT) if way == "get" else (f"{served}/in", CORPUS)
+    tools = {"kavoro": [sys.executable, Path(__file__).resolve().with_name("site_transfer.py"), way, protocol, port, user,
+                        key, remote, local, name]}
+    if protocol == "sftp":
+        batch = f"get -r {remote}/{name} {local}" if way == "get" else f"put -r {local}/{name} {remote}"
+        tools["sftp"] = shell(f"echo '{batch}' | sftp -q -b - -i '{key}.own' -P {port} "
+                              f"-o UserKnownHostsFile='{CORPUS}/home/.ssh/known_hosts' {user}@127.0.0.1")
+    else:
+        address, files = f"ftp://127.0.0.1:{port}/%2F{remote[1:]}/{name}/", sorted(os.listdir(CORPUS / name))
+        words = [word for file in files for word in (
+            ("-O", address + file) if way == "get" else ("-T", f"{name}/{file}", address))]
+        tools["curl"] = ["curl", "-sS", "--fail-early", "--ftp-create-dirs", "--output-dir", OUT, *words]
+    # Every upload finds the place empty.
+    empty = f"mv '{served}/in/{name}' '{OUT}/old' 2>/dev/null; " if way == "put" else ""
+    return {tool: ["sh", "-c", f'{empty}HOME="{CORPUS}/home" exec "$@"', "sh", *command] for tool, command in tools.items()}
+
+
+def site_jobs():
+    root = Path(__file__).resolve().parent.parent
+    sources = [SOURCES["huge"](), make("few", site_files)]
+    (CORPUS / "home/.ssh").mkdir(parents=True, exist_ok=True)
+    for protocol, kind in ("ftp", "vsftpd"), ("sftp", "sshd"):
+        command = [root / "ftp/testing/serve.py", kind, Path(KAVORO).parent.parent / "servers"]
+        with subprocess.Popen(command, stdin=subprocess.PIPE, stdout=subprocess.PIPE, text=True) as server:
+            port, user, served, _, key = server.stdout.readline().split()
+            for source in sources:
+                shutil.copytree(source, f"{served}/{source.name}")
+            os.mkdir(f"{served}/in")
+            shutil.chown(f"{served}/in", os.stat(served).st_uid)
+            if protocol == "sftp":
+                shutil.copy(key, key + ".own")  # sftp takes no key that belongs to another user
+                host_key = Path(key).with_name("host.pub").read_text()
+                (CORPUS / "home/.ssh/known_hosts").write_text(f"[127.0.0.1]:{port} {host_key}")
+            for way, source in itertools.product(("get", "put"), sources):
+                yield f"site-{protocol}-{way}-{source.name}", site_tools(protocol, way, source.name, port, user, served, key)
+
+
 def name_archives(folder):
     for number in range(2_000):
         with zipfile.ZipFile(folder / f"{number:04}.zip", "w", zipfile.ZIP_DEFLATED) as archive:
@@ -294,7 +338,7 @@ def search_jobs():
         }
 
 
-FAMILIES = {"search": search_jobs, "sfx": sfx_jobs, "hash": hash_jobs, "zip": zip_jobs, "tar": tar_jobs, "lzh": lzh_jobs, "cab": cab_jobs, "7z": seven_zip_jobs, "disc": disc_jobs}
+FAMILIES = {"site": site_jobs, "search": search_jobs, "sfx": sfx_jobs, "hash": hash_jobs, "zip": zip_jobs, "tar": tar_jobs, "lzh": lzh_jobs, "cab": cab_jobs, "7z": seven_zip_jobs, "disc": disc_jobs}
 
 
 def jobs(wanted):
