@@ -73,6 +73,7 @@ def noise(folder):
 
 
 OUT = CORPUS / "out"
+EMPTIED = [OUT]  # before every run
 
 
 def packed(name, file, command):
@@ -267,10 +268,9 @@ def site_tools(protocol, way, name, port, user, served, key):
         address, files = f"ftp://127.0.0.1:{port}/%2F{remote[1:]}/{name}/", sorted(os.listdir(CORPUS / name))
         words = [word for file in files for word in (
             ("-O", address + file) if way == "get" else ("-T", f"{name}/{file}", address))]
-        tools["curl"] = ["curl", "-sS", "--fail-early", "--ftp-create-dirs", "--output-dir", OUT, *words]
-    # Every upload finds the place empty.
-    empty = f"mv '{served}/in/{name}' '{OUT}/old' 2>/dev/null; " if way == "put" else ""
-    return {tool: ["sh", "-c", f'{empty}HOME="{CORPUS}/home" exec "$@"', "sh", *command] for tool, command in tools.items()}
+        # In passive mode curl 7.88 sleeps before many of the files, so it gets its faster way.
+        tools["curl"] = ["curl", "-sS", "-P", "-", "--fail-early", "--ftp-create-dirs", "--output-dir", OUT, *words]
+    return {tool: ["env", f"HOME={CORPUS}/home", *command] for tool, command in tools.items()}
 
 
 def site_jobs():
@@ -283,6 +283,7 @@ def site_jobs():
             port, user, served, _, key = server.stdout.readline().split()
             for source in sources:
                 shutil.copytree(source, f"{served}/{source.name}")
+                EMPTIED.append(f"{served}/in/{source.name}")
             os.mkdir(f"{served}/in")
             shutil.chown(f"{served}/in", os.stat(served).st_uid)
             if protocol == "sftp":
@@ -348,7 +349,8 @@ def jobs(wanted):
 
 
 def seconds(command):
-    shutil.rmtree(OUT, ignore_errors=True)
+    for folder in EMPTIED:
+        shutil.rmtree(folder, ignore_errors=True)
     OUT.mkdir(parents=True)
     start = time.monotonic()
     done = subprocess.run(command, stdout=subprocess.DEVNULL, stderr=subprocess.PIPE, check=False, cwd=CORPUS)

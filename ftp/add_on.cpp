@@ -62,7 +62,7 @@ SiteError readProperties(Site& site, const std::vector<ArcName>& names, SiteProp
 SiteError showProperties(Site& site, const ArcCommand& command, QWidget* owner, ArcResult& result) {
     SiteProperties properties;
     if (SiteError error = readProperties(site, command.names, properties)) return error;
-    site.user().status({});
+    site.user().status(RemotePath(command.names.front().path));
     std::optional<uint32_t> mode;
     RunInWindow([&] { mode = ShowPropertiesSheet(owner, properties); });
     result.code = ArcNothingToDo;
@@ -122,8 +122,8 @@ ArcListItem itemOf(const ListedEntry& entry) {
 }  // namespace
 
 FtpSession& TheFtpSession() {
-    static FtpSession session;
-    return session;
+    static auto* session = new FtpSession;  // never destroyed: at the end of a process libssh has gone before it
+    return *session;
 }
 
 SiteError ListSiteFolder(const FtpSiteRequest& request, TextCoding listed, const std::string& folder,

@@ -7,9 +7,24 @@
 #include "app/document/document.h"
 #include "app/document/running.h"
 #include "app/sites/open_sites.h"
+#include "common/archives/failures.h"
 #include "common/archives/ftp.h"
+#include "common/look/text.h"
 #include "common/settings/profile.h"
-#include "common/text/texts.h"
+
+namespace {
+
+// The log names the files that differ; what could not be compared is said here.
+QString verdictOf(ArcResult result) {
+    if (result.code == ArcDone) return "すべて同じです。";
+    const size_t different = std::erase_if(result.failures, [](const ArcFailure& failure) {
+        return failure.reason == GetText(Str::CompareDifferent) || failure.reason == GetText(Str::CompareFileMissing);
+    });
+    const QString count = different ? QString("%1 個のファイルが一致しません。\n").arg(different) : QString();
+    return (count + ToQString(FailureLines(result.failures))).trimmed();
+}
+
+}  // namespace
 
 bool StartFtpUpload(QWidget* owner, CMyFtp site, const std::vector<std::string>& files, const std::string& baseFolder,
                     ArcOperation& operation) {
@@ -48,9 +63,7 @@ void CompareWithLocalFiles(CKAVORODoc& document, QWidget* owner, std::vector<Arc
         log.text = result.log;
         log.cancelled = result.code == ArcCancelled;
         log.isGood = result.code == ArcDone;
-        if (!log.cancelled)
-            log.verdict = log.isGood ? QString("すべて同じです。")
-                                     : QString::fromStdString(FtpFailureText(command.letter, result));
+        if (!log.cancelled) log.verdict = verdictOf(result);
     }
     if (!log.text.empty()) ShowLogWindow(owner, log);
 }

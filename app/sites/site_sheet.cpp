@@ -52,15 +52,14 @@ void addRow(QFormLayout* form, const QString& text, std::initializer_list<QWidge
     form->addRow(label, Row(parts, packed));
 }
 
-// A coding that the list does not offer gets an item of its own, so that it stays as it is.
+// Every list offers guessing, and the stored coding, so that it can stay as it is.
 QComboBox* codingList(int number, Str items, std::vector<TextCoding> codings, TextCoding stored) {
     QStringList texts = Tr(items).split(';');
     if (stored == TextCoding::Utf8Mark) codings.back() = stored;
-    if (std::find(codings.begin(), codings.end(), stored) == codings.end()) {
-        texts << (stored == TextCoding::Jis     ? "JIS"
-                  : stored == TextCoding::EucJp ? "EUC-JP"
-                                                : Tr(Str::FileEncodingList).section(';', 0, 0));
-        codings.push_back(stored);
+    for (const TextCoding coding : {TextCoding::Guess, stored}) {
+        if (std::find(codings.begin(), codings.end(), coding) != codings.end()) continue;
+        texts << (coding == TextCoding::Jis ? "JIS" : coding == TextCoding::EucJp ? "EUC-JP" : Tr(Str::FileEncodingList).section(';', 0, 0));
+        codings.push_back(coding);
     }
     QComboBox* made =
         list(number, texts, static_cast<int>(std::find(codings.begin(), codings.end(), stored) - codings.begin()));
@@ -188,7 +187,7 @@ private:
         });
         form->addRow(QString(), m_sftp);
         addRow(form, "秘密鍵ファイル(&K):", {m_keyFile, browse});
-        QLabel* note = NoteLabel("秘密鍵にパスフレーズがあれば、パスワード欄に入力してください。");
+        QLabel* note = NoteLabel("パスフレーズはパスワード欄に入力します。");
         form->addRow(QString(), note);
         EnabledBy(m_sftp, {m_keyFile, browse, note, form->labelForField(m_keyFile->parentWidget())});
     }

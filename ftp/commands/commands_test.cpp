@@ -280,10 +280,13 @@ TEST_F(Sites, AnUnknownHostIsAskedAboutAndAChangedOneRefused) {
     person.agrees = false;
     EXPECT_EQ(connect().code, SiteError::CannotConnect);
     person.agrees = true;
+    const auto openFiles = [] { return std::distance(fs::directory_iterator("/proc/self/fd"), {}); };
+    const auto before = openFiles();
     for (int again = 0; again < 2; ++again) {
         EXPECT_EQ(connect().line(), "");
         site.disconnect();
     }
+    EXPECT_EQ(openFiles(), before);
     ASSERT_EQ(person.questions.size(), 2u);
     EXPECT_NE(person.questions[0].find("SHA256:"), std::string::npos);
 

@@ -34,6 +34,7 @@ public:
         for (const WalkedItem& one : items) {
             ++m_progress.item;
             m_progress.name = one.path;
+            m_site.user().progress(m_progress);
             const uint64_t before = m_progress.done;
             const SiteError error = m_site.user().cancelled() ? SiteError{SiteError::Cancelled} : fetch(one);
             if (error && !NoteFailure(m_result, one.path, error)) break;

@@ -149,6 +149,7 @@ public:
         auto* layout = new QVBoxLayout(this);
         layout->addWidget(pages);
         layout->addLayout(ButtonRow({ok, cancel}));
+        pages->setFocus();
     }
 
     PermissionBox* const permissions;

@@ -128,9 +128,7 @@ void WindowUser::status(const std::string& text) {
 void WindowUser::progress(const SiteProgress& now) {
     m_done = now.done;
     if (m_dialog) m_dialog->tell(now);
-    if (std::exchange(m_item, now.item) == now.item || !m_host || !m_host->name) return;
-    status({});
-    m_host->name(m_host->owner, now.name.c_str(), now.item - 1);
+    if (std::exchange(m_item, now.item) != now.item) status(now.name);
 }
 
 bool WindowUser::askLogin(std::string& user, std::string& password, const std::string& why) {

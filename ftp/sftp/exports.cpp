@@ -9,8 +9,8 @@ namespace {
 constexpr uint16_t version = 140;
 
 SftpCalls& calls() {
-    static Site site;
-    static SftpCalls calls(site);
+    static auto* site = new Site;  // never destroyed: at the end of a process OpenSSL has gone before it
+    static SftpCalls calls(*site);
     return calls;
 }
 

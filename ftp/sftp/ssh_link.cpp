@@ -1,5 +1,6 @@
 #include "ftp/sftp/ssh_link.h"
 
+#include <fcntl.h>
 #include <poll.h>
 
 #include <filesystem>
@@ -39,10 +40,12 @@ SshLink::SshLink(const Patience& patience) : m_patience(patience), m_session(ssh
 
 SshLink::~SshLink() {
     if (!m_session) return;
-    // Whether libssh closes a socket that it was given depends on how the session ended.
     ssh_disconnect(m_session);
-    if (ssh_get_fd(m_session) != m_socket.get()) m_socket.release();
     ssh_free(m_session);
+    // Whether libssh closes the descriptor that it was lent depends on how the session ended.
+    struct stat own = {}, lent = {};
+    if (fstat(m_socket.get(), &own) == 0 && fstat(m_lent, &lent) == 0 && own.st_dev == lent.st_dev && own.st_ino == lent.st_ino)
+        close(m_lent);
 }
 
 SiteError SshLink::failure(SiteError::Code code) const {
@@ -77,7 +80,8 @@ SiteError SshLink::open(const SiteLogin& login) {
         if (SiteError error = ReadPrivateKey(login.keyFile, login.password, key)) return error;
     }
     if (SiteError error = Connect(login.host, login.port, m_patience, m_socket)) return error;
-    const int socket = m_socket.get();
+    m_lent = fcntl(m_socket.get(), F_DUPFD_CLOEXEC, 0);
+    if (m_lent < 0) return {SiteError::CannotConnect};
     const unsigned port = login.port;
     const bool readsConfiguration = false;
     const std::string knownHosts = knownHostsFile();
@@ -89,7 +93,7 @@ SiteError SshLink::open(const SiteLogin& login) {
         {SSH_OPTIONS_KNOWNHOSTS, knownHosts.c_str()},
         {SSH_OPTIONS_CIPHERS_C_S, ciphers},
         {SSH_OPTIONS_CIPHERS_S_C, ciphers},
-        {SSH_OPTIONS_FD, &socket},
+        {SSH_OPTIONS_FD, &m_lent},
     };
     for (const auto& [option, value] : options) {
         if (ssh_options_set(m_session, option, value) != SSH_OK) return failure(SiteError::CannotConnect);

@@ -31,6 +31,7 @@ private:
 
     const Patience& m_patience;
     Descriptor m_socket;
+    int m_lent = -1;  // libssh's descriptor of the same socket
     ssh_session m_session;
     ssh_channel m_channel = nullptr;  // owned by the session
 };
