@@ -68,6 +68,8 @@ int RunFtpUpload(const ArcCommand* command, const FtpSiteRequest* request, const
 int FtpUpload(void* owner, FtpSiteRequest* request) try {
     if (!request || !request->uploads) return 0;
     CopyToCaller({}, request->log, request->logSize);
+    if (request->remoteFolder)
+        CopyToCaller(RemotePath(request->remoteFolder), request->remoteFolder, FtpSiteRequest::FolderRoom);
     const std::string source = request->uploads;
     ArcCommand command{.letter = 'a',
                        .baseFolder = request->uploads + source.size() + 1,

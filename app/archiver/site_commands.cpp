@@ -214,13 +214,18 @@ void SyncFtpRemoteDir(const std::string& site, const std::string& folder) {
 }
 
 ArcResult RunSiteCommand(const ArcCommand& command, ArcOperation& operation) {
-    CMyFtp* site = siteOf(command.archive);
-    if (!site) return {.code = ArcCancelled};
+    if (!siteOf(command.archive)) return {.code = ArcCancelled};
     if (command.letter != 'x' && command.letter != 't') markChanged(command);
-    if (command.letter == 'a') return GetArc().FtpUpload(*site, command, operation);
-    const ArcResult result = callLibrary(*site, command, operation, LoadFtpAddOn()->run);
+    CMyFtp site = *siteOf(command.archive);  // its tab may be closed while the command works for another one
+    const bool uploads = command.letter == 'a';
+    const ArcResult result = uploads ? GetArc().FtpUpload(site, command, operation)
+                                     : callLibrary(site, command, operation, LoadFtpAddOn()->run);
+    if (CMyFtp* open = FindOpenSite(command.archive)) {
+        open->user = site.user;
+        open->password = site.password;
+    }
     const bool hasReport = command.letter == 't' && !result.log.empty();  // whoever compares shows it
-    if (!hasReport) tellFailures(command.letter, result);
+    if (!uploads && !hasReport) tellFailures(command.letter, result);
     return result;
 }
 

@@ -6,6 +6,8 @@
 #include "app/frame/main_frame.h"
 #include "app/operations/move_entries.h"
 #include "app/operations/new_item.h"
+#include "app/operations/store_files.h"
+#include "app/operations/take_transfer.h"
 #include "app/operations/work_copies.h"
 #include "app/operations/write_back.h"
 #include "app/security/master_password_form.h"
@@ -151,6 +153,35 @@ TEST_P(SiteWindow, EditsGoBackAndSourcesGoOnlyWhenTheyHaveArrived) {
     window.openFolder(entry("docs/inner"));
     EXPECT_TRUE(WaitFor([&] { return tab().currentFolder == inner("docs"); }));
     EXPECT_TRUE(answers.left.empty()) << "a folder that cannot be listed is told";
+}
+
+TEST_P(SiteWindow, EntriesTravelUnchangedBetweenSiteAndArchive) {
+    server.put("docs/dos.txt", "line\r\n");
+    write(folder / "first", "");
+    ArcOperation operation;
+    const ArcFile archive{.path = fs::temp_directory_path() / "a.zip", .type = ArchiveTypeCode::Zip};
+    ASSERT_TRUE(StoreFiles(archive, {folder / "first"}, {}, operation).done());
+    WriteProfileInt({"Option", "CompressMsg"}, 1);
+    connect();
+    TabData& site = tab();
+    window.openArchives({archive.path});
+    ASSERT_NE(&site, &tab());
+
+    Transfer transfer;
+    transfer.archive = site.path;
+    transfer.entries = {{inner("docs"), ArcName::Tree}};
+    transfer.move = true;
+    transfer.target = {Transfer::Target::InArchive, &tab(), {}};
+    EXPECT_TRUE(TakeTransfer(window.document(), &window, transfer));
+    EXPECT_EQ(server.names(), Names{"link"});
+    EXPECT_EQ(site.entries->find(inner("docs")), ArcEntryMap::None);
+
+    transfer.archive = archive.path;
+    transfer.entries = {{"docs", ArcName::Tree}};
+    transfer.target = {Transfer::Target::InArchive, &site, inner("")};
+    EXPECT_TRUE(TakeTransfer(window.document(), &window, transfer));
+    EXPECT_EQ(read(server.folder / "docs/dos.txt"), "line\r\n");
+    EXPECT_EQ(tab().entries->find("docs"), ArcEntryMap::None);
 }
 
 TEST_P(SiteWindow, TheCommandLineUploads) {

@@ -59,6 +59,12 @@ bool settleFolder(QWidget* owner, const ArcFile& archive, const ArcEntryMap* ent
     return false;
 }
 
+QString downloadText(const ArcResult& result, const std::string& folder) {
+    if (result.code == ArcDone)
+        return Label("'%1' にダウンロードしました。", "Downloaded to '%1'.").arg(ToQString(folder));
+    return Tr(result.code == ArcCancelled ? Str::TransferStopped : Str::DownloadFailed).section('\n', 0, 0);
+}
+
 }  // namespace
 
 ExtractOutcome ExtractFiles(CKAVORODoc& document, QWidget* owner, const ArcSelection& what, const std::string& folder,
@@ -101,6 +107,7 @@ ExtractOutcome ExtractByPlan(QWidget* owner, const ArcFile& archive, const ArcEn
     outcome.text = outcome.done                  ? Tr(Str::ExtractedTo, outcome.folder)
                    : result.code == ArcCancelled ? Label("解凍を中止しました。", "The extraction was stopped.")
                                                  : Tr(Str::CouldNotExtract);
+    if (archive.type == ArchiveTypeCode::Ftp) outcome.text = downloadText(result, outcome.folder);
     return outcome;
 }
 

@@ -1,5 +1,6 @@
 #include "app/operations/site_operations.h"
 
+#include <QApplication>
 #include <filesystem>
 
 #include "app/archiver/arc.h"
@@ -9,7 +10,7 @@
 #include "app/sites/open_sites.h"
 #include "common/archives/failures.h"
 #include "common/archives/ftp.h"
-#include "common/look/text.h"
+#include "common/look/message_box.h"
 #include "common/settings/profile.h"
 
 namespace {
@@ -40,6 +41,8 @@ bool StartFtpUpload(QWidget* owner, CMyFtp site, const std::vector<std::string>&
         command.names.push_back(
             {(std::filesystem::path(sources.baseFolder) / name.path).lexically_relative(command.baseFolder)});
     const ArcResult result = GetArc().FtpUpload(site, command, operation);
+    if (result.code == ArcDone) QApplication::beep();
+    if (result.code == ArcCancelled) AppMessageBox(Str::UploadStopped, Box::Warning, owner);
     if (GetProfileInt({"FtpSite", "LogOut"}) && !result.log.empty())
         ShowLogWindow(owner, {.text = result.log, .cancelled = result.code == ArcCancelled});
     return result.code == ArcDone;

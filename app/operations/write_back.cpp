@@ -65,7 +65,7 @@ bool WriteBackOpenedItems(TabData& tab, WriteBackWhen when, ArcOperation& operat
             item.stamp = now;  // saved again meanwhile: offered again
             if (when == WriteBackWhen::Returning) tab.selectAfterLoad = item.entry;
         } else {
-            AppMessageBox(Tr(Str::CouldNotCompress) +
+            AppMessageBox(Tr(tab.isSite() ? Str::UploadFailed : Str::CouldNotCompress) +
                               "\n\n編集したファイルは残っています。書庫を閉じるときに保存できます。\n" +
                               ToQString(item.entry),
                           Box::Warning);

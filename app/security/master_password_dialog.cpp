@@ -31,7 +31,8 @@ private:
     bool isCurrent(const std::string& password) override { return IsMasterKey(password); }
 
     bool take(const std::string& password) override {
-        if (!(m_mode == Mode::Unlock ? unlock(password) : ChangeMasterKey(this, password, Authentication::MasterPassword)))
+        if (!(m_mode == Mode::Unlock ? unlock(password)
+                                     : ChangeMasterKey(this, password, Authentication::MasterPassword)))
             return false;
         if (m_onlyBox) {
             *m_authenticateOnly = m_onlyBox->isChecked();

@@ -58,7 +58,9 @@ QComboBox* codingList(int number, Str items, std::vector<TextCoding> codings, Te
     if (stored == TextCoding::Utf8Mark) codings.back() = stored;
     for (const TextCoding coding : {TextCoding::Guess, stored}) {
         if (std::find(codings.begin(), codings.end(), coding) != codings.end()) continue;
-        texts << (coding == TextCoding::Jis ? "JIS" : coding == TextCoding::EucJp ? "EUC-JP" : Tr(Str::FileEncodingList).section(';', 0, 0));
+        texts << (coding == TextCoding::Jis     ? "JIS"
+                  : coding == TextCoding::EucJp ? "EUC-JP"
+                                                : Tr(Str::FileEncodingList).section(';', 0, 0));
         codings.push_back(coding);
     }
     QComboBox* made =
@@ -127,6 +129,10 @@ private:
         if (std::any_of(m_taken.begin(), m_taken.end(), [&](const auto& name) { return EqualNoCase(name, site.name); }))
             return Refusal{"この設定名は既に使われています。", m_name};
         if (site.host.empty()) return Refusal{Tr(Str::EnterFtpHost), m_host};
+        // Whoever types such an address expects a secure connection.
+        if (site.host.starts_with("ftps://") || (site.host.starts_with("sftp://") && !site.sftp))
+            return Refusal{"暗号化した接続には「SFTP を使用する」をオンにしてください。FTPS には対応していません。",
+                           m_host};
         if (site.port < 1 || site.port > UINT16_MAX) return Refusal{Tr(Str::EnterPort), m_port};
         if (site.user.empty()) return Refusal{Tr(Str::EnterUserName), m_user};
         if (site.user.size() >= FtpSiteRequest::LoginRoom) return Refusal{"ユーザ名は 127 バイトまでです。", m_user};

@@ -150,6 +150,8 @@ private:
             m_patience.user->status(FormatText(Str::ReceivingBytes, text.size()));
             return text.size() <= LongestListing;
         });
+        // Old servers have this refusal for an empty folder.
+        if (error.code == SiteError::Refused && error.detail.find("No files") != error.detail.npos) return {};
         return error.code == SiteError::Stopped ? SiteError{SiteError::Aborted, "ファイルの一覧が長すぎます。"} : error;
     }
 

@@ -44,7 +44,8 @@ SshLink::~SshLink() {
     ssh_free(m_session);
     // Whether libssh closes the descriptor that it was lent depends on how the session ended.
     struct stat own = {}, lent = {};
-    if (fstat(m_socket.get(), &own) == 0 && fstat(m_lent, &lent) == 0 && own.st_dev == lent.st_dev && own.st_ino == lent.st_ino)
+    if (fstat(m_socket.get(), &own) == 0 && fstat(m_lent, &lent) == 0 && own.st_dev == lent.st_dev &&
+        own.st_ino == lent.st_ino)
         close(m_lent);
 }
 

@@ -1,0 +1,36 @@
+#include "common/modules/modules.h"
+#include "common/testing/folder_test.h"
+#include "ftp/client/sftp_calls.h"
+#include "ftp/testing/test_request.h"
+
+using SftpLibrary = FolderTest;
+
+TEST_F(SftpLibrary, ServesItsFlatFunctionsToAKnownHostOnly) {
+    ModuleTrouble trouble = ModuleTrouble::None;
+    const Module library = LoadArcLibrary("kavsftp.dll", "SftpGetVersion", 140, trouble).value();
+    const auto call = [&]<typename... Arguments>(const char* name, Arguments... arguments) {
+        return library.function<int(Arguments...)>(name)(arguments...);
+    };
+    const TestServer server("sshd");
+    const TestRequest request(server);
+    const std::string host = "127.0.0.1@" + std::to_string(server.login.port), local = folder / "local";
+    const char *user = request.user, *password = request.password, *listing = nullptr;
+    EXPECT_EQ(call("SftpConnect", static_cast<void*>(nullptr), host.c_str(), user, password), -1);
+    server.trustHostKey();
+    ASSERT_EQ(call("SftpConnect", static_cast<void*>(nullptr), host.c_str(), user, password), 0);
+
+    server.put("docs/a", "text");
+    SftpProgressBlock block{};
+    EXPECT_EQ(call("SftpSetCurrentDirectory", server.path().c_str()), 1);
+    EXPECT_EQ(call("SftpMoveFile", "docs/a", "b"), 1);
+    EXPECT_EQ(call("SftpChangePermission", "640", "b"), 1);
+    EXPECT_EQ(call("SftpGetFile", &block, "b", local.c_str()), 0);
+    EXPECT_EQ(read(local), "text");
+    EXPECT_EQ(call("SftpRemoveDirectory", "docs"), 1);
+    ASSERT_EQ(call("SftpGetFileList", "ls", &listing), 1);
+    EXPECT_EQ(ParseListing(listing, {}).at(0).permissions, "-rw-r-----");
+    EXPECT_EQ(call("SftpDeleteFile", "b"), 1);
+    EXPECT_TRUE(server.names().empty());
+    library.function<void()>("SftpDisconnect")();
+    EXPECT_EQ(library.function<const char*()>("SftpGetHomeDir")(), nullptr);
+}
