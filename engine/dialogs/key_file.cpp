@@ -27,6 +27,7 @@ public:
         browse->setAutoDefault(false);
         auto* grid = new QGridLayout;
         grid->setColumnMinimumWidth(0, 16);
+        grid->setColumnMinimumWidth(1, 260);
         grid->addWidget(byPassword, 0, 0, 1, 3);
         grid->addWidget(password, 1, 1, 1, 2);
         grid->addWidget(show, 2, 1, 1, 2);

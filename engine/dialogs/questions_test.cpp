@@ -11,6 +11,7 @@
 #include "common/settings/profile.h"
 #include "common/testing/window_tests.h"
 #include "engine/dialogs/progress.h"
+#include "common/archives/key_file.h"
 
 TEST(EngineDialogs, PasswordAnswers) {
     const struct {
@@ -27,6 +28,22 @@ TEST(EngineDialogs, PasswordAnswers) {
         });
         EXPECT_EQ(AskPassword(nullptr, "a.zip", button == 1003, password), answer);
         EXPECT_EQ(password, wanted);
+    }
+}
+
+TEST(EngineDialogs, PasswordOrKeyFile) {
+    constexpr int passwordField = 1005, fileField = 1006, fileChoice = 1008, ok = 1;
+    for (const bool byFile : {false, true}) {
+        std::string key;
+        WhenDialogOpens([&](QWidget* dialog) {
+            Control<QLineEdit>(dialog, passwordField)->setText("secret");
+            Control<QLineEdit>(dialog, fileField)->setText("/key");
+            if (byFile) Press(dialog, fileChoice);
+            EXPECT_EQ(Control(dialog, fileField)->isEnabled(), byFile);
+            Press(dialog, ok);
+        });
+        EXPECT_EQ(AskPasswordOrKeyFile(nullptr, "a.dgc", false, key), ZelborYes);
+        EXPECT_EQ(key, byFile ? std::string(KeyFileMark) + "/key" : "secret");
     }
 }
 
