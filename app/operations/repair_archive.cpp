@@ -60,6 +60,8 @@ RepairedArchive RepairAndTell(const ArcFile& file, ArcOperation& operation, QWid
     std::vector<std::pair<std::string, FileStamp>> before;
     for (const std::string& path : possibleResults(file)) before.emplace_back(path, fileStamp(path));
     const ArcResult result = GetArc().RepairZip(file, operation);
+    operation.status.clear();  // the log is shown while the operation lasts
+    if (operation.changed) operation.changed();
     RepairedArchive repaired{result.code};
     if (result.code == ArcNothingToDo) tell(Tr(Str::ZipHeaderNoErrors), Box::Information, owner);
     if (result.code != ArcDone && result.code != ArcSomeFailed) return repaired;

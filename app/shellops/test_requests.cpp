@@ -8,6 +8,22 @@
 #include "app/shellops/archive_requests.h"
 #include "app/shellops/reports.h"
 #include "common/look/look.h"
+#include "common/text/texts.h"
+
+namespace {
+
+// What the log says of the file's signature and program, before it comes to the entries.
+std::string programPart(const std::string& log) {
+    const std::string rule(63, '='), signature = GetText(Str::VerifyingSignature);
+    const size_t title = log.find("\n\n");
+    size_t end = title;
+    for (const std::string& beginning : {signature, rule}) {
+        if (end != log.npos && log.compare(end + 2, beginning.size(), beginning) == 0) end = log.find("\n\n", end + 2);
+    }
+    return end == title ? std::string() : log.substr(title + 2, end - title - 2);
+}
+
+}  // namespace
 
 int TestArchivesFromShell(CFromExt& job) {
     ArcOperation operation;  // a password that was typed serves the others, too
@@ -23,6 +39,7 @@ int TestArchivesFromShell(CFromExt& job) {
         }
         const ArcResult result = GetArc().Command(GetArc().MakeCommand(operation.kind, *file), operation);
         report.add(given, result);
+        if (const std::string part = programPart(result.log); !part.empty() && !HasDisplay()) TellRequest(part);
         if (isSound(result)) {
             TellRequest(given + ": 正常です。");
             continue;
@@ -30,6 +47,9 @@ int TestArchivesFromShell(CFromExt& job) {
         for (const ArcFailure& failure : result.failures) FailRequest(failure.path, failure.reason);
         if (const auto part = FindMissingPart(result)) std::cerr << WordsOf(*part) << "\n";
         FinishRequest(given, result);
+        const bool mayBeRepaired = file->type == ArchiveTypeCode::Zip && file->container == ArcFile::Plain;
+        if (mayBeRepaired && !HasDisplay() && GetArc().CheckArchive(*file) == 0)
+            std::cerr << "kavoro -FF で修復できる場合があります。\n";
         if (result.code == ArcCancelled) break;
     }
     if (HasDisplay()) report.show(nullptr);

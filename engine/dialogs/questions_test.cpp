@@ -7,11 +7,11 @@
 #include <QPlainTextEdit>
 #include <cstring>
 
+#include "common/archives/key_file.h"
 #include "common/files/times.h"
 #include "common/settings/profile.h"
 #include "common/testing/window_tests.h"
 #include "engine/dialogs/progress.h"
-#include "common/archives/key_file.h"
 
 TEST(EngineDialogs, PasswordAnswers) {
     const struct {

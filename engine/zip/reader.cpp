@@ -9,6 +9,15 @@
 #include "engine/codecs/write_behind.h"
 #include "engine/zip/methods.h"
 
+namespace {
+
+// The field of AES alone, in an entry that is not encrypted, must not spare it every check.
+bool isProvedByCode(const ZipEntry& entry) {
+    return entry.hasAes() && entry.encrypted();
+}
+
+}  // namespace
+
 std::string ZipStateText(ZipState state, const ZipEntry& entry) {
     switch (state) {
         case ZipState::UnknownMethod:
@@ -182,7 +191,7 @@ ZipState ZipReader::contents(const ZipEntry& entry, uint64_t limit, std::string_
         contents = unpacked;
     }
     contents = contents.substr(0, entry.size);  // stored data may have something behind it
-    return entry.hasAes() || Crc32(0, contents) == entry.crc ? ZipState::Good : ZipState::BadData;
+    return isProvedByCode(entry) || Crc32(0, contents) == entry.crc ? ZipState::Good : ZipState::BadData;
 }
 
 ZipState ZipReader::stream(const ZipEntry& entry, uint64_t limit, const Sink& sink, unsigned threads) {
@@ -196,7 +205,7 @@ ZipState ZipReader::stream(const ZipEntry& entry, uint64_t limit, const Sink& si
     uint64_t left = entry.size;
     uint32_t crc = 0;
     WriteBehind output([&](std::string_view bytes) {
-        if (!entry.hasAes()) crc = Crc32(crc, bytes);
+        if (!isProvedByCode(entry)) crc = Crc32(crc, bytes);
         return sink(bytes);
     });
     while (char* room = output.room()) {
@@ -213,6 +222,6 @@ ZipState ZipReader::stream(const ZipEntry& entry, uint64_t limit, const Sink& si
     char rest[4096];
     while (data.encrypted && packed.read(rest, sizeof rest) > 0) {
     }
-    const bool right = entry.hasAes() ? proves(entry, data) : crc == entry.crc;
+    const bool right = isProvedByCode(entry) ? proves(entry, data) : crc == entry.crc;
     return left == 0 && right ? ZipState::Good : ZipState::BadData;
 }

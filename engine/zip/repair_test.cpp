@@ -58,6 +58,8 @@ TEST_F(ZipRepair, SavesWhatPassesItsCheckAndNamesTheRest) {
         {"cut in the data", "run.sh text link nested.zip", "last", [](Bytes zip) { zip.resize(zip.find("last one")); }},
         {"cut in an archive", "run.sh text link", "nested.zip", [](Bytes zip) { zip.resize(zip.find("tail") + 70); }},
         {"a header is wiped", all, "", [&](Bytes zip) { zip.replace(headerOf(zip, "text"), 34, 34, '\0'); }},
+        {"an archive's header is wiped", all, "", [&](Bytes zip) { zip[headerOf(zip, "nested.zip")] = 0; }},
+        {"a header is gone", all, "", [&](Bytes zip) { zip.erase(headerOf(zip, "text"), 20); }},
         {"a name's length", all, "", [&](Bytes zip) { zip[headerOf(zip, "link") + 27] = 0x14; }},
         {"a packed size", all, "",
          [&](Bytes zip) { zip[headerOf(zip, "text") + 20] = 9, zip.resize(zip.rfind("run.sh")); }},
@@ -65,6 +67,10 @@ TEST_F(ZipRepair, SavesWhatPassesItsCheckAndNamesTheRest) {
         {"bytes are added", all, "", [&](Bytes zip) { zip.insert(headerOf(zip, "link"), "garbage"); }},
         {"data is changed", "run.sh text link last", "nested.zip",
          [&](Bytes zip) { zip[zip.find("the top")] = 'x', cutEnd(zip); }},
+        {"the last entry and the first central headers are gone", "run.sh text link nested.zip", "last",
+         [&](Bytes zip) {
+             zip.erase(headerOf(zip, "last"), zip.rfind("nested.zip") - ZipCentralSize - headerOf(zip, "last"));
+         }},
         {"an entry is gone", "run.sh link nested.zip last", "text",
          [&](Bytes zip) { zip.erase(headerOf(zip, "text"), zip.find("link") - zip.find("text")); }},
     };
@@ -109,6 +115,9 @@ TEST_F(ZipRepair, OtherHostsAndHopelessFiles) {
     write(sample(false).local.substr(0, 40));
     EXPECT_EQ(FixZip(archive.c_str()), ArcFailed);
     EXPECT_FALSE(fs::exists(folder / "a_repaired.zip"));
+    const std::string aesField = ByteWriter().u16(0x9901).u16(7).u16(2).text("AE").u8(3).u16(0).bytes;
+    write(makeZip({{.name = "not encrypted", .contents = "text", .extra = aesField, .crc = 1}}).local);
+    EXPECT_EQ(FixZip(archive.c_str()), ArcFailed);
     write(sample(false).local);
     EXPECT_EQ(run('t'), ArcDamaged);
     EXPECT_NE(result.log.find("修復"), std::string::npos) << result.log;

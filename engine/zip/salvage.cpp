@@ -4,7 +4,9 @@
 #include <map>
 #include <optional>
 #include <unordered_map>
+#include <unordered_set>
 
+#include "common/text/coding.h"
 #include "engine/zip/methods.h"
 #include "engine/zip/reader.h"
 #include "engine/zip/scan.h"
@@ -50,8 +52,19 @@ public:
     }
 
 private:
+    // Those in front of an earlier end record, or of a local header, belong to an archive within this one.
+    uint64_t directoryFrom() const {
+        if (marks.centrals.empty()) return size;
+        uint64_t from = 0;
+        for (const auto* others : {&marks.ends, &marks.locals}) {
+            const auto behind = std::ranges::lower_bound(*others, marks.centrals.back());
+            if (behind != others->begin()) from = std::max(from, *std::prev(behind));
+        }
+        return from;
+    }
+
     void readCentrals() {
-        uint64_t end = 0;
+        uint64_t end = directoryFrom();
         for (const uint64_t at : marks.centrals) {
             std::string bytes(ZipCentralSize, 0);
             if (at < end || run.cancelledLately() || !archive.readAt(at, bytes.data(), bytes.size())) continue;
@@ -65,7 +78,6 @@ private:
             centrals.push_back({ZipRecordOf(entry, bytes), at});
             end = at + bytes.size();
         }
-        // The archive's own directory stands behind those of the archives in it, and wins.
         for (Central& central : centrals) {
             byPlace[central.record.headerAt] = &central;
             byName[central.record.name] = &central;
@@ -182,10 +194,11 @@ private:
         if (!entry) entry = guessLength(local);
         if (!entry) {
             found[at] = {.record = local.record, .dataAt = local.dataAt};
-            return passLost(local, candidates);
+            return passLost(local, candidates, central != nullptr);
         }
         if (central) {
             central->isUsed = true;
+            listed.insert(at);
             shift = at - central->record.headerAt;
             shifts[central->record.headerAt] = shift;
             takeOver(central->record, entry->record);
@@ -195,15 +208,24 @@ private:
     }
 
     static void takeOver(const ZipRecord& central, ZipRecord& record) {
+        if (!IsValidUtf8(record.name) && IsValidUtf8(central.name)) record.name = central.name;
         record.madeBy = central.madeBy;
         record.external = central.external;
         record.internal = central.internal;
         record.comment = central.comment;
-        if (!central.centralExtra.empty()) record.centralExtra = central.centralExtra;
+        // Other fields must not make of the data something else than what was checked.
+        const auto coding = [](const ZipRecord& of) {
+            std::string room;
+            const ZipEntry entry = ZipEntryOf(of, room);
+            return std::pair(entry.method, entry.algorithm);
+        };
+        ZipRecord merged = record;
+        merged.centralExtra = central.centralExtra;
+        if (!merged.centralExtra.empty() && coding(merged) == coding(record)) record = std::move(merged);
     }
 
     // What looks like entries within a lost one belongs to an archive that it held, as far as its end is known.
-    void passLost(const ZipLocalHeader& local, const std::vector<SalvagedEntry>& candidates) {
+    void passLost(const ZipLocalHeader& local, const std::vector<SalvagedEntry>& candidates, bool isListed) {
         const auto bordered = std::ranges::find_if(candidates, [&](const auto& each) { return endsAtBorder(each); });
         if (bordered != candidates.end())
             return reach(bordered->dataAt + bordered->record.packedSize, local.record.headerAt);
@@ -211,7 +233,8 @@ private:
         const bool holdsArchive = std::ranges::binary_search(marks.locals, local.dataAt) ||
                                   std::ranges::binary_search(marks.locals, local.dataAt + storedBlockHeader);
         const bool goesBeyondFile = candidates.empty() || candidates.front().record.packedSize > size - local.dataAt;
-        if (holdsArchive && goesBeyondFile) reach(size, local.record.headerAt);
+        if (holdsArchive && goesBeyondFile && !isListed)
+            reach(size, local.record.headerAt);  // the file is cut within it
     }
 
     void reach(uint64_t end, uint64_t from) {
@@ -224,28 +247,55 @@ private:
         return behind != covered.begin() && at < std::prev(behind)->second;
     }
 
-    // Its local header is damaged or gone, so where its data begins is told from where it must end.
-    void takeCentral(const Central& central) {
-        const ZipRecord& record = central.record;
-        if (!isPlausibleName(record.name)) return;
-        const auto known = shifts.upper_bound(record.headerAt);
-        const uint64_t at = record.headerAt + (known != shifts.begin() ? std::prev(known)->second
-                                               : known != shifts.end() ? known->second
-                                                                       : 0);
-        const uint64_t earliest = at + ZipLocalSize + record.name.size();
-        std::vector<SalvagedEntry> candidates;
-        const auto add = [&](uint64_t dataAt) {
-            if (dataAt >= earliest && dataAt <= size) candidates.push_back({.record = record, .dataAt = dataAt});
-        };
+    // Where a central header's place would be now, going by the entry found before it and by the one behind it.
+    std::pair<uint64_t, uint64_t> placesOf(uint64_t stated) const {
+        const auto behind = shifts.lower_bound(stated);
+        const uint64_t byFormer = behind == shifts.begin() ? 0 : std::prev(behind)->second;
+        return {stated + byFormer, stated + (behind == shifts.end() ? byFormer : behind->second)};
+    }
+
+    // Without its local header, where the data begins is told from where it must end.
+    std::vector<SalvagedEntry> placings(const ZipRecord& record) const {
+        const uint64_t earliest = placesOf(record.headerAt).first + ZipLocalSize + record.name.size();
         const auto following = byPlace.upper_bound(record.headerAt);
-        const uint64_t next = following == byPlace.end() ? size : following->first + (at - record.headerAt);
+        const uint64_t next = following == byPlace.end() ? centrals.front().at : placesOf(following->first).second;
+        // Only a check can tell that the data is all there although bytes in front of it are gone.
+        const uint64_t lowest = record.flags & ZipFlagEncrypted || !ZipMethodIsKnown(record.method) ? earliest : 1;
+        std::vector<SalvagedEntry> all;
+        const auto add = [&](uint64_t dataAt) {
+            if (dataAt >= lowest && dataAt <= size) all.push_back({.record = record, .dataAt = dataAt});
+        };
         for (const uint64_t end : {nextBorder(earliest + record.packedSize), next}) {
             for (const uint64_t descriptor : {0, 12, 16, 20, 24}) {
                 if (descriptor == 0 || record.sizesFollow()) add(end - descriptor - record.packedSize);
             }
         }
         add(earliest);
+        return all;
+    }
+
+    // What was taken for entries within this one's data belongs to an archive that it holds.
+    void dropContents(const ZipRecord& record) {
+        const auto [byFormer, byLatter] = placesOf(record.headerAt);
+        const uint64_t from = std::min(byFormer, byLatter);
+        // Sound entries must not go for a size that is damaged: it has to fit the next central header's place.
+        const auto following = byPlace.upper_bound(record.headerAt);
+        const uint64_t room = following == byPlace.end() ? size : following->first - record.headerAt;
+        if (record.packedSize >= room) return;
+        const uint64_t end = byFormer + ZipLocalSize + record.name.size() + record.packedSize;
+        for (auto inner = found.upper_bound(from); inner != found.end() && inner->first < end;) {
+            const bool isOuter = listed.contains(inner->first) || byName.contains(inner->second.record.name);
+            inner = isOuter ? std::next(inner) : found.erase(inner);
+        }
+    }
+
+    void takeCentral(const Central& central) {
+        const ZipRecord& record = central.record;
+        if (!isPlausibleName(record.name)) return;
+        const uint64_t at = placesOf(record.headerAt).first;
+        std::vector<SalvagedEntry> candidates = placings(record);
         SalvagedEntry entry = best(candidates).value_or(SalvagedEntry{.record = record});
+        if (!listed.empty()) dropContents(record);  // else nothing shows that this directory is the right one
         entry.record.localExtra = record.centralExtra;
         const auto there = found.find(at);
         if (there == found.end() || there->second.state == SalvagedEntry::Lost)
@@ -271,6 +321,7 @@ private:
     uint64_t shift = 0, reached = 0;
     std::map<uint64_t, uint64_t> covered;  // from and to, of entries whose ends are known
     std::map<uint64_t, SalvagedEntry> found;
+    std::unordered_set<uint64_t> listed;  // places of those that a central header knows
 };
 
 }  // namespace
