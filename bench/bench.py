@@ -295,10 +295,11 @@ def site_jobs():
 
 
 def name_archives(folder):
+    contents = text(200, 0)
     for number in range(2_000):
         with zipfile.ZipFile(folder / f"{number:04}.zip", "w", zipfile.ZIP_DEFLATED) as archive:
             for entry in range(100):
-                archive.writestr(f"docs/{entry // 10}/file{number}-{entry}.txt", text(200, entry))
+                archive.writestr(f"docs/{entry // 10}/file{number}-{entry}.txt", contents)
 
 
 def text_archives(folder):

@@ -8,6 +8,7 @@
 
 #include "app/core/scripted_user.h"
 #include "app/core/show_options.h"
+#include "app/dialogs/compress_dialog.h"
 #include "app/options/colour_dialog.h"
 #include "app/options/compression_pages.h"
 #include "app/options/themes.h"
@@ -182,6 +183,10 @@ TEST_F(Options, GeneralSwitchesToggleAndReset) {
     EXPECT_EQ(stored({"Option", "ManyInstance"}), "not stored");
     CPropOptDlg next(nullptr, General, General);
     EXPECT_EQ(marks(next), "01101011110001111101111");
+    WriteProfileInt({"Option", "CheckLatestVersion"}, 1);  // as the update page does, which is stored earlier
+    next.showPage(General)->markChanged();
+    ASSERT_TRUE(next.ApplyPages());
+    EXPECT_EQ(stored({"Option", "CheckLatestVersion"}), "1");
     Press(&next, reset);
     EXPECT_EQ(marks(next), "10001100001111000000000");
 }
@@ -254,6 +259,21 @@ TEST_F(Options, TellsWhenTheBackupGoesOffForAMissingFolder) {
     EXPECT_TRUE(user.said[0].contains("/no/such/folder"));
     EXPECT_EQ(stored({"Option", "Backup"}), "0");
     EXPECT_FALSE(Control<QCheckBox>(&dialog, backUp)->isChecked());
+}
+
+TEST_F(Options, TheCreationDialogTakesOverWhatItsCommonOptionsApplied) {
+    constexpr int commonOptions = 1092, sortInOptions = 1618, sortInDialog = 1571;
+    SetOptionsOpener(RunOptionsDialog);
+    CompressPlan plan;
+    plan.sources = {"/usr"};
+    const CMyCompressShExt creation(nullptr, plan);
+    WhenDialogOpens([](QWidget* options) {
+        Press(options, sortInOptions);
+        Press(options, CPropOptDlg::Apply);
+        Press(options, Button::Cancel);
+    });
+    Press(&creation, commonOptions);
+    EXPECT_FALSE(Control<QCheckBox>(&creation, sortInDialog)->isChecked());
 }
 
 TEST_F(Options, ThemesAreAddedRenamedAndDeletedAtOnce) {

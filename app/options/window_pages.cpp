@@ -78,7 +78,6 @@ QTreeWidget* makePreview() {
     auto* folder = new QTreeWidgetItem(list, {CKAVOROApp::title(), {}, Tr(Str::FolderTypeName)});
     folder->setIcon(0, ColourIcon("folder"));
     list->setCurrentItem(file);
-    list->setFixedHeight(7 * list->fontMetrics().lineSpacing());
     return list;
 }
 

@@ -12,7 +12,7 @@
 namespace {
 
 constexpr int longPress = 400;  // milliseconds
-constexpr int lettersInColumn[SearchResultModel::ColumnCount] = {30, 34, 11, 18, 21, 9};
+constexpr int lettersInColumn[SearchResultModel::ColumnCount] = {28, 30, 11, 24, 21, 9};
 
 }  // namespace
 

@@ -77,9 +77,10 @@ SearchForm::SearchForm(const std::string& folder)
     grid->setContentsMargins(0, 0, 0, 0);
     grid->setColumnStretch(1, 1);
     m_patterns = addField(*grid, Patterns, "検索ファイル(&F):");
+    grid->addWidget(m_innerFolder, grid->rowCount() - 1, 2);
     m_folder = addField(*grid, Folder, "探す場所(&D):");
     grid->addWidget(m_browse, grid->rowCount() - 1, 2);
-    grid->addWidget(Row({m_subFolders, m_inArchive, m_innerFolder}), grid->rowCount(), 1, 1, 2);
+    grid->addWidget(Row({m_subFolders, m_inArchive}), grid->rowCount(), 1, 1, 2);
     m_text = addField(*grid, Text, "検索文字列(&S):");
     QPushButton* skipped = button(SkippedExtensions, "文字列検索をしない拡張子を指定(&E)");
     grid->addWidget(Row({m_matchCase, skipped}), grid->rowCount(), 1, 1, 2);
@@ -123,7 +124,7 @@ QComboBox* SearchForm::addField(QGridLayout& grid, int number, const char* label
     title->setBuddy(field);
     const int row = grid.rowCount();
     grid.addWidget(title, row, 0);
-    grid.addWidget(field, row, 1, 1, number == Folder ? 1 : 2);
+    grid.addWidget(field, row, 1);
     return field;
 }
 

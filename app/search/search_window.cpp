@@ -104,12 +104,13 @@ void CLzhFind::arrange() {
     const int line = fontMetrics().lineSpacing();
     m_activity->setRange(0, 0);
     m_activity->setFixedSize(5 * line, line);
-    m_notSearched->setFixedHeight(5 * line);
+    m_notSearched->setMinimumHeight(2 * line);
+    m_notSearched->setMaximumHeight(5 * line);
     m_notSearched->setUniformItemSizes(true);
     m_notSearchedTitle->setBuddy(m_notSearched);
     m_notSearchedTitle->hide();
     m_notSearched->hide();
-    resize(QSize(64 * line, 44 * line).boundedTo(screen()->availableSize() * 0.9));
+    resize(QSize(68 * line, 46 * line).boundedTo(screen()->availableSize() * 0.9));
 
     const auto showHelp = [] { ShowOnlineHelp("SEEK.htm"); };
     connect(help, &QPushButton::clicked, this, showHelp);

@@ -10,7 +10,7 @@
 
 namespace {
 
-constexpr int lockRole = Qt::UserRole + 100;
+constexpr int lockRole = Qt::UserRole + 100, loadedRole = lockRole + 1;
 
 }  // namespace
 
@@ -39,8 +39,16 @@ QTreeWidgetItem* CheckTree::addSwitch(QTreeWidgetItem* section, const QString& t
 QTreeWidgetItem* CheckTree::addSwitch(QTreeWidgetItem* section, const QString& text, const Setting& setting,
                                       bool inverted) {
     QTreeWidgetItem* item = addSwitch(section, text);
-    m_page.onLoad([=] { setOn(item, (GetProfileInt(setting) != 0) != inverted); });
-    m_page.onStore([=] { WriteProfileInt(setting, isOn(item) != inverted); });
+    const auto isStoredOn = [=] { return (GetProfileInt(setting) != 0) != inverted; };
+    m_page.onLoad([=] {
+        setOn(item, isStoredOn());
+        item->setData(0, loadedRole, isOn(item));
+    });
+    // Another page may show the same setting. What that has just stored stays, unless this switch was toggled, too.
+    m_page.onStore([=] {
+        const bool loaded = item->data(0, loadedRole).toBool();
+        if (isOn(item) != loaded || isStoredOn() == loaded) WriteProfileInt(setting, isOn(item) != inverted);
+    });
     return item;
 }
 
