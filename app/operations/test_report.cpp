@@ -19,8 +19,16 @@ std::string logLine(const std::string& archive, const ArcResult& result) {
         case ArcCancelled:
             return "'" + archive + "'  ..break,\n\n" + GetText(Str::OperationStopped) + "\n";
         case ArcDataError:
+            text = "'" + archive + "'  ==> crc error!\n";
+            break;
         case ArcTableError:
-        case ArcHeaderError:
+            text = "'" + archive + "'  ==> broken huhhman code!\n";
+            break;
+        case ArcHeaderError: {  // ZIP archives have the same code for damaged data, and name the entries then
+            const bool namesEntries = !result.failures.empty() && !result.failures.front().path.empty();
+            text = "'" + archive + (namesEntries ? "'  ==> crc error!\n" : "'  ==> header crc error!\n");
+            break;
+        }
         case ArcDamaged:
         case ArcDgcaError:
             text = FormatText(Str::LogArchiveBroken, archive);

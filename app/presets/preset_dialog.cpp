@@ -124,8 +124,10 @@ void CTeikei::OnNewJob() {
     const std::optional<IniFile> file = LoadPresetIni(this);
     if (!file) return;
     const int number = static_cast<int>(ListPresetJobs(*file).size()) + 1;
+    const int selected = m_list->indexOfTopLevelItem(m_list->currentItem()) + 1;
     Shown<CTeikeiList>(this, number, std::nullopt).ask(0);
     showJobs(number);
+    if (m_list->topLevelItemCount() < number) m_list->setCurrentItem(m_list->topLevelItem(selected - 1));  // not saved
 }
 
 void CTeikei::OnEditJob() {

@@ -103,7 +103,8 @@ ArcSources CollectPresetFiles(const PresetJobOptions& job, const ArcFile& archiv
     for (const std::string& folder : found.bareFolders) folders.push_back({folder});
     sources.names.insert(sources.names.begin(), folders.begin(), folders.end());
     if (GetProfileInt({"Option", "CompSort"})) RunOnWorker([&] { sortByName(sources.names); });
-    sources.baseFolder = base;
+    if (base == "/") return sources;  // whole paths
+    sources.baseFolder = fs::path(base).parent_path();
     for (ArcName& name : sources.names) name.path.erase(0, base.size());
     return sources;
 }

@@ -106,12 +106,13 @@ private:
         if (owner) preparing.emplace(owner, operation.cancel).start();
         ArcSources sources = CollectPresetFiles(job, archive, operation);
         missing = sources.left;
+        foundNothing = sources.names.empty();
         return missing.empty() && !operation.cancel ? sources : ArcSources();
     }
 
     int codeOf(const StoredFiles& stored) const {
         if (operation.cancel) return ArcCancelled;
-        if (stored.sources.names.empty()) return ArcNothingToDo;
+        if (stored.sources.names.empty()) return ArcFailed;
         // On a terminal a missing password is no decision of the user's, and must be heard of.
         if (stored.result.code == ArcPasswordWrong && HasDisplay()) return ArcCancelled;
         return stored.result.code == ArcNothingToDo ? ArcDone : stored.result.code;  // all was up to date
@@ -155,7 +156,7 @@ private:
         if (code == ArcDone || code == ArcCancelled) return;
         std::string text = "'" + plan.archive() + "'\n\n" + GetText(Str::CouldNotCompress);
         if (code == ArcPasswordWrong) text += "\nパスワードが必要か、間違っています。";
-        if (code == ArcNothingToDo && missing.empty()) text += "\n" + GetText(Str::NothingToCompress);
+        if (foundNothing && missing.empty()) text += "\n" + GetText(Str::NothingToCompress);
         if (!missing.empty()) text += "\n次の項目を読み取れないため、書庫は変更していません。\n";
         for (const ArcFailure& failure : missing) text += "\n" + failure.path + ": " + failure.reason;
         AppMessageBox(ToQString(text), Box::Warning, owner);
@@ -168,6 +169,7 @@ private:
     const CompressPlan plan;
     ArcOperation operation;
     std::vector<ArcFailure> missing;
+    bool foundNothing = false;
     int code = ArcFailed;
 };
 

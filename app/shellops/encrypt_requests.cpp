@@ -16,15 +16,14 @@
 
 namespace {
 
-// For the password dialog: 'a.zip', 'b.zip' ... as many as a line holds.
+// For the password question, which puts quotes around it: as many names as a line holds.
 std::string displayList(const std::vector<ArcFile>& archives) {
     constexpr size_t longest = 128;
-    const auto nameOf = [](const ArcFile& file) { return std::filesystem::path(file.path).filename().string(); };
-    if (archives.size() == 1) return nameOf(archives.front());
     std::string text;
     for (const ArcFile& archive : archives) {
-        if (text.size() >= longest) return text + ", ...";
-        text += (text.empty() ? "'" : ", '") + nameOf(archive) + "'";
+        if (!text.empty()) text += "', '";
+        if (text.size() >= longest) return text + "...";
+        text += std::filesystem::path(archive.path).filename();
     }
     return text;
 }

@@ -217,6 +217,20 @@ TEST_F(Requests, OnePasswordServesAllAndAChangeNeverLeavesThemOpen) {
     EXPECT_EQ(said, std::vector{Tr(Str::NotEncrypted, (folder / "notes.zip").string())});
 }
 
+TEST_F(Requests, ATestReadsTheDataAndGivesEachArchiveALine) {
+    ASSERT_EQ(tool({"zip", "-q0", "good.zip", "notes.txt"}), 0);
+    std::string bytes = read("good.zip");
+    bytes[bytes.find("PK\1\2") - 1] ^= 1;
+    write(folder / "bad.zip", bytes);
+    QString log;
+    WhenDialogOpens([&](QWidget* window) {
+        log = window->findChild<QPlainTextEdit*>()->toPlainText();
+        window->close();
+    });
+    EXPECT_EQ(RunRequests({"--window", "-t", "good.zip", "bad.zip"}).exitCode, exitFailed);
+    EXPECT_TRUE(log.startsWith("'good.zip'  ==> check ok!\n'bad.zip'  ==> crc error!\n")) << log.toStdString();
+}
+
 TEST(RequestForms, SayWhereTheyAnswer) {
     const std::pair<Names, bool> cases[] = {
         {{"-t", "a"}, true},
