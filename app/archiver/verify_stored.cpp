@@ -43,9 +43,9 @@ bool flushArchive(const std::string& path) {
 
 class Verification {
 public:
-    Verification(const ArcEntryMap& entries, const ArcSources& sources, const std::string& folder,
+    Verification(const ArcEntryMap& entries, const ArcSources& sources, const std::string& folder, bool hasCrc32,
                  const std::atomic<bool>& cancel)
-        : entries(entries), sources(sources), folder(folder), cancel(cancel) {}
+        : entries(entries), sources(sources), folder(folder), hasCrc32(hasCrc32), cancel(cancel) {}
 
     // What has no checksum in the archive has to be decoded and compared.
     void compare(std::vector<ArcFailure>& missing) {
@@ -109,13 +109,14 @@ private:
         const ArcEntry& facts = entries[entry];
         if (entries.isFolder(entry) || (facts.size >= 0 && facts.size != status.st_size)) return State::Missing;
         if (facts.size == 0) return State::Stored;
-        if (facts.crc == 0) return State::Undecided;
+        if (facts.crc == 0 || !hasCrc32) return State::Undecided;
         return crcOf(sourceOf(name), cancel) == facts.crc ? State::Stored : State::Missing;
     }
 
     const ArcEntryMap& entries;
     const ArcSources& sources;
     const std::string& folder;
+    const bool hasCrc32;  // LZH keeps a checksum of 16 bits
     const std::atomic<bool>& cancel;
     std::vector<ArcName> undecided;
 };
@@ -135,7 +136,7 @@ ArcResult CArc::VerifyStored(const ArcFile& file, const ArcSources& sources, con
         for (const ArcName& name : sources.names) result.failures.push_back(Verification::notStored(name));
         return result;
     }
-    Verification verification(*entries, sources, folder, operation.cancel);
+    Verification verification(*entries, sources, folder, now.type != ArchiveTypeCode::Lzh, operation.cancel);
     RunOnWorker(
         [&] {
             if (flushArchive(now.path)) {
@@ -156,6 +157,6 @@ ArcResult CArc::VerifyStored(const ArcFile& file, const ArcSources& sources, con
         if (!reason) RemoveFolderTree(decoded, reason);
     }
     result.code = operation.cancel ? ArcCancelled : result.failures.empty() ? ArcDone : ArcSomeFailed;
-    if (result.code == ArcSomeFailed) TellFailures(decode, result);
+    if (result.code == ArcSomeFailed) TellFailures(MakeCommand(OperationKind::Test, now), result);
     return result;
 }

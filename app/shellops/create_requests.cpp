@@ -10,10 +10,12 @@
 #include "app/dialogs/log_window.h"
 #include "app/operations/create_archive.h"
 #include "app/shellops/reports.h"
+#include "common/files/disk_names.h"
 #include "common/files/folders.h"
 #include "common/look/look.h"
 #include "common/look/message_box.h"
 #include "common/settings/profile.h"
+#include "common/text/names.h"
 
 namespace fs = std::filesystem;
 
@@ -102,6 +104,14 @@ bool nameArchive(const CFromExt& job, CompressPlan& plan) {
     return true;
 }
 
+// A DGCA archive with a recovery record is called ".dgcr".
+void markRecoveryRecord(CompressPlan& plan) {
+    if (plan.choices.format != Dgca || !EqualNoCase(fs::path(plan.name).extension().string(), ".dgc")) return;
+    if (plan.choices.recoveryPercent.value_or(static_cast<int>(GetProfileInt({"Ungca32", "RecoveryRec"}))) <= 0) return;
+    plan.name = MakeUniqueName(plan.folder, plan.name + (plan.name.ends_with('c') ? "r" : "R"));
+    plan.existing = CompressPlan::New;
+}
+
 // What a script reads of one archive. Questions that nobody could be asked count as failures.
 int tellStored(const std::string& archive, const StoredFiles& stored) {
     const ArcResult& result = stored.result;
@@ -124,6 +134,7 @@ int compress(CFromExt& job, const CompressPlan& plan, Naming naming) {
     CreationSteps steps;
     steps.settle = [&](CompressPlan& one) {
         if (naming == Naming::ByItem && !nameArchive(job, one)) return false;
+        if (naming != Naming::Given) markRecoveryRecord(one);
         job.placeIcon(one.firstFile(one.archive()));
         return true;
     };

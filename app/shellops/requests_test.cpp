@@ -157,6 +157,16 @@ TEST_F(Requests, SourcesGoOnlyWithTheUsersConsent) {
     EXPECT_FALSE(fs::exists("README.TXT"));
 }
 
+TEST_F(Requests, SourcesAreFoundWholeInEveryFormat) {
+    WriteProfileInt({"ShellExt", "AskDelMsg"}, 0);
+    for (const char* format : {"/A:0", "/A:2", "/A:4", "/A:7", "/A:9", "/A:12", "/A:22"}) {
+        write(folder / "in/tree/leaf", "leaf");
+        write(folder / "in/single", "single");
+        EXPECT_EQ(withWindows({"-c-", format, "/del", "out", "in/tree", "in/single"}), exitDone) << format;
+        EXPECT_EQ(namesIn("in"), Names()) << format;
+    }
+}
+
 TEST_F(Requests, NamesAreData) {
     const Names odd = {"-x", "?a b", "@\"q\"", "line\nfeed", "st*r"};
     for (const std::string& name : odd) write(folder / "odd" / name, name);

@@ -81,7 +81,7 @@ TEST_F(ProgramStart, WorksWithoutADisplayAndTellsByItsExitCode) {
         {{"-div", "nowhere.zip"}, 1, "nowhere.zip"},
         {{"-div", "sample.zip", "broken.zip"}, 2, "複数"},
         {{"-c", "sample.zip"}, 1, "ディスプレイ"},
-        {{"/sign", "sample.zip"}, 2, "-sign"},
+        {{"/sign", "sample.zip"}, 1, "署名"},
         {{"--what"}, 2, "--what"},
         {{"--help"}, 0, "-x"},
         {{"--version"}, 0, "Kavoro"},
