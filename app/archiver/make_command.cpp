@@ -82,7 +82,8 @@ void extracting(ArcCommand& command, OperationKind kind, const ArcChoices& choic
                             ? Overwrite::All
                             : choices.overwrite.value_or(HasOption(options, "-c") ? Overwrite::Ask : Overwrite::All);
     // A copy that is only opened needs no execute bit.
-    if (!forUser || !keepsAttributes(choices, options)) command.switches.push_back("-g");
+    const bool keepsModes = forUser ? keepsAttributes(choices, options) : choices.attributes.value_or(false);
+    if (!keepsModes) command.switches.push_back("-g");
     if (choices.withoutFolders.value_or(false)) command.switches.push_back("-j");
     if (choices.faithful) command.switches.push_back("-ol");
 }

@@ -3,6 +3,7 @@
 #include <filesystem>
 
 #include "app/archiver/tab.h"
+#include "app/document/work_archives.h"
 #include "app/sites/open_sites.h"
 #include "common/settings/history.h"
 #include "common/settings/profile.h"
@@ -27,8 +28,9 @@ std::string DefaultExtractFolder(const TabData& tab) {
     if (const CMyFtp* site = FindOpenSite(tab.path)) {
         if (const std::optional<std::string> local = site->localPathOf(tab.currentFolder)) return *local;
     }
-    const bool isBeside =
-        GetProfileInt({"Folders", "EAddress"}) != 0 && !tab.path.empty() && !tab.isNew && !tab.isSite();
+    // What lies beside an archive that came out of another one goes when that is closed.
+    const bool hasPlace = !tab.path.empty() && !tab.isNew && !tab.isSite() && !IsWorkCopy(tab.path);
+    const bool isBeside = hasPlace && GetProfileInt({"Folders", "EAddress"}) != 0;
     return isBeside ? std::filesystem::path(tab.path).parent_path().string()
                     : GetProfileString({"Folders", "ExtractDir"});
 }

@@ -79,7 +79,9 @@ void ArchiveTransfers::bindCommands() {
         [this] { return m_dropped.files.size() == 1 && m_droppedArchives.size() == 1; });
     commands.bind(
         Cmd::AddDroppedToTabs, [this] { m_window.openArchives(m_droppedArchives); },
-        [this] { return m_droppedArchives.size() > 1; });
+        [this, &commands] {
+            return m_droppedArchives.size() > 1 && commands.action(Cmd::ToggleTabWindow)->isChecked();
+        });
     commands.bind(Cmd::CancelDrop, [] {});
 }
 

@@ -5,6 +5,7 @@
 #include <QMimeData>
 
 #include "app/core/application.h"
+#include "app/document/work_archives.h"
 #include "app/frame/address_bar.h"
 #include "app/frame/main_frame.h"
 #include "app/frame/notification_icon.h"
@@ -68,9 +69,10 @@ CommandTable::Conditions CMainFrame::conditions() {
         {"archive empty or may be changed", [this] { return !hasArchive() || isChangeable(); }},
         {"archive file not read-only",
          [=, this] {
-             // At the top of the tree stands the file itself, which gets another name whatever its format.
+             // At the top of the tree stands the file itself, which gets another name whatever its format. One
+             // from inside another archive keeps its name, by which its changes find their way back.
              const bool isFile = !m_document.listFocus() && tab().currentFolder.empty();
-             return isFile ? hasArchive() && !tab().isNew && !tab().isSite() && hasChangeableFile(tab())
+             return isFile ? hasArchive() && !IsWorkCopy(tab().path) && !tab().isSite() && hasChangeableFile(tab())
                            : hasArchive() && isChangeable();
          }},
         {"disc image with entries",

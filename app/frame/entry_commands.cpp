@@ -48,7 +48,10 @@ void CMainFrame::bindEntryCommands() {
             GetProfileInt({"Option", "QuickTry"}) || AppMessageBox(Str::TrialRunQuestion, question, this) == Button::Ok;
         if (wanted) RunItem(m_document, this, entry, RunMode::Trial);
     });
-    m_commands.bind(Cmd::ExpandMsExpand, [this] { ExpandEntries(m_document, this, m_list->selectedEntries()); });
+    m_commands.bind(Cmd::ExpandMsExpand, [this] {
+        const std::string folder = MakeDestPath();
+        if (!folder.empty()) ExpandEntries(m_document, this, m_list->selectedEntries(), folder);
+    });
     // The handler that wrote the log ends first.
     connect(
         &m_document, &CKAVORODoc::logWanted, this,

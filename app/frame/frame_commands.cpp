@@ -12,6 +12,7 @@
 #include "app/core/desktop.h"
 #include "app/core/file_dialogs.h"
 #include "app/document/running.h"
+#include "app/document/work_archives.h"
 #include "app/frame/address_bar.h"
 #include "app/frame/archive_transfers.h"
 #include "app/frame/main_frame.h"
@@ -127,12 +128,13 @@ void CMainFrame::bindViewCommands() {
 }
 
 void CMainFrame::OnFileOpen() {
-    const std::string& shown = m_document.current().path;
+    const TabData& shown = m_document.current();
     FileRequest request{this, Tr(Str::OpenArchivePromptAndTip).section('\n', 0, 0)};
     request.mode = m_tabMode ? FileRequest::OpenMany : FileRequest::Open;
     if (m_tabMode) request.title += Tr(Str::NoteSeveralArchivesInTabs);
-    const bool besideOpen = GetProfileInt({"Option", "OpenDir"}) == 1 && !shown.empty();
-    request.start = besideOpen ? folderOf(shown) : GetProfileString({"Option", "OpenDefaultDir"});
+    const bool hasFolder = !shown.path.empty() && !shown.isSite() && !IsWorkCopy(shown.path);
+    const bool besideOpen = GetProfileInt({"Option", "OpenDir"}) == 1 && hasFolder;
+    request.start = besideOpen ? folderOf(shown.path) : GetProfileString({"Option", "OpenDefaultDir"});
     const QString all = Tr(Str::AllArchivesFilter);  // "All archives|*.lzh;*.zip|"
     request.types = {{"書庫ファイル", all.section('|', 1, 1).replace(";", " ")}, {"すべてのファイル", "*.*"}};
     openArchives(ShowFileDialog(request));

@@ -192,10 +192,14 @@ void CMainFrame::readSettings() {
 void CMainFrame::openArchives(const std::vector<std::string>& archives, const std::string& inside) {
     for (const std::string& archive : archives) {
         const std::string& place = &archive == &archives.front() ? inside : std::string();
-        if (isIdle())
-            openArchive(archive, place);
-        else
+        if (!isIdle()) {
             m_document.openWhenIdle(archive, place);
+            continue;
+        }
+        const bool hasNoRoom = m_tabMode && m_document.isFull() && !m_document.current().isFree() &&
+                               !m_document.findTab(archiveOfPart(archive));
+        openArchive(archive, place);
+        if (hasNoRoom) return;  // told once for all that are left
     }
 }
 

@@ -76,7 +76,7 @@ TEST_F(MainFrame, OtherProgramsChooseTheTab) {
     EXPECT_EQ(ask(window, "plain", archive("two.zip")), "opened") << "it has a tab already";
     EXPECT_EQ(document.current().path, archive("two.zip"));
     ScriptedUser user;
-    window.openArchives({archive("four.zip")});
+    window.openArchives({archive("four.zip"), archive("five.zip")});
     EXPECT_EQ(user.said, std::vector{Tr(Str::TooManyTabs)});
     EXPECT_EQ(document.tabs().size(), 2u);
     DeleteProfileValue({"Option", "MaxTab"});

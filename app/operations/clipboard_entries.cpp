@@ -28,7 +28,7 @@ bool EntriesToClipboard(CKAVORODoc& document, const std::vector<uint32_t>& entri
         ShowSystemErrorBox(trouble, Tr(Str::CannotCreateFolder));
         return false;
     }
-    const std::vector<std::string> files = ExtractToTemp(tab, entries, folder->path, CopyPaths::OwnNames, running);
+    const std::vector<std::string> files = ExtractForTransfer(tab, entries, folder->path, running);
     if (files.empty()) return false;
     folder->isLent = true;
     auto* data = new TransferData(transfer, files, folder);

@@ -74,7 +74,7 @@ void DragEntries(CKAVORODoc& document, QWidget* source, const std::vector<uint32
         RunningOperation running(document, OperationKind::ToWorkFolder);
         if (!running || tab.entries != listing) return false;
         running.tab = &tab;
-        folder->isLent = !ExtractToTemp(tab, entries, folder->path, CopyPaths::OwnNames, running).empty();
+        folder->isLent = !ExtractForTransfer(tab, entries, folder->path, running).empty();
         return folder->isLent;
     };
     auto* data = new TransferData(transfer, files, folder);

@@ -7,6 +7,7 @@
 #include "app/core/worker.h"
 #include "app/document/document.h"
 #include "app/document/running.h"
+#include "app/document/work_archives.h"
 #include "app/operations/take_transfer.h"
 #include "app/views/entry_names.h"
 #include "common/files/folders.h"
@@ -23,11 +24,11 @@ ArchiveTypeCode typeOf(const std::string& path) {
     return trouble || type == ArchiveTypeCode::Ish ? ArchiveTypeCode::Unknown : type;
 }
 
-// "data/a.lzh" and "stub.exe": "data/a_lzh.exe".
+// "data/a.lzh" and "stub.exe": "data/a_lzh.exe". Beside an archive in a work folder it would not last.
 fs::path joinedName(const fs::path& archive, const fs::path& dropped) {
     std::string name = archive.stem();
     if (archive.has_extension()) name += "_" + archive.extension().string().substr(1);
-    return archive.parent_path() / (name + dropped.extension().string());
+    return (IsWorkCopy(archive) ? dropped : archive).parent_path() / (name + dropped.extension().string());
 }
 
 }  // namespace

@@ -2,7 +2,6 @@
 
 #include "app/dialogs/extract_dialog.h"
 #include "app/document/document.h"
-#include "app/document/extract_place.h"
 #include "app/document/running.h"
 #include "app/operations/private_folder.h"
 #include "app/operations/work_copies.h"
@@ -24,7 +23,8 @@ std::vector<std::string> takeOut(CKAVORODoc& document, const std::vector<uint32_
 
 }  // namespace
 
-void ExpandEntries(CKAVORODoc& document, QWidget* owner, const std::vector<uint32_t>& selected) {
+void ExpandEntries(CKAVORODoc& document, QWidget* owner, const std::vector<uint32_t>& selected,
+                   const std::string& proposed) {
     const TabData& tab = document.current();
     std::vector<uint32_t> packed;
     for (const uint32_t entry : selected) {
@@ -32,7 +32,7 @@ void ExpandEntries(CKAVORODoc& document, QWidget* owner, const std::vector<uint3
     }
     if (packed.empty()) return;
     ExtractPlan plan;
-    plan.folder = DefaultExtractFolder(tab);
+    plan.folder = proposed;
     plan.folderPerArchive = GetProfileInt({"Option", "MKFolder"});
     plan.opensFolder = GetProfileInt({"Option", "Exploler"});
     if (!GetProfileInt({"Option", "ExtractMsg"})) {

@@ -1,5 +1,6 @@
 #include "app/operations/extract_command.h"
 
+#include <filesystem>
 #include <optional>
 
 #include "app/archiver/arc.h"
@@ -65,6 +66,19 @@ QString downloadText(const ArcResult& result, const std::string& folder) {
     return Tr(result.code == ArcCancelled ? Str::TransferStopped : Str::DownloadFailed).section('\n', 0, 0);
 }
 
+// An archive that got no folder of its name because it brings its own is shown in that one.
+std::string folderToShow(const ArcFile& archive, const ArcEntryMap* entries, const ExtractPlan& plan,
+                         const std::string& folder) {
+    if (!plan.folderPerArchive || folder != plan.folder) return folder;
+    std::string own = MakeArchiveFolderPath(archive.path, folder, plan.choices.withoutNumber.value_or(false));
+    if (entries && entries->children(ArcEntryMap::None).size() == 1) {
+        const std::string name(entries->name(entries->children(ArcEntryMap::None).front()));
+        own = std::filesystem::path(folder) / SanitizeExtractPath(name, folder).value_or("");
+    }
+    std::error_code ignored;
+    return std::filesystem::is_directory(std::filesystem::symlink_status(own, ignored)) ? own : folder;
+}
+
 }  // namespace
 
 ExtractOutcome ExtractFiles(CKAVORODoc& document, QWidget* owner, const ArcSelection& what, const std::string& folder,
@@ -80,7 +94,9 @@ ExtractOutcome ExtractFiles(CKAVORODoc& document, QWidget* owner, const ArcSelec
     }
     ExtractPlan plan;
     plan.folder = folder;
-    plan.folderPerArchive = archive.type != ArchiveTypeCode::Ftp && GetProfileInt({"Option", "MKFolder"});
+    // A selection that is sent to a folder used before goes straight there.
+    const bool mayGetFolder = archive.type != ArchiveTypeCode::Ftp && (isAll || way != ExtractWay::AtOnce);
+    plan.folderPerArchive = mayGetFolder && GetProfileInt({"Option", "MKFolder"});
     plan.opensFolder = GetProfileInt({"Option", "Exploler"});
     if (!ask(owner, archive, isAll, way, plan)) return {};
     const ExtractOutcome outcome = ExtractByPlan(owner, archive, entries.get(), what, plan, running);
@@ -103,6 +119,7 @@ ExtractOutcome ExtractByPlan(QWidget* owner, const ArcFile& archive, const ArcEn
     command.outputFolder = outcome.folder;
     const ArcResult result = GetArc().Command(command, operation);
     outcome.done = result.code == ArcDone;
+    outcome.shown = folderToShow(archive, entries, plan, outcome.folder);
     outcome.whole = outcome.done && result.skipped == 0;
     outcome.text = outcome.done                  ? Tr(Str::ExtractedTo, outcome.folder)
                    : result.code == ArcCancelled ? Label("解凍を中止しました。", "The extraction was stopped.")
@@ -121,5 +138,5 @@ void FinishExtraction(QWidget* owner, const ArcFile& archive, const ExtractPlan&
                     : CopyFileWithProgress(owner, {archive.path}, plan.archiveGoesTo + "/", FileJob::Move);
         for (const auto& [path, reason] : moved.failures) ShowSystemErrorBox(reason, ToQString(path), owner);
     }
-    if (plan.opensFolder && HasDisplay()) OpenFolderWindow(outcome.folder, outcome.folder != plan.folder);
+    if (plan.opensFolder && HasDisplay()) OpenFolderWindow(outcome.shown, outcome.shown != plan.folder);
 }

@@ -19,6 +19,7 @@ struct ExtractOutcome {
     bool whole = false;  // and the user left nothing out
     QString text;        // for the status bar; empty when nothing was tried
     std::string folder;  // the one that received it
+    std::string shown;   // afterwards: that one, or the only folder of the archive in it
     std::string chosen;  // by the user, perhaps above the archive's own
 };
 

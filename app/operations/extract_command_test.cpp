@@ -82,6 +82,7 @@ protected:
 }  // namespace
 
 TEST_F(Extract, ASelectedFolderArrivesUnderItsOwnName) {
+    WriteProfileInt({"Option", "MKFolder"}, 1);  // not for a selection that goes to a folder used before
     EXPECT_TRUE(ExtractFiles(document, nullptr, select({"a/b/deep"}), out, ExtractWay::AtOnce).done);
     EXPECT_EQ(below(out), (std::vector<std::string>{"deep", "deep/more", "deep/more/two.txt", "deep/one.txt"}));
 }
@@ -95,7 +96,9 @@ TEST_F(Extract, EverythingGoesIntoAFolderOfItsNameWhenThatHelps) {
     pack("alone.zip", {"alone"});
     ASSERT_TRUE(document.openArchive(folder / "alone.zip"));
     ScriptedUser user({ScriptedUser::Answer{6}});  // without the doubled folder
-    EXPECT_TRUE(ExtractFiles(document, nullptr, {}, out, ExtractWay::AtOnce).done);
+    const ExtractOutcome outcome = ExtractFiles(document, nullptr, {}, out, ExtractWay::AtOnce);
+    EXPECT_TRUE(outcome.done);
+    EXPECT_EQ(outcome.shown, out / "alone");
     EXPECT_TRUE(fs::exists(out / "alone/b/deeper.txt"));
 }
 

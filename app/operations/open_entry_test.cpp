@@ -3,11 +3,17 @@
 #include <gtest/gtest.h>
 #include <sys/stat.h>
 
+#include <QClipboard>
+#include <QGuiApplication>
+#include <QMimeData>
 #include <filesystem>
 #include <fstream>
 
+#include "app/core/file_urls.h"
 #include "app/core/scripted_user.h"
 #include "app/document/document.h"
+#include "app/document/extract_place.h"
+#include "app/operations/clipboard_entries.h"
 #include "app/operations/expand_command.h"
 #include "app/operations/release_tab.h"
 #include "app/operations/run_guard.h"
@@ -90,6 +96,23 @@ TEST_F(Opening, CopiesLiveAloneAndPrivateUntilTheArchiveIsClosed) {
     EXPECT_FALSE(fs::exists(copy));
 }
 
+TEST_F(Opening, ProgramsStayProgramsOnTheClipboardAndInATrialRun) {
+    const auto runs = [](const fs::path& file) {
+        return (fs::status(file).permissions() & fs::perms::owner_exec) != fs::perms::none;
+    };
+    const auto copied = [&] {
+        EXPECT_TRUE(EntriesToClipboard(document, {find("run.sh")}, ClipboardUse::Copy));
+        return LocalPath(QGuiApplication::clipboard()->mimeData()->urls().value(0));
+    };
+    EXPECT_TRUE(runs(copied()));
+    WriteProfileString({"Option", "UserExtractOption"}, "-c ");  // no attributes
+    EXPECT_FALSE(runs(copied()));
+    DeleteProfileValue({"Option", "UserExtractOption"});
+    QGuiApplication::clipboard()->clear();
+
+    EXPECT_TRUE(runs(fs::path(OpenedCopyAmongAll(document, find("docs"))).parent_path() / "run.sh"));
+}
+
 TEST_F(Opening, LinksAreShownWhereTheyLead) {
     ASSERT_TRUE(document.openArchive(folder / "links.zip"));
     const ArcEntryMap& entries = *document.current().entries;
@@ -156,6 +179,10 @@ TEST_F(Opening, AnInnerArchiveOutlivesItsParentAsAnUnsavedOne) {
     ASSERT_TRUE(document.openArchive(folder / "outer.zip"));
     TabData& inner = document.addTab();
     ASSERT_TRUE(document.openArchive(OpenedCopies(document, {find("a.zip")}).at(0), inner));
+    WriteProfileInt({"Folders", "EAddress"}, 1);
+    EXPECT_EQ(DefaultExtractFolder(document.current()), folder);
+    EXPECT_EQ(DefaultExtractFolder(inner), GetProfileString({"Folders", "ExtractDir"})) << "not in the work folder";
+    DeleteProfileValue({"Folders", "EAddress"});
     EXPECT_TRUE(document.closeTab(document.current()));
     EXPECT_TRUE(IsThere(inner.path));
     EXPECT_TRUE(inner.isNew);
@@ -169,7 +196,7 @@ TEST_F(Opening, ACancelledPasswordLeavesNothing) {
     EXPECT_TRUE(fs::is_empty(document.current().workFolder));
 }
 
-TEST_F(Opening, MsExpandPutsTheFullNameBesideTheArchive) {
+TEST_F(Opening, MsExpandGivesTheFullNameBack) {
     const std::string text = "old installation disks " + std::string(500, 'x');
     fs::create_directory(folder / "old");
     std::ofstream(folder / "old/SETUP.TXT") << text;
@@ -181,12 +208,10 @@ TEST_F(Opening, MsExpandPutsTheFullNameBesideTheArchive) {
     ASSERT_TRUE(document.openArchive(folder / "old.zip"));
     WriteProfileInt({"Option", "ExtractMsg"}, 1);
     WriteProfileInt({"Option", "Exploler"}, 0);
-    WriteProfileInt({"Folders", "EAddress"}, 1);
     ScriptedUser user({ScriptedUser::Answer{Button::Ok}});
-    ExpandEntries(document, nullptr, {find("SETUP.TX_")});
+    ExpandEntries(document, nullptr, {find("SETUP.TX_")}, folder);
     DeleteProfileValue({"Option", "ExtractMsg"});
     DeleteProfileValue({"Option", "Exploler"});
-    DeleteProfileValue({"Folders", "EAddress"});
     EXPECT_EQ(user.said, std::vector<QString>{Tr(Str::ExtractedTo, folder.string())});
     EXPECT_EQ(contents(folder / "SETUP.TXT"), text);
 }

@@ -70,12 +70,13 @@ std::string nameFromContents(const TabData& tab) {
     return entries.isFolder(entry) ? name : fs::path(name).stem().string();
 }
 
-// Never the private folder of a new archive, which goes with the program.
+// Never the private folder of a new archive or of one from inside another, which goes with the program.
 std::string proposedFolder(const TabData& tab) {
     const bool beside = GetProfileInt({"Folders", "SAddress"}) != 0;
     const std::string usual = GetProfileString({"Folders", "SaveDir"});
     if (tab.isNew && beside && !tab.sourceFolder.empty()) return tab.sourceFolder;
-    return tab.isNew || (!usual.empty() && !beside) ? usual : fs::path(tab.path).parent_path().string();
+    return tab.isNew || IsWorkCopy(tab.path) || (!usual.empty() && !beside) ? usual
+                                                                            : fs::path(tab.path).parent_path().string();
 }
 
 struct ProposedName {

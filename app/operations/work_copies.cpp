@@ -3,6 +3,7 @@
 #include <filesystem>
 
 #include "app/archiver/arc.h"
+#include "app/archiver/switches.h"
 #include "app/document/document.h"
 #include "app/document/extract_place.h"
 #include "app/document/running.h"
@@ -10,6 +11,7 @@
 #include "common/files/folders.h"
 #include "common/files/work_folders.h"
 #include "common/look/message_box.h"
+#include "common/settings/profile.h"
 
 namespace {
 
@@ -103,6 +105,12 @@ std::vector<std::string> ExtractToTemp(const TabData& tab, const std::vector<uin
     return places;
 }
 
+std::vector<std::string> ExtractForTransfer(const TabData& tab, const std::vector<uint32_t>& entries,
+                                            const std::string& folder, ArcOperation& operation) {
+    operation.choices.attributes = HasOption(GetProfileString({"Option", "UserExtractOption"}), "-a1");
+    return ExtractToTemp(tab, entries, folder, CopyPaths::OwnNames, operation);
+}
+
 std::vector<std::string> OpenedCopies(CKAVORODoc& document, const std::vector<uint32_t>& entries) {
     std::vector<std::string> copies;
     std::vector<uint32_t> missing;
@@ -134,6 +142,7 @@ std::string OpenedCopyAmongAll(CKAVORODoc& document, uint32_t entry) {
     TabData& tab = *running.tab;
     const std::string folder = folderForItem(tab);
     if (folder.empty()) return {};
+    running.choices.attributes = true;  // a program may start its neighbours
     const std::vector<std::string> all = ExtractToTemp(tab, {}, folder, CopyPaths::AsInArchive, running);
     if (all.empty()) {
         std::error_code ignored;

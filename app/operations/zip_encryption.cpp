@@ -1,5 +1,7 @@
 #include "app/operations/zip_encryption.h"
 
+#include <QApplication>
+
 #include "app/archiver/arc.h"
 #include "app/archiver/switches.h"
 #include "app/document/document.h"
@@ -61,6 +63,7 @@ bool EncryptZip(CKAVORODoc& document, QWidget* owner) {
             return false;
         done = encrypt(tab, running);
     }
+    if (done) QApplication::beep();
     running.finish();
     return done;
 }
@@ -75,6 +78,7 @@ bool DecryptZip(CKAVORODoc& document, QWidget* owner) {
         return false;
     }
     const bool done = decrypt(tab, running);
+    if (done) QApplication::beep();
     running.finish();
     return done;
 }
