@@ -325,3 +325,12 @@ TEST_F(ZipMethods, OpensStrongEncryptionWithItsPassword) {
     EXPECT_EQ(run('t'), ArcSomeFailed);
     EXPECT_NE(failures().find("未対応"), std::string::npos) << failures();
 }
+
+TEST_F(ZipMethods, AStopIsHeardWhileTheDataGivesNothing) {
+    using namespace std::string_literals;
+    std::string packed;
+    while (packed.size() <= ZipReader::Small) packed += "\x02\x08\x20\x80\0"s;  // four empty blocks
+    writeEntry(ZipMethodDeflate, 0, packed + "\x03\0"s, "");
+    host.position = [](void*, uint64_t) { return -1; };
+    EXPECT_EQ(run('t'), ArcCancelled);
+}
