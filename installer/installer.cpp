@@ -191,6 +191,9 @@ void Installer::changeSettings() {
 void Installer::switchShellPart() {
     if (!InstalledFolder()) return TellTrouble({"Kavoro はまだインストールされていません。"});
     InstallChoices choices = LoadInstallerState();
+    const char* library = m_request.job == InstallerJob::FixedCommands ? "shkavoro11.so" : "shkavoro.so";
+    if (m_request.on && !IsThere(choices.folder / library))
+        return TellTrouble({FormatText(Str::NamedItemNotFound, library)});
     if (m_request.job == InstallerJob::FixedCommands) {
         choices.fixedCommands = m_request.on;
     } else if (choices.shellExt != m_request.on) {

@@ -40,7 +40,8 @@ protected:
         write(package / "kavoro",
               "#!/bin/sh\nprintf '%s\\n' \"$@\" >~/../started.part; mv ~/../started.part ~/../started\n");
         std::filesystem::permissions(package / "kavoro", std::filesystem::perms::owner_all);
-        for (const char* name : {"zelbor.so", "kavshell", "shkavoro11.so", "kavoro_menu.py", "help/index.htm"})
+        for (const char* name :
+             {"zelbor.so", "kavshell", "shkavoro.so", "shkavoro11.so", "kavoro_menu.py", "help/index.htm"})
             write(package / name, name);
         std::filesystem::copy(bin / "install", package);
         std::filesystem::copy(bin / "icons", package / "icons");

@@ -3,6 +3,7 @@
 #include <QGroupBox>
 #include <QGuiApplication>
 #include <QMenu>
+#include <QWidgetAction>
 
 #include "common/desktop/dialogs/side_program.h"
 #include "common/desktop/launchers.h"
@@ -13,7 +14,7 @@
 
 namespace {
 
-constexpr int iconSize = 48;
+constexpr int iconSize = 48, titleMargin = 6;
 
 void fill(QMenu* menu, const MenuItems& items, std::optional<MenuChoice>& chosen) {
     menu->setToolTipsVisible(true);
@@ -63,7 +64,11 @@ PopUpAnswer ShowPopUp(const MenuItems& items, QPoint place) {
 std::optional<MenuChoice> ShowSubmenuAlone(const MenuItem& submenu, QPoint place) {
     std::optional<MenuChoice> chosen;
     QMenu menu;
-    menu.addAction(ProgramIcon(), ToQString(WithoutAccessKey(submenu.text)))->setEnabled(false);
+    auto* title = new QLabel("<b>" + ToQString(WithoutAccessKey(submenu.text)).toHtmlEscaped() + "</b>");
+    title->setMargin(titleMargin);
+    auto* heading = new QWidgetAction(&menu);
+    heading->setDefaultWidget(title);
+    menu.addAction(heading);
     menu.addSeparator();
     fill(&menu, submenu.items, chosen);
     run(menu, place);

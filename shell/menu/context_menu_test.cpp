@@ -134,6 +134,8 @@ TEST_F(ContextMenu, NamesTheDefaultArchive) {
     const std::tuple<Selection, CompressFormat, std::string> cases[] = {
         {{"/README"}, CompressFormat::Zip, "ここに 'README.ZIP' を作成(&H)"},
         {{"/Readme.txt"}, CompressFormat::ZipSfx, "ここに 'Readme.run' を作成(&H)   *ZIP-SFX"},
+        {{"/a.txt"}, CompressFormat::TarXz, "ここに 'a.txt.xz' を作成(&H)"},
+        {{"/v1.2", 1, true}, CompressFormat::SevenZip, "ここに 'v1.2.7z' を作成(&H)"},
         {{"/a.txt", 2}, CompressFormat::TarGz, "ここに 'a.tgz' を作成(&H)"},
         {{"/a&b\n\xFF%s"}, CompressFormat::Zip, "ここに 'a&&b\uFFFD\uFFFD%s.zip' を作成(&H)"},
         {{.first = "/a", .keys = Key::Shift}, CompressFormat::Zip, "ここに 'a.zip' を作成(&H)  *元ファイルを削除"},

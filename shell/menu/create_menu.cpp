@@ -35,34 +35,15 @@ constexpr FormatItem formatItems[] = {
     {HereFormat::Dgca, Str::CreateDgca, Format::Dgca, Format::None, true},
 };
 
-struct DefaultFormat {
+// What the extension of the default format does not tell.
+struct FormatNote {
     Format format;
-    std::string_view extension, note;
-    std::string_view shortTar;  // of a compressed TAR; `extension` is then that of a single compressed file
+    std::string_view note;
 };
-constexpr DefaultFormat defaultFormats[] = {
-    {Format::Lzh, "lzh"},
-    {Format::LzhSfx, "run", "LHA-SFX"},
-    {Format::Zip, "zip"},
-    {Format::ZipSfx, "run", "ZIP-SFX"},
-    {Format::Cab, "cab"},
-    {Format::CabSfx, "run", "CAB-SFX"},
-    {Format::CabVolumes, "cab", "volume"},
-    {Format::Tar, "tar"},
-    {Format::TarGz, "gz", "", "tgz"},
-    {Format::TarBz2, "bz2", "", "tbz"},
-    {Format::TarLzma, "lzma", "", "tlz"},
-    {Format::TarXz, "xz", "", "txz"},
-    {Format::TarZst, "zst", "", "tzs"},
-    {Format::BgaBz, "bza"},
-    {Format::BgaGz, "gza"},
-    {Format::Gca, "gca"},
-    {Format::Rar, "rar"},
-    {Format::RarSfx, "run", "RAR-SFX"},
-    {Format::SevenZip, "7z"},
-    {Format::SevenZipSfx, "run", "7z-SFX"},
-    {Format::Dgca, "dgc"},
-    {Format::DgcaSfx, "exe", "DGC-SFX"},
+constexpr FormatNote formatNotes[] = {
+    {Format::LzhSfx, "LHA-SFX"},    {Format::ZipSfx, "ZIP-SFX"},     {Format::CabSfx, "CAB-SFX"},
+    {Format::RarSfx, "RAR-SFX"},    {Format::SevenZipSfx, "7z-SFX"}, {Format::DgcaSfx, "DGC-SFX"},
+    {Format::CabVolumes, "volume"},
 };
 
 bool isOneFile(const Selection& selection) {
@@ -130,20 +111,24 @@ std::optional<MenuItem> BuildCreateArchiveSubmenu(const Selection& selection, co
 }
 
 MenuItem BuildDefaultArchiveItem(const Selection& selection, const MenuSettings& settings) {
-    const DefaultFormat* format = std::ranges::find(defaultFormats, settings.defaultFormat, &DefaultFormat::format);
-    if (format == std::end(defaultFormats)) format = defaultFormats;
-    std::string extension(format->extension);
-    if (!format->shortTar.empty() && !isOneFile(selection))
-        extension = settings.longTarExtension ? "tar." + extension : std::string(format->shortTar);
-
-    std::string name = std::filesystem::path(selection.first).stem();
+    const Format format = settings.defaultFormat;
+    const std::filesystem::path first = selection.first;
+    const bool isBare = isOneFile(selection) && format >= Format::TarGz && format <= Format::TarZst;
+    std::string name = selection.isFolder || isBare ? first.filename() : first.stem();
     if (name.empty()) name = "newarc";
-    if (name.size() > 1 && name[1] >= 'A' && name[1] <= 'Z') {
+
+    std::string extension = archiveExtension(format, isBare, settings.longTarExtension);
+    if (extension == ".exe" && format != Format::DgcaSfx) extension = ".run";  // the usual one is for Linux
+    extension = extension.empty() ? "lzh" : extension.substr(1);
+    const auto isUpper = [](char c) { return c >= 'A' && c <= 'Z'; };
+    if (settings.upperExtension.value_or(isUpper(name[0]) && isUpper(name[1]))) {
         for (char& c : extension) c = c >= 'a' && c <= 'z' ? static_cast<char>(c - 'a' + 'A') : c;
     }
+
     MenuItem item{FormatText(Str::CreateNamedArchiveHere, shownName(name), extension), "",
                   choiceFor(selection, MenuCommand::CreateDefaultHere)};
-    if (!format->note.empty()) item.text += "   *" + std::string(format->note);
+    const FormatNote* note = std::ranges::find(formatNotes, format, &FormatNote::format);
+    if (note != std::end(formatNotes)) item.text += "   *" + std::string(note->note);
     if (item.choice.deleteSources) item.text += GetText(Str::NoteDeleteSources);
     return item;
 }

@@ -48,6 +48,8 @@ MenuSettings ReadMenuSettings() {
     settings.hereFormats = HereFormats();
     if (const std::string title = GetProfileString({"ShellExt", "PopMenuString"}); !title.empty())
         settings.subMenuTitle = title;
+    if (const int64_t lower = GetProfileInt({"ShellExt", "CharLower"}); lower >= 0)
+        settings.upperExtension = lower == 0;
     constexpr size_t digitPlace = 3;  // "Yes1"
     const std::string textItems = GetProfileString({"Ish32", "InsertMenu"});
     const char digit = textItems.size() > digitPlace ? textItems[digitPlace] : '0';

@@ -1,6 +1,7 @@
 #pragma once
 
 #include <cstdint>
+#include <optional>
 #include <string>
 
 #include "common/archives/kinds.h"
@@ -21,6 +22,7 @@ struct MenuSettings {
     bool encrypt, single, makeSfx, inputArcName;
     CompressFormat defaultFormat;
     bool longTarExtension;
+    std::optional<bool> upperExtension;  // nothing: as the name is written
 };
 
 MenuSettings ReadMenuSettings();

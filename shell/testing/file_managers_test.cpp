@@ -35,10 +35,13 @@ protected:
     const std::string key = "key --window 0 --delay 100 ";
 };
 
-TEST_F(FileManagers, ThunarExtracts) {
+TEST_F(FileManagers, ThunarExtractsAndRemovalLeavesNoTraceOfIt) {
     startBus();
     open("thunar");
     EXPECT_TRUE(tryUntil({key + "ctrl+a Menu", key + "k"}, extracted));
+    ASSERT_TRUE(waitFor("! ls -l /proc/*/exe 2>/dev/null | grep -qF \"$HOME\""));
+    shell("printf 'y\\ny\\n' | DISPLAY= .local/lib/kavoro/install /d");
+    EXPECT_EQ(shell("find . -iname '*kavoro*' -o -name '*-python'").output, "");
 }
 
 TEST_F(FileManagers, ThunarExtractsWhereARightDragEnds) {
