@@ -10,6 +10,7 @@
 #include "app/archiver/site_commands.h"
 #include "app/core/worker.h"
 #include "app/security/arc_passwords.h"
+#include "common/archives/volumes.h"
 #include "common/files/folders.h"
 #include "common/look/message_box.h"
 #include "common/text/texts.h"
@@ -113,7 +114,10 @@ ArcResult CArc::Command(const ArcCommand& wanted, ArcOperation& operation) {
             const std::string fitting =
                 command.newPassword.value_or(host.hasAskedPassword() ? "" : command.password.value_or(""));
             if (result.code == ArcDone || result.code == ArcSomeFailed) {
-                ArcPasswords().RememberArcPassword(command.archive, fitting);
+                const ArcChoices& choices = operation.choices;
+                const bool isSet = choices.format && choices.volumeKiB && !IsThere(command.archive);
+                ArcPasswords().RememberArcPassword(
+                    isSet ? FirstVolume(command.archive, *choices.format) : command.archive, fitting);
             }
         }
         // Whoever tests shows the result, and so does whoever has repaired a part.

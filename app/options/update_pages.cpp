@@ -24,7 +24,7 @@ constexpr int checkAtStart = 1381, checkBetas = 1383, connectUnasked = 1388, dow
 constexpr int tabsNumber = 1292, librarySite = 1411, fromListFile = 1412, libraryFolder = 1413, browseLibraries = 1414,
               besideProgram = 1415, openFolder = 1416, noReadme = 1418, ownFolder = 1421, programFolder = 1422,
               browsePrograms = 1423;
-constexpr int largestPort = 65535, longestTimeOut = 3600;
+constexpr int largestPort = 65535, longestTimeOut = 3600, addressLetters = 44;
 
 // A folder with its button; `usual` shows what an empty field means.
 QWidget* folderRow(SettingsPage& page, int number, int button, const Setting& setting, const QString& usual) {
@@ -99,6 +99,7 @@ private:
         // Empty while nothing is stored, so that the site of the build stays in force.
         const Setting siteSetting = {"Freshkit", "ArcLibSite1"};
         auto* site = Numbered(new QLineEdit, librarySite);
+        site->setMinimumWidth(LetterWidth(fontMetrics()) * addressLetters);
         site->setPlaceholderText(ToQString(GetUpdateSite().host));
         onLoad([=] { site->setText(HasProfileValue(siteSetting) ? ToQString(GetProfileString(siteSetting)) : ""); });
         watch(site, &QLineEdit::textChanged);
@@ -151,6 +152,7 @@ SettingsPage* MakeProxyPage() {
     QCheckBox* system = page->box(ProxyControl::FromSystem, "システムの設定 (環境変数 https_proxy) を使う(&B)",
                                   {"Freshkit", "UseBrowserConfig"});
     QLineEdit* host = page->field(ProxyControl::Host, {"Freshkit", "ProxyURL"});
+    host->setMinimumWidth(LetterWidth(page->fontMetrics()) * addressLetters);
     QSpinBox* port = numberBox(*page, ProxyControl::Port, largestPort);
     auto *user = Numbered(new QLineEdit, ProxyControl::User),
          *password = Numbered(new QLineEdit, ProxyControl::Password);
