@@ -82,7 +82,7 @@ void storeFont(const QFont& font) {
 class LogWindow : public QDialog {
 public:
     LogWindow(QWidget* owner, const CLogWindowParam& log)
-        : QDialog(owner), m_type(log.type), m_archive(log.archive), m_kind(kindOf(log.type)) {
+        : QDialog(owner), m_type(log.type), m_isOfSite(log.isOfSite), m_archive(log.archive), m_kind(kindOf(log.type)) {
         setWindowTitle(m_kind.title);
         setWindowFlag(Qt::WindowMaximizeButtonHint);
         const QString text = m_kind.isCounted ? BuildLogText(log.text, !log.cancelled) : ToQString(log.text);
@@ -107,7 +107,7 @@ public:
         if (m_type == LogWindowType::Sha256)
             WriteProfileInt({"ShellExt", "OutputSha256"}, !m_box->isChecked());
         else if (m_type == LogWindowType::Result && m_box->isChecked())
-            WriteProfileInt({"Option", "LogOut"}, 0);
+            WriteProfileInt(m_isOfSite ? Setting("FtpSite", "LogOut") : Setting("Option", "LogOut"), 0);
         QDialog::done(answer);
     }
 
@@ -225,6 +225,7 @@ private:
     }
 
     const LogWindowType m_type;
+    const bool m_isOfSite;
     const std::string m_archive;
     const Kind m_kind;
     LogView* m_view;

@@ -26,6 +26,7 @@ struct CLogWindowParam {
     std::string archive = {};  // can be looked up at the virus scanning service
     QString verdict = {};      // in words, above the text
     bool isGood = true;        // the verdict
+    bool isOfSite = false;     // whose results have a setting of their own
 };
 
 // Shows the report and waits until it is closed.

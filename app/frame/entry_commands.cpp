@@ -55,7 +55,9 @@ void CMainFrame::bindEntryCommands() {
     // The handler that wrote the log ends first.
     connect(
         &m_document, &CKAVORODoc::logWanted, this,
-        [this](const std::string& log, bool cancelled) { ShowLogWindow(this, {.text = log, .cancelled = cancelled}); },
+        [this](const std::string& log, bool cancelled) {
+            ShowLogWindow(this, {.text = log, .cancelled = cancelled, .isOfSite = m_document.current().isSite()});
+        },
         Qt::QueuedConnection);
 }
 

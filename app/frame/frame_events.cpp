@@ -13,6 +13,7 @@
 #include "common/files/safe_file.h"
 #include "common/files/work_folders.h"
 #include "common/look/message_box.h"
+#include "common/text/names.h"
 
 namespace {
 
@@ -112,7 +113,8 @@ QCborMap CMainFrame::answerInstance(const QCborMap& request) {
                                                      : OpenPlace::OwnTab;
     std::string archive = bytes("archive");
     if (wanted == "open") {
-        if (!fs::path(archive).is_absolute()) return {{"answer", "failed"}, {"reason", "no full path"}};
+        if (!fs::path(archive).is_absolute() && !IsFtpUrl(archive))
+            return {{"answer", "failed"}, {"reason", "no full path"}};
         const bool needsTab = m_tabMode && !m_document.current().isFree() && !m_document.findTab(archive);
         if (needsTab && place != OpenPlace::Here && m_document.isFull()) return {{"answer", "full"}};
         archive = keptArchive(archive);

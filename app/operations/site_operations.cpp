@@ -44,7 +44,7 @@ bool StartFtpUpload(QWidget* owner, CMyFtp site, const std::vector<std::string>&
     if (result.code == ArcDone) QApplication::beep();
     if (result.code == ArcCancelled) AppMessageBox(Str::UploadStopped, Box::Warning, owner);
     if (GetProfileInt({"FtpSite", "LogOut"}) && !result.log.empty())
-        ShowLogWindow(owner, {.text = result.log, .cancelled = result.code == ArcCancelled});
+        ShowLogWindow(owner, {.text = result.log, .cancelled = result.code == ArcCancelled, .isOfSite = true});
     return result.code == ArcDone;
 }
 

@@ -9,6 +9,7 @@
 #include "common/instances/instances.h"
 #include "common/look/message_box.h"
 #include "common/settings/profile.h"
+#include "common/text/names.h"
 
 namespace {
 
@@ -38,7 +39,7 @@ bool SortGivenPaths(StartWishes& wishes) {
     std::vector<std::string>& paths = wishes.archives;
     if (paths.empty()) return true;
     std::erase_if(paths, [](const std::string& path) {
-        if (IsThere(path)) return false;
+        if (IsThere(path) || IsFtpUrl(path)) return false;
         ShowSystemErrorBox(std::make_error_code(std::errc::no_such_file_or_directory), ToQString(path));
         return true;
     });

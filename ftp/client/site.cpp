@@ -88,7 +88,10 @@ SiteError Site::connect() {
         const SiteError error = open();
         user().status({});
         if (error.code == SiteError::WrongUser || error.code == SiteError::WrongPassword) {
-            if (user().askLogin(m_login.user, m_login.password, m_login.password.empty() ? "" : error.line())) continue;
+            const std::string why = !m_login.password.empty() ? error.line()
+                                    : m_login.keyFile.empty() ? ""
+                                                              : "秘密鍵のパスフレーズを入力してください。";
+            if (user().askLogin(m_login.user, m_login.password, why)) continue;
             return user().cancelled() ? SiteError{SiteError::Cancelled} : error;
         }
         if (error.code != SiteError::TryAgain || retries++ == mostRetries) return error;
