@@ -22,6 +22,7 @@
 #include "app/tools/update/update_check.h"
 #include "common/files/folders.h"
 #include "common/look/look.h"
+#include "common/process/process.h"
 #include "common/text/names.h"
 
 namespace {
@@ -33,7 +34,7 @@ enum class Answers {
     ByWords,  // preset jobs: their own words say it
 };
 
-// Of the rows of one form the first counts whose `chosenBy` is among the arguments, or that has none.
+// Of the rows of one form the first counts whose `chosenBy` are all among the arguments.
 struct Request {
     std::string_view form;
     Answers answers;
@@ -42,7 +43,7 @@ struct Request {
     const char *usage, *work;  // for --help
     std::string_view switches = {};
     size_t places = 0;               // names in front of its items, such as the destination
-    std::string_view chosenBy = {};  // a switch
+    std::string_view chosenBy = {};  // switches
     std::string_view joined = {};    // letters with which further text may follow the form directly
 };
 
@@ -58,7 +59,9 @@ constexpr Request requests[] = {
      "/m", 1, "/m"},
     {"-e", Answers::Windows, 1, any, ExtractFromShell, "[フォルダ] 書庫 ...",
      "フォルダに直接解凍します。フォルダを省くと -we と同じです。", "", 1},
-    {"-a", Answers::Either, 2, any, CompressFromShell, "/h [/ct] [圧縮の指定] フォルダ 項目 ...",
+    {"-a", Answers::Windows, 2, any, CompressFromShell, "/h /ct [圧縮の指定] フォルダ 項目 ...",
+     "そのフォルダを作成先にして、書庫作成ダイアログを開きます。", compressSwitches, 1, "/h /ct"},
+    {"-a", Answers::Either, 2, any, CompressFromShell, "/h [圧縮の指定] フォルダ 項目 ...",
      "最初の項目の名前で、フォルダに新しい書庫を作ります。", compressSwitches, 1, "/h"},
     {"-a", Answers::Windows, 1, any, CompressFromShell, "/ct [圧縮の指定] 項目 ...",
      "書庫の名前や形式をダイアログで決めて作ります。", compressSwitches, 0, "/ct"},
@@ -210,7 +213,10 @@ struct Call {
     const Request* find() const {
         const Request* found = std::ranges::find_if(requests, [&](const Request& request) {
             if (!hasForm(request, form)) return false;
-            return request.chosenBy.empty() || CFromExt(form, arguments, request.switches).has(request.chosenBy);
+            const auto isGiven = [&](const std::string& name) {
+                return CFromExt(form, arguments, request.switches).has(name);
+            };
+            return std::ranges::all_of(SplitArguments(request.chosenBy), isGiven);
         });
         return found == std::end(requests) ? nullptr : found;
     }

@@ -254,6 +254,7 @@ TEST(RequestForms, SayWhereTheyAnswer) {
         {{"--window", "-FF", "a"}, false},
         {{"--window", "-no"}, true},
         {{"--", "-t"}, false},
+        {{"-a", "/h", "/ct", "folder", "a"}, false},
     };
     for (const auto& [arguments, onTerminal] : cases)
         EXPECT_EQ(AnswersOnTerminal(arguments), onTerminal) << testing::PrintToString(arguments);
