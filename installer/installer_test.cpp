@@ -67,11 +67,15 @@ TEST(ProductFiles, TheTableNamesEverythingThatIsBuilt) {
     EXPECT_EQ(built, std::set<fs::path>());
 }
 
-TEST_F(InstallerRun, TheInstalledCopyWorksWithoutItsSource) {
-    ASSERT_TRUE(says("rm -r \"$PACKAGE\"; cp -r '" KAVORO_BIN "' \"$PACKAGE\"; " + std::string(install), "完了"));
+TEST_F(InstallerRun, TerminalsAndScriptsOfNautilusFindTheInstalledPrograms) {
+    fs::remove(package / "kavshell");
+    fs::copy(package / "kavoro", package / "kavshell");
+    ASSERT_TRUE(says(install, "完了"));
     fs::remove_all(package);
-    write(home / "a.txt", "text");
-    EXPECT_TRUE(says("zip -qm a.zip a.txt && .local/bin/kavoro -x a.zip out && cat out/a.txt", "text"));
+    shell(".local/bin/kavoro 'a b'");
+    EXPECT_EQ(read(folder / "started"), "a b\n");
+    shell(".local/share/nautilus/scripts/Kavoro/即時解凍 'a b'");
+    EXPECT_EQ(read(folder / "started"), "command\nQ\n--\na b\n");
 }
 
 TEST_F(InstallerRun, ArchivesOpenWithKavoroAndRemovalGivesEverythingBack) {
