@@ -65,6 +65,8 @@ ArchiveSearch::ArchiveSearch(SearchRun& search, const ArcFile& file, const char*
     m_command.tarKind = file.tarKind;
     m_command.archive = file.path;
     m_command.switches = {"--once", "--ZoneID"};
+    // The other processors have archives of their own, and threads would cost a small one more than they gain.
+    if (m_request.archive.empty() && file.size <= LargeArchive) m_command.switches.push_back("--threads=1");
     m_host.size = sizeof m_host;
     m_host.owner = this;
     m_host.position = [](void* owner, uint64_t) { return from(owner).m_search.m_stop ? -1 : 0; };

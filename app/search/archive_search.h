@@ -8,6 +8,8 @@
 
 struct Engine;
 
+constexpr uint64_t LargeArchive = 16 << 20;  // bytes from which one archive is worth all processors
+
 // The search inside one archive, as a part of a SearchRun, to which it hands its hits. Contents are read in one pass,
 // so a solid archive is decoded once.
 class ArchiveSearch final : ArcContentsTaker {

@@ -13,8 +13,6 @@
 
 namespace {
 
-constexpr uint64_t largeArchive = 16 << 20;
-
 const SearchFormat* formatByName(const std::string& path, const SearchRequest& request) {
     const std::string_view name = std::string_view(path).substr(path.rfind('/') + 1);
     for (const SearchFormat& format : SearchFormats()) {
@@ -84,7 +82,7 @@ void SearchRun::tryFile(const std::string& path) {
 void SearchRun::searchArchive(const ArcFile& file, const char* format) {
     const bool isDecoded = file.type == ArchiveTypeCode::Tar || (m_text && file.type == ArchiveTypeCode::SevenZip);
     // The RAR library keeps state for the whole process.
-    const bool goesAlone = file.type == ArchiveTypeCode::Rar || (isDecoded && file.size > largeArchive);
+    const bool goesAlone = file.type == ArchiveTypeCode::Rar || (isDecoded && file.size > LargeArchive);
     const std::unique_lock turn = goesAlone ? std::unique_lock(m_largeLock) : std::unique_lock<std::mutex>();
     if (m_stop) return;
     {

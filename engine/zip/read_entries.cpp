@@ -79,7 +79,7 @@ public:
 
     int all() {
         run.log((testing ? "Processing archive : " : "Extracting from archive : ") + run.command.archive + "\n");
-        threads = WorkerCount(GetProfileInt({"Zip32", "DecCpuThread"}));
+        threads = WorkerCount(run.number("--threads=", GetProfileInt({"Zip32", "DecCpuThread"})));
         makePlan();
         cutIntoStretches(plan, threads);
         if (testing) {
