@@ -2,6 +2,7 @@
 
 #include <QCheckBox>
 #include <QComboBox>
+#include <QFileDialog>
 #include <QLineEdit>
 #include <QListView>
 #include <QTabWidget>
@@ -16,6 +17,10 @@
 #include "common/modules/icons.h"
 #include "common/modules/version_info.h"
 #include "sfx/testing/built_program_test.h"
+#include "app/document/document.h"
+#include "app/operations/create_sfx.h"
+#include "app/operations/release_tab.h"
+#include "app/dialogs/archive_name.h"
 
 namespace fs = std::filesystem;
 using Steps = WindowSteps;
@@ -93,6 +98,32 @@ TEST_F(SfxBuilder, WhatWasBuiltCanBeChangedAndBuiltAnew) {
     const Steps steps({Steps::box("Deflate64 のみ", Button::Ok)});
     EXPECT_EQ(create(ZipSfx, "budzipw.exe", folder / "zstd.run"), ArcFailed);
     EXPECT_FALSE(fs::exists(folder / "zstd.run"));
+}
+
+TEST_F(SfxBuilder, TheOpenArchiveBecomesTheChosenKindWhichIsRemembered) {
+    WriteProfileInt({"Option", "Exploler"}, 0);
+    shell("zip -qr ../plain.zip . && zip -qr -Z bzip2 ../bzip2.zip .");
+    CKAVORODoc document(AskBeforeRelease);
+    ASSERT_TRUE(document.openArchive(folder / "plain.zip"));
+    const auto saves = [](const char* proposed, int kind) {
+        return [=](QWidget* window) {
+            auto* dialog = qobject_cast<QFileDialog*>(window);
+            ASSERT_TRUE(dialog);
+            EXPECT_TRUE(dialog->selectedFiles().value(0).endsWith(proposed));
+            dialog->selectNameFilter(dialog->nameFilters().value(kind));
+            emit dialog->filterSelected(dialog->nameFilters().value(kind));
+            QMetaObject::invokeMethod(dialog, "accept", Qt::QueuedConnection);
+        };
+    };
+    const Steps steps({saves("/plain.run", 1), Steps::box("Deflate64 のみ", Button::Ok)});
+    CreateSfxOfArchive(document, nullptr);
+    EXPECT_TRUE(read(folder / "plain.exe").starts_with("MZ"));
+    EXPECT_TRUE(ends(start({"unzip", "-tq", folder / "plain.exe"}), 0));
+    EXPECT_EQ(ArchiveExtension({.format = ZipSfx}), ".exe");
+    EXPECT_EQ(ArchiveExtension({.format = LzhSfx}), ".run");
+
+    ASSERT_TRUE(document.openArchive(folder / "bzip2.zip"));
+    CreateSfxOfArchive(document, nullptr);
 }
 
 TEST_F(SfxBuilder, OnWindowsPasswordsProgramsAndHostileNames) {

@@ -10,6 +10,7 @@
 #include "common/look/message_box.h"
 #include "common/process/signature.h"
 #include "sfx/testing/built_program_test.h"
+#include "app/operations/create_archive.h"
 
 namespace fs = std::filesystem;
 using Steps = WindowSteps;
@@ -140,7 +141,12 @@ TEST_F(Signing, ASelfExtractorIsSignedOrSaidToBeUnsigned) {
         const Steps steps({signs("wrong"), Steps::box("署名できませんでした", Button::Ok),
                            [](QWidget* wizard) { Steps::press(wizard, Button::Cancel); },
                            Steps::box("署名は付いていません", Button::Ok)});
-        EXPECT_EQ(create(CompressFormat::ZipSfx, "budzip64w.exe", folder / "unsigned.exe"), ArcSomeFailed);
+        write(folder / "unsigned.exe", "an older one");
+        CompressPlan plan{.sources = {in}, .folder = folder, .name = "unsigned.exe"};
+        plan.choices.format = CompressFormat::ZipSfx;
+        plan.existing = CompressPlan::Replace;
+        ArcOperation operation;
+        EXPECT_FALSE(CreateArchives(nullptr, plan, operation).done);
         EXPECT_EQ(verdictOf(folder / "unsigned.exe"), Signature::Missing);
     }
     for (const auto format : {CompressFormat::ZipSfx, CompressFormat::LzhSfx, CompressFormat::CabSfx}) {

@@ -13,6 +13,7 @@
 namespace {
 
 constexpr int ansiStub = 1, linuxStub = 2, x64Stub = 3, arm64Stub = 4;
+constexpr int lzhLibraryKinds = 4;  // SfxMode counts them before ours
 
 bool isWindowsProgram(const std::filesystem::path& module) {
     std::string head(2, '\0');
@@ -61,6 +62,12 @@ Setting settingOf(ArchiveTypeCode type) {
     return type == ArchiveTypeCode::Cab ? Setting("Option", "UseBudCab") : Setting("7-Zip", "SfxModule");
 }
 
+int64_t storedNumber(ArchiveTypeCode type) {
+    const int64_t number = GetProfileInt(settingOf(type));
+    const bool saysNothing = type == ArchiveTypeCode::Lzh && (number < ansiStub || number > arm64Stub);
+    return saysNothing ? GetProfileInt({"Option", "SfxMode"}) - lzhLibraryKinds : number;
+}
+
 }  // namespace
 
 std::vector<SfxKind> SfxKinds(ArchiveTypeCode type) {
@@ -78,7 +85,7 @@ std::optional<SfxKind> ChosenSfxKind(ArchiveTypeCode type, const std::optional<s
     if (kinds.empty()) return std::nullopt;
     auto found = moduleName ? std::ranges::find(kinds, *moduleName, &SfxKind::moduleName) : kinds.end();
     if (found == kinds.end())
-        found = std::ranges::find(kinds, GetProfileInt(settingOf(kinds[0].type)), &SfxKind::number);
+        found = std::ranges::find(kinds, storedNumber(kinds[0].type), &SfxKind::number);
     return found == kinds.end() ? kinds.front() : *found;
 }
 
@@ -90,7 +97,6 @@ SfxKind SfxKindForName(const SfxKind& chosen, std::string_view fileName) {
 }
 
 void RememberSfxKind(const SfxKind& kind) {
-    constexpr int lzhLibraryKinds = 4;  // SfxMode counts them before ours
     if (kind.type != ArchiveTypeCode::Rar) WriteProfileInt(settingOf(kind.type), kind.number);
     if (kind.type == ArchiveTypeCode::Lzh) WriteProfileInt({"Option", "SfxMode"}, kind.number + lzhLibraryKinds);
 }

@@ -14,6 +14,7 @@
 #include "common/look/look.h"
 #include "common/look/message_box.h"
 #include "common/settings/profile.h"
+#include "app/operations/create_sfx.h"
 
 namespace fs = std::filesystem;
 
@@ -103,12 +104,16 @@ private:
             archive.path = privately->path / fs::path(path).filename();
             running.choices.replaced = filesOf(path);
         }
-        if (!store(archive, items, stored)) return false;
+        const bool isDone = store(archive, items, stored);
+        // A self-extractor whose signing failed is whole, and the user has been told that it is there.
+        const bool isUnsigned = stored.result.code == ArcSomeFailed && stored.result.failures.empty() &&
+                                IsBuiltAsSfx(plan.choices);
+        if (!isDone && !isUnsigned) return false;
         const std::string made = plan.firstFile(archive.path);
         const fs::path folder = fs::path(path).parent_path();
         if (privately && !moveIntoPlace(made, folder, trouble)) return refuse(trouble, path);
         archive.path = folder / fs::path(made).filename();
-        return true;
+        return isDone;
     }
 
     // With all volumes of a set. Those that an older one had more would be taken for its end.

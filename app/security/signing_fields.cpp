@@ -4,7 +4,7 @@
 
 #include "app/core/file_dialogs.h"
 #include "app/security/key_tokens.h"
-#include "app/widgets/parts.h"
+#include "app/widgets/wide_rows.h"
 #include "app/widgets/settings_page.h"
 #include "common/look/controls.h"
 #include "common/look/text.h"
@@ -83,7 +83,7 @@ QWidget* SigningFields::makeKeyGroup() {
     m_keyFile->setAccessibleName("秘密キーのファイル");
     const QString types = Tr(Str::PrivateKeyFilter).replace("*.pvk", "*.pvk;*.key;*.pem;*.der");
     QWidget* file = Indented(Row({m_keyFile, FileTypesButton(BrowseKeyFile, "参照(&R)...", m_keyFile, types)}, false));
-    QWidget* token = Indented(LabelledRows({{"&PKCS #11 モジュール:", m_provider}, {"トークン(&N):", m_container}}));
+    QWidget* token = Indented(WideRows({{"&PKCS #11 モジュール:", m_provider}, {"トークン(&N):", m_container}}));
     auto* group = new QGroupBox("秘密キー");
     auto* parts = new QVBoxLayout(group);
     for (QWidget* part : std::initializer_list<QWidget*>{m_fromKeyFile, file, m_fromContainer, token})

@@ -14,6 +14,11 @@ std::string decodeSetting(std::string_view stored, bool wide) {
     return wide ? FromUtf16(stored) : DecodeCp932(stored);
 }
 
+std::string asUsersWriteIt(std::string path) {
+    if (OnWindows) std::ranges::replace(path, '/', '\\');
+    return path;
+}
+
 ExitCode checkCrc(const Stretch& archive, bool isSigned, uint32_t wanted, User& user) {
     constexpr size_t pieceSize = 256 * 1024, mostFilling = 7;
     const Stretch certain = archive.part(0, archive.size() - (isSigned ? std::min(archive.size(), mostFilling) : 0));
@@ -73,7 +78,7 @@ public:
             destination.removeWritten();
         } else if (extracted == ExitDone) {
             if (settings.opensFolder && !user.isScript) ShowFolder(destination.folder());
-            if (!installs) user.tellDone(destination.folder() + " に解凍しました。");
+            if (!installs) user.tellDone(asUsersWriteIt(destination.folder()) + " に解凍しました。");
         }
         return code;
     }
@@ -96,13 +101,13 @@ private:
         if (!isPrivate) destination.removeWritten();
         folder = AbsolutePath(*folder);
         const bool asks = settings.confirms && !isPrivate && !LeadsToFolder(*folder);
-        return asks && user.ask(*folder + " は存在しません。作成しますか？") != User::Yes ? ExitCancelled
+        return asks && user.ask(asUsersWriteIt(*folder) + " は存在しません。作成しますか？") != User::Yes ? ExitCancelled
                                                                                           : open(*folder);
     }
 
     ExitCode open(const std::string& folder) {
         if (destination.open(folder)) return ExitDone;
-        user.tellTrouble(folder + "\n" + destination.trouble());
+        user.tellTrouble(asUsersWriteIt(folder) + "\n" + destination.trouble());
         return ExitFailed;
     }
 

@@ -116,6 +116,15 @@ TEST_F(StubTest, OldLzhHeadersAreRead) {
     }
 }
 
+TEST_F(StubTest, AllKindsOfLzxBlocksUnpackAsWithCabextract) {
+    for (const std::string seedAndWindow : {"1 15", "2 17", "3 21"}) {
+        build({.format = SfxFormat::Cab}, packedBy("python3 '" RANDOM_LZX "' " + seedAndWindow + " ../made"));
+        shell("cabextract -q -d ../judged ../made");
+        EXPECT_TRUE(ends(extract(), 0)) << seedAndWindow;
+        EXPECT_EQ(treeOf(out), treeOf(folder / "judged")) << seedAndWindow;
+    }
+}
+
 TEST_F(StubTest, TheCrcFindsWhatNoEntryNotices) {
     build({.crc = 1}, packedBy("zip -qr ../made . && echo note | zip -qz ../made.zip"));
     EXPECT_TRUE(ends(extract(), 0));

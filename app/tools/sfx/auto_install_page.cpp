@@ -1,6 +1,6 @@
 #include "app/dialogs/entry_chooser.h"
 #include "app/tools/sfx/sheet_page.h"
-#include "app/widgets/parts.h"
+#include "app/widgets/wide_rows.h"
 
 namespace {
 
@@ -31,7 +31,7 @@ SfxSheetPage* MakeSfxAutoInstallPage(CBudSfxSetOpt& build) {
     auto* details = new QWidget;
     auto* parts = new QVBoxLayout(details);
     parts->setContentsMargins(0, 0, 0, 0);
-    parts->addWidget(LabelledRows({{"メッセージダイアログのタイトル(&T):", title},
+    parts->addWidget(WideRows({{"メッセージダイアログのタイトル(&T):", title},
                                    {"自動インストール実行前のメッセージ(&M):", question},
                                    {"実行するファイル(&F):", programRow}}));
     parts->addWidget(x64);

@@ -4,7 +4,7 @@
 #include "app/core/show_options.h"
 #include "app/tools/sfx/setting_names_dialog.h"
 #include "app/tools/sfx/sheet_page.h"
-#include "app/widgets/parts.h"
+#include "app/widgets/wide_rows.h"
 #include "common/look/controls.h"
 #include "common/look/text.h"
 
@@ -44,7 +44,7 @@ void addSettingNames(SfxSheetPage* page, CBudSfxSetOpt& build) {
     };
     QObject::connect(names, &QComboBox::activated, page, loadChosen);
     QObject::connect(saves, &QCheckBox::clicked, page, loadChosen);
-    QWidget* row = Row({LabelledRows({{"設定名(&N):", names}}), edit}, false);
+    QWidget* row = Row({WideRows({{"設定名(&N):", names}}), edit}, false);
     page->onFill([row, &build] { row->setEnabled(build.savesDefault); });
     page->add(saves);
     page->add(Indented(row));
@@ -63,7 +63,7 @@ void addExtraction(SfxSheetPage* page, CBudSfxSetOpt& build) {
     });
     auto* group = new QGroupBox("解凍");
     auto* parts = new QVBoxLayout(group);
-    parts->addWidget(Row({LabelledRows({{"解凍先(&F):", folder}}), browse}, false));
+    parts->addWidget(Row({WideRows({{"解凍先(&F):", folder}}), browse}, false));
     parts->addWidget(page->box(OpensFolder, "自己解凍後、解凍先フォルダを開く(&E)", block.opensFolder));
     parts->addWidget(page->box(AsksFolder, "「解凍先指定ダイアログ」 を表示(&D)", block.asksFolder));
     parts->addWidget(page->box(Confirms, "上書き時、フォルダ作成時に確認メッセージを表示(&M)", block.confirms));

@@ -9,7 +9,7 @@
 #include "app/archiver/entries.h"
 #include "app/dialogs/entry_chooser.h"
 #include "app/tools/sfx/build_options.h"
-#include "app/widgets/parts.h"
+#include "app/widgets/wide_rows.h"
 #include "common/look/controls.h"
 #include "common/look/message_box.h"
 #include "common/text/names.h"
@@ -63,7 +63,7 @@ public:
         auto* cancel = Numbered(new QPushButton("キャンセル", this), Button::Cancel);
         auto* help = Numbered(new QPushButton("ヘルプ(&H)", this), Help);
         auto* parts = new QVBoxLayout(this);
-        parts->addWidget(LabelledRows({{"タイトル(&T):", m_title},
+        parts->addWidget(WideRows({{"タイトル(&T):", m_title},
                                        {"実行前のメッセージ(&M):", m_question},
                                        {"実行するファイル(&F):", programRow}}));
         parts->addStretch();

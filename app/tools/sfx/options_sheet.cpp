@@ -47,6 +47,8 @@ public:
         connect(help, &QPushButton::clicked, this,
                 [this] { ShowOnlineHelp(m_pages[m_tabs->currentIndex()]->helpTopic); });
         fill();
+        m_tabs->setMinimumWidth(fontMetrics().height() * 36);
+        m_tabs->setFocus();
     }
 
     void accept() override {

@@ -31,7 +31,9 @@ QCheckBox* SfxSheetPage::box(int number, const QString& text, bool& value) {
 void SfxSheetPage::bind(QLineEdit* edit, std::string& value, size_t most) {
     if (most > 0) edit->setMaxLength(static_cast<int>(most));
     onFill([edit, &value] {
-        if (edit->text() != ToQString(value)) edit->setText(ToQString(value));
+        if (edit->text() == ToQString(value)) return;
+        edit->setText(ToQString(value));
+        edit->setCursorPosition(0);
     });
     connect(edit, &QLineEdit::textChanged, this, [this, &value](const QString& text) {
         if (text == ToQString(value)) return;

@@ -5,7 +5,7 @@
 #include <QVBoxLayout>
 
 #include "app/security/signing_fields.h"
-#include "app/widgets/parts.h"
+#include "app/widgets/wide_rows.h"
 #include "common/files/folders.h"
 #include "common/look/controls.h"
 #include "common/look/message_box.h"
@@ -40,6 +40,7 @@ protected:
         auto* cancel = Numbered(new QPushButton("キャンセル", this), Button::Cancel);
         auto* help = Numbered(new QPushButton("ヘルプ(&H)", this), Help);
         parts->addStretch();
+        parts->addSpacing(parts->spacing());
         parts->addLayout(ButtonRow({ok, cancel, help}));
         connect(ok, &QPushButton::clicked, this, [this] {
             m_request.password = FromQString(m_password->text());
@@ -74,7 +75,7 @@ public:
           m_description(new QLineEdit(ToQString(request.description))),
           m_moreInfo(new QLineEdit(ToQString(request.moreInfoUrl))) {
         m_fields->showValues(request.with);
-        arrange({m_fields, LabelledRows({{"説明(&D):", m_description},
+        arrange({m_fields, WideRows({{"説明(&D):", m_description},
                                          {"Web の場所(&W):", m_moreInfo},
                                          {"パスワード、PIN(&A):", passwordRow()}})});
         if (!request.with.certificateFile.empty()) m_password->setFocus();
@@ -110,7 +111,7 @@ public:
         connect(browse, &QPushButton::clicked, this, [this] { m_password->setFocus(); });
         QWidget* certificateRow = Row({m_certificate, browse}, false);
         certificateRow->setFocusProxy(m_certificate);
-        arrange({LabelledRows({{"証明書ファイル(&C):", certificateRow},
+        arrange({WideRows({{"証明書ファイル(&C):", certificateRow},
                                {"タイム スタンプ サーバー(&T):", m_timestamp},
                                {"パスワード(&P):", passwordRow()}})});
         (m_certificate->text().isEmpty() || m_timestamp->text().isEmpty() ? m_certificate : m_password)->setFocus();
