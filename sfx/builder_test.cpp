@@ -7,6 +7,10 @@
 #include <QListView>
 #include <QTabWidget>
 
+#include "app/dialogs/archive_name.h"
+#include "app/document/document.h"
+#include "app/operations/create_sfx.h"
+#include "app/operations/release_tab.h"
 #include "app/tools/sfx/build_options.h"
 #include "app/tools/sfx/installer_dialog.h"
 #include "app/tools/split/joiners.h"
@@ -17,10 +21,6 @@
 #include "common/modules/icons.h"
 #include "common/modules/version_info.h"
 #include "sfx/testing/built_program_test.h"
-#include "app/document/document.h"
-#include "app/operations/create_sfx.h"
-#include "app/operations/release_tab.h"
-#include "app/dialogs/archive_name.h"
 
 namespace fs = std::filesystem;
 using Steps = WindowSteps;
@@ -102,9 +102,10 @@ TEST_F(SfxBuilder, WhatWasBuiltCanBeChangedAndBuiltAnew) {
 
 TEST_F(SfxBuilder, TheOpenArchiveBecomesTheChosenKindWhichIsRemembered) {
     WriteProfileInt({"Option", "Exploler"}, 0);
-    shell("zip -qr ../plain.zip . && zip -qr -Z bzip2 ../bzip2.zip .");
+    const fs::path home = UserFolder(UserPlace::Home);  // in a work folder it would count as a nested archive
+    shell("zip -qr ~/plain.zip . && zip -qr -Z bzip2 ~/bzip2.zip .");
     CKAVORODoc document(AskBeforeRelease);
-    ASSERT_TRUE(document.openArchive(folder / "plain.zip"));
+    ASSERT_TRUE(document.openArchive(home / "plain.zip"));
     const auto saves = [](const char* proposed, int kind) {
         return [=](QWidget* window) {
             auto* dialog = qobject_cast<QFileDialog*>(window);
@@ -117,12 +118,12 @@ TEST_F(SfxBuilder, TheOpenArchiveBecomesTheChosenKindWhichIsRemembered) {
     };
     const Steps steps({saves("/plain.run", 1), Steps::box("Deflate64 のみ", Button::Ok)});
     CreateSfxOfArchive(document, nullptr);
-    EXPECT_TRUE(read(folder / "plain.exe").starts_with("MZ"));
-    EXPECT_TRUE(ends(start({"unzip", "-tq", folder / "plain.exe"}), 0));
+    EXPECT_TRUE(read(home / "plain.exe").starts_with("MZ"));
+    EXPECT_TRUE(ends(start({"unzip", "-tq", home / "plain.exe"}), 0));
     EXPECT_EQ(ArchiveExtension({.format = ZipSfx}), ".exe");
     EXPECT_EQ(ArchiveExtension({.format = LzhSfx}), ".run");
 
-    ASSERT_TRUE(document.openArchive(folder / "bzip2.zip"));
+    ASSERT_TRUE(document.openArchive(home / "bzip2.zip"));
     CreateSfxOfArchive(document, nullptr);
 }
 

@@ -4,13 +4,13 @@
 #include <QComboBox>
 #include <QLineEdit>
 
+#include "app/operations/create_archive.h"
 #include "app/security/key_tokens.h"
 #include "app/security/signing_fields.h"
 #include "app/widgets/settings_page.h"
 #include "common/look/message_box.h"
 #include "common/process/signature.h"
 #include "sfx/testing/built_program_test.h"
-#include "app/operations/create_archive.h"
 
 namespace fs = std::filesystem;
 using Steps = WindowSteps;

@@ -84,8 +84,7 @@ std::optional<SfxKind> ChosenSfxKind(ArchiveTypeCode type, const std::optional<s
     const std::vector<SfxKind> kinds = SfxKinds(type);
     if (kinds.empty()) return std::nullopt;
     auto found = moduleName ? std::ranges::find(kinds, *moduleName, &SfxKind::moduleName) : kinds.end();
-    if (found == kinds.end())
-        found = std::ranges::find(kinds, storedNumber(kinds[0].type), &SfxKind::number);
+    if (found == kinds.end()) found = std::ranges::find(kinds, storedNumber(kinds[0].type), &SfxKind::number);
     return found == kinds.end() ? kinds.front() : *found;
 }
 

@@ -5,6 +5,7 @@
 
 #include "app/dialogs/archive_name.h"
 #include "app/operations/batch.h"
+#include "app/operations/create_sfx.h"
 #include "app/operations/test_report.h"
 #include "app/tools/split/split_dialog.h"
 #include "common/archives/volumes.h"
@@ -14,7 +15,6 @@
 #include "common/look/look.h"
 #include "common/look/message_box.h"
 #include "common/settings/profile.h"
-#include "app/operations/create_sfx.h"
 
 namespace fs = std::filesystem;
 
@@ -106,8 +106,8 @@ private:
         }
         const bool isDone = store(archive, items, stored);
         // A self-extractor whose signing failed is whole, and the user has been told that it is there.
-        const bool isUnsigned = stored.result.code == ArcSomeFailed && stored.result.failures.empty() &&
-                                IsBuiltAsSfx(plan.choices);
+        const bool isUnsigned =
+            stored.result.code == ArcSomeFailed && stored.result.failures.empty() && IsBuiltAsSfx(plan.choices);
         if (!isDone && !isUnsigned) return false;
         const std::string made = plan.firstFile(archive.path);
         const fs::path folder = fs::path(path).parent_path();

@@ -4,8 +4,8 @@
 
 #include "app/core/file_dialogs.h"
 #include "app/security/key_tokens.h"
-#include "app/widgets/wide_rows.h"
 #include "app/widgets/settings_page.h"
+#include "app/widgets/wide_rows.h"
 #include "common/look/controls.h"
 #include "common/look/text.h"
 #include "common/look/worker.h"

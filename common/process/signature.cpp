@@ -49,7 +49,8 @@ SignatureReport VerifySignature(const std::string& file, const std::filesystem::
     if (!authorities.empty()) arguments.insert(arguments.end(), {"-CAfile", authorities, "-TSA-CAfile", authorities});
     const auto run = [&] {
         std::error_code ignored;
-        return RunConsoleTool(arguments, {.environment = {{"LC_ALL", "C"}}}, ignored);
+        // Version 2.5 takes a time stamp for local time.
+        return RunConsoleTool(arguments, {.environment = {{"LC_ALL", "C"}, {"TZ", "UTC"}}}, ignored);
     };
     // A double click must not wait for the network. Versions that do not know the switch ask no server anyway.
     arguments.push_back("-ignore-cdp");

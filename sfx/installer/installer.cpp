@@ -97,7 +97,8 @@ int RunProgram(const std::vector<std::string>& arguments) {
     const std::optional<std::string> folder = call->folder.empty() ? CreatePrivateFolder() : AbsolutePath(call->folder);
     if (!folder) return user.tellTrouble(LastSystemError()), ExitFailed;
     const bool mayOverwrite = !call->folder.empty() && LeadsToFolder(*folder);
-    if (mayOverwrite && user.ask(*folder + " にある同じ名前のファイルは上書きします。続けますか？") != User::Yes) return ExitCancelled;
+    if (mayOverwrite && user.ask(*folder + " にある同じ名前のファイルは上書きします。続けますか？") != User::Yes)
+        return ExitCancelled;
     int code = extract(*folder, user);
     if (code == ExitDone) code = RunExtractedProgram(*folder, valueOf(configuration, "RunProgram"), false, user);
     if (call->folder.empty()) removeTree(*folder);

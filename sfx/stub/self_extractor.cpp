@@ -101,8 +101,9 @@ private:
         if (!isPrivate) destination.removeWritten();
         folder = AbsolutePath(*folder);
         const bool asks = settings.confirms && !isPrivate && !LeadsToFolder(*folder);
-        return asks && user.ask(asUsersWriteIt(*folder) + " は存在しません。作成しますか？") != User::Yes ? ExitCancelled
-                                                                                          : open(*folder);
+        return asks && user.ask(asUsersWriteIt(*folder) + " は存在しません。作成しますか？") != User::Yes
+                   ? ExitCancelled
+                   : open(*folder);
     }
 
     ExitCode open(const std::string& folder) {

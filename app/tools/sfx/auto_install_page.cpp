@@ -32,8 +32,8 @@ SfxSheetPage* MakeSfxAutoInstallPage(CBudSfxSetOpt& build) {
     auto* parts = new QVBoxLayout(details);
     parts->setContentsMargins(0, 0, 0, 0);
     parts->addWidget(WideRows({{"メッセージダイアログのタイトル(&T):", title},
-                                   {"自動インストール実行前のメッセージ(&M):", question},
-                                   {"実行するファイル(&F):", programRow}}));
+                               {"自動インストール実行前のメッセージ(&M):", question},
+                               {"実行するファイル(&F):", programRow}}));
     parts->addWidget(x64);
     parts->addWidget(page->box(CleansUp, "実行後、解凍したファイルを削除する(&D)", block.cleansUp));
     page->add(Indented(details));

@@ -64,8 +64,8 @@ public:
         auto* help = Numbered(new QPushButton("ヘルプ(&H)", this), Help);
         auto* parts = new QVBoxLayout(this);
         parts->addWidget(WideRows({{"タイトル(&T):", m_title},
-                                       {"実行前のメッセージ(&M):", m_question},
-                                       {"実行するファイル(&F):", programRow}}));
+                                   {"実行前のメッセージ(&M):", m_question},
+                                   {"実行するファイル(&F):", programRow}}));
         parts->addStretch();
         parts->addLayout(ButtonRow({ok, cancel, help}));
         connect(browse, &QPushButton::clicked, this, [this] {

@@ -220,7 +220,7 @@ int MakeSfx(QWidget* owner, const ArcFile& archive, const ArcEntryMap& entries, 
     const bool isUnsigned = build.signs && !SignProgramFile(owner, output);
     if (password) RunOnWorker([&] { ArcPasswords().RememberArcPassword(output, *password); });
     if (!isUnsigned) return ArcDone;
-    AppMessageBox(ToQString(program.filename()) + "\n\n自己解凍書庫は作成しましたが、デジタル署名は付いていません。", Box::Warning,
-                  owner);
+    AppMessageBox(ToQString(program.filename()) + "\n\n自己解凍書庫は作成しましたが、デジタル署名は付いていません。",
+                  Box::Warning, owner);
     return ArcSomeFailed;
 }

@@ -76,8 +76,8 @@ public:
           m_moreInfo(new QLineEdit(ToQString(request.moreInfoUrl))) {
         m_fields->showValues(request.with);
         arrange({m_fields, WideRows({{"説明(&D):", m_description},
-                                         {"Web の場所(&W):", m_moreInfo},
-                                         {"パスワード、PIN(&A):", passwordRow()}})});
+                                     {"Web の場所(&W):", m_moreInfo},
+                                     {"パスワード、PIN(&A):", passwordRow()}})});
         if (!request.with.certificateFile.empty()) m_password->setFocus();
     }
 
@@ -112,8 +112,8 @@ public:
         QWidget* certificateRow = Row({m_certificate, browse}, false);
         certificateRow->setFocusProxy(m_certificate);
         arrange({WideRows({{"証明書ファイル(&C):", certificateRow},
-                               {"タイム スタンプ サーバー(&T):", m_timestamp},
-                               {"パスワード(&P):", passwordRow()}})});
+                           {"タイム スタンプ サーバー(&T):", m_timestamp},
+                           {"パスワード(&P):", passwordRow()}})});
         (m_certificate->text().isEmpty() || m_timestamp->text().isEmpty() ? m_certificate : m_password)->setFocus();
     }
 
