@@ -14,6 +14,7 @@
 #include "common/archives/kinds.h"
 #include "common/desktop/desktop_places.h"
 #include "common/desktop/dialogs/here_formats_dialog.h"
+#include "common/desktop/dialogs/menu_controls.h"
 #include "common/desktop/dialogs/menu_icon_box.h"
 #include "common/desktop/install_record.h"
 #include "common/desktop/menu_choices.h"
@@ -156,21 +157,25 @@ void ShellBasePage::bringFilesInLine() {
 
 QWidget* ShellBasePage::extractionTab() {
     return tabOf(
-        {box(1151, "解凍後、ファイルマネージャの自動起動(&P)", {"Option", "ExplorfromExt"}),
-         box(1099, "書庫名でフォルダを作成し、そこに解凍(&K)", {"Option", "MkDirfromExt"}),
-         box(1054, "「即時解凍」では 「解凍先の指定ダイアログボックス」 を表示(&B)", {"Option", "BrowseFolder"}),
-         box(1163, "複数書庫の連続解凍では指定したフォルダへ一気に解凍(&F)", {"Option", "ManyArc"})});
+        {box(ShellPage::OpenFolder, "解凍後、ファイルマネージャの自動起動(&P)", {"Option", "ExplorfromExt"}),
+         box(ShellPage::FolderPerArchive, "書庫名でフォルダを作成し、そこに解凍(&K)", {"Option", "MkDirfromExt"}),
+         box(ShellPage::AskFolder, "「即時解凍」では 「解凍先の指定ダイアログボックス」 を表示(&B)",
+             {"Option", "BrowseFolder"}),
+         box(ShellPage::AskOnce, "複数書庫の連続解凍では指定したフォルダへ一気に解凍(&F)", {"Option", "ManyArc"})});
 }
 
 QWidget* ShellBasePage::compressionTab() {
-    const std::vector<QWidget*> letters = choices(
-        {"ShellExt", "CharLower"}, {{1321, "自動設定", -1}, {1269, "大文字にする", 0}, {1319, "小文字にする", 1}});
-    return tabOf({box(1055, "作成後、作成した書庫を開く(&N)", {"Option", "SaveArcName"}, 0, 1),
-                  box(1057, "書庫へのドロップで追加する前に確認する(&A)", {"Option", "AppendMsg"}),
-                  item(1003, "「書庫作成」では書庫作成ダイアログを表示する(&G)", "ShowCompDlg"),
-                  item(1675, "圧縮後、ごみ箱へ移動する時には確認メッセージ表示する(&D)", "AskDelMsg"),
-                  item(1640, "フォルダより下のフォルダを圧縮(&S)", "NotDirContained"), soundRow(),
-                  Row({new QLabel("書庫の拡張子:"), letters[1], letters[2], letters[0]}), defaultFormatRow()});
+    const std::vector<QWidget*> letters =
+        choices({"ShellExt", "CharLower"}, {{ShellPage::CaseAsName, "自動設定", -1},
+                                            {ShellPage::UpperCase, "大文字にする", 0},
+                                            {ShellPage::LowerCase, "小文字にする", 1}});
+    return tabOf(
+        {box(ShellPage::OpenArchive, "作成後、作成した書庫を開く(&N)", {"Option", "SaveArcName"}, 0, 1),
+         box(ShellPage::AskBeforeAdding, "書庫へのドロップで追加する前に確認する(&A)", {"Option", "AppendMsg"}),
+         item(ShellPage::ShowDialog, "「書庫作成」では書庫作成ダイアログを表示する(&G)", "ShowCompDlg"),
+         item(ShellPage::AskBeforeTrash, "圧縮後、ごみ箱へ移動する時には確認メッセージ表示する(&D)", "AskDelMsg"),
+         item(ShellPage::BelowFolder, "フォルダより下のフォルダを圧縮(&S)", "NotDirContained"), soundRow(),
+         Row({new QLabel("書庫の拡張子:"), letters[1], letters[2], letters[0]}), defaultFormatRow()});
 }
 
 QWidget* ShellBasePage::soundRow() {
@@ -211,20 +216,22 @@ QWidget* ShellBasePage::defaultFormatRow() {
 
 QWidget* ShellBasePage::contextMenuTab() {
     constexpr int rows = 6;
-    QCheckBox* decode = item(ShellPage::Decode, "[&UU/MIMEデコード]を追加", "UUEDecodeMenu");
+    QCheckBox* decode = item(MenuBox::Decode, "[&UU/MIMEデコード]を追加", "UUEDecodeMenu");
     onStore([decode] { StoreMenuSideValues(decode->isChecked()); });
     auto* items = new QWidget;
     auto* grid = new QGridLayout(items);
     grid->setContentsMargins({});
-    for (QCheckBox* one :
-         {item(1016, "[即時解凍(&E)]を追加", "QuickExtract"), item(1017, "[書庫作成(&A)]を追加", "MakeArchive"),
-          item(1059, "[暗号化ZIPへ変換(&T)]を追加", "ConvZipEnc"), item(1020, "[Kav&oro から開く]を追加", "OpenKavoro"),
-          item(1246, "[書庫の正当性検査(&H)]を追加", "TestArchive"),
-          item(1034, "[ファイルを分割(&V)]を追加", "Division"), item(1261, "[セットアップ実行(&S)]を追加", "SetUpMenu"),
-          item(1037, "[書庫内リスト表示(&W)]を追加", "ArchiverList"),
-          item(1539, "[Office文書の圧縮(&F)]を追加", "OfficeRecomp"),
-          item(1419, "[&Zip書庫の修復]を追加", "RepairZipMenu"), decode,
-          item(1420, "[SHA256 / CRC&32]を追加", "OutputCrc")})
+    for (QCheckBox* one : {item(MenuBox::QuickExtract, "[即時解凍(&E)]を追加", "QuickExtract"),
+                           item(MenuBox::MakeArchive, "[書庫作成(&A)]を追加", "MakeArchive"),
+                           item(MenuBox::ConvertZip, "[暗号化ZIPへ変換(&T)]を追加", "ConvZipEnc"),
+                           item(MenuBox::Open, "[Kav&oro から開く]を追加", "OpenKavoro"),
+                           item(MenuBox::Test, "[書庫の正当性検査(&H)]を追加", "TestArchive"),
+                           item(MenuBox::Split, "[ファイルを分割(&V)]を追加", "Division"),
+                           item(MenuBox::Setup, "[セットアップ実行(&S)]を追加", "SetUpMenu"),
+                           item(MenuBox::List, "[書庫内リスト表示(&W)]を追加", "ArchiverList"),
+                           item(MenuBox::Office, "[Office文書の圧縮(&F)]を追加", "OfficeRecomp"),
+                           item(MenuBox::Repair, "[&Zip書庫の修復]を追加", "RepairZipMenu"), decode,
+                           item(MenuBox::Hash, "[SHA256 / CRC&32]を追加", "OutputCrc")})
         grid->addWidget(one, grid->count() % rows, grid->count() / rows);
     return tabOf({items, subMenuRow(), fixedCommandsRow(),
                   NoteLabel("固定メニューは、Dolphin、PCManFM、Nautilus のスクリプトに五つのコマンドを表示します。")});
@@ -232,7 +239,7 @@ QWidget* ShellBasePage::contextMenuTab() {
 
 QWidget* ShellBasePage::subMenuRow() {
     const Setting stored("ShellExt", "PopMenuString");
-    QCheckBox* subMenu = item(ShellPage::SubMenu, "サブメニュー化する(&B)", "SubMenu");
+    QCheckBox* subMenu = item(MenuBox::SubMenu, "サブメニュー化する(&B)", "SubMenu");
     auto* title = Numbered(new QLineEdit, ShellPage::SubMenuTitle);
     title->setMaxLength(longestTitle);
     onLoad([=] { title->setText(ToQString(GetProfileString(stored))); });
@@ -245,7 +252,7 @@ QWidget* ShellBasePage::subMenuRow() {
 }
 
 QWidget* ShellBasePage::fixedCommandsRow() {
-    m_fixedCommands = Numbered(new QCheckBox("固定メニュー(&X)"), ShellPage::FixedCommands);
+    m_fixedCommands = Numbered(new QCheckBox("固定メニュー(&X)"), MenuBox::FixedCommands);
     auto* icon = new MenuIconBox(ShellPage::Icon);
     QWidget* row = Row({m_fixedCommands, icon});
     onLoad([=, this] {
@@ -269,22 +276,22 @@ QWidget* ShellBasePage::fixedCommandsRow() {
 }
 
 QWidget* ShellBasePage::dragMenuTab() {
-    QCheckBox* here = item(ShellPage::CreateHere, "[ここに書庫を作成(&P)] を追加", "MakeArchiveHear");
-    QPushButton* formats = buttonFor(ShellPage::HereFormats, "項目設定(&A)...", [this] { AskHereFormats(this); });
+    QCheckBox* here = item(MenuBox::CreateHere, "[ここに書庫を作成(&P)] を追加", "MakeArchiveHear");
+    QPushButton* formats = buttonFor(MenuBox::HereFormats, "項目設定(&A)...", [this] { AskHereFormats(this); });
     EnabledBy(here, {formats});
-    auto* moveIcon = Numbered(new QCheckBox("マウスカーソル位置へアイコン移動(&I)"), 1943);
+    auto* moveIcon = Numbered(new QCheckBox("マウスカーソル位置へアイコン移動(&I)"), ShellPage::PlaceIcon);
     onLoad([moveIcon] { moveIcon->setChecked(GetProfileInt({"ShellExt", "FDragDrop"}) == 1); });
     onStore([moveIcon] { WriteProfileInt({"ShellExt", "FDragDrop"}, moveIcon->isChecked()); });
     watch(moveIcon, &QCheckBox::toggled);
     const std::vector<DropItem> pair = {DropItem::Extract, DropItem::Compress};
-    return tabOf({item(1015, "[ここに解凍] を追加(&O)", "ExtractHere"), Row({here, formats}),
-                  item(1520, "[ここに xxx 書庫を作成] を追加(&R)", "MakeDefArcHear"),
-                  item(1060, "「シンボリックリンクをここに作成」を追加(&M)", "Mklink"), moveIcon,
+    return tabOf({item(MenuBox::ExtractHere, "[ここに解凍] を追加(&O)", "ExtractHere"), Row({here, formats}),
+                  item(MenuBox::DefaultHere, "[ここに xxx 書庫を作成] を追加(&R)", "MakeDefArcHear"),
+                  item(MenuBox::Link, "「シンボリックリンクをここに作成」を追加(&M)", "Mklink"), moveIcon,
                   dropItemBox(ShellPage::SendToItems, "「送る」メニューに \"解凍\"、\"圧縮\" を作成(&N)", "SendtoDir",
                               SendToFolder(), pair),
-                  dropItemBox(ShellPage::SendToSplit, "「送る」メニューに \"ファイルを分割\" を作成(&D)",
+                  dropItemBox(MenuBox::SendToSplit, "「送る」メニューに \"ファイルを分割\" を作成(&D)",
                               "CreateDevShortCut", SendToFolder(), {DropItem::Split}),
-                  dropItemBox(ShellPage::DesktopItems, "デスクトップに \"解凍\"、\"圧縮\" を作成(&K)", "SendtoDeskTop",
+                  dropItemBox(MenuBox::DesktopItems, "デスクトップに \"解凍\"、\"圧縮\" を作成(&K)", "SendtoDeskTop",
                               DesktopFolder().value_or(""), pair)});
 }
 

@@ -4,6 +4,7 @@
 
 #include "app/widgets/settings_page.h"
 #include "common/archives/kinds.h"
+#include "common/desktop/dialogs/menu_controls.h"
 #include "common/desktop/install_record.h"
 #include "common/desktop/menu_choices.h"
 #include "common/look/message_box.h"
@@ -56,8 +57,8 @@ TEST_F(ShellOptions, StartsTheInstallerOnlyForWhatItWrites) {
     WriteProfileInt({"ShellExt", "ShellExt"}, ShellExtState::Locked);
     page->load();
     EXPECT_FALSE(Control(page.get(), ShellPage::Enabled)->isEnabled());
-    Press(page.get(), ShellPage::SendToSplit);
-    Press(page.get(), ShellPage::FixedCommands);
+    Press(page.get(), MenuBox::SendToSplit);
+    Press(page.get(), MenuBox::FixedCommands);
     WhenDialogOpens([](QWidget* box) { Press(box, Button::Ok); });
     EXPECT_EQ(saved(), (Requests{"/shext:1", "/commands:1"}));
     EXPECT_EQ(GetProfileInt({"ShellExt", "CreateDevShortCut"}), 1);

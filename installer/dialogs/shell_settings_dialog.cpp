@@ -6,6 +6,7 @@
 
 #include "common/base/places.h"
 #include "common/desktop/dialogs/here_formats_dialog.h"
+#include "common/desktop/dialogs/menu_controls.h"
 #include "common/desktop/dialogs/menu_icon_box.h"
 #include "common/desktop/dialogs/side_program.h"
 #include "common/desktop/menu_choices.h"
@@ -16,8 +17,7 @@
 
 namespace {
 
-constexpr int subMenuBox = 1286, titleField = 1010, hereBox = 1018, formatsButton = 1521, decodeBox = 1058,
-              fixedCommandsBox = 1066, iconSpin = 1071, helpButton = 99;
+constexpr int titleField = 1010, sendToBox = 1003, iconSpin = 1071, helpButton = 99;
 constexpr int longestTitle = 127;
 
 constexpr struct {
@@ -84,23 +84,23 @@ QCheckBox* ShellSettingsDialog::box(int number, const char* text, SettingName na
 QWidget* ShellSettingsDialog::contextMenuGroup() {
     auto* group = new QGroupBox("コンテキストメニュー");
     auto* layout = new QVBoxLayout(group);
-    for (QCheckBox* item :
-         {box(1016, "「即時解凍(&E)」を追加", "QuickExtract"), box(1017, "「書庫作成(&A)」を追加", "MakeArchive"),
-          box(1059, "「暗号化 ZIP へ変換(&T)」を追加", "ConvZipEnc"),
-          box(1020, "「Kav&oro から開く」を追加", "OpenKavoro"),
-          box(1246, "「書庫の正当性検査(&H)」を追加", "TestArchive"),
-          box(1034, "「ファイルを分割(&V)」を追加", "Division"),
-          box(1261, "「セットアップ実行(&S)」を追加", "SetUpMenu"),
-          box(1037, "「書庫内リスト表示(&W)」を追加", "ArchiverList"),
-          m_decode = box(decodeBox, "「&UU/MIME デコード」を追加", "UUEDecodeMenu"),
-          box(1420, "「SHA256 ハッシュ」を追加", "OutputCrc"),
-          box(1539, "「Office 文書の圧縮(&F)」 を追加", "OfficeRecomp"),
-          box(1419, "「&Zip書庫の修復」を追加", "RepairZipMenu")})
+    for (QCheckBox* item : {box(MenuBox::QuickExtract, "「即時解凍(&E)」を追加", "QuickExtract"),
+                            box(MenuBox::MakeArchive, "「書庫作成(&A)」を追加", "MakeArchive"),
+                            box(MenuBox::ConvertZip, "「暗号化 ZIP へ変換(&T)」を追加", "ConvZipEnc"),
+                            box(MenuBox::Open, "「Kav&oro から開く」を追加", "OpenKavoro"),
+                            box(MenuBox::Test, "「書庫の正当性検査(&H)」を追加", "TestArchive"),
+                            box(MenuBox::Split, "「ファイルを分割(&V)」を追加", "Division"),
+                            box(MenuBox::Setup, "「セットアップ実行(&S)」を追加", "SetUpMenu"),
+                            box(MenuBox::List, "「書庫内リスト表示(&W)」を追加", "ArchiverList"),
+                            m_decode = box(MenuBox::Decode, "「&UU/MIME デコード」を追加", "UUEDecodeMenu"),
+                            box(MenuBox::Hash, "「SHA256 ハッシュ」を追加", "OutputCrc"),
+                            box(MenuBox::Office, "「Office 文書の圧縮(&F)」 を追加", "OfficeRecomp"),
+                            box(MenuBox::Repair, "「&Zip書庫の修復」を追加", "RepairZipMenu")})
         layout->addWidget(item);
     const std::string decoding = GetProfileString({"Ish32", "InsertMenu"});
     if (decoding == "Yes1" || decoding == "Yes3") m_decode->setChecked(true);
     layout->addStretch();
-    layout->addWidget(m_subMenu = box(subMenuBox, "サブメニュー化する(&B)", "SubMenu"));
+    layout->addWidget(m_subMenu = box(MenuBox::SubMenu, "サブメニュー化する(&B)", "SubMenu"));
     m_title = Numbered(new QLineEdit(ToQString(GetProfileString({"ShellExt", "PopMenuString"}))), titleField);
     m_title->setMaxLength(longestTitle);
     follow(m_subMenu, m_title);
@@ -114,9 +114,9 @@ QWidget* ShellSettingsDialog::contextMenuGroup() {
 QWidget* ShellSettingsDialog::dragMenuGroup() {
     auto* group = new QGroupBox("拡張D&&Dメニュー");
     auto* layout = new QVBoxLayout(group);
-    layout->addWidget(box(1015, "「ここに解凍」を追加(&O)", "ExtractHere"));
-    QCheckBox* here = box(hereBox, "「ここに書庫を作成(&P)」を追加", "MakeArchiveHear");
-    auto* formats = Numbered(new QPushButton("項目設定..."), formatsButton);
+    layout->addWidget(box(MenuBox::ExtractHere, "「ここに解凍」を追加(&O)", "ExtractHere"));
+    QCheckBox* here = box(MenuBox::CreateHere, "「ここに書庫を作成(&P)」を追加", "MakeArchiveHear");
+    auto* formats = Numbered(new QPushButton("項目設定..."), MenuBox::HereFormats);
     formats->setAutoDefault(false);
     follow(here, formats);
     connect(formats, &QPushButton::clicked, this, [this, here] {
@@ -129,17 +129,17 @@ QWidget* ShellSettingsDialog::dragMenuGroup() {
     row->addWidget(here, 1);
     row->addWidget(formats);
     layout->addLayout(row);
-    layout->addWidget(box(1520, "「ここに xxx 書庫を作成」を追加(&R)", "MakeDefArcHear"));
-    layout->addWidget(box(1060, "「シンボリックリンクをここに作成」を追加(&M)", "Mklink"));
+    layout->addWidget(box(MenuBox::DefaultHere, "「ここに xxx 書庫を作成」を追加(&R)", "MakeDefArcHear"));
+    layout->addWidget(box(MenuBox::Link, "「シンボリックリンクをここに作成」を追加(&M)", "Mklink"));
     return group;
 }
 
 QWidget* ShellSettingsDialog::dropGroup() {
     auto* group = new QGroupBox("「送る」とドロップ先");
     auto* layout = new QVBoxLayout(group);
-    layout->addWidget(box(1003, "「送る」メニューに\"解凍\",\"圧縮\"を作成(&N)", "SendtoDir"));
-    layout->addWidget(box(1004, "デスクトップに\"解凍\",\"圧縮\"を作成(&K)", "SendtoDeskTop"));
-    layout->addWidget(box(1039, "「送る」に \"ファイルを分割\" を入れる(&D)", "CreateDevShortCut"));
+    layout->addWidget(box(sendToBox, "「送る」メニューに\"解凍\",\"圧縮\"を作成(&N)", "SendtoDir"));
+    layout->addWidget(box(MenuBox::DesktopItems, "デスクトップに\"解凍\",\"圧縮\"を作成(&K)", "SendtoDeskTop"));
+    layout->addWidget(box(MenuBox::SendToSplit, "「送る」に \"ファイルを分割\" を入れる(&D)", "CreateDevShortCut"));
     auto* row = new QHBoxLayout;
     row->addWidget(new QLabel("ドロップで追加できる書庫:"));
     for (const auto& kind : dropKinds) {
@@ -154,7 +154,7 @@ QWidget* ShellSettingsDialog::dropGroup() {
 QWidget* ShellSettingsDialog::fixedCommandsGroup(bool installed) {
     auto* group = new QGroupBox("固定メニュー (Dolphin、PCManFM、Nautilus)");
     auto* layout = new QHBoxLayout(group);
-    m_fixedCommands = Numbered(new QCheckBox("統合機能有効(&W)"), fixedCommandsBox);
+    m_fixedCommands = Numbered(new QCheckBox("統合機能有効(&W)"), MenuBox::FixedCommands);
     m_fixedCommands->setChecked(installed);
     layout->addWidget(m_fixedCommands, 1);
     layout->addWidget(m_icon = new MenuIconBox(iconSpin));

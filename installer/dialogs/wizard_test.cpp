@@ -7,6 +7,7 @@
 
 #include "common/base/places.h"
 #include "common/desktop/desktop_places.h"
+#include "common/desktop/dialogs/menu_controls.h"
 #include "common/desktop/menu_choices.h"
 #include "common/look/message_box.h"
 #include "common/settings/profile.h"
@@ -18,7 +19,7 @@
 namespace {
 
 constexpr int zipBox = 1011, tarBox = 1001, iconList = 1001, splitIcon = 10;
-constexpr int quickExtractBox = 1016, hereBox = 1018, formatsButton = 1521, rarDropBox = 1012;
+constexpr int rarDropBox = 1012;
 
 class InstallWizard : public FolderTest {};
 
@@ -77,7 +78,7 @@ TEST(ShellSettingsDialog, StoresOnlyAtOk) {
     InstallChoices choices;
     for (const int button : {Button::Cancel, Button::Ok}) {
         WhenDialogOpens([&](QWidget* dialog) {
-            Press(dialog, quickExtractBox);
+            Press(dialog, MenuBox::QuickExtract);
             Press(dialog, rarDropBox);
             Press(dialog, button);
         });
@@ -92,8 +93,8 @@ TEST(ShellSettingsDialog, StoresOnlyAtOk) {
             for (QCheckBox* box : formats->findChildren<QCheckBox*>()) box->setChecked(false);
             Press(formats, Button::Ok);
         });
-        Press(dialog, formatsButton);
-        EXPECT_FALSE(Control<QCheckBox>(dialog, hereBox)->isChecked());
+        Press(dialog, MenuBox::HereFormats);
+        EXPECT_FALSE(Control<QCheckBox>(dialog, MenuBox::CreateHere)->isChecked());
         Press(dialog, Button::Cancel);
     });
     AskShellSettings(choices, nullptr);
