@@ -44,7 +44,7 @@ std::optional<MissingPart> FindMissingPart(ArchiveTypeCode type, bool writes) {
             missing("rar") + "\n\nRAR 書庫の作成と変更には rar プログラム (Debian の non-free) が必要です。", "rar"};
     }
     if (type == ArchiveTypeCode::Dgca && !FindArcLibrary("DGCAC.EXE")) {
-        return MissingPart{"実行には 'DGCAC.EXE' が必要です。", "", Setting("Ungca32", "DgcaPath")};
+        return MissingPart{"実行には 'dgcac' が必要です。", "", Setting("Ungca32", "DgcaPath")};
     }
     return std::nullopt;
 }

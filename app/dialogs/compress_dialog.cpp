@@ -12,6 +12,7 @@
 
 #include "app/core/file_dialogs.h"
 #include "app/core/show_options.h"
+#include "app/dialogs/control_numbers.h"
 #include "app/widgets/file_types.h"
 #include "app/widgets/fitting_area.h"
 #include "app/widgets/incremental_list.h"
@@ -92,7 +93,7 @@ CMyCompressShExt::CMyCompressShExt(QWidget* owner, const CompressPlan& proposed)
     layout->addWidget(new FittingArea(content), 1);
     auto* ok = Numbered(new QPushButton("OK", this), Button::Ok);
     auto* cancel = Numbered(new QPushButton("キャンセル", this), Button::Cancel);
-    auto* help = Numbered(new QPushButton("ヘルプ(&H)", this), 1026);
+    auto* help = Numbered(new QPushButton("ヘルプ(&H)", this), CompressControl::Help);
     help->setAutoDefault(false);
     connect(ok, &QPushButton::clicked, this, &CMyCompressShExt::accept);
     connect(cancel, &QPushButton::clicked, this, &QDialog::reject);
@@ -119,19 +120,22 @@ CMyCompressShExt::CMyCompressShExt(QWidget* owner, const CompressPlan& proposed)
 }
 
 void CMyCompressShExt::makeBoxes() {
-    m_sort = box(1571, "ファイル名順でソートして格納(&S)", option({"Option", "CompSort"}));
-    m_below =
-        box(1640, "フォルダより下のファイルを圧縮(&C)", m_plan.belowFolder || option({"ShellExt", "NotDirContained"}));
-    m_each = box(1858, "ファイル個別に書庫化(&I)", m_plan.oneEach);
-    m_exclude.box = box(1723, "除外ファイル設定有効(&X)");
-    m_newer.box = box(1007, "指定日時フィルタ有効(&M)");
-    m_open = box(1085, "作成した書庫を開く(&P)", m_plan.open || !option({"Option", "SaveArcName"}));
-    m_delete = box(1086, "元ファイルをごみ箱へ(&D)", m_plan.sourcesGo != CompressPlan::Keep);
-    m_forGood = box(1334, "ごみ箱に入れずに削除(&N)", m_plan.sourcesGo == CompressPlan::Delete);
-    m_test = box(1087, "書庫の正当性の検査をする(&T)", m_plan.test);
-    m_split = box(1200, "書庫を分割保存(&V)", m_plan.split);
-    m_keepAfter = box(1331, "[圧縮後の動作] 設定を保存(&R)", option({"ShellExt", "SetDefault"}));
-    m_keepFormat = box(1332, "作成した書庫形式を保存(&A)", option({"Option", "UseOldCompress"}));
+    m_sort = box(CompressControl::SortByName, "ファイル名順でソートして格納(&S)", option({"Option", "CompSort"}));
+    m_below = box(CompressControl::BelowFolder, "フォルダより下のファイルを圧縮(&C)",
+                  m_plan.belowFolder || option({"ShellExt", "NotDirContained"}));
+    m_each = box(CompressControl::OneEach, "ファイル個別に書庫化(&I)", m_plan.oneEach);
+    m_exclude.box = box(CompressControl::Exclude, "除外ファイル設定有効(&X)");
+    m_newer.box = box(CompressControl::NewerOnly, "指定日時フィルタ有効(&M)");
+    m_open =
+        box(CompressControl::OpenAfter, "作成した書庫を開く(&P)", m_plan.open || !option({"Option", "SaveArcName"}));
+    m_delete = box(CompressControl::RemoveSources, "元ファイルをごみ箱へ(&D)", m_plan.sourcesGo != CompressPlan::Keep);
+    m_forGood =
+        box(CompressControl::RemoveForGood, "ごみ箱に入れずに削除(&N)", m_plan.sourcesGo == CompressPlan::Delete);
+    m_test = box(CompressControl::TestAfter, "書庫の正当性の検査をする(&T)", m_plan.test);
+    m_split = box(CompressControl::SplitAfter, "書庫を分割保存(&V)", m_plan.split);
+    m_keepAfter =
+        box(CompressControl::KeepActions, "[圧縮後の動作] 設定を保存(&R)", option({"ShellExt", "SetDefault"}));
+    m_keepFormat = box(CompressControl::KeepFormat, "作成した書庫形式を保存(&A)", option({"Option", "UseOldCompress"}));
     m_each->setEnabled(m_plan.sources.size() > 1);
     m_below->setEnabled(m_oneFolder || m_each->isChecked());
     EnabledBy(m_delete, {m_forGood});
@@ -150,11 +154,11 @@ QWidget* CMyCompressShExt::makeFields() {
         made->setMinimumContentsLength(36);
         return made;
     };
-    m_folder = combo(1314);
+    m_folder = combo(CompressControl::Folder);
     m_folder->setCompleter(nullptr);
-    m_name = combo(1333);
+    m_name = combo(CompressControl::Name);
     if (!option({"Option", "AutoComplete"})) m_name->setCompleter(nullptr);
-    m_nameMenu = IconButton(1572, "edit-rename", "書庫名を変換");
+    m_nameMenu = IconButton(CompressControl::NameMenu, "edit-rename", "書庫名を変換");
     m_nameMenu->setEnabled(!m_each->isChecked());
     m_name->setEnabled(!m_each->isChecked());
 
@@ -212,7 +216,7 @@ QWidget* CMyCompressShExt::makeFields() {
 }
 
 QWidget* CMyCompressShExt::makeFormats() {
-    m_tabs = Numbered(new QTabWidget, 1292);
+    m_tabs = Numbered(new QTabWidget, CompressControl::FormatTabs);
     m_families = MakeFormatPages(!m_naming.oneFile.empty());
     for (const FormatFamily& family : m_families) {
         m_tabs->addTab(family.page, FileTypeIcon(std::string("x") + family.extension), family.title);
@@ -220,10 +224,11 @@ QWidget* CMyCompressShExt::makeFormats() {
     }
     connect(m_tabs, &QTabWidget::currentChanged, this, &CMyCompressShExt::SelectFormatTab);
 
-    m_format = IconButton(1343, "", "ボタンをクリック、または 「CTRL + TAB」 で他形式書庫を作成できます。");
+    m_format = IconButton(CompressControl::NextFormat, "",
+                          "ボタンをクリック、または 「CTRL + TAB」 で他形式書庫を作成できます。");
     m_format->setToolButtonStyle(Qt::ToolButtonTextBesideIcon);
     m_format->setIconSize({32, 32});
-    m_showFormats = IconButton(1329, "", "設定タブの表示・非表示の切り替え");
+    m_showFormats = IconButton(CompressControl::ShowFormats, "", "設定タブの表示・非表示の切り替え");
     connect(m_format, &QToolButton::clicked, this, [this] { m_tabs->isHidden() ? showFormats(true) : nextFormat(1); });
     connect(m_showFormats, &QToolButton::clicked, this, [this] { showFormats(m_tabs->isHidden()); });
     for (const auto& [keys, step] : {std::pair("Ctrl+Tab", 1), {"Ctrl+Shift+Tab", -1}}) {

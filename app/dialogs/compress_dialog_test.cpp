@@ -11,6 +11,7 @@
 
 #include "app/archiver/arc.h"
 #include "app/core/scripted_user.h"
+#include "app/dialogs/control_numbers.h"
 #include "app/dialogs/format_choice_dialog.h"
 #include "app/dialogs/volume_size_dialog.h"
 #include "common/files/folders.h"
@@ -40,7 +41,9 @@ protected:
         for (const char* section : {"Old", "ShellExt", "Option", "CompressDirHistory"}) DeleteProfileSection(section);
     }
 
-    std::string name() const { return FromQString(Control<QComboBox>(dialog.get(), 1333)->currentText()); }
+    std::string name() const {
+        return FromQString(Control<QComboBox>(dialog.get(), CompressControl::Name)->currentText());
+    }
     void type(int number, const std::string& text) {
         auto* box = Control<QComboBox>(dialog.get(), number);
         box->setEditText(ToQString(text));
@@ -68,16 +71,16 @@ protected:
 TEST_F(CreationDialog, PagesDecideNameAndPlan) {
     open();
     EXPECT_EQ(name(), "report.zip");
-    Press(dialog.get(), 1329);
-    auto* tabs = Control<QTabWidget>(dialog.get(), 1292);
+    Press(dialog.get(), CompressControl::ShowFormats);
+    auto* tabs = Control<QTabWidget>(dialog.get(), CompressControl::FormatTabs);
     tabs->setCurrentIndex(3);
-    Press(tabs->currentWidget(), 1302);
+    Press(tabs->currentWidget(), FormatPageControl::TarXz);
     EXPECT_EQ(name(), "report.txz");
-    Press(tabs->currentWidget(), 1526);
+    Press(tabs->currentWidget(), FormatPageControl::LongEnding);
     EXPECT_EQ(name(), "report.tar.xz");
-    Control<QSlider>(tabs->currentWidget(), 1096)->setValue(9);
-    Press(dialog.get(), 1086);
-    Press(dialog.get(), 1200);
+    Control<QSlider>(tabs->currentWidget(), FormatPageControl::TarLevel)->setValue(9);
+    Press(dialog.get(), CompressControl::RemoveSources);
+    Press(dialog.get(), CompressControl::SplitAfter);
     EXPECT_TRUE(pressOk().empty());
     EXPECT_EQ(dialog->result(), QDialog::Accepted);
     EXPECT_EQ(dialog->plan().archive(), folder / "report.tar.xz");
@@ -99,7 +102,7 @@ TEST_F(CreationDialog, TypedExtensionChoosesTheFormat) {
         {"a.7z", "a.7z", CompressFormat::SevenZip},          {"book.epub", "book.epub", CompressFormat::Zip}};
     for (const auto& c : cases) {
         open();
-        type(1333, c.typed);
+        type(CompressControl::Name, c.typed);
         pressOk();
         EXPECT_EQ(dialog->result(), QDialog::Accepted) << c.typed;
         EXPECT_EQ(dialog->plan().name, c.made);
@@ -110,11 +113,11 @@ TEST_F(CreationDialog, TypedExtensionChoosesTheFormat) {
 TEST_F(CreationDialog, AWantedPasswordIsNeverDroppedSilently) {
     plan.choices.encrypt = true;
     open();
-    type(1333, "a.7z");
+    type(CompressControl::Name, "a.7z");
     pressOk();
     EXPECT_EQ(dialog->plan().choices.encrypt, true);
     open();
-    type(1333, "a.tgz");
+    type(CompressControl::Name, "a.tgz");
     EXPECT_EQ(pressOk({{Button::No}}).size(), 1u);
     EXPECT_TRUE(dialog->isVisible());
     EXPECT_EQ(pressOk({{Button::Yes}}).size(), 1u);
@@ -125,7 +128,7 @@ TEST_F(CreationDialog, AWantedPasswordIsNeverDroppedSilently) {
 TEST_F(CreationDialog, EveryPageMakesAnArchive) {
     for (const char* name : {"a.lzh", "a.zip", "a.tar", "a.tgz", "a.tar.zst", "a.7z"}) {
         open();
-        type(1333, name);
+        type(CompressControl::Name, name);
         pressOk();
         const CompressPlan& made = dialog->plan();
         const ArcFile file = PlannedArchive(*made.choices.format, made.sources, made.archive());
@@ -142,14 +145,14 @@ TEST_F(CreationDialog, EveryPageMakesAnArchive) {
 
 TEST_F(CreationDialog, RefusalsKeepItOpen) {
     open();
-    type(1333, "");
+    type(CompressControl::Name, "");
     EXPECT_EQ(pressOk(), std::vector{Tr(Str::EnterNewArchiveName)});
-    type(1333, "a/b.zip");
+    type(CompressControl::Name, "a/b.zip");
     EXPECT_EQ(pressOk(), std::vector{Tr(Str::NameForbiddenCharacters)});
-    type(1333, "a.gca");  // no program makes it, and no other format may stand in
+    type(CompressControl::Name, "a.gca");  // no program makes it, and no other format may stand in
     EXPECT_EQ(pressOk(), std::vector{Tr(Str::GcacProgramNeeded)});
-    type(1333, "a.zip");
-    type(1314, "sub/new");
+    type(CompressControl::Name, "a.zip");
+    type(CompressControl::Folder, "sub/new");
     const QString question = Tr(Str::FolderMissingCreateQuestion, (folder / "sub/new").string());
     EXPECT_EQ(pressOk({{Button::No}}), std::vector{question});
     EXPECT_TRUE(dialog->isVisible());
@@ -173,7 +176,7 @@ TEST_F(CreationDialog, AnExistingArchiveIsNeverTouched) {
     for (const auto& c : cases) {
         std::ofstream(folder / c.name) << "precious";
         open();
-        type(1333, c.name);
+        type(CompressControl::Name, c.name);
         EXPECT_EQ(pressOk({{c.answer}}).size(), 1u);
         EXPECT_EQ(dialog->result() == QDialog::Accepted, c.accepted);
         EXPECT_TRUE(!c.accepted || dialog->plan().existing == c.existing);
@@ -187,9 +190,9 @@ TEST_F(CreationDialog, FiltersNeedASetThatIsDefined) {
     for (SettingName name : std::vector<SettingName>{"NewerTime2", "NewerTime3"})
         WriteProfileInt64({"Option", name}, 0);
     open();
-    Press(dialog.get(), 1723);
+    Press(dialog.get(), CompressControl::Exclude);
     ScriptedUser user(std::deque<ScriptedUser::Answer>{{Button::Ok}});
-    Press(dialog.get(), 1007);
+    Press(dialog.get(), CompressControl::NewerOnly);
     EXPECT_EQ(user.said, std::vector{Tr(Str::NoDateFilterData)});
     pressOk();
     EXPECT_EQ(dialog->plan().choices.filter.exclusionSet, 2);
@@ -199,16 +202,16 @@ TEST_F(CreationDialog, FiltersNeedASetThatIsDefined) {
 TEST(FormatChoice, RemembersFormatAndEncryption) {
     ArcChoices choices;
     WhenDialogOpens([](QWidget* dialog) {
-        Press(dialog, 1124);
-        EXPECT_FALSE(Control<QCheckBox>(dialog, 1160)->isEnabled());
+        Press(dialog, FormatChoiceControl::TarXz);
+        EXPECT_FALSE(Control<QCheckBox>(dialog, FormatChoiceControl::Encrypt)->isEnabled());
         Press(dialog, Button::Ok);
     });
     EXPECT_TRUE(AskArchiveFormat(nullptr, "?", false, false, choices) == FormatAnswer::Chosen);
     EXPECT_EQ(choices.format, CompressFormat::TarXz);
     WhenDialogOpens([](QWidget* dialog) {
-        EXPECT_TRUE(Control<QAbstractButton>(dialog, 1124)->isChecked());
-        Press(dialog, 1115);
-        Press(dialog, 1160);
+        EXPECT_TRUE(Control<QAbstractButton>(dialog, FormatChoiceControl::TarXz)->isChecked());
+        Press(dialog, FormatChoiceControl::Zip);
+        Press(dialog, FormatChoiceControl::Encrypt);
         Press(dialog, Button::Ok);
     });
     EXPECT_TRUE(AskArchiveFormat(nullptr, "?", false, false, choices) == FormatAnswer::Chosen);
@@ -228,8 +231,8 @@ TEST(VolumeSize, HasBoundsAndTwoUnits) {
     for (const auto& c : cases) {
         WriteProfileString({c.section, "VolumeSize"}, "1500");
         WhenDialogOpens([&](QWidget* dialog) {
-            if (c.megabytes) Press(dialog, 1645);
-            Control<QLineEdit>(dialog, 1006)->setText(c.typed);
+            if (c.megabytes) Press(dialog, VolumeSizeControl::Unit);
+            Control<QLineEdit>(dialog, VolumeSizeControl::Size)->setText(c.typed);
             ScriptedUser user(std::deque<ScriptedUser::Answer>{{Button::Ok}});
             Press(dialog, Button::Ok);
             EXPECT_EQ(user.said.empty(), c.size.has_value());
@@ -243,7 +246,7 @@ TEST(VolumeSize, HasBoundsAndTwoUnits) {
 TEST_F(CreationDialog, EnterTakesTheProposedNameAndNoOlderOne) {
     WriteHistory({"CompressDirHistory", "File%d"}, {"older.zip"});
     open();
-    PressKey(Control<QComboBox>(dialog.get(), 1333), Qt::Key_Return);
+    PressKey(Control<QComboBox>(dialog.get(), CompressControl::Name), Qt::Key_Return);
     EXPECT_EQ(dialog->result(), QDialog::Accepted);
     EXPECT_EQ(dialog->plan().name, "report.zip");
 }

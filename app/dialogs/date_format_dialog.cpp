@@ -4,6 +4,7 @@
 #include <QVBoxLayout>
 
 #include "app/core/dates.h"
+#include "app/dialogs/control_numbers.h"
 #include "app/dialogs/name_menu.h"
 #include "common/look/controls.h"
 #include "common/look/message_box.h"
@@ -41,9 +42,9 @@ class DateFormatDialog : public QDialog {
 public:
     explicit DateFormatDialog(QWidget* owner) : QDialog(owner) {
         setWindowTitle("日付の書式");
-        m_pattern = Numbered(new QLineEdit(ToQString(GetDateFormatSetting(true))), 1006);
+        m_pattern = Numbered(new QLineEdit(ToQString(GetDateFormatSetting(true))), DateFormatControl::Pattern);
         m_pattern->setMaxLength(127);
-        m_date = Numbered(new QLabel(ToQString(DateForNames())), 1518);
+        m_date = Numbered(new QLabel(ToQString(DateForNames())), DateFormatControl::Example);
         m_date->setTextInteractionFlags(Qt::TextSelectableByMouse);
         auto* label = new QLabel("書式(&F):");
         label->setBuddy(m_pattern);
@@ -57,9 +58,9 @@ public:
         grid->addWidget(new QLabel("例: %Y-%m-%d %H%M%S %a (2025-01-01 123206 Fri)"), 2, 0, 1, 2);
         grid->addWidget(makeCodes(), 3, 0, 1, 2);
 
-        auto* show = Numbered(new QPushButton("確認", this), 1230);
-        auto* help = Numbered(new QPushButton("ヘルプ(&H)", this), 1991);
-        auto* close = Numbered(new QPushButton("閉じる(&C)", this), 8);
+        auto* show = Numbered(new QPushButton("確認", this), DateFormatControl::ShowExample);
+        auto* help = Numbered(new QPushButton("ヘルプ(&H)", this), DateFormatControl::Help);
+        auto* close = Numbered(new QPushButton("閉じる(&C)", this), DateFormatControl::Close);
         connect(show, &QPushButton::clicked, this, [this] { check(); });
         connect(help, &QPushButton::clicked, this, [this] { m_codes->setVisible(!m_codes->isVisible()); });
         connect(close, &QPushButton::clicked, this, &DateFormatDialog::accept);

@@ -2,6 +2,7 @@
 #include <QLabel>
 
 #include "app/core/file_dialogs.h"
+#include "app/dialogs/control_numbers.h"
 #include "app/dialogs/settings_dialogs.h"
 #include "app/widgets/parts.h"
 #include "common/look/controls.h"
@@ -10,24 +11,25 @@
 #include "common/text/names.h"
 
 CGCaComCfg::CGCaComCfg(QWidget* owner) : SettingsDialog(owner, "GCA / DGCA 圧縮時デフォルトの設定") {
-    m_program = programPath(page().group(SettingsPage::Left, "DGCA プログラム(&G)"), 1869, 1868,
-                            {"Ungca32", "DgcaPath"}, "DGCAC.EXE");
+    m_program = programPath(page().group(SettingsPage::Left, "DGCA プログラム(&G)"), DgcaSettingControl::Program,
+                            DgcaSettingControl::BrowseProgram, {"Ungca32", "DgcaPath"}, "DGCAC.EXE");
     // GCA has no program here.
     page().onStore([] { WriteProfileInt({"Ungca32", "CompressionMethod"}, 1); });
 
     QVBoxLayout* packing = page().group(SettingsPage::Left, "圧縮方法");
-    const auto modes =
-        page().choices({"Ungca32", "CompressionMode"}, {{1454, "ソリッド圧縮(&S)", 2}, {1452, "非圧縮(&U)", 0}});
+    const auto modes = page().choices(
+        {"Ungca32", "CompressionMode"},
+        {{DgcaSettingControl::Solid, "ソリッド圧縮(&S)", 2}, {DgcaSettingControl::Stored, "非圧縮(&U)", 0}});
     packing->addWidget(Row({modes[0], modes[1]}));
     recoveryRecord(packing, "Ungca32", 9);
-    unpackedFiles(packing, "Ungca32", 1008);
+    unpackedFiles(packing, "Ungca32", DgcaSettingControl::UnpackedPatterns);
 
     const int64_t kind = GetProfileInt({"Ungca32", "Encrypt"});
-    auto* encrypt = Numbered(new QCheckBox("暗号化書庫を作成(&P)"), 1455);
-    auto* byPassword = Numbered(new QRadioButton("通常のパスワード(&O)"), 1458);
-    auto* byFile = Numbered(new QRadioButton("キーファイル(&K)"), 1457);
-    auto* file = page().field(1461, {"Ungca32", "KeyFile"});
-    auto* browse = Numbered(new QPushButton("参照..."), 1293);
+    auto* encrypt = Numbered(new QCheckBox("暗号化書庫を作成(&P)"), DgcaSettingControl::Encrypt);
+    auto* byPassword = Numbered(new QRadioButton("通常のパスワード(&O)"), DgcaSettingControl::ByPassword);
+    auto* byFile = Numbered(new QRadioButton("キーファイル(&K)"), DgcaSettingControl::ByKeyFile);
+    auto* file = page().field(DgcaSettingControl::KeyFile, {"Ungca32", "KeyFile"});
+    auto* browse = Numbered(new QPushButton("参照..."), DgcaSettingControl::BrowseKeyFile);
     browse->setAutoDefault(false);
     encrypt->setChecked(kind != 0);
     (kind == 2 ? byFile : byPassword)->setChecked(true);

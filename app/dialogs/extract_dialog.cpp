@@ -12,6 +12,7 @@
 #include <filesystem>
 
 #include "app/core/file_dialogs.h"
+#include "app/dialogs/control_numbers.h"
 #include "app/dialogs/extract_folder_tree.h"
 #include "app/widgets/incremental_list.h"
 #include "app/widgets/parts.h"
@@ -20,6 +21,7 @@
 #include "common/files/disk_names.h"
 #include "common/files/folders.h"
 #include "common/look/controls.h"
+#include "common/look/message_box.h"
 #include "common/look/text.h"
 #include "common/settings/profile.h"
 #include "common/text/names.h"
@@ -100,8 +102,8 @@ QString CMeltDlg::titleOf(Mode mode, const ArcFile& archive) const {
 void CMeltDlg::makeParts(Mode mode, const ArcFile& archive) {
     const bool isWhole = mode == Everything || mode == Request;
     const bool isExtraction = isWhole || mode == Selection;
-    m_freeSpace = Numbered(new QLabel, 1247);
-    m_folder = Numbered(new QComboBox, 1001);
+    m_freeSpace = Numbered(new QLabel, ExtractControl::FreeSpace);
+    m_folder = Numbered(new QComboBox, ExtractControl::Folder);
     m_folder->setEditable(true);
     m_folder->setCompleter(nullptr);
     m_folder->setInsertPolicy(QComboBox::NoInsert);
@@ -111,28 +113,30 @@ void CMeltDlg::makeParts(Mode mode, const ArcFile& archive) {
     m_candidates = new CMyIncSerchListBox(m_folder->lineEdit());
 
     const bool isSite = archive.type == ArchiveTypeCode::Ftp;
-    m_makeFolder = box(1041, "書庫名でフォルダを作成し、そこへ解凍(&E)",
+    m_makeFolder = box(ExtractControl::MakeFolder, "書庫名でフォルダを作成し、そこへ解凍(&E)",
                        "&Extract into a folder named after the archive", !isSite && m_plan.folderPerArchive);
     m_makeFolder->setEnabled(!isSite && mode != Restore);
-    m_withoutNumber = box(1504, "末尾の数字を削除したフォルダ名を作成(&D)",
+    m_withoutNumber = box(ExtractControl::WithoutNumber, "末尾の数字を削除したフォルダ名を作成(&D)",
                           "Without the number at the en&d of the name", m_plan.choices.withoutNumber.value_or(false));
     const bool asks = GetProfileString({"Option", "UserExtractOption"}).find("-c") != std::string::npos;
-    m_confirm = box(1002, "上書時には確認メッセージを表示(&W)", "Ask before over&writing",
+    m_confirm = box(ExtractControl::ConfirmOverwrite, "上書時には確認メッセージを表示(&W)", "Ask before over&writing",
                     m_plan.choices.overwrite.value_or(asks ? Overwrite::Ask : Overwrite::All) == Overwrite::Ask);
     m_confirm->setEnabled(mode != Decode);  // decoded files get names that are free
-    m_flat = box(1259, "フォルダ構造を無視して展開(&I)", "&Ignore the folders of the archive", false);
+    m_flat = box(ExtractControl::Flat, "フォルダ構造を無視して展開(&I)", "&Ignore the folders of the archive", false);
     m_flat->setEnabled(isExtraction && archive.type != ArchiveTypeCode::Gca &&
                        archive.type != ArchiveTypeCode::GcaSecond);
     const bool isSet = isWhole && (m_plan.choices.nextVolumes.value_or(false) || isFirstCabinet(archive.path));
-    m_volumes = box(1166, "マルチボリューム書庫の連続解凍(&V)", "Go on with the next &volumes", isSet);
+    m_volumes =
+        box(ExtractControl::NextVolumes, "マルチボリューム書庫の連続解凍(&V)", "Go on with the next &volumes", isSet);
     m_volumes->setEnabled(isSet);
-    m_open = box(1009, "ファイルマネージャを起動(&A)", "Open the folder &afterwards", m_plan.opensFolder);
-    m_sync = box(1234, "ネットワーク・ツリーを同期する(&T)", "The &tree follows the folder above",
-                 GetProfileInt({"Option", "ExtractDlgTree"}) != 0);
-    m_tree = Numbered(new CSpecialBrowseFolder, 1229);
-    m_moveArchive = box(1262, "書庫を以下のフォルダへ移動(&M)", "&Move the archive to this folder",
-                        mode == Request && GetProfileInt({"Option", "MoveArc"}));
-    m_moveTo = Numbered(new QComboBox, 1265);
+    m_open = box(ExtractControl::OpenAfter, "ファイルマネージャを起動(&A)", "Open the folder &afterwards",
+                 m_plan.opensFolder);
+    m_sync = box(ExtractControl::TreeFollows, "ネットワーク・ツリーを同期する(&T)",
+                 "The &tree follows the folder above", GetProfileInt({"Option", "ExtractDlgTree"}) != 0);
+    m_tree = Numbered(new CSpecialBrowseFolder, ExtractControl::Tree);
+    m_moveArchive = box(ExtractControl::MoveArchive, "書庫を以下のフォルダへ移動(&M)",
+                        "&Move the archive to this folder", mode == Request && GetProfileInt({"Option", "MoveArc"}));
+    m_moveTo = Numbered(new QComboBox, ExtractControl::MoveTo);
     m_moveTo->setEditable(true);
     m_moveTo->setCompleter(nullptr);
     m_moveTo->setInsertPolicy(QComboBox::NoInsert);
@@ -163,10 +167,10 @@ void CMeltDlg::arrange(Mode mode) {
     auto* destination = new QHBoxLayout;
     destination->setSpacing(4);
     destination->addWidget(m_folder, 1);
-    destination->addWidget(
-        folderButton(1239, "go-up", Label("一つ上のフォルダへ", "Go to the folder above"), &CMeltDlg::goUp));
-    destination->addWidget(
-        folderButton(1230, "view-refresh", Label("ツリーフォルダを同期", "Show it in the tree"), &CMeltDlg::syncTree));
+    destination->addWidget(folderButton(ExtractControl::Up, "go-up",
+                                        Label("一つ上のフォルダへ", "Go to the folder above"), &CMeltDlg::goUp));
+    destination->addWidget(folderButton(ExtractControl::ShowInTree, "view-refresh",
+                                        Label("ツリーフォルダを同期", "Show it in the tree"), &CMeltDlg::syncTree));
 
     auto* boxes = new QGridLayout;
     boxes->setHorizontalSpacing(24);
@@ -188,19 +192,22 @@ void CMeltDlg::arrange(Mode mode) {
                          void (CMeltDlg::*press)()) {
         tools->addWidget(folderButton(number, icon, Label(japanese, english), press));
     };
-    add(1238, "user-desktop", "デスクトップフォルダへ移動", "Go to the desktop", &CMeltDlg::goToDesktop);
-    add(1237, "folder-documents", "マイドキュメントフォルダへ移動", "Go to the documents", &CMeltDlg::goToDocuments);
-    add(1272, "package-x-generic", "書庫のフォルダへ移動", "Go to the archive's folder", &CMeltDlg::goToArchive);
+    add(ExtractControl::Desktop, "user-desktop", "デスクトップフォルダへ移動", "Go to the desktop",
+        &CMeltDlg::goToDesktop);
+    add(ExtractControl::Documents, "folder-documents", "マイドキュメントフォルダへ移動", "Go to the documents",
+        &CMeltDlg::goToDocuments);
+    add(ExtractControl::ArchiveFolder, "package-x-generic", "書庫のフォルダへ移動", "Go to the archive's folder",
+        &CMeltDlg::goToArchive);
     tools->addSpacing(12);
-    add(1233, "folder-new", "新しいフォルダの作成", "New folder", &CMeltDlg::newFolder);
-    add(1231, "edit-rename", "フォルダ名変更", "Rename the folder", &CMeltDlg::renameFolder);
-    add(1232, "edit-delete", "フォルダの削除", "Delete the folder", &CMeltDlg::deleteFolder);
+    add(ExtractControl::NewFolder, "folder-new", "新しいフォルダの作成", "New folder", &CMeltDlg::newFolder);
+    add(ExtractControl::RenameFolder, "edit-rename", "フォルダ名変更", "Rename the folder", &CMeltDlg::renameFolder);
+    add(ExtractControl::DeleteFolder, "edit-delete", "フォルダの削除", "Delete the folder", &CMeltDlg::deleteFolder);
     tools->addStretch(1);
     tools->addWidget(m_sync);
 
-    auto* clear = Numbered(new QPushButton(Label("履歴のクリア", "Clear history"), this), 1003);
-    auto* ok = Numbered(new QPushButton("&OK", this), 1);
-    auto* close = Numbered(new QPushButton(Label("閉じる(&C)", "&Close"), this), 2);
+    auto* clear = Numbered(new QPushButton(Label("履歴のクリア", "Clear history"), this), ExtractControl::ClearHistory);
+    auto* ok = Numbered(new QPushButton("&OK", this), Button::Ok);
+    auto* close = Numbered(new QPushButton(Label("閉じる(&C)", "&Close"), this), Button::Cancel);
     clear->setAutoDefault(false);
     connect(clear, &QPushButton::clicked, this, &CMeltDlg::clearHistory);
     connect(ok, &QPushButton::clicked, this, &CMeltDlg::accept);

@@ -9,8 +9,10 @@
 #include <filesystem>
 
 #include "app/core/scripted_user.h"
+#include "app/dialogs/control_numbers.h"
 #include "app/dialogs/extract_folder_tree.h"
 #include "common/archives/probe.h"
+#include "common/look/message_box.h"
 #include "common/look/text.h"
 #include "common/settings/history.h"
 #include "common/settings/profile.h"
@@ -34,10 +36,10 @@ protected:
     ~ExtractDialog() override { fs::remove_all(folder); }
 
     static std::string shown(const CMeltDlg& dialog) {
-        return FromQString(Control<QComboBox>(&dialog, 1001)->currentText());
+        return FromQString(Control<QComboBox>(&dialog, ExtractControl::Folder)->currentText());
     }
     static void type(const CMeltDlg& dialog, const std::string& text) {
-        QLineEdit* field = Control<QComboBox>(&dialog, 1001)->lineEdit();
+        QLineEdit* field = Control<QComboBox>(&dialog, ExtractControl::Folder)->lineEdit();
         field->setText(ToQString(text));
         emit field->textEdited(field->text());
     }
@@ -53,14 +55,14 @@ protected:
 TEST_F(ExtractDialog, TheArchivesFolderComesAndGoes) {
     CMeltDlg dialog(nullptr, CMeltDlg::Everything, archive, plan);
     EXPECT_EQ(shown(dialog), base + "data_01/");
-    Press(&dialog, 1504);
+    Press(&dialog, ExtractControl::WithoutNumber);
     EXPECT_EQ(shown(dialog), base + "data/");
-    Press(&dialog, 1041);
+    Press(&dialog, ExtractControl::MakeFolder);
     EXPECT_EQ(shown(dialog), base);
-    EXPECT_FALSE(Control(&dialog, 1504)->isEnabled());
-    Press(&dialog, 1041);
+    EXPECT_FALSE(Control(&dialog, ExtractControl::WithoutNumber)->isEnabled());
+    Press(&dialog, ExtractControl::MakeFolder);
     EXPECT_EQ(shown(dialog), base + "data/");
-    Press(&dialog, 1);
+    Press(&dialog, Button::Ok);
     EXPECT_EQ(dialog.result(), QDialog::Accepted);
     EXPECT_EQ(dialog.plan().folder, folder);
     EXPECT_TRUE(dialog.plan().folderPerArchive);
@@ -75,12 +77,12 @@ TEST_F(ExtractDialog, ATypedFolderIsTakenAsItIs) {
     for (const char* wrong : {"", "  ", "/a/../b"}) {
         type(dialog, wrong);
         dialog.show();
-        Press(&dialog, 1);
+        Press(&dialog, Button::Ok);
         EXPECT_TRUE(dialog.isVisible()) << wrong;
     }
     EXPECT_EQ(user.said.size(), 3u);
     type(dialog, "sub/new");
-    Press(&dialog, 1);
+    Press(&dialog, Button::Ok);
     EXPECT_EQ(dialog.plan().folder, base + "sub/new");
     EXPECT_FALSE(dialog.plan().folderPerArchive);
     EXPECT_FALSE(dialog.isFolderPerArchiveChosen()) << "the next archive gets its own folder again";
@@ -90,26 +92,27 @@ TEST_F(ExtractDialog, ATypedFolderIsTakenAsItIs) {
 TEST_F(ExtractDialog, TheTreeFollowsTheDiskAndMakesRenamesAndDeletesFolders) {
     plan.folderPerArchive = false;
     CMeltDlg dialog(nullptr, CMeltDlg::Selection, archive, plan);
-    auto* tree = Control<CSpecialBrowseFolder>(&dialog, 1229);
+    auto* tree = Control<CSpecialBrowseFolder>(&dialog, ExtractControl::Tree);
     ASSERT_TRUE(WaitFor([&] { return tree->GetSelectedPath() == folder; }));
     {
         ScriptedUser user({{1, "made"}});
-        Press(&dialog, 1233);
+        Press(&dialog, ExtractControl::NewFolder);
     }
     EXPECT_TRUE(fs::is_directory(folder / "made"));
     EXPECT_EQ(shown(dialog), base + "made/");
     ASSERT_TRUE(WaitFor([&] { return tree->GetSelectedPath() == base + "made"; }));
     {
         ScriptedUser user({{1, "sub"}, {1}, {1, "renamed"}});  // with the message between them
-        Press(&dialog, 1231);
+        Press(&dialog, ExtractControl::RenameFolder);
         EXPECT_TRUE(fs::is_directory(folder / "made")) << "never over another folder";
-        Press(&dialog, 1231);
+        Press(&dialog, ExtractControl::RenameFolder);
     }
     EXPECT_TRUE(fs::is_directory(folder / "renamed"));
     ASSERT_TRUE(WaitFor([&] { return tree->GetSelectedPath() == base + "renamed"; }));
     {
-        ScriptedUser user({ScriptedUser::Answer{6}, ScriptedUser::Answer{6}});  // and for good where there is no trash
-        Press(&dialog, 1232);
+        ScriptedUser user({ScriptedUser::Answer{Button::Yes},
+                           ScriptedUser::Answer{Button::Yes}});  // and for good where there is no trash
+        Press(&dialog, ExtractControl::DeleteFolder);
     }
     EXPECT_FALSE(fs::exists(folder / "renamed"));
     ASSERT_TRUE(WaitFor([&] { return tree->GetSelectedPath() == folder; }));

@@ -10,6 +10,7 @@
 #include <QStyledItemDelegate>
 #include <QTreeView>
 
+#include "app/dialogs/control_numbers.h"
 #include "app/views/columns.h"
 #include "app/widgets/file_types.h"
 #include "common/look/controls.h"
@@ -51,11 +52,11 @@ public:
             if (auto* unused = findChild<QWidget*>(part)) unused->hide();
         }
         const char* const words[] = {"圧縮(&P)", "アップロード(&U)", "&OK"};
-        auto* ok = Numbered(new QPushButton(words[static_cast<int>(purpose)], this), 1718);
-        auto* cancel = Numbered(new QPushButton("キャンセル(&C)", this), 1719);
+        auto* ok = Numbered(new QPushButton(words[static_cast<int>(purpose)], this), PickerControl::Take);
+        auto* cancel = Numbered(new QPushButton("キャンセル(&C)", this), PickerControl::Cancel);
         m_remove = Numbered(new QCheckBox(purpose == PickFor::Upload ? "アップロード後、元ファイルを削除(&D)"
                                                                      : "圧縮後、圧縮元ファイルを削除する(&D)"),
-                            1086);
+                            PickerControl::RemoveSources);
         m_remove->setVisible(purpose != PickFor::List);
         showFacts();
         connect(ok, &QPushButton::clicked, this, &CCompressFileDlg::take);

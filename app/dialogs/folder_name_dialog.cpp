@@ -3,6 +3,7 @@
 #include <QLineEdit>
 #include <QVBoxLayout>
 
+#include "app/dialogs/control_numbers.h"
 #include "common/files/disk_names.h"
 #include "common/look/controls.h"
 #include "common/look/look.h"
@@ -22,7 +23,7 @@ public:
     FolderNameDialog(QWidget* owner, const std::string& folder, bool rename)
         : QDialog(owner), m_folder(rename ? folder.substr(0, folder.rfind('/') + 1) : folder) {
         setWindowTitle(rename ? Label("フォルダ名変更", "Rename folder") : Label("新規フォルダ作成", "New folder"));
-        m_name = Numbered(new QLineEdit, 1006);
+        m_name = Numbered(new QLineEdit, FolderNameControl::Name);
         m_name->setText(ToQString(rename ? folder.substr(folder.rfind('/') + 1)
                                          : MakeUniqueName(folder, GetText(Str::NewFolderName))));
         m_name->selectAll();
@@ -30,12 +31,12 @@ public:
         const QString task = rename ? Label("新しい名前を指定してください。", "Give the new name.")
                                     : Label("の下にフォルダを作成します。", "The folder is made in there.");
         auto* text = new QVBoxLayout;
-        text->addWidget(Numbered(new TextPane(ToQString(folder), 3), 1861));
-        text->addWidget(Numbered(new QLabel(task), 1147));
+        text->addWidget(Numbered(new TextPane(ToQString(folder), 3), FolderNameControl::Parent));
+        text->addWidget(Numbered(new QLabel(task), FolderNameControl::Task));
         text->addWidget(m_name);
         auto* top = new QHBoxLayout;
         top->setSpacing(16);
-        top->addWidget(Numbered(IconLabel("dialog-question"), 1095), 0, Qt::AlignTop);
+        top->addWidget(Numbered(IconLabel("dialog-question"), FolderNameControl::Icon), 0, Qt::AlignTop);
         top->addLayout(text, 1);
         auto* ok = Numbered(new QPushButton("OK", this), Button::Ok);
         auto* cancel = Numbered(new QPushButton(Label("キャンセル", "Cancel"), this), Button::Cancel);

@@ -9,6 +9,7 @@
 
 #include "app/archiver/arc.h"
 #include "app/core/show_options.h"
+#include "app/dialogs/control_numbers.h"
 #include "app/dialogs/format_settings.h"
 #include "app/widgets/parts.h"
 #include "common/look/controls.h"
@@ -25,18 +26,18 @@ struct FormatRow {
     std::optional<SettingSection> encrypts;  // the section with the setting, if the format can
 };
 constexpr FormatRow formats[] = {
-    {1113, "&lzh", nullptr, CompressFormat::Lzh, {}},
-    {1115, "&zip", nullptr, CompressFormat::Zip, SettingSection("Zip32")},
-    {1119, "&7z", nullptr, CompressFormat::SevenZip, SettingSection("7-Zip")},
-    {1117, "&cab", nullptr, CompressFormat::Cab, {}},
-    {1118, "&rar", nullptr, CompressFormat::Rar, SettingSection("RAR")},
-    {1120, "&dgca", nullptr, CompressFormat::Dgca, SettingSection("Ungca32")},
-    {1121, "tar", nullptr, CompressFormat::Tar, {}},
-    {1122, "tar-&gz", "&gzip", CompressFormat::TarGz, {}},
-    {1123, "tar-&bz2", "&bzip2", CompressFormat::TarBz2, {}},
-    {1125, "tar-lzm&a", "lzm&a", CompressFormat::TarLzma, {}},
-    {1124, "tar-&xz", "&xz", CompressFormat::TarXz, {}},
-    {1126, "tar-z&st", "z&std", CompressFormat::TarZst, {}},
+    {FormatChoiceControl::Lzh, "&lzh", nullptr, CompressFormat::Lzh, {}},
+    {FormatChoiceControl::Zip, "&zip", nullptr, CompressFormat::Zip, SettingSection("Zip32")},
+    {FormatChoiceControl::SevenZip, "&7z", nullptr, CompressFormat::SevenZip, SettingSection("7-Zip")},
+    {FormatChoiceControl::Cab, "&cab", nullptr, CompressFormat::Cab, {}},
+    {FormatChoiceControl::Rar, "&rar", nullptr, CompressFormat::Rar, SettingSection("RAR")},
+    {FormatChoiceControl::Dgca, "&dgca", nullptr, CompressFormat::Dgca, SettingSection("Ungca32")},
+    {FormatChoiceControl::Tar, "tar", nullptr, CompressFormat::Tar, {}},
+    {FormatChoiceControl::TarGz, "tar-&gz", "&gzip", CompressFormat::TarGz, {}},
+    {FormatChoiceControl::TarBz2, "tar-&bz2", "&bzip2", CompressFormat::TarBz2, {}},
+    {FormatChoiceControl::TarLzma, "tar-lzm&a", "lzm&a", CompressFormat::TarLzma, {}},
+    {FormatChoiceControl::TarXz, "tar-&xz", "&xz", CompressFormat::TarXz, {}},
+    {FormatChoiceControl::TarZst, "tar-z&st", "z&std", CompressFormat::TarZst, {}},
 };
 
 // The numbers under which kinds of TAR are remembered.
@@ -65,10 +66,10 @@ public:
         auto* inside = new QVBoxLayout(group);
         inside->setSpacing(10);
         inside->addLayout(makeFormats(oneFile));
-        m_encrypt = Numbered(new QCheckBox("暗号化(パスワード)書庫を作成(&P)"), 1160);
-        m_remember = Numbered(new QCheckBox("指定した圧縮形式を記憶(&M)"), 1588);
+        m_encrypt = Numbered(new QCheckBox("暗号化(パスワード)書庫を作成(&P)"), FormatChoiceControl::Encrypt);
+        m_remember = Numbered(new QCheckBox("指定した圧縮形式を記憶(&M)"), FormatChoiceControl::Remember);
         m_remember->setChecked(GetProfileInt({"Option", "UseOldCompress"}) != 0);
-        auto* settings = Numbered(new QPushButton("個別オプション(&O)..."), 1172);
+        auto* settings = Numbered(new QPushButton("個別オプション(&O)..."), FormatChoiceControl::Settings);
         settings->setAutoDefault(false);
         inside->addWidget(m_encrypt);
         auto* last = new QHBoxLayout;
@@ -83,7 +84,7 @@ public:
         auto* top = new QHBoxLayout;
         top->setSpacing(12);
         top->addWidget(IconLabel("dialog-question"), 0, Qt::AlignTop);
-        top->addWidget(Numbered(new TextPane(question), 1147), 1, Qt::AlignVCenter);
+        top->addWidget(Numbered(new TextPane(question), FormatChoiceControl::Question), 1, Qt::AlignVCenter);
         auto* layout = new QVBoxLayout(this);
         layout->setContentsMargins(16, 14, 16, 14);
         layout->setSpacing(12);

@@ -4,6 +4,7 @@
 #include <QComboBox>
 #include <QVBoxLayout>
 
+#include "app/dialogs/control_numbers.h"
 #include "app/dialogs/format_settings.h"
 #include "app/dialogs/sfx_kind_box.h"
 #include "app/widgets/parts.h"
@@ -19,7 +20,7 @@ void FormatPage::add(QWidget* part) {
 }
 
 void FormatPage::addSettingsButton() {
-    auto* settings = Numbered(new QPushButton("オプション(&O)..."), 1639);
+    auto* settings = Numbered(new QPushButton("オプション(&O)..."), FormatPageControl::Settings);
     settings->setAutoDefault(false);
     connect(settings, &QPushButton::clicked, this, [this] {
         CompressFormat chosen = format();

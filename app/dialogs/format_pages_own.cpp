@@ -7,6 +7,7 @@
 #include <QRadioButton>
 #include <algorithm>
 
+#include "app/dialogs/control_numbers.h"
 #include "app/dialogs/format_pages.h"
 #include "app/dialogs/volume_size_dialog.h"
 #include "app/widgets/parts.h"
@@ -46,9 +47,13 @@ class LzhPage : public FormatPage {
 public:
     LzhPage() {
         QWidget* row;
-        m_method = radios(this, row, {{1060, "lh&0 (非圧縮)"}, {1061, "lh&5"}, {1062, "lh&6"}, {1063, "lh&7"}});
+        m_method = radios(this, row,
+                          {{FormatPageControl::Lh0, "lh&0 (非圧縮)"},
+                           {FormatPageControl::Lh5, "lh&5"},
+                           {FormatPageControl::Lh6, "lh&6"},
+                           {FormatPageControl::Lh7, "lh&7"}});
         add(row);
-        m_sfx = addSelfExtractor(1296, 1687, ArchiveTypeCode::Lzh);
+        m_sfx = addSelfExtractor(FormatPageControl::LzhSfx, FormatPageControl::LzhSfxKind, ArchiveTypeCode::Lzh);
         addSettingsButton();
         reload();
     }
@@ -83,13 +88,16 @@ private:
 
 class ZipPage : public FormatPage {
 public:
-    ZipPage() : m_level(new LevelBox(1305)), m_encrypt(Numbered(new QCheckBox("暗号化(パスワード)書庫(&E)"), 1298)) {
+    ZipPage()
+        : m_level(new LevelBox(FormatPageControl::ZipLevel)),
+          m_encrypt(Numbered(new QCheckBox("暗号化(パスワード)書庫(&E)"), FormatPageControl::ZipEncrypt)) {
         QWidget* row;
-        m_writer = radios(this, row, {{1612, "&Zelbor.so"}, {1613, "&7z.so"}});
+        m_writer =
+            radios(this, row, {{FormatPageControl::ByEngine, "&Zelbor.so"}, {FormatPageControl::BySevenZip, "&7z.so"}});
         add(row);
         add(m_level);
         add(m_encrypt);
-        m_sfx = addSelfExtractor(1615, 1884, ArchiveTypeCode::Zip);
+        m_sfx = addSelfExtractor(FormatPageControl::ZipSfx, FormatPageControl::ZipSfxKind, ArchiveTypeCode::Zip);
         addSettingsButton();
         connect(m_writer, &QButtonGroup::idClicked, this, [this] {
             showLevel();
@@ -142,18 +150,21 @@ private:
 class CabPage : public FormatPage {
 public:
     CabPage()
-        : m_level(new LevelBox(1312)),
-          m_volumes(Numbered(new QCheckBox("マルチボリューム書庫(&U)"), 1270)),
-          m_size(Numbered(new QPushButton("ボリュームサイズ(&V)..."), 1313)) {
+        : m_level(new LevelBox(FormatPageControl::CabLevel)),
+          m_volumes(Numbered(new QCheckBox("マルチボリューム書庫(&U)"), FormatPageControl::CabVolumes)),
+          m_size(Numbered(new QPushButton("ボリュームサイズ(&V)..."), FormatPageControl::VolumeSize)) {
         QWidget* row;
-        m_method = radios(this, row, {{1463, "MS&ZIP形式"}, {1464, "LZX形式(&W)"}, {1462, "非圧縮(&K)"}});
+        m_method = radios(this, row,
+                          {{FormatPageControl::MsZip, "MS&ZIP形式"},
+                           {FormatPageControl::Lzx, "LZX形式(&W)"},
+                           {FormatPageControl::CabStored, "非圧縮(&K)"}});
         add(row);
         add(m_level);
         m_size->setAutoDefault(false);
         EnabledBy(m_method->button(1), {m_level});
         EnabledBy(m_volumes, {m_size});
         add(Row({m_volumes, m_size}));
-        m_sfx = addSelfExtractor(1608, 1268, ArchiveTypeCode::Cab);
+        m_sfx = addSelfExtractor(FormatPageControl::CabSfx, FormatPageControl::CabSfxKind, ArchiveTypeCode::Cab);
         addSettingsButton();
         connect(m_size, &QPushButton::clicked, this, [this] { AskVolumeSize(window(), "Cab32"); });
         connect(m_volumes, &QCheckBox::clicked, this, [this](bool on) {
@@ -201,19 +212,20 @@ private:
 
 class TarPage : public FormatPage {
 public:
-    explicit TarPage(bool oneFile) : m_level(new LevelBox(1096)) {
+    explicit TarPage(bool oneFile) : m_level(new LevelBox(FormatPageControl::TarLevel)) {
         QWidget* row;
         m_kind = radios(this, row,
-                        {{1299, "tar"},
-                         {1300, "tar-gz"},
-                         {1301, "tar-bz2"},
-                         {1303, "tar-lzma"},
-                         {1302, "tar-xz"},
-                         {1304, "tar-zst"}},
+                        {{FormatPageControl::Tar, "tar"},
+                         {FormatPageControl::TarGz, "tar-gz"},
+                         {FormatPageControl::TarBz2, "tar-bz2"},
+                         {FormatPageControl::TarLzma, "tar-lzma"},
+                         {FormatPageControl::TarXz, "tar-xz"},
+                         {FormatPageControl::TarZst, "tar-zst"}},
                         6);
         add(row);
         add(m_level);
-        m_ending = radios(this, row, {{1525, "*.txx"}, {1526, "*.tar.xxx"}});
+        m_ending = radios(this, row,
+                          {{FormatPageControl::ShortEnding, "*.txx"}, {FormatPageControl::LongEnding, "*.tar.xxx"}});
         add(row);
         if (oneFile) {
             for (QAbstractButton* button : m_kind->buttons()) button->setText(button->text().section('-', -1));

@@ -8,6 +8,7 @@
 #include <algorithm>
 
 #include "app/core/file_dialogs.h"
+#include "app/dialogs/control_numbers.h"
 #include "app/dialogs/format_pages.h"
 #include "app/dialogs/volume_size_dialog.h"
 #include "app/widgets/parts.h"
@@ -50,9 +51,9 @@ public:
     bool canTest() const override { return false; }
 
 private:
-    QCheckBox* m_encrypt = box(1499, "暗号化書庫(&E)");
-    QRadioButton* m_password = Numbered(new QRadioButton("通常のパスワード(&W)"), 1500);
-    QRadioButton* m_keyFile = Numbered(new QRadioButton("キーファイル(&K)"), 1501);
+    QCheckBox* m_encrypt = box(FormatPageControl::DgcaEncrypt, "暗号化書庫(&E)");
+    QRadioButton* m_password = Numbered(new QRadioButton("通常のパスワード(&W)"), FormatPageControl::DgcaPassword);
+    QRadioButton* m_keyFile = Numbered(new QRadioButton("キーファイル(&K)"), FormatPageControl::DgcaKeyFile);
 };
 
 class RarPage : public FormatPage {
@@ -69,7 +70,7 @@ public:
         add(Row({m_volumes, m_size, m_pause}));
         EnabledBy(m_recovery, {m_percent});
         EnabledBy(m_volumes, {m_size, m_pause});
-        m_sfx = addSelfExtractor(1545, 0, ArchiveTypeCode::Rar);
+        m_sfx = addSelfExtractor(FormatPageControl::RarSfx, 0, ArchiveTypeCode::Rar);
         addSettingsButton();
         connect(m_size, &QPushButton::clicked, this, [this] { AskVolumeSize(window(), "RAR"); });
         reload();
@@ -100,13 +101,15 @@ public:
     }
 
 private:
-    QComboBox* m_method = Numbered(new QComboBox, 1560);
-    QSpinBox* m_percent = Numbered(new QSpinBox, 1029);
-    QPushButton* m_size = Numbered(new QPushButton("ボリュームサイズ(&V)..."), 1313);
-    QCheckBox *m_encrypt = box(1541, "暗号化書庫(&E)"), *m_recovery = box(1556, "リカバリレコード(&Y)"),
-              *m_volumes = box(1546, "マルチボリューム書庫(&U)"),
-              *m_pause = box(1619, "ボリューム作成前に一旦停止(&J)"), *m_solid = box(1566, "ソリッド書庫(&B)"),
-              *m_lock = box(1567, "書庫をロック(&K)");
+    QComboBox* m_method = Numbered(new QComboBox, FormatPageControl::RarLevel);
+    QSpinBox* m_percent = Numbered(new QSpinBox, FormatPageControl::RecoveryPercent);
+    QPushButton* m_size = Numbered(new QPushButton("ボリュームサイズ(&V)..."), FormatPageControl::VolumeSize);
+    QCheckBox *m_encrypt = box(FormatPageControl::RarEncrypt, "暗号化書庫(&E)"),
+              *m_recovery = box(FormatPageControl::Recovery, "リカバリレコード(&Y)"),
+              *m_volumes = box(FormatPageControl::RarVolumes, "マルチボリューム書庫(&U)"),
+              *m_pause = box(FormatPageControl::PauseBetweenVolumes, "ボリューム作成前に一旦停止(&J)"),
+              *m_solid = box(FormatPageControl::Solid, "ソリッド書庫(&B)"),
+              *m_lock = box(FormatPageControl::Lock, "書庫をロック(&K)");
     SelfExtractor m_sfx;
 };
 
@@ -114,12 +117,13 @@ class SevenZipPage : public FormatPage {
 public:
     SevenZipPage() {
         m_level->addItems(Tr(Str::SevenZipLevelList).split('/'));
-        auto* label = Numbered(new QLabel("圧縮レベル(&Q):"), 1360);
+        auto* label = Numbered(new QLabel("圧縮レベル(&Q):"), FormatPageControl::LevelLabel);
         label->setBuddy(m_level);
         add(Row({label, m_level}));
         add(Row({m_solid, m_header}));
         add(m_encrypt);
-        m_sfx = addSelfExtractor(1573, 1713, ArchiveTypeCode::SevenZip);
+        m_sfx = addSelfExtractor(FormatPageControl::SevenZipSfx, FormatPageControl::SevenZipSfxKind,
+                                 ArchiveTypeCode::SevenZip);
         addSettingsButton();
         reload();
     }
@@ -148,9 +152,10 @@ public:
     }
 
 private:
-    QComboBox* m_level = Numbered(new QComboBox, 1579);
-    QCheckBox *m_solid = box(1566, "ソリッド書庫(&B)"), *m_header = box(1578, "ヘッダも圧縮(&J)"),
-              *m_encrypt = box(1711, "暗号化(パスワード)書庫(&E)");
+    QComboBox* m_level = Numbered(new QComboBox, FormatPageControl::SevenZipLevel);
+    QCheckBox *m_solid = box(FormatPageControl::Solid, "ソリッド書庫(&B)"),
+              *m_header = box(FormatPageControl::PackHeader, "ヘッダも圧縮(&J)"),
+              *m_encrypt = box(FormatPageControl::SevenZipEncrypt, "暗号化(パスワード)書庫(&E)");
     SelfExtractor m_sfx;
 };
 

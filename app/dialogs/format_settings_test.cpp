@@ -6,6 +6,7 @@
 #include <QSlider>
 #include <functional>
 
+#include "app/dialogs/control_numbers.h"
 #include "common/look/message_box.h"
 #include "common/settings/profile.h"
 #include "common/testing/window_tests.h"
@@ -60,14 +61,14 @@ TEST(FormatSettings, OkAloneChangesNothing) {
 
 TEST(FormatSettings, ZipKeepsALevelForEachKindOfMethod) {
     change(CompressFormat::Zip, [](QWidget* dialog) {
-        Press(dialog, 1685);
-        Control<QSlider>(dialog, 1096)->setValue(20);
-        EXPECT_FALSE(Control<QAbstractButton>(dialog, 1680)->isEnabled());
+        Press(dialog, ZipSettingControl::Zstd);
+        Control<QSlider>(dialog, ZipSettingControl::Level)->setValue(20);
+        EXPECT_FALSE(Control<QAbstractButton>(dialog, ZipSettingControl::Deflate64)->isEnabled());
     });
     EXPECT_EQ(GetProfileString({"Zip32", "ZelBorMethod"}), "ZSTD");
     EXPECT_EQ(GetProfileInt({"Zip32", "ZipZstdCompressLevel"}), 20);
     EXPECT_EQ(GetProfileInt({"Zip32", "ZipCompressLevel"}), 6);
-    change(CompressFormat::Zip, [](QWidget* dialog) { Press(dialog, 1613); });
+    change(CompressFormat::Zip, [](QWidget* dialog) { Press(dialog, ZipSettingControl::BySevenZip); });
     EXPECT_EQ(GetProfileInt({"Zip32", "ZipCompressLevel"}), 5);  // the 7-Zip engine's own steps
     EXPECT_EQ(GetProfileString({"Zip32", "ZelBorMethod"}), "ZSTD");
     forgetAll();
@@ -81,9 +82,10 @@ TEST(FormatSettings, TypedSevenZipSwitchesAreUnderstood) {
                  {"-ms=off", -1, 0},      {"-m0=Copy", 0, 0}, {"-m0=LZMA2 -mx=0", 0, -1}};
     for (const auto& c : cases) {
         change(CompressFormat::SevenZip, [&](QWidget* dialog) {
-            EXPECT_EQ(Control<QLineEdit>(dialog, 1642)->text(), "-m0=LZMA2 -mx=1 -ms=on -mhc=on ");
-            Press(dialog, 1643);
-            Control<QLineEdit>(dialog, 1642)->setText(c.typed);
+            EXPECT_EQ(Control<QLineEdit>(dialog, SevenZipSettingControl::Switches)->text(),
+                      "-m0=LZMA2 -mx=1 -ms=on -mhc=on ");
+            Press(dialog, SevenZipSettingControl::TypeSwitches);
+            Control<QLineEdit>(dialog, SevenZipSettingControl::Switches)->setText(c.typed);
         });
         EXPECT_EQ(GetProfileInt({"7-Zip", "CompressLevel"}), c.level) << c.typed;
         EXPECT_EQ(GetProfileInt({"7-Zip", "CompressMethod"}), c.method) << c.typed;
@@ -94,17 +96,17 @@ TEST(FormatSettings, TypedSevenZipSwitchesAreUnderstood) {
     WriteProfileInt({"7-Zip", "UserOption"}, 1);
     WriteProfileString({"7-Zip", "UserSubOption"}, "-ms=off");
     WriteProfileInt({"7-Zip", "CompressLevel"}, -1);
-    change(CompressFormat::SevenZip, [](QWidget* dialog) { Press(dialog, 1643); });
+    change(CompressFormat::SevenZip, [](QWidget* dialog) { Press(dialog, SevenZipSettingControl::TypeSwitches); });
     EXPECT_EQ(GetProfileInt({"7-Zip", "CompressLevel"}), 1);
     forgetAll();
 }
 
 TEST(FormatSettings, ZopfliIsNoLevel) {
     const CompressFormat chosen = change(CompressFormat::TarGz, [](QWidget* dialog) {
-        Press(dialog, 3900);
-        EXPECT_FALSE(Control<QSlider>(dialog, 1096)->isEnabled());
-        Press(dialog, 1684);
-        EXPECT_TRUE(Control<QSlider>(dialog, 1096)->isEnabled());
+        Press(dialog, TarSettingControl::Zopfli);
+        EXPECT_FALSE(Control<QSlider>(dialog, ZipSettingControl::Level)->isEnabled());
+        Press(dialog, ZipSettingControl::Xz);
+        EXPECT_TRUE(Control<QSlider>(dialog, ZipSettingControl::Level)->isEnabled());
     });
     EXPECT_EQ(chosen, CompressFormat::TarXz);
     EXPECT_EQ(GetProfileInt({"Tar32", "GzipCompressLevel"}), 6);
@@ -113,10 +115,10 @@ TEST(FormatSettings, ZopfliIsNoLevel) {
 
 TEST(FormatSettings, TheLzhMethodStandsAmongTheGeneralSwitches) {
     WriteProfileString({"Option", "UserCompressOption"}, "-a1 -jm3 -t1 ");
-    change(CompressFormat::Lzh, [](QWidget* dialog) { Press(dialog, 1060); });
+    change(CompressFormat::Lzh, [](QWidget* dialog) { Press(dialog, LzhCabSettingControl::Lh0); });
     EXPECT_EQ(GetProfileString({"Option", "UserCompressOption"}), "-a1 -jm0 -t1 ");
     WriteProfileString({"Option", "UserCompressOption"}, "-a1 ");
-    change(CompressFormat::Lzh, [](QWidget* dialog) { Press(dialog, 1063); });
+    change(CompressFormat::Lzh, [](QWidget* dialog) { Press(dialog, LzhCabSettingControl::Lh7); });
     EXPECT_EQ(GetProfileString({"Option", "UserCompressOption"}), "-a1 -jm4 ");
     forgetAll();
 }
@@ -124,8 +126,8 @@ TEST(FormatSettings, TheLzhMethodStandsAmongTheGeneralSwitches) {
 // Without a keyring the password is refused; it never reaches the settings.
 TEST(FormatSettings, ADefaultPasswordIsNeverInTheSettings) {
     WhenDialogOpens([](QWidget* dialog) {
-        Press(dialog, 1460);
-        Control<QLineEdit>(dialog, 1459)->setText("secret");
+        Press(dialog, FormatSettingControl::UseDefaultPassword);
+        Control<QLineEdit>(dialog, FormatSettingControl::DefaultPassword)->setText("secret");
         WhenDialogOpens([](QWidget* box) { Press(box, Button::Ok); });
         Press(dialog, Button::Ok);
         if (dialog->isVisible()) Press(dialog, Button::Cancel);

@@ -3,6 +3,7 @@
 #include <QLabel>
 #include <QRegularExpression>
 
+#include "app/dialogs/control_numbers.h"
 #include "app/dialogs/settings_dialogs.h"
 #include "app/dialogs/sfx_kind_box.h"
 #include "app/widgets/parts.h"
@@ -18,8 +19,10 @@ CLHaCompDefCfg::CLHaCompDefCfg(QWidget* owner) : SettingsDialog(owner, "LHA 圧�
     const struct {
         int number;
         const char *text, *word;
-    } methods[] = {
-        {1060, "lh&0 (非圧縮)", "-jm0"}, {1061, "lh&5", "-jm2"}, {1062, "lh&6", "-jm3"}, {1063, "lh&7", "-jm4"}};
+    } methods[] = {{LzhCabSettingControl::Lh0, "lh&0 (非圧縮)", "-jm0"},
+                   {LzhCabSettingControl::Lh5, "lh&5", "-jm2"},
+                   {LzhCabSettingControl::Lh6, "lh&6", "-jm3"},
+                   {LzhCabSettingControl::Lh7, "lh&7", "-jm4"}};
     for (const auto& method : methods) {
         auto* button = Numbered(new QRadioButton(method.text), method.number);
         button->setChecked(options.contains(method.word));
@@ -42,7 +45,7 @@ CLHaCompDefCfg::CLHaCompDefCfg(QWidget* owner) : SettingsDialog(owner, "LHA 圧�
 
     // Levels 0 and 1 cannot hold the names of this system.
     const int64_t level = GetProfileInt({"Unlha32", "HeaderLevel"});
-    auto* levels = Numbered(new QComboBox, 1636);
+    auto* levels = Numbered(new QComboBox, LzhCabSettingControl::HeaderLevel);
     levels->addItems({"Level 0", "Level 1", "Level 2 [*]"});
     if (level == 3) levels->addItem("Level 3 (Test)");
     levels->setCurrentIndex(level == 3 ? 3 : 2);
@@ -58,17 +61,18 @@ CLHaCompDefCfg::CLHaCompDefCfg(QWidget* owner) : SettingsDialog(owner, "LHA 圧�
     packing->addWidget(Row({label, levels}));
 
     QVBoxLayout* storing = page().group(SettingsPage::Left, "格納方法");
-    storing->addWidget(page().box(1189, "空フォルダも格納(&D)", {"Option", "DirHeader"}));
-    unpackedFiles(storing, "Unlha32", 1006);
+    storing->addWidget(page().box(LzhCabSettingControl::EmptyFolders, "空フォルダも格納(&D)", {"Option", "DirHeader"}));
+    unpackedFiles(storing, "Unlha32", LzhCabSettingControl::UnpackedPatterns);
     AddSfxKindSetting(page(), SettingsPage::Left, 1687, ArchiveTypeCode::Lzh);
     addButtons("OPT_CMP_LHA.htm");
 }
 
 CCabCompressLevel::CCabCompressLevel(QWidget* owner) : SettingsDialog(owner, "CAB 圧縮時デフォルトの設定") {
-    const auto kinds = page().choices({"Cab32", "CompressMode"},
-                                      {{1463, "MS&ZIP形式", 0}, {1464, "&LZX形式", 1}, {1462, "非圧縮(&K)", -1}});
+    const auto kinds = page().choices({"Cab32", "CompressMode"}, {{LzhCabSettingControl::MsZip, "MS&ZIP形式", 0},
+                                                                  {LzhCabSettingControl::Lzx, "&LZX形式", 1},
+                                                                  {LzhCabSettingControl::Stored, "非圧縮(&K)", -1}});
     page().group(SettingsPage::Left, "圧縮方法")->addWidget(Row({kinds[0], kinds[1], kinds[2]}));
-    auto* level = new LevelBox(1096);
+    auto* level = new LevelBox(LzhCabSettingControl::Level);
     level->setRange(15, 21, static_cast<int>(GetProfileInt({"Cab32", "CompressLevel"})));
     page().place(SettingsPage::Left, level);
     EnabledBy(static_cast<QRadioButton*>(kinds[1]), {level});
@@ -77,7 +81,7 @@ CCabCompressLevel::CCabCompressLevel(QWidget* owner) : SettingsDialog(owner, "CA
     auto* unpacked = new QWidget;
     auto* inside = new QVBoxLayout(unpacked);
     inside->setContentsMargins(0, 0, 0, 0);
-    unpackedFiles(inside, "Cab32", 1006);
+    unpackedFiles(inside, "Cab32", LzhCabSettingControl::UnpackedPatterns);
     page().group(SettingsPage::Left, "格納方法")->addWidget(unpacked);
     const auto* stored = static_cast<QRadioButton*>(kinds[2]);
     unpacked->setEnabled(!stored->isChecked());

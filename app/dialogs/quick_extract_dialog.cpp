@@ -6,10 +6,12 @@
 #include <QResizeEvent>
 #include <QVBoxLayout>
 
+#include "app/dialogs/control_numbers.h"
 #include "common/archives/probe.h"
 #include "common/files/disk_names.h"
 #include "common/look/controls.h"
 #include "common/look/look.h"
+#include "common/look/message_box.h"
 #include "common/look/text.h"
 
 namespace {
@@ -37,14 +39,16 @@ class QuickExtractDialog : public QDialog {
 public:
     QuickExtractDialog(QWidget* owner, const ArcFile& archive, const ExtractPlan& plan)
         : QDialog(owner),
-          makeFolder(Numbered(
-              new QCheckBox(Label("書庫名でフォルダを作成(&M)", "&Make a folder named after the archive")), 1782)),
-          openFolder(Numbered(
-              new QCheckBox(Label("解凍後、ファイルマネージャの自動起動(&A)", "Open the folder &afterwards")), 1461)) {
+          makeFolder(
+              Numbered(new QCheckBox(Label("書庫名でフォルダを作成(&M)", "&Make a folder named after the archive")),
+                       QuickExtractControl::MakeFolder)),
+          openFolder(
+              Numbered(new QCheckBox(Label("解凍後、ファイルマネージャの自動起動(&A)", "Open the folder &afterwards")),
+                       QuickExtractControl::OpenAfter)) {
         setWindowTitle(Label("クイック解凍", "Quick extraction"));
         makeFolder->setChecked(plan.folderPerArchive);
         openFolder->setChecked(plan.opensFolder);
-        auto* folder = Numbered(new PathField, 1006);
+        auto* folder = Numbered(new PathField, QuickExtractControl::Folder);
         folder->setMinimumWidth(44 * LetterWidth(fontMetrics()));
         const auto show = [=, path = archive.path, place = plan.folder](bool own) {
             folder->ShowPathShortened(own ? MakeArchiveFolderPath(path, place) : place);
@@ -58,14 +62,14 @@ public:
             Label("上のフォルダへすべてのファイルが展開されます。", "All files are extracted into this folder.")));
         auto* top = new QHBoxLayout;
         top->setSpacing(16);
-        top->addWidget(Numbered(IconLabel("archive-extract"), 1171), 0, Qt::AlignTop);
+        top->addWidget(Numbered(IconLabel("archive-extract"), QuickExtractControl::Icon), 0, Qt::AlignTop);
         top->addLayout(text, 1);
         auto* group = new QGroupBox(Label("オプション", "Options"));
         auto* options = new QVBoxLayout(group);
         options->addWidget(makeFolder);
         options->addWidget(openFolder);
-        auto* ok = Numbered(new QPushButton("&OK", this), 1);
-        auto* cancel = Numbered(new QPushButton(Label("キャンセル(&C)", "&Cancel"), this), 2);
+        auto* ok = Numbered(new QPushButton("&OK", this), Button::Ok);
+        auto* cancel = Numbered(new QPushButton(Label("キャンセル(&C)", "&Cancel"), this), Button::Cancel);
         connect(ok, &QPushButton::clicked, this, &QDialog::accept);
         connect(cancel, &QPushButton::clicked, this, &QDialog::reject);
         auto* layout = new QVBoxLayout(this);

@@ -2,6 +2,7 @@
 #include <algorithm>
 
 #include "app/archiver/rar_program.h"
+#include "app/dialogs/control_numbers.h"
 #include "app/dialogs/settings_dialogs.h"
 #include "app/widgets/parts.h"
 #include "common/look/controls.h"
@@ -28,31 +29,34 @@ QString switchesIn(const QString& typed) {
 }  // namespace
 
 CRarCompCfg::CRarCompCfg(QWidget* owner) : SettingsDialog(owner, "RAR 圧縮時デフォルトの設定") {
-    m_program =
-        programPath(page().group(SettingsPage::Left, "RAR プログラム(&G)"), 1006, 1293, {"RAR", "ExePath"}, "RAR.EXE");
+    m_program = programPath(page().group(SettingsPage::Left, "RAR プログラム(&G)"), RarSettingControl::Program,
+                            RarSettingControl::Browse, {"RAR", "ExePath"}, "RAR.EXE");
 
     QVBoxLayout* packing = page().group(SettingsPage::Left, "圧縮方法");
-    auto* rar5 = page().box(1951, "RAR5 形式で作成(&5)", {"RAR", "CreateRAR5"});
-    auto* dictionary = Numbered(new QComboBox, 1563);
+    auto* rar5 = page().box(RarSettingControl::Rar5, "RAR5 形式で作成(&5)", {"RAR", "CreateRAR5"});
+    auto* dictionary = Numbered(new QComboBox, RarSettingControl::Dictionary);
     fillDictionaryList(dictionary, rar5->isChecked(), RarDictionarySize(rar5->isChecked()));
     connect(rar5, &QCheckBox::toggled, this, [=](bool on) { fillDictionaryList(dictionary, on, 0); });
     page().onStore([=] { WriteProfileInt({"RAR", "DictionarySize"}, dictionary->currentIndex()); });
-    auto* level = page().list(1560, {"RAR", "RarCompressLevel"}, Tr(Str::RarLevelList).split('/'));
+    auto* level = page().list(RarSettingControl::Level, {"RAR", "RarCompressLevel"}, Tr(Str::RarLevelList).split('/'));
     packing->addWidget(LabelledRows({{"圧縮方法(&Q):", level}, {"辞書サイズ(&D):", dictionary}}));
     packing->addWidget(rar5);
-    packing->addWidget(page().box(1554, "ソリッド書庫を作成(&S)", {"RAR", "Solid"}));
-    packing->addWidget(page().box(1557, "マルチメディア圧縮(&M)", {"RAR", "UseMcOption"}));
+    packing->addWidget(page().box(RarSettingControl::Solid, "ソリッド書庫を作成(&S)", {"RAR", "Solid"}));
+    packing->addWidget(page().box(RarSettingControl::Multimedia, "マルチメディア圧縮(&M)", {"RAR", "UseMcOption"}));
 
     recoveryRecord(packing, "RAR", 10, " %");
 
     encryption(1, "RAR");
 
     QVBoxLayout* storing = page().group(SettingsPage::Right, "格納方法");
-    storing->addWidget(page().box(1461, "空フォルダも格納(&Y)", {"RAR", "DirHeader"}));
-    storing->addWidget(page().box(2008, "シンボリックリンクをリンクとして格納(&L)", {"RAR", "Symlnk"}));
-    storing->addWidget(page().box(2009, "ハードリンクをリンクとして格納(&K)", {"RAR", "Hardlnk"}));
-    unpackedFiles(storing, "RAR", 1008);
-    auto* switches = Numbered(new QLineEdit(switchesIn(ToQString(GetProfileString({"RAR", "UserSubOption"})))), 1642);
+    storing->addWidget(page().box(RarSettingControl::EmptyFolders, "空フォルダも格納(&Y)", {"RAR", "DirHeader"}));
+    storing->addWidget(
+        page().box(RarSettingControl::SymbolicLinks, "シンボリックリンクをリンクとして格納(&L)", {"RAR", "Symlnk"}));
+    storing->addWidget(
+        page().box(RarSettingControl::HardLinks, "ハードリンクをリンクとして格納(&K)", {"RAR", "Hardlnk"}));
+    unpackedFiles(storing, "RAR", RarSettingControl::UnpackedPatterns);
+    auto* switches = Numbered(new QLineEdit(switchesIn(ToQString(GetProfileString({"RAR", "UserSubOption"})))),
+                              RarSettingControl::Switches);
     auto* label = new QLabel("追加スイッチ(&W):");
     label->setBuddy(switches);
     storing->addWidget(Row({label, switches}, false));

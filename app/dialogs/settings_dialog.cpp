@@ -4,6 +4,7 @@
 #include <thread>
 
 #include "app/core/file_dialogs.h"
+#include "app/dialogs/control_numbers.h"
 #include "app/security/default_password.h"
 #include "app/widgets/name_list_dialog.h"
 #include "app/widgets/parts.h"
@@ -27,7 +28,7 @@ void SettingsDialog::addButtons(const char* helpTopic) {
     connect(cancel, &QPushButton::clicked, this, &QDialog::reject);
     QHBoxLayout* buttons = ButtonRow({ok, cancel});
     if (helpTopic) {
-        auto* help = Numbered(new QPushButton("ヘルプ(&H)", this), 9);
+        auto* help = Numbered(new QPushButton("ヘルプ(&H)", this), FormatSettingControl::Help);
         help->setAutoDefault(false);
         connect(help, &QPushButton::clicked, this, [helpTopic] { ShowOnlineHelp(helpTopic); });
         buttons->insertWidget(0, help);
@@ -37,23 +38,25 @@ void SettingsDialog::addButtons(const char* helpTopic) {
 
 QWidget* SettingsDialog::threads(const Setting& setting) {
     const int processors = std::max(1, static_cast<int>(std::thread::hardware_concurrency()));
-    auto* number = Numbered(new QSpinBox, 1029);
+    auto* number = Numbered(new QSpinBox, FormatSettingControl::Count);
     number->setRange(1, processors);
     const int64_t stored = GetProfileInt(setting);
     number->setValue(stored < 1 || stored > processors ? processors : static_cast<int>(stored));
     page().onStore([=] { WriteProfileInt(setting, number->value()); });
     auto* label = new QLabel("使用する CPU スレッド数(&U):");
     label->setBuddy(number);
-    return Row({label, number, Numbered(new QLabel(QString("(1-%1)").arg(processors)), 1961)});
+    return Row(
+        {label, number, Numbered(new QLabel(QString("(1-%1)").arg(processors)), FormatSettingControl::ThreadRange)});
 }
 
 void SettingsDialog::unpackedFiles(QVBoxLayout* to, SettingSection section, int number) {
-    auto* use = page().box(1465, "次のファイルは非圧縮で格納(&N)", {section, "NoCompressionMode"});
+    auto* use = page().box(FormatSettingControl::StoreSomeUnpacked, "次のファイルは非圧縮で格納(&N)",
+                           {section, "NoCompressionMode"});
     auto* patterns = Numbered(new QLineEdit(ToQString(GetProfileString({section, "NoCompressionFilter"}))), number);
     patterns->setCursorPosition(0);
     patterns->setMinimumWidth(10 * fontMetrics().lineSpacing());
     patterns->setAccessibleName(Tr(Str::UncompressedFilesTitle));
-    auto* edit = Numbered(new QPushButton("編集(&E)..."), 1230);
+    auto* edit = Numbered(new QPushButton("編集(&E)..."), FormatSettingControl::EditUnpacked);
     edit->setAutoDefault(false);
     connect(edit, &QPushButton::clicked, this, [=, this] {
         QString names = patterns->text();
@@ -69,8 +72,9 @@ void SettingsDialog::unpackedFiles(QVBoxLayout* to, SettingSection section, int 
 }
 
 void SettingsDialog::defaultPassword(QVBoxLayout* to, SettingSection section) {
-    auto* use = page().box(1460, "既定のパスワードを使用(&F)", {section, "UseDefPassWd"});
-    auto* password = Numbered(new QLineEdit, 1459);
+    auto* use =
+        page().box(FormatSettingControl::UseDefaultPassword, "既定のパスワードを使用(&F)", {section, "UseDefPassWd"});
+    auto* password = Numbered(new QLineEdit, FormatSettingControl::DefaultPassword);
     password->setEchoMode(QLineEdit::Password);
     password->setMaxLength(255);
     password->setAccessibleName("既定のパスワード");
@@ -89,15 +93,17 @@ void SettingsDialog::defaultPassword(QVBoxLayout* to, SettingSection section) {
 
 void SettingsDialog::encryption(int column, SettingSection section) {
     QVBoxLayout* inside = page().group(column, "暗号化");
-    inside->addWidget(page().box(1451, "暗号化(パスワード)書庫を作成(&P)", {section, "Encrypt"}));
-    inside->addWidget(Indented(page().box(1712, "ファイル名も暗号化(&A)", {section, "HeaderEncrypt"})));
+    inside->addWidget(
+        page().box(FormatSettingControl::Encrypt, "暗号化(パスワード)書庫を作成(&P)", {section, "Encrypt"}));
+    inside->addWidget(
+        Indented(page().box(FormatSettingControl::EncryptNames, "ファイル名も暗号化(&A)", {section, "HeaderEncrypt"})));
     defaultPassword(inside, section);
 }
 
 void SettingsDialog::recoveryRecord(QVBoxLayout* to, SettingSection section, int most, const QString& unit) {
     const auto stored = static_cast<int>(GetProfileInt({section, "RecoveryRec"}));
-    auto* use = Numbered(new QCheckBox("リカバリレコードを付加(&R)"), 1556);
-    auto* strength = Numbered(new QSpinBox, 1029);
+    auto* use = Numbered(new QCheckBox("リカバリレコードを付加(&R)"), FormatSettingControl::Recovery);
+    auto* strength = Numbered(new QSpinBox, FormatSettingControl::Count);
     use->setChecked(stored != 0);
     strength->setRange(1, most);
     strength->setValue(stored);

@@ -1,5 +1,6 @@
 #include <QRegularExpression>
 
+#include "app/dialogs/control_numbers.h"
 #include "app/dialogs/settings_dialogs.h"
 #include "app/dialogs/sfx_kind_box.h"
 #include "app/widgets/parts.h"
@@ -44,22 +45,23 @@ int methodOf(const QString& switches) {
 }  // namespace
 
 C7ZipCompDefCfg::C7ZipCompDefCfg(QWidget* owner) : SettingsDialog(owner, "7Z 圧縮時デフォルトの設定") {
-    m_level = page().list(1579, {"7-Zip", "CompressLevel"}, Tr(Str::SevenZipLevelList).split('/'));
+    m_level =
+        page().list(SevenZipSettingControl::Level, {"7-Zip", "CompressLevel"}, Tr(Str::SevenZipLevelList).split('/'));
     constexpr int fast = 1;  // typed switches may have left no level
     if (GetProfileInt({"7-Zip", "CompressLevel"}) < 0) m_level->setCurrentIndex(fast);
-    m_method = page().list(1580, {"7-Zip", "CompressMethod"},
+    m_method = page().list(SevenZipSettingControl::Method, {"7-Zip", "CompressMethod"},
                            {"LZMA2 *", "LZMA", "PPMd", "BZip2", "Deflate", "BCJ", "BCJ2"}, -1);
-    m_solid = page().box(1566, "ソリッド書庫を作成(&S)", {"7-Zip", "Solid"});
-    m_header = page().box(1578, "ヘッダも圧縮(&H)", {"7-Zip", "HeaderCompress"});
+    m_solid = page().box(SevenZipSettingControl::Solid, "ソリッド書庫を作成(&S)", {"7-Zip", "Solid"});
+    m_header = page().box(SevenZipSettingControl::PackHeader, "ヘッダも圧縮(&H)", {"7-Zip", "HeaderCompress"});
     QVBoxLayout* packing = page().group(SettingsPage::Left, "圧縮方法");
     packing->addWidget(LabelledRows({{"圧縮レベル(&L):", m_level}, {"圧縮メソッド(&M):", m_method}}));
     packing->addWidget(m_solid);
     packing->addWidget(m_header);
 
     const QString typed = ToQString(GetProfileString({"7-Zip", "UserSubOption"}));
-    m_typed = Numbered(new QCheckBox("スイッチを直接指定(&W)"), 1643);
+    m_typed = Numbered(new QCheckBox("スイッチを直接指定(&W)"), SevenZipSettingControl::TypeSwitches);
     m_typed->setChecked(GetProfileInt({"7-Zip", "UserOption"}) != 0 && !typed.isEmpty());
-    m_switches = Numbered(new QLineEdit(typed), 1642);
+    m_switches = Numbered(new QLineEdit(typed), SevenZipSettingControl::Switches);
     m_switches->setAccessibleName("7-Zip のスイッチ");
     packing->addWidget(m_typed);
     packing->addWidget(Indented(m_switches));
@@ -67,9 +69,11 @@ C7ZipCompDefCfg::C7ZipCompDefCfg(QWidget* owner) : SettingsDialog(owner, "7Z 圧
 
     encryption(1, "7-Zip");
     QVBoxLayout* storing = page().group(SettingsPage::Right, "格納方法");
-    storing->addWidget(page().box(1461, "空フォルダも格納(&D)", {"7-Zip", "DirHeader"}));
-    storing->addWidget(page().box(1960, "作成日時を格納(&T)", {"7z", "StoreCTime"}));
-    storing->addWidget(page().box(1962, "拡張子順に並べて圧縮(&X)", {"7z", "ExtTypeSorting"}));
+    storing->addWidget(
+        page().box(SevenZipSettingControl::EmptyFolders, "空フォルダも格納(&D)", {"7-Zip", "DirHeader"}));
+    storing->addWidget(page().box(SevenZipSettingControl::CreationTimes, "作成日時を格納(&T)", {"7z", "StoreCTime"}));
+    storing->addWidget(
+        page().box(SevenZipSettingControl::SortByType, "拡張子順に並べて圧縮(&X)", {"7z", "ExtTypeSorting"}));
 
     connect(m_level, &QComboBox::currentIndexChanged, this, &C7ZipCompDefCfg::showSwitches);
     connect(m_method, &QComboBox::currentIndexChanged, this, &C7ZipCompDefCfg::showSwitches);

@@ -8,8 +8,10 @@
 #include <filesystem>
 #include <fstream>
 
+#include "app/dialogs/control_numbers.h"
 #include "app/dialogs/file_picker.h"
 #include "app/dialogs/name_menu.h"
+#include "app/widgets/control_numbers.h"
 #include "app/widgets/name_list_dialog.h"
 #include "common/files/folders.h"
 #include "common/files/work_folders.h"
@@ -34,7 +36,7 @@ TEST(NameList, KeepsEachNameOnce) {
                         Press(box, Button::Ok);
                     });
                 }
-                auto* list = Control<QTreeWidget>(dialog, 1757);
+                auto* list = Control<QTreeWidget>(dialog, NameListControl::Names);
                 list->editItem(list->topLevelItem(0), 0);
                 auto* field = list->findChild<QLineEdit*>();
                 field->setText(c.renamed);
@@ -58,8 +60,8 @@ TEST(FilePicker, TakesFilesAndFoldersTogether) {
         auto* list = dialog->findChild<QTreeView*>("treeView");
         while (list->model()->rowCount(list->rootIndex()) < 2) QCoreApplication::processEvents();
         list->selectAll();
-        Press(dialog, 1086);
-        Press(dialog, 1718);
+        Press(dialog, PickerControl::RemoveSources);
+        Press(dialog, PickerControl::Take);
     });
     PickedFiles picked = PickFilesAndFolders(nullptr, "", folder, PickFor::Archive);
     std::sort(picked.paths.begin(), picked.paths.end());
@@ -70,13 +72,13 @@ TEST(FilePicker, TakesFilesAndFoldersTogether) {
 
 TEST(DateFormat, IsStoredAsTypedWhenItFitsFileNames) {
     WhenDialogOpens([](QWidget* dialog) {
-        auto* pattern = Control<QLineEdit>(dialog, 1006);
+        auto* pattern = Control<QLineEdit>(dialog, DateFormatControl::Pattern);
         pattern->setText("what?");
         WhenDialogOpens([](QWidget* box) { Press(box, Button::Ok); });
-        Press(dialog, 8);
+        Press(dialog, DateFormatControl::Close);
         EXPECT_TRUE(dialog->isVisible());
         pattern->setText("yyyy/MM/dd");
-        Press(dialog, 8);
+        Press(dialog, DateFormatControl::Close);
     });
     EXPECT_TRUE(DateFormatDlgProc(nullptr));
     EXPECT_EQ(GetProfileString({"Option", "DayForm2"}), "yyyy/MM/dd");

@@ -2,6 +2,7 @@
 #include <QGridLayout>
 #include <algorithm>
 
+#include "app/dialogs/control_numbers.h"
 #include "app/dialogs/settings_dialogs.h"
 #include "app/widgets/parts.h"
 #include "common/look/controls.h"
@@ -11,7 +12,7 @@
 CGzipCompDlg::CGzipCompDlg(QWidget* owner, CompressFormat format)
     : SettingsDialog(owner, {}),
       m_format(format),
-      m_level(new LevelBox(1096)),
+      m_level(new LevelBox(TarSettingControl::Level)),
       // 11 once stood for Zopfli
       m_plainLevel(static_cast<int>(std::clamp<int64_t>(GetProfileInt({"Tar32", "GzipCompressLevel"}), 1, 9))),
       m_zstdLevel(static_cast<int>(GetProfileInt({"Tar32", "ZstdCompressLevel"}))) {
@@ -20,9 +21,12 @@ CGzipCompDlg::CGzipCompDlg(QWidget* owner, CompressFormat format)
         const char* text;
         CompressFormat format;
     } kinds[] = {
-        {1009, "tar", CompressFormat::Tar},      {1012, "gz", CompressFormat::TarGz},
-        {1681, "bzip2", CompressFormat::TarBz2}, {1683, "lzma", CompressFormat::TarLzma},
-        {1684, "xz", CompressFormat::TarXz},     {1970, "zst", CompressFormat::TarZst},
+        {TarSettingControl::Tar, "tar", CompressFormat::Tar},
+        {TarSettingControl::Gz, "gz", CompressFormat::TarGz},
+        {TarSettingControl::Bz2, "bzip2", CompressFormat::TarBz2},
+        {TarSettingControl::Lzma, "lzma", CompressFormat::TarLzma},
+        {TarSettingControl::Xz, "xz", CompressFormat::TarXz},
+        {TarSettingControl::Zst, "zst", CompressFormat::TarZst},
     };
     auto* grid = new QGridLayout;
     for (const auto& kind : kinds) {
@@ -33,23 +37,27 @@ CGzipCompDlg::CGzipCompDlg(QWidget* owner, CompressFormat format)
     }
     page().group(SettingsPage::Left, "圧縮形式")->addLayout(grid);
     page().place(SettingsPage::Left, m_level);
-    m_zopfli = page().box(3900, "gz は Zopfli で圧縮 (最小・低速)(&Z)", {"Tar32", "Zopfli"});
+    m_zopfli = page().box(TarSettingControl::Zopfli, "gz は Zopfli で圧縮 (最小・低速)(&Z)", {"Tar32", "Zopfli"});
     page().place(SettingsPage::Left, m_zopfli);
     page().place(SettingsPage::Left, threads({"Tar32", "CpuThread"}));
 
-    const auto forms = page().choices({"Tar32", "TarFomat"}, {{1527, "&GNU", 0}, {1528, "&POSIX", 1}});
-    auto* headers = page().box(1948, "PaxH&eaders を付加", {"Tar32", "CreatePaxheaders"});
+    const auto forms = page().choices({"Tar32", "TarFomat"},
+                                      {{TarSettingControl::Gnu, "&GNU", 0}, {TarSettingControl::Posix, "&POSIX", 1}});
+    auto* headers = page().box(TarSettingControl::PaxHeaders, "PaxH&eaders を付加", {"Tar32", "CreatePaxheaders"});
     EnabledBy(static_cast<QRadioButton*>(forms[1]), {headers});
     page().group(SettingsPage::Right, "ヘッダ形式")->addWidget(Row({forms[0], forms[1], headers}));
     const bool longNames = GetProfileInt({"Tar32", "TarExt"}) != 0;
-    const auto endings = page().choices({"Tar32", "TarExt"}, {{1525, "*.t&xx", 0}, {1526, "*.ta&r.xxx", 2}});
+    const auto endings = page().choices({"Tar32", "TarExt"}, {{TarSettingControl::ShortEnding, "*.t&xx", 0},
+                                                              {TarSettingControl::LongEnding, "*.ta&r.xxx", 2}});
     static_cast<QRadioButton*>(endings[longNames])->setChecked(true);
     page().group(SettingsPage::Right, "拡張子")->addWidget(Row({endings[0], endings[1]}));
     QVBoxLayout* storing = page().group(SettingsPage::Right, "格納方法");
-    storing->addWidget(page().box(1461, "空フォルダも格納(&D)", {"Tar32", "DirHeader"}));
-    storing->addWidget(page().box(1462, "作成日時を格納(&T)", {"Tar32", "CreateTime"}));
-    storing->addWidget(page().box(2008, "シンボリックリンクをリンクとして格納(&S)", {"Tar32", "SymLnk"}));
-    storing->addWidget(page().box(2009, "ハードリンクをリンクとして格納(&K)", {"Tar32", "HardLnk"}));
+    storing->addWidget(page().box(TarSettingControl::EmptyFolders, "空フォルダも格納(&D)", {"Tar32", "DirHeader"}));
+    storing->addWidget(page().box(TarSettingControl::CreationTimes, "作成日時を格納(&T)", {"Tar32", "CreateTime"}));
+    storing->addWidget(
+        page().box(TarSettingControl::SymbolicLinks, "シンボリックリンクをリンクとして格納(&S)", {"Tar32", "SymLnk"}));
+    storing->addWidget(
+        page().box(TarSettingControl::HardLinks, "ハードリンクをリンクとして格納(&K)", {"Tar32", "HardLnk"}));
 
     connect(m_zopfli, &QCheckBox::toggled, this, [this] { choose(m_format); });
     connect(m_level, &LevelBox::moved, this, [this](int level) { (isZstd() ? m_zstdLevel : m_plainLevel) = level; });

@@ -8,6 +8,7 @@
 #include <QVBoxLayout>
 #include <string_view>
 
+#include "app/dialogs/control_numbers.h"
 #include "app/widgets/parts.h"
 #include "common/look/controls.h"
 #include "common/look/message_box.h"
@@ -19,12 +20,12 @@ class CMultiArc : public QDialog {
 public:
     CMultiArc(QWidget* owner, SettingSection section) : QDialog(owner), m_section(section) {
         setWindowTitle("マルチボリュームサイズの指定");
-        m_unit = Numbered(new QPushButton("K&B"), 1645);
+        m_unit = Numbered(new QPushButton("K&B"), VolumeSizeControl::Unit);
         m_unit->setAutoDefault(false);
-        m_size = Numbered(new QLineEdit, 1006);
+        m_size = Numbered(new QLineEdit, VolumeSizeControl::Size);
         m_size->setValidator(new QRegularExpressionValidator(QRegularExpression("[0-9]{1,10}"), m_size));
         m_size->setAccessibleName("ユーザ指定");
-        m_own = Numbered(new QRadioButton("ユーザ指定(&A)"), 1027);
+        m_own = Numbered(new QRadioButton("ユーザ指定(&A)"), VolumeSizeControl::OwnSize);
 
         auto* group = new QGroupBox("分割サイズ");
         auto* sizes = new QVBoxLayout(group);
@@ -36,7 +37,9 @@ public:
             int number;
             const char* text;
             uint32_t size;
-        } presets[] = {{1022, "&720KB", 713}, {1088, "1.&25MB", 1221}, {1087, "1.&44MB", 1423}};
+        } presets[] = {{VolumeSizeControl::Disk720, "&720KB", 713},
+                       {VolumeSizeControl::Disk1250, "1.&25MB", 1221},
+                       {VolumeSizeControl::Disk1440, "1.&44MB", 1423}};
         for (const auto& preset : presets) {
             auto* button = Numbered(new QRadioButton(preset.text), preset.number);
             sizes->addWidget(button);

@@ -3,6 +3,7 @@
 #include <QLabel>
 
 #include "app/core/file_dialogs.h"
+#include "app/dialogs/control_numbers.h"
 #include "app/dialogs/settings_dialogs.h"
 #include "app/dialogs/sfx_kind_box.h"
 #include "app/widgets/parts.h"
@@ -19,9 +20,13 @@ struct Method {
     bool engine, sevenZip, engineThreads;
 };
 constexpr Method methods[] = {
-    {1679, "Deflate", true, true, true}, {1680, "Deflate64", false, true, false}, {1681, "BZip2", true, true, true},
-    {1682, "PPMd", true, true, false},   {1683, "LZMA", true, true, true},        {1684, "XZ", true, false, false},
-    {1685, "ZSTD", true, false, true},
+    {ZipSettingControl::Deflate, "Deflate", true, true, true},
+    {ZipSettingControl::Deflate64, "Deflate64", false, true, false},
+    {ZipSettingControl::BZip2, "BZip2", true, true, true},
+    {ZipSettingControl::Ppmd, "PPMd", true, true, false},
+    {ZipSettingControl::Lzma, "LZMA", true, true, true},
+    {ZipSettingControl::Xz, "XZ", true, false, false},
+    {ZipSettingControl::Zstd, "ZSTD", true, false, true},
 };
 
 // The 7-Zip engine knows every second level.
@@ -51,14 +56,17 @@ CZipCompDlg::CZipCompDlg(QWidget* owner)
     makeEncryption();
 
     QVBoxLayout* storing = page().group(SettingsPage::Right, "格納方法");
-    storing->addWidget(m_folders = Numbered(new QCheckBox("空フォルダも格納(&D)"), 1461));
-    storing->addWidget(page().box(1774, "ファイルの日時を正確に格納(&T)", {"Zip32", "SetExtraTime"}));
-    storing->addWidget(m_links = page().box(2008, "シンボリックリンクをリンクとして格納(&S)", {"Zip32", "Symlnk"}));
-    storing->addWidget(page().box(1888, "Office 文書を ZIP 書庫として扱う(&I)", {"Zip32", "ChkOffice2007"}, 0, 1));
+    storing->addWidget(m_folders = Numbered(new QCheckBox("空フォルダも格納(&D)"), ZipSettingControl::EmptyFolders));
+    storing->addWidget(
+        page().box(ZipSettingControl::ExactTimes, "ファイルの日時を正確に格納(&T)", {"Zip32", "SetExtraTime"}));
+    storing->addWidget(m_links = page().box(ZipSettingControl::SymbolicLinks,
+                                            "シンボリックリンクをリンクとして格納(&S)", {"Zip32", "Symlnk"}));
+    storing->addWidget(page().box(ZipSettingControl::OfficeAsZip, "Office 文書を ZIP 書庫として扱う(&I)",
+                                  {"Zip32", "ChkOffice2007"}, 0, 1));
     m_unpacked = new QWidget;
     auto* unpacked = new QVBoxLayout(m_unpacked);
     unpacked->setContentsMargins(0, 0, 0, 0);
-    unpackedFiles(unpacked, "Zip32", 1006);
+    unpackedFiles(unpacked, "Zip32", ZipSettingControl::UnpackedPatterns);
     storing->addWidget(m_unpacked);
     AddSfxKindSetting(page(), SettingsPage::Left, 1001, ArchiveTypeCode::Zip);
 
@@ -78,7 +86,8 @@ CZipCompDlg::CZipCompDlg(QWidget* owner)
 }
 
 void CZipCompDlg::makeMethods() {
-    const auto writers = page().choices({"Zip32", "Use7zLibrary"}, {{1612, "Zelb&or.so", 0}, {1613, "&7z.so", -1}});
+    const auto writers = page().choices({"Zip32", "Use7zLibrary"}, {{ZipSettingControl::ByEngine, "Zelb&or.so", 0},
+                                                                    {ZipSettingControl::BySevenZip, "&7z.so", -1}});
     m_engine = static_cast<QRadioButton*>(writers[0]);
     m_sevenZip = static_cast<QRadioButton*>(writers[1]);
     if (GetProfileInt({"Zip32", "Use7zLibrary"}) != 0) m_sevenZip->setChecked(true);
@@ -94,17 +103,20 @@ void CZipCompDlg::makeMethods() {
         m_methods.push_back(button);
     }
     page().group(SettingsPage::Left, "圧縮メソッド")->addLayout(grid);
-    page().place(SettingsPage::Left, m_level = new LevelBox(1096));
+    page().place(SettingsPage::Left, m_level = new LevelBox(ZipSettingControl::Level));
     page().place(SettingsPage::Left, m_threads = threads({"Zip32", "CpuThread"}));
 }
 
 void CZipCompDlg::makeEncryption() {
     QVBoxLayout* encryption = page().group(SettingsPage::Right, "暗号化");
-    encryption->addWidget(page().box(1451, "暗号化(パスワード)書庫を作成(&P)", {"Zip32", "Encrypt"}));
-    const auto kinds = page().choices({"Zip32", "EncryptionMethod"},
-                                      {{1690, "ZIP &2.0", 0}, {1692, "AES-&128", 1}, {1694, "AES-25&6", 2}});
+    encryption->addWidget(
+        page().box(ZipSettingControl::Encrypt, "暗号化(パスワード)書庫を作成(&P)", {"Zip32", "Encrypt"}));
+    const auto kinds = page().choices({"Zip32", "EncryptionMethod"}, {{ZipSettingControl::ZipCrypto, "ZIP &2.0", 0},
+                                                                      {ZipSettingControl::Aes128, "AES-&128", 1},
+                                                                      {ZipSettingControl::Aes256, "AES-25&6", 2}});
     encryption->addWidget(Indented(Row({kinds[0], kinds[1], kinds[2]})));
-    m_unencryptedFolders = page().box(1462, "フォルダは暗号化しない(&L)", {"Zip32", "NotEncryptDirs"});
+    m_unencryptedFolders =
+        page().box(ZipSettingControl::PlainFolders, "フォルダは暗号化しない(&L)", {"Zip32", "NotEncryptDirs"});
     encryption->addWidget(m_unencryptedFolders);
     defaultPassword(encryption, "Zip32");
 }

@@ -7,6 +7,7 @@
 
 #include "app/archiver/arc.h"
 #include "app/core/scripted_user.h"
+#include "app/tools/split/control_numbers.h"
 #include "common/files/folders.h"
 #include "common/files/work_folders.h"
 #include "common/settings/profile.h"
@@ -99,7 +100,7 @@ TEST_F(Creations, TheNewArchiveIsOfferedForSplittingUnlessItHasVolumes) {
     plan.split = true;
     WhenDialogOpens([](QWidget* dialog) {
         const ScriptedUser user;
-        Press(dialog, 1199);
+        Press(dialog, SplitControl::Split);
     });
     EXPECT_TRUE(create(CompressFormat::Zip, "made.zip").done);
     EXPECT_EQ(fs::file_size(path("made.001")) + fs::file_size(path("made.002")), fs::file_size(path("made.zip")));

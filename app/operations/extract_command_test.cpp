@@ -14,6 +14,7 @@
 #include "common/look/text.h"
 #include "common/process/process.h"
 #include "common/settings/profile.h"
+#include "engine/dialogs/control_numbers.h"
 
 namespace fs = std::filesystem;
 
@@ -95,7 +96,7 @@ TEST_F(Extract, EverythingGoesIntoAFolderOfItsNameWhenThatHelps) {
     fs::rename(folder / "in/a", folder / "in/alone");
     pack("alone.zip", {"alone"});
     ASSERT_TRUE(document.openArchive(folder / "alone.zip"));
-    ScriptedUser user({ScriptedUser::Answer{6}});  // without the doubled folder
+    ScriptedUser user({ScriptedUser::Answer{Button::Yes}});  // without the doubled folder
     const ExtractOutcome outcome = ExtractFiles(document, nullptr, {}, out, ExtractWay::AtOnce);
     EXPECT_TRUE(outcome.done);
     EXPECT_EQ(outcome.shown, out / "alone");
@@ -106,13 +107,14 @@ TEST_F(Extract, ExistingFilesAreAskedAboutOnce) {
     write(out / "top.txt", "old");
     write(out / "a/b/deeper.txt", "old");
     {
-        ScriptedUser user({ScriptedUser::Answer{7}, ScriptedUser::Answer{1101}});  // not this one; stop
+        ScriptedUser user(
+            {ScriptedUser::Answer{Button::No}, ScriptedUser::Answer{OverwriteControl::Cancel}});  // not this one; stop
         const ExtractOutcome outcome = ExtractFiles(document, nullptr, {}, out, ExtractWay::AtOnce);
         EXPECT_FALSE(outcome.done);
         EXPECT_EQ(textOf(out / "top.txt"), "old");
         EXPECT_EQ(textOf(out / "a/b/deeper.txt"), "old");
     }
-    ScriptedUser user({ScriptedUser::Answer{1002}});  // all
+    ScriptedUser user({ScriptedUser::Answer{OverwriteControl::All}});  // all
     EXPECT_TRUE(ExtractFiles(document, nullptr, {}, out, ExtractWay::AtOnce).done);
     EXPECT_EQ(user.said.size(), 1u);
     EXPECT_EQ(textOf(out / "top.txt"), "new");
@@ -125,7 +127,7 @@ TEST_F(Extract, SomeFailedMeansFailedAndNamesThem) {
     bytes[bytes.rfind("two", bytes.find("PK\1\2"))] ^= 1;  // its data, not its name
     std::ofstream(folder / "stored.zip", std::ios::binary) << bytes;
     ASSERT_TRUE(document.openArchive(folder / "stored.zip"));
-    ScriptedUser user({ScriptedUser::Answer{1}});
+    ScriptedUser user({ScriptedUser::Answer{Button::Ok}});
     const ExtractOutcome outcome = ExtractFiles(document, nullptr, {}, out, ExtractWay::AtOnce);
     EXPECT_FALSE(outcome.done);
     EXPECT_EQ(outcome.text, Tr(Str::CouldNotExtract));
@@ -139,7 +141,7 @@ TEST_F(Extract, SomeFailedMeansFailedAndNamesThem) {
 TEST_F(Extract, TheSmallDialogAsksAndRemembers) {
     WriteProfileString(Setting("DirHistory", "File%d").of(1), "");
     {
-        ScriptedUser user({ScriptedUser::Answer{2}});
+        ScriptedUser user({ScriptedUser::Answer{Button::Cancel}});
         EXPECT_FALSE(ExtractFiles(document, nullptr, {}, out, ExtractWay::Quick).done);
         EXPECT_FALSE(fs::exists(out));
         EXPECT_EQ(GetProfileString(Setting("DirHistory", "File%d").of(1)), "");
@@ -164,7 +166,7 @@ TEST_F(Extract, TheArchiveGoesAwayOnlyWhenAllOfItIsThere) {
     };
     write(out / "top.txt", "old");
     {
-        ScriptedUser user({ScriptedUser::Answer{7}});  // the old one stays
+        ScriptedUser user({ScriptedUser::Answer{Button::No}});  // the old one stays
         extract();
         EXPECT_TRUE(fs::exists(archive.path));
     }

@@ -12,6 +12,7 @@
 #include <QRadioButton>
 #include <QVBoxLayout>
 
+#include "app/security/control_numbers.h"
 #include "app/security/master_key.h"
 #include "app/security/password_generator.h"
 #include "common/look/controls.h"
@@ -32,9 +33,9 @@ struct Method {
     const char *japanese, *english;
 };
 constexpr Method methods[] = {
-    {1690, "ZipCrypto", "&Zip 2.0互換", "&Zip 2.0 compatible"},
-    {1692, "AES128", "AES-&128bit", "AES-&128bit"},
-    {1694, "AES256", "AES-&256bit (暗号強度最高)", "AES-&256bit (strongest)"},
+    {PasswordControl::ZipCrypto, "ZipCrypto", "&Zip 2.0互換", "&Zip 2.0 compatible"},
+    {PasswordControl::Aes128, "AES128", "AES-&128bit", "AES-&128bit"},
+    {PasswordControl::Aes256, "AES256", "AES-&256bit (暗号強度最高)", "AES-&256bit (strongest)"},
 };
 
 struct CharacterBox {
@@ -42,9 +43,9 @@ struct CharacterBox {
     const char *japanese, *english;
 };
 constexpr CharacterBox characterBoxes[] = {
-    {1955, PasswordLetters, "英文字を含む(&A)", "Letters (&A)"},
-    {1953, PasswordDigits, "数字を含む(&D)", "&Digits"},
-    {1954, PasswordSymbols, "記号文字を含む(&S)", "&Symbols"},
+    {PasswordControl::Letters, PasswordLetters, "英文字を含む(&A)", "Letters (&A)"},
+    {PasswordControl::Digits, PasswordDigits, "数字を含む(&D)", "&Digits"},
+    {PasswordControl::Symbols, PasswordSymbols, "記号文字を含む(&S)", "&Symbols"},
 };
 
 int storedCharacters() {
@@ -109,7 +110,7 @@ private:
         if (!isNameless) m_archiveLine = "'" + ToQString(archive) + "'\n\n";
         const QString text = Label("書庫を暗号化します。パスワードを入力してください。",
                                    "The archive will be encrypted. Enter a password.");
-        m_question = Numbered(new TextPane(m_archiveLine + text, 8), 1203);
+        m_question = Numbered(new TextPane(m_archiveLine + text, 8), PasswordControl::Prompt);
         auto* row = new QHBoxLayout;
         row->setSpacing(16);
         row->addWidget(IconLabel("dialog-password"), 0, Qt::AlignTop);

@@ -5,6 +5,7 @@
 #include <QVBoxLayout>
 #include <algorithm>
 
+#include "app/views/control_numbers.h"
 #include "common/look/controls.h"
 #include "common/look/look.h"
 
@@ -96,17 +97,21 @@ private:
         groups->setSpacing(16);
         rows->addLayout(groups);
 
-        QVBoxLayout* buttons = addGroup(groups, Label("カラムの基本設定", "Columns"), m_columns, 1284);
-        m_up = addButton(buttons, Label("上へ(&U)", "&Up"), 1803, &ColumnDialog::moveUp);
-        m_down = addButton(buttons, Label("下へ(&D)", "&Down"), 1804, &ColumnDialog::moveDown);
+        QVBoxLayout* buttons =
+            addGroup(groups, Label("カラムの基本設定", "Columns"), m_columns, ColumnControl::Columns);
+        m_up = addButton(buttons, Label("上へ(&U)", "&Up"), ColumnControl::Up, &ColumnDialog::moveUp);
+        m_down = addButton(buttons, Label("下へ(&D)", "&Down"), ColumnControl::Down, &ColumnDialog::moveDown);
         buttons->addStretch();
-        m_take = addButton(buttons, "=&>", 1877, &ColumnDialog::takeLine);
+        m_take = addButton(buttons, "=&>", ColumnControl::TakeLine, &ColumnDialog::takeLine);
         m_take->setAccessibleName(Label("「並べて表示」に加える", "Add to the tiles"));
 
-        buttons = addGroup(groups, Label("「並べて表示」のラベル項目の表示設定", "Lines of a tile"), m_lines, 1285);
-        m_lineUp = addButton(buttons, Label("上へ(&P)", "U&p"), 1805, &ColumnDialog::moveLineUp);
-        m_lineDown = addButton(buttons, Label("下へ(&W)", "Do&wn"), 1806, &ColumnDialog::moveLineDown);
-        m_remove = addButton(buttons, Label("削除(&X)", "&Remove (X)"), 1232, &ColumnDialog::removeCurrentLine);
+        buttons = addGroup(groups, Label("「並べて表示」のラベル項目の表示設定", "Lines of a tile"), m_lines,
+                           ColumnControl::Lines);
+        m_lineUp = addButton(buttons, Label("上へ(&P)", "U&p"), ColumnControl::LineUp, &ColumnDialog::moveLineUp);
+        m_lineDown =
+            addButton(buttons, Label("下へ(&W)", "Do&wn"), ColumnControl::LineDown, &ColumnDialog::moveLineDown);
+        m_remove = addButton(buttons, Label("削除(&X)", "&Remove (X)"), ColumnControl::RemoveLine,
+                             &ColumnDialog::removeCurrentLine);
         buttons->addStretch();
 
         auto* ok = Numbered(new QPushButton("OK", this), okButton);

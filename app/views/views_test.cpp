@@ -9,10 +9,12 @@
 #include <QMouseEvent>
 #include <QTimer>
 
+#include "app/views/control_numbers.h"
 #include "app/views/entry_list_model.h"
 #include "app/views/entry_view.h"
 #include "app/views/folder_tree.h"
 #include "app/views/row_look.h"
+#include "common/look/message_box.h"
 #include "common/look/text.h"
 #include "common/settings/profile.h"
 #include "common/testing/window_tests.h"
@@ -186,18 +188,18 @@ TEST(EntryList, LookComesBackAtTheNextStart) {
 TEST(EntryList, ColumnDialogShowsHidesAndOrders) {
     CKAVOROView view;
     WhenDialogOpens([](QWidget* dialog) {
-        auto* columns = Control<QListWidget>(dialog, 1284);
+        auto* columns = Control<QListWidget>(dialog, ColumnControl::Columns);
         columns->setCurrentRow(1);  // the size goes before the name
-        Press(dialog, 1803);
+        Press(dialog, ColumnControl::Up);
         columns->item(2)->setCheckState(Qt::Unchecked);
-        auto* lines = Control<QListWidget>(dialog, 1285);
+        auto* lines = Control<QListWidget>(dialog, ColumnControl::Lines);
         while (lines->count() > 1) {
             lines->setCurrentRow(1);
-            Press(dialog, 1232);
+            Press(dialog, ColumnControl::RemoveLine);
         }
         columns->setCurrentRow(3);
-        Press(dialog, 1877);
-        Press(dialog, 1);
+        Press(dialog, ColumnControl::TakeLine);
+        Press(dialog, Button::Ok);
     });
     view.showColumnSettings();
     view.saveSettings();

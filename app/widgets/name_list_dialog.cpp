@@ -9,6 +9,7 @@
 #include <algorithm>
 #include <utility>
 
+#include "app/widgets/control_numbers.h"
 #include "app/widgets/file_types.h"
 #include "common/look/controls.h"
 #include "common/look/message_box.h"
@@ -56,7 +57,7 @@ protected:
 
 private:
     void makeList() {
-        m_list = Numbered(new QTreeWidget, 1757);
+        m_list = Numbered(new QTreeWidget, NameListControl::Names);
         m_list->setHeaderLabels({Tr(Str::ColumnName), Tr(Str::ColumnFileType)});
         m_list->setRootIsDecorated(false);
         m_list->setItemDelegate(new NameDelegate(m_list));
@@ -66,10 +67,10 @@ private:
     }
 
     void arrange(const QString& prompt) {
-        auto* text = Numbered(new QLabel(prompt), 1147);
+        auto* text = Numbered(new QLabel(prompt), NameListControl::Prompt);
         auto* title = new QLabel("ファイルリスト(&L):");
         title->setBuddy(m_list);
-        auto* note = Numbered(new QLabel("※ワイルドカード指定可"), 1941);
+        auto* note = Numbered(new QLabel("※ワイルドカード指定可"), NameListControl::Note);
         note->setVisible(!m_plainNames);
 
         auto* buttons = new QVBoxLayout;
@@ -79,9 +80,9 @@ private:
             connect(made, &QPushButton::clicked, this, press);
             buttons->addWidget(made);
         };
-        button(1754, "追加(&A)", &CFilterDlg::addNew);
-        button(1758, "編集(&E)", &CFilterDlg::edit);
-        button(1755, "削除(&D)", &CFilterDlg::remove);
+        button(NameListControl::Add, "追加(&A)", &CFilterDlg::addNew);
+        button(NameListControl::Edit, "編集(&E)", &CFilterDlg::edit);
+        button(NameListControl::Remove, "削除(&D)", &CFilterDlg::remove);
         buttons->addStretch();
 
         auto* grid = new QGridLayout(this);

@@ -7,6 +7,7 @@
 #include <memory>
 #include <vector>
 
+#include "app/widgets/control_numbers.h"
 #include "common/look/controls.h"
 
 QWidget* Row(std::initializer_list<QWidget*> parts, bool packed) {
@@ -59,7 +60,9 @@ void EnabledBy(QAbstractButton* button, std::initializer_list<QWidget*> parts) {
 }
 
 LevelBox::LevelBox(int slider)
-    : m_slider(Numbered(new QSlider(Qt::Horizontal), slider)), m_least(new QLabel), m_most(Numbered(new QLabel, 1102)) {
+    : m_slider(Numbered(new QSlider(Qt::Horizontal), slider)),
+      m_least(new QLabel),
+      m_most(Numbered(new QLabel, LevelControl::Most)) {
     m_slider->setTickPosition(QSlider::TicksBelow);
     m_slider->setTickInterval(1);
     m_slider->setPageStep(1);

@@ -2,6 +2,7 @@
 
 #include "common/look/message_box.h"
 #include "common/text/coding.h"
+#include "engine/dialogs/control_numbers.h"
 #include "engine/dialogs/dialog.h"
 #include "engine/dialogs/questions.h"
 
@@ -48,8 +49,9 @@ class CodePageDialog : public EngineDialog {
 public:
     CodePageDialog(QWidget* owner, std::string_view bytes)
         : EngineDialog(owner, Label("文字コードの指定", "Choose the encoding")) {
-        auto* list = Numbered(new QComboBox, 1015);
-        auto* label = Numbered(new QLabel(Label("文字コードを指定してください。", "Choose the encoding.")), 1017);
+        auto* list = Numbered(new QComboBox, CodePageControl::List);
+        auto* label = Numbered(new QLabel(Label("文字コードを指定してください。", "Choose the encoding.")),
+                               CodePageControl::Prompt);
         label->setBuddy(list);
         column->addWidget(label);
         for (const CodePage& page : codePages) {

@@ -1,6 +1,7 @@
 #include <QPlainTextEdit>
 
 #include "common/look/message_box.h"
+#include "engine/dialogs/control_numbers.h"
 #include "engine/dialogs/dialog.h"
 #include "engine/dialogs/questions.h"
 
@@ -10,7 +11,7 @@ class CommentDialog : public EngineDialog {
 public:
     CommentDialog(QWidget* owner, const QString& title, const std::string& text, size_t longest, bool mayChange)
         : EngineDialog(owner, title), longest(longest) {
-        edit = Numbered(new QPlainTextEdit(ToQString(text)), 1004);
+        edit = Numbered(new QPlainTextEdit(ToQString(text)), CommentControl::Text);
         edit->setReadOnly(!mayChange);
         edit->setTabChangesFocus(true);
         edit->setAccessibleName(title);

@@ -4,6 +4,7 @@
 #include "common/files/times.h"
 #include "common/look/message_box.h"
 #include "common/text/sizes.h"
+#include "engine/dialogs/control_numbers.h"
 #include "engine/dialogs/dialog.h"
 #include "engine/dialogs/questions.h"
 
@@ -36,9 +37,12 @@ public:
                                                    "'%1' already exists at the place of extraction.")
                                                  .arg(name)
                                            : Tr(Str::CompressTargetExists, there.path);
-        addQuestion(Numbered(IconLabel("dialog-question"), 1010), Numbered(new TextPane(question, 8), 1009));
-        addFile(Label("現在のファイル", "The file there"), name, there, 1105, 1007);
-        addFile(Label("に新しい次のファイルを上書きしますか？", "Replace it with this one?"), name, coming, 1106, 1102);
+        addQuestion(Numbered(IconLabel("dialog-question"), OverwriteControl::Icon),
+                    Numbered(new TextPane(question, 8), OverwriteControl::Question));
+        addFile(Label("現在のファイル", "The file there"), name, there, OverwriteControl::ThereIcon,
+                OverwriteControl::ThereFacts);
+        addFile(Label("に新しい次のファイルを上書きしますか？", "Replace it with this one?"), name, coming,
+                OverwriteControl::ComingIcon, OverwriteControl::ComingFacts);
         addButtons();
         column->setSizeConstraint(QLayout::SetFixedSize);
     }
@@ -71,13 +75,13 @@ private:
         using enum OverwriteAnswer;
         add("はい(&Y)", "&Yes", 6, Overwrite, 0, 0);
         QPushButton* no = add("いいえ(&N)", "&No", 7, Skip, 0, 1);
-        add("全て上書き(&A)", "Overwrite &all", 1002, All, 0, 2);
-        add("新しいもののみ(&U)", "Only newer ones (&U)", 1004, NewerOnly, 0, 3);
+        add("全て上書き(&A)", "Overwrite &all", OverwriteControl::All, All, 0, 2);
+        add("新しいもののみ(&U)", "Only newer ones (&U)", OverwriteControl::NewerOnly, NewerOnly, 0, 3);
         if (newName) {
-            add("名前を変更して展開(&H)", "Extract under anot&her name", 1011, Rename, 1, 0);
-            add("自動的にリネーム(&R)", "&Rename automatically", 1013, RenameAll, 1, 1);
+            add("名前を変更して展開(&H)", "Extract under anot&her name", OverwriteControl::Rename, Rename, 1, 0);
+            add("自動的にリネーム(&R)", "&Rename automatically", OverwriteControl::RenameAll, RenameAll, 1, 1);
         }
-        add("キャンセル(&C)", "&Cancel", 1101, Cancel, newName ? 1 : 0, newName ? 3 : 4);
+        add("キャンセル(&C)", "&Cancel", OverwriteControl::Cancel, Cancel, newName ? 1 : 0, newName ? 3 : 4);
         no->setDefault(true);
         no->setFocus();
         column->addLayout(grid);

@@ -1,13 +1,12 @@
 #include <QLineEdit>
 
 #include "common/look/message_box.h"
+#include "engine/dialogs/control_numbers.h"
 #include "engine/dialogs/dialog.h"
 #include "engine/dialogs/password_edit.h"
 #include "engine/dialogs/questions.h"
 
 namespace {
-
-constexpr int skipButton = 1003;
 
 class PasswordDialog : public EngineDialog {
 public:
@@ -16,8 +15,8 @@ public:
         const QString question = Label("'%1'\n\nは暗号化されています。パスワードを入力してください。",
                                        "'%1'\n\nis encrypted. Enter the password.")
                                      .arg(ToQString(name));
-        addQuestion(IconLabel("dialog-password"), Numbered(new TextPane(question, 8), 1008));
-        edit = Numbered(new QLineEdit(ToQString(old)), 1005);
+        addQuestion(IconLabel("dialog-password"), Numbered(new TextPane(question, 8), AskPasswordControl::Question));
+        edit = Numbered(new QLineEdit(ToQString(old)), AskPasswordControl::Password);
         QVBoxLayout* field = addField("&Password:", edit);
         if (wrong) {
             auto* message = new QHBoxLayout;
@@ -31,8 +30,8 @@ public:
 
         auto* ok = Numbered(new QPushButton("&OK", this), okButton);
         connect(ok, &QPushButton::clicked, this, [this] { accept(); });
-        column->addLayout(ButtonRow(
-            {ok, addAnswer(CancelText(), cancelButton), addAnswer(Label("スキップ(&S)", "&Skip"), skipButton)}));
+        column->addLayout(ButtonRow({ok, addAnswer(CancelText(), cancelButton),
+                                     addAnswer(Label("スキップ(&S)", "&Skip"), AskPasswordControl::Skip)}));
         column->setSizeConstraint(QLayout::SetFixedSize);
 
         edit->setFocus();
@@ -62,5 +61,5 @@ ZelborAnswer AskPassword(QWidget* owner, const std::string& name, bool wrong, st
     const Shown<PasswordDialog> dialog(owner, name, wrong, wrong ? std::string() : password, longest);
     const int answer = dialog.ask(cancelButton);
     password = answer == okButton ? dialog->password() : std::string();
-    return answer == okButton ? ZelborYes : answer == skipButton ? ZelborNo : ZelborCancel;
+    return answer == okButton ? ZelborYes : answer == AskPasswordControl::Skip ? ZelborNo : ZelborCancel;
 }

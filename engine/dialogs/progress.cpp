@@ -7,6 +7,7 @@
 #include <limits>
 
 #include "common/look/message_box.h"
+#include "engine/dialogs/control_numbers.h"
 #include "engine/dialogs/dialog.h"
 
 namespace {
@@ -63,11 +64,11 @@ QString timeText(uint64_t seconds) {
 
 ProgressDialog::ProgressDialog(QWidget* owner, ProgressKind kind)
     : QDialog(owner),
-      phase(Numbered(new QLabel, 1002)),
-      bar(Numbered(new QProgressBar, 1006)),
-      item(Numbered(new QLabel, 1100)),
-      counts(Numbered(new QLabel, 1000)),
-      timeLeft(Numbered(new QLabel, 1001)),
+      phase(Numbered(new QLabel, ProgressControl::Phase)),
+      bar(Numbered(new QProgressBar, ProgressControl::Bar)),
+      item(Numbered(new QLabel, ProgressControl::Item)),
+      counts(Numbered(new QLabel, ProgressControl::Counts)),
+      timeLeft(Numbered(new QLabel, ProgressControl::TimeLeft)),
       cancel(Numbered(new QPushButton(CancelText()), cancelButton)),
       everySecond(new QTimer(this)) {
     const KindTexts texts = textsOf(kind);

@@ -9,8 +9,10 @@
 
 #include "common/archives/key_file.h"
 #include "common/files/times.h"
+#include "common/look/message_box.h"
 #include "common/settings/profile.h"
 #include "common/testing/window_tests.h"
+#include "engine/dialogs/control_numbers.h"
 #include "engine/dialogs/progress.h"
 
 TEST(EngineDialogs, PasswordAnswers) {
@@ -18,21 +20,22 @@ TEST(EngineDialogs, PasswordAnswers) {
         int button;
         ZelborAnswer answer;
         const char* password;
-    } cases[] = {{1, ZelborYes, "秘密"}, {2, ZelborCancel, ""}, {1003, ZelborNo, ""}};
+    } cases[] = {
+        {Button::Ok, ZelborYes, "秘密"}, {Button::Cancel, ZelborCancel, ""}, {AskPasswordControl::Skip, ZelborNo, ""}};
     for (const auto& [button, answer, wanted] : cases) {
         std::string password = "old";
         WhenDialogOpens([&](QWidget* dialog) {
-            EXPECT_EQ(dialog->findChild<QWidget*>("wrong") != nullptr, button == 1003);
-            Control<QLineEdit>(dialog, 1005)->setText("秘密");
+            EXPECT_EQ(dialog->findChild<QWidget*>("wrong") != nullptr, button == AskPasswordControl::Skip);
+            Control<QLineEdit>(dialog, AskPasswordControl::Password)->setText("秘密");
             Press(dialog, button);
         });
-        EXPECT_EQ(AskPassword(nullptr, "a.zip", button == 1003, password), answer);
+        EXPECT_EQ(AskPassword(nullptr, "a.zip", button == AskPasswordControl::Skip, password), answer);
         EXPECT_EQ(password, wanted);
     }
 }
 
 TEST(EngineDialogs, PasswordOrKeyFile) {
-    constexpr int passwordField = 1005, fileField = 1006, fileChoice = 1008, ok = 1;
+    constexpr int passwordField = AskPasswordControl::Password, fileField = 1006, fileChoice = 1008, ok = 1;
     for (const bool byFile : {false, true}) {
         std::string key;
         WhenDialogOpens([&](QWidget* dialog) {
@@ -51,9 +54,9 @@ TEST(EngineDialogs, PasswordIsMaskedUntilTheUserWantsToSeeIt) {
     std::string password;
     for (bool before : {false, true}) {
         WhenDialogOpens([&](QWidget* dialog) {
-            const auto* edit = Control<QLineEdit>(dialog, 1005);
+            const auto* edit = Control<QLineEdit>(dialog, AskPasswordControl::Password);
             EXPECT_EQ(edit->echoMode() == QLineEdit::Normal, before);
-            Press(dialog, 1009);
+            Press(dialog, AskPasswordControl::Unmask);
             EXPECT_EQ(edit->echoMode() == QLineEdit::Normal, !before);
             dialog->close();
         });
@@ -65,12 +68,12 @@ TEST(EngineDialogs, PasswordIsMaskedUntilTheUserWantsToSeeIt) {
 TEST(EngineDialogs, PasswordThatIsTooLongIsRefused) {
     std::string password;
     WhenDialogOpens([](QWidget* dialog) {
-        Control<QLineEdit>(dialog, 1005)->setText("日本語");  // nine bytes
-        WhenDialogOpens([](QWidget* box) { Press(box, 1); });
-        Press(dialog, 1);
+        Control<QLineEdit>(dialog, AskPasswordControl::Password)->setText("日本語");  // nine bytes
+        WhenDialogOpens([](QWidget* box) { Press(box, Button::Ok); });
+        Press(dialog, Button::Ok);
         EXPECT_TRUE(dialog->isVisible());
-        Control<QLineEdit>(dialog, 1005)->setText("日本");
-        Press(dialog, 1);
+        Control<QLineEdit>(dialog, AskPasswordControl::Password)->setText("日本");
+        Press(dialog, Button::Ok);
     });
     EXPECT_EQ(AskPassword(nullptr, "a.zip", false, password, 8), ZelborYes);
     EXPECT_EQ(password, "日本");
@@ -78,15 +81,20 @@ TEST(EngineDialogs, PasswordThatIsTooLongIsRefused) {
 
 TEST(EngineDialogs, OverwriteAnswers) {
     const ZelborItem there{"a/b.txt", 1234, FromUnixTime(0)}, coming{"a/b.txt", 5, NoTime};
-    const std::pair<int, ZelborAnswer> cases[] = {{6, ZelborYes},      {7, ZelborNo},        {1002, ZelborAll},
-                                                  {1004, ZelborNewer}, {1101, ZelborCancel}, {1013, ZelborRenameAll}};
+    const std::pair<int, ZelborAnswer> cases[] = {{Button::Yes, ZelborYes},
+                                                  {Button::No, ZelborNo},
+                                                  {OverwriteControl::All, ZelborAll},
+                                                  {OverwriteControl::NewerOnly, ZelborNewer},
+                                                  {OverwriteControl::Cancel, ZelborCancel},
+                                                  {OverwriteControl::RenameAll, ZelborRenameAll}};
     std::string name;
     for (const auto& [button, answer] : cases) {
         WhenDialogOpens([button = button](QWidget* dialog) { Press(dialog, button); });
         EXPECT_EQ(AskOverwrite(nullptr, there, coming, &name), answer) << button;
     }
     WhenDialogOpens([](QWidget* dialog) {
-        EXPECT_FALSE(dialog->findChild<QWidget*>("1011") || dialog->findChild<QWidget*>("1013"));
+        EXPECT_FALSE(dialog->findChild<QWidget*>(QString::number(OverwriteControl::Rename)) ||
+                     dialog->findChild<QWidget*>(QString::number(OverwriteControl::RenameAll)));
         dialog->close();
     });
     EXPECT_EQ(AskOverwrite(nullptr, there, coming, nullptr), ZelborCancel);
@@ -97,19 +105,19 @@ TEST(EngineDialogs, ANewNameIsNoPathAndDiffers) {
     std::string name;
     WhenDialogOpens([](QWidget* question) {
         WhenDialogOpens([](QWidget* dialog) {
-            auto* edit = Control<QLineEdit>(dialog, 1005);
+            auto* edit = Control<QLineEdit>(dialog, RenameControl::Name);
             EXPECT_EQ(edit->text(), "b.txt");
-            Press(dialog, 1);  // unchanged
+            Press(dialog, Button::Ok);  // unchanged
             for (const char* bad : {"../c.txt", "..", "/etc/x"}) {
                 edit->setText(bad);
-                WhenDialogOpens([](QWidget* box) { Press(box, 1); });
-                Press(dialog, 1);
+                WhenDialogOpens([](QWidget* box) { Press(box, Button::Ok); });
+                Press(dialog, Button::Ok);
                 EXPECT_TRUE(dialog->isVisible()) << bad;
             }
             edit->setText("c:d.txt");
-            Press(dialog, 1);
+            Press(dialog, Button::Ok);
         });
-        Press(question, 1011);
+        Press(question, OverwriteControl::Rename);
     });
     EXPECT_EQ(AskOverwrite(nullptr, item, item, &name), ZelborRename);
     EXPECT_EQ(name, "c:d.txt");
@@ -119,9 +127,9 @@ TEST(EngineDialogs, CommentIsCutBetweenLettersAndBlankOnesAreEmpty) {
     const struct { const char *typed, *kept; } cases[] = {{"あいう", "あい"}, {" \n \n", ""}, {"ab\ncd", "ab\ncd"}};
     for (const auto& [typed, kept] : cases) {
         WhenDialogOpens([typed = typed](QWidget* dialog) {
-            Control<QPlainTextEdit>(dialog, 1004)->setPlainText(typed);
-            if (strlen(typed) > 8) WhenDialogOpens([](QWidget* box) { Press(box, 6); });  // cuts it
-            Press(dialog, 1);
+            Control<QPlainTextEdit>(dialog, CommentControl::Text)->setPlainText(typed);
+            if (strlen(typed) > 8) WhenDialogOpens([](QWidget* box) { Press(box, Button::Yes); });  // cuts it
+            Press(dialog, Button::Ok);
         });
         EXPECT_EQ(AskComment(nullptr, "a.zip", "old", 8), kept);
     }
@@ -129,11 +137,11 @@ TEST(EngineDialogs, CommentIsCutBetweenLettersAndBlankOnesAreEmpty) {
 
 TEST(EngineDialogs, CodePageShowsHowTheNameReads) {
     WhenDialogOpens([](QWidget* dialog) {
-        auto* list = Control<QComboBox>(dialog, 1015);
+        auto* list = Control<QComboBox>(dialog, CodePageControl::List);
         EXPECT_EQ(list->currentData(), 932);
         EXPECT_EQ(dialog->findChild<QTextEdit*>("sample")->toPlainText(), "日本");
         list->setCurrentIndex(list->findData(65001));
-        Press(dialog, 1);
+        Press(dialog, Button::Ok);
     });
     EXPECT_EQ(AskCodePage(nullptr, "\x93\xFA\x96\x7B"), 65001);
 }
@@ -148,7 +156,7 @@ TEST(EngineDialogs, ProgressCancelsOnlyWhileItMay) {
     EXPECT_FALSE(Control(&dialog, 2)->isEnabled());
     EXPECT_FALSE(dialog.cancelled());
     dialog.setStatus({}, true);
-    Press(&dialog, 2);
+    Press(&dialog, Button::Cancel);
     EXPECT_TRUE(dialog.cancelled());
     EXPECT_TRUE(dialog.isVisible());
     EXPECT_FALSE(Control(&dialog, 2)->isEnabled());

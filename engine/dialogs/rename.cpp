@@ -1,6 +1,7 @@
 #include <QLineEdit>
 
 #include "common/look/message_box.h"
+#include "engine/dialogs/control_numbers.h"
 #include "engine/dialogs/dialog.h"
 #include "engine/dialogs/questions.h"
 
@@ -15,8 +16,8 @@ public:
             !why.empty() ? ToQString(why)
                          : Label("名前を変更して展開します。\n下の名前と違う名前を指定してください。",
                                  "The file is extracted under another name.\nGive a name that differs from this one.");
-        addQuestion(Numbered(IconLabel("edit-rename", 32), 1105), new TextPane(text, 8));
-        edit = Numbered(new QLineEdit(old), 1005);
+        addQuestion(Numbered(IconLabel("edit-rename", 32), RenameControl::Icon), new TextPane(text, 8));
+        edit = Numbered(new QLineEdit(old), RenameControl::Name);
         edit->setMinimumWidth(edit->fontMetrics().lineSpacing() * 24);
         addField(Label("ファイル名(&F):", "&File name:"), edit);
         auto* ok = Numbered(new QPushButton("&OK", this), okButton);

@@ -9,6 +9,7 @@
 #include <span>
 
 #include "app/core/volumes.h"
+#include "app/tools/split/control_numbers.h"
 #include "app/tools/split/split_plan.h"
 #include "commands_table.h"
 #include "common/look/controls.h"
@@ -50,8 +51,8 @@ QPushButton* plainButton(int number, const QString& text) {
 
 PieceSizeBox::PieceSizeBox(std::function<std::string()> destination)
     : m_destination(std::move(destination)),
-      m_count(Numbered(new CMySpinButton(m_unit), 1006)),
-      m_unitButton(plainButton(1646, {})) {
+      m_count(Numbered(new CMySpinButton(m_unit), SplitControl::Size)),
+      m_unitButton(plainButton(SplitControl::Unit, {})) {
     m_count->setRange(0, INT_MAX);
     m_count->setGroupSeparatorShown(true);
     m_count->setAlignment(Qt::AlignRight);
@@ -110,7 +111,7 @@ QPushButton* PieceSizeBox::makeMediaButton() {
         {{SplitSize650M, MB}, {SplitSize700M, MB}, {SplitSize4G, GB}},
         {{SplitSize100M, MB}, {SplitSize200M, MB}},
     };
-    QPushButton* button = plainButton(1495, "メディアサイズ(&M)");
+    QPushButton* button = plainButton(SplitControl::MediaSizes, "メディアサイズ(&M)");
     auto* menu = new QMenu(button);
     for (const auto& group : groups) {
         if (!menu->isEmpty()) menu->addSeparator();
@@ -124,7 +125,7 @@ QPushButton* PieceSizeBox::makeMediaButton() {
 }
 
 QPushButton* PieceSizeBox::makeDriveButton() {
-    QPushButton* button = plainButton(1493, "分割先のリムーバブルメディア容量を取得(&R)");
+    QPushButton* button = plainButton(SplitControl::SizeOfMedium, "分割先のリムーバブルメディア容量を取得(&R)");
     auto* menu = new QMenu(button);
     connect(menu, &QMenu::aboutToShow, this, [=, this] {
         menu->clear();

@@ -14,6 +14,7 @@
 #include "app/core/file_dialogs.h"
 #include "app/core/file_urls.h"
 #include "app/core/volumes.h"
+#include "app/tools/split/control_numbers.h"
 #include "app/tools/split/joiners.h"
 #include "app/tools/split/piece_size_box.h"
 #include "app/tools/split/run_split.h"
@@ -60,7 +61,8 @@ public:
         layout->setSpacing(12);
         layout->addLayout(makeFields());
         layout->addWidget(makeJoining());
-        layout->addWidget(m_openFolder = Numbered(new QCheckBox("分割後、分割先フォルダを開く(&E)"), 1198));
+        layout->addWidget(m_openFolder =
+                              Numbered(new QCheckBox("分割後、分割先フォルダを開く(&E)"), SplitControl::OpenAfter));
         layout->addStretch();
         layout->addLayout(makeButtons());
 
@@ -105,11 +107,11 @@ private:
     }
 
     QLayout* makeFields() {
-        m_file = Numbered(new QLineEdit(this), 1081);
+        m_file = Numbered(new QLineEdit(this), SplitControl::File);
         m_file->setReadOnly(true);
         m_file->setFocusPolicy(Qt::ClickFocus);
-        QPushButton* browseFile = button(1018, "参照...", &CArcFileCut::OnBrowseFile);
-        m_folder = Numbered(new QComboBox(this), 1001);
+        QPushButton* browseFile = button(SplitControl::BrowseFile, "参照...", &CArcFileCut::OnBrowseFile);
+        m_folder = Numbered(new QComboBox(this), SplitControl::Folder);
         m_folder->setEditable(true);
         m_folder->setInsertPolicy(QComboBox::NoInsert);
         m_folder->setSizeAdjustPolicy(QComboBox::AdjustToMinimumContentsLengthWithIcon);
@@ -117,10 +119,10 @@ private:
         m_folder->setAcceptDrops(false);
         m_folder->lineEdit()->setAcceptDrops(false);
         new CMyIncSerchListBox(m_folder->lineEdit());
-        QPushButton* browseFolder = button(1017, "参照...", &CArcFileCut::OnBrowseFolder);
+        QPushButton* browseFolder = button(SplitControl::BrowseFolder, "参照...", &CArcFileCut::OnBrowseFolder);
         m_size = new PieceSizeBox([this] { return typedFolder(); });
         m_size->setParent(this);
-        m_pieces = Numbered(new QLabel, 1201);
+        m_pieces = Numbered(new QLabel, SplitControl::PieceCount);
 
         auto* grid = new QGridLayout;
         const auto label = [&](int row, const char* text, QWidget* buddy) {
@@ -144,13 +146,14 @@ private:
 
     QWidget* makeJoining() {
         auto* group = new QGroupBox("連結方法", this);
-        auto* byScript = Numbered(new QRadioButton("分割後、連結用のバッチファイルを作成(&A)"), 1062);
+        auto* byScript =
+            Numbered(new QRadioButton("分割後、連結用のバッチファイルを作成(&A)"), SplitControl::JoinByScript);
         m_selfJoining =
             Numbered(new QRadioButton(
                          "Win32用自己連結プログラムを作成(&T)    *分割サイズがギガバイト単位となる場合は指定推奨。"),
                      1063);
-        m_alone = Numbered(new QCheckBox("連結プログラムは別個に作成(&P)"), 1600);
-        m_crc = Numbered(new QCheckBox("&CRC チェック機能を有効にする"), 1601);
+        m_alone = Numbered(new QCheckBox("連結プログラムは別個に作成(&P)"), SplitControl::ProgramAlone);
+        m_crc = Numbered(new QCheckBox("&CRC チェック機能を有効にする"), SplitControl::CheckCrc);
         auto* inside = new QVBoxLayout(group);
         inside->addWidget(byScript);
         inside->addWidget(m_selfJoining);
@@ -167,11 +170,11 @@ private:
     }
 
     QLayout* makeButtons() {
-        QPushButton* ok = button(1199, "&OK", &CArcFileCut::accept);
+        QPushButton* ok = button(SplitControl::Split, "&OK", &CArcFileCut::accept);
         m_close = button(Button::Cancel, "閉じる", &CArcFileCut::reject);
         m_close->setAutoDefault(true);
         QHBoxLayout* buttons = ButtonRow({ok, m_close});
-        buttons->insertWidget(0, button(1026, "ヘルプ(&H)", &CArcFileCut::showHelp));
+        buttons->insertWidget(0, button(SplitControl::Help, "ヘルプ(&H)", &CArcFileCut::showHelp));
         return buttons;
     }
 

@@ -9,6 +9,7 @@
 
 #include "app/core/file_urls.h"
 #include "app/core/scripted_user.h"
+#include "app/tools/split/control_numbers.h"
 #include "common/look/message_box.h"
 #include "common/settings/history.h"
 #include "common/testing/folder_test.h"
@@ -34,12 +35,14 @@ protected:
     }
     std::vector<QString> pressOk(std::deque<ScriptedUser::Answer> answers = {}) const {
         const ScriptedUser user(std::move(answers));
-        Press(dialog, 1199);
+        Press(dialog, SplitControl::Split);
         return user.said;
     }
-    QSpinBox* count() const { return Control<QSpinBox>(dialog, 1006); }
-    QString size() const { return count()->text() + Control<QPushButton>(dialog, 1646)->text().remove('&'); }
-    QString pieces() const { return Control<QLabel>(dialog, 1201)->text(); }
+    QSpinBox* count() const { return Control<QSpinBox>(dialog, SplitControl::Size); }
+    QString size() const {
+        return count()->text() + Control<QPushButton>(dialog, SplitControl::Unit)->text().remove('&');
+    }
+    QString pieces() const { return Control<QLabel>(dialog, SplitControl::PieceCount)->text(); }
 
     const fs::path file = folder / "a.zip";
     QWidget* dialog = nullptr;
@@ -51,9 +54,9 @@ TEST_F(SplitDialog, TellsWhatASizeWillGive) {
     show(3 * MB + 512, [&] {
         EXPECT_EQ(size(), "1MB");
         EXPECT_EQ(pieces(), Tr(Str::SplitPieceCount, 4, "0.50KB"));
-        Press(dialog, 1646);
+        Press(dialog, SplitControl::Unit);
         EXPECT_EQ(size(), "1,024KB");
-        Control<QPushButton>(dialog, 1495)->menu()->actions().front()->trigger();
+        Control<QPushButton>(dialog, SplitControl::MediaSizes)->menu()->actions().front()->trigger();
         EXPECT_EQ(size(), "713KB");
         EXPECT_EQ(pieces(), Tr(Str::SplitPieceCount, 5, "220KB"));
         count()->setValue(127);
@@ -106,7 +109,7 @@ TEST_F(SplitDialog, TakesOneDroppedFileOrFolderAndNeverMovesIt) {
         EXPECT_EQ(drop({FileUrl(other)}), Qt::CopyAction);
         EXPECT_EQ(pieces(), Tr(Str::SplitPieceCount, 3, "44KB"));
         EXPECT_EQ(drop({FileUrl(other.parent_path())}), Qt::CopyAction);
-        EXPECT_EQ(Control<QComboBox>(dialog, 1001)->currentText(), ToQString(folder / "sub/"));
+        EXPECT_EQ(Control<QComboBox>(dialog, SplitControl::Folder)->currentText(), ToQString(folder / "sub/"));
     });
 }
 
