@@ -7,10 +7,10 @@
 #include "app/archiver/messages.h"
 #include "app/archiver/missing.h"
 #include "app/archiver/site_commands.h"
-#include "app/core/worker.h"
 #include "app/security/arc_passwords.h"
 #include "app/sites/site_call.h"
 #include "common/archives/program_file.h"
+#include "common/look/worker.h"
 #include "common/text/names.h"
 
 namespace {

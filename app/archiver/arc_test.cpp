@@ -10,10 +10,10 @@
 
 #include "app/archiver/host.h"
 #include "app/core/scripted_user.h"
-#include "app/core/worker.h"
 #include "app/security/arc_passwords.h"
 #include "common/look/look.h"
 #include "common/look/message_box.h"
+#include "common/look/worker.h"
 #include "common/modules/modules.h"
 #include "common/settings/profile.h"
 #include "common/testing/folder_test.h"

@@ -8,11 +8,11 @@
 #include "app/archiver/messages.h"
 #include "app/archiver/rar_program.h"
 #include "app/archiver/site_commands.h"
-#include "app/core/worker.h"
 #include "app/security/arc_passwords.h"
 #include "common/archives/volumes.h"
 #include "common/files/folders.h"
 #include "common/look/message_box.h"
+#include "common/look/worker.h"
 #include "common/text/texts.h"
 
 namespace {

@@ -6,12 +6,12 @@
 #include <iostream>
 
 #include "app/archiver/passwords.h"
-#include "app/core/worker.h"
 #include "app/security/arc_passwords.h"
 #include "app/security/master_key.h"
 #include "common/archives/probe.h"
 #include "common/look/look.h"
 #include "common/look/message_box.h"
+#include "common/look/worker.h"
 #include "common/settings/profile.h"
 #include "engine/dialogs/progress.h"
 #include "engine/dialogs/questions.h"

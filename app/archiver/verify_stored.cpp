@@ -7,12 +7,12 @@
 #include "app/archiver/arc.h"
 #include "app/archiver/messages.h"
 #include "app/archiver/site_commands.h"
-#include "app/core/worker.h"
 #include "common/archives/volumes.h"
 #include "common/files/disk_names.h"
 #include "common/files/folders.h"
 #include "common/files/safe_file.h"
 #include "common/files/work_folders.h"
+#include "common/look/worker.h"
 #include "common/text/names.h"
 #include "common/text/texts.h"
 

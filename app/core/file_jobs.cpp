@@ -8,13 +8,13 @@
 #include <filesystem>
 #include <optional>
 
-#include "app/core/worker.h"
 #include "common/archives/probe.h"
 #include "common/files/folders.h"
 #include "common/files/safe_file.h"
 #include "common/files/times.h"
 #include "common/files/work_folders.h"
 #include "common/look/message_box.h"
+#include "common/look/worker.h"
 #include "common/settings/profile.h"
 #include "common/text/names.h"
 #include "engine/dialogs/questions.h"

@@ -1,7 +1,7 @@
 #include "app/core/installer.h"
 
-#include "app/core/worker.h"
 #include "common/base/places.h"
+#include "common/look/worker.h"
 #include "common/modules/modules.h"
 #include "common/process/process.h"
 

@@ -10,10 +10,10 @@
 #include <thread>
 
 #include "app/core/scripted_user.h"
-#include "app/core/worker.h"
 #include "app/document/document.h"
 #include "app/operations/release_tab.h"
 #include "common/look/text.h"
+#include "common/look/worker.h"
 
 namespace {
 // Long work that ends when the user wants to stop, or after ten seconds with a wrong answer.

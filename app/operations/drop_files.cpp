@@ -4,7 +4,6 @@
 
 #include "app/archiver/arc.h"
 #include "app/core/file_jobs.h"
-#include "app/core/worker.h"
 #include "app/document/document.h"
 #include "app/document/running.h"
 #include "app/document/work_archives.h"
@@ -12,6 +11,7 @@
 #include "app/views/entry_names.h"
 #include "common/files/folders.h"
 #include "common/look/message_box.h"
+#include "common/look/worker.h"
 
 namespace fs = std::filesystem;
 

@@ -4,10 +4,10 @@
 #include <filesystem>
 
 #include "app/core/file_jobs.h"
-#include "app/operations/private_folder.h"
 #include "app/operations/store_files.h"
 #include "app/tools/office/package.h"
 #include "common/files/disk_names.h"
+#include "common/files/private_folder.h"
 #include "common/look/message_box.h"
 #include "common/look/worker.h"
 #include "common/settings/profile.h"

@@ -4,8 +4,8 @@
 #include <fstream>
 
 #include "app/core/confirm_dialog.h"
-#include "app/core/worker.h"
 #include "common/look/message_box.h"
+#include "common/look/worker.h"
 #include "common/process/signature.h"
 #include "common/settings/profile.h"
 #include "common/text/names.h"

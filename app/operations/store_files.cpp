@@ -5,10 +5,10 @@
 #include <set>
 
 #include "app/core/file_jobs.h"
-#include "app/core/worker.h"
 #include "app/operations/create_sfx.h"
 #include "common/files/folders.h"
 #include "common/look/message_box.h"
+#include "common/look/worker.h"
 
 namespace fs = std::filesystem;
 

@@ -12,10 +12,10 @@
 #include "app/operations/inner_path.h"
 #include "app/operations/move_entries.h"
 #include "app/operations/new_archive.h"
-#include "app/operations/private_folder.h"
 #include "app/operations/save_as.h"
 #include "app/operations/store_files.h"
 #include "app/views/entry_names.h"
+#include "common/files/private_folder.h"
 #include "common/look/message_box.h"
 #include "common/settings/profile.h"
 

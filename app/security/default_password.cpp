@@ -2,7 +2,7 @@
 
 #include <libsecret/secret.h>
 
-#include "app/core/worker.h"
+#include "common/look/worker.h"
 
 namespace {
 

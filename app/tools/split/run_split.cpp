@@ -2,9 +2,9 @@
 
 #include "app/core/file_jobs.h"
 #include "app/core/volumes.h"
-#include "app/core/worker.h"
 #include "app/tools/split/split_file.h"
 #include "common/look/message_box.h"
+#include "common/look/worker.h"
 #include "engine/dialogs/progress.h"
 
 namespace fs = std::filesystem;

@@ -1,3 +1,0 @@
-#pragma once
-
-#include "common/files/private_folder.h"
