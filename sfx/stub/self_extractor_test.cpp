@@ -53,58 +53,78 @@ protected:
         return start({program, "-y"}, {.input = input});
     }
 
-    const fs::path program = folder / "program.run";
-};
-
-TEST_F(StubTest, EveryMethodGivesTheSameTree) {
-    using enum SfxFormat;
-    const struct {
+    struct Case {
         const char* name;
         SfxFormat format;
         std::string bytes;
         const char* password = "";
-    } cases[] = {
+    };
+    void expectSameTreeAndNoticedDamage(const std::vector<Case>& cases) const {
+        for (const auto& one : cases) {
+            SCOPED_TRACE(one.name);
+            build({.format = one.format}, one.bytes);
+            EXPECT_TRUE(ends(extract(one.password), 0, "に解凍しました。"));
+            EXPECT_EQ(treeOf(out), treeOf(in));
+            const auto age = fs::last_write_time(in / "noise.bin") - fs::last_write_time(out / "noise.bin");
+            const bool isInUtc = std::string_view(one.name).ends_with("gcab");
+            EXPECT_TRUE(isInUtc || std::chrono::abs(age) <= std::chrono::seconds(2));
+            if (one.format != SfxFormat::Cab) {
+                EXPECT_EQ(fs::status(out / "setup.sh").permissions() & fs::perms::owner_all, fs::perms::owner_all);
+            }
+            if (*one.password) {
+                EXPECT_TRUE(ends(extract("wrong\n"), 1, "パスワードが違"));
+                EXPECT_FALSE(fs::exists(out / "noise.bin"));
+            }
+
+            std::string flipped = one.bytes;
+            flipped[flipped.size() / 2] ^= 0x10;
+            for (const std::string& damaged : {flipped, one.bytes.substr(0, one.bytes.size() - 1)}) {
+                build({.format = one.format}, damaged);
+                EXPECT_TRUE(ends(extract(one.password), 1, "壊れて"));
+                for (const auto& [path, contents] : treeOf(out)) EXPECT_EQ(contents, treeOf(in)[path]) << path;
+            }
+        }
+    }
+
+    const fs::path program = folder / "program.run";
+};
+
+using enum SfxFormat;
+
+TEST_F(StubTest, PlainZipArchivesGiveTheSameTree) {
+    expectSameTreeAndNoticedDamage({
         {"stored", Zip, packedBy("zip -qr0 ../made .")},
         {"Deflate with long numbers", Zip, packedBy("zip -qr -fz ../made .")},
         {"Deflate64", Zip, packedBy("7z a -tzip -mm=Deflate64 ../made .")},
+        {"names in code page 932", Zip, packedBy("bsdtar -cf ../made --format zip --options hdrcharset=CP932 *")},
+    });
+}
+
+TEST_F(StubTest, EncryptedZipArchivesGiveTheSameTree) {
+    expectSameTreeAndNoticedDamage({
         {"ZipCrypto", Zip, packedBy("zip -qr -P secret ../made ."), "secret\n"},
         {"a password in code page 932", Zip, packedBy("zip -qr -P \"$(printf 表 | iconv -t CP932)\" ../made ."),
          "表\n"},
         {"AES-128", Zip, packedBy("7z a -tzip -mem=AES128 -psecret ../made ."), "secret\n"},
         {"AES-256", Zip, packedBy("7z a -tzip -mem=AES256 -psecret ../made ."), "secret\n"},
-        {"names in code page 932", Zip, packedBy("bsdtar -cf ../made --format zip --options hdrcharset=CP932 *")},
+    });
+}
+
+TEST_F(StubTest, LzhArchivesGiveTheSameTree) {
+    expectSameTreeAndNoticedDamage({
         {"lh5", Lzh, packedByEngine(ArchiveTypeCode::Lzh, {"-mm=lh5"})},
         {"lh7", Lzh, packedByEngine(ArchiveTypeCode::Lzh, {"-mm=lh7"})},
+    });
+}
+
+TEST_F(StubTest, CabinetsGiveTheSameTree) {
+    expectSameTreeAndNoticedDamage({
         {"stored cabinet", Cab, packedByEngine(ArchiveTypeCode::Cab, {"-mm=None"})},
         {"MSZIP", Cab, packedByEngine(ArchiveTypeCode::Cab, {"-mm=MSZIP"})},
         {"MSZIP by gcab", Cab, packedBy("gcab -cz ../made *")},
         {"LZX, small window", Cab, packedByEngine(ArchiveTypeCode::Cab, {"-mm=LZX", "-mx=15"})},
         {"LZX, large window", Cab, packedByEngine(ArchiveTypeCode::Cab, {"-mm=LZX", "-mx=21"})},
-    };
-    for (const auto& one : cases) {
-        SCOPED_TRACE(one.name);
-        build({.format = one.format}, one.bytes);
-        EXPECT_TRUE(ends(extract(one.password), 0, "に解凍しました。"));
-        EXPECT_EQ(treeOf(out), treeOf(in));
-        const auto age = fs::last_write_time(in / "noise.bin") - fs::last_write_time(out / "noise.bin");
-        const bool isInUtc = std::string_view(one.name).ends_with("gcab");
-        EXPECT_TRUE(isInUtc || std::chrono::abs(age) <= std::chrono::seconds(2));
-        if (one.format != Cab) {
-            EXPECT_EQ(fs::status(out / "setup.sh").permissions() & fs::perms::owner_all, fs::perms::owner_all);
-        }
-        if (*one.password) {
-            EXPECT_TRUE(ends(extract("wrong\n"), 1, "パスワードが違"));
-            EXPECT_FALSE(fs::exists(out / "noise.bin"));
-        }
-
-        std::string flipped = one.bytes;
-        flipped[flipped.size() / 2] ^= 0x10;
-        for (const std::string& damaged : {flipped, one.bytes.substr(0, one.bytes.size() - 1)}) {
-            build({.format = one.format}, damaged);
-            EXPECT_TRUE(ends(extract(one.password), 1, "壊れて"));
-            for (const auto& [path, contents] : treeOf(out)) EXPECT_EQ(contents, treeOf(in)[path]) << path;
-        }
-    }
+    });
 }
 
 TEST_F(StubTest, OldLzhHeadersAreRead) {
