@@ -1,5 +1,6 @@
 #include "app/core/sfx_kinds.h"
 
+#include <QStringList>
 #include <algorithm>
 #include <fstream>
 
