@@ -35,6 +35,7 @@ private:
     void look() {
         QWidget* window = QApplication::activeModalWidget();
         if (!window || !window->isVisible()) return;
+        if (window->inherits("ProgressDialog")) return;  // no question; it appears whenever the machine is slow
         said.push_back(window->accessibleDescription().isEmpty() ? window->windowTitle()
                                                                  : window->accessibleDescription());
         if (answers.empty()) {

@@ -21,7 +21,7 @@ void WhenDialogOpens(std::function<void(QWidget*)> act) {
     const QWidget* before = QApplication::activeModalWidget();
     QObject::connect(timer, &QTimer::timeout, qApp, [timer, before, act = std::move(act)] {
         QWidget* dialog = QApplication::activeModalWidget();
-        if (!dialog || dialog == before || !dialog->isVisible()) return;
+        if (!dialog || dialog == before || !dialog->isVisible() || dialog->inherits("ProgressDialog")) return;
         timer->stop();
         timer->deleteLater();
         act(dialog);
