@@ -124,6 +124,17 @@ TEST_F(CreationDialog, AWantedPasswordIsNeverDroppedSilently) {
     EXPECT_EQ(dialog->result(), QDialog::Accepted);
 }
 
+TEST_F(CreationDialog, AWantedPasswordOutlastsTheFormatsSettings) {
+    plan.choices.encrypt = true;
+    open();
+    Press(dialog.get(), CompressControl::ShowFormats);
+    WhenDialogOpens([](QWidget* settings) { Press(settings, Button::Ok); });
+    Press(Control<QTabWidget>(dialog.get(), CompressControl::FormatTabs)->currentWidget(), FormatPageControl::Settings);
+    pressOk();
+    EXPECT_EQ(dialog->plan().choices.encrypt, true);
+    for (const char* section : {"Zip32", "7-Zip"}) DeleteProfileSection(section);
+}
+
 // What a page answers is understood by those who make the archive.
 TEST_F(CreationDialog, EveryPageMakesAnArchive) {
     for (const char* name : {"a.lzh", "a.zip", "a.tar", "a.tgz", "a.tar.zst", "a.7z"}) {

@@ -129,6 +129,11 @@ void CMeltDlg::accept() {
     if (m_folder->currentText().trimmed().isEmpty()) {
         return stay(Label("解凍先のフォルダ名を入力して下さい。", "Enter the folder to extract to."));
     }
+    if (m_moveArchive->isChecked() && m_moveTo->currentText().trimmed().isEmpty()) {
+        AppMessageBox(Label("書庫の移動先のフォルダ名を入力して下さい。", "Enter the folder to move the archive to."),
+                      Box::Error, this);
+        return m_moveTo->setFocus();
+    }
     const std::string folder = NfdToNfcName(typedFolder());
     if (!IsExtractFolder(folder)) return stay(Tr(Str::InvalidPathName));
     const std::string way = folder.substr(1);
@@ -153,11 +158,10 @@ void CMeltDlg::rememberFolders() {
     if (m_moveTo->isHidden()) return;
     WriteProfileInt({"Option", "MoveArc"}, m_moveArchive->isChecked());
     if (!m_moveArchive->isChecked()) return;
-    const bool isTrash = m_moveTo->currentText() == m_moveTo->itemText(m_moveTo->count() - 1);
+    const bool isTrash = m_moveTo->currentText() == m_moveTo->itemText(m_moveTo->findData(ToQString(ToTrash)));
     m_plan.archiveGoesTo = isTrash ? ToTrash : TypedFolder(FromQString(m_moveTo->currentText()), m_base);
-    if (isTrash) return;
     std::vector<std::string> folders = ReadHistory({"MoveArcDirHist", "File%d"});
-    folders.insert(folders.begin(), m_plan.archiveGoesTo + "/");
+    folders.insert(folders.begin(), isTrash ? ToTrash : m_plan.archiveGoesTo + "/");
     WriteHistory({"MoveArcDirHist", "File%d"}, folders, 10);
 }
 

@@ -9,6 +9,7 @@
 #include <QToolButton>
 #include <QUrl>
 #include <QVBoxLayout>
+#include <algorithm>
 #include <filesystem>
 
 #include "app/core/file_dialogs.h"
@@ -23,6 +24,7 @@
 #include "common/look/controls.h"
 #include "common/look/message_box.h"
 #include "common/look/text.h"
+#include "common/settings/history.h"
 #include "common/settings/profile.h"
 #include "common/text/names.h"
 
@@ -56,6 +58,9 @@ CMeltDlg::CMeltDlg(QWidget* owner, Mode mode, const ArcFile& archive, const Extr
     KeepDialogPlace(this, "ExtractDlgSize");
 
     LoadHistoryCombo(m_folder, {"DirHistory", "File%d"}, true);
+    // The proposed folder can be chosen again after another one was tried.
+    const QString usual = ToQString(std::filesystem::path(m_plan.folder) / "");
+    if (!GetProfileInt({"Folders", "EAddress"}) && m_folder->findText(usual) < 0) m_folder->addItem(usual);
     setDestination(m_plan.folder);
     if (m_makeFolder->isChecked()) addArchiveFolder(true);
     connect(m_folder, &QComboBox::activated, this, [this] {
@@ -154,8 +159,10 @@ QGroupBox* CMeltDlg::makeArchiveGroup() {
     auto* group = Numbered(new QGroupBox(Label("展開後の書庫の処理 (アーカイブをゴミ箱等へ移動)",
                                                "The archive afterwards (to the trash or elsewhere)")),
                            1268);
-    LoadHistoryCombo(m_moveTo, {"MoveArcDirHist", "File%d"}, true);
-    m_moveTo->addItem(Label("ごみ箱", "Trash"));
+    std::vector<std::string> places = ReadHistory({"MoveArcDirHist", "File%d"});
+    if (std::ranges::find(places, ToTrash) == places.end()) places.push_back(ToTrash);
+    for (const std::string& place : places)
+        m_moveTo->addItem(place == ToTrash ? Label("ごみ箱", "Trash") : ToQString(place), ToQString(place));
     m_moveTo->setCurrentIndex(0);
     auto* inside = new QVBoxLayout(group);
     inside->addWidget(m_moveArchive);

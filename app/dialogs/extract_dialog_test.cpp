@@ -89,6 +89,24 @@ TEST_F(ExtractDialog, ATypedFolderIsTakenAsItIs) {
     EXPECT_FALSE(fs::exists(folder / "sub/new")) << "the extraction makes it";
 }
 
+TEST_F(ExtractDialog, ProposesWhereTheLastArchiveWent) {
+    WriteProfileInt({"Option", "MoveArc"}, 1);
+    const auto movedTo = [&](const char* typed) {
+        CMeltDlg dialog(nullptr, CMeltDlg::Request, archive, plan);
+        if (typed) Control<QComboBox>(&dialog, ExtractControl::MoveTo)->setEditText(typed);
+        ScriptedUser user;
+        Press(&dialog, Button::Ok);
+        return dialog.result() == QDialog::Accepted ? dialog.plan().archiveGoesTo : "refused";
+    };
+    EXPECT_EQ(movedTo(""), "refused");
+    EXPECT_EQ(movedTo("sub"), base + "sub");
+    EXPECT_EQ(movedTo(nullptr), base + "sub");
+    EXPECT_EQ(movedTo("ごみ箱"), ToTrash);
+    EXPECT_EQ(movedTo(nullptr), ToTrash);
+    DeleteProfileValue({"Option", "MoveArc"});
+    DeleteProfileSection("MoveArcDirHist");
+}
+
 TEST_F(ExtractDialog, TheTreeFollowsTheDiskAndMakesRenamesAndDeletesFolders) {
     plan.folderPerArchive = false;
     CMeltDlg dialog(nullptr, CMeltDlg::Selection, archive, plan);

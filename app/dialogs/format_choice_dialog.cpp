@@ -177,7 +177,7 @@ private:
         CompressFormat format = this->format();
         if (!AskFormatSettings(this, format)) return;
         choose(format);
-        showEncryption();
+        if (!encrypts()) showEncryption();
     }
 
     void openCommonOptions() {

@@ -26,7 +26,9 @@ void FormatPage::addSettingsButton() {
         CompressFormat chosen = format();
         const CompressFormat before = chosen;
         if (!AskFormatSettings(window(), chosen)) return;
+        const bool wantsPassword = encrypts();
         reload();
+        if (wantsPassword) encrypt(true);  // chosen for this archive, whatever the defaults say
         if (chosen != before) choose(chosen);
         emit formatChanged();
     });

@@ -120,8 +120,9 @@ QLineEdit* SettingsDialog::programPath(QVBoxLayout* to, int number, int browseNu
     auto* browse = Numbered(new QPushButton("参照(&B)..."), browseNumber);
     browse->setAutoDefault(false);
     connect(browse, &QPushButton::clicked, this, [=, this] {
+        const std::string name = FromQString(QString(program).section('.', 0, 0).toLower());  // "rar" for "RAR.EXE"
         const std::vector<std::string> chosen = ShowFileDialog(
-            {.owner = this, .title = Tr(Str::ChooseNamedFile, program), .start = FromQString(path->text())});
+            {.owner = this, .title = Tr(Str::ChooseNamedFile, name), .start = FromQString(path->text())});
         if (!chosen.empty()) path->setText(ToQString(chosen.front()));
     });
     path->setAccessibleName("プログラム");
