@@ -1,9 +1,14 @@
 #include <gtest/gtest.h>
 
-#include <QCoreApplication>
+#include <QApplication>
 #include <QLineEdit>
+#include <QMenu>
+#include <QThreadPool>
+#include <QTimer>
 #include <filesystem>
 #include <fstream>
+#include <iterator>
+#include <set>
 
 #include "app/core/application.h"
 #include "app/core/scripted_user.h"
@@ -11,6 +16,7 @@
 #include "app/operations/store_files.h"
 #include "app/views/entry_view.h"
 #include "app/views/folder_tree.h"
+#include "common/base/places.h"
 #include "common/files/folders.h"
 #include "common/look/message_box.h"
 #include "common/testing/window_tests.h"
@@ -93,6 +99,39 @@ TEST_F(ChangeCommands, NamesAreTypedInTheirPlace) {
     type(window.tree(), "b.zip", Qt::Key_Return);
     EXPECT_TRUE(IsThere(folder / "b.zip"));
     EXPECT_EQ(window.document().current().title, "b.zip");
+    QThreadPool::globalInstance()->waitForDone();
+    std::ifstream recent(UserFolder(UserPlace::Data).parent_path() / "recently-used.xbel");
+    EXPECT_NE(std::string(std::istreambuf_iterator<char>(recent), {}).find("commands/b.zip"), std::string::npos);
+}
+
+TEST_F(ChangeCommands, NoTwoItemsOfAContextMenuShareALetter) {
+    const auto check = [](QWidget& pane, const QPoint& place, const char* expected) {
+        QStringList texts;
+        QTimer::singleShot(0, &pane, [&texts] {
+            auto* menu = qobject_cast<QMenu*>(QApplication::activePopupWidget());
+            ASSERT_TRUE(menu);
+            for (const QAction* item : menu->actions()) texts << item->text();
+            menu->close();
+        });
+        emit pane.customContextMenuRequested(place);
+        settle();
+        EXPECT_TRUE(texts.join('|').contains(expected)) << texts.join('|').toStdString();
+        std::set<QKeySequence> letters;
+        for (const QString& text : texts) {
+            const QKeySequence letter = QKeySequence::mnemonic(text);
+            EXPECT_TRUE(letter.isEmpty() || letters.insert(letter).second) << text.toStdString();
+        }
+    };
+    const QPoint outside(-5, -5);  // leaves the selection alone
+    settle();
+    check(window.tree(), window.tree().visualRect(window.tree().currentIndex()).center(), "Path");
+    check(window.tree(), outside, "全解凍");
+    check(window.list(), outside, "すべて選択");
+    window.list().selectEntry(entries().find("docs/b.txt"));
+    check(window.list(), outside, "テキストエディタ");
+    window.openFolder(ArcEntryMap::None);
+    window.list().selectEntry(entries().find("docs"));
+    check(window.list(), outside, "フォルダ作成");
 }
 
 TEST_F(ChangeCommands, TheEntryAboveADeletedOneIsSelected) {

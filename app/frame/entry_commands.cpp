@@ -1,6 +1,7 @@
 // What the main window does with single entries: open, run, expand. And with the whole archive: test.
 
 #include <QMenu>
+#include <filesystem>
 
 #include "app/dialogs/log_window.h"
 #include "app/frame/main_frame.h"
@@ -12,6 +13,7 @@
 #include "app/operations/work_copies.h"
 #include "app/security/arc_passwords.h"
 #include "app/views/entry_view.h"
+#include "app/widgets/file_types.h"
 #include "common/look/message_box.h"
 #include "common/settings/profile.h"
 
@@ -72,6 +74,7 @@ void CMainFrame::bindPasswordArchives() {
         if (archives.size() > mostPasswordArchives) archives.resize(mostPasswordArchives);
         for (const std::string& archive : archives) {
             QAction* item = menu->addAction(menuText(ToQString(archive)));
+            item->setIcon(ArchiveIcon(std::filesystem::path(archive).filename().native()));
             item->setEnabled(isIdle());
             connect(
                 item, &QAction::triggered, this, [this, archive] { openArchives({archive}); }, Qt::QueuedConnection);

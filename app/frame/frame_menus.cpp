@@ -3,6 +3,7 @@
 #include <QAbstractItemView>
 #include <QActionGroup>
 #include <QMenuBar>
+#include <QRegularExpression>
 #include <QShortcut>
 #include <QToolButton>
 #include <algorithm>
@@ -41,6 +42,13 @@ std::string withSlash(std::string folder) {
 // Texts of the string table carry their key behind a tab.
 QString textOf(Str text) {
     return Tr(text).section('\t', 0, 0).section('\n', 0, 0);
+}
+
+// For a menu in which the command's own letter is taken: a letter that two items share runs neither.
+QString withLetter(const QAction& command, char letter) {
+    static const QRegularExpression mark("\\(&.\\)");
+    const QString text = command.text().replace(mark, QString("(&%1)").arg(QLatin1Char(letter)));
+    return command.shortcut().isEmpty() ? text : text + '\t' + command.shortcut().toString(QKeySequence::NativeText);
 }
 
 }  // namespace
@@ -197,7 +205,7 @@ void CMainFrame::addSelfExtractor(QMenu& menu) {
             text = textOf(Str::CreateCabSelfExtractorMenu);
             break;
         case ArchiveTypeCode::Rar:
-            text = "&RAR" + behindName;
+            text = "RAR" + QString(behindName).replace("...", "(&S)...");
             break;
         case ArchiveTypeCode::SevenZip:
             text = "&7z" + behindName;
@@ -259,10 +267,10 @@ void CMainFrame::showEntryMenu(const QPoint& place) {
     AddSiteItems(*this, menu);
     addCommands(menu, m_commands, {Cmd::OpenSelectedEntries});
     AddOpenWithMenu(menu, *this, m_list->selectedEntries());
-    addCommands(
-        menu, m_commands,
-        {Cmd::OpenInTextEditor, Cmd::OpenInViewer, line, Cmd::Extract, Cmd::AddFiles, line, Cmd::CutEntries,
-         Cmd::CopyEntries, Cmd::PasteFiles, line, Cmd::DeleteEntries, Cmd::RenameEntry, Cmd::ExpandMsExpand, line});
+    addRenamed(menu, Cmd::OpenInTextEditor, withLetter(*m_commands.action(Cmd::OpenInTextEditor), 'T'));
+    addCommands(menu, m_commands,
+                {Cmd::OpenInViewer, line, Cmd::Extract, Cmd::AddFiles, line, Cmd::CutEntries, Cmd::CopyEntries,
+                 Cmd::PasteFiles, line, Cmd::DeleteEntries, Cmd::RenameEntry, Cmd::ExpandMsExpand, line});
     addSelfExtractor(menu);
     AddSendToMenu(menu, *this, m_list->selectedEntries());
     addCommands(menu, m_commands, {line, Cmd::ShowProperties});
@@ -274,16 +282,22 @@ void CMainFrame::showFolderMenu(const QPoint& place) {
     QMenu menu(this);
     AddSiteItems(*this, menu);
     const bool inTree = !m_document.listFocus();
-    if (inTree)
-        addCommands(menu, m_commands, {Cmd::ToggleTreeBranch, Cmd::CopyInnerPath, line});
-    else
+    if (inTree) {
+        addCommands(menu, m_commands, {Cmd::ToggleTreeBranch});
+        addRenamed(menu, Cmd::CopyInnerPath, withLetter(*m_commands.action(Cmd::CopyInnerPath), 'T'));
+        menu.addSeparator();
+    } else {
         addCommands(menu, m_commands, {Cmd::OpenSelectedEntries});
+    }
     AddOpenWithMenu(menu, *this, MeantEntries(*this));
     if (inTree) AddSearchItem(menu, *this);
     menu.addSeparator();
-    addCommands(menu, m_commands,
-                {Cmd::Extract, Cmd::AddFiles, Cmd::NewFolder, line, Cmd::CutEntries, Cmd::CopyEntries, Cmd::PasteFiles,
-                 line, Cmd::DeleteEntries, Cmd::RenameEntry, line});
+    addCommands(menu, m_commands, {Cmd::Extract, Cmd::AddFiles});
+    addRenamed(menu, Cmd::NewFolder, withLetter(*m_commands.action(Cmd::NewFolder), 'F'));
+    addCommands(
+        menu, m_commands,
+        {line, Cmd::CutEntries, Cmd::CopyEntries, Cmd::PasteFiles, line, Cmd::DeleteEntries, Cmd::RenameEntry, line});
+    addSelfExtractor(menu);
     AddSendToMenu(menu, *this, MeantEntries(*this));
     addCommands(menu, m_commands, {line, Cmd::ShowProperties});
     if (!inTree) menu.setDefaultAction(m_commands.action(Cmd::OpenSelectedEntries));
@@ -346,8 +360,10 @@ void CMainFrame::showTabList() {
         const std::string& name = tab->isNew || tab->path.empty() ? tab->title : tab->path;
         QAction* item =
             menu.addAction(menuText(name), this, [this, wanted = tab.get()] { m_document.selectTab(*wanted); });
+        item->setIcon(tab->isSite() ? ColourIcon("network-server") : ArchiveIcon(tab->title));
         item->setCheckable(true);
         item->setChecked(tab.get() == &m_document.current());
+        if (item->isChecked()) menu.setDefaultAction(item);  // bold, for a picture takes the place of the check mark
     }
     addCommands(menu, m_commands, {line, Cmd::ShowTabOptions, line, Cmd::HideTabWindow});
     menu.exec(m_tabListButton->mapToGlobal(QPoint(0, m_tabListButton->height())));

@@ -3,14 +3,13 @@
 #include <QApplication>
 #include <QLabel>
 #include <QSplitter>
-#include <QThreadPool>
 #include <QToolButton>
 #include <QVBoxLayout>
 #include <filesystem>
 #include <utility>
 
 #include "app/core/application.h"
-#include "app/core/desktop.h"
+#include "app/core/recent_documents.h"
 #include "app/document/work_archives.h"
 #include "app/frame/address_bar.h"
 #include "app/frame/archive_transfers.h"
@@ -221,9 +220,7 @@ void CMainFrame::openArchive(const std::string& given, const std::string& inside
     tab->selectAfterLoad = inside;
     if (place != OpenPlace::Behind) m_document.selectTab(*tab);
     if (m_document.openArchive(archive, *tab)) {
-        // Who wants no list here wants none elsewhere.
-        if (!IsWorkCopy(archive) && !tab->isSite() && m_application.recentFiles().most() > 0)
-            QThreadPool::globalInstance()->start([archive] { AddToRecentDocuments(archive); });
+        if (!IsWorkCopy(archive) && !tab->isSite()) NoteRecentDocument(archive);
         return;
     }
     tab->selectAfterLoad.clear();

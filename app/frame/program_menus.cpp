@@ -83,7 +83,7 @@ void AddOpenWithMenu(QMenu& menu, CMainFrame& window, const std::vector<uint32_t
 
 void AddSendToMenu(QMenu& menu, CMainFrame& window, const std::vector<uint32_t>& entries) {
     const QAction* command = window.commands().action(Cmd::SendToMenu);
-    QMenu* list = menu.addMenu(command->icon(), command->text());
+    QMenu* list = menu.addMenu(command->icon(), "送る(&K)");  // N belongs to an item beside it
     list->menuAction()->setIconVisibleInMenu(command->isIconVisibleInMenu());
     list->setEnabled(hasSomethingToHand(window.document().current(), entries));
     FillSendToMenu(*list, [&window, entries, isSame = sameListing(window)](const std::filesystem::path& target) {
@@ -100,10 +100,15 @@ void AddSearchItem(QMenu& menu, CMainFrame& window) {
 
 void ShowArchiveFileMenu(CMainFrame& window, const QPoint& onScreen) {
     const std::string archive = window.document().current().path;
-    if (window.document().operation() || !hasSomethingToHand(window.document().current(), {})) return;
+    if (window.document().operation()) return;
     CommandTable& commands = window.commands();
     commands.update();
     QMenu menu(&window);
+    menu.addAction(commands.action(Cmd::ToggleFolderTree));
+    if (!hasSomethingToHand(window.document().current(), {})) {
+        menu.exec(onScreen);
+        return;
+    }
     menu.addAction(commands.action(Cmd::ToggleTreeBranch));
     menu.addSeparator();
     AddOpenWithMenu(menu, window, {});

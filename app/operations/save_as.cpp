@@ -6,6 +6,8 @@
 #include "app/archiver/may_change.h"
 #include "app/core/file_dialogs.h"
 #include "app/core/file_jobs.h"
+#include "app/core/recent_documents.h"
+#include "app/core/recent_files.h"
 #include "app/document/document.h"
 #include "app/document/running.h"
 #include "app/document/work_archives.h"
@@ -217,6 +219,10 @@ std::string SaveArchive(const TabData& tab, ArcOperation& operation, QWidget* ow
     if (!saved) return {};
     ArcPasswords().FindArcPassword(wish.path);  // a password that its contents are known by is stored for this path
     if (tab.isNew) fs::remove(tab.path, ignored);
+    if (!IsWorkCopy(wish.path)) {
+        CMyRecent().add(wish.path);  // one that is saved as its tab closes is never listed under this name
+        NoteRecentDocument(wish.path);
+    }
     return wish.path;
 }
 
@@ -260,6 +266,7 @@ bool RenameArchiveFile(CKAVORODoc& document, QWidget* owner, TabData& tab, const
         return false;
     }
     document.showMoved(tab, path);
+    if (!IsWorkCopy(path)) NoteRecentDocument(path);
     running.changesArchive = true;
     running.finish();
     return true;
