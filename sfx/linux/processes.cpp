@@ -85,8 +85,8 @@ bool StopWasSignalled() {
 }
 
 bool HasDesktop() {
-    return std::ranges::any_of(std::initializer_list{getenv("DISPLAY"), getenv("WAYLAND_DISPLAY")},
-                               [](const char* value) { return value && *value; });
+    const auto isSet = [](const char* value) { return value && *value; };
+    return isSet(getenv("DISPLAY")) || isSet(getenv("WAYLAND_DISPLAY"));
 }
 
 std::string FindInPath(const std::string& name) {
