@@ -66,6 +66,7 @@ EntryDetails::EntryDetails(EntryListModel& rows, RowSelection& selection, const 
     setRootIsDecorated(false);
     setItemsExpandable(false);
     setUniformRowHeights(true);
+    setMouseTracking(true);  // pointing at an entry may select it
     setAllColumnsShowFocus(true);
     setTextElideMode(Qt::ElideMiddle);  // keeps the extension in view
     setSelectionMode(ExtendedSelection);

@@ -111,8 +111,12 @@ QIcon EntryListModel::kindIcon(int row, bool large) const {
     const ArcEntry& facts = (*m_entries)[number];
     const QIcon& folder = large ? m_largeFolderIcon : m_folderIcon;
     if (IsFolder(facts)) return folder;
-    if (!IsLink(facts)) return FileTypeIcon(m_entries->name(number), large);
-    return LinkIcon(leadsToFolder(number) ? folder : FileTypeIcon(m_entries->linkTarget(number), large));
+    if (IsLink(facts))
+        return LinkIcon(leadsToFolder(number) ? folder : FileTypeIcon(m_entries->linkTarget(number), large));
+    const std::string_view name = m_entries->name(number);
+    const QIcon icon = FileTypeIcon(name, large);
+    const bool isShortcut = MatchAnyPattern(name, "*.lnk;*.url");
+    return isShortcut && !icon.isNull() ? LinkIcon(icon) : icon;
 }
 
 // Only the archive's own entries tell; what lies on the disk has nothing to do with it.

@@ -24,6 +24,7 @@ namespace {
 
 constexpr int longPress = 400, afterScrolling = 100;  // milliseconds
 constexpr int wheelForStep = 240;                     // two notches of an ordinary wheel
+constexpr Qt::KeyboardModifiers addingKeys = Qt::ControlModifier | Qt::ShiftModifier;
 
 }  // namespace
 
@@ -71,6 +72,7 @@ CKAVOROView::CKAVOROView(QWidget* parent)
     });
     connect(&m_rows, &EntryListModel::sorted, this, [this] {
         if (!m_filling) restoreSelection();
+        if (m_autoFit == 1) m_fitLater.start(0);
     });
     connect(&m_rows, &QAbstractItemModel::modelReset, this, &CKAVOROView::placeHint);
     connect(&m_pictures, &Thumbnails::made, m_grid->viewport(), QOverload<>::of(&QWidget::update));
@@ -108,10 +110,18 @@ void CKAVOROView::connectView(QAbstractItemView* view, EntryHeader& header) {
         if (!m_openOnClick && selectedCount() < 2) emit entryOpened(m_rows.entry(index.row()));
     });
     connect(view, &QAbstractItemView::clicked, this, [this](const QModelIndex& index) {
-        if (m_openOnClick) emit entryOpened(m_rows.entry(index.row()));
+        // Ctrl and Shift only select, else nobody could take several entries.
+        const Qt::KeyboardModifiers keys = QApplication::keyboardModifiers();
+        if (!m_openOnClick || keys & addingKeys) return;
+        if (keys & Qt::AltModifier)
+            emit propertiesWanted();
+        else
+            emit entryOpened(m_rows.entry(index.row()));
     });
     connect(view, &QAbstractItemView::entered, this, [this](const QModelIndex& index) {
         if (!m_selectOnPoint || QApplication::mouseButtons()) return;
+        m_selectLater.stop();
+        if (QApplication::keyboardModifiers() & addingKeys) return;  // the user collects entries by clicks
         m_selectLater.disconnect();
         m_selectLater.callOnTimeout(this, [this, entry = m_rows.entry(index.row())] { selectEntry(entry); });
         m_selectLater.start(longPress);
@@ -256,6 +266,7 @@ bool CKAVOROView::eventFilter(QObject* watched, QEvent* event) {
             return true;
         }
         case QEvent::MouseButtonPress:
+            m_selectLater.stop();
             if (pressBox(*static_cast<QMouseEvent*>(event))) return true;
             if (m_autoFit == -1 && static_cast<QMouseEvent*>(event)->button() == Qt::LeftButton)
                 m_fitLater.start(longPress);
@@ -272,6 +283,11 @@ bool CKAVOROView::eventFilter(QObject* watched, QEvent* event) {
             if (click->button() != Qt::LeftButton) break;
             const bool onEntry = view()->indexAt(click->pos()).isValid();
             if (!onEntry && m_upOnDoubleClick) emit upWanted();
+            // The first click has opened a folder, and the second would open what now lies under the mouse.
+            if (onEntry && m_openOnClick) {
+                m_boxPressed = true;
+                return true;
+            }
             if (!onEntry || !(click->modifiers() & Qt::AltModifier)) break;
             emit propertiesWanted();
             return true;

@@ -3,34 +3,67 @@
 #include <QElapsedTimer>
 #include <QHeaderView>
 #include <QHelpEvent>
+#include <QIcon>
 #include <QKeyEvent>
+#include <QPixmap>
 #include <QStyledItemDelegate>
 #include <QTimer>
 #include <QToolTip>
 #include <filesystem>
+#include <system_error>
 #include <utility>
 
 #include "app/views/columns.h"
 #include "app/views/drop_area.h"
+#include "app/views/entry_colours.h"
 #include "app/views/entry_texts.h"
 #include "app/views/name_field.h"
 #include "app/views/right_drag.h"
 #include "app/views/row_look.h"
+#include "common/files/folders.h"
 #include "common/look/controls.h"
+#include "common/look/icon_picture.h"
 #include "common/look/text.h"
 #include "common/settings/profile.h"
+#include "common/text/names.h"
 
 namespace {
 
+// That of a self-extractor; null for other archives.
+QIcon ownIconOf(const std::string& archive) {
+    constexpr int edge = 64;
+    const auto icons = WildcardMatch(archive, "*.exe") ? ReadIconGroupByIndex(archive, 0) : std::nullopt;
+    const QImage picture = icons ? IconPicture(*icons, edge) : QImage();
+    return picture.isNull() ? QIcon() : QIcon(QPixmap::fromImage(picture));
+}
+
+// The top node stands for the archive file, and shows what only that file can tell.
 class FolderPainter : public QStyledItemDelegate {
 public:
     using QStyledItemDelegate::QStyledItemDelegate;
+
+    void setArchive(const ArcFile& archive) {
+        const bool isFile = !archive.path.empty() && archive.type != ArchiveTypeCode::Ftp;
+        std::error_code ignored;
+        m_ownIcon = isFile ? ownIconOf(archive.path) : QIcon();
+        m_isReadOnly = isFile && CheckFileWritable(archive.path, ignored) == Access::ReadOnly;
+        m_isHidden = isFile && std::filesystem::path(archive.path).filename().native().starts_with('.');
+    }
 
 protected:
     void initStyleOption(QStyleOptionViewItem* option, const QModelIndex& index) const override {
         QStyledItemDelegate::initStyleOption(option, index);
         ApplyRowLook(*option);
+        if (index.parent().isValid()) return;
+        if (!m_ownIcon.isNull()) option->icon = m_ownIcon;
+        if (!m_isReadOnly && !m_isHidden) return;
+        const EntryColours colours = EntryColours::stored();
+        option->palette.setColor(QPalette::Text, m_isReadOnly ? colours.readOnly : colours.hidden);
     }
+
+private:
+    QIcon m_ownIcon;
+    bool m_isReadOnly = false, m_isHidden = false;
 };
 
 }  // namespace
@@ -100,6 +133,7 @@ void CKAVOROTree::showArchive(std::shared_ptr<ArcEntryMap> entries, const QStrin
     stopOpening();
     m_following = true;
     m_folders.readColours();
+    static_cast<FolderPainter*>(itemDelegate())->setArchive(archive);
     const bool isSite = archive.type == ArchiveTypeCode::Ftp;
     m_folders.show(m_entries, isSite ? ToQString(archive.path) : name, isSite);
     m_following = false;

@@ -137,6 +137,7 @@ void CKAVOROView::applyLook() {
     if (m_selection.currentIndex().isValid()) view()->scrollTo(m_selection.currentIndex());
     view()->viewport()->update();
     placeHint();
+    if (m_autoFit == 1) m_fitLater.start(0);
     emit lookChanged();
 }
 

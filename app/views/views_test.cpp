@@ -162,6 +162,34 @@ TEST(EntryList, TheCopyKeyAloneLeavesTheClipboardAsItIs) {
     }
 }
 
+TEST(EntryList, WhereOneClickOpensADoubleClickOpensOnce) {
+    WriteProfileInt({"Option", "PointClick"}, 1);
+    WriteProfileInt({"Option", "OpenSingleClick"}, 1);
+    CKAVOROView view;
+    DeleteProfileValue({"Option", "PointClick"});
+    DeleteProfileValue({"Option", "OpenSingleClick"});
+    view.setViewMode(ViewMode::Details);
+    view.resize(900, 600);
+    view.show();
+    const auto table = sampleTable();
+    view.showFolder(table, ArcEntryMap::None);
+    std::vector<uint32_t> opened;
+    QObject::connect(&view, &CKAVOROView::entryOpened, [&](uint32_t entry) {
+        opened.push_back(entry);
+        view.showFolder(table, entry);
+    });
+    const uint32_t first = view.rows().entry(0);
+    auto* list = static_cast<QAbstractItemView*>(view.currentWidget());
+    const QPointF place = list->visualRect(view.rows().index(0, 0)).center();
+    for (const QEvent::Type type : {QEvent::MouseButtonPress, QEvent::MouseButtonRelease, QEvent::MouseButtonDblClick,
+                                    QEvent::MouseButtonRelease}) {
+        QMouseEvent click(type, place, list->viewport()->mapToGlobal(place), Qt::LeftButton,
+                          type == QEvent::MouseButtonRelease ? Qt::NoButton : Qt::LeftButton, Qt::NoModifier);
+        QApplication::sendEvent(list->viewport(), &click);
+    }
+    EXPECT_EQ(opened, std::vector{first}) << "not also what lies in its place in the folder";
+}
+
 TEST(EntryList, LookComesBackAtTheNextStart) {
     {
         CKAVOROView view;
