@@ -15,7 +15,7 @@ namespace {
 
 using Names = std::multiset<std::string>;
 
-enum ControlNumber { Patterns = 1105, Start = 1107, Results = 1102, NotSearched = 1103, CheckAll = 1635 };
+enum ControlNumber { Patterns = 1105, Start = 1107, Results = 1102, NotSearched = 1103 };
 
 class Search : public FolderTest {
 protected:
@@ -48,10 +48,9 @@ protected:
         return hits;
     }
 
-    // Searches all formats in a window.
+    // Searches in a window, in which all formats are checked at first.
     static CMyListCtrl& searchIn(CLzhFind& window, const char* patterns) {
         window.show();
-        Press(&window, CheckAll);
         Control<QComboBox>(&window, Patterns)->setEditText(patterns);
         Press(&window, Start);
         EXPECT_TRUE(WaitFor([&] { return !window.isSearching(); }));
