@@ -1,6 +1,5 @@
 #include <algorithm>
 #include <exception>
-#include <ranges>
 
 #include "addons/iconpicker/icon_list_dialog.h"
 #include "common/archives/bytes.h"
@@ -18,7 +17,8 @@ std::string slotBytes(const IconGroup& group, uint32_t slotSize) {
     constexpr int side = 32;
     const bool is16Colours = slotSize == IconSlot16Colours;
     const size_t room = (is16Colours ? IconSlot16Colours : IconSlot256Colours) - IconDirectorySize;
-    for (IconImage image : std::views::reverse(group)) {
+    for (auto last = group.rbegin(); last != group.rend(); ++last) {
+        IconImage image = *last;
         if (image.isPng || image.width != side || image.height != side || image.depth == 0) continue;
         if (image.depth > (is16Colours ? 4 : 8) || image.bytes.size() > room) continue;
         image.bytes.resize(room);

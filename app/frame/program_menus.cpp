@@ -83,7 +83,7 @@ void AddOpenWithMenu(QMenu& menu, CMainFrame& window, const std::vector<uint32_t
 
 void AddSendToMenu(QMenu& menu, CMainFrame& window, const std::vector<uint32_t>& entries) {
     const QAction* command = window.commands().action(Cmd::SendToMenu);
-    QMenu* list = menu.addMenu(command->icon(), "送る(&K)");  // N belongs to an item beside it
+    QMenu* list = menu.addMenu(command->icon(), command->text());
     list->menuAction()->setIconVisibleInMenu(command->isIconVisibleInMenu());
     list->setEnabled(hasSomethingToHand(window.document().current(), entries));
     FillSendToMenu(*list, [&window, entries, isSame = sameListing(window)](const std::filesystem::path& target) {

@@ -68,6 +68,14 @@ void explainPiece(const ArcCommand& command, ArcResult& result) {
         result.failures.insert(result.failures.begin(), {command.archive, SplitPieceText});
 }
 
+// Hosts of the C exports see only the code and the log.
+void explainRefusal(ArcResult& result) {
+    if (result.code != ArcImpossible || !result.log.empty()) return;
+    result.log =
+        result.failures.empty() ? "この形式の書庫では、この操作はできません。" : result.failures.front().reason;
+    result.log += '\n';
+}
+
 template <typename Work>
 int runHandler(const ArcCommand& command, const ZelborHost* host, ArcResult& result, Work work) {
     result = {};
@@ -118,6 +126,7 @@ int runCommand(const ArcCommand& command, const ZelborHost* host, ArcResult& res
     const size_t title = result.log.find("\n\n");  // the log begins with the archive's name
     result.log.insert(title == std::string::npos ? 0 : title + 2, report);
     if (command.layout == ArcCommandLayout) explainPiece(command, result);
+    explainRefusal(result);
     return result.code;
 }
 

@@ -46,6 +46,12 @@ protected:
 
 }  // namespace
 
+TEST_F(Commands, WhatAFormatCannotDoIsSaidInTheLog) {
+    shell("touch a && tar czf '" + std::string(archive) + "' a");
+    EXPECT_EQ(perform(ArchiveTypeCode::Tar, 'd', {{.path = "a"}}), ArcImpossible);
+    EXPECT_NE(result.log, "");
+}
+
 TEST_F(Commands, TwoChangesAtOnceTakeTurns) {
     for (const auto& [kind, file] : families) {
         archive = folder / file;
