@@ -163,8 +163,9 @@ void CommandTable::fillMenuBar(QMenuBar* bar) const {
                                                  {"Tools", Cmd::MenuTools},
                                                  {"Help", Cmd::MenuHelp}};
     for (const auto& [name, command] : menus) {
-        const auto title = std::find_if(commandRows, commandRows + commandRowCount,
-                                        [&](const CommandRow& row) { return row.first == static_cast<int>(command); });
+        const auto title =
+            std::find_if(commandRows, commandRows + commandRowCount,
+                         [number = static_cast<int>(command)](const CommandRow& row) { return row.first == number; });
         QMenu* top = bar->addMenu(title->menuText);
         top->setObjectName(QString::number(title->first));
         std::map<QString, QMenu*> submenus;

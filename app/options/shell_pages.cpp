@@ -318,7 +318,8 @@ void openDefaultPrograms(QWidget* owner) {
         {"MATE", {"mate-default-applications-properties"}},
         {"LXQT", {"lxqt-config-file-associations"}},
         {"GNOME", {"gnome-control-center", "default-apps"}}};
-    std::ranges::stable_partition(programs, [&](const auto& program) { return desktop.contains(program.first); });
+    std::stable_partition(programs.begin(), programs.end(),
+                          [&](const auto& program) { return desktop.contains(program.first); });
     std::error_code ignored;
     if (std::ranges::none_of(programs,
                              [&](const auto& program) { return StartProgram(program.second, {}, ignored); })) {

@@ -124,8 +124,8 @@ void TidyPasswordRecords(PasswordRecords& records) {
     }
     for (auto& [likeness, twins] : alike) {
         if (twins.size() == 1) continue;
-        const auto gone = std::ranges::partition(twins, [](auto twin) { return IsThere(twin->first); });
-        const bool allAreGone = gone.size() == twins.size();
-        std::for_each(gone.begin() + allAreGone, gone.end(), [&](auto twin) { records.erase(twin); });
+        const auto gone = std::partition(twins.begin(), twins.end(), [](auto twin) { return IsThere(twin->first); });
+        const bool allAreGone = gone == twins.begin();
+        std::for_each(gone + allAreGone, twins.end(), [&](auto twin) { records.erase(twin); });
     }
 }

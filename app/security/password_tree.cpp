@@ -50,7 +50,7 @@ bool PasswordTree::findNext(const QString& text) {
     std::vector<QTreeWidgetItem*> items;
     for (QTreeWidgetItemIterator at(this); *at; ++at) items.push_back(*at);
     if (const auto current = std::ranges::find(items, currentItem()); current != items.end())
-        std::ranges::rotate(items, current + 1);
+        std::rotate(items.begin(), current + 1, items.end());
     const std::string pattern = FromQString(text);
     const auto hit = std::ranges::find_if(items, [&](const QTreeWidgetItem* item) {
         const QString path = item->text(0);

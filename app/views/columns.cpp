@@ -1,6 +1,7 @@
 #include "app/views/columns.h"
 
 #include <sys/stat.h>
+#include <cmath>
 
 #include <algorithm>
 #include <cstring>
@@ -120,7 +121,7 @@ bool IsLink(const ArcEntry& entry) {
 
 int64_t PackedRatio(const ArcEntry& entry) {
     if (IsFolder(entry) || entry.size <= 0 || entry.packedSize < 0) return -1;
-    return static_cast<int64_t>(static_cast<double>(entry.packedSize) * 1000 / static_cast<double>(entry.size) + 0.5);
+    return std::llround(static_cast<double>(entry.packedSize) * 1000 / static_cast<double>(entry.size));
 }
 
 QString TimeText(FileTime time) {

@@ -11,8 +11,11 @@
 
 namespace {
 
+struct Unref {
+    void operator()(void* object) const { g_object_unref(object); }
+};
 template <typename Object>
-using Owned = std::unique_ptr<Object, decltype([](void* object) { g_object_unref(object); })>;
+using Owned = std::unique_ptr<Object, Unref>;
 using Attributes = std::unique_ptr<GHashTable, decltype([](GHashTable* table) { g_hash_table_unref(table); })>;
 
 const SecretSchema* keySchema() {

@@ -24,7 +24,7 @@ TEST(EngineDialogs, PasswordAnswers) {
         {Button::Ok, ZelborYes, "秘密"}, {Button::Cancel, ZelborCancel, ""}, {AskPasswordControl::Skip, ZelborNo, ""}};
     for (const auto& [button, answer, wanted] : cases) {
         std::string password = "old";
-        WhenDialogOpens([&](QWidget* dialog) {
+        WhenDialogOpens([&, button = button](QWidget* dialog) {
             EXPECT_EQ(dialog->findChild<QWidget*>("wrong") != nullptr, button == AskPasswordControl::Skip);
             Control<QLineEdit>(dialog, AskPasswordControl::Password)->setText("秘密");
             Press(dialog, button);

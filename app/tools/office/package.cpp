@@ -96,7 +96,8 @@ public:
         std::vector<std::string> names;
         for (const auto& [key, name] : parts) names.push_back(name);
         std::ranges::sort(names, [](const auto& a, const auto& b) { return ComparePathsLogical(a, b) < 0; });
-        std::ranges::stable_partition(names, [](const std::string& name) { return name == ContentTypesPart; });
+        std::stable_partition(names.begin(), names.end(),
+                              [](const std::string& name) { return name == ContentTypesPart; });
         return names;
     }
 
