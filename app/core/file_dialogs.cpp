@@ -7,6 +7,7 @@
 #include <QTreeView>
 #include <filesystem>
 
+#include "app/core/user_places.h"
 #include "common/base/places.h"
 #include "common/files/folders.h"
 #include "common/look/controls.h"
@@ -36,6 +37,7 @@ void mendOwnDialog(QFileDialog& dialog) {
     if (!list) return;
     static TypeNames* const names = new TypeNames;  // the dialog's thread may use it until the program ends
     dialog.setIconProvider(names);
+    OfferUserPlaces(dialog);
     list->header()->setStretchLastSection(false);
     list->header()->setSectionResizeMode(nameColumn, QHeaderView::Stretch);
     list->header()->setSectionResizeMode(dateColumn, QHeaderView::ResizeToContents);

@@ -10,6 +10,7 @@
 #include <QStyledItemDelegate>
 #include <QTreeView>
 
+#include "app/core/user_places.h"
 #include "app/dialogs/control_numbers.h"
 #include "app/views/columns.h"
 #include "app/widgets/file_types.h"
@@ -48,6 +49,7 @@ public:
         setOption(DontUseNativeDialog);
         setFileMode(ExistingFiles);
         setViewMode(Detail);
+        OfferUserPlaces(*this);
         for (const char* part : {"fileNameLabel", "fileNameEdit", "fileTypeLabel", "fileTypeCombo", "buttonBox"}) {
             if (auto* unused = findChild<QWidget*>(part)) unused->hide();
         }
