@@ -90,6 +90,7 @@ TEST_F(InstallerRun, ArchivesOpenWithKavoroAndRemovalGivesEverythingBack) {
     const ConsoleResult validated =
         shell("desktop-file-validate .local/share/{applications,Thunar/sendto}/*.desktop Desktop/*.desktop");
     EXPECT_EQ(validated.exitCode, 0) << validated.output;
+    EXPECT_TRUE(says("cat .local/share/mime/application/x-7z-compressed.xml", "<comment xml:lang=\"ja\">"));
     write(home / "a b.dgc", "a type that the system does not know");
     shell("gio open 'a b.dgc'");
     ASSERT_TRUE(eventually([&] { return fs::exists(folder / "started"); }));

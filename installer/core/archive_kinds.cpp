@@ -1,5 +1,11 @@
 #include "installer/core/archive_kinds.h"
 
+#include <QStandardPaths>
+#include <fstream>
+
+#include "common/desktop/desktop_places.h"
+#include "common/look/text.h"
+
 const std::vector<AssociationKind>& AssociationKinds() {
     static const std::vector<AssociationKind> kinds = {
         {"lzh", {"application/x-lha"}, 1, "&lzh", 1008, 1010},
@@ -32,4 +38,18 @@ std::string MissingMimeFacts(const std::string& type) {
     if (type != "application/x-dgca") return {};
     return "    <comment>DGCA archive</comment>\n    <comment xml:lang=\"ja\">DGCA 書庫</comment>\n" + glob("dgc") +
            glob("dgcr");
+}
+
+std::string SystemMimeComments(const std::string& type) {
+    for (const QString& folder : QStandardPaths::standardLocations(QStandardPaths::GenericDataLocation)) {
+        if (ToPath(folder) == DataHome()) continue;
+        // update-mime-database writes these files, with one element on each line.
+        std::ifstream file(ToPath(folder) / "mime" / (type + ".xml"));
+        std::string comments;
+        for (std::string line; std::getline(file, line);) {
+            if (line.starts_with("  <comment") && line.ends_with("</comment>")) comments += "  " + line + '\n';
+        }
+        if (!comments.empty()) return comments;
+    }
+    return {};
 }

@@ -22,3 +22,7 @@ inline constexpr std::array ownIcons = {"kavoro",          "kavoro-lzh",     "ka
 
 // What the system's MIME database lacks about that type, as lines of a MIME package.
 std::string MissingMimeFacts(const std::string& type);
+
+// The system's descriptions of that type in all languages, as lines of a MIME package. Qt reads only the first entry
+// that it finds for a type, so ours must repeat them.
+std::string SystemMimeComments(const std::string& type);

@@ -144,7 +144,7 @@ void planIconsAndTypes(const InstallChoices& choices, Plan& plan) {
         // Both, because a theme's own generic icon wins over a specific one from outside the theme.
         const std::string name = " name=\"" + iconNameOf(kind, choices) + "\"/>\n";
         for (const std::string& type : kind.types) {
-            types += "  <mime-type type=\"" + type + "\">\n" + MissingMimeFacts(type) + "    <icon" + name +
+            types += "  <mime-type type=\"" + type + "\">\n" + SystemMimeComments(type) + MissingMimeFacts(type) + "    <icon" + name +
                      "    <generic-icon" + name + "  </mime-type>\n";
         }
     }
