@@ -166,7 +166,7 @@ Extraction::Existing Extraction::judge(const OutputItem& item, const Folder& fol
     };
     Overwrite rule = overwrite;
     if (rule == Overwrite::Ask) {
-        const std::string place = (std::string(run.command.outputFolder) + "/").append(path);
+        const std::string place = std::filesystem::path(run.command.outputFolder) / path;
         const ZelborItem old{place.c_str(), static_cast<uint64_t>(there.st_size), WriteTimeOf(there)};
         const ZelborItem coming{item.path.c_str(), item.size < 0 ? 0 : static_cast<uint64_t>(item.size),
                                 item.writeTime};
