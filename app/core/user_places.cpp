@@ -8,7 +8,8 @@
 
 void OfferUserPlaces(QFileDialog& dialog) {
     QList<QUrl> shown = dialog.sidebarUrls(), added;
-    for (const UserPlace place : {UserPlace::Desktop, UserPlace::Documents, UserPlace::Downloads, UserPlace::Pictures}) {
+    for (const UserPlace place :
+         {UserPlace::Desktop, UserPlace::Documents, UserPlace::Downloads, UserPlace::Pictures}) {
         const QUrl folder = QUrl::fromLocalFile(ToQString(UserFolder(place)));
         if (shown.contains(folder) || !QFileInfo(folder.toLocalFile()).isDir()) continue;
         shown += folder;

@@ -26,6 +26,16 @@ static void hideDesktopPrograms(const std::string& world) {
     setenv("XDG_DATA_DIRS", (world + "/share").c_str(), 1);
 }
 
+// Whoever runs the tests, from a desktop or from a bare shell, they see the same language, screen and network.
+static void forgetSession() {
+    for (const char* name : {"LANGUAGE", "LC_ALL", "LC_COLLATE", "LC_CTYPE", "LC_MESSAGES", "LC_NUMERIC", "LC_TIME",
+                             "DISPLAY", "WAYLAND_DISPLAY", "XDG_CURRENT_DESKTOP", "XDG_SESSION_TYPE",
+                             "QT_QPA_PLATFORMTHEME", "QT_SCALE_FACTOR", "SSH_AUTH_SOCK", "http_proxy", "https_proxy"}) {
+        unsetenv(name);
+    }
+    setenv("LANG", "C.UTF-8", 1);
+}
+
 int main(int count, char** arguments) {
     testing::InitGoogleTest(&count, arguments);
     std::string world = (std::filesystem::temp_directory_path() / "kavoro-test-XXXXXX").string();
@@ -46,6 +56,7 @@ int main(int count, char** arguments) {
     // Without an address, D-Bus would start a session of its own, and with it the machine's file manager or keyring.
     setenv("DBUS_SESSION_BUS_ADDRESS", ("unix:path=" + world + "/no-bus").c_str(), 1);
     hideDesktopPrograms(world);
+    forgetSession();
 
     const int result = runTestsWithWindows(count, arguments);
     std::error_code ignored;

@@ -400,7 +400,9 @@ TEST_F(ZipWriting, WindowsPackagesStayPackages) {
         "    def flush(self): self.file.flush()\n"
         "with zipfile.ZipFile(Stream(sys.argv[1]), 'w') as package:\n"
         "    for name in 'abc':\n"
-        "        with package.open(name, 'w', force_zip64=True) as entry: entry.write(b'text')\n";
+        "        info = zipfile.ZipInfo(name)\n"
+        "        info.create_version = info.extract_version = 45\n"
+        "        with package.open(info, 'w', force_zip64=True) as entry: entry.write(b'text')\n";
     std::ofstream(folder / "make.py") << make;
     put("d", "d");
     const struct {

@@ -144,8 +144,8 @@ void planIconsAndTypes(const InstallChoices& choices, Plan& plan) {
         // Both, because a theme's own generic icon wins over a specific one from outside the theme.
         const std::string name = " name=\"" + iconNameOf(kind, choices) + "\"/>\n";
         for (const std::string& type : kind.types) {
-            types += "  <mime-type type=\"" + type + "\">\n" + SystemMimeComments(type) + MissingMimeFacts(type) + "    <icon" + name +
-                     "    <generic-icon" + name + "  </mime-type>\n";
+            types += "  <mime-type type=\"" + type + "\">\n" + SystemMimeComments(type) + MissingMimeFacts(type) +
+                     "    <icon" + name + "    <generic-icon" + name + "  </mime-type>\n";
         }
     }
     if (types.empty()) return;

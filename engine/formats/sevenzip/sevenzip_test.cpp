@@ -442,7 +442,7 @@ TEST_F(SevenZip, ShowsTheFilesInDiskImagesAndPackages) {
         // One partition behind a table of partitions.
         {"a.img",
          "/sbin/mke2fs -q -t ext2 -d . $A.part 4M && { head -c 446 /dev/zero;"
-         " printf '\\0\\0\\2\\0\\203\\0\\0\\0\\1\\0\\0\\0\\0\\040\\0\\0'; head -c 48 /dev/zero;"
+         " printf '\\0\\0\\2\\0\\203\\202\\3\\0\\1\\0\\0\\0\\0\\040\\0\\0'; head -c 48 /dev/zero;"
          " printf '\\125\\252'; cat $A.part; } > $A"},
         // An .rpm file's lead and two empty headers.
         {"a.rpm",
