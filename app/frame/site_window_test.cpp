@@ -111,6 +111,10 @@ TEST_P(SiteWindow, ASiteIsBrowsedAndChangedLikeAnArchive) {
     EXPECT_EQ(server.names("docs/up"), (Names{"empty", "日本語.bin"}));
     EXPECT_TRUE(CreateNewItem(window.document(), tab(), true, "new"));
     EXPECT_TRUE(RenameEntry(window.document(), tab(), {inner("docs/a.bin")}, "c.bin"));
+    server.put("docs/up/c.bin", "in the way");
+    answers.left = {Button::No};
+    EXPECT_FALSE(MoveEntries(window.document(), &window, tab(), {{inner("docs/c.bin")}}, inner("docs/up"), false));
+    EXPECT_TRUE(answers.left.empty()) << "asked also about a folder that was never shown";
     EXPECT_TRUE(MoveEntries(window.document(), &window, tab(), {{inner("docs/c.bin")}}, inner("docs/inner"), false));
     EXPECT_EQ(shown(), (Names{"inner", "new", "up"}));
     EXPECT_NE(entry("docs/inner/c.bin"), ArcEntryMap::None);

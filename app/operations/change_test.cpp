@@ -157,6 +157,22 @@ TEST_P(ChangesIn, EntriesComeMoveChangeTheirNamesAndGo) {
     EXPECT_EQ(listed(tab), "readme|");
 }
 
+TEST_P(ChangesIn, AFolderThatMeetsItsNamesakeIsAskedAboutFileByFile) {
+    write("in/docs/sub/d", "letter d");
+    TabData& tab = open(makeArchive("a", GetParam()));
+    write("sub/c", "other c");
+    ASSERT_TRUE(take(tab, "", {folder / "sub"}, false));
+    {
+        ScriptedUser user({{Button::Yes}, {Button::No}});
+        EXPECT_TRUE(MoveEntries(document, nullptr, tab, names(tab, {"docs/sub"}), "", false));
+        EXPECT_EQ(listed(tab), "docs|docs/a.txt|docs/sub|docs/sub/c|readme|sub|sub/c|sub/d|");
+    }
+    ScriptedUser user({{Button::Yes}, {Button::Yes}});
+    EXPECT_TRUE(MoveEntries(document, nullptr, tab, names(tab, {"docs/sub"}), "", false));
+    EXPECT_EQ(listed(tab), "docs|docs/a.txt|readme|sub|sub/c|sub/d|");
+    EXPECT_EQ((*tab.entries)[tab.entries->find("sub/c")].size, 8);
+}
+
 TEST_P(ChangesIn, CutEntriesLeaveOnlyWhenTheyArrived) {
     ScriptedUser user;
     TabData& from = open(makeArchive("from", GetParam()));

@@ -8,6 +8,8 @@
 #include "app/operations/inner_path.h"
 #include "common/look/message_box.h"
 #include "engine/dialogs/questions.h"
+#include "app/archiver/site_commands.h"
+#include "app/views/entry_names.h"
 
 namespace {
 
@@ -17,57 +19,89 @@ ZelborItem itemOf(const ArcEntryMap& entries, const std::string& path) {
     return {path.c_str(), static_cast<uint64_t>(std::max<int64_t>(entries[entry].size, 0)), entries[entry].writeTime};
 }
 
-// What happens to the pairs whose targets exist: asked before anything changes.
-class Conflicts {
+// Fills a rename command with the entries that are to move. Everything is asked before anything changes.
+class MovePlan {
 public:
-    Conflicts(QWidget* owner, const TabData& tab) : owner(owner), tab(tab) {}
+    MovePlan(QWidget* owner, const TabData& tab, ArcCommand& command)
+        : owner(owner), entries(*tab.entries), type(tab.type), command(command) {}
 
     // False: the whole move is off.
-    bool settle(const ArcName& entry, const std::string& target, ArcCommand& command) {
-        const ArcEntryMap& entries = *tab.entries;
+    bool add(const ArcName& entry, const std::string& target) {
         const uint32_t there = entries.find(target);
-        if (there == ArcEntryMap::None) return add(entry, target, command);
-        if (tab.type == ArchiveTypeCode::Cab || tab.type == ArchiveTypeCode::CabSfx) {
+        if (there == ArcEntryMap::None) return settle(entry, target);
+        if (type == ArchiveTypeCode::Cab || type == ArchiveTypeCode::CabSfx) {
             AppMessageBox(Str::CabMoveNameExists, Box::Warning, owner);
             return false;
         }
-        const bool isFolder = entry.kind == ArcName::Tree;
-        if (isFolder != entries.isFolder(there)) {
-            AppMessageBox(Tr(Str::CompressTargetExists, target), Box::Warning, owner);
-            return true;
-        }
-        const ZelborAnswer answer = all ? ZelborYes : isFolder ? askFolder(target) : askFile(entry, target);
-        if (answer == ZelborCancel) return false;
-        if (answer == ZelborNo) return true;
-        command.overwrite = Overwrite::All;
-        return add(entry, target, command);
+        if (entry.kind != ArcName::Tree || !entries.isFolder(there) || rule == ZelborAll) return settle(entry, target);
+        const int answer =
+            AppMessageBox(Tr(Str::MoveOverExistingFolderQuestion, target), Box::YesNoCancel | Box::Question, owner);
+        return answer == Button::No || (answer == Button::Yes && settle(entry, target));
     }
 
 private:
-    static bool add(const ArcName& entry, const std::string& target, ArcCommand& command) {
+    bool settle(const ArcName& entry, const std::string& target) {
+        const uint32_t there = entries.find(target);
+        if (there == ArcEntryMap::None) return take(entry, target);
+        const bool isFolder = entry.kind == ArcName::Tree;
+        if (isFolder != entries.isFolder(there)) {
+            AppMessageBox(Tr(Str::CompressTargetExists, target), Box::Warning, owner);
+            return leave();
+        }
+        command.overwrite = Overwrite::All;
+        if (isFolder) return merge(entry, target);
+        const ZelborAnswer answer = askAboutFile(entry, target);
+        if (answer == ZelborCancel) return false;
+        return answer == ZelborYes ? take(entry, target) : leave();
+    }
+
+    // The old folder goes only when nothing stays in it.
+    bool merge(const ArcName& folder, const std::string& target) {
+        const size_t takenBefore = command.names.size(), leftBefore = left;
+        const auto children = entries.children(entries.find(folder.path));
+        for (const ArcName& child : SelectedNames(entries, {children.begin(), children.end()})) {
+            if (!settle(child, InnerPath(target, InnerName(child.path)))) return false;
+        }
+        if (left > leftBefore) return true;
+        command.names.resize(takenBefore);
+        command.targets.resize(takenBefore);
+        return take(folder, target);
+    }
+
+    ZelborAnswer askAboutFile(const ArcName& entry, const std::string& target) {
+        const ZelborItem there = itemOf(entries, target), coming = itemOf(entries, entry.path);
+        const ZelborAnswer answer =
+            rule ? *rule : AskOverwrite(owner, there, coming, nullptr, FormatText(Str::SameNameOverwriteQuestion, target));
+        if (answer != ZelborAll && answer != ZelborNewer) return answer;
+        rule = answer;
+        return answer == ZelborAll || coming.writeTime > there.writeTime ? ZelborYes : ZelborNo;
+    }
+
+    bool take(const ArcName& entry, const std::string& target) {
         command.names.push_back(entry);
         command.targets.push_back(target);
         return true;
     }
 
-    ZelborAnswer askFolder(const std::string& target) {
-        const int answer =
-            AppMessageBox(Tr(Str::MoveOverExistingFolderQuestion, target), Box::YesNoCancel | Box::Question, owner);
-        return answer == Button::Yes ? ZelborYes : answer == Button::No ? ZelborNo : ZelborCancel;
+    bool leave() {
+        ++left;
+        return true;
     }
 
-    ZelborAnswer askFile(const ArcName& entry, const std::string& target) {
-        const ZelborItem there = itemOf(*tab.entries, target), coming = itemOf(*tab.entries, entry.path);
-        const ZelborAnswer answer = AskOverwrite(owner, there, coming, nullptr);
-        if (answer == ZelborNewer) return coming.writeTime > there.writeTime ? ZelborYes : ZelborNo;
-        all = answer == ZelborAll;
-        return all ? ZelborYes : answer;
-    }
-
-    QWidget* owner;
-    const TabData& tab;
-    bool all = false;
+    QWidget* const owner;
+    const ArcEntryMap& entries;
+    const ArchiveTypeCode type;
+    ArcCommand& command;
+    std::optional<ZelborAnswer> rule;  // an answer that holds for all further files
+    size_t left = 0;                   // entries that stay where they are
 };
+
+// What is in the way on a site is known only once the folder has been listed.
+bool listTargetFolder(CKAVORODoc& document, TabData& tab, const std::string& folder, ArcOperation& operation) {
+    if (!tab.isSite() || IsSiteFolderListed(tab.path, folder)) return true;
+    MarkSiteFolder(tab.path, folder);
+    return document.refresh(tab, operation);
+}
 
 // An opened copy goes back to where its entry is now.
 void followOpenedItems(TabData& tab, const ArcCommand& command) {
@@ -103,19 +137,17 @@ bool MoveEntries(CKAVORODoc& document, QWidget* owner, TabData& tab, const std::
     if (!GetArc().MayChange(tab, running)) return false;
     if (asks && AppMessageBox(Str::FilesWillBeMovedToDropTarget, Box::OkCancel | Box::Question, owner) != Button::Ok)
         return false;
+    if (!listTargetFolder(document, tab, folder, running)) return false;
     ArcCommand command = GetArc().MakeCommand(running.kind, tab);
-    Conflicts conflicts(owner, tab);
+    MovePlan plan(owner, tab, command);
     for (const ArcName& entry : entries) {
-        if (!conflicts.settle(entry, InnerPath(folder, InnerName(entry.path)), command)) return false;
+        if (!plan.add(entry, InnerPath(folder, InnerName(entry.path)))) return false;
     }
     if (command.names.empty() || !run(tab, command, running)) {
         running.finish();
         return false;
     }
-    if (folder == tab.currentFolder)
-        tab.selectNext = command.targets;
-    else if (!folder.empty() && InnerFolder(folder) == tab.currentFolder)
-        tab.selectNext = {folder};
+    SelectArrived(tab, folder, entries);
     running.finish();
     return true;
 }
@@ -138,4 +170,13 @@ bool RenameEntry(CKAVORODoc& document, TabData& tab, const ArcName& entry, const
     }
     running.finish();
     return done;
+}
+
+void SelectArrived(TabData& tab, const std::string& folder, const std::vector<ArcName>& names) {
+    tab.selectNext.clear();
+    if (folder == tab.currentFolder) {
+        for (const ArcName& name : names) tab.selectNext.push_back(InnerPath(folder, InnerName(name.path)));
+    } else if (!folder.empty() && InnerFolder(folder) == tab.currentFolder) {
+        tab.selectNext = {folder};
+    }
 }

@@ -16,3 +16,7 @@ bool MoveEntries(CKAVORODoc& document, QWidget* owner, TabData& tab, const std::
 
 // Gives one entry another name in its folder, which has been found good (ValidateEntryName).
 bool RenameEntry(CKAVORODoc& document, TabData& tab, const ArcName& entry, const std::string& name);
+
+// After the next listing, what has arrived in the shown folder is selected there, or else the folder that took it. Of
+// each name the last part counts.
+void SelectArrived(TabData& tab, const std::string& folder, const std::vector<ArcName>& names);

@@ -23,16 +23,6 @@ namespace fs = std::filesystem;
 
 namespace {
 
-// What arrived in the shown folder is selected there, or the folder that took it.
-void selectArrived(TabData& tab, const std::string& folder, const std::vector<std::string>& names) {
-    tab.selectNext.clear();
-    if (folder != tab.currentFolder) {
-        if (!folder.empty() && InnerFolder(folder) == tab.currentFolder) tab.selectNext = {folder};
-        return;
-    }
-    for (const std::string& name : names) tab.selectNext.push_back(InnerPath(folder, name));
-}
-
 // A copy into a new archive only asks for its format.
 bool mayAsk(const Transfer& transfer) {
     return !GetProfileInt({"Option", "CompressMsg"}) && (transfer.move || !transfer.target.tab->isFree());
@@ -104,12 +94,12 @@ bool takeFiles(CKAVORODoc& document, QWidget* owner, const Transfer& transfer) {
         RemoveStoredSources(owner, tab, transfer.files, stored, folder, SourcesGo::ToTrash, running);
     }
     if (stored.result.files + stored.result.folders > 0) {
-        std::vector<std::string> names;
+        std::vector<ArcName> names;
         for (const std::string& file : transfer.files) {
             const fs::path path = fs::path(file).lexically_normal();
-            names.push_back(path.has_filename() ? path.filename() : path.parent_path().filename());
+            names.push_back({path.has_filename() ? path : path.parent_path()});
         }
-        selectArrived(tab, folder, names);
+        SelectArrived(tab, folder, names);
     }
     running.changesArchive = true;
     running.finish();
@@ -134,11 +124,8 @@ public:
             SaveBeforeSourcesGo(document, QApplication::activeWindow(), target, running)) {
             removeOriginals(stored);
         }
-        if (stored.result.files + stored.result.folders > 0) {
-            std::vector<std::string> names;
-            for (const ArcName& entry : transfer.entries) names.push_back(InnerName(entry.path));
-            selectArrived(target, transfer.target.folder, names);
-        }
+        if (stored.result.files + stored.result.folders > 0)
+            SelectArrived(target, transfer.target.folder, transfer.entries);
         return stored.done();
     }
 
