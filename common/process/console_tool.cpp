@@ -215,6 +215,28 @@ ConsoleResult ConsoleRun::finish(std::error_code& reason) {
     return std::move(result);
 }
 
+std::string_view takeUpTo(std::string_view& text, char end) {
+    const std::string_view part = text.substr(0, text.find(end));
+    text.remove_prefix(std::min(part.size() + 1, text.size()));
+    return part;
+}
+
+// A backspace takes the letter before it away.
+std::string withoutErased(std::string_view text) {
+    std::string left;
+    for (const char letter : text) {
+        if (letter != '\b')
+            left += letter;
+        else if (!left.empty())
+            left.pop_back();
+    }
+    return left;
+}
+
+bool isPercentage(std::string_view text) {
+    return text.find('%') != text.npos && text.find_first_not_of(" .0123456789%") == text.npos;
+}
+
 }  // namespace
 
 ConsoleResult RunConsoleTool(const std::vector<std::string>& arguments, const ConsoleOptions& options,
@@ -227,16 +249,12 @@ ConsoleResult RunConsoleTool(const std::vector<std::string>& arguments, const Co
 std::string ConsoleLogText(std::string_view output) {
     std::string log;
     while (!output.empty()) {
-        const size_t end = std::min(output.find('\n'), output.size());
-        std::string_view line = output.substr(0, end);
-        output.remove_prefix(std::min(end + 1, output.size()));
+        std::string_view line = takeUpTo(output, '\n');
         const bool wasEmpty = line.empty() || line == "\r";
         std::string kept;
         while (!line.empty()) {
-            const size_t stop = std::min(line.find('\r'), line.size());
-            const std::string_view piece = line.substr(0, stop);
-            if (piece.find('%') == piece.npos) kept += piece;
-            line.remove_prefix(std::min(stop + 1, line.size()));
+            const std::string piece = withoutErased(takeUpTo(line, '\r'));
+            if (!isPercentage(piece)) kept += piece;
         }
         if (wasEmpty || !kept.empty()) log += kept + '\n';
     }

@@ -178,4 +178,5 @@ TEST(Process, StartedProgramsLiveOnTheirOwn) {
 
 TEST(Process, LogsLeaveOutCountsInPercent) {
     EXPECT_EQ(ConsoleLogText("a\r\n\r\n 10%\r 50%\r100%\rdone\n 1%\r 2%\nlast"), "a\n\ndone\nlast\n");
+    EXPECT_EQ(ConsoleLogText("Adding 100% done.txt     \b\b\b\b 45%\b\b\b\bOK\n"), "Adding 100% done.txt OK\n");
 }
