@@ -212,13 +212,9 @@ TEST(VersionInfo, ComparesNumberByNumber) {
 }
 
 TEST(VersionInfo, ListedWindowsApps) {
-    EXPECT_FALSE(IsListedWindowsApp("notepad.exe"));
     WriteProfileInt(Setting("WindowsApps", "%s").of("notepad"), 0);
     WriteProfileInt(Setting("WindowsApps", "%s").of("shell32"), 1);
     WriteProfileInt(Setting("WindowsApps", "%s").of("main"), 2);
     WriteProfileInt(Setting("WindowsApps", "%s").of("edit.com"), 1);
     EXPECT_EQ(ListedWindowsApps(), (std::vector<std::string>{"notepad.exe", "shell32.dll", "main.cpl", "edit.com"}));
-    EXPECT_TRUE(IsListedWindowsApp("NotePad.EXE"));
-    EXPECT_FALSE(IsListedWindowsApp("notepad"));
-    EXPECT_FALSE(IsListedWindowsApp("edit.com.dll"));
 }

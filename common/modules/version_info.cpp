@@ -67,9 +67,3 @@ std::vector<std::string> ListedWindowsApps() {
     }
     return names;
 }
-
-bool IsListedWindowsApp(std::string_view fileName) {
-    const std::vector<std::string> names = ListedWindowsApps();
-    return std::any_of(names.begin(), names.end(),
-                       [&](const std::string& name) { return EqualNoCase(name, fileName); });
-}

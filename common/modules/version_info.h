@@ -22,5 +22,4 @@ std::optional<std::string> GetFileVersionText(const std::filesystem::path& file,
 int CompareVersions(std::string_view a, std::string_view b);
 
 // The Windows programs that count as genuine only when signed (section WindowsApps).
-bool IsListedWindowsApp(std::string_view fileName);
 std::vector<std::string> ListedWindowsApps();
