@@ -74,6 +74,20 @@ std::vector<AssociatedProgram> FindAssociatedProgram(const std::string& nameOrTy
     return programs;
 }
 
+std::vector<AssociatedProgram> InstalledPrograms() {
+    std::vector<AssociatedProgram> programs;
+    GList* all = g_app_info_get_all();
+    for (GList* one = all; one; one = one->next) {
+        GAppInfo* program = G_APP_INFO(one->data);
+        const char* id = g_app_info_get_id(program);
+        const bool takesFiles = g_app_info_supports_files(program) || g_app_info_supports_uris(program);
+        if (id && takesFiles && g_app_info_should_show(program))
+            programs.push_back({QString::fromUtf8(g_app_info_get_display_name(program)), iconOf(program), id});
+    }
+    g_list_free_full(all, g_object_unref);
+    return programs;
+}
+
 std::optional<AssociatedProgram> ReadDesktopFile(const std::string& path) {
     const Owned<GDesktopAppInfo> file = load(path);
     if (!file) return std::nullopt;

@@ -71,6 +71,13 @@ void ShowFileProperties(const std::string& path) {
     askFileManager("ShowItemProperties", path, fs::path(path).parent_path());
 }
 
+std::vector<std::string> ChosenTextEditor() {
+    std::vector<std::string> editor = SplitArguments(GetProfileString({"Editor", "Editor"}));
+    // "notepad", the default, stands for the desktop's editor, also where Wine brings a program of that name.
+    if (!editor.empty() && MatchAnyPattern(editor.front(), "notepad;notepad.exe")) editor.clear();
+    return editor;
+}
+
 bool PlaySoundFile(const std::string& file) {
     std::error_code trouble;
     if (file.empty() || !fs::exists(file, trouble)) return false;

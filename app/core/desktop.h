@@ -27,8 +27,14 @@ struct AssociatedProgram {
 // For a file's name or a MIME type; the default program stands first.
 std::vector<AssociatedProgram> FindAssociatedProgram(const std::string& nameOrType);
 
+// Every program of the desktop's menu that can be given a file, in no order.
+std::vector<AssociatedProgram> InstalledPrograms();
+
 // The program that a desktop file describes, wherever the file lies; nothing when it describes none that is there.
 std::optional<AssociatedProgram> ReadDesktopFile(const std::string& path);
+
+// The text editor that the user has set, with its options. Empty: the desktop's own is meant.
+std::vector<std::string> ChosenTextEditor();
 
 // Into the list of documents used last that file managers show. Reads and writes a file: call it on a worker.
 void AddToRecentDocuments(const std::string& path);

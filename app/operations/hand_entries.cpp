@@ -45,9 +45,7 @@ void OpenInViewer(CKAVORODoc& document, QWidget* owner, const std::vector<uint32
 }
 
 void OpenInEditor(CKAVORODoc& document, QWidget* owner, const std::vector<uint32_t>& entries) {
-    const std::vector<std::string> editor = SplitArguments(GetProfileString({"Editor", "Editor"}));
-    // "notepad", the default, stands for the desktop's editor.
-    if (!editor.empty() && !MatchAnyPattern(editor.front(), "notepad;notepad.exe"))
+    if (const std::vector<std::string> editor = ChosenTextEditor(); !editor.empty())
         return showEach(document, owner, entries, editor);
     const std::vector<AssociatedProgram> programs = FindAssociatedProgram("text/plain");
     if (programs.empty()) {

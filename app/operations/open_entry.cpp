@@ -14,6 +14,8 @@
 #include "common/look/message_box.h"
 #include "common/process/process.h"
 #include "common/settings/profile.h"
+#include "app/dialogs/program_chooser.h"
+#include "common/files/folders.h"
 
 namespace {
 
@@ -31,7 +33,8 @@ std::string typeOf(const std::string& file) {
 
 void start(QWidget* owner, const std::string& file) {
     std::error_code trouble;
-    fs::permissions(file, fs::perms::owner_exec, fs::perm_options::add, trouble);
+    // What a link leads to is not ours to change.
+    if (!fs::is_symlink(file, trouble)) fs::permissions(file, fs::perms::owner_exec, fs::perm_options::add, trouble);
     if (!trouble && StartProgram({file}, fs::path(file).parent_path(), trouble)) return;
     ShowSystemErrorBox(trouble, ToQString(file), owner);
 }
@@ -67,17 +70,16 @@ void openHere(CKAVORODoc& document, QWidget* owner, const std::string& file) {
 }
 
 void openFile(CKAVORODoc& document, QWidget* owner, const std::string& file) {
+    std::error_code trouble;
+    // Only a link that leads out of the archive can be a folder here.
+    if (fs::is_directory(file, trouble)) return OpenFolderWindow(ResolveLinkTarget(file).value_or(file));
     const std::string type = typeOf(file);
     if (isStartedDirectly(file, type)) return start(owner, file);
     const std::vector<AssociatedProgram> programs = FindAssociatedProgram(type);
     if (!isOtherArchiver(programs) && isArchive(file)) return openHere(document, owner, file);
-    if (programs.empty()) {
-        AppMessageBox("このファイルを開くプログラムが見つかりません。\n\n" + ToQString(fs::path(file).filename()),
-                      Box::Warning, owner);
-        return;
-    }
-    std::error_code trouble;
-    if (!programs.front().open({file}, trouble)) ShowSystemErrorBox(trouble, programs.front().name, owner);
+    const std::optional<AssociatedProgram> program =
+        programs.empty() ? ChooseProgram(owner, fs::path(file).filename()) : programs.front();
+    if (program && !program->open({file}, trouble)) ShowSystemErrorBox(trouble, program->name, owner);
 }
 
 // A folder link of another archive family, or one that leads out: the copy is a link without a target.

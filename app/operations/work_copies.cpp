@@ -53,6 +53,8 @@ std::string noteOpened(TabData& tab, uint32_t entry, const std::string& folder) 
             continue;
         }
         const std::string path = tab.entries->path(next), file = placeOf(path);
+        std::error_code ignored;
+        if (fs::is_symlink(file, ignored)) continue;  // what it leads to is no copy of this entry
         tab.openedItems.push_back({path, file, fileStamp(file), tab.stamp});
     }
     return placeOf(tab.entries->path(entry));
