@@ -1,8 +1,6 @@
 #include "app/dialogs/log_file.h"
 
 #include <QDateTime>
-#include <fstream>
-#include <sstream>
 
 #include "app/core/desktop.h"
 #include "app/core/file_dialogs.h"
@@ -12,6 +10,7 @@
 #include "common/look/message_box.h"
 #include "common/process/process.h"
 #include "common/settings/profile.h"
+#include "common/files/whole_file.h"
 
 namespace {
 
@@ -28,36 +27,11 @@ std::string littleEndian(const QString& text) {
     return bytes;
 }
 
-std::optional<std::string> readWhole(const std::string& path) {
-    std::ifstream file(path, std::ios::binary);
-    std::ostringstream contents;
-    if (!file || !(contents << file.rdbuf() || file.peek() == EOF)) return std::nullopt;
-    return contents.str();
-}
-
-QString logBlock(const QString& text, const QString& time) {
-    QString block = time + "\n" + text;
-    if (!block.endsWith('\n')) block += '\n';
-    return block + QString(equalsSigns, '=') + "\n";
-}
-
-bool writeBlock(const std::string& path, bool append, QString block, std::error_code& reason) {
-    const std::optional<std::string> before = append ? readWhole(path) : std::string();
-    if (!before) {
-        reason = std::make_error_code(std::errc::io_error);
-        return false;
-    }
-    SafeFile file(path, reason);
-    const std::string start = before->empty() ? littleEndian(QString(QChar(byteOrderMark))) : *before;
-    return !reason && file.write(start, reason) && file.write(littleEndian(block.replace("\n", "\r\n")), reason) &&
-           file.commit(reason);
-}
-
 }  // namespace
 
 void OpenTextFile(QWidget* owner, const std::string& path) {
     std::error_code trouble;
-    std::vector<std::string> editor = SplitArguments(GetProfileString({"Editor", "Editor"}));
+    std::vector<std::string> editor = ChosenTextEditor();
     editor.push_back(path);
     if (editor.size() > 1 && StartProgram(editor, {}, trouble)) return;
     const std::vector<AssociatedProgram> programs = FindAssociatedProgram("text/plain");
@@ -65,13 +39,24 @@ void OpenTextFile(QWidget* owner, const std::string& path) {
     AppMessageBox(Label("テキストエディタが見つかりません。", "No text editor was found."), Box::Warning, owner);
 }
 
-bool WriteLogFile(const std::string& path, bool append, const QString& text, const QString& time,
-                  std::error_code& reason) {
-    return writeBlock(path, append, logBlock(text, time), reason);
+QString LogBlock(const QString& text, const QString& time) {
+    QString block = time + "\n" + text;
+    if (!block.endsWith('\n')) block += '\n';
+    return block + QString(equalsSigns, '=') + "\n";
+}
+
+bool WriteLogFile(const std::string& path, bool append, QString block, std::error_code& reason) {
+    constexpr size_t longestLog = size_t{1} << 30;
+    const std::optional<std::string> before = append ? ReadWholeFile(path, longestLog, reason) : std::string();
+    if (!before) return false;
+    SafeFile file(path, reason);
+    const std::string start = before->empty() ? littleEndian(QString(QChar(byteOrderMark))) : *before;
+    return !reason && file.write(start, reason) && file.write(littleEndian(block.replace("\n", "\r\n")), reason) &&
+           file.commit(reason);
 }
 
 void SaveLogToFile(QWidget* owner, const QString& text) {
-    SaveBlockToLogFile(owner, "kavoro.log", [&](const QString& time, bool) { return logBlock(text, time); });
+    SaveBlockToLogFile(owner, "kavoro.log", [&](const QString& time, bool) { return LogBlock(text, time); });
 }
 
 void SaveBlockToLogFile(QWidget* owner, const std::string& proposedName, const LogBlockMaker& makeBlock) {
@@ -87,19 +72,15 @@ void SaveBlockToLogFile(QWidget* owner, const std::string& proposedName, const L
 
     bool append = false;
     if (IsThere(path)) {
-        const int answer = AppMessageBox(
-            Label("既存のログファイルに追加して書きこみますか？\n※「いいえ」で新規にログファイルを作成します。",
-                  "Append to the existing log file?\n* 'No' starts a new log file."),
-            Box::YesNoCancel | Box::Question, owner);
+        const int answer = AppMessageBox(Str::AppendToLogQuestion, Box::YesNoCancel | Box::Question, owner);
         if (answer != Button::Yes && answer != Button::No) return;
         append = answer == Button::Yes;
     }
     const QString time = QDateTime::currentDateTime().toString(Label("yyyy/MM/dd HH:mm:ss", "MM/dd/yyyy HH:mm:ss"));
     std::error_code trouble;
-    if (!writeBlock(path, append, makeBlock(time, append), trouble))
+    if (!WriteLogFile(path, append, makeBlock(time, append), trouble))
         return ShowSystemErrorBox(trouble, ToQString(path), owner);
     WriteProfileString({"Folders", "LogDir"}, path.substr(0, path.rfind('/') + 1));
-    const int open =
-        AppMessageBox(Label("ログファイルを開きますか？", "Open the log file?"), Box::YesNo | Box::Question, owner);
+    const int open = AppMessageBox(Str::OpenLogQuestion, Box::YesNo | Box::Question, owner);
     if (open == Button::Yes) OpenTextFile(owner, path);
 }

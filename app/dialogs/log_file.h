@@ -10,8 +10,8 @@
 void SaveLogToFile(QWidget* owner, const QString& text);
 
 // Its work without questions. A new file begins with a byte order mark, a block behind an old one has none.
-bool WriteLogFile(const std::string& path, bool append, const QString& text, const QString& time,
-                  std::error_code& reason);
+QString LogBlock(const QString& text, const QString& time);
+bool WriteLogFile(const std::string& path, bool append, QString block, std::error_code& reason);
 
 // The same questions and coding for a log of another layout. The block has "\n" as line end.
 using LogBlockMaker = std::function<QString(const QString& time, bool followsAnother)>;

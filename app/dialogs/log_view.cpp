@@ -100,11 +100,13 @@ QString LogView::linkAtCursor(LogLink::Kind kind) const {
 
 void LogView::openLink(LogLink::Kind kind, const QString& target) {
     if (target.isEmpty()) return;
-    const bool isDigest = kind == LogLink::Digest;
-    const QString question =
-        isDigest ? Tr(Str::ConnectToVirusTotalQuestion) : target + "\n\n" + Label("接続しますか？", "Connect?");
-    if (AppMessageBox(question, Box::OkCancel | Box::Question, window()) != Button::Ok) return;
-    QDesktopServices::openUrl(isDigest ? VirusReportAddress(target) : QUrl(target.trimmed()));
+    if (kind == LogLink::Digest) {
+        if (MayOpenVirusReport(window())) OpenVirusReportOfDigest(target);
+        return;
+    }
+    const QString question = target + "\n\n" + Label("接続しますか？", "Connect?");
+    if (AppMessageBox(question, Box::OkCancel | Box::Question, window()) == Button::Ok)
+        QDesktopServices::openUrl(QUrl(target.trimmed()));
 }
 
 // The link under the mouse turns red.

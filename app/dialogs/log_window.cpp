@@ -8,6 +8,7 @@
 #include <QToolButton>
 #include <QVBoxLayout>
 #include <iostream>
+#include <QFontDatabase>
 
 #include "app/dialogs/log_file.h"
 #include "app/dialogs/log_view.h"
@@ -21,6 +22,7 @@ namespace {
 
 constexpr int closeButton = 1, boxNumber = 1006, helpButton = 1593, fontButton = 1859, virusButton = 3029;
 constexpr int usualPoints = 12, oldSmallest = 9, oldLargest = 31;
+constexpr const char* helpPage = "LOG_DLGBOX.htm";
 
 struct Kind {
     QString title;
@@ -38,7 +40,7 @@ Kind kindOf(LogWindowType type) {
         case LogWindowType::Compare:
             return {Label("ファイルのバイナリ比較結果", "Result of the binary comparison"), false, false};
         case LogWindowType::UpdateNotes:
-            return {Label("機能追加、または修正される内容", "What is new"), false, true, true};
+            return {Tr(Str::ChangeNotesTitle), false, true, true};
         case LogWindowType::Comment:
             return {Label("書庫にコメントがあります...", "The archive has a comment...")};
         case LogWindowType::Convert:
@@ -53,9 +55,14 @@ Kind kindOf(LogWindowType type) {
     return {};
 }
 
-// An empty family is the program's own.
-QFont storedFont() {
-    QFont font;
+// For a user who has chosen no font. Tables keep their columns only where all letters are equally wide.
+QFont usualFont(LogWindowType type) {
+    const bool isTable = type == LogWindowType::List || type == LogWindowType::Output;
+    return isTable ? QFontDatabase::systemFont(QFontDatabase::FixedFont) : QFont();
+}
+
+QFont storedFont(LogWindowType type) {
+    QFont font = usualFont(type);
     const QString family = ToQString(GetProfileString({"Fonts", "LogFaceName"}));
     if (!family.isEmpty()) font.setFamily(family);
     int points = static_cast<int>(GetProfileInt({"Fonts", "LogPoint"}));
@@ -65,17 +72,17 @@ QFont storedFont() {
         if (points < oldSmallest || points > oldLargest) points = usualPoints;
     }
     font.setPointSize(points > 0 ? points : usualPoints);
-    if (GetProfileInt({"Fonts", "LogWeight"}) >= 600) font.setBold(true);
+    if (GetProfileInt({"Fonts", "LogWeight"}) >= QFont::DemiBold) font.setBold(true);
     font.setItalic(GetProfileInt({"Fonts", "LogItalic"}) != 0);
     return font;
 }
 
-void storeFont(const QFont& font) {
-    const bool isOwn = font.family() == QFont().family();
+void storeFont(const QFont& font, LogWindowType type) {
+    const bool isOwn = font.family() == usualFont(type).family();
     WriteProfileString({"Fonts", "LogFaceName"}, isOwn ? std::string() : FromQString(font.family()));
     WriteProfileInt({"Fonts", "LogPoint"}, font.pointSize());
     DeleteProfileValue({"Fonts", "LogHeight"});
-    WriteProfileInt({"Fonts", "LogWeight"}, font.bold() ? 700 : 400);
+    WriteProfileInt({"Fonts", "LogWeight"}, font.bold() ? QFont::Bold : QFont::Normal);
     WriteProfileInt({"Fonts", "LogItalic"}, font.italic());
 }
 
@@ -88,7 +95,7 @@ public:
         const QString text = m_kind.isCounted ? BuildLogText(log.text, !log.cancelled) : ToQString(log.text);
         m_view = new LogView(text, {m_kind.webLinks, m_kind.digests}, this);
         m_view->setTabChangesFocus(true);
-        m_view->setFont(storedFont());
+        m_view->setFont(storedFont(m_type));
         m_view->setAccessibleName(m_kind.title);
 
         auto* column = new QVBoxLayout(this);
@@ -103,7 +110,7 @@ public:
     }
 
     void done(int answer) override {
-        storeFont(m_view->font());
+        storeFont(m_view->font(), m_type);
         if (m_type == LogWindowType::Sha256)
             WriteProfileInt({"ShellExt", "OutputSha256"}, !m_box->isChecked());
         else if (m_type == LogWindowType::Result && m_box->isChecked())
@@ -176,7 +183,7 @@ private:
         virus->setVisible(m_type == LogWindowType::Test && !m_archive.empty());
         QPushButton* close = button(Label("閉じる(&C)", "&Close"), closeButton, [this] { accept(); });
         QPushButton* font = button(Label("フォント(&F)", "&Font"), fontButton, [this] { chooseFont(); });
-        QPushButton* help = button(Label("ヘルプ(&H)", "&Help"), helpButton, [] { ShowOnlineHelp("LOG_DLGBOX.htm"); });
+        QPushButton* help = button(Label("ヘルプ(&H)", "&Help"), helpButton, [] { ShowOnlineHelp(helpPage); });
         auto* row = new QHBoxLayout;
         row->addWidget(m_box);
         row->addWidget(virus);
@@ -190,6 +197,7 @@ private:
         };
         const auto openFind = [this] { showFind(); };
         const auto save = [this] { SaveLogToFile(this, m_view->toPlainText()); };
+        bind(QKeySequence::HelpContents, [] { ShowOnlineHelp(helpPage); });
         bind(QKeySequence("Ctrl+F"), openFind);
         bind(QKeySequence("F3"), [this] { m_findBar->isVisible() ? find(false) : showFind(); });
         bind(QKeySequence("Ctrl+S"), save);
@@ -221,7 +229,7 @@ private:
     void openReport() {
         const QString digest = m_view->linkAtCursor(LogLink::Digest);
         if (!digest.isEmpty() || m_archive.empty()) return m_view->openLink(LogLink::Digest, digest);
-        if (!StartVirusUploader(this, m_archive)) OfferVirusReport(this, m_archive);
+        if (!StartVirusUploader(this, m_archive) && MayOpenVirusReport(this)) OpenVirusReportOfFile(m_archive);
     }
 
     const LogWindowType m_type;

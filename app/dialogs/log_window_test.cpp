@@ -93,15 +93,15 @@ TEST(LogFile, HasOneMarkAndABlockForEachTime) {
         std::ifstream file(path, std::ios::binary);
         return std::string(std::istreambuf_iterator<char>(file), {});
     };
-    EXPECT_TRUE(WriteLogFile(path, false, "あ", "now", reason));
+    EXPECT_TRUE(WriteLogFile(path, false, LogBlock("あ", "now"), reason));
     const std::string once = contents();
     EXPECT_TRUE(once.starts_with(std::string("\xFF\xFEn\0o\0w\0\r\0\n\0\x42\x30\r\0", 16)));
     EXPECT_EQ(once.size(), 2u * (1 + 3 + 2 + 1 + 2 + 75 + 2));
-    EXPECT_TRUE(WriteLogFile(path, true, "あ\n", "now", reason));
+    EXPECT_TRUE(WriteLogFile(path, true, LogBlock("あ\n", "now"), reason));
     EXPECT_EQ(contents(), once + once.substr(2));
-    EXPECT_TRUE(WriteLogFile(path, false, "あ", "now", reason));
+    EXPECT_TRUE(WriteLogFile(path, false, LogBlock("あ", "now"), reason));
     EXPECT_EQ(contents(), once);
-    EXPECT_FALSE(WriteLogFile("/nowhere/kavoro.log", false, "", "", reason));
+    EXPECT_FALSE(WriteLogFile("/nowhere/kavoro.log", false, LogBlock("", ""), reason));
     EXPECT_TRUE(reason);
 }
 

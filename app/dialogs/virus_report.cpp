@@ -1,6 +1,7 @@
 #include "app/dialogs/virus_report.h"
 
 #include <QDesktopServices>
+#include <QUrl>
 
 #include "common/files/hash.h"
 #include "common/look/message_box.h"
@@ -10,17 +11,21 @@
 #include "common/settings/profile.h"
 #include "common/text/names.h"
 
-QUrl VirusReportAddress(const QString& sha256) {
-    return QUrl("https://www.virustotal.com/gui/file/" + sha256.toLower());
+bool MayOpenVirusReport(QWidget* owner) {
+    constexpr int flags = Box::OkCancel | Box::Question | Box::Help;
+    return AppMessageBox(Str::ConnectToVirusTotalQuestion, flags, owner, {.helpTopic = "OPT_APP_VIRUS.htm"}) == Button::Ok;
 }
 
-void OfferVirusReport(QWidget* owner, const std::string& file) {
-    if (AppMessageBox(Str::ConnectToVirusTotalQuestion, Box::YesNo | Box::Question, owner) != Button::Yes) return;
+void OpenVirusReportOfDigest(const QString& sha256) {
+    QDesktopServices::openUrl(QUrl("https://www.virustotal.com/gui/file/" + sha256.toLower()));
+}
+
+void OpenVirusReportOfFile(const std::string& file) {
     std::atomic<bool> stop = false;
     std::error_code trouble;
     CCalcHash hash;
     if (RunOnWorker([&] { return hash.HashFile(file, &stop, trouble); }, &stop))
-        QDesktopServices::openUrl(VirusReportAddress(ToQString(hash.FinalHex())));
+        OpenVirusReportOfDigest(ToQString(hash.FinalHex()));
     else if (!stop)
         ShowSystemErrorBox(trouble, ToQString(file));
 }

@@ -1,6 +1,6 @@
 #pragma once
 
-#include <QUrl>
+#include <QString>
 #include <string>
 #include <vector>
 
@@ -8,10 +8,12 @@ class QWidget;
 
 // The scanning service on the web knows files by their SHA-256. Only the service's own uploader sends it a file.
 
-QUrl VirusReportAddress(const QString& sha256);
+// The question before the browser is sent there; its Help button tells what the service gets to know.
+bool MayOpenVirusReport(QWidget* owner);
 
-// Opens the file's page in the browser, after a question.
-void OfferVirusReport(QWidget* owner, const std::string& file);
+// The file's page in the browser.
+void OpenVirusReportOfDigest(const QString& sha256);
+void OpenVirusReportOfFile(const std::string& file);
 
 // The scanner that the user has set (Editor/ScanProgram), with options that were written behind it. Empty: none is set,
 // or it is not there.

@@ -92,7 +92,8 @@ bool CheckForVirus(CKAVORODoc& document, QWidget* owner) {
     std::vector<std::string> arguments = FindVirusScanner();
     if (arguments.empty()) {
         tellMissingScanner();
-        OfferVirusReport(owner, target);
+        if (AppMessageBox(Str::ConnectToVirusTotalQuestion, Box::YesNo | Box::Question, owner) == Button::Yes)
+            OpenVirusReportOfFile(target);
         return false;
     }
 
