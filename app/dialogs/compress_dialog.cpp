@@ -15,9 +15,7 @@
 #include "app/dialogs/control_numbers.h"
 #include "app/widgets/file_types.h"
 #include "app/widgets/fitting_area.h"
-#include "app/widgets/incremental_list.h"
 #include "app/widgets/parts.h"
-#include "common/base/places.h"
 #include "common/files/folders.h"
 #include "common/look/controls.h"
 #include "common/look/message_box.h"
@@ -27,7 +25,9 @@ namespace fs = std::filesystem;
 
 namespace {
 
-constexpr int commonOptionsButton = 1092;
+void showHelp() {
+    ShowOnlineHelp("EXT_COMPRESS.htm");
+}
 
 QCheckBox* box(int number, const char* text, bool checked = false) {
     auto* made = Numbered(new QCheckBox(text), number);
@@ -65,7 +65,7 @@ int findSet(QCheckBox* box, SettingName use, const std::array<SettingName, 3>& s
 
 CMyCompressShExt::CMyCompressShExt(QWidget* owner, const CompressPlan& proposed)
     : QDialog(owner), m_plan(proposed), m_wantsPassword(proposed.choices.encrypt.value_or(false)) {
-    setWindowTitle("書庫作成");
+    setWindowTitle(Tr(Str::CreateArchiveTitle));
     const std::vector<std::string>& sources = m_plan.sources;
     std::error_code trouble;
     const fs::path first = sources.empty() ? fs::path() : fs::path(sources.front());
@@ -91,20 +91,7 @@ CMyCompressShExt::CMyCompressShExt(QWidget* owner, const CompressPlan& proposed)
     parts->addWidget(m_tabs);
     parts->addWidget(makeGroups(), 1);
     layout->addWidget(new FittingArea(content), 1);
-    auto* ok = Numbered(new QPushButton("OK", this), Button::Ok);
-    auto* cancel = Numbered(new QPushButton("キャンセル", this), Button::Cancel);
-    auto* help = Numbered(new QPushButton("ヘルプ(&H)", this), CompressControl::Help);
-    help->setAutoDefault(false);
-    connect(ok, &QPushButton::clicked, this, &CMyCompressShExt::accept);
-    connect(cancel, &QPushButton::clicked, this, &QDialog::reject);
-    connect(help, &QPushButton::clicked, this, [] { ShowOnlineHelp("EXT_COMPRESS.htm"); });
-    QHBoxLayout* buttons = ButtonRow({ok, cancel});
-    auto* common = Numbered(new QPushButton("共通オプション(&G)...", this), commonOptionsButton);
-    common->setAutoDefault(false);
-    connect(common, &QPushButton::clicked, this, &CMyCompressShExt::OnCommonOptions);
-    buttons->insertWidget(0, help);
-    buttons->insertWidget(1, common);
-    layout->addLayout(buttons);
+    layout->addLayout(makeButtons());
 
     showRemembered();
     InitFilterChecks();
@@ -117,6 +104,24 @@ CMyCompressShExt::CMyCompressShExt(QWidget* owner, const CompressPlan& proposed)
     KeepDialogPlace(this, "MakeArcDlgSize");
     m_name->setFocus();
     m_name->lineEdit()->selectAll();
+}
+
+QLayout* CMyCompressShExt::makeButtons() {
+    auto* ok = Numbered(new QPushButton("OK", this), Button::Ok);
+    auto* cancel = Numbered(new QPushButton("キャンセル", this), Button::Cancel);
+    auto* help = Numbered(new QPushButton("ヘルプ(&H)", this), CompressControl::Help);
+    help->setAutoDefault(false);
+    connect(ok, &QPushButton::clicked, this, &CMyCompressShExt::accept);
+    connect(cancel, &QPushButton::clicked, this, &QDialog::reject);
+    connect(help, &QPushButton::clicked, this, showHelp);
+    connect(new QShortcut(QKeySequence::HelpContents, this), &QShortcut::activated, this, showHelp);
+    QHBoxLayout* buttons = ButtonRow({ok, cancel});
+    auto* common = Numbered(new QPushButton("共通オプション&...", this), CompressControl::CommonOptions);
+    common->setAutoDefault(false);
+    connect(common, &QPushButton::clicked, this, &CMyCompressShExt::OnCommonOptions);
+    buttons->insertWidget(0, help);
+    buttons->insertWidget(1, common);
+    return buttons;
 }
 
 void CMyCompressShExt::makeBoxes() {
@@ -143,76 +148,6 @@ void CMyCompressShExt::makeBoxes() {
         for (QWidget* part : std::initializer_list<QWidget*>{m_name, m_nameMenu, m_open}) part->setDisabled(on);
         m_below->setEnabled(on || m_oneFolder);
     });
-}
-
-QWidget* CMyCompressShExt::makeFields() {
-    const auto combo = [](int number) {
-        auto* made = Numbered(new QComboBox, number);
-        made->setEditable(true);
-        made->setInsertPolicy(QComboBox::NoInsert);
-        made->setSizeAdjustPolicy(QComboBox::AdjustToMinimumContentsLengthWithIcon);
-        made->setMinimumContentsLength(36);
-        return made;
-    };
-    m_folder = combo(CompressControl::Folder);
-    m_folder->setCompleter(nullptr);
-    m_name = combo(CompressControl::Name);
-    if (!option({"Option", "AutoComplete"})) m_name->setCompleter(nullptr);
-    m_nameMenu = IconButton(CompressControl::NameMenu, "edit-rename", "書庫名を変換");
-    m_nameMenu->setEnabled(!m_each->isChecked());
-    m_name->setEnabled(!m_each->isChecked());
-
-    auto* fields = new QWidget;
-    auto* grid = new QGridLayout(fields);
-    grid->setContentsMargins(0, 0, 0, 0);
-    const auto add = [&](int row, const char* text, QComboBox* field) {
-        auto* label = new QLabel(text);
-        label->setBuddy(field);
-        grid->addWidget(label, row, 0);
-        grid->addWidget(field, row, 1);
-    };
-    add(0, "フォルダ(&L):", m_folder);
-    add(1, "ファイル名(&F):", m_name);
-    const auto way = [&](int number, const char* icon, const char* tip, auto press) {
-        auto* button = IconButton(number, icon, tip);
-        connect(button, &QToolButton::clicked, this, press);
-        return button;
-    };
-    const auto folderWay = [&](int number, const char* icon, const char* tip, auto folder) {
-        return way(number, icon, tip, [this, folder] {
-            chooseFolder(folder());
-            m_folder->setFocus();
-        });
-    };
-    grid->addWidget(
-        Row({folderWay(1239, "go-up", "一つ上のフォルダへ", [this] { return fs::path(typedFolder()).parent_path(); }),
-             folderWay(1238, "user-desktop", "デスクトップフォルダへ移動",
-                       [] { return UserFolder(UserPlace::Desktop); }),
-             folderWay(1237, "folder-documents", "マイドキュメントフォルダへ移動",
-                       [] { return UserFolder(UserPlace::Documents); }),
-             folderWay(1272, "folder-open", "圧縮元ファイルのカレントフォルダへ移動",
-                       [this] { return m_sourceFolder; }),
-             way(1293, "document-save-as", "作成するアーカイブのフォルダを指定", [this] { browse(); })}),
-        0, 2);
-    grid->addWidget(Row({m_nameMenu}), 1, 2);
-    grid->setColumnStretch(1, 1);
-
-    LoadHistoryCombo(m_folder, {"CompressDirHistory", "Dir%d"}, true);
-    LoadHistoryCombo(m_name, {"CompressDirHistory", "File%d"});
-    chooseFolder(m_plan.folder);
-    m_name->installEventFilter(this);  // its line gets the keys from it, past all filters
-    auto* candidates = new CMyIncSerchListBox(m_folder->lineEdit());
-    m_folder->setToolTip(Tr(option({"Option", "NotUseIncSearch"}) ? Str::SearchBoxOff : Str::SearchBoxHint));
-    connect(candidates, &CMyIncSerchListBox::taken, this, [this] { chooseFolder(typedFolder()); });
-    connect(m_folder->lineEdit(), &QLineEdit::textEdited, this, [this] { m_naming.folder = typedFolder(); });
-    connect(m_folder, &QComboBox::activated, this, [this] { chooseFolder(typedFolder()); });
-    connect(m_name, &QComboBox::activated, this, [this] { m_typed = true; });
-    connect(m_name->lineEdit(), &QLineEdit::textEdited, this, [this] {
-        m_typed = true;
-        m_naming.mode = NameMenu::None;
-    });
-    connect(m_nameMenu, &QToolButton::clicked, this, &CMyCompressShExt::OnNameMenu);
-    return fields;
 }
 
 QWidget* CMyCompressShExt::makeFormats() {

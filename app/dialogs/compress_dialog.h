@@ -28,9 +28,9 @@ protected:
 private:
     // compress_dialog.cpp: the parts, how they lie, and the format
     void makeBoxes();
-    QWidget* makeFields();
     QWidget* makeFormats();
     QWidget* makeGroups();
+    QLayout* makeButtons();
     void showRemembered();
     void InitFilterChecks();
     void OnCommonOptions();
@@ -41,6 +41,9 @@ private:
     FormatPage* page() const;
 
     // compress_fields.cpp: folder and name
+    QWidget* makeFields();
+    QWidget* makeFolderButtons();
+    void watchFields();
     std::string typedFolder() const;  // absolute; empty when nothing is typed
     void chooseFolder(const std::string& folder);
     void browse();

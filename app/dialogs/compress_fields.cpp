@@ -1,16 +1,108 @@
 // Folder and name of the new archive.
 
+#include <QCheckBox>
 #include <QComboBox>
+#include <QGridLayout>
+#include <QLabel>
 #include <QLineEdit>
+#include <QToolButton>
 #include <filesystem>
 
 #include "app/core/file_dialogs.h"
 #include "app/dialogs/compress_dialog.h"
+#include "app/dialogs/control_numbers.h"
 #include "app/dialogs/name_menu.h"
 #include "app/widgets/incremental_list.h"
+#include "app/widgets/parts.h"
+#include "common/base/places.h"
+#include "common/look/controls.h"
 #include "common/look/text.h"
+#include "common/settings/profile.h"
 
 namespace fs = std::filesystem;
+
+namespace {
+
+QComboBox* editableCombo(int number) {
+    constexpr int shownLetters = 36;
+    auto* made = Numbered(new QComboBox, number);
+    made->setEditable(true);
+    made->setInsertPolicy(QComboBox::NoInsert);
+    made->setSizeAdjustPolicy(QComboBox::AdjustToMinimumContentsLengthWithIcon);
+    made->setMinimumContentsLength(shownLetters);
+    return made;
+}
+
+}  // namespace
+
+QWidget* CMyCompressShExt::makeFields() {
+    m_folder = editableCombo(CompressControl::Folder);
+    m_folder->setCompleter(nullptr);
+    m_name = editableCombo(CompressControl::Name);
+    if (!GetProfileInt({"Option", "AutoComplete"})) m_name->setCompleter(nullptr);
+    m_nameMenu = IconButton(CompressControl::NameMenu, "edit-rename", "書庫名を変換");
+    m_nameMenu->setEnabled(!m_each->isChecked());
+    m_name->setEnabled(!m_each->isChecked());
+
+    auto* fields = new QWidget;
+    auto* grid = new QGridLayout(fields);
+    grid->setContentsMargins(0, 0, 0, 0);
+    grid->setColumnStretch(1, 1);
+    const auto addRow = [&](int row, const char* text, QComboBox* field, QWidget* buttons) {
+        auto* label = new QLabel(text);
+        label->setBuddy(field);
+        grid->addWidget(label, row, 0);
+        grid->addWidget(field, row, 1);
+        grid->addWidget(buttons, row, 2);
+    };
+    addRow(0, "フォルダ(&L):", m_folder, makeFolderButtons());
+    addRow(1, "ファイル名(&F):", m_name, Row({m_nameMenu}));
+
+    LoadHistoryCombo(m_folder, {"CompressDirHistory", "Dir%d"}, true);
+    LoadHistoryCombo(m_name, {"CompressDirHistory", "File%d"});
+    chooseFolder(m_plan.folder);
+    watchFields();
+    return fields;
+}
+
+QWidget* CMyCompressShExt::makeFolderButtons() {
+    const auto leadingTo = [this](int number, const char* icon, const char* tip, auto folder) {
+        QToolButton* button = IconButton(number, icon, tip);
+        connect(button, &QToolButton::clicked, this, [this, folder] {
+            chooseFolder(folder());
+            m_folder->setFocus();
+        });
+        return button;
+    };
+    QToolButton* chooser =
+        IconButton(CompressControl::Browse, "document-save-as", "作成するアーカイブのフォルダを指定");
+    connect(chooser, &QToolButton::clicked, this, &CMyCompressShExt::browse);
+    return Row({leadingTo(CompressControl::Up, "go-up", "一つ上のフォルダへ",
+                          [this] { return fs::path(typedFolder()).parent_path(); }),
+                leadingTo(CompressControl::Desktop, "user-desktop", "デスクトップフォルダへ移動",
+                          [] { return UserFolder(UserPlace::Desktop); }),
+                leadingTo(CompressControl::Documents, "folder-documents", "マイドキュメントフォルダへ移動",
+                          [] { return UserFolder(UserPlace::Documents); }),
+                leadingTo(CompressControl::SourceFolder, "folder-open", "圧縮元ファイルのカレントフォルダへ移動",
+                          [this] { return m_sourceFolder; }),
+                chooser});
+}
+
+void CMyCompressShExt::watchFields() {
+    auto* candidates = new CMyIncSerchListBox(m_folder->lineEdit());
+    m_folder->setToolTip(Tr(GetProfileInt({"Option", "NotUseIncSearch"}) ? Str::SearchBoxOff : Str::SearchBoxHint));
+    connect(candidates, &CMyIncSerchListBox::taken, this, [this] { chooseFolder(typedFolder()); });
+    connect(m_folder->lineEdit(), &QLineEdit::textEdited, this, [this] { m_naming.folder = typedFolder(); });
+    connect(m_folder, &QComboBox::activated, this, [this] { chooseFolder(typedFolder()); });
+    m_name->installEventFilter(this);  // its line gets the keys from it, past all filters
+    connect(m_name, &QComboBox::editTextChanged, m_name, &QWidget::setToolTip);
+    connect(m_name, &QComboBox::activated, this, [this] { m_typed = true; });
+    connect(m_name->lineEdit(), &QLineEdit::textEdited, this, [this] {
+        m_typed = true;
+        m_naming.mode = NameMenu::None;
+    });
+    connect(m_nameMenu, &QToolButton::clicked, this, &CMyCompressShExt::OnNameMenu);
+}
 
 std::string CMyCompressShExt::typedFolder() const {
     const std::string typed = FromQString(m_folder->currentText().trimmed());
@@ -47,7 +139,6 @@ void CMyCompressShExt::rebuildName(const std::string& typed) {
     ArchiveNaming naming = m_naming;
     if (m_typed) naming.folder.clear();
     m_name->setEditText(ToQString(ExpandArchiveNameDate(naming, typed)));
-    m_name->setToolTip(m_name->currentText());
 }
 
 void CMyCompressShExt::OnNameMenu() {

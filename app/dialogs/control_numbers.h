@@ -6,7 +6,8 @@ namespace CompressControl {
 constexpr int Help = 1026, SortByName = 1571, BelowFolder = 1640, OneEach = 1858, Exclude = 1723, NewerOnly = 1007,
               OpenAfter = 1085, RemoveSources = 1086, RemoveForGood = 1334, TestAfter = 1087, SplitAfter = 1200,
               KeepActions = 1331, KeepFormat = 1332, Folder = 1314, Name = 1333, NameMenu = 1572, FormatTabs = 1292,
-              NextFormat = 1343, ShowFormats = 1329;
+              NextFormat = 1343, ShowFormats = 1329, CommonOptions = 1092, Up = 1239, Desktop = 1238, Documents = 1237,
+              SourceFolder = 1272, Browse = 1293;
 }  // namespace CompressControl
 
 namespace FormatPageControl {
@@ -43,7 +44,7 @@ namespace ExtractControl {
 constexpr int FreeSpace = 1247, Folder = 1001, MakeFolder = 1041, WithoutNumber = 1504, ConfirmOverwrite = 1002,
               Flat = 1259, NextVolumes = 1166, OpenAfter = 1009, TreeFollows = 1234, Tree = 1229, MoveArchive = 1262,
               MoveTo = 1265, Up = 1239, ShowInTree = 1230, Desktop = 1238, Documents = 1237, ArchiveFolder = 1272,
-              NewFolder = 1233, RenameFolder = 1231, DeleteFolder = 1232, ClearHistory = 1003;
+              NewFolder = 1233, RenameFolder = 1231, DeleteFolder = 1232, ClearHistory = 1003, ArchiveGroup = 1268;
 }  // namespace ExtractControl
 
 namespace QuickExtractControl {

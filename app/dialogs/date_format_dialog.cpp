@@ -3,11 +3,11 @@
 
 #include "app/core/dates.h"
 #include "app/dialogs/control_numbers.h"
+#include "app/dialogs/log_window.h"
 #include "app/dialogs/name_menu.h"
 #include "common/look/controls.h"
 #include "common/look/message_box.h"
 #include "common/settings/profile.h"
-#include "app/dialogs/log_window.h"
 
 namespace {
 
@@ -21,7 +21,8 @@ constexpr struct {
     {"%c", "ロケールに合った日付と時刻の表記", "Date and time representation appropriate for locale"},
     {"%d", "日 *dd (01-31)", "Day of month as a decimal number *dd (01 - 31)"},
     {"%D", "%m-%d-%y と等価", "Equivalent to %m-%d-%y"},
-    {"%e", "1桁の数字の前にスペースがある場合の月の通算日 (1-31)", "Day of month as a decimal number (1 - 31), where single digits are preceded by a space"},
+    {"%e", "1桁の数字の前にスペースがある場合の月の通算日 (1-31)",
+     "Day of month as a decimal number (1 - 31), where single digits are preceded by a space"},
     {"%F", "%Y-%m-%d と等価", "Equivalent to %Y-%m-%d"},
     {"%h", "月の省略名 (%b と等価)", "Abbreviated month name (equivalent to %b)"},
     {"%H", "24時間形式の時間 (00-23)", "Hour in 24-hour format (00 - 23)"},

@@ -13,8 +13,10 @@
 #include <filesystem>
 
 #include "app/core/file_dialogs.h"
+#include "app/core/file_urls.h"
 #include "app/dialogs/control_numbers.h"
 #include "app/dialogs/extract_folder_tree.h"
+#include "app/document/work_archives.h"
 #include "app/widgets/incremental_list.h"
 #include "app/widgets/parts.h"
 #include "common/archives/probe.h"
@@ -111,6 +113,8 @@ void CMeltDlg::makeParts(Mode mode, const ArcFile& archive) {
     m_folder = Numbered(new QComboBox, ExtractControl::Folder);
     m_folder->setEditable(true);
     m_folder->setCompleter(nullptr);
+    m_folder->setAcceptDrops(false);  // the dialog takes a dropped folder; the field would insert its address
+    m_folder->lineEdit()->setAcceptDrops(false);
     m_folder->setInsertPolicy(QComboBox::NoInsert);
     m_folder->setSizeAdjustPolicy(QComboBox::AdjustToMinimumContentsLengthWithIcon);
     m_folder->setMinimumContentsLength(40);
@@ -158,7 +162,7 @@ QToolButton* CMeltDlg::folderButton(int number, const char* icon, const QString&
 QGroupBox* CMeltDlg::makeArchiveGroup() {
     auto* group = Numbered(new QGroupBox(Label("展開後の書庫の処理 (アーカイブをゴミ箱等へ移動)",
                                                "The archive afterwards (to the trash or elsewhere)")),
-                           1268);
+                           ExtractControl::ArchiveGroup);
     std::vector<std::string> places = ReadHistory({"MoveArcDirHist", "File%d"});
     if (std::ranges::find(places, ToTrash) == places.end()) places.push_back(ToTrash);
     for (const std::string& place : places)
@@ -168,6 +172,37 @@ QGroupBox* CMeltDlg::makeArchiveGroup() {
     inside->addWidget(m_moveArchive);
     inside->addWidget(m_moveTo);
     return group;
+}
+
+QLayout* CMeltDlg::makeTreeButtons() {
+    auto* tools = new QHBoxLayout;
+    tools->setSpacing(2);
+    const auto add = [&](int number, const char* icon, const char* japanese, const char* english,
+                         void (CMeltDlg::*press)()) {
+        QToolButton* button = folderButton(number, icon, Label(japanese, english), press);
+        tools->addWidget(button);
+        return button;
+    };
+    add(ExtractControl::Desktop, "user-desktop", "デスクトップフォルダへ移動", "Go to the desktop",
+        &CMeltDlg::goToDesktop);
+    add(ExtractControl::Documents, "folder-documents", "マイドキュメントフォルダへ移動", "Go to the documents",
+        &CMeltDlg::goToDocuments);
+    add(ExtractControl::ArchiveFolder, "package-x-generic", "書庫のフォルダへ移動", "Go to the archive's folder",
+        &CMeltDlg::goToArchive)
+        ->setEnabled(m_archive.starts_with('/') && !IsWorkCopy(m_archive));
+    tools->addSpacing(12);
+    add(ExtractControl::NewFolder, "folder-new", "新しいフォルダの作成", "New folder", &CMeltDlg::newFolder);
+    for (QToolButton* button : {add(ExtractControl::RenameFolder, "edit-rename", "フォルダ名変更", "Rename the folder",
+                                    &CMeltDlg::renameFolder),
+                                add(ExtractControl::DeleteFolder, "edit-delete", "フォルダの削除", "Delete the folder",
+                                    &CMeltDlg::deleteFolder)}) {
+        button->setEnabled(false);
+        connect(m_tree, &QTreeWidget::currentItemChanged, button,
+                [this, button] { button->setEnabled(m_tree->isOwnPlace()); });
+    }
+    tools->addStretch(1);
+    tools->addWidget(m_sync);
+    return tools;
 }
 
 void CMeltDlg::arrange(Mode mode) {
@@ -193,25 +228,6 @@ void CMeltDlg::arrange(Mode mode) {
     boxes->addWidget(m_volumes, 2, 1);
     boxes->setColumnStretch(1, 1);
 
-    auto* tools = new QHBoxLayout;
-    tools->setSpacing(2);
-    const auto add = [&](int number, const char* icon, const char* japanese, const char* english,
-                         void (CMeltDlg::*press)()) {
-        tools->addWidget(folderButton(number, icon, Label(japanese, english), press));
-    };
-    add(ExtractControl::Desktop, "user-desktop", "デスクトップフォルダへ移動", "Go to the desktop",
-        &CMeltDlg::goToDesktop);
-    add(ExtractControl::Documents, "folder-documents", "マイドキュメントフォルダへ移動", "Go to the documents",
-        &CMeltDlg::goToDocuments);
-    add(ExtractControl::ArchiveFolder, "package-x-generic", "書庫のフォルダへ移動", "Go to the archive's folder",
-        &CMeltDlg::goToArchive);
-    tools->addSpacing(12);
-    add(ExtractControl::NewFolder, "folder-new", "新しいフォルダの作成", "New folder", &CMeltDlg::newFolder);
-    add(ExtractControl::RenameFolder, "edit-rename", "フォルダ名変更", "Rename the folder", &CMeltDlg::renameFolder);
-    add(ExtractControl::DeleteFolder, "edit-delete", "フォルダの削除", "Delete the folder", &CMeltDlg::deleteFolder);
-    tools->addStretch(1);
-    tools->addWidget(m_sync);
-
     auto* clear = Numbered(new QPushButton(Label("履歴のクリア", "Clear history"), this), ExtractControl::ClearHistory);
     auto* ok = Numbered(new QPushButton("&OK", this), Button::Ok);
     auto* close = Numbered(new QPushButton(Label("閉じる(&C)", "&Close"), this), Button::Cancel);
@@ -229,7 +245,7 @@ void CMeltDlg::arrange(Mode mode) {
     layout->addLayout(destination);
     layout->addLayout(boxes);
     layout->addSpacing(4);
-    layout->addLayout(tools);
+    layout->addLayout(makeTreeButtons());
     layout->addWidget(m_tree, 1);
     if (mode == Request) {
         layout->addWidget(makeArchiveGroup());
@@ -251,8 +267,9 @@ void CMeltDlg::dragEnterEvent(QDragEnterEvent* event) {
 void CMeltDlg::dropEvent(QDropEvent* event) {
     const QList<QUrl> dropped = event->mimeData()->urls();
     std::error_code trouble;
-    const std::string path = dropped.size() == 1 ? FromQString(dropped.first().toLocalFile()) : std::string();
+    const std::string path = dropped.size() == 1 ? LocalPath(dropped.first()) : std::string();
     if (!std::filesystem::is_directory(path, trouble)) return;
     chooseFolder(path);
+    followInTree();
     activateWindow();
 }

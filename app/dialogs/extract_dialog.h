@@ -51,6 +51,7 @@ private:
     QString titleOf(Mode mode, const ArcFile& archive) const;
     QToolButton* folderButton(int number, const char* icon, const QString& tip, void (CMeltDlg::*press)());
     QGroupBox* makeArchiveGroup();
+    QLayout* makeTreeButtons();
     void arrange(Mode mode);
 
     // extract_destination.cpp: the folder and what the boxes do to it

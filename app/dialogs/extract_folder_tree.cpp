@@ -14,8 +14,8 @@
 
 #include "app/core/look_up.h"
 #include "app/core/volumes.h"
+#include "app/dialogs/usual_places.h"
 #include "app/widgets/incremental_list.h"
-#include "common/base/places.h"
 #include "common/files/folders.h"
 #include "common/look/controls.h"
 #include "common/look/text.h"
@@ -105,27 +105,7 @@ QTreeWidgetItem* CSpecialBrowseFolder::newItem(const std::string& path, const QS
 
 // What is there already stays as it is, with the folders that are open in it.
 void CSpecialBrowseFolder::fillPlaces() {
-    struct Place {
-        std::string path;
-        QString name;
-        const char* icon;
-    };
-    std::vector<Place> places = {
-        {UserFolder(UserPlace::Desktop), Label("デスクトップ", "Desktop"), "user-desktop"},
-        {UserFolder(UserPlace::Documents), Label("ドキュメント", "Documents"), "folder-documents"},
-        {UserFolder(UserPlace::Downloads), Label("ダウンロード", "Downloads"), "folder-download"},
-        {UserFolder(UserPlace::Pictures), Label("ピクチャ", "Pictures"), "folder-pictures"},
-    };
-    const std::string home = UserFolder(UserPlace::Home);
-    std::erase_if(places, [&](const Place& place) { return place.path == home || !IsThere(place.path); });
-    places.insert(places.begin(), {home, Label("ホーム", "Home"), "user-home"});
-    for (const Volume& volume : MountedVolumes()) {
-        const bool isRoot = volume.root == "/";
-        places.push_back({volume.root, isRoot ? Label("コンピューター", "Computer") : ToQString(volume.name()),
-                          volume.isNetwork ? "folder-remote"
-                          : isRoot         ? "computer"
-                                           : "drive-removable-media"});
-    }
+    const std::vector<Place> places = UsualPlaces();
     const QScopedValueRollback filling(m_filling, true);
     int row = 0;
     for (const Place& place : places) {

@@ -12,6 +12,7 @@
 
 #include "app/core/user_places.h"
 #include "app/dialogs/control_numbers.h"
+#include "app/dialogs/usual_places.h"
 #include "app/views/columns.h"
 #include "app/widgets/file_types.h"
 #include "common/look/controls.h"
@@ -20,7 +21,9 @@
 
 namespace {
 
-// Size, type and date as the list of an archive shows them.
+enum Column { NameColumn, SizeColumn, TypeColumn, DateColumn };
+
+// Icon, size, type and date as the list of an archive shows them.
 class FactsDelegate : public QStyledItemDelegate {
 public:
     using QStyledItemDelegate::QStyledItemDelegate;
@@ -31,13 +34,21 @@ protected:
         const auto* files = qobject_cast<const QFileSystemModel*>(index.model());
         if (!files) return;
         const bool isFolder = files->isDir(index);
-        if (index.column() == 1)
-            option->text = isFolder
-                               ? QString()
-                               : ToQString(FormatSizeText(static_cast<uint64_t>(files->size(index)), SizeForm::Column));
-        if (index.column() == 2)
-            option->text = isFolder ? "フォルダ" : FileTypeText(FromQString(files->fileName(index.siblingAtColumn(0))));
-        if (index.column() == 3) option->text = TimeText(FromUnixTime(files->lastModified(index).toSecsSinceEpoch()));
+        const std::string name = FromQString(files->fileName(index.siblingAtColumn(NameColumn)));
+        switch (index.column()) {
+            case NameColumn:
+                option->icon = isFolder ? ColourIcon("folder") : FileTypeIcon(name);
+                break;
+            case SizeColumn:
+                option->text = ToQString(
+                    isFolder ? "" : FormatSizeText(static_cast<uint64_t>(files->size(index)), SizeForm::Column));
+                break;
+            case TypeColumn:
+                option->text = isFolder ? "フォルダ" : FileTypeText(name);
+                break;
+            default:
+                option->text = TimeText(FromUnixTime(files->lastModified(index).toSecsSinceEpoch()));
+        }
     }
 };
 
@@ -61,6 +72,7 @@ public:
                             PickerControl::RemoveSources);
         m_remove->setVisible(purpose != PickFor::List);
         showFacts();
+        showPlaces();
         connect(ok, &QPushButton::clicked, this, &CCompressFileDlg::take);
         connect(cancel, &QPushButton::clicked, this, &QDialog::reject);
         QHBoxLayout* buttons = ButtonRow({ok, cancel});
@@ -69,6 +81,9 @@ public:
         grid->addLayout(buttons, grid->rowCount(), 0, 1, grid->columnCount());
         grid->setColumnStretch(1, 1);  // the address, not its label
     }
+
+    // Qt keeps the side bar for all its programs; they get it back as it was.
+    ~CCompressFileDlg() override { setSidebarUrls(m_usersPlaces); }
 
     PickedFiles picked() const { return {m_paths, m_remove->isChecked()}; }
 
@@ -88,15 +103,29 @@ private:
         if (!list) return;
         const QFontMetrics letters = list->fontMetrics();
         int others = 0;
-        for (const auto& [column, widest] :
-             {std::pair(1, "9,999,999 KB"), {2, "平文テキストドキュメント"}, {3, "2000/12/30 20:00:00"}}) {
+        for (const auto& [column, widest] : {std::pair(SizeColumn, "9,999,999 KB"),
+                                             {TypeColumn, "平文テキストドキュメント"},
+                                             {DateColumn, "2000/12/30 20:00:00"}}) {
             const int width = letters.horizontalAdvance(widest) + letters.lineSpacing();
-            list->setItemDelegateForColumn(column, new FactsDelegate(list));
             list->header()->resizeSection(column, width);
             others += width;
         }
-        list->header()->setSectionResizeMode(0, QHeaderView::Stretch);  // names take the rest
+        setItemDelegate(new FactsDelegate(this));
+        list->header()->setSectionResizeMode(NameColumn, QHeaderView::Stretch);  // names take the rest
         resize(others + letters.lineSpacing() * 32, letters.lineSpacing() * 32);
+    }
+
+    void showPlaces() {
+        m_usersPlaces = sidebarUrls();
+        QList<QUrl> places;
+        for (const Place& place : UsualPlaces()) {
+            // Qt brings the computer itself, and looks at every place at once.
+            if (place.path != "/" && !place.isNetwork) places << QUrl::fromLocalFile(ToQString(place.path));
+        }
+        for (const QUrl& place : m_usersPlaces) {
+            if (!places.contains(place)) places << place;
+        }
+        setSidebarUrls(places);
     }
 
     void take() {
@@ -120,6 +149,7 @@ private:
         }
     }
 
+    QList<QUrl> m_usersPlaces;
     QCheckBox* m_remove;
     std::vector<std::string> m_paths;
 };

@@ -6,11 +6,11 @@
 #include "app/core/file_dialogs.h"
 #include "common/files/folders.h"
 #include "common/files/safe_file.h"
+#include "common/files/whole_file.h"
 #include "common/look/controls.h"
 #include "common/look/message_box.h"
 #include "common/process/process.h"
 #include "common/settings/profile.h"
-#include "common/files/whole_file.h"
 
 namespace {
 

@@ -1,6 +1,7 @@
 #include "app/dialogs/log_window.h"
 
 #include <QCheckBox>
+#include <QFontDatabase>
 #include <QFontDialog>
 #include <QKeyEvent>
 #include <QLineEdit>
@@ -8,7 +9,6 @@
 #include <QToolButton>
 #include <QVBoxLayout>
 #include <iostream>
-#include <QFontDatabase>
 
 #include "app/dialogs/log_file.h"
 #include "app/dialogs/log_view.h"

@@ -13,7 +13,8 @@
 
 bool MayOpenVirusReport(QWidget* owner) {
     constexpr int flags = Box::OkCancel | Box::Question | Box::Help;
-    return AppMessageBox(Str::ConnectToVirusTotalQuestion, flags, owner, {.helpTopic = "OPT_APP_VIRUS.htm"}) == Button::Ok;
+    return AppMessageBox(Str::ConnectToVirusTotalQuestion, flags, owner, {.helpTopic = "OPT_APP_VIRUS.htm"}) ==
+           Button::Ok;
 }
 
 void OpenVirusReportOfDigest(const QString& sha256) {

@@ -3,13 +3,13 @@
 #include <algorithm>
 
 #include "app/archiver/arc.h"
+#include "app/archiver/site_commands.h"
 #include "app/document/document.h"
 #include "app/document/running.h"
 #include "app/operations/inner_path.h"
+#include "app/views/entry_names.h"
 #include "common/look/message_box.h"
 #include "engine/dialogs/questions.h"
-#include "app/archiver/site_commands.h"
-#include "app/views/entry_names.h"
 
 namespace {
 
@@ -71,7 +71,8 @@ private:
     ZelborAnswer askAboutFile(const ArcName& entry, const std::string& target) {
         const ZelborItem there = itemOf(entries, target), coming = itemOf(entries, entry.path);
         const ZelborAnswer answer =
-            rule ? *rule : AskOverwrite(owner, there, coming, nullptr, FormatText(Str::SameNameOverwriteQuestion, target));
+            rule ? *rule
+                 : AskOverwrite(owner, there, coming, nullptr, FormatText(Str::SameNameOverwriteQuestion, target));
         if (answer != ZelborAll && answer != ZelborNewer) return answer;
         rule = answer;
         return answer == ZelborAll || coming.writeTime > there.writeTime ? ZelborYes : ZelborNo;

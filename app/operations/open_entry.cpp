@@ -7,15 +7,15 @@
 #include <unordered_set>
 
 #include "app/archiver/arc.h"
+#include "app/dialogs/program_chooser.h"
 #include "app/document/document.h"
 #include "app/operations/run_guard.h"
 #include "app/operations/work_copies.h"
 #include "common/base/places.h"
+#include "common/files/folders.h"
 #include "common/look/message_box.h"
 #include "common/process/process.h"
 #include "common/settings/profile.h"
-#include "app/dialogs/program_chooser.h"
-#include "common/files/folders.h"
 
 namespace {
 

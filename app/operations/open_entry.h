@@ -22,8 +22,8 @@ std::vector<std::string> TakeOutForOpening(CKAVORODoc& document, QWidget* owner,
                                            OpenFor purpose = OpenFor::Running);
 
 // Opens a file of the shown archive in the program that the desktop knows for it, or runs it when it is a program and
-// the user agrees. Where it knows none, an archive is opened here and for any other file the user chooses one. A trial run takes the whole archive
-// out, so that the program finds its neighbours. What fails is told.
+// the user agrees. Where it knows none, an archive is opened here and for any other file the user chooses one. A trial
+// run takes the whole archive out, so that the program finds its neighbours. What fails is told.
 enum class RunMode { Entry, Trial };
 void RunItem(CKAVORODoc& document, QWidget* owner, uint32_t entry, RunMode mode = RunMode::Entry);
 
