@@ -6,7 +6,6 @@
 
 #include "app/archiver/arc.h"
 #include "app/archiver/site_commands.h"
-#include "app/core/volumes.h"
 #include "app/document/running.h"
 #include "app/document/work_archives.h"
 #include "common/files/folders.h"
@@ -19,22 +18,14 @@
 
 namespace {
 
-using Tabs = std::vector<std::unique_ptr<TabData>>;
-
-bool cameFrom(const TabData& inner, const TabData& parent) {
-    return !parent.workFolder.empty() && IsBelow(inner.path, parent.workFolder);
-}
-
-int depthOf(const TabData& tab, const Tabs& tabs) {
-    for (const auto& parent : tabs) {
-        if (cameFrom(tab, *parent)) return 1 + depthOf(*parent, tabs);
-    }
-    return 0;
+int depthOf(const CKAVORODoc& document, const TabData& tab) {
+    const TabData* parent = ParentTab(document, tab);
+    return parent ? 1 + depthOf(document, *parent) : 0;
 }
 
 // An archive that was opened from inside another closes before it, so that its changes still reach the parent.
-void putInnerFirst(std::vector<TabData*>& closing, const Tabs& tabs) {
-    std::ranges::stable_sort(closing, std::greater(), [&](const TabData* tab) { return depthOf(*tab, tabs); });
+void putInnerFirst(std::vector<TabData*>& closing, const CKAVORODoc& document) {
+    std::ranges::stable_sort(closing, std::greater(), [&](const TabData* tab) { return depthOf(document, *tab); });
 }
 
 // The parent's work folder is about to go. The archive stays open; later changes have no parent to go to, so it counts
@@ -125,7 +116,7 @@ bool CKAVORODoc::askAboutUnsaved(TabData& tab) {
 bool CKAVORODoc::letGo(TabData& tab) {
     if (!askAboutUnsaved(tab)) return false;
     for (const auto& other : m_tabs) {
-        if (cameFrom(*other, tab)) detachFromParent(*other);
+        if (ParentTab(*this, *other) == &tab) detachFromParent(*other);
     }
     tab.openedItems.clear();
     std::error_code ignored;  // what is left goes with the run's folder
@@ -160,7 +151,7 @@ bool CKAVORODoc::closeOtherTabs(const TabData* kept) {
     for (auto tab = m_tabs.rbegin(); tab != m_tabs.rend(); ++tab) {
         if (tab->get() != kept) others.push_back(tab->get());
     }
-    putInnerFirst(others, m_tabs);
+    putInnerFirst(others, *this);
     return std::all_of(others.begin(), others.end(), [this](TabData* tab) { return closeTab(*tab); });
 }
 
@@ -288,7 +279,7 @@ bool CKAVORODoc::mayClose() {
     for (const auto& tab : m_tabs) {
         if (tab->isNew || !tab->openedItems.empty()) asking.push_back(tab.get());
     }
-    putInnerFirst(asking, m_tabs);
+    putInnerFirst(asking, *this);
     return std::all_of(asking.begin(), asking.end(), [this](TabData* tab) { return closeTab(*tab); });
 }
 

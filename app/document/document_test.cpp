@@ -9,6 +9,7 @@
 #include "app/document/work_archives.h"
 #include "app/operations/release_tab.h"
 #include "common/files/folders.h"
+#include "common/files/work_folders.h"
 #include "common/look/message_box.h"
 #include "common/settings/profile.h"
 
@@ -73,6 +74,27 @@ TEST(Document, AnEditedEntryIsNeverDroppedInSilence) {
     EXPECT_FALSE(document.closeTab(document.current()));
     EXPECT_TRUE(document.closeTab(document.current()));
     EXPECT_EQ(user.said.size(), 2u);
+}
+
+TEST(Document, NoArchiveIsShownInAWorkFolder) {
+    CKAVORODoc document(AskBeforeRelease);
+    std::error_code reason;
+    const auto openInside = [&](TabData& parent, const std::string& entry) -> TabData& {
+        parent.workFolder = CreateTempWorkFolder("opened", reason);
+        TabData& inner = document.addTab();
+        inner.path = parent.workFolder + "/item/" + entry;
+        inner.title = fs::path(entry).filename();
+        parent.openedItems.push_back({entry, inner.path, {}});
+        return inner;
+    };
+    TabData& outer = document.current();
+    outer.path = "/data/outer.zip";
+    TabData& middle = openInside(outer, "docs/middle.7z");
+    const TabData& inner = openInside(middle, "inner.lzh");
+    EXPECT_EQ(ShownPath(document, inner), "/data/outer.zip/docs/middle.7z/inner.lzh");
+    outer.workFolder.clear();  // as if another window had opened it
+    EXPECT_EQ(ShownPath(document, inner), "middle.7z/inner.lzh");
+    EXPECT_EQ(ShownPath(document, newArchive(document)), "無題");
 }
 
 TEST(Document, TabsAreNumberedMovedAndClosed) {

@@ -1,7 +1,10 @@
 #include "app/document/work_archives.h"
 
+#include <algorithm>
 #include <filesystem>
 
+#include "app/core/volumes.h"
+#include "app/document/document.h"
 #include "common/base/places.h"
 #include "common/files/work_folders.h"
 #include "common/text/texts.h"
@@ -26,4 +29,20 @@ std::string FillNewArchiveName(ArchiveTypeCode type, std::error_code& reason) {
                             : type == ArchiveTypeCode::Dgca ? ".DGC"
                                                             : ".TMP";
     return GetUniqueTempPath("new", GetText(Str::NewArchivePlaceholder) + std::string(extension), reason);
+}
+
+const TabData* ParentTab(const CKAVORODoc& document, const TabData& tab) {
+    for (const auto& other : document.tabs()) {
+        if (!other->workFolder.empty() && IsBelow(tab.path, other->workFolder)) return other.get();
+    }
+    return nullptr;
+}
+
+std::string ShownPath(const CKAVORODoc& document, const TabData& tab) {
+    if (tab.isNew || tab.path.empty()) return tab.title;
+    if (!IsWorkCopy(tab.path)) return tab.path;
+    const TabData* parent = ParentTab(document, tab);
+    if (!parent) return tab.title;
+    const auto item = std::ranges::find(parent->openedItems, tab.path, &OpenedItem::file);
+    return ShownPath(document, *parent) + "/" + (item == parent->openedItems.end() ? tab.title : item->entry);
 }

@@ -5,6 +5,9 @@
 
 #include "common/archives/kinds.h"
 
+class CKAVORODoc;
+struct TabData;
+
 // Whether the archive lies in a work folder of ours, like one that was opened from inside another archive.
 bool IsWorkCopy(const std::string& archive);
 
@@ -13,3 +16,10 @@ bool IsOpenedCopy(const std::string& archive);
 
 // The path of an archive nobody has saved yet, alone in a work folder of its own.
 std::string FillNewArchiveName(ArchiveTypeCode type, std::error_code& reason);
+
+// The tab of the archive that this one was opened from; null when there is none in this window.
+const TabData* ParentTab(const CKAVORODoc& document, const TabData& tab);
+
+// Where the user knows the archive to be, which is never a work folder: "/data/outer.zip/docs/inner.zip" for one from
+// inside another, and only its title for one that has no place yet.
+std::string ShownPath(const CKAVORODoc& document, const TabData& tab);

@@ -12,6 +12,7 @@
 #include "app/core/application.h"
 #include "app/core/confirm_dialog.h"
 #include "app/frame/address_bar.h"
+#include "app/document/work_archives.h"
 #include "app/frame/main_frame.h"
 #include "app/frame/program_menus.h"
 #include "app/frame/site_window.h"
@@ -357,7 +358,7 @@ void CMainFrame::showTabList() {
     m_commands.update();
     QMenu menu(this);
     for (const auto& tab : m_document.tabs()) {
-        const std::string& name = tab->isNew || tab->path.empty() ? tab->title : tab->path;
+        const std::string name = ShownPath(m_document, *tab);
         QAction* item =
             menu.addAction(menuText(name), this, [this, wanted = tab.get()] { m_document.selectTab(*wanted); });
         item->setIcon(tab->isSite() ? ColourIcon("network-server") : ArchiveIcon(tab->title));

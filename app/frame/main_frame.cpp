@@ -268,7 +268,7 @@ void CMainFrame::showInside(const std::string& inside) {
 void CMainFrame::showTab() {
     TabData& tab = m_document.current();
     const QString name = tab.path.empty() ? QString() : ToQString(tab.title);
-    m_tree->showArchive(tab.entries, name, tab);
+    m_tree->showArchive(tab.entries, name, tab, ShownPath(m_document, tab));
     if (GetProfileInt({"Settings", "AutoShowView"})) m_treePane->setVisible(tab.totals.folders > 0);
     m_list->setArchive(tab);
     openFolder(currentFolder());
@@ -324,7 +324,7 @@ void CMainFrame::showOutcome(const QString& text) {
 void CMainFrame::updateTitle() {
     const TabData& tab = m_document.current();
     const QString program = CKAVOROApp::title();
-    setWindowTitle(tab.isFree() ? program : ArchiveTitle(tab, *this) + " - " + program);
+    setWindowTitle(tab.isFree() ? program : ArchiveTitle(m_document, *this) + " - " + program);
 }
 
 // The user comes back: another program may have changed or removed the archive.

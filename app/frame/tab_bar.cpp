@@ -9,6 +9,7 @@
 
 #include "app/document/document.h"
 #include "app/frame/close_button.h"
+#include "app/document/work_archives.h"
 #include "app/views/entry_texts.h"
 #include "app/widgets/file_types.h"
 #include "common/look/look.h"
@@ -221,10 +222,8 @@ bool CMyTabCtrl::event(QEvent* event) {
         QToolTip::hideText();
         return true;
     }
-    const TabData& data = tabOf(tab);
-    const QString tip = crossOf(tab).contains(help->pos()) ? "タブを閉じる"
-                        : data.isNew || data.path.empty()  ? ToQString(data.title)
-                                                           : ToQString(data.path);
+    const QString tip =
+        crossOf(tab).contains(help->pos()) ? "タブを閉じる" : ToQString(ShownPath(m_document, tabOf(tab)));
     QToolTip::showText(help->globalPos(), PlainTip(tip), this, tabRect(tab));
     return true;
 }

@@ -2,14 +2,16 @@
 
 #include <QWidget>
 
-#include "app/archiver/tab.h"
+#include "app/document/document.h"
+#include "app/document/work_archives.h"
 #include "app/views/entry_texts.h"
 #include "common/files/folders.h"
 #include "common/look/text.h"
 
-QString ArchiveTitle(const TabData& tab, const QWidget& window) {
+QString ArchiveTitle(const CKAVORODoc& document, const QWidget& window) {
+    const TabData& tab = document.current();
     std::error_code ignored;
-    QString title = OneLine(ToQString(tab.isNew ? tab.title : tab.path));
+    QString title = OneLine(ToQString(ShownPath(document, tab)));
     if (!tab.isNew && CheckFileWritable(tab.path, ignored) != Access::Changeable) {
         title += " (" + Tr(Str::WriteProtectedMark) + ")";
     }

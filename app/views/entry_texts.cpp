@@ -64,14 +64,14 @@ QString EntryTip(const ArcEntryMap& entries, uint32_t entry) {
     return text;
 }
 
-QString ArchiveTip(const ArcFile& archive, const ArcEntryMap& entries) {
+QString ArchiveTip(const ArcFile& archive, const std::string& shownPath, const ArcEntryMap& entries) {
     if (archive.path.empty() || entries.size() == 0 || archive.type == ArchiveTypeCode::Ftp) return {};
-    const std::filesystem::path path = archive.path;
+    const std::filesystem::path path = shownPath;
     const ListTotals totals = entries.totals(ArcEntryMap::None);
     std::error_code ignored;
     const bool isProtected = CheckFileWritable(archive.path, ignored) == Access::ReadOnly;
     const std::string mark = isProtected ? " (" + GetText(Str::WriteProtectedMark) + ")" : std::string();
-    return Tr(Str::ArchiveTip, path.filename().native(), mark, path.parent_path().native(),
+    return Tr(Str::ArchiveTip, path.filename().native(), mark, path.has_parent_path() ? path.parent_path().native() : "--",
               FromQString(TimeText(archive.stamp.writeTime)), FormatSizeText(archive.size, SizeForm::Short),
               std::to_string(totals.files + totals.folders));
 }

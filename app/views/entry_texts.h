@@ -10,7 +10,7 @@
 
 QString SelectionText(const ArcEntryMap& entries, const std::vector<uint32_t>& selected);  // one: path, size and date
 QString EntryTip(const ArcEntryMap& entries, uint32_t entry);
-QString ArchiveTip(const ArcFile& archive, const ArcEntryMap& entries);
+QString ArchiveTip(const ArcFile& archive, const std::string& shownPath, const ArcEntryMap& entries);
 QString ArchiveTotalsText(const ListTotals& totals);  // sizes and ratio of everything in the archive
 
 // Line ends and other control characters as their pictures, so that a name takes one line and reads as it is.

@@ -127,9 +127,10 @@ void CKAVOROTree::markOpened(const QModelIndex& index, bool opened) {
     mark = static_cast<uint8_t>(opened ? mark | MarkOpened : mark & ~MarkOpened);
 }
 
-void CKAVOROTree::showArchive(std::shared_ptr<ArcEntryMap> entries, const QString& name, const ArcFile& archive) {
+void CKAVOROTree::showArchive(std::shared_ptr<ArcEntryMap> entries, const QString& name, const ArcFile& archive, const std::string& shownPath) {
     m_entries = std::move(entries);
     m_archive = archive;
+    m_shownPath = shownPath;
     stopOpening();
     m_following = true;
     m_folders.readColours();
@@ -279,7 +280,7 @@ bool CKAVOROTree::viewportEvent(QEvent* event) {
     const QModelIndex index = indexAt(help->pos());
     if (!index.isValid() || m_folders.folder(index) != ArcEntryMap::None) return QTreeView::viewportEvent(event);
     if (!GetProfileInt({"Settings", "NotShowToolTip"})) {
-        QToolTip::showText(help->globalPos(), PlainTip(ArchiveTip(m_archive, *m_entries)), viewport(),
+        QToolTip::showText(help->globalPos(), PlainTip(ArchiveTip(m_archive, m_shownPath, *m_entries)), viewport(),
                            visualRect(index));
     }
     return true;

@@ -15,7 +15,8 @@ class CKAVOROTree : public QTreeView {
 public:
     explicit CKAVOROTree(QWidget* parent = nullptr);
 
-    void showArchive(std::shared_ptr<ArcEntryMap> entries, const QString& name, const ArcFile& archive = {});
+    void showArchive(std::shared_ptr<ArcEntryMap> entries, const QString& name, const ArcFile& archive = {},
+ const std::string& shownPath = {});
     void showFolder(uint32_t folder);  // opens the way to it, without folderOpened
 
     // The current folder's name, or that of the archive file, typed in its place.
@@ -56,6 +57,7 @@ private:
 
     std::shared_ptr<ArcEntryMap> m_entries;
     ArcFile m_archive;
+    std::string m_shownPath;  // for the tip; the file itself may lie in a work folder
     FolderTreeModel m_folders;
     std::deque<uint32_t> m_toOpen;  // folders, each with all below it
     bool m_following = false;
