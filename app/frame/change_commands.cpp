@@ -103,11 +103,8 @@ void CMainFrame::OnDelete() {
     DeleteEntries(m_document, this, tab, SelectedNames(entries, selected), name);
 }
 
-// A new archive has no name yet that its pieces could bear.
 void CMainFrame::OnSplitFile() {
-    const auto isUnsaved = [this] { return m_document.current().isNew; };
-    if (isUnsaved()) SaveArchiveAs(m_document, this);
-    if (isUnsaved()) return;
+    if (!SaveArchiveIfNew(m_document, this)) return;
     const RunningOperation running(m_document, OperationKind::Other);
     if (running) ShowSplitDialog(this, {.file = m_document.current().path});
 }

@@ -38,6 +38,18 @@ std::string folderOf(const std::string& archive) {
     return std::filesystem::path(archive).parent_path();
 }
 
+// An archive from inside another lies where that one does, and a new one where it would be saved.
+void showInFileManager(const CKAVORODoc& document) {
+    const TabData* tab = &document.current();
+    while (const TabData* parent = ParentTab(document, *tab)) tab = parent;
+    if (tab->isFree())
+        OpenFolderWindow(FullPath("."));
+    else if (tab->isSite() || IsWorkCopy(tab->path))
+        OpenFolderWindow(GetProfileString({"Folders", "SaveDir"}));
+    else
+        OpenFolderWindow(tab->path, false, true);
+}
+
 }  // namespace
 
 void CMainFrame::bindFileCommands() {
@@ -105,12 +117,7 @@ void CMainFrame::bindDesktopCommands() {
     });
     m_commands.bind(
         Cmd::ShowArchiveInFileManager,
-        [this] {
-            if (hasArchive())
-                OpenFolderWindow(m_document.current().path, false, true);
-            else
-                OpenFolderWindow(FullPath("."));
-        },
+        [this] { showInFileManager(m_document); },
         [this] { return !m_document.current().isSite(); });
     m_commands.bind(Cmd::ShowHelp, [] { ShowOnlineHelp("index.htm"); });
     m_commands.bind(Cmd::RemoveNotificationIcon, [this] { m_notification->hide(); });

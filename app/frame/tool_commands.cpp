@@ -12,6 +12,7 @@
 #include "app/operations/open_entry.h"
 #include "app/operations/repair_archive.h"
 #include "app/operations/run_setup.h"
+#include "app/operations/save_as.h"
 #include "app/operations/show_properties.h"
 #include "app/operations/virus_check.h"
 #include "app/tools/command/command_dialog.h"
@@ -73,7 +74,9 @@ void bindFileTools(CMainFrame& window) {
         RunningOperation running(document, OperationKind::ToWorkFolder);
         if (running) ExtractAndRunSetup(&window, *running.tab, SetupWait::No, running);
     });
-    commands.bind(Cmd::SendArchiveByMail, [&] { SendArchiveByMail(&window, document.current().path); });
+    commands.bind(Cmd::SendArchiveByMail, [&] {
+ if (SaveArchiveIfNew(document, &window)) SendArchiveByMail(&window, document.current().path);
+ });
     commands.bind(Cmd::WriteDiscImage, [&] { WriteDiscImage(&window, document.current().path); });
 }
 

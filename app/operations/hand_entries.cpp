@@ -6,6 +6,7 @@
 #include "app/document/document.h"
 #include "app/document/running.h"
 #include "app/operations/open_entry.h"
+#include "app/operations/save_as.h"
 #include "app/tools/send_to/send_to.h"
 #include "common/look/message_box.h"
 #include "common/process/process.h"
@@ -58,6 +59,7 @@ void OpenInEditor(CKAVORODoc& document, QWidget* owner, const std::vector<uint32
 
 void SendToTarget(CKAVORODoc& document, QWidget* owner, const std::vector<uint32_t>& entries,
                   const std::filesystem::path& target) {
+    if (entries.empty() && !SaveArchiveIfNew(document, owner)) return;
     std::error_code ignored;
     const OpenFor purpose = std::filesystem::is_directory(target, ignored) ? OpenFor::Showing : OpenFor::Running;
     const std::vector<std::string> files =

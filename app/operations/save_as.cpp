@@ -60,14 +60,15 @@ std::string extensionOfType(const TabData& tab) {
     }
 }
 
-// A new archive is called after what is selected in it, or its first entry.
+// A new archive is called after what is selected in it, else after the shown folder or its first entry.
 std::string nameFromContents(const TabData& tab) {
     const ArcEntryMap& entries = *tab.entries;
     if (entries.size() == 0) return tab.title;
-    const auto top = entries.children(ArcEntryMap::None);
+    const uint32_t folder = tab.currentFolder.empty() ? ArcEntryMap::None : entries.find(tab.currentFolder);
+    const auto shown = entries.children(folder);
     const auto selected =
-        std::find_if(top.begin(), top.end(), [&](uint32_t entry) { return entries.marks[entry] & MarkSelected; });
-    const uint32_t entry = selected == top.end() ? top.front() : *selected;
+        std::ranges::find_if(shown, [&](uint32_t entry) { return entries.marks[entry] & MarkSelected; });
+    const uint32_t entry = selected != shown.end() ? *selected : folder != ArcEntryMap::None ? folder : shown.front();
     const std::string name(entries.name(entry));
     return entries.isFolder(entry) ? name : fs::path(name).stem().string();
 }
@@ -242,6 +243,11 @@ void SaveArchiveAs(CKAVORODoc& document, QWidget* owner) {
     saveAndShow(document, owner, tab, running);
     running.changesArchive = true;
     running.finish();
+}
+
+bool SaveArchiveIfNew(CKAVORODoc& document, QWidget* owner) {
+    if (document.current().isNew) SaveArchiveAs(document, owner);
+    return !document.current().isNew;
 }
 
 bool SaveBeforeSourcesGo(CKAVORODoc& document, QWidget* owner, TabData& tab, ArcOperation& operation) {

@@ -10,7 +10,11 @@ struct TabData;
 // Saves the shown archive under another name, in another format when the user likes, and shows it there.
 void SaveArchiveAs(CKAVORODoc& document, QWidget* owner);
 
-// The same for an archive that is about to be closed. A new one that nobody has saved is moved, any other copied. Gives
+// For commands that give the archive's file to somebody else: a new archive has no name yet, so it is saved first.
+// False: it is still unsaved.
+bool SaveArchiveIfNew(CKAVORODoc& document, QWidget* owner);
+
+// Saving for an archive that is about to be closed. A new one that nobody has saved is moved, any other copied. Gives
 // where it is now; empty: it is as it was, and the user has cancelled or been told.
 std::string SaveArchive(const TabData& tab, ArcOperation& operation, QWidget* owner = nullptr);
 
