@@ -2,6 +2,7 @@
 
 #include <filesystem>
 
+#include "app/archiver/may_change.h"
 #include "app/core/application.h"
 #include "app/dialogs/file_picker.h"
 #include "app/document/running.h"
@@ -19,6 +20,7 @@
 #include "app/views/entry_names.h"
 #include "app/views/entry_view.h"
 #include "app/views/folder_tree.h"
+#include "common/look/message_box.h"
 #include "common/look/text.h"
 #include "common/settings/profile.h"
 
@@ -43,7 +45,11 @@ void CMainFrame::bindChangeCommands() {
     m_commands.bind(Cmd::RenameEntry, [this] { beginRename(); });
     for (const auto& [command, isFolder] : {std::pair(Cmd::NewFolder, true), std::pair(Cmd::NewFile, false)}) {
         m_commands.bind(command, [this, folder = isFolder] {
-            m_list->editNewItem(folder, ToQString(ProposeItemName(m_document.current(), folder)));
+            const TabData& tab = m_document.current();
+            if (const auto reason = ReasonAgainstChange(tab))
+                AppMessageBox(ToQString(*reason), Box::Warning, this);
+            else
+                m_list->editNewItem(folder, ToQString(ProposeItemName(tab, folder)));
         });
     }
     const auto renameWanted = [this] {

@@ -11,6 +11,7 @@
 #include "app/core/application.h"
 #include "app/core/desktop.h"
 #include "app/core/file_dialogs.h"
+#include "app/core/navigation_sound.h"
 #include "app/document/running.h"
 #include "app/document/work_archives.h"
 #include "app/frame/address_bar.h"
@@ -160,6 +161,7 @@ void CMainFrame::OnFolderUp() {
     if (left == ArcEntryMap::None) return;
     openFolder((*m_document.current().entries)[left].parent);
     m_list->selectEntry(left);
+    PlayNavigateSound();
 }
 
 void CMainFrame::OnEscape() {
