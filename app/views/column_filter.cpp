@@ -13,6 +13,7 @@ namespace {
 
 constexpr int64_t kilo = 1024, mega = kilo * 1024;
 constexpr int64_t day = 86400;
+constexpr int shiftJis = 932;
 
 struct Step {
     int64_t below;
@@ -55,17 +56,20 @@ QString ratioCategory(int64_t thousandths) {
 // By the first character as the old Japanese code page writes it; nothing when it is of no such kind.
 QString nameCategory(std::string_view name) {
     bool isForeign = false;
-    const std::string old = IsAscii(name) ? std::string(name) : EncodeText(name, 932, &isForeign);
+    const std::string old = IsAscii(name) ? std::string(name) : EncodeText(name, shiftJis, &isForeign);
     if (isForeign) return NfdToNfcName(name, true) == name ? "*8Unicode [NFC]" : "*9Unicode [NFD]";
     const auto byte = [&](size_t place) { return place < old.size() ? static_cast<unsigned char>(old[place]) : 0; };
     const int first = byte(0), letter = first | 0x20;
     if (letter >= 'a' && letter <= 'z') return letter <= 'h' ? "*0A - H" : letter <= 'p' ? "*1I - P" : "*2Q - Z";
     if (first >= '0' && first <= '9') return "*30 - 9";
-    if (first >= 0xA1 && first <= 0xDF) return "*4半角カナ";
+    static constexpr struct {
+        int first, last;  // codes of two bytes
+        const char* category;
+    } scripts[] = {{0xA100, 0xDFFF, "*4半角カナ"}, {0x829F, 0x82F1, "*5かな"}, {0x8340, 0x8396, "*6カナ"}, {0x889F, 0xFC4B, "*7漢字"}};
     const int code = first << 8 | byte(1);
-    if (code >= 0x829F && code <= 0x82F1) return "*5かな";
-    if (code >= 0x8340 && code <= 0x8396) return "*6カナ";
-    if (code >= 0x889F && code <= 0xFC4B) return "*7漢字";
+    for (const auto& script : scripts) {
+        if (code >= script.first && code <= script.last) return script.category;
+    }
     return {};
 }
 
@@ -77,16 +81,18 @@ int dayOfMonth(time_t time) {
 
 }  // namespace
 
-EntryCategories::EntryCategories(const ArcEntryMap& entries, Column column)
+EntryCategories::EntryCategories(const ArcEntryMap& entries, Column column, ArchiveTypeCode type)
     : m_entries(entries),
       m_column(column),
+      m_type(type),
       m_now(time(nullptr)),
       m_ages(Tr(Str::FilterAgeList).split(';')),
       m_otherNames(Tr(Str::FilterOther)) {}
 
 QString EntryCategories::of(uint32_t entry) const {
     const ArcEntry& facts = m_entries[entry];
-    if (IsFolder(facts)) return {};
+    const bool isAboutPacking = m_column == Column::PackedSize || m_column == Column::Ratio;
+    if (IsFolder(facts) || (isAboutPacking && m_type == ArchiveTypeCode::Ftp)) return {};
     switch (m_column) {
         case Column::Name: {
             const QString category = nameCategory(m_entries.name(entry));
@@ -105,7 +111,7 @@ QString EntryCategories::of(uint32_t entry) const {
         case Column::Type:
         case Column::Method:
         case Column::Attributes:
-            return ColumnText(m_entries, entry, m_column);
+            return ColumnText(m_entries, entry, m_column, m_type);
         case Column::Crc:
             return {};
     }

@@ -1,10 +1,9 @@
 #include "app/views/columns.h"
 
 #include <sys/stat.h>
-#include <cmath>
 
 #include <algorithm>
-#include <cstring>
+#include <cmath>
 #include <map>
 
 #include "app/views/entry_texts.h"
@@ -25,9 +24,15 @@ int64_t plainSize(const ArcEntryMap& entries, uint32_t entry) {
     return IsFolder(facts) ? static_cast<int64_t>(entries.totals(entry).size) : facts.size;
 }
 
+char kindLetter(const ArcEntry& entry) {
+    if (entry.kind & EntryHardLink) return 'H';
+    if (entry.kind & EntryFolderLink) return 'J';
+    if (IsLink(entry)) return 'L';
+    return IsFolder(entry) ? 'D' : entry.attributes & AttributeArchive ? 'A' : '-';
+}
+
 std::string attributeLetters(const ArcEntry& entry) {
-    std::string letters;
-    letters += IsLink(entry) ? 'L' : IsFolder(entry) ? 'D' : entry.attributes & AttributeArchive ? 'A' : '-';
+    std::string letters(1, kindLetter(entry));
     letters += entry.attributes & AttributeSystem ? 'S' : '-';
     letters += entry.attributes & AttributeHidden ? 'H' : '-';
     letters += entry.attributes & AttributeReadOnly ? 'R' : 'W';
@@ -51,6 +56,7 @@ QString permissionText(const ArcEntry& entry) {
 }
 
 QString typeText(const ArcEntryMap& entries, uint32_t entry) {
+    if (entries[entry].kind & EntryFolderLink) return "Junction";
     if (IsLink(entries[entry])) return Tr(Str::SymbolicLink);
     if (entries[entry].kind & EntryHardLink) return "Hardlink";
     return IsFolder(entries[entry]) ? Tr(Str::FolderTypeName) : FileTypeText(entries.name(entry));
@@ -78,7 +84,7 @@ std::vector<int64_t> numberKeys(const std::vector<uint32_t>& rows, Number number
     return keys;
 }
 
-std::vector<int64_t> sortKeys(const ArcEntryMap& entries, const std::vector<uint32_t>& rows, Column column) {
+std::vector<int64_t> sortKeys(const ArcEntryMap& entries, const std::vector<uint32_t>& rows, Column column, ArchiveTypeCode type) {
     switch (column) {
         case Column::Name:
             return {};
@@ -99,6 +105,8 @@ std::vector<int64_t> sortKeys(const ArcEntryMap& entries, const std::vector<uint
         case Column::Method:
             return textKeys(rows, [&](uint32_t row) { return entries.method(row); });
         case Column::Attributes:
+            if (type == ArchiveTypeCode::Ftp)
+                return numberKeys(rows, [&](uint32_t row) { return int64_t(entries[row].mode); });
             return textKeys(rows, [&](uint32_t row) { return attributeLetters(entries[row]); });
     }
     return {};
@@ -116,11 +124,14 @@ bool IsFolder(const ArcEntry& entry) {
     return entry.kind & EntryFolder;
 }
 bool IsLink(const ArcEntry& entry) {
-    return entry.linkAt != 0 && !(entry.kind & EntryHardLink);
+    return (entry.linkAt != 0 || S_ISLNK(entry.mode)) && !(entry.kind & EntryHardLink);
 }
 
 int64_t PackedRatio(const ArcEntry& entry) {
     if (IsFolder(entry) || entry.size <= 0 || entry.packedSize < 0) return -1;
+    // The first file of a solid block carries the packed size of all of them. No method makes a file grow that much.
+    constexpr int64_t mostOverhead = 1024;
+    if (entry.packedSize / 2 - mostOverhead > entry.size) return -1;
     return std::llround(static_cast<double>(entry.packedSize) * 1000 / static_cast<double>(entry.size));
 }
 
@@ -145,6 +156,7 @@ QString ColumnText(const ArcEntryMap& entries, uint32_t entry, Column column, Ar
     if (type == ArchiveTypeCode::Ftp) {  // nobody has counted what is in its folders
         if (column == Column::PackedSize || column == Column::Ratio) return {};
         if (column == Column::Size && IsFolder(facts)) return {};
+        if (column == Column::Method) return ToQString(entries.method(entry));  // the owner, of a folder too
         if (column == Column::Attributes && facts.mode) return permissionText(facts);
     }
     switch (column) {
@@ -156,8 +168,12 @@ QString ColumnText(const ArcEntryMap& entries, uint32_t entry, Column column, Ar
             return typeText(entries, entry);
         case Column::Modified:
             return TimeText(facts.writeTime);
-        case Column::PackedSize:
-            return sizeText(packedSize(entries, entry));
+        case Column::PackedSize: {
+            // Formats that pack all files as one stream tell no packed sizes, and their sum is no 0.
+            const int64_t packed = packedSize(entries, entry);
+            const bool isUnknown = IsFolder(facts) && packed == 0 && plainSize(entries, entry) > 0;
+            return isUnknown && type != ArchiveTypeCode::SevenZip ? QString() : sizeText(packed);
+        }
         case Column::Ratio: {
             const int64_t thousandths = PackedRatio(facts);
             return thousandths < 0 ? QString() : QString::number(static_cast<double>(thousandths) / 10, 'f', 1) + "%";
@@ -195,8 +211,8 @@ void SortByName(const ArcEntryMap& entries, std::vector<uint32_t>& rows) {
     std::transform(named.begin(), named.end(), rows.begin(), [](const NamedRow& row) { return row.row; });
 }
 
-void SortByColumn(const ArcEntryMap& entries, std::vector<uint32_t>& rows, Column column) {
-    const std::vector<int64_t> keys = sortKeys(entries, rows, column);
+void SortByColumn(const ArcEntryMap& entries, std::vector<uint32_t>& rows, Column column, ArchiveTypeCode type) {
+    const std::vector<int64_t> keys = sortKeys(entries, rows, column, type);
     if (keys.empty()) return;
     struct KeyedRow {
         int64_t key;

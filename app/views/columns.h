@@ -15,7 +15,7 @@ constexpr int columnCount = 10;
 constexpr uint8_t MarkFocused = 0x01, MarkSelected = 0x02, MarkCut = 0x04, MarkOpened = 0x20;
 
 bool IsFolder(const ArcEntry& entry);
-bool IsLink(const ArcEntry& entry);
+bool IsLink(const ArcEntry& entry);  // symbolic or a junction; 7z does not tell its target in the listing
 
 // Some columns hold other things in some kinds of archives.
 QString ColumnTitle(Column column, const ArcFile& archive = {});
@@ -26,4 +26,4 @@ QString TimeText(FileTime time);             // "2026/12/28 23:59:59"
 // Puts entries in the order of their names, folders first; the ground for every other order.
 void SortByName(const ArcEntryMap& entries, std::vector<uint32_t>& rows);
 // Orders rows that SortByName has ordered; equal ones keep the order of their names.
-void SortByColumn(const ArcEntryMap& entries, std::vector<uint32_t>& rows, Column column);
+void SortByColumn(const ArcEntryMap& entries, std::vector<uint32_t>& rows, Column column, ArchiveTypeCode type);

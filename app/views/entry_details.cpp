@@ -56,7 +56,7 @@ EntryDetails::EntryDetails(EntryListModel& rows, RowSelection& selection, const 
       m_rows(rows),
       m_selection(selection),
       m_background(background),
-      m_header(new EntryHeader(this)) {
+      m_header(new EntryHeader(rows, this)) {
     setHeader(m_header);
     m_header->setFirstSectionMovable(true);
     setModel(&rows);

@@ -166,7 +166,7 @@ EntryGrid::EntryGrid(EntryListModel& rows, RowSelection& selection, const ListBa
       m_selection(selection),
       m_background(background),
       m_painter(rows, this),
-      m_header(new EntryHeader(this)) {
+      m_header(new EntryHeader(rows, this)) {
     setModel(&rows);
     delete selectionModel();
     setSelectionModel(&selection);

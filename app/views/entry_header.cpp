@@ -5,13 +5,15 @@
 #include <QStyleOptionHeader>
 #include <utility>
 
+#include "app/views/entry_list_model.h"
+
 namespace {
 
 constexpr int boxGap = 5;
 
 }  // namespace
 
-EntryHeader::EntryHeader(QWidget* parent) : QHeaderView(Qt::Horizontal, parent) {
+EntryHeader::EntryHeader(const EntryListModel& rows, QWidget* parent) : QHeaderView(Qt::Horizontal, parent), m_rows(rows) {
     setSectionsMovable(true);
     setSectionsClickable(true);
     setHighlightSections(false);
@@ -20,6 +22,7 @@ EntryHeader::EntryHeader(QWidget* parent) : QHeaderView(Qt::Horizontal, parent) 
     setSortIndicator(-1, Qt::AscendingOrder);
     setContextMenuPolicy(Qt::CustomContextMenu);
     setMouseTracking(true);
+    connect(&rows, &QAbstractItemModel::modelReset, this, [this] { setHovered(-1); });
 }
 
 void EntryHeader::showArrow(bool show) {
@@ -73,7 +76,7 @@ void EntryHeader::paintSection(QPainter* painter, const QRect& rect, int column)
     option.rect = rect;
     style()->drawControl(QStyle::CE_HeaderSection, &option, painter, this);
 
-    if (column == m_hovered || column == m_filtered) {
+    if (hasButton(column)) {
         QStyleOption button;
         button.initFrom(this);
         const QRect place = buttonIn(rect);
@@ -118,8 +121,7 @@ bool EntryHeader::pressPart(const QPoint& place) {
         emit allToggled();
         return true;
     }
-    if (column != m_hovered && column != m_filtered) return false;
-    if (!buttonIn(section).contains(place)) return false;
+    if (!hasButton(column) || !buttonIn(section).contains(place)) return false;
     emit filterWanted(column, mapToGlobal(buttonIn(section).bottomLeft()));
     return true;
 }
@@ -152,5 +154,6 @@ void EntryHeader::leaveEvent(QEvent* event) {
 void EntryHeader::setHovered(int column) {
     if (m_hovered == column) return;
     m_hovered = column;
+    m_mayFilterHovered = column >= 0 && m_rows.mayFilter(static_cast<Column>(column));
     viewport()->update();
 }

@@ -2,13 +2,15 @@
 
 #include <QHeaderView>
 
+class EntryListModel;
+
 // The list's column header: beside sizes, order and sorting it has a box that selects everything and, on the column
-// under the mouse, a button for its filter.
+// under the mouse, a button for its filter when there is something to filter by.
 class EntryHeader : public QHeaderView {
     Q_OBJECT
 
 public:
-    explicit EntryHeader(QWidget* parent);
+    EntryHeader(const EntryListModel& rows, QWidget* parent);
 
     void showArrow(bool show);  // on the sorted column
     void setSelected(Qt::CheckState state);
@@ -34,9 +36,12 @@ private:
     QRect buttonIn(const QRect& section) const;
     bool pressPart(const QPoint& place);
     void setHovered(int column);
+    bool hasButton(int column) const { return column == m_filtered || (column == m_hovered && m_mayFilterHovered); }
 
+    const EntryListModel& m_rows;
     Qt::CheckState m_selected = Qt::Unchecked;
     int m_filtered = -1, m_hovered = -1;
+    bool m_mayFilterHovered = false;
     bool m_pressedPart = false;
     bool m_showsArrow = true;
 };

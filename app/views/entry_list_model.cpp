@@ -26,19 +26,19 @@ struct SortedRows {
 };
 
 SortedRows sortRows(const ArcEntryMap& entries, std::vector<uint32_t> rows,
-                    std::shared_ptr<const std::vector<uint32_t>> byName, Column column, bool ascending) {
+                    std::shared_ptr<const std::vector<uint32_t>> byName, Column column, bool ascending, ArchiveTypeCode type) {
     if (!byName) {
         SortByName(entries, rows);
         byName = std::make_shared<const std::vector<uint32_t>>(std::move(rows));
     }
     SortedRows result{*byName, byName};
-    SortByColumn(entries, result.rows, column);
+    SortByColumn(entries, result.rows, column, type);
     if (!ascending) std::reverse(result.rows.begin(), result.rows.end());
     return result;
 }
 
 bool isNumber(Column column) {
-    return column == Column::Size || column == Column::PackedSize || column == Column::Ratio;
+    return column == Column::Size || column == Column::PackedSize || column == Column::Ratio || column == Column::Crc;
 }
 
 }  // namespace
@@ -72,7 +72,7 @@ void EntryListModel::setFilter(Column column, const QString& category) {
 void EntryListModel::refill() {
     beginResetModel();
     m_byName.reset();
-    m_rows = unsortedRows();
+    m_rows = m_column < 0 ? unsortedRows() : filteredRows();
     m_sorting = false;
     ++m_request;
     endResetModel();
@@ -84,18 +84,32 @@ std::vector<uint32_t> EntryListModel::folderRows() const {
     return {children.begin(), children.end()};
 }
 
-std::vector<uint32_t> EntryListModel::unsortedRows() const {
+std::vector<uint32_t> EntryListModel::filteredRows() const {
     std::vector<uint32_t> rows = folderRows();
     if (!m_filterCategory.isEmpty()) {
-        const EntryCategories categories(*m_entries, m_filterColumn);
+        const EntryCategories categories(*m_entries, m_filterColumn, m_archive.type);
         std::erase_if(rows, [&](uint32_t row) { return categories.of(row) != m_filterCategory; });
     }
     std::stable_partition(rows.begin(), rows.end(), [this](uint32_t row) { return IsFolder((*m_entries)[row]); });
     return rows;
 }
 
+std::vector<uint32_t> EntryListModel::unsortedRows() const {
+    std::vector<uint32_t> rows = filteredRows();
+    const auto files = std::ranges::partition_point(rows, [this](uint32_t row) { return m_entries->isFolder(row); });
+    std::vector<uint32_t> folders(rows.begin(), files);
+    SortByName(*m_entries, folders);
+    std::ranges::copy(folders, rows.begin());
+    return rows;
+}
+
 std::vector<QString> EntryListModel::filterCategories(Column column) const {
-    return EntryCategories(*m_entries, column).among(folderRows());
+    return EntryCategories(*m_entries, column, m_archive.type).among(folderRows());
+}
+
+bool EntryListModel::mayFilter(Column column) const {
+    const EntryCategories categories(*m_entries, column, m_archive.type);
+    return std::ranges::any_of(folderRows(), [&](uint32_t row) { return !categories.of(row).isEmpty(); });
 }
 
 // Pale when the entry is cut.
@@ -122,6 +136,7 @@ QIcon EntryListModel::kindIcon(int row, bool large) const {
 // Only the archive's own entries tell; what lies on the disk has nothing to do with it.
 bool EntryListModel::leadsToFolder(uint32_t link) const {
     if ((*m_entries)[link].kind & EntryFolderLink) return true;
+    if (!(*m_entries)[link].linkAt) return false;
     const std::filesystem::path above = std::filesystem::path(m_entries->path(link)).parent_path();
     std::string target = (above / m_entries->linkTarget(link)).lexically_normal();
     while (target.ends_with('/')) target.pop_back();
@@ -155,7 +170,7 @@ QVariant EntryListModel::data(const QModelIndex& index, int role) const {
         return colour.isValid() ? QVariant(colour) : QVariant();
     }
     if (role == Qt::ToolTipRole && !GetProfileInt({"Settings", "NotShowToolTip"})) {
-        return PlainTip(EntryTip(*m_entries, entry(row)));
+        return PlainTip(EntryTip(*m_entries, entry(row), m_archive.type));
     }
     if (column != Column::Name) return {};
     if (role == Qt::SizeHintRole) return QSize(0, m_rowHeight);
@@ -206,15 +221,15 @@ void EntryListModel::sort(int column, Qt::SortOrder order) {
 void EntryListModel::startSorting() {
     const auto column = static_cast<Column>(m_column);
     if (m_rows.size() <= sortedAtOnce) {
-        SortedRows result = sortRows(*m_entries, unsortedRows(), m_byName, column, m_ascending);
+        SortedRows result = sortRows(*m_entries, filteredRows(), m_byName, column, m_ascending, m_archive.type);
         m_byName = result.byName;
         takeOrder(std::move(result.rows));
         return;
     }
     m_sorting = true;
-    m_pool.start([this, request = m_request, entries = m_entries, rows = unsortedRows(), byName = m_byName, column,
-                  ascending = m_ascending]() mutable {
-        auto result = std::make_shared<SortedRows>(sortRows(*entries, std::move(rows), byName, column, ascending));
+    m_pool.start([this, request = m_request, entries = m_entries, rows = filteredRows(), byName = m_byName, column,
+                  ascending = m_ascending, type = m_archive.type]() mutable {
+        auto result = std::make_shared<SortedRows>(sortRows(*entries, std::move(rows), byName, column, ascending, type));
         QMetaObject::invokeMethod(this, [this, request, result] {
             if (request != m_request) return;
             m_sorting = false;

@@ -25,6 +25,7 @@ public:
     Column filterColumn() const { return m_filterColumn; }
     const QString& filterCategory() const { return m_filterCategory; }
     std::vector<QString> filterCategories(Column column) const;  // that the folder's files fall into
+    bool mayFilter(Column column) const;  // there is such a category
     QString title(Column column) const { return ColumnTitle(column, m_archive); }
     QString text(int row, Column column) const { return ColumnText(*m_entries, entry(row), column, m_archive.type); }
     QIcon icon(int row, bool large) const;
@@ -43,7 +44,7 @@ public:
     // For typed letters: finds names, in whatever column the focus stands.
     QModelIndexList match(const QModelIndex& start, int role, const QVariant& value, int hits,
                           Qt::MatchFlags flags) const override;
-    void sort(int column, Qt::SortOrder order) override;  // column -1: the archive's own order, folders first
+    void sort(int column, Qt::SortOrder order) override;  // column -1: folders as in the tree, then the archive's order
 
 signals:
     void reordering();  // rows are about to change places
@@ -53,6 +54,7 @@ private:
     QIcon kindIcon(int row, bool large) const;
     bool leadsToFolder(uint32_t link) const;
     std::vector<uint32_t> folderRows() const;
+    std::vector<uint32_t> filteredRows() const;
     std::vector<uint32_t> unsortedRows() const;
     void refill();
     void takeOrder(std::vector<uint32_t> rows);

@@ -110,5 +110,5 @@ void CKAVOROView::tellSelection() {
     m_details->header().setSelected(state);
     m_grid->header().setSelected(state);
     view()->viewport()->update();
-    emit selectionTextChanged(SelectionText(m_rows.entries(), selectedEntries()));
+    emit selectionTextChanged(SelectionText(m_rows.entries(), selectedEntries(), m_archive.type));
 }

@@ -37,14 +37,19 @@ ListTotals sumOf(const ArcEntryMap& entries, const std::vector<uint32_t>& select
     return sum;
 }
 
+// Nobody has counted what is in the folders of a site.
+bool hasSize(const ArcEntry& facts, ArchiveTypeCode type) {
+    return IsFolder(facts) ? type != ArchiveTypeCode::Ftp : facts.size >= 0;
+}
+
 }  // namespace
 
-QString SelectionText(const ArcEntryMap& entries, const std::vector<uint32_t>& selected) {
+QString SelectionText(const ArcEntryMap& entries, const std::vector<uint32_t>& selected, ArchiveTypeCode type) {
     if (selected.empty()) return {};
     const ListTotals sum = sumOf(entries, selected);
     if (selected.size() == 1) {
         const ArcEntry& facts = entries[selected.front()];
-        const QString size = !IsFolder(facts) && facts.size < 0 ? "???" : sizeWithUnit(sum.size);
+        const QString size = hasSize(facts, type) ? sizeWithUnit(sum.size) : IsFolder(facts) ? "" : "???";
         return ToQString(entries.path(selected.front())) + (IsFolder(facts) ? "/    " : "  ") + size + "  " +
                TimeText(facts.writeTime);
     }
@@ -53,14 +58,14 @@ QString SelectionText(const ArcEntryMap& entries, const std::vector<uint32_t>& s
     return showsKilobytes() ? QString(text).remove(" bytes") : text;
 }
 
-QString EntryTip(const ArcEntryMap& entries, uint32_t entry) {
+QString EntryTip(const ArcEntryMap& entries, uint32_t entry, ArchiveTypeCode type) {
     const ArcEntry& facts = entries[entry];
     const bool isMadeUp = IsFolder(facts) && !(facts.kind & EntryOwnFolder);
     const QString kind = isMadeUp ? Tr(Str::VirtualFolder) : ColumnText(entries, entry, Column::Type);
     QString text = ColumnText(entries, entry, Column::Name) + " (" + kind + ")";
-    if (IsLink(facts)) text += "\n => " + ToQString(entries.linkTarget(entry));
+    if (facts.linkAt) text += "\n => " + ToQString(entries.linkTarget(entry));
     if (facts.writeTime != NoTime) text += "\n" + TimeText(facts.writeTime);
-    if (IsFolder(facts) || facts.size >= 0) text += "\n" + sizeWithUnit(sumOf(entries, {entry}).size);
+    if (hasSize(facts, type)) text += "\n" + sizeWithUnit(sumOf(entries, {entry}).size);
     return text;
 }
 

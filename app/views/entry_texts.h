@@ -8,8 +8,9 @@
 
 // What the status bar and the tool tips say about entries.
 
-QString SelectionText(const ArcEntryMap& entries, const std::vector<uint32_t>& selected);  // one: path, size and date
-QString EntryTip(const ArcEntryMap& entries, uint32_t entry);
+// For one entry: path, size and date.
+QString SelectionText(const ArcEntryMap& entries, const std::vector<uint32_t>& selected, ArchiveTypeCode type);
+QString EntryTip(const ArcEntryMap& entries, uint32_t entry, ArchiveTypeCode type);
 QString ArchiveTip(const ArcFile& archive, const std::string& shownPath, const ArcEntryMap& entries);
 QString ArchiveTotalsText(const ListTotals& totals);  // sizes and ratio of everything in the archive
 

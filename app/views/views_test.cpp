@@ -1,4 +1,5 @@
 #include <gtest/gtest.h>
+#include <sys/stat.h>
 
 #include <QApplication>
 #include <QClipboard>
@@ -11,7 +12,9 @@
 
 #include "app/views/control_numbers.h"
 #include "app/views/entry_list_model.h"
+#include "app/views/entry_texts.h"
 #include "app/views/entry_view.h"
+#include "common/look/text.h"
 #include "app/views/folder_tree.h"
 #include "app/views/row_look.h"
 #include "common/look/message_box.h"
@@ -52,7 +55,7 @@ std::string names(const EntryListModel& model) {
 TEST(EntryList, OrdersByEveryColumnWithFoldersApart) {
     EntryListModel model;
     model.show(sampleTable(), ArcEntryMap::None);
-    EXPECT_EQ(names(model), "docs Docs b10.txt b9.txt A.png ") << "the archive's own order, folders first";
+    EXPECT_EQ(names(model), "Docs docs b10.txt b9.txt A.png ") << "folders as in the tree, then the archive's order";
     const struct {
         Column column;
         Qt::SortOrder order;
@@ -69,7 +72,60 @@ TEST(EntryList, OrdersByEveryColumnWithFoldersApart) {
         EXPECT_EQ(names(model), one.expected) << static_cast<int>(one.column);
     }
     model.sort(-1, Qt::AscendingOrder);
-    EXPECT_EQ(names(model), "docs Docs b10.txt b9.txt A.png ");
+    EXPECT_EQ(names(model), "Docs docs b10.txt b9.txt A.png ");
+}
+
+TEST(EntryList, ColumnsTellOnlyWhatIsKnown) {
+    using enum ArchiveTypeCode;
+    ArcEntry packedLink = facts(6);
+    packedLink.mode = S_IFLNK | 0777;
+    ArcEntryMap table;
+    table.add("junction", facts(0, 0, EntryFolderLink), {}, "C:/Users");
+    table.add("hard", facts(0, 0, EntryHardLink), {}, "first");
+    table.add("link", packedLink);
+    table.add("first", facts(2, 500'000));
+    table.add("tiny", facts(6, 36));
+    table.add("stream", facts(-1, -1, EntryFolder | EntryOwnFolder), "owner");
+    table.add("stream/file", facts(5000));
+    table.finish();
+    const struct {
+        const char* path;
+        Column column;
+        ArchiveTypeCode type;
+        const char* expected;
+    } cases[] = {
+        {"junction", Column::Type, Rar, "Junction"},
+        {"junction", Column::Attributes, Rar, "J--W"},
+        {"hard", Column::Attributes, Tar, "H--W"},
+        {"link", Column::Type, SevenZip, "シンボリックリンク"},
+        {"first", Column::Ratio, SevenZip, ""},
+        {"tiny", Column::Ratio, Zip, "600.0%"},
+        {"stream", Column::PackedSize, Tar, ""},
+        {"stream", Column::PackedSize, SevenZip, "0 KB"},
+        {"stream", Column::Method, Ftp, "owner"},
+    };
+    for (const auto& one : cases)
+        EXPECT_EQ(FromQString(ColumnText(table, table.find(one.path), one.column, one.type)), one.expected) << one.path;
+    EXPECT_FALSE(EntryTip(table, table.find("stream"), Ftp).contains("KB"));
+}
+
+TEST(EntryList, OnASiteTheAttributesArePermissions) {
+    auto table = std::make_shared<ArcEntryMap>();
+    for (const auto& [name, mode] : {std::pair("a", 0755), {"b", 0600}, {"c", 0644}}) {
+        ArcEntry entry = facts(1);
+        entry.mode = S_IFREG | mode;
+        table->add(name, entry);
+    }
+    table->finish();
+    EntryListModel model;
+    model.setArchive({.type = ArchiveTypeCode::Ftp});
+    model.show(table, ArcEntryMap::None);
+    model.sort(static_cast<int>(Column::Attributes), Qt::AscendingOrder);
+    EXPECT_EQ(names(model), "b c a ");
+    model.setFilter(Column::Attributes, "-rw-r--r--  [644]");
+    EXPECT_EQ(names(model), "c ");
+    EXPECT_TRUE(model.mayFilter(Column::Attributes));
+    for (const Column empty : {Column::PackedSize, Column::Modified, Column::Crc}) EXPECT_FALSE(model.mayFilter(empty));
 }
 
 TEST(EntryList, SelectionStaysWithItsEntry) {

@@ -74,7 +74,8 @@ void describeOne(EntryFacts& facts, const ArcEntryMap& entries, uint32_t number)
     facts.type = facts.isVirtual ? Tr(Str::VirtualFolder) : ColumnText(entries, number, Column::Type);
     if (facts.isVirtual) return;
     if (facts.isLink) facts.icon = LinkIcon(FileTypeIcon(entries.linkTarget(number), true));
-    if (entry.linkAt) facts.type += " > " + OneLine(ToQString(entries.linkTarget(number)));
+    if (entry.linkAt || facts.isLink)
+        facts.type += " > " + (entry.linkAt ? OneLine(ToQString(entries.linkTarget(number))) : "????");
 
     facts.method = IsFolder(entry) ? "Stored" : ToQString(entries.method(number));
     if (entry.crc) facts.crc = QString::number(entry.crc, 16).toUpper();

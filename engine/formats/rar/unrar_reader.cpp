@@ -136,6 +136,7 @@ private:
         item.link = textOf(linkText.data(), linkText.size());
         item.isHardLink = header.linkKind == HardLink || header.linkKind == Copy;
         if (item.isHardLink) item.facts.kind |= EntryHardLink;
+        if (header.linkKind == Junction) item.facts.kind |= EntryFolderLink;
         if (header.linkKind != WindowsLink && header.linkKind != Junction) return;
         for (const std::string_view lead : {"\\??\\", "/?\?/"}) {
             if (item.link.starts_with(lead)) item.link.erase(0, lead.size());
