@@ -8,10 +8,9 @@
 #include "app/views/control_numbers.h"
 #include "common/look/controls.h"
 #include "common/look/look.h"
+#include "common/look/message_box.h"
 
 namespace {
-
-constexpr int okButton = 1, cancelButton = 2;
 
 // The name stands in the first row of both lists: always shown, and always the first line of a tile.
 class ColumnDialog : public QDialog {
@@ -114,8 +113,8 @@ private:
                              &ColumnDialog::removeCurrentLine);
         buttons->addStretch();
 
-        auto* ok = Numbered(new QPushButton("OK", this), okButton);
-        auto* cancel = Numbered(new QPushButton(Label("キャンセル(&C)", "&Cancel"), this), cancelButton);
+        auto* ok = Numbered(new QPushButton("OK", this), Button::Ok);
+        auto* cancel = Numbered(new QPushButton(Label("キャンセル(&C)", "&Cancel"), this), Button::Cancel);
         connect(ok, &QPushButton::clicked, this, &QDialog::accept);
         connect(cancel, &QPushButton::clicked, this, &QDialog::reject);
         rows->addLayout(ButtonRow({ok, cancel}));

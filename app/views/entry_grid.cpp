@@ -35,7 +35,7 @@ QSize GridPainter::sizeHint(const QStyleOptionViewItem& option, const QModelInde
         const int letters = m_look.flowsDown ? 44 : 32;
         return {boxRoom() + m_look.icon + letters * letter + 3 * margin, std::max(m_look.icon, line) + margin};
     }
-    const int lines = static_cast<int>(m_look.lines.empty() ? 1 : std::min<size_t>(m_look.lines.size(), 3) + 1);
+    const int lines = static_cast<int>(m_look.lines.size()) + 1;
     return {m_look.icon + 40 * letter + 4 * margin, std::max({m_look.icon, lines * line, 46}) + 2 * margin};
 }
 

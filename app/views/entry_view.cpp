@@ -7,6 +7,7 @@
 #include <QMenu>
 #include <QMouseEvent>
 #include <QScrollBar>
+#include <QToolTip>
 #include <QVBoxLayout>
 #include <QWheelEvent>
 #include <algorithm>
@@ -41,17 +42,12 @@ CKAVOROView::CKAVOROView(QWidget* parent)
     setContextMenuPolicy(Qt::CustomContextMenu);
     m_details->setAccessibleName(Label("ファイル一覧", "Files"));
     m_grid->setAccessibleName(Label("ファイル一覧", "Files"));
-    m_hint->setAttribute(Qt::WA_TransparentForMouseEvents);
-    m_hintText->setWordWrap(true);
-    m_hintText->setAlignment(Qt::AlignHCenter | Qt::AlignTop);
-    m_hintText->setForegroundRole(QPalette::PlaceholderText);
-    auto* hintRows = new QVBoxLayout(m_hint);
-    hintRows->setSpacing(16);
-    hintRows->addWidget(IconLabel("package-x-generic", 64), 0, Qt::AlignHCenter);
-    hintRows->addWidget(m_hintText, 1);
+    makeHint();
 
-    connectView(m_details, m_details->header());
-    connectView(m_grid, m_grid->header());
+    connectView(m_details);
+    connectView(m_grid);
+    connectHeader(m_details->header());
+    connectHeader(m_grid->header());
     EntryHeader *header = &m_details->header(), *gridHeader = &m_grid->header();
     connect(header, &QHeaderView::sortIndicatorChanged, gridHeader, &QHeaderView::setSortIndicator);
     connect(gridHeader, &QHeaderView::sortIndicatorChanged, header, &QHeaderView::setSortIndicator);
@@ -60,21 +56,7 @@ CKAVOROView::CKAVOROView(QWidget* parent)
         if (column == 0 && header->underMouse()) m_nameFollowsWindow = false;
     });
 
-    connect(&m_selection, &QItemSelectionModel::selectionChanged, this, [this] {
-        if (!m_filling) tellSelection();
-    });
-    connect(&m_rows, &EntryListModel::reordering, this, [this] {
-        if (m_filling) return;
-        storeSelection();
-        m_filling = true;  // thousands of single rows would be moved one by one
-        m_selection.clearSelection();
-        m_filling = false;
-    });
-    connect(&m_rows, &EntryListModel::sorted, this, [this] {
-        if (!m_filling) restoreSelection();
-        if (m_autoFit == 1) m_fitLater.start(0);
-    });
-    connect(&m_rows, &QAbstractItemModel::modelReset, this, &CKAVOROView::placeHint);
+    connectRows();
     connect(&m_pictures, &Thumbnails::made, m_grid->viewport(), QOverload<>::of(&QWidget::update));
     connect(&m_pictures, &Thumbnails::statusChanged, this, &CKAVOROView::statusTextWanted);
     m_fitLater.setSingleShot(true);
@@ -91,7 +73,36 @@ CKAVOROView::~CKAVOROView() {
     delete m_grid;
 }
 
-void CKAVOROView::connectView(QAbstractItemView* view, EntryHeader& header) {
+void CKAVOROView::makeHint() {
+    m_hint->setAttribute(Qt::WA_TransparentForMouseEvents);
+    m_hintText->setWordWrap(true);
+    m_hintText->setAlignment(Qt::AlignHCenter | Qt::AlignTop);
+    m_hintText->setForegroundRole(QPalette::PlaceholderText);
+    auto* hintRows = new QVBoxLayout(m_hint);
+    hintRows->setSpacing(16);
+    hintRows->addWidget(IconLabel("package-x-generic", 64), 0, Qt::AlignHCenter);
+    hintRows->addWidget(m_hintText, 1);
+}
+
+void CKAVOROView::connectRows() {
+    connect(&m_selection, &QItemSelectionModel::selectionChanged, this, [this] {
+        if (!m_filling) tellSelection();
+    });
+    connect(&m_rows, &EntryListModel::reordering, this, [this] {
+        if (m_filling) return;
+        storeSelection();
+        m_filling = true;  // thousands of single rows would be moved one by one
+        m_selection.clearSelection();
+        m_filling = false;
+    });
+    connect(&m_rows, &EntryListModel::sorted, this, [this] {
+        if (!m_filling) restoreSelection();
+        if (m_autoFit == AutoFit::Always) m_fitLater.start(0);
+    });
+    connect(&m_rows, &QAbstractItemModel::modelReset, this, &CKAVOROView::placeHint);
+}
+
+void CKAVOROView::connectView(QAbstractItemView* view) {
     // First, so that it is asked last: it keeps the mouse from whoever else waits for it.
     auto* drag = new DragStart(*view, [this](const QModelIndex& index) { return handleOf(index); });
     connect(drag, &DragStart::started, this, &CKAVOROView::dragStarted);
@@ -119,19 +130,17 @@ void CKAVOROView::connectView(QAbstractItemView* view, EntryHeader& header) {
             emit entryOpened(m_rows.entry(index.row()));
     });
     connect(view, &QAbstractItemView::entered, this, [this](const QModelIndex& index) {
-        if (!m_selectOnPoint || QApplication::mouseButtons()) return;
-        m_selectLater.stop();
-        if (QApplication::keyboardModifiers() & addingKeys) return;  // the user collects entries by clicks
-        m_selectLater.disconnect();
-        m_selectLater.callOnTimeout(this, [this, entry = m_rows.entry(index.row())] { selectEntry(entry); });
-        m_selectLater.start(longPress);
+        if (m_selectOnPoint && !QApplication::mouseButtons()) selectSoon(m_rows.entry(index.row()));
     });
     connect(new SlowClick(*view), &SlowClick::clicked, this, [this] {
         if (!m_openOnClick && !m_selectOnPoint && selectedCount() == 1) emit renameWanted();
     });
     connect(view->verticalScrollBar(), &QScrollBar::valueChanged, this, [this] {
-        if (m_autoFit == 1) m_fitLater.start(afterScrolling);
+        if (m_autoFit == AutoFit::Always) m_fitLater.start(afterScrolling);
     });
+}
+
+void CKAVOROView::connectHeader(EntryHeader& header) {
     connect(&header, &EntryHeader::allToggled, this, [this] {
         if (isAllSelected())
             m_selection.clearSelection();
@@ -142,6 +151,18 @@ void CKAVOROView::connectView(QAbstractItemView* view, EntryHeader& header) {
             [this](int column, const QPoint& place) { showFilterMenu(static_cast<Column>(column), place); });
     connect(&header, &QWidget::customContextMenuRequested, this,
             [this, &header](const QPoint& place) { showColumnMenu(header.mapToGlobal(place)); });
+}
+
+void CKAVOROView::selectSoon(uint32_t entry) {
+    m_selectLater.stop();
+    if (QApplication::keyboardModifiers() & addingKeys) return;  // the user collects entries by clicks
+    m_selectLater.disconnect();
+    m_selectLater.callOnTimeout(this, [this, entry] {
+        selectEntry(entry);
+        // Commands must mean this entry now and not the tree's folder. Whoever is typing goes on.
+        if (qobject_cast<QAbstractItemView*>(window()->focusWidget())) setFocus();
+    });
+    m_selectLater.start(longPress);
 }
 
 QAbstractItemView* CKAVOROView::view() const {
@@ -157,6 +178,7 @@ void CKAVOROView::showFolder(std::shared_ptr<ArcEntryMap> entries, uint32_t fold
     storeSelection();
     m_pictures.stop();
     m_selectLater.stop();
+    QToolTip::hideText();
     m_entries = std::move(entries);
     m_pictures.setArchive(m_archive, m_entries);
     m_filling = true;
@@ -164,7 +186,7 @@ void CKAVOROView::showFolder(std::shared_ptr<ArcEntryMap> entries, uint32_t fold
     m_filling = false;
     for (EntryHeader* header : {&m_details->header(), &m_grid->header()}) header->setFiltered(-1);
     restoreSelection();
-    if (m_autoFit == 1) m_fitLater.start(0);
+    if (m_autoFit == AutoFit::Always) m_fitLater.start(0);
 }
 
 QRect CKAVOROView::nameRect(const QModelIndex& index) const {
@@ -268,12 +290,12 @@ bool CKAVOROView::eventFilter(QObject* watched, QEvent* event) {
         case QEvent::MouseButtonPress:
             m_selectLater.stop();
             if (pressBox(*static_cast<QMouseEvent*>(event))) return true;
-            if (m_autoFit == -1 && static_cast<QMouseEvent*>(event)->button() == Qt::LeftButton)
+            if (m_autoFit == AutoFit::OnLongPress && static_cast<QMouseEvent*>(event)->button() == Qt::LeftButton)
                 m_fitLater.start(longPress);
             break;
         case QEvent::MouseButtonRelease:
         case QEvent::MouseMove:
-            if (m_autoFit == -1) m_fitLater.stop();
+            if (m_autoFit == AutoFit::OnLongPress) m_fitLater.stop();
             if (!m_boxPressed) break;
             m_boxPressed = static_cast<QMouseEvent*>(event)->buttons() != Qt::NoButton;
             return true;

@@ -90,10 +90,16 @@ protected:
     void resizeEvent(QResizeEvent* event) override;
 
 private:
+    enum class AutoFit { OnLongPress = -1, Never = 0, Always = 1 };  // Option/ColumnAutoResize
+
     QRect nameRect(const QModelIndex& index) const;
     QRect newItemRect() const;
     QRect handleOf(const QModelIndex& index) const;
-    void connectView(QAbstractItemView* view, EntryHeader& header);
+    void makeHint();
+    void connectRows();
+    void connectView(QAbstractItemView* view);
+    void connectHeader(EntryHeader& header);
+    void selectSoon(uint32_t entry);
     QAbstractItemView* view() const;
     void restoreSelection();
     void selectRanges(const QItemSelection& selection);
@@ -135,5 +141,5 @@ private:
     bool m_filling = false;     // rows change without the user's doing
     bool m_nameFollowsWindow;   // until the user gives the name column a width
     bool m_upOnDoubleClick = false, m_openOnClick = false, m_selectOnPoint = false;
-    int m_autoFit = -1;  // Option/ColumnAutoResize
+    AutoFit m_autoFit = AutoFit::OnLongPress;
 };

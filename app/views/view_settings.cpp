@@ -14,12 +14,17 @@
 
 namespace {
 
+constexpr ViewMode viewModes[] = {ViewMode::LargeIcons, ViewMode::SmallIcons, ViewMode::List, ViewMode::Details, ViewMode::DetailsLine, ViewMode::Tiles};
 constexpr int thumbnailSizes[] = {32, 48, 64, 96, 128, 192, 256};
 constexpr int usualThumbnail = 96;
 constexpr int thumbnailsOn = 0x10000;  // in Settings/AllIconBit
 // What Option/SortType holds for each column, and for none.
 constexpr int64_t sortNumbers[columnCount] = {32785, 32787, 32786, 32788, 32807, 32805, 32806, 32784, 32789, 32923};
 constexpr int64_t unsorted = 32809;
+constexpr size_t usualTileLines = 3;
+constexpr int largeIcon = 48, smallIcon = 20;
+constexpr int64_t detailsLineWithThumbnails = 1024;  // in Settings/IconStyle
+constexpr int narrowestColumn = 10;
 constexpr int smallestFont = 2, largestFont = 72;
 
 SettingName widthName(int column) {
@@ -42,12 +47,26 @@ std::string storedColumns() {
     return isRight ? order : "012345678";
 }
 
+// Places in the header, each once; whatever else the setting holds is taken out of it.
+std::string storedTileOrder() {
+    const std::string stored = GetProfileString({"Column", "TileOrder"});
+    std::string order;
+    for (const char digit : stored) {
+        if (digit >= '0' && digit <= '9' && order.find(digit) == std::string::npos) order += digit;
+    }
+    // A 0 behind the others ends the list, also when the first column has a line.
+    if (stored.ends_with('0') && !order.ends_with('0')) order += '0';
+    if (order.empty()) order = "0";
+    if (order != stored) WriteProfileString({"Column", "TileOrder"}, order);
+    return order;
+}
+
 }  // namespace
 
 void CKAVOROView::readViewMode() {
-    const auto stored = static_cast<int>(GetProfileInt({"Settings", "IconStyle"}));
-    const bool isKnown = (stored >= 0 && stored <= 4) || stored == 32;
-    m_mode = isKnown ? static_cast<ViewMode>(stored) : stored == 1024 ? ViewMode::DetailsLine : ViewMode::Tiles;
+    const int64_t stored = GetProfileInt({"Settings", "IconStyle"});
+    const auto* known = std::ranges::find(viewModes, stored, [](ViewMode mode) { return static_cast<int64_t>(mode); });
+    m_mode = known != std::end(viewModes) ? *known : stored == detailsLineWithThumbnails ? ViewMode::DetailsLine : ViewMode::Tiles;
     const auto size = static_cast<int>(GetProfileInt({"Option", "Thumbs"}));
     m_thumbnailSize = std::ranges::find(thumbnailSizes, size) != std::end(thumbnailSizes) ? size : usualThumbnail;
     m_thumbnails = GetProfileInt({"Option", "AllIconMenu"}) && GetProfileInt({"Settings", "AllIconBit"}) & thumbnailsOn;
@@ -63,7 +82,7 @@ void CKAVOROView::readSettings() {
     m_upOnDoubleClick = GetProfileInt({"Settings", "UpDblclk"}) == 0;
     m_selectOnPoint = GetProfileInt({"Option", "PointClick"}) != 0;
     m_openOnClick = m_selectOnPoint && GetProfileInt({"Option", "OpenSingleClick"});
-    m_autoFit = static_cast<int>(GetProfileInt({"Option", "ColumnAutoResize"}));
+    m_autoFit = static_cast<AutoFit>(GetProfileInt({"Option", "ColumnAutoResize"}));
     m_background.read();
     const bool showsArrow = GetProfileInt({"Column", "NotShowBitmap"}) == 0;
     m_details->header().showArrow(showsArrow);
@@ -87,10 +106,8 @@ void CKAVOROView::setViewMode(ViewMode mode) {
 }
 
 void CKAVOROView::showNextViewMode() {
-    static constexpr ViewMode round[] = {ViewMode::LargeIcons, ViewMode::SmallIcons,  ViewMode::List,
-                                         ViewMode::Details,    ViewMode::DetailsLine, ViewMode::Tiles};
-    const auto* now = std::ranges::find(round, m_mode);
-    setViewMode(now + 1 < std::end(round) ? now[1] : round[0]);
+    const auto* now = std::ranges::find(viewModes, m_mode);
+    setViewMode(now + 1 < std::end(viewModes) ? now[1] : viewModes[0]);
 }
 
 void CKAVOROView::setThumbnails(bool on) {
@@ -102,18 +119,18 @@ void CKAVOROView::setThumbnails(bool on) {
 void CKAVOROView::setThumbnailSize(int pixels) {
     m_thumbnailSize = pixels;
     m_thumbnails = true;
-    if (m_mode != ViewMode::Tiles || pixels != 48) m_mode = ViewMode::LargeIcons;
+    if (m_mode != ViewMode::Tiles || pixels != largeIcon) m_mode = ViewMode::LargeIcons;
     applyLook();
 }
 
 GridLook CKAVOROView::gridLook() const {
-    GridLook look;
+    GridLook look{.icon = smallIcon};
     if (m_mode == ViewMode::LargeIcons) {
         look.form = GridLook::IconAbove;
-        look.icon = m_thumbnails ? m_thumbnailSize : 48;
+        look.icon = m_thumbnails ? m_thumbnailSize : largeIcon;
     } else if (m_mode == ViewMode::Tiles) {
         look.form = GridLook::Tile;
-        look.icon = 48;
+        look.icon = largeIcon;
         look.lines = tileColumns();
     }
     look.flowsDown = m_mode == ViewMode::List;
@@ -137,16 +154,16 @@ void CKAVOROView::applyLook() {
     if (m_selection.currentIndex().isValid()) view()->scrollTo(m_selection.currentIndex());
     view()->viewport()->update();
     placeHint();
-    if (m_autoFit == 1) m_fitLater.start(0);
+    if (m_autoFit == AutoFit::Always) m_fitLater.start(0);
     emit lookChanged();
 }
 
 bool CKAVOROView::zoom(int direction) {
     if (direction == 0) return false;
     if (m_thumbnails && m_mode == ViewMode::LargeIcons) {
-        const auto* next = std::ranges::find(thumbnailSizes, m_thumbnailSize) + (direction > 0 ? 1 : -1);
-        if (next < std::begin(thumbnailSizes) || next >= std::end(thumbnailSizes)) return false;
-        setThumbnailSize(*next);
+        const auto next = std::ranges::find(thumbnailSizes, m_thumbnailSize) - thumbnailSizes + (direction > 0 ? 1 : -1);
+        if (next < 0 || next >= std::ssize(thumbnailSizes)) return false;
+        setThumbnailSize(thumbnailSizes[next]);
         return true;
     }
     QFont larger = font();
@@ -173,15 +190,14 @@ void CKAVOROView::fitColumns() {
 std::vector<Column> CKAVOROView::tileColumns() const {
     std::vector<Column> columns;
     const EntryHeader& header = m_details->header();
-    std::string order = GetProfileString({"Column", "TileOrder"});
+    std::string order = storedTileOrder();
     if (order.ends_with('0')) order.pop_back();  // it ends the list, whatever column stands first
     for (char digit : order) {
-        if (digit < '0' || digit > '9') continue;
         const auto column = static_cast<Column>(header.logicalIndex(digit - '0'));
-        if (column == Column::Name || !hasColumn(column) || std::ranges::find(columns, column) != columns.end())
-            continue;
-        columns.push_back(column);
+        if (column != Column::Name && hasColumn(column)) columns.push_back(column);
     }
+    // Until the user has chosen lines, only those that fit beside the icon.
+    if (!HasProfileValue({"Column", "TileOrder"}) && columns.size() > usualTileLines) columns.resize(usualTileLines);
     return columns;
 }
 
@@ -213,7 +229,7 @@ void CKAVOROView::showColumn(Column column, bool show) {
     // Hidden ones stand behind the shown ones, so that a place in the header is one that the user sees.
     const auto shown = static_cast<int>(columnCount - header.hiddenSectionCount());
     header.moveSection(header.visualIndex(number), show ? shown - 1 : columnCount - 1);
-    if (show && header.sectionSize(number) < 10) header.resizeSection(number, defaultWidth(column));
+    if (show && header.sectionSize(number) < narrowestColumn) header.resizeSection(number, defaultWidth(column));
     fitNameColumn();
     applyLook();
 }
@@ -233,7 +249,7 @@ void CKAVOROView::showColumnSettings() {
     for (Column column : choice.shown) {
         const int number = static_cast<int>(column);
         header.setSectionHidden(number, false);
-        if (header.sectionSize(number) < 10) header.resizeSection(number, defaultWidth(column));
+        if (header.sectionSize(number) < narrowestColumn) header.resizeSection(number, defaultWidth(column));
         header.moveSection(header.visualIndex(number), at++);
     }
     std::string lines;

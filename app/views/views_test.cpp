@@ -292,6 +292,20 @@ TEST(EntryList, ColumnDialogShowsHidesAndOrders) {
     EXPECT_EQ(GetProfileString({"Column", "TileOrder"}), "20") << "the third column on the only line";
 }
 
+TEST(EntryList, TilesShowTheChosenLines) {
+    const auto tileHeight = [](const char* order, const char* cleaned) {
+        WriteProfileString({"Column", "TileOrder"}, order);
+        CKAVOROView view;
+        view.setViewMode(ViewMode::Tiles);
+        view.showFolder(sampleTable(), ArcEntryMap::None);
+        EXPECT_EQ(GetProfileString({"Column", "TileOrder"}), cleaned);
+        return static_cast<QAbstractItemView*>(view.currentWidget())->sizeHintForRow(0);
+    };
+    EXPECT_GT(tileHeight("134560", "134560"), tileHeight("3314a9", "3149"));
+    tileHeight("0200", "020");
+    DeleteProfileValue({"Column", "TileOrder"});
+}
+
 TEST(EntryList, SortsAMillionEntriesOnAWorker) {
     auto table = std::make_shared<ArcEntryMap>();
     constexpr uint32_t count = 1'000'000;
