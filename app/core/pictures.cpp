@@ -1,10 +1,14 @@
 #include "app/core/pictures.h"
 
+#include <fcntl.h>
+
 #include <QBuffer>
 #include <QFile>
 #include <QImageReader>
 #include <cstdio>
+#include <mutex>
 
+#include "common/modules/checked_bytes.h"
 #include "common/modules/icons.h"
 
 namespace {
@@ -12,6 +16,8 @@ namespace {
 constexpr int mostMegabytes = 512;
 
 QImage readPicture(QIODevice& bytes, QSize largest) {
+    static std::once_flag raised;  // Qt's own limit is lower
+    std::call_once(raised, [] { QImageReader::setAllocationLimit(mostMegabytes); });
     QImageReader reader(&bytes);
     reader.setDecideFormatFromContent(true);
     reader.setAutoTransform(true);
@@ -36,6 +42,23 @@ QImage readPicture(QIODevice& bytes, QSize largest) {
         .scaled(smaller, Qt::IgnoreAspectRatio, Qt::SmoothTransformation);
 }
 
+// An animated cursor is a RIFF file with a list of frames, each a cursor file of its own. Empty for other files.
+std::string firstCursorFrame(const std::string& path) {
+    constexpr size_t listHead = 12, chunkHead = 8;
+    const Descriptor file(open(path.c_str(), O_RDONLY | O_CLOEXEC | O_NONBLOCK | O_NOCTTY));
+    const std::string head = ReadProgramBytes(file, 0, listHead);
+    if (!head.starts_with("RIFF") || !head.ends_with("ACON")) return {};
+    const std::string start = ReadProgramBytes(file, 0, UINT64_MAX);
+    const CheckedBytes riff(start);
+    for (size_t at = listHead; at < riff.size();) {
+        const std::string_view name = riff.part(at, 4);
+        const size_t length = riff.u32(at + 4);
+        if (name == "icon") return std::string(riff.part(at + chunkHead, length));
+        at += name == "LIST" ? listHead : chunkHead + length + length % 2;
+    }
+    return {};
+}
+
 }  // namespace
 
 QImage LoadPictureFile(const std::string& path, QSize largest) {
@@ -56,6 +79,8 @@ QImage LoadPictureFile(const QByteArray& bytes, QSize largest) {
 }
 
 QImage LoadPictureOrIcon(const std::string& path, int edge) {
+    if (const std::string frame = firstCursorFrame(path); !frame.empty())
+        return LoadPictureFile(QByteArray::fromStdString(frame), {edge, edge});
     std::optional<IconGroup> icons = ReadIconGroupByIndex(path, 0);
     if (!icons) icons = ReadIcoFile(path);
     const IconImage* best = icons ? BestIconImage(*icons, edge) : nullptr;

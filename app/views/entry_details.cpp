@@ -7,6 +7,7 @@
 
 #include "app/views/item_box.h"
 #include "app/views/row_look.h"
+#include "app/views/thumbnails.h"
 
 namespace {
 
@@ -39,9 +40,13 @@ public:
 protected:
     void initStyleOption(QStyleOptionViewItem* option, const QModelIndex& index) const override {
         QStyledItemDelegate::initStyleOption(option, index);
-        if (index.column() != 0) option->textElideMode = Qt::ElideRight;
-        if (index.column() == 0 || m_view.marksWholeLines()) return;
-        option->state &= ~(QStyle::State_Selected | QStyle::State_MouseOver);
+        if (index.column() != 0) {
+            option->textElideMode = Qt::ElideRight;
+            if (!m_view.marksWholeLines()) option->state &= ~(QStyle::State_Selected | QStyle::State_MouseOver);
+        } else if (const QPixmap picture = m_view.pictureOf(index.row()); !picture.isNull()) {
+            option->icon = picture;
+            option->icon.addPixmap(picture, QIcon::Selected);  // else it is tinted
+        }
     }
 
 private:
@@ -75,6 +80,12 @@ EntryDetails::EntryDetails(EntryListModel& rows, RowSelection& selection, const 
     setIconSize(QSize(20, 20));
     setSortingEnabled(true);
     fitRows();
+}
+
+QPixmap EntryDetails::pictureOf(int row) const {
+    // Rows are also measured while they are out of view, and those need no picture.
+    if (!m_pictures || !m_isPainting) return {};
+    return m_pictures->picture(m_rows.entry(row));
 }
 
 bool EntryDetails::hasBoxes() const {
@@ -112,7 +123,9 @@ void EntryDetails::scrollContentsBy(int dx, int dy) {
 
 void EntryDetails::paintEvent(QPaintEvent* event) {
     paintBehindRows();
+    m_isPainting = true;
     QTreeView::paintEvent(event);
+    m_isPainting = false;
 }
 
 void EntryDetails::paintBehindRows() {

@@ -8,6 +8,8 @@
 #include "app/views/list_background.h"
 #include "app/views/row_selection.h"
 
+class Thumbnails;
+
 // The list with its columns.
 class EntryDetails : public QTreeView {
     Q_OBJECT
@@ -17,6 +19,8 @@ public:
 
     EntryHeader& header() { return *m_header; }
     void setWholeLines(bool whole) { m_wholeLines = whole; }
+    void setPictures(Thumbnails* pictures) { m_pictures = pictures; }  // in place of icons; null: none
+    QPixmap pictureOf(int row) const;  // null: the row shows its icon
     bool marksWholeLines() const;  // a sorted list always does
     bool hasBoxes() const;
     QRect boxOf(const QModelIndex& index) const;   // that selects the entry; empty: there is none
@@ -38,6 +42,7 @@ private:
     RowSelection& m_selection;
     const ListBackground& m_background;
     EntryHeader* m_header;
-    bool m_wholeLines = false;
+    Thumbnails* m_pictures = nullptr;
+    bool m_wholeLines = false, m_isPainting = false;
     QColor m_ascending, m_descending;
 };

@@ -57,7 +57,7 @@ CKAVOROView::CKAVOROView(QWidget* parent)
     });
 
     connectRows();
-    connect(&m_pictures, &Thumbnails::made, m_grid->viewport(), QOverload<>::of(&QWidget::update));
+    connect(&m_pictures, &Thumbnails::made, this, [this] { view()->viewport()->update(); });
     connect(&m_pictures, &Thumbnails::statusChanged, this, &CKAVOROView::statusTextWanted);
     m_fitLater.setSingleShot(true);
     connect(&m_fitLater, &QTimer::timeout, this, &CKAVOROView::fitColumns);

@@ -113,7 +113,7 @@ private:
     void readViewMode();
     void applyLook();
     void applyColours();
-    GridLook gridLook() const;
+    GridLook gridLook();
     std::vector<Column> tileColumns() const;
     bool hasColumn(Column column) const { return !m_details->header().isSectionHidden(static_cast<int>(column)); }
     void showColumn(Column column, bool show);

@@ -17,7 +17,8 @@
 namespace {
 
 constexpr size_t mostInBatch = 12, mostWanted = 400;
-constexpr int64_t mostBytes = 64 << 20;  // larger files keep their icon
+constexpr int64_t tooLarge = 0xFFFFFFFF;  // such files keep their icon
+constexpr int64_t mostBytesInBatch = 64 << 20;  // a larger file is taken out alone
 constexpr int cacheKilobytes = 128 << 10;
 
 }  // namespace
@@ -84,7 +85,7 @@ bool Thumbnails::isWorthIt(uint32_t entry) const {
     const ArcEntry& facts = (*m_entries)[entry];
     if (m_shelf->isAborted || m_shelf->failed.contains(entry) || (m_shelf->isLocked && isEncrypted(entry)))
         return false;
-    if (IsFolder(facts) || IsLink(facts) || facts.size > mostBytes) return false;
+    if (IsFolder(facts) || IsLink(facts) || facts.size >= tooLarge) return false;
     if (m_archive.type == ArchiveTypeCode::Ftp || m_archive.type == ArchiveTypeCode::Dgca) return false;
     // The engine takes such parts out of a path, so its picture would lie elsewhere.
     if (("/" + m_entries->path(entry)).find("/../") != std::string::npos) return false;
@@ -138,8 +139,11 @@ void Thumbnails::startBatch() {
     const auto batch = std::make_shared<ThumbnailBatch>(m_archive, m_size);
     if (needsPassword) batch->operation.password = m_shelf->password;
     std::set<std::string> used;  // entries that share a path would take each other's picture
+    int64_t bytes = 0;
     while (!m_wanted.empty() && batch->items.size() < mostInBatch) {
         const uint32_t entry = m_wanted.back();
+        bytes += (*m_entries)[entry].size;
+        if (bytes > mostBytesInBatch && !batch->items.empty()) break;
         if (isEncrypted(entry) != needsPassword || !used.insert(m_entries->path(entry)).second) break;
         m_wanted.pop_back();
         batch->add(*m_entries, entry);

@@ -68,6 +68,25 @@ TEST_F(ThumbnailsOfZip, ComeFromTheArchiveAndOutliveAnotherTab) {
     EXPECT_EQ(status, "");
 }
 
+TEST_F(ThumbnailsOfZip, ComeOfAnimatedCursorsAndLargeFiles) {
+    QImage red(32, 32, QImage::Format_ARGB32);
+    red.fill(Qt::red);
+    ASSERT_TRUE(red.save(QString::fromStdString(folder / "frame.ico")));
+    const auto chunk = [](const std::string& name, const std::string& data) {
+        const auto length = static_cast<uint32_t>(data.size());
+        return name + std::string(reinterpret_cast<const char*>(&length), 4) + data + std::string(length % 2, 0);
+    };
+    const std::string frames = chunk("LIST", "fram" + chunk("icon", read(folder / "frame.ico")));
+    write(folder / "busy.ani", chunk("RIFF", "ACON" + chunk("LIST", "INFO" + chunk("INAM", "odd")) + frames));
+    fs::resize_file(folder / "絵/a.png", 65 << 20);
+    ASSERT_EQ(std::system(("cd '" + folder.string() + "' && zip -q1 x.zip busy.ani 絵/a.png").c_str()), 0);
+    archive = {.path = archive.path};
+    list();
+    ASSERT_TRUE(comes("busy.ani"));
+    EXPECT_EQ(picture("busy.ani").pixelColor(5, 5), QColor(Qt::red));
+    EXPECT_TRUE(comes("絵/a.png"));
+}
+
 TEST_F(ThumbnailsOfZip, AskForThePasswordOnce) {
     {
         ScriptedUser refusing;

@@ -123,7 +123,7 @@ void CKAVOROView::setThumbnailSize(int pixels) {
     applyLook();
 }
 
-GridLook CKAVOROView::gridLook() const {
+GridLook CKAVOROView::gridLook() {
     GridLook look{.icon = smallIcon};
     if (m_mode == ViewMode::LargeIcons) {
         look.form = GridLook::IconAbove;
@@ -134,8 +134,7 @@ GridLook CKAVOROView::gridLook() const {
         look.lines = tileColumns();
     }
     look.flowsDown = m_mode == ViewMode::List;
-    const bool isLarge = look.form != GridLook::IconBeside;
-    if (m_thumbnails && isLarge) look.pictures = const_cast<Thumbnails*>(&m_pictures);
+    if (m_thumbnails) look.pictures = &m_pictures;
     return look;
 }
 
@@ -145,6 +144,7 @@ void CKAVOROView::applyLook() {
     const GridLook look = gridLook();
     m_pictures.setSize(static_cast<int>(look.icon * devicePixelRatioF()));
     m_details->setWholeLines(m_mode == ViewMode::DetailsLine);
+    m_details->setPictures(look.pictures);
     m_grid->setLook(look);
     m_grid->header().takeColumns(m_details->header());
     m_grid->placeHeader();
