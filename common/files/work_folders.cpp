@@ -139,7 +139,8 @@ std::vector<fs::path> worthRescuing(const fs::path& folder) {
          !reason && at != end; at.increment(reason)) {
         struct stat status = {};
         const bool isFile = lstat(at->path().c_str(), &status) == 0 && S_ISREG(status.st_mode) && status.st_size > 0;
-        if (isFile && (isNew || WriteTimeOf(status) >= made)) files.push_back(at->path());
+        const bool isOfficeLock = at->path().filename().native().starts_with(".~lock.");
+        if (isFile && !isOfficeLock && (isNew || WriteTimeOf(status) >= made)) files.push_back(at->path());
     }
     return files;
 }

@@ -28,6 +28,7 @@ void leaveWork() {
         SetFileTimes(opened / name, FromUnixTime(1'000'000'000), NoTime, reason);
     }
     std::ofstream(opened / "sub/edited.txt", std::ios::app) << " and edited";
+    std::ofstream(opened / ".~lock.untouched.txt#") << "an office program has it open";
     fs::create_symlink("/etc/passwd", opened / "link");
     std::ofstream(CreateTempWorkFolder("new", reason) / "$NEWARCHIVE$.TMP") << "archive";
     std::ofstream(CreateTempWorkFolder("stage", reason) / "half") << "half";
