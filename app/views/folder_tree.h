@@ -23,7 +23,6 @@ public:
     void editName(const QString& typed = {});
 
     // Everything below the current folder.
-    bool hasBranch() const { return m_folders.hasChildren(currentIndex()); }
     bool isBranchOpen() const;
     void toggleBranch();
     bool stopOpening();  // a large branch opens little by little; false: none is opening
