@@ -127,11 +127,14 @@ bool IsLink(const ArcEntry& entry) {
     return (entry.linkAt != 0 || S_ISLNK(entry.mode)) && !(entry.kind & EntryHardLink);
 }
 
+bool IsSizeOfBlock(int64_t packedSize, int64_t size) {
+    constexpr int64_t mostOverhead = 1024;
+    return packedSize / 2 - mostOverhead > size;
+}
+
 int64_t PackedRatio(const ArcEntry& entry) {
     if (IsFolder(entry) || entry.size <= 0 || entry.packedSize < 0) return -1;
-    // The first file of a solid block carries the packed size of all of them. No method makes a file grow that much.
-    constexpr int64_t mostOverhead = 1024;
-    if (entry.packedSize / 2 - mostOverhead > entry.size) return -1;
+    if (IsSizeOfBlock(entry.packedSize, entry.size)) return -1;
     return std::llround(static_cast<double>(entry.packedSize) * 1000 / static_cast<double>(entry.size));
 }
 

@@ -20,6 +20,8 @@ bool IsLink(const ArcEntry& entry);  // symbolic or a junction; 7z does not tell
 // Some columns hold other things in some kinds of archives.
 QString ColumnTitle(Column column, const ArcFile& archive = {});
 QString ColumnText(const ArcEntryMap& entries, uint32_t entry, Column column, ArchiveTypeCode type = {});
+// The first file of a solid block carries the packed size of all of them. No method makes a file grow that much.
+bool IsSizeOfBlock(int64_t packedSize, int64_t size);
 int64_t PackedRatio(const ArcEntry& entry);  // in thousandths; -1 where it means nothing
 QString TimeText(FileTime time);             // "2026/12/28 23:59:59"
 

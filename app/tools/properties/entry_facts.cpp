@@ -63,7 +63,8 @@ void addTotals(EntryFacts& facts, const ArcEntryMap& entries, const std::vector<
     const double percent = size ? 100.0 * static_cast<double>(packed) / static_cast<double>(size) : 0;
     facts.originalSize = sizeText(size);
     facts.packedSize = packed ? sizeText(packed) : "--";
-    facts.ratio = packed ? QString::number(percent, 'f', 1) + "%" : "--";
+    const bool hasRatio = packed && !IsSizeOfBlock(static_cast<int64_t>(packed), static_cast<int64_t>(size));
+    facts.ratio = hasRatio ? QString::number(percent, 'f', 1) + "%" : "--";
 }
 
 void describeOne(EntryFacts& facts, const ArcEntryMap& entries, uint32_t number) {
