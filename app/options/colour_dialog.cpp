@@ -69,7 +69,10 @@ private:
         m_sample->header()->setSectionResizeMode(QHeaderView::Stretch);
         m_sample->header()->setSectionsClickable(true);
         m_sample->setMinimumWidth(22 * fontMetrics().lineSpacing());
-        for (const AttributeRow& row : attributeRows) new QTreeWidgetItem(m_sample, {row.name, row.name});
+        for (const AttributeRow& row : attributeRows) {
+            const QString name = row.colour == &EntryColours::siteLink ? Tr(Str::SymbolicLinkAttributeRow) : row.name;
+            new QTreeWidgetItem(m_sample, {name, name});
+        }
         connect(m_sample, &QTreeWidget::doubleClicked, this,
                 [this](const QModelIndex& index) { pick(m_colours.*attributeRows[index.row()].colour); });
         connect(m_sample->header(), &QHeaderView::sectionClicked, this, [this](int column) {
@@ -114,7 +117,8 @@ private:
     void showSample() {
         m_sample->headerItem()->setText(sortedColumn, columnTitle(m_ascending));
         m_sample->header()->setSortIndicatorShown(!m_noArrows->isChecked());
-        m_sample->header()->setSortIndicator(sortedColumn, m_ascending ? Qt::AscendingOrder : Qt::DescendingOrder);
+        // As in the list, the arrow points up for ascending; the style has it the other way round.
+        m_sample->header()->setSortIndicator(sortedColumn, m_ascending ? Qt::DescendingOrder : Qt::AscendingOrder);
         for (int line = 0; line < m_sample->topLevelItemCount(); ++line) {
             QTreeWidgetItem* item = m_sample->topLevelItem(line);
             for (int column : {0, sortedColumn}) item->setForeground(column, m_colours.*attributeRows[line].colour);
