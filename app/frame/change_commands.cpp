@@ -127,7 +127,8 @@ bool CMainFrame::rename(uint32_t entry, const QString& typed) {
     TabData& tab = m_document.current();
     const ArcEntryMap& entries = *tab.entries;
     const std::string name = FromQString(typed.trimmed());
-    if (!isIdle() || entry >= entries.size() || name.empty() || name == entries.name(entry)) return true;
+    if (!isIdle() || entry >= entries.size() || name.empty()) return true;
+    if (name == entries.name(entry) || FromQString(typed) == entries.name(entry)) return true;
     const NameUse use = entries.isFolder(entry) ? NameUse::Folder : NameUse::File;
     if (!ValidateEntryName(name, use, entries, entries[entry].parent, entry, this)) return false;
     RenameEntry(m_document, tab, SelectedNames(entries, {entry}).front(), name);
