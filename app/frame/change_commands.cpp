@@ -20,6 +20,7 @@
 #include "app/views/entry_names.h"
 #include "app/views/entry_view.h"
 #include "app/views/folder_tree.h"
+#include "common/files/folders.h"
 #include "common/look/message_box.h"
 #include "common/look/text.h"
 #include "common/settings/profile.h"
@@ -37,8 +38,10 @@ void CMainFrame::bindChangeCommands() {
     m_commands.bind(
         Cmd::Refresh,
         [this] {
-            WriteBackOpenedItems(m_document, m_document.current());
-            m_document.refresh(m_document.current());
+            TabData& tab = m_document.current();
+            if (!tab.isSite() && !IsThere(tab.path)) return checkArchive();  // which tells it, once
+            WriteBackOpenedItems(m_document, tab);
+            m_document.refresh(tab);
         },
         [this] { return isIdle() && hasArchive(); });
 

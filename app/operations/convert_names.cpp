@@ -23,19 +23,25 @@ void composeFileName(CKAVORODoc& document, TabData& tab) {
     document.showMoved(tab, composed);
 }
 
-}  // namespace
-
-void OnConvertToUtf8Names(CKAVORODoc& document, QWidget* owner) {
+// ArcCancelled also when there is nothing more to tell.
+int convert(CKAVORODoc& document) {
     RunningOperation running(document, OperationKind::NamesToUtf8);
-    if (!running) return;
+    if (!running) return ArcCancelled;
     TabData& tab = *running.tab;
     if (EqualNoCase(std::filesystem::path(tab.path).extension().string(), ".exe") || !GetArc().MayChange(tab, running))
-        return;
+        return ArcCancelled;
     const int code = GetArc().Command(GetArc().MakeCommand(running.kind, tab), running).code;
     const bool isConverted = code == ArcDone || code == ArcNothingToDo;
     if (isConverted) composeFileName(document, tab);
     running.finish();
-    if (isConverted)
+    return isConverted ? ArcDone : code;
+}
+
+}  // namespace
+
+void OnConvertToUtf8Names(CKAVORODoc& document, QWidget* owner) {
+    const int code = convert(document);
+    if (code == ArcDone)
         AppMessageBox(Str::ConvertedToUtf8, Box::Information, owner);
     else if (code != ArcCancelled)
         AppMessageBox(Str::CouldNotConvertToUtf8, Box::Warning, owner);

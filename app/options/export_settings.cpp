@@ -110,22 +110,29 @@ bool packDataFolder(const fs::path& target, RunningOperation& running, QWidget* 
     return !trouble;
 }
 
-}  // namespace
-
-void ExportSettings(CKAVORODoc& document, QWidget* owner) {
+// What to tell of the saved files. Empty: the user has cancelled or been told.
+QString askAndExport(CKAVORODoc& document, QWidget* owner) {
     RunningOperation running(document, OperationKind::Create);
-    if (!running) return;
+    if (!running) return {};
     running.tab = nullptr;
     const std::string today = FromQString(QDate::currentDate().toString(Qt::ISODate));
     std::error_code trouble;
     fs::path folder = GetProfileString({"Option", "RegPath"});
     if (folder.empty()) folder = fs::current_path(trouble);
     const Shown<ExportSettingsDialog> dialog(owner, folder / ("Kavoro" + today + ".sqlite"));
-    if (dialog.ask(QDialog::Rejected) != QDialog::Accepted) return;
+    if (dialog.ask(QDialog::Rejected) != QDialog::Accepted) return {};
 
     const fs::path target = dialog->target(), data = target.parent_path() / ("Kavoro-APPDATA-" + today + ".zip");
-    if (!copySettings(target, trouble)) return ShowSystemErrorBox(trouble, ToQString(target), owner);
+    if (!copySettings(target, trouble)) {
+        ShowSystemErrorBox(trouble, ToQString(target), owner);
+        return {};
+    }
     WriteProfileString({"Option", "RegPath"}, (target.parent_path() / "").string());
-    if (packDataFolder(data, running, owner))
-        AppMessageBox(Tr(Str::SettingsSaved, target.string(), data.string()), Box::Information, owner);
+    return packDataFolder(data, running, owner) ? Tr(Str::SettingsSaved, target.string(), data.string()) : QString();
+}
+
+}  // namespace
+
+void ExportSettings(CKAVORODoc& document, QWidget* owner) {
+    if (const QString saved = askAndExport(document, owner); !saved.isEmpty()) AppMessageBox(saved, Box::Information, owner);
 }
