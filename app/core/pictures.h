@@ -10,5 +10,6 @@
 QImage LoadPictureFile(const std::string& path, QSize largest = {});
 QImage LoadPictureFile(const QByteArray& bytes, QSize largest = {});
 
-// A picture, the first frame of an animated cursor or the icon of a Windows program, at most `edge` pixels wide and high. May run on a worker.
+// A picture, the first frame of an animated cursor or the icon of a Windows program, at most `edge` pixels wide and
+// high. May run on a worker.
 QImage LoadPictureOrIcon(const std::string& path, int edge);

@@ -117,8 +117,7 @@ void CMainFrame::bindDesktopCommands() {
         if (!folder.empty()) OpenFolderWindow(folder);
     });
     m_commands.bind(
-        Cmd::ShowArchiveInFileManager,
-        [this] { showInFileManager(m_document); },
+        Cmd::ShowArchiveInFileManager, [this] { showInFileManager(m_document); },
         [this] { return !m_document.current().isSite(); });
     m_commands.bind(Cmd::ShowHelp, [] { ShowOnlineHelp("index.htm"); });
     m_commands.bind(Cmd::RemoveNotificationIcon, [this] { m_notification->hide(); });

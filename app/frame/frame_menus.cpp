@@ -11,8 +11,8 @@
 
 #include "app/core/application.h"
 #include "app/core/confirm_dialog.h"
-#include "app/frame/address_bar.h"
 #include "app/document/work_archives.h"
+#include "app/frame/address_bar.h"
 #include "app/frame/main_frame.h"
 #include "app/frame/program_menus.h"
 #include "app/frame/site_window.h"

@@ -8,8 +8,8 @@
 #include <algorithm>
 
 #include "app/document/document.h"
-#include "app/frame/close_button.h"
 #include "app/document/work_archives.h"
+#include "app/frame/close_button.h"
 #include "app/views/entry_texts.h"
 #include "app/widgets/file_types.h"
 #include "common/look/look.h"

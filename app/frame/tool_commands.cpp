@@ -75,8 +75,8 @@ void bindFileTools(CMainFrame& window) {
         if (running) ExtractAndRunSetup(&window, *running.tab, SetupWait::No, running);
     });
     commands.bind(Cmd::SendArchiveByMail, [&] {
- if (SaveArchiveIfNew(document, &window)) SendArchiveByMail(&window, document.current().path);
- });
+        if (SaveArchiveIfNew(document, &window)) SendArchiveByMail(&window, document.current().path);
+    });
     commands.bind(Cmd::WriteDiscImage, [&] { WriteDiscImage(&window, document.current().path); });
 }
 

@@ -134,5 +134,6 @@ QString askAndExport(CKAVORODoc& document, QWidget* owner) {
 }  // namespace
 
 void ExportSettings(CKAVORODoc& document, QWidget* owner) {
-    if (const QString saved = askAndExport(document, owner); !saved.isEmpty()) AppMessageBox(saved, Box::Information, owner);
+    if (const QString saved = askAndExport(document, owner); !saved.isEmpty())
+        AppMessageBox(saved, Box::Information, owner);
 }

@@ -65,7 +65,10 @@ QString nameCategory(std::string_view name) {
     static constexpr struct {
         int first, last;  // codes of two bytes
         const char* category;
-    } scripts[] = {{0xA100, 0xDFFF, "*4半角カナ"}, {0x829F, 0x82F1, "*5かな"}, {0x8340, 0x8396, "*6カナ"}, {0x889F, 0xFC4B, "*7漢字"}};
+    } scripts[] = {{0xA100, 0xDFFF, "*4半角カナ"},
+                   {0x829F, 0x82F1, "*5かな"},
+                   {0x8340, 0x8396, "*6カナ"},
+                   {0x889F, 0xFC4B, "*7漢字"}};
     const int code = first << 8 | byte(1);
     for (const auto& script : scripts) {
         if (code >= script.first && code <= script.last) return script.category;

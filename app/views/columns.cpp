@@ -84,7 +84,8 @@ std::vector<int64_t> numberKeys(const std::vector<uint32_t>& rows, Number number
     return keys;
 }
 
-std::vector<int64_t> sortKeys(const ArcEntryMap& entries, const std::vector<uint32_t>& rows, Column column, ArchiveTypeCode type) {
+std::vector<int64_t> sortKeys(const ArcEntryMap& entries, const std::vector<uint32_t>& rows, Column column,
+                              ArchiveTypeCode type) {
     switch (column) {
         case Column::Name:
             return {};

@@ -20,8 +20,8 @@ public:
     EntryHeader& header() { return *m_header; }
     void setWholeLines(bool whole) { m_wholeLines = whole; }
     void setPictures(Thumbnails* pictures) { m_pictures = pictures; }  // in place of icons; null: none
-    QPixmap pictureOf(int row) const;  // null: the row shows its icon
-    bool marksWholeLines() const;  // a sorted list always does
+    QPixmap pictureOf(int row) const;                                  // null: the row shows its icon
+    bool marksWholeLines() const;                                      // a sorted list always does
     bool hasBoxes() const;
     QRect boxOf(const QModelIndex& index) const;   // that selects the entry; empty: there is none
     QRect nameOf(const QModelIndex& index) const;  // its text, beside box and icon

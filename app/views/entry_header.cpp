@@ -13,7 +13,8 @@ constexpr int boxGap = 5;
 
 }  // namespace
 
-EntryHeader::EntryHeader(const EntryListModel& rows, QWidget* parent) : QHeaderView(Qt::Horizontal, parent), m_rows(rows) {
+EntryHeader::EntryHeader(const EntryListModel& rows, QWidget* parent)
+    : QHeaderView(Qt::Horizontal, parent), m_rows(rows) {
     setSectionsMovable(true);
     setSectionsClickable(true);
     setHighlightSections(false);

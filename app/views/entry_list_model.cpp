@@ -26,7 +26,8 @@ struct SortedRows {
 };
 
 SortedRows sortRows(const ArcEntryMap& entries, std::vector<uint32_t> rows,
-                    std::shared_ptr<const std::vector<uint32_t>> byName, Column column, bool ascending, ArchiveTypeCode type) {
+                    std::shared_ptr<const std::vector<uint32_t>> byName, Column column, bool ascending,
+                    ArchiveTypeCode type) {
     if (!byName) {
         SortByName(entries, rows);
         byName = std::make_shared<const std::vector<uint32_t>>(std::move(rows));
@@ -229,7 +230,8 @@ void EntryListModel::startSorting() {
     m_sorting = true;
     m_pool.start([this, request = m_request, entries = m_entries, rows = filteredRows(), byName = m_byName, column,
                   ascending = m_ascending, type = m_archive.type]() mutable {
-        auto result = std::make_shared<SortedRows>(sortRows(*entries, std::move(rows), byName, column, ascending, type));
+        auto result =
+            std::make_shared<SortedRows>(sortRows(*entries, std::move(rows), byName, column, ascending, type));
         QMetaObject::invokeMethod(this, [this, request, result] {
             if (request != m_request) return;
             m_sorting = false;

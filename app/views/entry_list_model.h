@@ -25,7 +25,7 @@ public:
     Column filterColumn() const { return m_filterColumn; }
     const QString& filterCategory() const { return m_filterCategory; }
     std::vector<QString> filterCategories(Column column) const;  // that the folder's files fall into
-    bool mayFilter(Column column) const;  // there is such a category
+    bool mayFilter(Column column) const;                         // there is such a category
     QString title(Column column) const { return ColumnTitle(column, m_archive); }
     QString text(int row, Column column) const { return ColumnText(*m_entries, entry(row), column, m_archive.type); }
     QIcon icon(int row, bool large) const;

@@ -76,7 +76,8 @@ QString ArchiveTip(const ArcFile& archive, const std::string& shownPath, const A
     std::error_code ignored;
     const bool isProtected = CheckFileWritable(archive.path, ignored) == Access::ReadOnly;
     const std::string mark = isProtected ? " (" + GetText(Str::WriteProtectedMark) + ")" : std::string();
-    return Tr(Str::ArchiveTip, path.filename().native(), mark, path.has_parent_path() ? path.parent_path().native() : "--",
+    return Tr(Str::ArchiveTip, path.filename().native(), mark,
+              path.has_parent_path() ? path.parent_path().native() : "--",
               FromQString(TimeText(archive.stamp.writeTime)), FormatSizeText(archive.size, SizeForm::Short),
               std::to_string(totals.files + totals.folders));
 }

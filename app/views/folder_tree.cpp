@@ -127,7 +127,8 @@ void CKAVOROTree::markOpened(const QModelIndex& index, bool opened) {
     mark = static_cast<uint8_t>(opened ? mark | MarkOpened : mark & ~MarkOpened);
 }
 
-void CKAVOROTree::showArchive(std::shared_ptr<ArcEntryMap> entries, const QString& name, const ArcFile& archive, const std::string& shownPath) {
+void CKAVOROTree::showArchive(std::shared_ptr<ArcEntryMap> entries, const QString& name, const ArcFile& archive,
+                              const std::string& shownPath) {
     m_entries = std::move(entries);
     m_archive = archive;
     m_shownPath = shownPath;

@@ -16,7 +16,7 @@ public:
     explicit CKAVOROTree(QWidget* parent = nullptr);
 
     void showArchive(std::shared_ptr<ArcEntryMap> entries, const QString& name, const ArcFile& archive = {},
- const std::string& shownPath = {});
+                     const std::string& shownPath = {});
     void showFolder(uint32_t folder);  // opens the way to it, without folderOpened
 
     // The current folder's name, or that of the archive file, typed in its place.

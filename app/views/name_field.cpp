@@ -5,7 +5,6 @@
 #include <QMouseEvent>
 #include <QScrollBar>
 #include <algorithm>
-#include <algorithm>
 
 #include "common/look/look.h"
 
@@ -95,7 +94,9 @@ SlowClick::SlowClick(QAbstractItemView& view) : QObject(&view), m_view(view) {
 bool SlowClick::isSecond(const QMouseEvent& click) const {
     const QModelIndex index = m_view.indexAt(click.pos());
     const QItemSelection selection = m_view.selectionModel()->selection();
-    const auto isThatRow = [&](const QItemSelectionRange& range) { return range.top() == index.row() && range.height() == 1; };
+    const auto isThatRow = [&](const QItemSelectionRange& range) {
+        return range.top() == index.row() && range.height() == 1;
+    };
     return click.button() == Qt::LeftButton && click.modifiers() == Qt::NoModifier && m_view.hasFocus() &&
            index.isValid() && index.column() == 0 && index == m_view.currentIndex().siblingAtColumn(0) &&
            !selection.isEmpty() && std::ranges::all_of(selection, isThatRow);

@@ -17,7 +17,7 @@
 namespace {
 
 constexpr size_t mostInBatch = 12, mostWanted = 400;
-constexpr int64_t tooLarge = 0xFFFFFFFF;  // such files keep their icon
+constexpr int64_t tooLarge = 0xFFFFFFFF;        // such files keep their icon
 constexpr int64_t mostBytesInBatch = 64 << 20;  // a larger file is taken out alone
 constexpr int cacheKilobytes = 128 << 10;
 

@@ -14,7 +14,8 @@
 
 namespace {
 
-constexpr ViewMode viewModes[] = {ViewMode::LargeIcons, ViewMode::SmallIcons, ViewMode::List, ViewMode::Details, ViewMode::DetailsLine, ViewMode::Tiles};
+constexpr ViewMode viewModes[] = {ViewMode::LargeIcons, ViewMode::SmallIcons,  ViewMode::List,
+                                  ViewMode::Details,    ViewMode::DetailsLine, ViewMode::Tiles};
 constexpr int thumbnailSizes[] = {32, 48, 64, 96, 128, 192, 256};
 constexpr int usualThumbnail = 96;
 constexpr int thumbnailsOn = 0x10000;  // in Settings/AllIconBit
@@ -66,7 +67,9 @@ std::string storedTileOrder() {
 void CKAVOROView::readViewMode() {
     const int64_t stored = GetProfileInt({"Settings", "IconStyle"});
     const auto* known = std::ranges::find(viewModes, stored, [](ViewMode mode) { return static_cast<int64_t>(mode); });
-    m_mode = known != std::end(viewModes) ? *known : stored == detailsLineWithThumbnails ? ViewMode::DetailsLine : ViewMode::Tiles;
+    m_mode = known != std::end(viewModes)          ? *known
+             : stored == detailsLineWithThumbnails ? ViewMode::DetailsLine
+                                                   : ViewMode::Tiles;
     const auto size = static_cast<int>(GetProfileInt({"Option", "Thumbs"}));
     m_thumbnailSize = std::ranges::find(thumbnailSizes, size) != std::end(thumbnailSizes) ? size : usualThumbnail;
     m_thumbnails = GetProfileInt({"Option", "AllIconMenu"}) && GetProfileInt({"Settings", "AllIconBit"}) & thumbnailsOn;
@@ -161,7 +164,8 @@ void CKAVOROView::applyLook() {
 bool CKAVOROView::zoom(int direction) {
     if (direction == 0) return false;
     if (m_thumbnails && m_mode == ViewMode::LargeIcons) {
-        const auto next = std::ranges::find(thumbnailSizes, m_thumbnailSize) - thumbnailSizes + (direction > 0 ? 1 : -1);
+        const auto next =
+            std::ranges::find(thumbnailSizes, m_thumbnailSize) - thumbnailSizes + (direction > 0 ? 1 : -1);
         if (next < 0 || next >= std::ssize(thumbnailSizes)) return false;
         setThumbnailSize(thumbnailSizes[next]);
         return true;

@@ -14,7 +14,6 @@
 #include "app/views/entry_list_model.h"
 #include "app/views/entry_texts.h"
 #include "app/views/entry_view.h"
-#include "common/look/text.h"
 #include "app/views/folder_tree.h"
 #include "app/views/row_look.h"
 #include "common/look/message_box.h"
@@ -94,14 +93,10 @@ TEST(EntryList, ColumnsTellOnlyWhatIsKnown) {
         ArchiveTypeCode type;
         const char* expected;
     } cases[] = {
-        {"junction", Column::Type, Rar, "Junction"},
-        {"junction", Column::Attributes, Rar, "J--W"},
-        {"hard", Column::Attributes, Tar, "H--W"},
-        {"link", Column::Type, SevenZip, "シンボリックリンク"},
-        {"first", Column::Ratio, SevenZip, ""},
-        {"tiny", Column::Ratio, Zip, "600.0%"},
-        {"stream", Column::PackedSize, Tar, ""},
-        {"stream", Column::PackedSize, SevenZip, "0 KB"},
+        {"junction", Column::Type, Rar, "Junction"}, {"junction", Column::Attributes, Rar, "J--W"},
+        {"hard", Column::Attributes, Tar, "H--W"},   {"link", Column::Type, SevenZip, "シンボリックリンク"},
+        {"first", Column::Ratio, SevenZip, ""},      {"tiny", Column::Ratio, Zip, "600.0%"},
+        {"stream", Column::PackedSize, Tar, ""},     {"stream", Column::PackedSize, SevenZip, "0 KB"},
         {"stream", Column::Method, Ftp, "owner"},
     };
     for (const auto& one : cases)
