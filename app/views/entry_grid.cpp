@@ -182,7 +182,6 @@ EntryGrid::EntryGrid(EntryListModel& rows, RowSelection& selection, const ListBa
     setMouseTracking(true);
     m_header->setModel(&rows);
     m_header->setSectionsMovable(false);
-    m_header->setStretchLastSection(true);
 }
 
 void EntryGrid::setLook(const GridLook& look) {
