@@ -75,18 +75,6 @@ int CArc::IsEncrypted(const ArcFile& file) {
     return engine ? engine->encrypted(nullptr, file.path.c_str(), nullptr, static_cast<int>(file.type)) : -1;
 }
 
-bool CArc::IsArcUnicode(const ArcFile& file) {
-    const Engine* engine = LoadEngine();
-    return engine && engine->unicode(file.path.c_str(), static_cast<int>(file.type)) > 0;
-}
-
-int64_t CArc::GetFileCount(const ArcFile& file) {
-    if (file.isEmpty) return 0;
-    const Engine* engine = LoadEngine();
-    const int count = engine ? engine->count(file.path.c_str(), static_cast<int>(file.type)) : -1;
-    return count > 0 && file.type == ArchiveTypeCode::Zip ? count - 1 : count;  // the export counts one more there
-}
-
 std::vector<std::string> CArc::FindSetupEntry(const ArcFile& file, const std::string& patterns) {
     struct Search {
         const std::string& patterns;
@@ -169,13 +157,4 @@ bool CArc::CheckDll(ArchiveTypeCode type, ArcOperation* operation) {
     // Once for each operation: the other archives of a batch lack the same.
     if (!operation || std::exchange(operation->missing, missing->text) == missing->text) return false;
     return CNotDLLMsg::tell(*missing) && !FindMissingPart(type, writes);
-}
-
-uint32_t CArc::GetDllVersion(ArchiveTypeCode type) {
-    if (type == ArchiveTypeCode::Ftp) {
-        const std::optional<FtpAddOn> addOn = LoadFtpAddOn();
-        return addOn ? addOn->version() : 0xFFFF;
-    }
-    const Engine* engine = LoadEngine();
-    return engine ? engine->version() : 0xFFFF;
 }

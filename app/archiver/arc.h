@@ -27,8 +27,6 @@ public:
     ArcFile GetArcType(const std::string& path, std::error_code& trouble);
     int CheckArchive(const ArcFile& file);  // 1 sound, 0 header errors, 0x8000 cannot be checked, -1 no such archive
     int IsEncrypted(const ArcFile& file);   // 0 no, 1 contents, 2 names too, -1 unreadable
-    bool IsArcUnicode(const ArcFile& file);
-    int64_t GetFileCount(const ArcFile& file);  // -1 when it cannot be read
     // Entries whose last part matches one of the patterns ("setup.exe;install.exe;").
     std::vector<std::string> FindSetupEntry(const ArcFile& file, const std::string& patterns);
 
@@ -68,7 +66,6 @@ public:
 
     // Whether what serves the type is there; with an operation the user is told what is missing.
     bool CheckDll(ArchiveTypeCode type, ArcOperation* operation = nullptr);
-    uint32_t GetDllVersion(ArchiveTypeCode type);  // 0xFFFF when there is none
 };
 CArc& GetArc();
 

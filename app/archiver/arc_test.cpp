@@ -56,9 +56,6 @@ TEST_F(ArcTest, ListsAndAnswersQuestions) {
 
     EXPECT_EQ(GetArc().CheckArchive(file), 1);
     EXPECT_EQ(GetArc().IsEncrypted(file), 0);
-    EXPECT_EQ(GetArc().GetFileCount(file), 5);
-    EXPECT_GE(GetArc().GetDllVersion(file.type), 486u);
-    EXPECT_EQ(GetArc().GetDllVersion(ArchiveTypeCode::Ftp), 217u);
     EXPECT_NE(GetArc().RunListCommand(file, operation).find("numbers"), std::string::npos);
 }
 

@@ -14,19 +14,16 @@ const Engine* LoadEngine(ModuleTrouble& trouble) {
     const std::optional<Module> module = LoadArcLibrary("Zelbor.dll", "ZelborGetVersion", LeastEngineVersion, trouble);
     if (!module) return nullptr;
     const Engine found = {
-        module->function<decltype(ZelborGetVersion)>("ZelborGetVersion"),
         module->function<decltype(RunArcCommand)>("RunArcCommand"),
         module->function<decltype(ListArcEntries)>("ListArcEntries"),
         module->function<decltype(ReadArcContents)>("ReadArcContents"),
         module->function<decltype(ForgetArchive)>("ForgetArchive"),
         module->function<decltype(CheckArchive)>("CheckArchive"),
         module->function<decltype(IsArcEncrypted)>("IsArcEncrypted"),
-        module->function<decltype(IsArcUnicode)>("IsArcUnicode"),
-        module->function<decltype(ArcGetFileCount)>("ArcGetFileCount"),
         module->function<decltype(GetErrType)>("GetErrType"),
     };
     if (!found.run || !found.list || !found.readContents || !found.forget || !found.check || !found.encrypted ||
-        !found.unicode || !found.count) {
+        !found.headerError) {
         trouble = ModuleTrouble::TooOld;
         return nullptr;
     }

@@ -8,15 +8,12 @@
 // The engine's exports as the program uses them. Loaded at the first need; a missing engine is looked for again the
 // next time.
 struct Engine {
-    decltype(&ZelborGetVersion) version;
     decltype(&RunArcCommand) run;
     decltype(&ListArcEntries) list;
     decltype(&ReadArcContents) readContents;
     decltype(&ForgetArchive) forget;
     decltype(&CheckArchive) check;
     decltype(&IsArcEncrypted) encrypted;
-    decltype(&IsArcUnicode) unicode;
-    decltype(&ArcGetFileCount) count;
     decltype(&GetErrType) headerError;
 };
 const Engine* LoadEngine(ModuleTrouble& trouble);

@@ -150,7 +150,10 @@ TEST_F(CreationDialog, EveryPageMakesAnArchive) {
         command.baseFolder = sources.baseFolder;
         command.names = sources.names;
         EXPECT_EQ(GetArc().Command(command, operation).code, ArcDone) << name;
-        EXPECT_EQ(GetArc().GetFileCount(GetArc().GetArcType(file.path, reason)), 2) << name;
+        ArcFile found = GetArc().GetArcType(file.path, reason);
+        std::shared_ptr<ArcEntryMap> entries;
+        ASSERT_EQ(GetArc().ReadArchiveList(found, operation, entries), ArcDone) << name;
+        EXPECT_EQ(entries->size(), 2u) << name;
     }
 }
 

@@ -73,20 +73,8 @@ std::string CCalcHash::FinalHex() {
     return text;
 }
 
-static std::string hexDigits(uint64_t number) {
-    char digits[17];
-    snprintf(digits, sizeof digits, "%016llx", static_cast<unsigned long long>(number));
-    return digits;
-}
-
 std::string Xxh64Text(std::string_view bytes) {
-    return hexDigits(XXH64(bytes.data(), bytes.size(), 0));
-}
-
-std::optional<std::string> HashFileXxh64(const std::filesystem::path& file, std::error_code& reason) {
-    const std::unique_ptr<XXH64_state_t, XXH_errorcode (*)(XXH64_state_t*)> state(XXH64_createState(), XXH64_freeState);
-    XXH64_reset(state.get(), 0);
-    const bool read =
-        readWhole(file, nullptr, reason, [&](std::string_view b) { XXH64_update(state.get(), b.data(), b.size()); });
-    return read ? std::optional(hexDigits(XXH64_digest(state.get()))) : std::nullopt;
+    char digits[17];
+    snprintf(digits, sizeof digits, "%016llx", static_cast<unsigned long long>(XXH64(bytes.data(), bytes.size(), 0)));
+    return digits;
 }

@@ -3,7 +3,6 @@
 #include <atomic>
 #include <filesystem>
 #include <memory>
-#include <optional>
 #include <string>
 #include <string_view>
 #include <system_error>
@@ -30,4 +29,3 @@ private:
 
 // XXH64 with seed 0 as 16 lower-case digits.
 std::string Xxh64Text(std::string_view bytes);
-std::optional<std::string> HashFileXxh64(const std::filesystem::path& file, std::error_code& reason);

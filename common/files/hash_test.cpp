@@ -31,7 +31,6 @@ TEST(Hash, DigestsOfFilesAndPieces) {
     EXPECT_EQ(reason, std::errc::operation_canceled);
 
     EXPECT_EQ(Xxh64Text(""), "ef46db3751d8e999");
-    EXPECT_EQ(HashFileXxh64(path, reason), Xxh64Text(text));
 }
 
 }  // namespace

@@ -98,13 +98,3 @@ Descriptor OpenBelow(int folder, std::string_view relative, int flags, std::erro
     if (!opened) reason = lastError();
     return opened;
 }
-
-Descriptor OpenBelow(const std::filesystem::path& folder, std::string_view relative, int flags, std::error_code& reason,
-                     mode_t mode) {
-    const Descriptor outer(open(folder.c_str(), O_PATH | O_DIRECTORY | O_CLOEXEC));
-    if (!outer) {
-        reason = lastError();
-        return {};
-    }
-    return OpenBelow(outer.get(), relative, flags, reason, mode);
-}

@@ -25,25 +25,25 @@ void staysInside() {
     fs::create_symlink(outside / "new", folder / "dangling");
     fs::create_symlink("real", folder / "harmless");
 
+    const Descriptor outer(open(folder.c_str(), O_PATH | O_DIRECTORY));
     const int create = O_WRONLY | O_CREAT;
     for (const char* path : {"link/x", "link", "dangling", "harmless/x", "../outside/x", "real/../../outside/x", "..",
                              "/tmp/x", "", "link/deep/er/x"}) {
-        EXPECT_FALSE(OpenBelow(folder, path, create, reason)) << path;
+        EXPECT_FALSE(OpenBelow(outer.get(), path, create, reason)) << path;
         EXPECT_TRUE(reason) << path;
     }
     EXPECT_TRUE(fs::is_empty(outside));
     EXPECT_TRUE(fs::is_empty(folder / "real"));
 
-    EXPECT_FALSE(OpenBelow(folder, "a/b/c", O_RDONLY, reason));
+    EXPECT_FALSE(OpenBelow(outer.get(), "a/b/c", O_RDONLY, reason));
     EXPECT_EQ(reason, std::errc::no_such_file_or_directory);
-    EXPECT_TRUE(OpenBelow(folder, "a/b/c", create | O_EXCL, reason)) << reason.message();
+    EXPECT_TRUE(OpenBelow(outer.get(), "a/b/c", create | O_EXCL, reason)) << reason.message();
     EXPECT_TRUE(fs::is_regular_file(folder / "a/b/c"));
-    EXPECT_FALSE(OpenBelow(folder, "a/b/c", create | O_EXCL, reason));
+    EXPECT_FALSE(OpenBelow(outer.get(), "a/b/c", create | O_EXCL, reason));
     EXPECT_EQ(reason, std::errc::file_exists);
-    EXPECT_FALSE(OpenBelow(folder, "a/b/c/d", create, reason));
+    EXPECT_FALSE(OpenBelow(outer.get(), "a/b/c/d", create, reason));
     EXPECT_EQ(reason, std::errc::not_a_directory);
 
-    const Descriptor outer(open(folder.c_str(), O_PATH | O_DIRECTORY));
     EXPECT_TRUE(OpenFolderBelow(outer.get(), "", MissingFolders::Refuse, reason));
     EXPECT_FALSE(OpenFolderBelow(outer.get(), "new/er", MissingFolders::Refuse, reason));
     EXPECT_TRUE(OpenFolderBelow(outer.get(), "new/er/", MissingFolders::Make, reason)) << reason.message();
