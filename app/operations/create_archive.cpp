@@ -15,6 +15,7 @@
 #include "common/look/look.h"
 #include "common/look/message_box.h"
 #include "common/settings/profile.h"
+#include "app/security/arc_passwords.h"
 
 namespace fs = std::filesystem;
 
@@ -71,8 +72,8 @@ private:
         return stored.done();
     }
 
-    bool refuse(const std::error_code& reason, const std::string& path) {
-        ShowSystemErrorBox(reason, ToQString(path), owner);
+    bool refuse(const std::error_code& reason, const std::string& what) {
+        ShowSystemErrorBox(reason, ToQString(what), owner);
         return false;
     }
 
@@ -100,7 +101,7 @@ private:
         std::optional<NearbyFolder> privately;
         if (IsThere(path) || IsThere(plan.firstFile(path))) {
             privately.emplace(path, trouble);
-            if (trouble) return refuse(trouble, path);
+            if (trouble) return refuse(trouble, GetText(Str::CannotCreateWorkFile) + "\n" + path);
             archive.path = privately->path / fs::path(path).filename();
             running.choices.replaced = filesOf(path);
         }
@@ -113,6 +114,7 @@ private:
         const fs::path folder = fs::path(path).parent_path();
         if (privately && !moveIntoPlace(made, folder, trouble)) return refuse(trouble, path);
         archive.path = folder / fs::path(made).filename();
+        if (privately) ArcPasswords().followMove(made, archive.path);
         return isDone;
     }
 

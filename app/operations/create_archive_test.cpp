@@ -11,6 +11,7 @@
 #include "common/files/folders.h"
 #include "common/files/work_folders.h"
 #include "common/settings/profile.h"
+#include "app/security/arc_passwords.h"
 
 namespace fs = std::filesystem;
 
@@ -179,4 +180,19 @@ TEST_F(Creations, FoldersAndLinksFollowTheSettingsOfTheirWriter) {
         EXPECT_EQ(entries->find("in/empty") != ArcEntryMap::None, one.hasFolder) << what;
         EXPECT_EQ((*entries)[link].size != noteSize, one.hasLink) << what;
     }
+}
+
+TEST_F(Creations, ThePasswordIsKeptUnderTheNameThatTheUserKnows) {
+    plan.existing = CompressPlan::Replace;
+    plan.choices.format = CompressFormat::Zip;
+    plan.choices.encrypt = true;
+    plan.name = "made.zip";
+    for (const char* password : {"first", "second"}) {
+        ArcOperation operation;
+        operation.password = password;
+        ASSERT_TRUE(CreateArchives(nullptr, plan, operation).done);
+    }
+    const PasswordRecords records = ArcPasswords().records();
+    EXPECT_EQ(records.at(fs::canonical(path("made.zip"))).password, "second");
+    for (const auto& [archive, record] : records) EXPECT_FALSE(record.password == "second" && !IsThere(archive)) << archive;
 }

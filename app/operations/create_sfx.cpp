@@ -19,6 +19,7 @@
 #include "common/look/look.h"
 #include "common/look/message_box.h"
 #include "common/settings/profile.h"
+#include "app/security/arc_passwords.h"
 
 namespace fs = std::filesystem;
 
@@ -125,6 +126,7 @@ ArcResult PackAsSfx(ArcCommand command, ArcOperation& operation) {
     int code = GetArc().ReadArchiveList(archive, operation, entries);
     if (code == ArcDone) code = MakeSfx(owner, archive, *entries, SfxKindForName(*kind, output), output, operation);
     if (code == ArcDone && std::ranges::count(command.switches, "-stl")) takeNewestTime(output, *entries);
+    if (operation.password) ArcPasswords().ForgetArcPassword(archive.path);  // the program has its own record
     if (code != ArcDone) result.code = code;
     if (code == ArcCancelled) operation.cancel = true;
     operation.log = code == ArcDone ? log : "";

@@ -30,8 +30,11 @@ CMemArcPassData::~CMemArcPassData() {
     forgetAll();
 }
 
+// An archive that is gone keeps its key as long as its folder is there.
 std::string CMemArcPassData::keyOf(const std::string& archive) {
-    return ResolveLinkTarget(archive).value_or(FullPath(archive));
+    if (const auto real = ResolveLinkTarget(archive)) return *real;
+    const std::filesystem::path path = FullPath(archive);
+    return ResolveLinkTarget(path.parent_path()).value_or(path.parent_path()) / path.filename();
 }
 
 void CMemArcPassData::forgetAll() {
@@ -121,6 +124,13 @@ std::optional<std::string> CMemArcPassData::FindArcPassword(const std::string& a
 
 void CMemArcPassData::ForgetArcPassword(const std::string& archive) {
     TellStoreResult(removeRecords({keyOf(archive)}));
+}
+
+void CMemArcPassData::followMove(const std::string& from, const std::string& to) {
+    const std::optional<std::string> password = find(keyOf(from), {});
+    if (!password) return;
+    RememberArcPassword(to, *password);
+    removeRecords({keyOf(from)});  // a failure to write has just been told
 }
 
 PasswordRecords CMemArcPassData::records() {

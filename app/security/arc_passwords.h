@@ -30,6 +30,8 @@ public:
     void RememberArcPassword(const std::string& archive, const std::string& password);
     std::optional<std::string> FindArcPassword(const std::string& archive);
     void ForgetArcPassword(const std::string& archive);
+    // The archive was made in a private place and has been moved to where the user will look for it.
+    void followMove(const std::string& from, const std::string& to);
 
     PasswordRecords records();
     StoreResult removeRecords(const std::vector<std::string>& paths);  // as records() names them
@@ -43,6 +45,7 @@ public:
     StoreResult unlock(const std::string& key);  // holds it when it is the stored one and opens the file
     // The first key, or another one in place of the one that is held. A failure changes nothing.
     StoreResult SetMasterPassword(const std::string& key, Authentication way);
+    void forgetAll();  // wipes the memory, the key included; what is stored stays
     StoreResult reset();  // forgets every password, the stored key and the file
 
     // password_exchange.cpp: with the other running programs of this user. These wait for them on a worker.
@@ -54,7 +57,6 @@ public:
 private:
     static std::string keyOf(const std::string& archive);
     std::optional<std::string> find(const std::string& path, const std::string& digest);
-    void forgetAll();
 
     // These need `m_lock` to be held.
     StoreResult synchronize();
