@@ -9,6 +9,7 @@
 #include "common/modules/identity_gate.h"
 #include "common/modules/modules.h"
 #include "common/secrets/cipher.h"
+#include "common/look/controls.h"
 
 namespace {
 
@@ -46,6 +47,14 @@ bool ResetPasswordManager(QWidget* owner) {
     if (!TellStoreResult(ArcPasswords().reset(), owner)) return false;
     ArcPasswords().BroadcastPasswordData();
     return true;
+}
+
+void SaveWaitingPasswords() {
+    const QString warning = Label("保存できていないパスワードがあります。このまま終了すると失われます。",
+                                  "Some passwords are not stored yet. They are lost when the program ends now.");
+    while (!TellStoreResult(ArcPasswords().SavePasswordFile())) {
+        if (AppMessageBox(warning, Box::RetryCancel | Box::Warning) != Button::Retry) return;
+    }
 }
 
 std::optional<std::string> AuthenticateWithHello(QWidget* owner) {

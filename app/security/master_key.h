@@ -21,5 +21,9 @@ bool ChangeMasterKey(QWidget* owner, const std::string& key, Authentication way)
 // Asks, and after a Yes erases the key and all passwords. True when no key is stored afterwards.
 bool ResetPasswordManager(QWidget* owner);
 
+// At the program's end: writes what could not be written before. A generated password may exist nowhere else, so the
+// user can make room on the disk and try again.
+void SaveWaitingPasswords();
+
 // The key that palmgate.so hands out once the user has proved who they are, by the password of their login.
 std::optional<std::string> AuthenticateWithHello(QWidget* owner);

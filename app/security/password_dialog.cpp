@@ -27,6 +27,15 @@ constexpr int helpButton = 101, fieldNumber = 1006, confirmNumber = 1081, readab
 constexpr size_t longestAes = 128, longestOther = 255;
 constexpr int lengthStep = 4, shortestStored = 8, longestLength = 64, usualLength = 16;
 
+constexpr char generatedMark[] = "generated password";  // the name of such data on the clipboard
+
+QMimeData* secretData(const QString& text) {
+    auto* data = new QMimeData;
+    data->setText(text);
+    data->setData("x-kde-passwordManagerHint", "secret");
+    return data;
+}
+
 struct Method {
     int number;
     const char* name;
@@ -99,6 +108,7 @@ public:
 
     void accept() override {
         if (!isUsable() || !isConfirmed() || !isKept()) return;
+        if (m_field->text() == m_generated && isOnClipboard()) markOnClipboard();
         WriteProfileInt({"Option", "PassWdChar"}, characters());
         WriteProfileInt({"Option", "PassWdLen"}, length());
         done(Button::Ok);
@@ -222,7 +232,7 @@ private:
     }
     int length() const { return m_length->currentText().toInt(); }
 
-    // One kind always stays.
+    // The last kind of character cannot be switched off.
     void chooseCharacters(QCheckBox* box) {
         if (characters()) return generate();
         box->setChecked(true);
@@ -270,7 +280,7 @@ private:
         return false;
     }
 
-    // Nobody can open what was packed with a slip.
+    // A mistyped password would lock the user out, so one that cannot be read is typed twice.
     bool isConfirmed() {
         if (m_readable->isChecked() || m_confirm->text() == m_field->text()) return true;
         const bool isEmpty = m_confirm->text().isEmpty();
@@ -278,10 +288,18 @@ private:
         return false;
     }
 
-    // Nobody remembers a generated one.
+    bool isOnClipboard() const { return QApplication::clipboard()->text() == m_field->text(); }
+
+    // Also when the user copied it with the keys.
+    void markOnClipboard() const {
+        QMimeData* data = secretData(m_generated);
+        data->setObjectName(generatedMark);
+        QApplication::clipboard()->setMimeData(data);
+    }
+
+    // Nobody remembers a generated password, so it must be on the clipboard or with the password manager.
     bool isKept() {
-        const QString password = m_field->text();
-        if (m_isManaged || password != m_generated || QApplication::clipboard()->text() == password) return true;
+        if (m_isManaged || m_field->text() != m_generated || isOnClipboard()) return true;
         constexpr int flags = Box::YesNo | Box::Warning | Box::SecondDefault;
         if (AppMessageBox(Str::PasswordNotOnClipboardQuestion, flags, this) == Button::Yes) return true;
         offerCopy(true);
@@ -320,8 +338,10 @@ std::optional<std::string> AskOwnPassword(QWidget* owner, const std::string& arc
 }
 
 void CopySecret(const QString& text) {
-    auto* data = new QMimeData;
-    data->setText(text);
-    data->setData("x-kde-passwordManagerHint", "secret");
-    QApplication::clipboard()->setMimeData(data);
+    QApplication::clipboard()->setMimeData(secretData(text));
+}
+
+bool GeneratedPasswordIsOnClipboard() {
+    const QMimeData* data = QApplication::clipboard()->mimeData();
+    return data && data->objectName() == generatedMark;
 }

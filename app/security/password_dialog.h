@@ -24,3 +24,7 @@ std::optional<std::string> AskOwnPassword(QWidget* owner, const std::string& arc
 
 // Onto the clipboard, marked so that programs which keep what was copied leave it out.
 void CopySecret(const QString& text);
+
+// Whether the clipboard holds a password that was generated and used here. It may be the only copy, and it goes when
+// this program ends. Needs a display.
+bool GeneratedPasswordIsOnClipboard();

@@ -80,6 +80,9 @@ TEST(NewPassword, IsNotLostWhenItWasGenerated) {
     const auto answer = AskNewPassword(nullptr, "a.7z", ArchiveTypeCode::SevenZip, {.encryptNames = true});
     ASSERT_TRUE(answer);
     EXPECT_EQ(ToQString(answer->text), QApplication::clipboard()->text());
+    EXPECT_TRUE(GeneratedPasswordIsOnClipboard()) << "the program must stay until it has been pasted";
+    CopySecret("another");
+    EXPECT_FALSE(GeneratedPasswordIsOnClipboard());
     EXPECT_TRUE(answer->encryptNames);
     EXPECT_EQ(answer->method, "");
     ScriptedUser closes;

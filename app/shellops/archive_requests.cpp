@@ -17,6 +17,7 @@
 #include "common/look/look.h"
 #include "common/look/message_box.h"
 #include "common/text/texts.h"
+#include "app/core/clipboard.h"
 
 namespace {
 
@@ -45,19 +46,6 @@ bool findNames(ArcFile& file, const std::vector<std::string>& wanted, std::vecto
         }
     }
     return true;
-}
-
-// The text on a clipboard is served by the program that put it there, and not every desktop takes it over at the end.
-// So this program stays, without a window, until something else is copied.
-void leaveOnClipboard(const std::string& text) {
-    QClipboard* clipboard = QGuiApplication::clipboard();
-    clipboard->setText(ToQString(text));
-    if (!clipboard->ownsClipboard()) return;
-    QObject listener;
-    QObject::connect(clipboard, &QClipboard::dataChanged, &listener, [clipboard] {
-        if (!clipboard->ownsClipboard()) QCoreApplication::exit();
-    });
-    QCoreApplication::exec();
 }
 
 }  // namespace
@@ -149,7 +137,8 @@ int ListArchiveFromShell(CFromExt& job) {
     if (!HasDisplay() || job.has("/d")) {
         if (!listing.empty()) ShowOrPrintLog(nullptr, {.text = listing, .type = LogWindowType::List});
     } else if (operation.result.code == ArcDone) {
-        leaveOnClipboard(listing);
+        QGuiApplication::clipboard()->setText(ToQString(listing));
+        ServeClipboard();
     }
     return FinishRequest(job.names.front(), operation.result);
 }

@@ -36,6 +36,9 @@
 #include "common/look/look.h"
 #include "common/look/message_box.h"
 #include "common/settings/profile.h"
+#include "app/core/clipboard.h"
+#include "app/security/master_key.h"
+#include "app/security/password_dialog.h"
 
 namespace {
 
@@ -207,8 +210,13 @@ void Program::watchSignals() {
 }
 
 void Program::end() {
-    TellStoreResult(ArcPasswords().SavePasswordFile());
+    SaveWaitingPasswords();
     QThreadPool::globalInstance()->waitForDone();
     m_channel.reset();
     if (!m_signalled && !TransferFolder::areLent()) RemoveOwnWorkFolders();
+    if (m_hasDisplay && !m_signalled && GeneratedPasswordIsOnClipboard()) {
+        ArcPasswords().forgetAll();
+        std::cerr << "Kavoro: 生成したパスワードを貼り付けられるよう、他のものがコピーされるまで待機します。\n";
+        ServeClipboard();
+    }
 }
