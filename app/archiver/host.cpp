@@ -4,6 +4,7 @@
 #include <cstdio>
 #include <cstring>
 #include <iostream>
+#include <utility>
 
 #include "app/archiver/passwords.h"
 #include "app/security/arc_passwords.h"
@@ -70,6 +71,7 @@ OperationHost& OperationHost::from(void* owner) {
 OperationHost::OperationHost(ArcOperation& operation, const std::optional<std::string>& tried)
     : operation(operation), callbacks{}, receiver(std::make_unique<QObject>()) {
     if (tried) triedPasswords.insert(*tried);
+    if (tried && std::exchange(operation.passwordWasTyped, false)) typedPassword = *tried;
     callbacks.size = sizeof callbacks;
     callbacks.owner = this;
     callbacks.started = [](void* owner, char, uint64_t bytes, uint32_t items) {

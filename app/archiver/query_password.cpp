@@ -77,6 +77,7 @@ ArcPassword QueryArcPassword(const ArcFile& file, ArcOperation& operation) {
         answer.encryptNames = typed->encryptNames;
     }
     const size_t longest = answer.method.starts_with("AES") ? longestAes : longestOther;
+    operation.passwordWasTyped = !text && isEncrypted;
     if (!text) text = isEncrypted ? ask(nameOf(file.path), longest) : ReadNewPassword(nameOf(file.path));
     if (!text) return {.cancelled = true};
 

@@ -216,6 +216,7 @@ TEST_F(Requests, OnePasswordServesAllAndAChangeNeverLeavesThemOpen) {
     };
     ASSERT_EQ(asScript({"-c-", "/A:2", "/P", ".", "notes.txt", "pics"}, "o\"ld\n"), exitDone) << printed;
     EXPECT_EQ(asScript({"-E", "notes.zip"}, "new\nwrong\n"), exitFailed);
+    EXPECT_NE(printed.find(GetText(Str::WrongPassword)), printed.npos) << printed;
     EXPECT_TRUE(opensWith("notes.zip", "o\"ld"));
     EXPECT_FALSE(opensWith("notes.zip", "new"));
     EXPECT_EQ(asScript({"-E", "notes.zip", "pics.zip"}, "new\no\"ld\n"), exitDone) << printed;
