@@ -93,6 +93,11 @@ public:
         m_field->selectAll();
     }
 
+    void askToConvert() {
+        setWindowTitle(Tr(Str::ConvertToEncryptedZipTitle));
+        m_question->setMessage(m_archiveLine + Tr(Str::ConvertToEncryptedZipQuestion, "").trimmed());
+    }
+
     // The password manager will keep it, so nobody has to.
     void proposeGenerated() {
         m_isManaged = true;
@@ -326,6 +331,16 @@ std::optional<NewPassword> AskNewPassword(QWidget* owner, const std::string& arc
                                           const NewPassword& proposed) {
     const bool isManaged = proposed.text.empty() && LoadMasterKey(owner);
     const Shown<PasswordDialog> dialog(owner, archive, type, proposed);
+    if (isManaged) dialog->proposeGenerated();
+    if (dialog.ask(Button::Cancel) != Button::Ok) return std::nullopt;
+    return dialog->answer();
+}
+
+std::optional<NewPassword> AskZipConversionPassword(QWidget* owner, const std::string& archives,
+                                                    const std::string& method) {
+    const bool isManaged = LoadMasterKey(owner);
+    const Shown<PasswordDialog> dialog(owner, archives, ArchiveTypeCode::Zip, NewPassword{{}, method});
+    dialog->askToConvert();
     if (isManaged) dialog->proposeGenerated();
     if (dialog.ask(Button::Cancel) != Button::Ok) return std::nullopt;
     return dialog->answer();

@@ -19,6 +19,10 @@ struct NewPassword {
 std::optional<NewPassword> AskNewPassword(QWidget* owner, const std::string& archive, ArchiveTypeCode type,
                                           const NewPassword& proposed);
 
+// The same for ZIP archives that are there and get a password now. `archives` are their names, for the question.
+std::optional<NewPassword> AskZipConversionPassword(QWidget* owner, const std::string& archives,
+                                                    const std::string& method);
+
 // The same without a proposal or a choice of method: for an archive that must open without the password manager.
 std::optional<std::string> AskOwnPassword(QWidget* owner, const std::string& archive);
 

@@ -48,7 +48,7 @@ public:
     int encrypt() {
         if (archives.empty()) return exitCode;
         if (HasDisplay()) {
-            wanted = AskNewPassword(nullptr, displayList(archives), ArchiveTypeCode::Zip, {{}, EncryptionMethodOf({})});
+            wanted = AskZipConversionPassword(nullptr, displayList(archives), EncryptionMethodOf({}));
         } else if (const std::optional<std::string> typed = ReadNewPassword(displayList(archives))) {
             wanted = {*typed, EncryptionMethodOf({})};
         }
