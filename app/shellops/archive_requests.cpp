@@ -2,8 +2,6 @@
 
 #include <QClipboard>
 #include <QGuiApplication>
-#include <filesystem>
-#include <iostream>
 
 #include "app/archiver/arc.h"
 #include "app/dialogs/extract_dialog.h"
@@ -12,7 +10,6 @@
 #include "app/operations/repair_archive.h"
 #include "app/shellops/reports.h"
 #include "app/shellops/requests.h"
-#include "common/archives/parts.h"
 #include "common/files/folders.h"
 #include "common/look/look.h"
 #include "common/look/message_box.h"
@@ -21,7 +18,6 @@
 
 namespace {
 
-namespace fs = std::filesystem;
 
 // The entries that a user named: exactly, or with "*" and "?". False, and a message, when one is not there.
 bool findNames(ArcFile& file, const std::vector<std::string>& wanted, std::vector<ArcName>& names) {
@@ -49,60 +45,6 @@ bool findNames(ArcFile& file, const std::vector<std::string>& wanted, std::vecto
 }
 
 }  // namespace
-
-std::optional<ArcFile> FindRequestedArchive(const std::string& given, std::string& reason) {
-    std::error_code trouble;
-    const std::string path = archiveOfPart(FullPath(given));
-    ArcFile file;
-    if (fs::exists(path, trouble))
-        file = GetArc().GetArcType(path, trouble);
-    else if (!trouble)
-        trouble = std::make_error_code(std::errc::no_such_file_or_directory);
-    if (!trouble && (file.type != ArchiveTypeCode::Unknown || file.isEmpty)) return file;
-    reason = trouble ? SystemErrorText(trouble) : "書庫ファイルではないか、対応していない形式です。";
-    return std::nullopt;
-}
-
-std::optional<ArcFile> OpenRequestedArchive(const std::string& given) {
-    std::string reason;
-    std::optional<ArcFile> file = FindRequestedArchive(given, reason);
-    if (!file) RefuseRequest(given, reason);
-    return file;
-}
-
-void TellRequest(const std::string& line) {
-    if (!HasDisplay()) std::cout << line << "\n";
-}
-
-int FailRequest(const std::string& what, const std::string& why) {
-    std::cerr << "Kavoro: " << what << ": " << why << "\n";
-    return exitFailed;
-}
-
-int RefuseRequest(const std::string& what, const std::string& why) {
-    if (!HasDisplay()) return FailRequest(what, why);
-    AppMessageBox(ToQString(what + "\n\n" + why), Box::Warning);
-    return exitFailed;
-}
-
-static const char* reasonOf(const ArcResult& result) {
-    if (result.code == ArcCancelled) return "処理を中止しました。";
-    if (result.code == ArcPasswordWrong) return "パスワードが必要か、間違っています。";
-    return result.code == ArcSomeFailed || result.files > 0 ? "処理できなかった項目があります。"
-                                                            : "処理できませんでした。";
-}
-
-int FinishRequest(const std::string& archive, const ArcResult& result) {
-    return result.code == ArcDone ? exitDone : FailRequest(archive, reasonOf(result));
-}
-
-int FinishExtractRequest(const std::string& archive, const std::string& folder, const ArcResult& result) {
-    if (HasDisplay()) return FinishRequest(archive, result);
-    if (result.skipped > 0 && result.code == ArcDone)
-        return FailRequest(archive, std::to_string(result.skipped) + " 個の項目を解凍しませんでした。");
-    if (result.code == ArcDone) std::cout << result.files << " 個のファイルを " << folder << " に解凍しました。\n";
-    return FinishRequest(archive, result);
-}
 
 int ExtractToFolderFromShell(CFromExt& job) {
     const std::vector<std::string>& arguments = job.names;

@@ -196,7 +196,7 @@ int CompressFromShell(CFromExt& job) {
         plan->choices.format = wantedFormat(job);
         if (!plan->choices.format) return exitWrongCall;
     }
-    if (asks && !HasDisplay()) return FailRequest("-a /ct", "ダイアログを開くにはディスプレイが必要です。");
+    if (asks && !HasDisplay()) return FailWithoutDisplay("-a /ct");
     if (asks) return compress(job, *plan, Naming::ByDialog);
 
     if (!canKeepSecret(*plan, archiveType(*plan->choices.format))) return exitFailed;

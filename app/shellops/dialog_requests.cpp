@@ -11,15 +11,9 @@
 #include "common/files/folders.h"
 #include "common/look/controls.h"
 
-namespace {
-
-constexpr char needsDisplay[] = "ダイアログを開くにはディスプレイが必要です。";
-
-}  // namespace
-
 // "-cfg" begins with the settings for compression, "-cfg:1" with those for extraction.
 int OpenOptionsFromShell(CFromExt& job) {
-    if (!HasDisplay()) return FailRequest(job.form, needsDisplay);
+    if (!HasDisplay()) return FailWithoutDisplay(job.form);
     constexpr int compressionTab = 1;
     CPropOptDlg dialog(nullptr, OptionsPage::Shell, OptionsPage::ForShell);
     const SettingsPage* page = dialog.showPage(OptionsPage::Shell);
@@ -30,7 +24,7 @@ int OpenOptionsFromShell(CFromExt& job) {
 }
 
 int ShowFindDialogFromCommandLine(CFromExt& job) {
-    if (!HasDisplay()) return FailRequest(job.form, needsDisplay);
+    if (!HasDisplay()) return FailWithoutDisplay(job.form);
     RunSearchWindow(FullPath(job.names.empty() ? "." : job.names.front()));
     return exitDone;
 }

@@ -2,6 +2,8 @@
 
 #include <optional>
 #include <string>
+#include <span>
+#include <vector>
 
 #include "common/archives/command.h"
 #include "common/archives/probe.h"
@@ -10,12 +12,16 @@
 std::optional<ArcFile> FindRequestedArchive(const std::string& given, std::string& reason);
 std::optional<ArcFile> OpenRequestedArchive(const std::string& given);  // the same, and the user is told
 
+// Who selects all volumes of a set means the archive once. Cabinets stay apart: each is an archive of its own.
+std::vector<std::string> OneNameForEachSet(std::span<const std::string> names);
+
 // A line about what was done, for a script; with windows nobody reads it.
 void TellRequest(const std::string& line);
 
 // What a request says on standard error, and the exit code that goes with it.
 int FailRequest(const std::string& what, const std::string& why);
-// The same in a box when there is a display: nobody reads what programs of the file manager write.
+int FailWithoutDisplay(const std::string& request);  // for one that is nothing but a dialog
+// Like FailRequest, but in a box when there is a display: nobody reads what programs of the file manager write.
 int RefuseRequest(const std::string& what, const std::string& why);
 int FinishRequest(const std::string& archive, const ArcResult& result);
 // The same for an extraction that went through. What was left out counts as a failure where nobody could be asked.

@@ -210,6 +210,12 @@ TEST_F(Requests, SeveralArchivesEndWithASummary) {
     }
 }
 
+TEST_F(Requests, AllVolumesOfASetMeanOneArchive) {
+    ASSERT_EQ(tool({"7z", "a", "-v100b", "set.7z", "notes.txt"}), 0);
+    EXPECT_EQ(asScript({"-weh", "/n", "out", "set.7z.002", "set.7z.001"}), exitDone) << printed;
+    EXPECT_EQ(namesIn("out"), Names{"notes.txt"});
+}
+
 TEST_F(Requests, OnePasswordServesAllAndAChangeNeverLeavesThemOpen) {
     const auto opensWith = [&](const char* archive, const char* password) {
         return tool({"7z", "t", std::string("-p") + password, archive}) == 0;

@@ -27,7 +27,7 @@ int SplitFromShell(CFromExt& job) {
         AppMessageBox(why, Box::Warning);
         return arguments.size() > 1 ? exitWrongCall : exitFailed;
     }
-    if (!HasDisplay()) return FailRequest("-div", "ダイアログを開くにはディスプレイが必要です。");
+    if (!HasDisplay()) return FailWithoutDisplay("-div");
     const SplitRequest request{.file = hasFile ? FullPath(arguments.front()) : "", .closeAfterSplit = hasFile};
     return ShowSplitDialog(nullptr, request) ? exitDone : exitFailed;
 }

@@ -15,8 +15,6 @@
 
 namespace {
 
-constexpr const char* needsDisplay = "ダイアログを開くにはディスプレイが必要です。";
-
 std::vector<std::string> full(std::vector<std::string> paths) {
     for (std::string& path : paths) path = FullPath(path);
     return paths;
@@ -47,7 +45,7 @@ int ExpandFromShell(CFromExt& job) {
 }
 
 int RunSetupFromShell(CFromExt& job) {
-    if (!HasDisplay()) return FailRequest("-s", needsDisplay);
+    if (!HasDisplay()) return FailWithoutDisplay("-s");
     const std::optional<ArcFile> archive = OpenRequestedArchive(job.names.front());
     ArcOperation operation;
     operation.kind = OperationKind::ToWorkFolder;
@@ -55,7 +53,7 @@ int RunSetupFromShell(CFromExt& job) {
 }
 
 int CommandDialogFromShell(CFromExt& job) {
-    if (!HasDisplay()) return FailRequest("-c", needsDisplay);
+    if (!HasDisplay()) return FailWithoutDisplay("-c");
     return exitCodeOf(ShowCommandDialog(nullptr, full(job.names)));
 }
 

@@ -11,7 +11,7 @@
 #include "common/look/message_box.h"
 
 int UploadFromShell(const std::vector<std::string>& names) {
-    if (!HasDisplay()) return FailRequest("-u", "ダイアログを開くにはディスプレイが必要です。");
+    if (!HasDisplay()) return FailWithoutDisplay("-u");
     std::vector<std::string> files;
     for (const std::string& name : names) {
         files.push_back(FullPath(name));
