@@ -23,7 +23,7 @@ namespace {
 
 using enum CompressFormat;
 constexpr CompressFormat plainFormats[] = {Lzh,   Zip,    Cab, Tar, TarGz,    TarBz2, TarLzma,
-                                           TarXz, TarZst, Gca, Rar, SevenZip, Dgca};
+                                           TarXz, TarZst, Rar, SevenZip, Dgca};
 constexpr CompressFormat otherFormats[] = {LzhSfx, ZipSfx, CabSfx, CabVolumes, RarSfx, SevenZipSfx};
 
 bool isOn(const Setting& setting) {
@@ -43,8 +43,7 @@ std::optional<CompressFormat> wantedFormat(const CFromExt& job) {
         std::from_chars(text.data(), text.data() + text.size(), number).ptr == text.data() + text.size();
     const auto format = static_cast<CompressFormat>(isNumber ? number : -1);
     if (std::ranges::count(plainFormats, format) || std::ranges::count(otherFormats, format)) return format;
-    const bool isRk = format == Rk || format == RkSfx;
-    RefuseRequest("/A:" + text, isRk ? GetText(Str::RkProgramNotFound) : "この形式の書庫は作成できません。");
+    RefuseRequest("/A:" + text, "この形式の書庫は作成できません。");
     return std::nullopt;
 }
 
@@ -90,10 +89,20 @@ ArchiveNaming namingOf(const CompressPlan& plan) {
     return naming;
 }
 
+// Volumes are not called as their archive is, so it is the first of them that needs a free name.
+std::string freeNameOfSet(ArchiveNaming naming, CompressPlan plan) {
+    const std::string base = naming.base;
+    for (int number = 1;; ++number) {
+        plan.name = ExpandArchiveNameDate(naming);
+        if (!IsThere(plan.firstFile(plan.archive()))) return plan.name;
+        naming.base = base + " (" + std::to_string(number) + ")";
+    }
+}
+
 // A free name from the first item, which the user may change. False when that was cancelled.
 bool nameArchive(const CFromExt& job, CompressPlan& plan) {
     const ArchiveNaming naming = namingOf(plan);
-    plan.name = ExpandArchiveNameDate(naming);
+    plan.name = plan.hasVolumes() ? freeNameOfSet(naming, plan) : ExpandArchiveNameDate(naming);
     if (!HasDisplay() || !job.has("/A:") || !isOn({"ShellExt", "InputArcName"})) return true;
     ArchiveNameRequest request{naming.format, plan.folder, plan.name, ArchiveExtension(naming)};
     const std::string inner = fs::path(naming.oneFile).extension();

@@ -216,6 +216,11 @@ TEST_F(Requests, AllVolumesOfASetMeanOneArchive) {
     EXPECT_EQ(namesIn("out"), Names{"notes.txt"});
 }
 
+TEST_F(Requests, ASecondSetOfVolumesGetsAFreeName) {
+    for (int run = 0; run < 2; ++run) EXPECT_EQ(withWindows({"-a", "/h", "/A:6", "out", "pics"}), exitDone);
+    EXPECT_EQ(namesIn("out"), (Names{"pics (1)001.CAB", "pics001.CAB"}));
+}
+
 TEST_F(Requests, OnePasswordServesAllAndAChangeNeverLeavesThemOpen) {
     const auto opensWith = [&](const char* archive, const char* password) {
         return tool({"7z", "t", std::string("-p") + password, archive}) == 0;
