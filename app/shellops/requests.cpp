@@ -113,8 +113,8 @@ constexpr Request requests[] = {
          return SignCodeFile(nullptr, job.names.empty() ? "" : FullPath(job.names[0])) ? exitDone : exitFailed;
      },
      "[ファイル]", "Windows のプログラムやキャビネットにデジタル署名を付けます。"},
-    {"-u", Answers::Windows, 1, any, [](CFromExt& job) { return UploadFromShell(job.names); }, "項目 ...",
-     "ダイアログで選んだ FTP サイトへアップロードします。"},
+    {"-u", Answers::Windows, 1, any, [](CFromExt& job) { return UploadFromShell(job.names); }, "[フォルダ/] 項目 ...",
+     "ダイアログで選んだ FTP サイトへアップロードします。フォルダを付けると、その下の構成を保ちます。"},
 
     // The program's own dialogs.
     {"-f", Answers::Windows, 0, 1, ShowFindDialogFromCommandLine, "[フォルダ]",
@@ -135,7 +135,11 @@ constexpr Request requests[] = {
 };
 
 std::string usageOf(const Request& request) {
-    return "kavoro " + std::string(request.form) + " " + request.usage + "\n";
+    return "kavoro " + std::string(request.form) + (*request.usage ? " " : "") + request.usage + "\n";
+}
+
+void describe(const Request& request) {
+    std::cout << "  " << usageOf(request) << "      " << request.work << "\n";
 }
 
 int refuse(const std::string& text, const Request* request = nullptr) {
@@ -150,12 +154,12 @@ int showHelp() {
                  "      書庫をウィンドウで開きます。--own を付けると、開いているウィンドウを使いません。\n"
                  "  kavoro /select 書庫 項目\n"
                  "      書庫を開いて、その項目を選択します。\n";
-    for (const Request& request : requests) std::cout << "  " << usageOf(request) << "      " << request.work << "\n";
+    for (const Request& request : requests) describe(request);
     std::cout << "\n圧縮の指定: /A:形式、/P (暗号化する)、/del (圧縮できた項目を削除する)\n"
                  "形式: 0 LZH、2 ZIP、4 CAB、6 分割 CAB、7 TAR、8 GZ、9 BZ2、10 LZMA、11 XZ、12 ZST、20 RAR、22 7z、28 "
                  "DGCA。\n"
                  "      自己解凍書庫は 1 LZH、3 ZIP、5 CAB、21 RAR、23 7z。\n"
-                 "--window を先頭に付けると、端末ではなくウィンドウで尋ね、結果を表示します。\n"
+                 "--window を付けると、端末ではなくウィンドウで尋ね、結果を表示します。\n"
                  "?一覧 または @一覧 と書くと、項目を一覧ファイル (UTF-16LE、BOM 付き、1 行に 1 項目) から読みます。\n"
                  "-- より後ろはすべて名前として扱います。/point:X:Y はデスクトップに作る項目の位置です。\n"
                  "パスワードは端末で尋ねるか、標準入力から 1 行読みます。\n"
@@ -185,8 +189,12 @@ bool isPoint(const std::string& argument) {
     return argument.starts_with("/point:") && !IsThere(argument);
 }
 
+bool isSelect(const std::string& argument) {
+    return EqualNoCase(argument, "/select");
+}
+
 bool isStartWish(const std::string& argument) {
-    return (argument == "/select" || argument.starts_with("/move:") || isPoint(argument)) && !IsThere(argument);
+    return (isSelect(argument) || argument.starts_with("/move:") || isPoint(argument)) && !IsThere(argument);
 }
 
 bool hasForm(const Request& request, std::string_view form) {
@@ -194,9 +202,18 @@ bool hasForm(const Request& request, std::string_view form) {
     return form == request.form || request.joined.find(form[request.form.size()]) != form.npos;
 }
 
+int showHelpOf(std::string_view form) {
+    std::cout << "使い方:\n";
+    for (const Request& request : requests) {
+        if (hasForm(request, form)) describe(request);
+    }
+    return exitDone;
+}
+
 // Forms with "/" count only when nothing of that name exists. They stand for the same request with "-"; only
 // "compress each" has none.
 std::string formOf(const std::string& argument) {
+    if (argument == "-cn" || (argument == "/cn" && !IsThere(argument))) return "-c";
     if (argument.starts_with('-')) return argument;
     if (!argument.starts_with('/') || argument == "/c-" || IsThere(argument)) return {};
     const std::string form = "-" + argument.substr(1);
@@ -208,7 +225,15 @@ std::string formOf(const std::string& argument) {
 struct Call {
     std::string form;
     std::vector<std::string> arguments;
-    bool wantsWindow = false;
+    bool wantsWindow = false, wantsHelp = false;
+
+    // Takes a word that goes with every request out of the switches. True when it stood there.
+    bool take(const std::string& word) {
+        const auto end = std::ranges::find(arguments, "--"), found = std::find(arguments.begin(), end, word);
+        if (found == end || (end == arguments.end() && IsThere(word))) return false;
+        arguments.erase(found);
+        return true;
+    }
 
     const Request* find() const {
         const Request* found = std::ranges::find_if(requests, [&](const Request& request) {
@@ -225,7 +250,7 @@ struct Call {
 std::optional<Call> findCall(const std::vector<std::string>& arguments) {
     Call call;
     std::vector<std::string> before;
-    for (auto at = arguments.begin(); at != arguments.end() && *at != "--" && *at != "/select"; ++at) {
+    for (auto at = arguments.begin(); at != arguments.end() && *at != "--" && !isSelect(*at); ++at) {
         call.wantsWindow |= *at == "--window";
         if (*at == "--window" || *at == "--own") continue;
         if (IsListArgument(*at) && !IsThere(*at)) {  // a list alone is packed
@@ -233,11 +258,12 @@ std::optional<Call> findCall(const std::vector<std::string>& arguments) {
             call.arguments = {"/new"};
             call.arguments.insert(call.arguments.end(), before.begin(), before.end());
             call.arguments.insert(call.arguments.end(), at, arguments.end());
-            return call;
-        }
-        call.form = formOf(*at);
-        if (!call.form.empty()) {
+        } else if (call.form = formOf(*at); !call.form.empty()) {
             call.arguments.assign(at + 1, arguments.end());
+        }
+        if (!call.form.empty()) {
+            call.wantsWindow |= call.take("--window");
+            call.wantsHelp = call.take("--help");
             return call;
         }
         before.push_back(*at);
@@ -256,6 +282,7 @@ RequestAnswer runRequest(const Call& call) {
     if (call.form == "--version") return done(showVersion());
     const Request* request = call.find();
     if (!request) return done(refuse("不明な要求です: " + call.form));
+    if (call.wantsHelp) return done(showHelpOf(call.form));
     CFromExt job(call.form, call.arguments, request->switches);
     if (!job.LoadFileList(request->places)) return done(exitFailed);
     if (job.names.size() < request->least || job.names.size() > request->most)
@@ -274,7 +301,7 @@ bool AnswersOnTerminal(const std::vector<std::string>& arguments) {
     const std::optional<Call> call = findCall(arguments);
     if (!call) return false;
     const Request* request = call->find();
-    if (!request) return true;  // refused, in words on standard error
+    if (!request || call->wantsHelp) return true;  // an unknown one is refused on standard error
     if (call->wantsWindow) return false;
     if (request->answers == Answers::ByWords) {
         const PresetCall words = ReadPresetCall(call->form, call->arguments);
@@ -295,7 +322,7 @@ RequestAnswer RunRequests(const std::vector<std::string>& arguments) {
             start.ownWindow |= argument == "--own";
         } else if (!isStartWish(argument)) {
             start.archives.push_back(IsFtpUrl(argument) ? argument : FullPath(argument).string());
-        } else if (argument == "/select") {
+        } else if (isSelect(argument)) {
             if (arguments.size() != i + 3) return done(refuse("/select には書庫と項目が必要です。"));
             start.archives = {FullPath(arguments[i + 1])};
             start.inside = arguments[i + 2];

@@ -257,6 +257,9 @@ TEST(RequestForms, SayWhereTheyAnswer) {
     const std::pair<Names, bool> cases[] = {
         {{"-t", "a"}, true},
         {{"--window", "-t", "a"}, false},
+        {{"-t", "a", "--window"}, false},
+        {{"-t", "--", "--window"}, true},
+        {{"-we", "--help"}, true},
         {{"-t", "-a", "a"}, false},
         {{"-t", "--", "-a"}, true},
         {{"/clp", "/d", "a"}, false},
