@@ -150,7 +150,9 @@ private:
     void report() const {
         if (run.showsLog && code == ArcDone && job.format == PresetJobOptions::Lzh && HasDisplay())
             QApplication::beep();
-        const std::string log = operation.log + (code == ArcDone ? "\n--\nBackup completed successfully.\n" : "");
+        std::string log = operation.log;
+        if (code == ArcDone && log.empty()) log = plan.archive() + ": 新しい項目はありません。\n";
+        if (code == ArcDone) log += "\n--\nBackup completed successfully.\n";
         if (run.showsLog && !log.empty())
             ShowOrPrintLog(owner, {.text = log, .type = LogWindowType::Output, .cancelled = code == ArcCancelled});
         if (code == ArcDone || code == ArcCancelled) return;
