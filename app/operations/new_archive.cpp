@@ -2,6 +2,7 @@
 
 #include "app/document/document.h"
 #include "common/settings/profile.h"
+#include "common/look/look.h"
 
 bool StartUsualArchive(CKAVORODoc& document, TabData& tab) {
     ArchiveTypeCode type = ArchiveTypeCode::Zip;
@@ -16,7 +17,7 @@ bool StartUsualArchive(CKAVORODoc& document, TabData& tab) {
 
 FormatAnswer ChooseNewArchive(CKAVORODoc& document, QWidget* owner, TabData& tab, const std::string& oneFile,
                               bool mayName, ArcOperation& operation) {
-    const QString question = "作成する書庫形式を選択してください。";
+    const QString question = Tr(Str::ChooseNewArchiveFormat);
     const FormatAnswer answer = AskArchiveFormat(owner, question, !oneFile.empty(), mayName, operation.choices);
     if (answer != FormatAnswer::Chosen) return answer;
     const CompressFormat format = operation.choices.format.value_or(CompressFormat::Zip);

@@ -242,7 +242,10 @@ int StoreFromShell(CFromExt& job) {
     if (IsThere(path)) {
         std::error_code trouble;
         type = GetArc().GetArcType(path, trouble).type;
-        if (trouble) return RefuseRequest(path, SystemErrorText(trouble));
+        if (trouble) {
+            ShowSystemErrorBox(trouble, Tr(Str::CannotOpenNamedFile, path.string()));
+            return exitFailed;
+        }
         if (type == ArchiveTypeCode::Unknown) {
             AppMessageBox(Tr(Str::UnsupportedOrBrokenArchive, path.string()), Box::Warning);
             return exitFailed;

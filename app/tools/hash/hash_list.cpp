@@ -16,7 +16,7 @@ HashListing hashWithProgress(QWidget* owner, const std::vector<std::string>& pat
     HashWatcher watcher{.cancel = &progress.cancelFlag()};
     watcher.sized = [&](uint64_t bytes) {
         progress.setTotal(bytes);
-        progress.setStatus("ハッシュ値を計算しています...");
+        progress.setStatus(GetText(Str::ComputingHash));
     };
     watcher.begins = [&](const std::string& name, size_t number, size_t count) {
         progress.setText(name);
