@@ -113,7 +113,9 @@ ArcResult CArc::Command(const ArcCommand& wanted, ArcOperation& operation) {
             // One that did not do is not the archive's; the one typed instead is remembered already.
             const std::string fitting =
                 command.newPassword.value_or(host.hasAskedPassword() ? "" : command.password.value_or(""));
-            if (result.code == ArcDone || result.code == ArcSomeFailed) {
+            // Without any password, a record of this path belongs to an archive that was here before.
+            const bool hadPassword = command.password || command.newPassword || host.hasAskedPassword();
+            if (hadPassword && (result.code == ArcDone || result.code == ArcSomeFailed)) {
                 const ArcChoices& choices = operation.choices;
                 const bool isSet = choices.format && choices.volumeKiB && !IsThere(command.archive);
                 ArcPasswords().RememberArcPassword(

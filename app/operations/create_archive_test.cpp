@@ -195,4 +195,9 @@ TEST_F(Creations, ThePasswordIsKeptUnderTheNameThatTheUserKnows) {
     const PasswordRecords records = ArcPasswords().records();
     EXPECT_EQ(records.at(fs::canonical(path("made.zip"))).password, "second");
     for (const auto& [archive, record] : records) EXPECT_FALSE(record.password == "second" && !IsThere(archive)) << archive;
+
+    fs::rename(path("made.zip"), path("away.zip"));
+    plan.choices.encrypt = false;
+    ASSERT_TRUE(create(CompressFormat::Zip, "made.zip").done);
+    EXPECT_EQ(ArcPasswords().FindArcPassword(path("away.zip")), "second");
 }
