@@ -2,7 +2,7 @@
 
 #include "app/document/document.h"
 #include "common/settings/profile.h"
-#include "common/look/look.h"
+#include "common/look/text.h"
 
 bool StartUsualArchive(CKAVORODoc& document, TabData& tab) {
     ArchiveTypeCode type = ArchiveTypeCode::Zip;
