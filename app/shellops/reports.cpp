@@ -11,6 +11,7 @@
 #include "common/look/look.h"
 #include "common/look/message_box.h"
 #include "common/text/texts.h"
+#include "app/shellops/job.h"
 
 namespace fs = std::filesystem;
 
