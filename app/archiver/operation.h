@@ -66,7 +66,7 @@ struct ArcOperation {  // one operation as the user sees it
     TabData* tab = nullptr;  // none for a request without a window
     ArcChoices choices;
     std::optional<std::string> password;  // held for a batch, a preset, a conversion
-    bool passwordWasTyped = false;  // just now, for the next command: if it does not fit, the user is told so
+    bool passwordWasTyped = false;        // just now, for the next command: if it does not fit, the user is told so
     ArcAmount total, done;
     std::string currentName, log;
     std::string status;                  // what goes on beside the entries, empty for nothing special

@@ -7,6 +7,7 @@
 #include "app/operations/batch.h"
 #include "app/operations/create_sfx.h"
 #include "app/operations/test_report.h"
+#include "app/security/arc_passwords.h"
 #include "app/tools/split/split_dialog.h"
 #include "common/archives/volumes.h"
 #include "common/files/folders.h"
@@ -15,7 +16,6 @@
 #include "common/look/look.h"
 #include "common/look/message_box.h"
 #include "common/settings/profile.h"
-#include "app/security/arc_passwords.h"
 
 namespace fs = std::filesystem;
 

@@ -7,11 +7,11 @@
 
 #include "app/archiver/arc.h"
 #include "app/core/scripted_user.h"
+#include "app/security/arc_passwords.h"
 #include "app/tools/split/control_numbers.h"
 #include "common/files/folders.h"
 #include "common/files/work_folders.h"
 #include "common/settings/profile.h"
-#include "app/security/arc_passwords.h"
 
 namespace fs = std::filesystem;
 
@@ -194,7 +194,8 @@ TEST_F(Creations, ThePasswordIsKeptUnderTheNameThatTheUserKnows) {
     }
     const PasswordRecords records = ArcPasswords().records();
     EXPECT_EQ(records.at(fs::canonical(path("made.zip"))).password, "second");
-    for (const auto& [archive, record] : records) EXPECT_FALSE(record.password == "second" && !IsThere(archive)) << archive;
+    for (const auto& [archive, record] : records)
+        EXPECT_FALSE(record.password == "second" && !IsThere(archive)) << archive;
 
     fs::rename(path("made.zip"), path("away.zip"));
     plan.choices.encrypt = false;

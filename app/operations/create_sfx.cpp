@@ -12,6 +12,7 @@
 #include "app/document/work_archives.h"
 #include "app/operations/archive_time.h"
 #include "app/operations/write_back.h"
+#include "app/security/arc_passwords.h"
 #include "app/tools/sfx/make_sfx.h"
 #include "common/files/disk_names.h"
 #include "common/files/nearby_folder.h"
@@ -19,7 +20,6 @@
 #include "common/look/look.h"
 #include "common/look/message_box.h"
 #include "common/settings/profile.h"
-#include "app/security/arc_passwords.h"
 
 namespace fs = std::filesystem;
 

@@ -1,8 +1,8 @@
 #include "app/operations/new_archive.h"
 
 #include "app/document/document.h"
-#include "common/settings/profile.h"
 #include "common/look/text.h"
+#include "common/settings/profile.h"
 
 bool StartUsualArchive(CKAVORODoc& document, TabData& tab) {
     ArchiveTypeCode type = ArchiveTypeCode::Zip;

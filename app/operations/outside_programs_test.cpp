@@ -57,10 +57,11 @@ protected:
 TEST_F(OutsidePrograms, ASetupKeepsItsFilesUntilAllThatItStartedHasEnded) {
     ArcOperation operation;
     ScriptedUser user({{Button::Ok}, {Button::Ok}});
+    WriteProfileString({"Editor", "SetupFileName"}, "*.msi");
     EXPECT_FALSE(ExtractAndRunSetup(nullptr, document.current(), SetupWait::ToItsEnd, operation));
     EXPECT_EQ(user.said.at(0), Tr(Str::NoSetupFileInArchive));
 
-    WriteProfileString({"Editor", "SetupFileName"}, "*.msi;INSTALL.*");
+    DeleteProfileValue({"Editor", "SetupFileName"});  // the usual patterns know a shell script
     ASSERT_TRUE(ExtractAndRunSetup(nullptr, document.current(), SetupWait::ToItsEnd, operation));
     const std::string noted = read(called);
     ASSERT_TRUE(noted.starts_with("second/") && noted.ends_with("/bin\n")) << noted;

@@ -45,7 +45,7 @@ public:
     StoreResult unlock(const std::string& key);  // holds it when it is the stored one and opens the file
     // The first key, or another one in place of the one that is held. A failure changes nothing.
     StoreResult SetMasterPassword(const std::string& key, Authentication way);
-    void forgetAll();  // wipes the memory, the key included; what is stored stays
+    void forgetAll();     // wipes the memory, the key included; what is stored stays
     StoreResult reset();  // forgets every password, the stored key and the file
 
     // password_exchange.cpp: with the other running programs of this user. These wait for them on a worker.

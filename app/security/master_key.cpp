@@ -4,12 +4,12 @@
 
 #include "app/security/arc_passwords.h"
 #include "app/security/master_password_dialog.h"
+#include "common/look/controls.h"
 #include "common/look/look.h"
 #include "common/look/message_box.h"
 #include "common/modules/identity_gate.h"
 #include "common/modules/modules.h"
 #include "common/secrets/cipher.h"
-#include "common/look/controls.h"
 
 namespace {
 

@@ -4,6 +4,7 @@
 #include <QGuiApplication>
 
 #include "app/archiver/arc.h"
+#include "app/core/clipboard.h"
 #include "app/dialogs/extract_dialog.h"
 #include "app/dialogs/log_window.h"
 #include "app/operations/extract_command.h"
@@ -14,10 +15,8 @@
 #include "common/look/look.h"
 #include "common/look/message_box.h"
 #include "common/text/texts.h"
-#include "app/core/clipboard.h"
 
 namespace {
-
 
 // The entries that a user named: exactly, or with "*" and "?". False, and a message, when one is not there.
 bool findNames(ArcFile& file, const std::vector<std::string>& wanted, std::vector<ArcName>& names) {

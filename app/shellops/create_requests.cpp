@@ -22,8 +22,8 @@ namespace fs = std::filesystem;
 namespace {
 
 using enum CompressFormat;
-constexpr CompressFormat plainFormats[] = {Lzh,   Zip,    Cab, Tar, TarGz,    TarBz2, TarLzma,
-                                           TarXz, TarZst, Rar, SevenZip, Dgca};
+constexpr CompressFormat plainFormats[] = {Lzh,     Zip,   Cab,    Tar, TarGz,    TarBz2,
+                                           TarLzma, TarXz, TarZst, Rar, SevenZip, Dgca};
 constexpr CompressFormat otherFormats[] = {LzhSfx, ZipSfx, CabSfx, CabVolumes, RarSfx, SevenZipSfx};
 
 bool isOn(const Setting& setting) {

@@ -67,7 +67,8 @@ public:
     // With a plan the user is not asked where to.
     Extractions(const CFromExt& job, std::span<const std::string> items, std::optional<ExtractPlan> given)
         : job(job),
-          archives(OneNameForEachSet(job.hasList() || HasDisplay() ? archivesAmong(items) : std::vector(items.begin(), items.end()))),
+          archives(OneNameForEachSet(job.hasList() || HasDisplay() ? archivesAmong(items)
+                                                                   : std::vector(items.begin(), items.end()))),
           plan(std::move(given)),
           oneDestination(plan || isOn({"Option", "ManyArc"})),
           showsLogs(HasDisplay() && isOn({"Option", "LogOut"})) {

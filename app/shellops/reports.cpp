@@ -5,13 +5,13 @@
 #include <set>
 
 #include "app/archiver/arc.h"
+#include "app/shellops/job.h"
 #include "common/archives/parts.h"
 #include "common/archives/volumes.h"
 #include "common/files/folders.h"
 #include "common/look/look.h"
 #include "common/look/message_box.h"
 #include "common/text/texts.h"
-#include "app/shellops/job.h"
 
 namespace fs = std::filesystem;
 

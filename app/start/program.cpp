@@ -21,12 +21,15 @@
 #include <iostream>
 #include <thread>
 
+#include "app/core/clipboard.h"
 #include "app/core/show_options.h"
 #include "app/frame/main_frame.h"
 #include "app/frame/update_commands.h"
 #include "app/operations/transfer_data.h"
 #include "app/options/options_dialog.h"
 #include "app/security/arc_passwords.h"
+#include "app/security/master_key.h"
+#include "app/security/password_dialog.h"
 #include "app/shellops/hand_over.h"
 #include "app/shellops/requests.h"
 #include "common/base/places.h"
@@ -36,9 +39,6 @@
 #include "common/look/look.h"
 #include "common/look/message_box.h"
 #include "common/settings/profile.h"
-#include "app/core/clipboard.h"
-#include "app/security/master_key.h"
-#include "app/security/password_dialog.h"
 
 namespace {
 
