@@ -29,30 +29,25 @@ struct CMyAnimate::State {
     QElapsedTimer running;
 };
 
-CMyAnimate::CMyAnimate(QWidget* owner, int kind, ProgressKind texts) : m_state(std::make_unique<State>()) {
+CMyAnimate::CMyAnimate(QWidget* owner, ProgressKind texts) : m_state(std::make_unique<State>()) {
     if (!HasDisplay()) return;
     State& state = *m_state;
     state.dialog = new ProgressDialog(owner, texts);
-    const bool mayCancel = kind == 1 || kind == 2;
-    if (!mayCancel) state.dialog->setStatus({}, false);
     state.running.start();
-    QObject::connect(
-        &state.refresh, &QTimer::timeout, &state.refresh, [&state, mayCancel, shownTotal = uint64_t{0}]() mutable {
-            if (!state.dialog) return;
-            if (!state.dialog->isVisible() && state.running.hasExpired(showDelay) &&
-                isFree(state.dialog->parentWidget()))
-                state.dialog->show();
-            if (const uint64_t total = state.total; total != shownTotal) state.dialog->setTotal(shownTotal = total);
-            state.dialog->setPosition(state.done);
-            {
-                const std::lock_guard guard(state.lock);
-                state.dialog->setItem(state.text);
-                state.dialog->setStatus(state.status, mayCancel);
-            }
-            if (state.count)
-                state.dialog->setCounts(static_cast<int64_t>(state.number), static_cast<int64_t>(state.count));
-            if (state.dialog->cancelled()) state.cancelled = true;
-        });
+    QObject::connect(&state.refresh, &QTimer::timeout, &state.refresh, [&state, shownTotal = uint64_t{0}]() mutable {
+        if (!state.dialog) return;
+        if (!state.dialog->isVisible() && state.running.hasExpired(showDelay) && isFree(state.dialog->parentWidget()))
+            state.dialog->show();
+        if (const uint64_t total = state.total; total != shownTotal) state.dialog->setTotal(shownTotal = total);
+        state.dialog->setPosition(state.done);
+        {
+            const std::lock_guard guard(state.lock);
+            state.dialog->setItem(state.text);
+            state.dialog->setStatus(state.status, true);
+        }
+        if (state.count) state.dialog->setCounts(static_cast<int64_t>(state.number), static_cast<int64_t>(state.count));
+        if (state.dialog->cancelled()) state.cancelled = true;
+    });
     state.refresh.start(interval);
 }
 

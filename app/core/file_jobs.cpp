@@ -190,7 +190,8 @@ void removeItem(Run& run, QWidget* owner, const std::string& path, FileJob job, 
 
 FileJobResult CopyFileWithProgress(QWidget* owner, const std::vector<std::string>& sources, const std::string& target,
                                    FileJob job, const FileJobOptions& options) {
-    CMyAnimate progress(owner, 1);
+    CMyAnimate progress(owner);
+    progress.setStatus(FromQString(options.title));
     Run run(owner, job, options, progress);
     bool complete = true;  // a cancel that comes when all is done changes nothing
     RunOnWorker(

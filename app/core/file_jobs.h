@@ -13,7 +13,7 @@ enum class ProgressKind;
 // Progress of a long file job, shown after half a second. All but the making and the end may be called from the worker.
 class CMyAnimate {
 public:
-    CMyAnimate(QWidget* owner, int kind, ProgressKind texts = {});  // the kinds 1 and 2 can be cancelled
+    explicit CMyAnimate(QWidget* owner, ProgressKind texts = {});
     ~CMyAnimate();
     CMyAnimate(const CMyAnimate&) = delete;
     CMyAnimate& operator=(const CMyAnimate&) = delete;

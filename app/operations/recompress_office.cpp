@@ -37,8 +37,7 @@ std::vector<std::string> shrinkPictures(QWidget* owner, const std::string& docum
     };
     const PictureOptions options{percent({"Option", "JpegQuality"}), percent({"Option", "JpegResize"}),
                                  GetProfileInt({"Option", "OfficeAutoOptimize"}) != 0};
-    constexpr int cancellable = 1;
-    CMyAnimate progress(owner, cancellable);
+    CMyAnimate progress(owner);
     progress.setStatus("画像を圧縮しています...");
     progress.setText(document);
     std::atomic<bool>& cancel = progress.cancelFlag();

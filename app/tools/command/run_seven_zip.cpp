@@ -76,14 +76,13 @@ std::string logOf(const std::string& output) {
 }  // namespace
 
 void RunSevenZip(QWidget* owner, const QString& command, const std::string& folder, bool showLog) {
-    constexpr int cancellable = 1;
     SevenZipCall call = ParseCommand(command);
     call.arguments.insert(call.arguments.begin(), SevenZipProgram);
     const QPointer window(owner);
     std::error_code trouble;
     ConsoleResult result;
     {
-        CMyAnimate progress(owner, cancellable, ProgressKind::Convert);
+        CMyAnimate progress(owner, ProgressKind::Convert);
         progress.setStatus("実行しています...");
         progress.setText(FromQString(WithoutPassword(command)));
         const ConsoleOptions options{.folder = folder,

@@ -38,8 +38,7 @@ std::optional<std::string> readText(QWidget* owner, const std::string& path) {
 }
 
 bool decodeWithProgress(QWidget* owner, const std::string& text, CDecode& decoder) {
-    constexpr int cancellable = 1;
-    CMyAnimate progress(owner, cancellable, ProgressKind::Convert);
+    CMyAnimate progress(owner, ProgressKind::Convert);
     progress.setTotal(text.size());
     const auto watcher = [&](size_t bytes) {
         progress.setDone(bytes);

@@ -10,8 +10,7 @@
 namespace {
 
 HashListing hashWithProgress(QWidget* owner, const std::vector<std::string>& paths, HashCrc crc) {
-    constexpr int cancellable = 1;
-    CMyAnimate progress(owner, cancellable, ProgressKind::Convert);
+    CMyAnimate progress(owner, ProgressKind::Convert);
     progress.setStatus(GetText(Str::Sorting));
     HashWatcher watcher{.cancel = &progress.cancelFlag()};
     watcher.sized = [&](uint64_t bytes) {

@@ -18,9 +18,8 @@ namespace {
 using PieceTaker = std::function<bool(std::string_view piece, std::error_code& reason)>;
 
 std::error_code readPieces(QWidget* owner, Str status, const ArchivePart& part, const PieceTaker& take) {
-    constexpr int cancellable = 2;
     constexpr uint64_t pieceSize = 1 << 20;
-    CMyAnimate progress(owner, cancellable, ProgressKind::Copy);
+    CMyAnimate progress(owner, ProgressKind::Copy);
     progress.setStatus(GetText(status));
     progress.setTotal(part.end - part.begin);
     const auto work = [&]() -> std::error_code {

@@ -97,8 +97,7 @@ bool showVerification(QWidget* owner, const fs::path& file, const std::string& s
 }
 
 SignResult signWithProgress(QWidget* owner, const fs::path& file, const SignRequest& request) {
-    constexpr int cancellable = 2;
-    CMyAnimate progress(owner, cancellable);
+    CMyAnimate progress(owner);
     progress.setStatus("署名しています...");
     progress.setText(file);
     SignResult result =

@@ -40,7 +40,7 @@ bool mayReplace(QWidget* owner, const std::vector<std::string>& names) {
 }
 
 SplitResult splitWithProgress(QWidget* owner, const SplitPlan& plan, bool replace, bool removable) {
-    CMyAnimate progress(owner, 1, ProgressKind::Split);
+    CMyAnimate progress(owner, ProgressKind::Split);
     progress.setTotal(plan.total());
     const auto begins = [&](uint64_t number, uint64_t bytes) {
         if (number <= plan.count()) progress.setText(FormatText(Str::CreatingPiece, plan.stem(), number));
