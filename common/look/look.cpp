@@ -98,6 +98,7 @@ public:
 
     void drawPrimitive(PrimitiveElement element, const QStyleOption* option, QPainter* painter,
                        const QWidget* widget) const override {
+        if (isDark(option->palette) && drawInDark(element, *option, *painter)) return;
         switch (element) {
             case PE_IndicatorCheckBox:
             case PE_IndicatorRadioButton:
@@ -169,7 +170,28 @@ public:
 
 private:
     static constexpr int buttonRoom = 12, menuMargin = 6;
-    static constexpr QColor menuLine{80, 80, 80};
+    static constexpr QColor menuLine{80, 80, 80}, checkedFace{60, 60, 60}, hotFace{80, 80, 80},
+        pressedFace{114, 114, 114};
+
+    // What Fusion shades so faintly that it is lost on a dark ground. False: not one of these.
+    static bool drawInDark(PrimitiveElement element, const QStyleOption& option, QPainter& painter) {
+        const QRect& room = option.rect;
+        if (element == PE_IndicatorToolBarSeparator) {
+            painter.fillRect(room.center().x(), room.top() + menuMargin, 1, room.height() - 2 * menuMargin, menuLine);
+        } else if (element == PE_PanelButtonTool && (option.state & State_AutoRaise)) {
+            const bool isHot = (option.state & State_MouseOver) && (option.state & State_Enabled);
+            if (isHot || (option.state & (State_Sunken | State_On)))
+                painter.fillRect(room, option.state & State_Sunken ? pressedFace : isHot ? hotFace : checkedFace);
+        } else if (element == PE_FrameGroupBox) {
+            painter.save();
+            painter.setPen(checkedFace);
+            painter.drawRect(room.adjusted(0, 0, -1, -1));
+            painter.restore();
+        } else {
+            return false;
+        }
+        return true;
+    }
 
     // Fusion makes outlines by darkening the colour of the window.
     template <typename Option>
