@@ -1,4 +1,5 @@
 #include <QApplication>
+#include <cstdlib>
 #include <iostream>
 #include <memory>
 
@@ -12,6 +13,12 @@ QtMessageHandler printMessage;
 
 // Some sessions have no runtime folder, like those of sudo. Qt goes on without one, and need not tell everybody.
 void tellMessage(QtMsgType type, const QMessageLogContext& context, const QString& text) {
+    // A display that is named but gone, as in a terminal that outlived its session. Qt would end with a core dump.
+    if (type == QtFatalMsg && text.contains("no Qt platform plugin could be initialized")) {
+        std::cerr << "Kavoro: ディスプレイに接続できません。DISPLAY と WAYLAND_DISPLAY を確認してください。"
+                  << std::endl;
+        std::_Exit(1);
+    }
     if (!text.startsWith("QStandardPaths: XDG_RUNTIME_DIR not set")) printMessage(type, context, text);
 }
 
