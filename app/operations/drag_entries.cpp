@@ -17,6 +17,7 @@
 #include "app/widgets/file_types.h"
 #include "common/files/folders.h"
 #include "common/look/message_box.h"
+#include "common/look/wayland.h"
 
 namespace {
 
@@ -79,7 +80,7 @@ void DragEntries(CKAVORODoc& document, QWidget* source, const std::vector<uint32
     };
     auto* data = new TransferData(transfer, files, folder);
     // There the desktop keeps the mouse to itself until the drag is over.
-    if (QGuiApplication::platformName().startsWith("wayland")) data->makeWhenRead([takeOut] { takeOut(); });
+    if (IsWayland()) data->makeWhenRead([takeOut] { takeOut(); });
     DragRun drag{source, data, pictureOf(tab, entries, *source), takeOut, [&document] { document.cancelOperation(); }};
     // File managers may move the files out of our folder, which is quicker; only Shift means the entries, too.
     const DragRun::End end = drag.run(Qt::CopyAction | Qt::MoveAction);

@@ -13,6 +13,7 @@
 #include "app/widgets/file_types.h"
 #include "common/base/places.h"
 #include "common/look/message_box.h"
+#include "common/look/wayland.h"
 #include "common/look/worker.h"
 #include "common/process/process.h"
 
@@ -77,7 +78,7 @@ void DragFoundEntry(QWidget* source, const CData& hit) {
     transfer.gesture = Transfer::Drag;
     auto* data = new TransferData(transfer, files, folder);
     // There the desktop keeps the mouse to itself until the drag is over.
-    if (QGuiApplication::platformName().startsWith("wayland")) data->makeWhenRead([takeOut] { takeOut(); });
+    if (IsWayland()) data->makeWhenRead([takeOut] { takeOut(); });
     const std::string_view name = archive.entries->name(entries.front());
     DragRun drag{source, data, DragPicture(*source, FileTypeIcon(name), ToQString(name)), takeOut,
                  [operation] { operation->cancel = true; }};

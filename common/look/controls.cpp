@@ -4,10 +4,12 @@
 #include <QIcon>
 #include <QTextDocument>
 #include <QTimer>
+#include <QWindow>
 #include <cmath>
 #include <memory>
 
 #include "common/look/text.h"
+#include "common/look/wayland.h"
 
 QLabel* IconLabel(const QString& name, int size) {
     auto* label = new QLabel;
@@ -71,6 +73,13 @@ int RunDialog(QDialog* dialog) {
         dialog->activateWindow();
         QApplication::alert(dialog);
     });
+    // Wayland knows no modal windows: a click may put the owner, which takes no input now, over its dialog.
+    if (owner && IsWayland()) {
+        QObject::connect(qApp, &QGuiApplication::focusWindowChanged, dialog, [dialog, owner](const QWindow* window) {
+            if (owner && window == owner->windowHandle() && QApplication::activeModalWidget() == dialog)
+                dialog->activateWindow();
+        });
+    }
     const int answer = dialog->exec();
     // After a chain of dialogs some desktops would leave the keyboard with none of our windows.
     if (owner && owner->isVisible() && QApplication::applicationState() == Qt::ApplicationActive)

@@ -9,6 +9,7 @@
 #include "common/desktop/launchers.h"
 #include "common/look/controls.h"
 #include "common/look/message_box.h"
+#include "common/look/wayland.h"
 #include "shell/commands/command_lines.h"
 #include "shell/commands/settings_page.h"
 
@@ -35,7 +36,7 @@ void fill(QMenu* menu, const MenuItems& items, std::optional<MenuChoice>& chosen
 
 void run(QMenu& menu, QPoint place) {
     // Wayland allows a pop-up only beside a window of its program, and there is none.
-    if (QGuiApplication::platformName().startsWith("wayland")) {
+    if (IsWayland()) {
         menu.setWindowFlags(Qt::Dialog);
         QObject::connect(&menu, &QMenu::triggered, &menu, &QWidget::close);
     }
