@@ -12,6 +12,7 @@ namespace {
 
 constexpr Setting storedList("Recent File List", "File%d");
 
+constexpr int64_t mostArchives = 16;
 constexpr size_t longest = 48;  // characters of a menu's item
 
 bool startsCharacter(char c) {
@@ -40,7 +41,7 @@ void change(const CMyRecent& list, Change apply) {
 }  // namespace
 
 size_t CMyRecent::most() const {
-    return static_cast<size_t>(std::max<int64_t>(GetProfileInt({"Option", "Recent File Count"}), 0));
+    return static_cast<size_t>(std::clamp<int64_t>(GetProfileInt({"Option", "Recent File Count"}), 0, mostArchives));
 }
 
 std::vector<std::string> CMyRecent::archives() const {
@@ -72,7 +73,8 @@ void CMyRecent::clear() {
     WriteHistory(storedList, {});
 }
 
-std::string CMyRecent::shortPath(const std::string& archive) {
+std::string CMyRecent::shortPath(std::string archive, const std::string& here) {
+    if (!here.empty() && archive.starts_with(here + "/")) archive.erase(0, here.size() + 1);
     const size_t firstEnd = archive.find('/', 1), nameStart = archive.rfind('/');
     if (characters(archive) <= longest) return archive;
     const bool hasMiddle = firstEnd != std::string::npos && nameStart > firstEnd;

@@ -14,6 +14,7 @@ public:
     void clear();
     size_t most() const;
 
-    // At most 48 characters: the first folder, "...", and the file's name.
-    static std::string shortPath(const std::string& archive);
+    // At most 48 characters: the first folder, "...", and the file's name. What lies below the folder `here` is
+    // named from there on.
+    static std::string shortPath(std::string archive, const std::string& here = {});
 };

@@ -13,7 +13,8 @@ TEST(RecentFiles, LongPathsAreShortenedForTheMenu) {
         {"/home/hana/ダウンロード/2026/とても長い名前のフォルダ/その中のフォルダ/旅行.zip", "/home/.../旅行.zip"},
         {"/home/hana/" + longName + ".zip", "/home/.../" + start + "書..."},
     };
-    for (const auto& [path, shown] : cases) EXPECT_EQ(CMyRecent::shortPath(path), shown);
+    for (const auto& [path, shown] : cases) EXPECT_EQ(CMyRecent::shortPath(path, "/dat"), shown);
+    EXPECT_EQ(CMyRecent::shortPath("/data/in/書庫.zip", "/data"), "in/書庫.zip");
 }
 
 TEST(RecentFiles, WindowsKeepEachOthersArchives) {
