@@ -57,8 +57,9 @@ CAddressComboBar::CAddressComboBar(QWidget* parent) : QComboBox(parent) {
     setEditable(true);
     setCompleter(nullptr);
     setInsertPolicy(NoInsert);
-    setSizePolicy(QSizePolicy::Expanding, QSizePolicy::Preferred);
-    setMinimumContentsLength(20);
+    setSizePolicy(QSizePolicy::Expanding, QSizePolicy::Fixed);
+    constexpr int leastLetters = 6;  // in a narrow window the field gives way to the buttons
+    setMinimumContentsLength(leastLetters);
     setSizeAdjustPolicy(AdjustToMinimumContentsLengthWithIcon);
     setMaxVisibleItems(20);
     view()->setItemDelegate(new FolderDelegate(view()));
@@ -120,6 +121,13 @@ void CAddressComboBar::updateToolTips() {
     const bool tips = !GetProfileInt({"Settings", "NotShowToolTip"});
     setToolTip(tips ? currentText() : QString());
     lineEdit()->setToolTip(!tips ? QString() : currentText().isEmpty() ? hint : currentText() + "\n\n" + hint);
+}
+
+// Ctrl+E extracts into the folder that was just typed. The field would take it for "end of line".
+bool CAddressComboBar::event(QEvent* event) {
+    const bool isExtractKey = event->type() == QEvent::ShortcutOverride &&
+                              static_cast<QKeyEvent*>(event)->keyCombination() == (Qt::ControlModifier | Qt::Key_E);
+    return isExtractKey || QComboBox::event(event);
 }
 
 // Without the list the arrows and the wheel would change the folder unseen; Alt+Down opens it.

@@ -135,8 +135,8 @@ void ArchiveTransfers::take(QDropEvent& event, uint32_t folder) {
 void ArchiveTransfers::take(QDropEvent& event, TabData& tab) {
     const Transfer transfer = transferOf(event, {Transfer::Target::InArchive, &tab, tab.currentFolder});
     const auto store = [this, transfer] {
-        m_window.document().selectTab(*transfer.target.tab);
-        TakeTransfer(m_window.document(), &m_window, transfer);
+        if (SwitchToTab(m_window.document(), *transfer.target.tab))
+            TakeTransfer(m_window.document(), &m_window, transfer);
     };
     QMetaObject::invokeMethod(this, store, Qt::QueuedConnection);
 }

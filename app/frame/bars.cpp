@@ -4,6 +4,8 @@
 #include <QMenuBar>
 #include <QScreen>
 #include <QSplitter>
+#include <QStyle>
+#include <algorithm>
 
 #include "app/core/application.h"
 #include "app/frame/address_bar.h"
@@ -22,9 +24,11 @@
 
 namespace {
 
-constexpr int beside = 25;                          // pixels right and down of another window
-constexpr int tabWindow = 2, oneWindow = 0;         // Option/ManyInstance
-constexpr int shownNormal = 9, shownMaximized = 3;  // WindowSize/Show
+constexpr int beside = 25;                                                  // pixels right and down of another window
+constexpr int narrowestTree = 2, narrowestWindow = 200, screenMargin = 40;  // pixels
+constexpr int firstTreeLetters = 34, firstWindowLetters = 222, firstWindowLines = 42;  // sizes for a new user
+constexpr int tabWindow = 2, oneWindow = 0;                                            // Option/ManyInstance
+constexpr int shownNormal = 9, shownMaximized = 3;                                     // WindowSize/Show
 
 bool setting(SettingName name) {
     return GetProfileInt({"Settings", name}) != 0;
@@ -37,6 +41,10 @@ int placeValue(SettingName name) {
 }  // namespace
 
 void CMainFrame::restoreBars() {
+    for (QToolBar* bar : std::initializer_list<QToolBar*>{m_toolBar, m_addressBar}) {
+        bar->setFloatable(false);
+        bar->setAllowedAreas(Qt::TopToolBarArea | Qt::BottomToolBarArea);
+    }
     addToolBar(m_toolBar);
     addToolBarBreak();
     addToolBar(m_addressBar);
@@ -48,8 +56,9 @@ void CMainFrame::restoreBars() {
     lockBars(setting("FixReBar"));
     setTabMode(wantsTabs());
 
-    const int treeWidth = HasProfileValue({"WindowSize", "SplitterX"}) ? std::max(placeValue("SplitterX"), 2)
-                                                                       : LetterWidth(fontMetrics()) * 34;
+    const int treeWidth = HasProfileValue({"WindowSize", "SplitterX"})
+                              ? std::max(placeValue("SplitterX"), narrowestTree)
+                              : LetterWidth(fontMetrics()) * firstTreeLetters;
     m_panes->setSizes({treeWidth, 10 * treeWidth});
 }
 
@@ -98,14 +107,19 @@ void CMainFrame::place(const std::optional<QRect>& wish, const std::optional<QRe
         wanted = otherWindow->translated(beside, beside);
         if (wanted.right() > screen.right() || wanted.bottom() > screen.bottom()) wanted.moveTopLeft(screen.topLeft());
     } else if (!HasProfileValue({"WindowSize", "Right"})) {
-        const QSize usual(LetterWidth(fontMetrics()) * 222, fontMetrics().height() * 42);
+        const QSize usual(LetterWidth(fontMetrics()) * firstWindowLetters, fontMetrics().height() * firstWindowLines);
         wanted = QRect(QPoint(), usual.boundedTo(screen.size() * 0.9));
         wanted.moveCenter(screen.center());
     }
     const QList<QScreen*> screens = QApplication::screens();
     const bool isSeen = std::any_of(screens.begin(), screens.end(),
                                     [&](const QScreen* one) { return one->availableGeometry().intersects(wanted); });
-    if (!isSeen || wanted.width() < 200) wanted = screen.adjusted(40, 40, -40, -40);
+    if (!isSeen || wanted.width() < narrowestWindow) wanted = screen - (QMargins() + screenMargin);
+    // The title bar stands above this place. One that was stored under Wayland is always the screen's corner.
+    if (const QScreen* holder = QApplication::screenAt(wanted.center())) {
+        const int title = style()->pixelMetric(QStyle::PM_TitleBarHeight, nullptr, this);
+        wanted.moveTop(std::max(wanted.top(), holder->availableGeometry().top() + title));
+    }
     setGeometry(wanted);
     if (!wish && !otherWindow && placeValue("Show") == shownMaximized) setWindowState(Qt::WindowMaximized);
 }
@@ -116,7 +130,7 @@ void CMainFrame::lockBars(bool locked) {
 }
 
 void CMainFrame::resetBars() {
-    for (QToolBar* bar : {static_cast<QToolBar*>(m_toolBar), static_cast<QToolBar*>(m_addressBar)}) {
+    for (QToolBar* bar : std::initializer_list<QToolBar*>{m_toolBar, m_addressBar}) {
         removeToolBar(bar);
         addToolBar(Qt::TopToolBarArea, bar);
         bar->show();

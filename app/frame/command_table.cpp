@@ -3,6 +3,7 @@
 #include <QMenuBar>
 #include <QRegularExpression>
 #include <algorithm>
+#include <cassert>
 #include <set>
 
 #include "common/settings/profile.h"
@@ -126,13 +127,13 @@ void CommandTable::bindChecked(Cmd command, Handler handler, Rule checked, Rule 
 }
 
 bool CommandTable::allows(const Binding& binding, std::map<QString, bool>& answers) const {
-    if (!binding.enabled || !binding.enabled()) return false;
+    if (!binding.enabled) return false;
+    assert(
+        std::ranges::all_of(binding.conditions, [this](const QString& part) { return m_conditions.contains(part); }));
+    if (!binding.enabled()) return false;
     return std::all_of(binding.conditions.begin(), binding.conditions.end(), [&](const QString& condition) {
         const auto [answer, isNew] = answers.try_emplace(condition, false);
-        if (isNew) {
-            const auto known = m_conditions.find(condition);
-            answer->second = known != m_conditions.end() && known->second();
-        }
+        if (isNew) answer->second = m_conditions.at(condition)();
         return answer->second;
     });
 }
@@ -144,16 +145,6 @@ void CommandTable::update() {
         action->setEnabled(allows(binding, answers));
         if (binding.checked) action->setChecked(binding.checked());
     }
-}
-
-QStringList CommandTable::unknownConditions() const {
-    QStringList unknown;
-    for (const auto& [command, binding] : m_bindings) {
-        for (const QString& condition : binding.conditions) {
-            if (!m_conditions.contains(condition)) unknown << condition;
-        }
-    }
-    return unknown;
 }
 
 void CommandTable::fillMenuBar(QMenuBar* bar) const {
@@ -196,6 +187,13 @@ QMenu* CommandTable::menuOf(Cmd command) const {
         if (auto* menu = qobject_cast<QMenu*>(place)) return menu;
     }
     return nullptr;
+}
+
+void CommandTable::addRenamed(QMenu& menu, Cmd command, const QString& text) const {
+    QAction* original = action(command);
+    QAction* item = menu.addAction(original->icon(), text, original, &QAction::trigger);
+    item->setEnabled(original->isEnabled());
+    item->setIconVisibleInMenu(original->isIconVisibleInMenu());
 }
 
 std::vector<int> CommandTable::firstToolBar() {

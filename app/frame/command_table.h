@@ -23,8 +23,8 @@ public:
 
     explicit CommandTable(QWidget* window);
 
+    // Before the first update(), and with an answer for every part of a bound command's rule.
     void setConditions(Conditions conditions) { m_conditions = std::move(conditions); }
-    QStringList unknownConditions() const;  // parts of rules that nobody answers
 
     // Without a rule of its own the command follows the table's.
     void bind(Cmd command, Handler handler, Rule enabled = {});
@@ -36,6 +36,8 @@ public:
 
     void fillMenuBar(QMenuBar* bar) const;
     QMenu* menuOf(Cmd command) const;  // where it stands in the menu bar
+    // The command under another text, for a menu that is shown once.
+    void addRenamed(QMenu& menu, Cmd command, const QString& text) const;
     // Commands of the tool bar in their order, 0 for a separator: all of them, and those that a new user sees.
     static std::vector<int> toolBarCommands();
     static std::vector<int> firstToolBar();

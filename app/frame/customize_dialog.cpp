@@ -2,6 +2,7 @@
 #include <QGridLayout>
 #include <QListWidget>
 #include <QStyledItemDelegate>
+#include <algorithm>
 
 #include "app/frame/tool_bar.h"
 #include "common/look/controls.h"
@@ -29,7 +30,7 @@ class CustomizeDialog : public QDialog {
 public:
     CustomizeDialog(CMainToolBar& bar, const CommandTable& commands, QWidget* owner)
         : QDialog(owner), m_bar(bar), m_commands(commands) {
-        setWindowTitle(Label("ツールバーの変更", "Customize the tool bar"));
+        setWindowTitle(Tr(Str::CustomizeToolBarTitle));
         m_others = list(Label("利用できるボタン(&V):", "A&vailable buttons:"), 0);
         m_shown = list(Label("現在のツール バー ボタン(&T):", "Current &tool bar buttons:"), 2);
         m_shown->setDragDropMode(QAbstractItemView::InternalMove);
@@ -109,7 +110,8 @@ private:
         m_others->addItem(item(0));
         for (int command : shown) m_shown->addItem(item(command));
         for (int command : CommandTable::toolBarCommands()) {
-            if (std::find(shown.begin(), shown.end(), command) == shown.end()) m_others->addItem(item(command));
+            if (std::ranges::count(shown, command) == 0 && m_commands.find(command)->isVisible())
+                m_others->addItem(item(command));
         }
         m_others->setCurrentRow(0);
         m_shown->setCurrentRow(0);

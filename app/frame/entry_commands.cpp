@@ -5,6 +5,7 @@
 
 #include "app/dialogs/log_window.h"
 #include "app/frame/main_frame.h"
+#include "app/frame/menu_texts.h"
 #include "app/frame/site_window.h"
 #include "app/frame/status_bar.h"
 #include "app/operations/expand_command.h"
@@ -19,10 +20,6 @@
 
 namespace {
 constexpr size_t mostPasswordArchives = 64;
-
-QString menuText(const QString& text) {
-    return QString(text).replace("&", "&&");
-}
 }  // namespace
 
 void CMainFrame::bindEntryCommands() {
@@ -73,7 +70,7 @@ void CMainFrame::bindPasswordArchives() {
         std::vector<std::string> archives = ArcPasswords().archives();
         if (archives.size() > mostPasswordArchives) archives.resize(mostPasswordArchives);
         for (const std::string& archive : archives) {
-            QAction* item = menu->addAction(menuText(ToQString(archive)));
+            QAction* item = menu->addAction(MenuTextOf(archive));
             item->setIcon(ArchiveIcon(std::filesystem::path(archive).filename().native()));
             item->setEnabled(isIdle());
             connect(

@@ -21,6 +21,7 @@
 #include "app/frame/status_bar.h"
 #include "app/frame/tab_bar.h"
 #include "app/frame/tab_drags.h"
+#include "app/operations/write_back.h"
 #include "app/views/entry_view.h"
 #include "app/views/folder_tree.h"
 #include "common/base/language.h"
@@ -29,6 +30,7 @@
 #include "common/instances/instances.h"
 #include "common/look/look.h"
 #include "common/look/message_box.h"
+#include "common/look/wayland.h"
 #include "common/modules/modules.h"
 #include "common/process/process.h"
 #include "common/settings/profile.h"
@@ -125,6 +127,8 @@ void CMainFrame::bindDesktopCommands() {
 
 void CMainFrame::bindViewCommands() {
     m_commands.bind(Cmd::ToggleMaximized, [this] { setWindowState(windowState() ^ Qt::WindowMaximized); });
+    // Under Wayland only the desktop can do that, from the menu of the title bar.
+    m_commands.action(Cmd::AlwaysOnTop)->setVisible(!IsWayland());
     m_commands.bindChecked(
         Cmd::AlwaysOnTop,
         [this] {
@@ -151,7 +155,7 @@ void CMainFrame::OnAddTab() {
     if (!isIdle()) return;
     if (m_document.isFull())
         AppMessageBox(Str::TooManyTabs, Box::Warning, this);
-    else
+    else if (WriteBackOpenedItems(m_document, m_document.current()))
         m_document.selectTab(m_document.addTab());
 }
 

@@ -8,6 +8,7 @@
 #include "app/archiver/may_change.h"
 #include "app/document/work_archives.h"
 #include "app/frame/archive_transfers.h"
+#include "app/frame/bring_to_front.h"
 #include "app/frame/main_frame.h"
 #include "app/frame/tool_bar.h"
 #include "common/files/safe_file.h"
@@ -106,26 +107,19 @@ QCborMap CMainFrame::answerInstance(const QCborMap& request) {
         QMetaObject::invokeMethod(this, &QWidget::close, Qt::QueuedConnection);
         return {{"answer", isIdle() ? "done" : "refused"}};
     }
-    if (wanted != "open" && wanted != "front") return {{"answer", "failed"}, {"reason", "unknown request"}};
+    if (wanted != "open") return {{"answer", "failed"}, {"reason", "unknown request"}};
 
     const OpenPlace place = text("mode") == "tab"    ? OpenPlace::Behind
                             : text("mode") == "here" ? OpenPlace::Here
                                                      : OpenPlace::OwnTab;
     std::string archive = bytes("archive");
-    if (wanted == "open") {
-        if (!fs::path(archive).is_absolute() && !IsFtpUrl(archive))
-            return {{"answer", "failed"}, {"reason", "no full path"}};
-        const bool needsTab = m_tabMode && !m_document.current().isFree() && !m_document.findTab(archive);
-        if (needsTab && place != OpenPlace::Here && m_document.isFull()) return {{"answer", "full"}};
-        archive = keptArchive(archive);
-        if (archive.empty()) return {{"answer", "failed"}, {"reason", "the archive cannot be copied"}};
-    }
-    if (wanted == "front" || place != OpenPlace::Behind) {
-        setWindowState(windowState() & ~Qt::WindowMinimized);
-        raise();
-        activateWindow();
-    }
-    if (wanted == "front") return {{"answer", "done"}};
+    if (!fs::path(archive).is_absolute() && !IsFtpUrl(archive))
+        return {{"answer", "failed"}, {"reason", "no full path"}};
+    const bool needsTab = m_tabMode && !m_document.current().isFree() && !m_document.findTab(archive);
+    if (needsTab && place != OpenPlace::Here && m_document.isFull()) return {{"answer", "full"}};
+    archive = keptArchive(archive);
+    if (archive.empty()) return {{"answer", "failed"}, {"reason", "the archive cannot be copied"}};
+    if (place != OpenPlace::Behind) BringToFront(*this, request[QLatin1String("token")].toByteArray());
     QMetaObject::invokeMethod(
         this,
         [this, archive, place, inside = bytes("inside")] {

@@ -205,7 +205,7 @@ void CMainFrame::openArchives(const std::vector<std::string>& archives, const st
 void CMainFrame::openArchive(const std::string& given, const std::string& inside, OpenPlace place) {
     const std::string archive = archiveOfPart(given);
     if (TabData* open = m_document.findTab(archive)) {
-        if (place != OpenPlace::Behind) m_document.selectTab(*open);
+        if (place != OpenPlace::Behind && !SwitchToTab(m_document, *open)) return;
         m_document.refreshIfChanged(*open);
         if (!inside.empty() && place != OpenPlace::Behind) showInside(inside);
         return;
@@ -216,6 +216,7 @@ void CMainFrame::openArchive(const std::string& given, const std::string& inside
         AppMessageBox(Str::TooManyTabs, Box::Warning, this);
         return;
     }
+    if (ownTab && place != OpenPlace::Behind && !WriteBackOpenedItems(m_document, *tab)) return;
     if (ownTab) tab = &m_document.addTab();
     tab->selectAfterLoad = inside;
     if (place != OpenPlace::Behind) m_document.selectTab(*tab);
@@ -287,7 +288,7 @@ void CMainFrame::showPlaceholder() {
     const ArcOperation* operation = m_document.operation();
     const bool isLoading =
         operation && operation->kind == OperationKind::List && operation->tab == &m_document.current();
-    m_list->setPlaceholder(isLoading ? "開いています..."
+    m_list->setPlaceholder(isLoading ? Tr(Str::TabOpening)
                            : !hasArchive() ? "書庫ファイルをここへドロップするか、[開く] で選んでください。"
                            : hasEntries() || m_document.current().isSite() ? "このフォルダには何も入っていません。"
                                                                            : "この書庫には何も入っていません。");
@@ -324,7 +325,8 @@ void CMainFrame::showOutcome(const QString& text) {
 void CMainFrame::updateTitle() {
     const TabData& tab = m_document.current();
     const QString program = CKAVOROApp::title();
-    setWindowTitle(tab.isFree() ? program : ArchiveTitle(m_document, *this) + " - " + program);
+    // Qt takes a single "[*]" for the place of its mark of unsaved changes.
+    setWindowTitle(tab.isFree() ? program : ArchiveTitle(m_document, *this).replace("[*]", "[*][*]") + " - " + program);
 }
 
 // The user comes back: another program may have changed or removed the archive.

@@ -128,16 +128,19 @@ private:
 
     // frame_menus.cpp
     void makeMenus();
-    void fillRecentItems(QMenu& menu, QAction* before);
-    void fillDestinations();
+    void makeRecentMenus();
+    QList<QAction*> addRecentItems(QMenu& menu, QAction* before);
+    void makeDestinationMenu();
+    void fillDestinations(QMenu& menu);
+
+    // context_menus.cpp
+    void connectPaneMenus();
     void showEntryMenu(const QPoint& place);
     void showFolderMenu(const QPoint& place);
     void showAreaMenu(const QPoint& place);
     void showPaneMenu(QWidget* pane, const QPoint& place);
     void showTabMenu(const QPoint& place);
     void showTabList();
-    QAction* addRenamed(QMenu& menu, Cmd command, const QString& text);
-    void addSelfExtractor(QMenu& menu);
 
     bool isIdle() const { return !m_document.operation(); }
     bool hasArchive() const { return !m_document.current().path.empty(); }
@@ -160,7 +163,6 @@ private:
     NotificationIcon* m_notification;
     ArchiveTransfers* m_transfers;
     TabDrags* m_tabDrags;
-    QMenu *m_recentMenu, *m_destinationMenu, *m_viewMenu;
     QList<QAction*> m_recentItems;  // in the File menu
     QList<QAction*> m_passwordItems;
     QString m_outcome;             // of the last operation

@@ -9,11 +9,14 @@
 #include <QStatusBar>
 #include <filesystem>
 #include <fstream>
+#include <memory>
 
 #include "app/core/application.h"
 #include "app/core/scripted_user.h"
 #include "app/frame/address_bar.h"
+#include "app/frame/menu_checks.h"
 #include "app/frame/notification_icon.h"
+#include "app/frame/tab_bar.h"
 #include "app/frame/tool_bar.h"
 #include "app/views/entry_view.h"
 #include "app/views/folder_tree.h"
@@ -55,9 +58,29 @@ protected:
 
 }  // namespace
 
-TEST_F(MainFrame, EveryRuleOfTheCommandTableIsAnswered) {
-    const CMainFrame window(application);
-    EXPECT_EQ(const_cast<CMainFrame&>(window).commands().unknownConditions(), QStringList());
+TEST_F(MainFrame, CommandsThatNeedAWebSiteAreHiddenWithoutOne) {
+    CMainFrame window(application);
+    EXPECT_FALSE(window.commands().action(Cmd::CheckForUpdate)->isVisible());
+    EXPECT_FALSE(window.commands().action(Cmd::OpenHomePage)->isVisible());
+}
+
+TEST_F(MainFrame, LeavingATabOffersItsEditedEntries) {
+    CMainFrame window(application);
+    CKAVORODoc& document = window.document();
+    window.openArchives({archive("other.zip"), archive("edited.zip")});
+    settle();
+    TabData& edited = document.current();
+    const fs::path copy = folder / "note.txt";
+    edited.openedItems = {{.entry = "note.txt", .file = copy}};
+    ScriptedUser user({{Button::Cancel}, {Button::Yes}});
+
+    std::ofstream(copy) << "first";
+    window.findChild<CMyTabCtrl*>()->step(1);
+    EXPECT_EQ(&document.current(), &edited) << "Cancel keeps the tab";
+    std::ofstream(copy) << "second";
+    window.findChild<CMyTabCtrl*>()->step(1);
+    EXPECT_NE(&document.current(), &edited);
+    EXPECT_NE(edited.entries->find("note.txt"), ArcEntryMap::None);
 }
 
 TEST_F(MainFrame, OtherProgramsChooseTheTab) {
@@ -191,6 +214,12 @@ TEST_F(FrameWithTar, TheCountsFollowTheShownFolder) {
     EXPECT_TRUE(shows("Folder(s): 1  File(s): 2  Total: 5"));
     window.openFolder(ArcEntryMap::None);
     EXPECT_TRUE(shows("Folder(s): 1  File(s): 1  Total: 5"));
+}
+
+TEST_F(FrameWithTar, NoTwoItemsOfAMenuShareTheirLetter) {
+    ExpectOwnLetters(window);
+    const std::unique_ptr<QMenu> ofBars(static_cast<QMainWindow&>(window).createPopupMenu());
+    ExpectOwnLetters(ofBars->actions());
 }
 
 TEST_F(FrameWithTar, KeysThatWouldChangeItSayWhyTheyCannot) {

@@ -92,10 +92,7 @@ void AddSendToMenu(QMenu& menu, CMainFrame& window, const std::vector<uint32_t>&
 }
 
 void AddSearchItem(QMenu& menu, CMainFrame& window) {
-    QAction* command = window.commands().action(Cmd::FindInArchives);
-    QAction* item = menu.addAction(command->icon(), "書庫内検索(&I)...", command, &QAction::trigger);
-    item->setIconVisibleInMenu(command->isIconVisibleInMenu());
-    item->setEnabled(command->isEnabled());
+    window.commands().addRenamed(menu, Cmd::FindInArchives, "書庫内検索(&I)...");
 }
 
 void ShowArchiveFileMenu(CMainFrame& window, const QPoint& onScreen) {

@@ -5,6 +5,7 @@
 #include <memory>
 
 #include "app/document/work_archives.h"
+#include "app/frame/bring_to_front.h"
 #include "app/frame/main_frame.h"
 #include "app/search/search_window.h"
 #include "common/settings/profile.h"
@@ -27,16 +28,9 @@ std::string startFolder(const TabData& tab) {
     return folder.empty() ? std::filesystem::current_path(ignored).string() : folder;
 }
 
-void bringToFront(QWidget& window) {
-    window.setWindowState(window.windowState() & ~Qt::WindowMinimized);
-    window.show();
-    window.raise();
-    window.activateWindow();
-}
-
 CLzhFind* makeWindow(CMainFrame& frame) {
     auto* window = new CLzhFind(startFolder(frame.document().current()), &frame.document(), [&frame](const CData& hit) {
-        bringToFront(frame);
+        BringToFront(frame);
         frame.openArchives({hit.archive->path}, hit.name);
     });
     window->setAttribute(Qt::WA_DeleteOnClose);
@@ -53,6 +47,6 @@ void BindSearchCommand(CMainFrame& frame) {
         const bool isNew = !owner->window || owner->window->isHidden();
         if (isNew) owner->window = makeWindow(frame);
         if (isNew || !frame.document().current().currentFolder.empty()) owner->window->searchShownArchive();
-        bringToFront(*owner->window);
+        BringToFront(*owner->window);
     });
 }

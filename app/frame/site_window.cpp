@@ -9,6 +9,7 @@
 #include "app/document/running.h"
 #include "app/frame/address_bar.h"
 #include "app/frame/main_frame.h"
+#include "app/frame/menu_texts.h"
 #include "app/operations/inner_path.h"
 #include "app/operations/site_operations.h"
 #include "app/sites/connect_dialog.h"
@@ -128,13 +129,13 @@ void OnFtpUpload(CMainFrame& window) {
     window.openArchives({choice->site.path()});
 }
 
-// Four commands are called otherwise on a site.
+// Four commands are called otherwise on a site. Each keeps its access letter.
 void renameOnSites(CMainFrame& window, Cmd command, const QString& menuText, const QString& buttonText) {
     QAction* action = window.commands().action(command);
     const auto show = [&window, action, menuText, buttonText, text = action->text(), button = action->iconText(),
                        tip = action->toolTip()] {
         const bool isSite = window.document().current().isSite();
-        action->setText(isSite ? menuText : text);
+        action->setText(isSite ? WithAccessLetter(menuText, AccessLetterOf(text)) : text);
         action->setIconText(isSite ? buttonText : button);
         action->setToolTip(isSite ? QString(tip).replace(button, buttonText) : tip);
     };
@@ -156,8 +157,8 @@ void BindSiteCommands(CMainFrame& window) {
     commands.bind(Cmd::CompareWithLocalFiles, [&window] { CompareSiteSelection(window); });
     if (FindArcLibrary("KavFTP.dll"))
         commands.action(Cmd::FtpUpload)->setText(Tr(Str::FtpConnectMenu).section('\t', 0, 0));
-    renameOnSites(window, Cmd::Extract, "ダウンロード(&N)...", Tr(Str::DownloadPromptAndTip).section('\n', 1));
-    renameOnSites(window, Cmd::AddFiles, "アップロード(&U)...", Tr(Str::UploadPromptAndTip).section('\n', 1));
+    renameOnSites(window, Cmd::Extract, "ダウンロード(&E)...", Tr(Str::DownloadPromptAndTip).section('\n', 1));
+    renameOnSites(window, Cmd::AddFiles, "アップロード(&P)...", Tr(Str::UploadPromptAndTip).section('\n', 1));
     renameOnSites(window, Cmd::ShowProperties, Tr(Str::ChangePermissionsMenu), Tr(Str::ColumnPermissions));
     renameOnSites(window, Cmd::TestArchive, Tr(Str::CompareFilesMenu), "比較");
 }
@@ -200,4 +201,7 @@ void AddSiteItems(CMainFrame& window, QMenu& menu) {
         if (QAction* action = window.commands().action(command); action->isEnabled()) menu.addAction(action);
     }
     menu.addSeparator();
+    if (QAction* browse = window.commands().action(Cmd::OpenFtpSiteInBrowser);
+        browse->isEnabled() && shownSite(window)->browser)
+        menu.setDefaultAction(browse);
 }

@@ -4,6 +4,7 @@
 
 #include "app/core/application.h"
 #include "app/frame/main_frame.h"
+#include "app/frame/menu_checks.h"
 #include "app/operations/move_entries.h"
 #include "app/operations/new_item.h"
 #include "app/operations/store_files.h"
@@ -98,6 +99,7 @@ TEST_P(SiteWindow, ASiteIsBrowsedAndChangedLikeAnArchive) {
     enter("link", "docs/inner/b.bin");
     EXPECT_EQ(tab().currentFolder, inner("docs/inner"));
     enter("docs", "docs/a.bin");
+    ExpectOwnLetters(window);
 
     window.list().selectEntry(entry("docs/a.bin"));
     run(Cmd::CopyWebAddress);

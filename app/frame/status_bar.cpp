@@ -12,11 +12,14 @@
 
 namespace {
 
+constexpr int progressSteps = 1000;
+
 // "a.txt を解凍中..."
 std::string runningText(const ArcOperation& operation) {
     if (!operation.status.empty()) return operation.status;
     const std::string& name = operation.currentName;
-    if (name.empty()) return operation.kind == OperationKind::List ? GetText(Str::FetchingFileList) : std::string();
+    if (name.empty() && operation.kind == OperationKind::List) return GetText(Str::FetchingFileList);
+    if (name.empty()) return operation.kind == OperationKind::Test ? GetText(Str::TestingArchive) : std::string();
     switch (operation.kind) {
         case OperationKind::Extract:
         case OperationKind::ExtractAll:
@@ -29,9 +32,19 @@ std::string runningText(const ArcOperation& operation) {
             return FormatText(Str::CompressingNamed, name);
         case OperationKind::Test:
             return FormatText(Str::TestingNamed, name);
+        case OperationKind::Delete:  // a cabinet packs what stays again
+            return operation.tab && operation.tab->type == ArchiveTypeCode::Cab
+                       ? GetText(Str::Reorganising) + "  " + name
+                       : name;
         default:
             return name;
     }
+}
+
+// While a command still asks its questions nothing moves.
+bool isAtWork(const ArcOperation& operation) {
+    return operation.kind == OperationKind::List || operation.total.bytes || !operation.currentName.empty() ||
+           !operation.status.empty();
 }
 
 }  // namespace
@@ -78,23 +91,15 @@ void ArchiveStatusBar::resizeEvent(QResizeEvent* event) {
     fitText();
 }
 
-namespace {
-// While a command still asks its questions nothing moves.
-bool isAtWork(const ArcOperation& operation) {
-    return operation.kind == OperationKind::List || operation.total.bytes || !operation.currentName.empty() ||
-           !operation.status.empty();
-}
-}  // namespace
-
 void ArchiveStatusBar::showProgress(const ArcOperation* operation) {
     m_progress->setVisible(operation && isAtWork(*operation));
     m_counts->setVisible(!m_progress->isVisibleTo(this));
     if (!operation) return;
     const uint64_t total = operation->total.bytes;
-    m_progress->setRange(0, total ? 1000 : 0);  // without a total the bar only shows that something goes on
+    m_progress->setRange(0, total ? progressSteps : 0);  // without a total the bar only shows that something goes on
     if (total) {
         const double part = static_cast<double>(operation->done.bytes) / static_cast<double>(total);
-        m_progress->setValue(static_cast<int>(std::min(part, 1.0) * 1000));
+        m_progress->setValue(static_cast<int>(std::min(part, 1.0) * progressSteps));
     }
     const std::string text = runningText(*operation);
     if (!text.empty()) showText(operation->mayCancel ? Tr(Str::EscToStopStatus, text) : ToQString(text));

@@ -10,6 +10,7 @@
 #include "app/document/document.h"
 #include "app/document/work_archives.h"
 #include "app/frame/close_button.h"
+#include "app/operations/write_back.h"
 #include "app/views/entry_texts.h"
 #include "app/widgets/file_types.h"
 #include "common/look/look.h"
@@ -20,6 +21,8 @@ namespace {
 
 constexpr int margin = 10, gap = 6, iconEdge = 16, crossEdge = 18;
 constexpr int narrowest = 70, widest = 1024;
+constexpr int mostLetters = 60;  // of a title in a tab that is as wide as its title
+constexpr QColor shownInDark(80, 80, 80), hoveredInDark(56, 56, 56), hoveredInLight(233, 246, 255);
 
 int setting(SettingName name) {
     return static_cast<int>(GetProfileInt({"Option", name}));
@@ -44,6 +47,18 @@ void squeeze(std::vector<QRect>& places, int width, int shown) {
 }
 
 }  // namespace
+
+bool SwitchToTab(CKAVORODoc& document, TabData& tab) {
+    if (&tab == &document.current()) return true;
+    if (!WriteBackOpenedItems(document, document.current())) return false;
+    if (document.placeOf(tab) == document.tabs().size()) return false;  // closed while the entries were put back
+    document.selectTab(tab);
+    return true;
+}
+
+QIcon TabIcon(const TabData& tab) {
+    return tab.isSite() ? ColourIcon("network-server") : ArchiveIcon(tab.title);
+}
 
 CMyTabCtrl::CMyTabCtrl(CKAVORODoc& document, QWidget* parent) : QWidget(parent), m_document(document) {
     InstallTabAccess();
@@ -91,7 +106,7 @@ const TabData& CMyTabCtrl::tabOf(int tab) const {
 QString CMyTabCtrl::textOf(int tab) const {
     const TabData& data = tabOf(tab);
     const ArcOperation* operation = m_document.operation();
-    if (operation && operation->tab == &data && operation->kind == OperationKind::List) return "開いています...";
+    if (operation && operation->tab == &data && operation->kind == OperationKind::List) return Tr(Str::TabOpening);
     return OneLine(ToQString(data.title)) + (data.isNew ? " *" : "");
 }
 
@@ -99,7 +114,7 @@ QString CMyTabCtrl::textOf(int tab) const {
 int CMyTabCtrl::widthOf(int tab) const {
     if (m_width != 0) return m_width;
     const QFontMetrics letters(bold(font()));
-    const int text = std::min(letters.horizontalAdvance(textOf(tab)) + 2, 60 * LetterWidth(letters));
+    const int text = std::min(letters.horizontalAdvance(textOf(tab)) + 2, mostLetters * LetterWidth(letters));
     return 2 * margin + (m_hasIcons ? iconEdge + gap : 0) + text + (m_closeMode < 0 ? 0 : crossEdge);
 }
 
@@ -156,7 +171,7 @@ QRect CMyTabCtrl::crossOf(int tab) const {
 
 void CMyTabCtrl::paintEvent(QPaintEvent*) {
     QPainter painter(this);
-    for (int tab = 0; tab < static_cast<int>(m_places.size()); ++tab) paintTab(painter, tab);
+    for (int tab = 0; tab < count(); ++tab) paintTab(painter, tab);
 }
 
 void CMyTabCtrl::paintBehind(QPainter& painter, int tab) const {
@@ -170,14 +185,15 @@ void CMyTabCtrl::paintBehind(QPainter& painter, int tab) const {
             QStyle::State_Enabled | QStyle::State_AutoRaise | (isShown ? QStyle::State_On : QStyle::State_Raised);
         if (isShown || tab == m_hovered) style()->drawPrimitive(QStyle::PE_PanelButtonTool, &button, &painter, this);
     } else if (isShown) {
-        painter.fillRect(place, isDark ? QColor(80, 80, 80) : palette().color(QPalette::Base));
+        painter.fillRect(place, isDark ? shownInDark : palette().color(QPalette::Base));
         painter.fillRect(QRect(place.topLeft(), QSize(place.width(), 2)), palette().highlight());
         return;
     } else if (tab == m_hovered) {
-        painter.fillRect(place, isDark ? QColor(56, 56, 56) : QColor(233, 246, 255));
+        painter.fillRect(place, isDark ? hoveredInDark : hoveredInLight);
     }
+    if (tab + 1 == currentIndex()) return;  // the shown tab has an edge of its own
     painter.fillRect(QRect(place.right(), place.top() + 7, 1, place.height() - 14),
-                     isDark ? QColor(80, 80, 80) : palette().color(QPalette::Mid));
+                     isDark ? shownInDark : palette().color(QPalette::Mid));
 }
 
 void CMyTabCtrl::paintTab(QPainter& painter, int tab) const {
@@ -186,10 +202,7 @@ void CMyTabCtrl::paintTab(QPainter& painter, int tab) const {
     const bool isShown = tab == currentIndex();
     QRect room = place.adjusted(margin, 0, -margin, 0);
     if (m_hasIcons) {
-        const auto& tabs = m_document.tabs();
-        const size_t number = static_cast<size_t>(tab);
-        (number < tabs.size() && tabs[number]->isSite() ? ColourIcon("network-server")
-                                                        : ArchiveIcon(number < tabs.size() ? tabs[number]->title : ""))
+        TabIcon(tabOf(tab))
             .paint(&painter, QRect(room.left(), room.center().y() - iconEdge / 2 + 1, iconEdge, iconEdge));
         room.setLeft(room.left() + iconEdge + gap);
     }
@@ -206,7 +219,7 @@ void CMyTabCtrl::paintTab(QPainter& painter, int tab) const {
 
 void CMyTabCtrl::step(int by) {
     if (count() < 2) return;
-    m_document.selectTab(*m_document.tabs()[static_cast<size_t>((currentIndex() + by + count()) % count())]);
+    SwitchToTab(m_document, *m_document.tabs()[static_cast<size_t>((currentIndex() + by + count()) % count())]);
 }
 
 void CMyTabCtrl::moveTab(int from, int to) {
@@ -223,7 +236,7 @@ bool CMyTabCtrl::event(QEvent* event) {
         return true;
     }
     const QString tip =
-        crossOf(tab).contains(help->pos()) ? "タブを閉じる" : ToQString(ShownPath(m_document, tabOf(tab)));
+        crossOf(tab).contains(help->pos()) ? Tr(Str::CloseTabTip) : ToQString(ShownPath(m_document, tabOf(tab)));
     QToolTip::showText(help->globalPos(), PlainTip(tip), this, tabRect(tab));
     return true;
 }
@@ -245,7 +258,7 @@ void CMyTabCtrl::mousePressEvent(QMouseEvent* event) {
         update();
     } else {
         m_held = tab;
-        m_document.selectTab(*tabUnder(event->pos()));
+        if (!SwitchToTab(m_document, *tabUnder(event->pos()))) m_held = -1;
     }
 }
 
@@ -253,6 +266,7 @@ void CMyTabCtrl::mouseMoveEvent(QMouseEvent* event) {
     const int tab = tabAt(event->pos());
     m_hovered = tab;
     update();
+    if (!(event->buttons() & Qt::LeftButton)) m_held = -1;  // it was let go over a question
     if (m_held < 0 || tab < 0 || tab == m_held) return;
     moveTab(m_held, tab);
     if (tabRect(tab).contains(event->pos()))
@@ -278,8 +292,8 @@ void CMyTabCtrl::wheelEvent(QWheelEvent* event) {
     event->accept();
     const int skipped = setting("TabUseWheelMouse");
     if (skipped < 0 || count() < 2 || m_document.operation()) return;
-    constexpr int notch = 120;
+    constexpr int notch = 120, mostSkipped = 6, usuallySkipped = 1;
     m_turned += event->angleDelta().y();
-    if (std::abs(m_turned) < notch * (skipped > 6 ? 2 : skipped + 1)) return;
+    if (std::abs(m_turned) < notch * ((skipped > mostSkipped ? usuallySkipped : skipped) + 1)) return;
     step(std::exchange(m_turned, 0) > 0 ? -1 : 1);
 }

@@ -66,5 +66,11 @@ private:
     int m_turned = 0;      // by the wheel, until it is enough for a step
 };
 
+// Shows that tab once the entries edited in the one that is left have been offered for putting back. False: the user
+// cancelled that question, and the shown tab stays.
+bool SwitchToTab(CKAVORODoc& document, TabData& tab);
+
+QIcon TabIcon(const TabData& tab);
+
 // Tells screen readers of the tabs.
 void InstallTabAccess();

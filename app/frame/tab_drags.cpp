@@ -2,11 +2,13 @@
 
 #include <QApplication>
 #include <QDropEvent>
+#include <QElapsedTimer>
 #include <QMimeData>
 #include <QMouseEvent>
 #include <QPointer>
 #include <QScreen>
 #include <QTimer>
+#include <QWindow>
 #include <algorithm>
 #include <set>
 
@@ -17,6 +19,7 @@
 #include "app/operations/drag_entries.h"
 #include "app/operations/drag_run.h"
 #include "app/operations/save_as.h"
+#include "app/operations/write_back.h"
 #include "app/views/columns.h"
 #include "app/views/entry_view.h"
 #include "app/views/right_drag.h"
@@ -25,6 +28,7 @@
 #include "common/files/folders.h"
 #include "common/instances/instances.h"
 #include "common/look/message_box.h"
+#include "common/look/wayland.h"
 #include "common/modules/modules.h"
 #include "common/process/process.h"
 
@@ -60,6 +64,30 @@ std::string insideOf(const TabData& tab) {
     if (selected != shown.end()) return entries.path(*selected);
     return shown.empty() || folder == ArcEntryMap::None ? tab.currentFolder : entries.path(shown.front());
 }
+
+// Tells where a drag ended under Wayland, which reports neither the mouse's place nor its release. Every drag leaves
+// the window as it ends; only one that ended outside has left it a while before.
+class LeaveWatch : public QObject {
+public:
+    explicit LeaveWatch(const QWidget& window) {
+        m_sinceLeft.start();
+        window.windowHandle()->installEventFilter(this);
+    }
+    bool endedOutside() const {
+        constexpr int aWhile = 100;  // milliseconds
+        return m_sinceLeft.isValid() && m_sinceLeft.hasExpired(aWhile);
+    }
+
+protected:
+    bool eventFilter(QObject*, QEvent* event) override {
+        if (event->type() == QEvent::DragEnter || event->type() == QEvent::DragMove) m_sinceLeft.invalidate();
+        if (event->type() == QEvent::DragLeave) m_sinceLeft.start();
+        return false;
+    }
+
+private:
+    QElapsedTimer m_sinceLeft;
+};
 
 }  // namespace
 
@@ -117,11 +145,13 @@ void TabDrags::dragOut(int index) {
     if (hasFile) data->setUrls({FileUrl(tab.path)});
     m_dragged = index;
     const QPixmap picture = DragPicture(m_bar, ArchiveIcon(tab.title), ToQString(tab.title));
+    const LeaveWatch watch(m_window);
     const DragRun::End end = DragRun{&m_bar, data, picture}.run(Qt::CopyAction);
     m_dragged = -1;
     const QPoint place = QCursor::pos();
-    if (end.action == Qt::IgnoreAction && end.isReleased && !m_window.frameGeometry().contains(place))
-        tearOff(tab, place);
+    const bool isOutside =
+        IsWayland() ? watch.endedOutside() : end.isReleased && !m_window.frameGeometry().contains(place);
+    if (end.action == Qt::IgnoreAction && isOutside) tearOff(tab, place);
 }
 
 void TabDrags::follow(QDropEvent& event) {
@@ -152,7 +182,7 @@ void TabDrags::tearOff(TabData& tab, const QPoint& place) {
         AppMessageBox(Str::NeedsTwoTabs, Box::Warning, &m_window);
         return;
     }
-    if (tab.isSite() || document.operation()) return;
+    if (tab.isSite() || document.operation() || !WriteBackOpenedItems(document, tab)) return;
     if (tab.isNew && IsThere(tab.path)) {  // it has to be somewhere before another window can show it
         document.selectTab(tab);
         SaveArchiveAs(document, &m_window);
@@ -169,6 +199,11 @@ void TabDrags::tearOff(TabData& tab, const QPoint& place) {
         return;
     }
     m_window.list().storeSelection();
+    handToNewWindow(tab, before);
+}
+
+// As soon as a window answers that is not among those which ran before.
+void TabDrags::handToNewWindow(const TabData& tab, const std::set<std::string>& before) {
     constexpr int pause = 100, longest = 15000;  // milliseconds
     auto* timer = new QTimer(this);
     const auto look = [this, timer, before, archive = tab.path, inside = insideOf(tab), waited = 0]() mutable {

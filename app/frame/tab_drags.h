@@ -2,6 +2,8 @@
 
 #include <QPoint>
 #include <QRubberBand>
+#include <set>
+#include <string>
 
 #include "app/views/drop_area.h"
 
@@ -27,6 +29,7 @@ protected:
 
 private:
     void dragOut(int index);
+    void handToNewWindow(const TabData& tab, const std::set<std::string>& before);
     void follow(QDropEvent& event) override;
     void leave() override { m_frame->hide(); }
     void drop(QDropEvent& event) override;

@@ -2,6 +2,7 @@
 
 #include <QToolButton>
 #include <algorithm>
+#include <utility>
 
 #include "app/frame/theme_pictures.h"
 #include "common/settings/profile.h"
@@ -9,6 +10,7 @@
 namespace {
 
 constexpr int layoutVersion = 6;
+constexpr int smallEdge = 22, largeEdge = 32;
 
 // Stored as "2004 2013 0 2023".
 std::vector<int> storedButtons(const CommandTable& commands) {
@@ -45,8 +47,7 @@ void CMainToolBar::setButtons(std::vector<int> buttons) {
 }
 
 void CMainToolBar::setDropDown(Cmd command, QMenu* menu) {
-    m_dropDowns[static_cast<int>(command)] = menu;
-    fill();
+    if (std::exchange(m_dropDowns[static_cast<int>(command)], menu) != menu) fill();
 }
 
 void CMainToolBar::takePictures() {
@@ -60,7 +61,8 @@ void CMainToolBar::takePictures() {
         return;
     }
     TakeOwnPictures(m_commands);
-    const int edge = wanted == ToolPicturesSmall ? 22 : 32;
+    const bool isSmall = wanted == ToolPicturesSmall || (wanted == ToolPicturesFromTheme && IsSmallDarkTheme());
+    const int edge = isSmall ? smallEdge : largeEdge;
     setIconSize({edge, edge});
 }
 
@@ -75,7 +77,7 @@ void CMainToolBar::fill() {
         addAction(action);
         auto* button = qobject_cast<QToolButton*>(widgetForAction(action));
         const auto menu = m_dropDowns.find(command);
-        if (!button || menu == m_dropDowns.end()) continue;
+        if (!button || menu == m_dropDowns.end() || !menu->second) continue;
         button->setMenu(menu->second);
         button->setPopupMode(QToolButton::MenuButtonPopup);
     }

@@ -14,8 +14,8 @@ public:
 
     const std::vector<int>& buttons() const { return m_buttons; }  // command numbers, 0 for a separator
     void setButtons(std::vector<int> buttons);                     // stored at once
-    void setDropDown(Cmd command, QMenu* menu);
-    void takePictures();  // size and theme from the settings
+    void setDropDown(Cmd command, QMenu* menu);                    // null: a plain button
+    void takePictures();                                           // size and theme from the settings
 
 private:
     void fill();

@@ -17,7 +17,7 @@ TEST(ToolBar, AThemeCountsOnlyWhenItIsComplete) {
     fs::create_directories(folder);
     QImage picture(32, 32, QImage::Format_RGB32);
     picture.fill(Qt::red);
-    for (const char* name : ThemePictureNames()) {
+    for (const char* name : ThemePictureNames) {
         if (name) picture.save(ToQString(folder / name));
     }
     WriteProfileString({"Themes", "CustToolBar"}, folder.string());

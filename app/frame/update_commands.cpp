@@ -10,6 +10,7 @@
 #include <thread>
 
 #include "app/core/application.h"
+#include "app/frame/bring_to_front.h"
 #include "app/frame/main_frame.h"
 #include "app/frame/notification_icon.h"
 #include "app/options/about_dialog.h"
@@ -70,11 +71,13 @@ private:
 void BindUpdateCommands(CMainFrame& frame) {
     CommandTable& commands = frame.commands();
     commands.bind(Cmd::ShowAbout, [&frame] { ShowAboutDialog(&frame); });
-    if (!HasUpdateSite()) return;
+    if (!HasUpdateSite()) {
+        for (Cmd command : {Cmd::OpenHomePage, Cmd::CheckForUpdate}) commands.action(command)->setVisible(false);
+        return;
+    }
     commands.bind(Cmd::OpenHomePage, [] { QDesktopServices::openUrl(QUrl(CKAVOROApp::webBase())); });
     commands.bind(Cmd::CheckForUpdate, [&frame] {
-        frame.setWindowState(frame.windowState() & ~Qt::WindowMinimized);
-        frame.activateWindow();
+        BringToFront(frame);
         // While the icon tells of a newer version, the site has been asked already.
         CheckLatestVersionOnline(&frame, frame.notification().isVisible());
     });

@@ -91,14 +91,6 @@ TEST(LibraryInfo, MarksWhatIsOlder) {
             << installed;
 }
 
-TEST(WithoutASite, UpdateCommandsAreDisabled) {
-    CKAVOROApp application;
-    CMainFrame window(application);
-    window.commands().update();
-    EXPECT_FALSE(window.commands().action(Cmd::CheckForUpdate)->isEnabled());
-    EXPECT_FALSE(window.commands().action(Cmd::OpenHomePage)->isEnabled());
-}
-
 TEST_F(Updates, ARealInstallationIsUpdatedThroughAProxy) {
     run({bin / "install", "/silent"});
     const fs::path installed = UserFolder(UserPlace::Home) / ".local/lib/kavoro";

@@ -74,16 +74,17 @@ bool WriteBackOpenedItems(TabData& tab, WriteBackWhen when, ArcOperation& operat
     return true;
 }
 
-void WriteBackOpenedItems(CKAVORODoc& document, TabData& tab) {
+bool WriteBackOpenedItems(CKAVORODoc& document, TabData& tab) {
     const auto& items = tab.openedItems;
     const auto isWaiting = [&](const OpenedItem& item) { return isOffered(tab, item, WriteBackWhen::Returning); };
-    if (document.operation() || !takesBack(tab) || std::none_of(items.begin(), items.end(), isWaiting)) return;
+    if (document.operation() || !takesBack(tab) || std::none_of(items.begin(), items.end(), isWaiting)) return true;
     RunningOperation running(document, OperationKind::WriteBack);
     running.tab = &tab;
     const FileStamp before = tab.stamp;
-    WriteBackOpenedItems(tab, WriteBackWhen::Returning, running);
+    const bool goesOn = WriteBackOpenedItems(tab, WriteBackWhen::Returning, running);
     running.finish();
     for (OpenedItem& item : tab.openedItems) {
         if (item.archive == before) item.archive = tab.stamp;  // what it is a copy of has not changed
     }
+    return goesOn;
 }

@@ -11,6 +11,6 @@ struct ArcOperation;
 enum class WriteBackWhen { Returning, Closing };
 bool WriteBackOpenedItems(TabData& tab, WriteBackWhen when, ArcOperation& operation);
 
-// The same for the user who comes back to the window or refreshes it; the list shows what came of it. Does nothing
-// while an operation runs.
-void WriteBackOpenedItems(CKAVORODoc& document, TabData& tab);
+// The same for the user who comes back to the window, refreshes it or leaves the tab; the list shows what came of it.
+// Does nothing while an operation runs.
+bool WriteBackOpenedItems(CKAVORODoc& document, TabData& tab);

@@ -222,7 +222,8 @@ void CMyIncSerchListBox::showMenu(const QPoint& place) {
     menu.addAction(Tr(Str::OneFolderUp) + "(&U)", [&] { list(upper); })->setEnabled(!upper.isEmpty());
     menu.addSeparator();
     if (!folder.isEmpty()) {
-        const QString name = QString(folder).replace("&", "&&");
+        const QString fitting = m_list->fontMetrics().elidedText(folder, Qt::ElideMiddle, m_field->width() / 2);
+        const QString name = WithoutTurns(fitting).replace("&", "&&");
         menu.addAction("'" + name + "' を開く(&O)...", [&] {
             close();
             OpenFolderWindow(FromQString(folder));

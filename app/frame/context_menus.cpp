@@ -1,0 +1,220 @@
+// The menus of the right mouse button: of entries, folders, the room beside them, bars and tabs.
+
+#include <QAbstractItemView>
+#include <QShortcut>
+#include <QToolButton>
+#include <utility>
+
+#include "app/document/work_archives.h"
+#include "app/frame/main_frame.h"
+#include "app/frame/menu_texts.h"
+#include "app/frame/program_menus.h"
+#include "app/frame/site_window.h"
+#include "app/frame/tab_bar.h"
+#include "app/views/entry_view.h"
+#include "app/views/folder_tree.h"
+#include "common/look/text.h"
+
+namespace {
+
+constexpr Cmd line{};  // a separator among commands
+
+void addCommands(QMenu& menu, const CommandTable& commands, std::initializer_list<Cmd> wanted) {
+    for (Cmd command : wanted) {
+        if (command == line)
+            menu.addSeparator();
+        else
+            menu.addAction(commands.action(command));
+    }
+}
+
+// Texts of the string table carry their key behind a tab, and their tool tip in a second line.
+QString textOf(Str text) {
+    return Tr(text).section('\t', 0, 0).section('\n', 0, 0);
+}
+
+// It names the format. Empty for a format that has no self-extractor.
+QString selfExtractorText(ArchiveTypeCode type) {
+    QString zip = textOf(Str::CreateZipSelfExtractorMenu);
+    switch (type) {
+        case ArchiveTypeCode::Lzh:
+            return "LHa" + textOf(Str::CreateSelfExtractorPromptAndTip) + "(&S)";
+        case ArchiveTypeCode::Zip:
+        case ArchiveTypeCode::ZipWrite:
+            return zip;
+        case ArchiveTypeCode::Cab:
+            return textOf(Str::CreateCabSelfExtractorMenu);
+        case ArchiveTypeCode::Rar:
+            return zip.replace("&Zip", "RAR").replace("...", "(&S)...");
+        case ArchiveTypeCode::SevenZip:
+            return zip.replace("&Zip", "&7z");
+        default:
+            return {};
+    }
+}
+
+// Disc images and packages are read by the library of 7z too, but none of them becomes a self-extractor.
+void addSelfExtractor(QMenu& menu, CMainFrame& window) {
+    const QString text = selfExtractorText(window.document().current().type);
+    if (!text.isEmpty() && window.commands().action(Cmd::CreateSelfExtractor)->isEnabled())
+        window.commands().addRenamed(menu, Cmd::CreateSelfExtractor, text);
+}
+
+// The view below that place of the pane, and whether an item of it lies there.
+std::pair<QAbstractItemView*, bool> itemAt(QWidget* pane, const QPoint& place) {
+    for (QWidget* one = pane->childAt(place); one; one = one->parentWidget()) {
+        auto* view = qobject_cast<QAbstractItemView*>(one);
+        if (view) return {view, view->indexAt(view->viewport()->mapFrom(pane, place)).isValid()};
+        if (one == pane) break;
+    }
+    return {nullptr, false};
+}
+
+}  // namespace
+
+void CMainFrame::connectPaneMenus() {
+    for (QWidget* pane : {static_cast<QWidget*>(m_list), static_cast<QWidget*>(m_tree)}) {
+        pane->setContextMenuPolicy(Qt::CustomContextMenu);
+        connect(pane, &QWidget::customContextMenuRequested, this,
+                [this, pane](const QPoint& place) { showPaneMenu(pane, place); });
+        const auto byKey = [this, pane] {
+            if (!isIdle()) return;
+            m_tree->scrollTo(m_tree->currentIndex());
+            showPaneMenu(pane, pane == m_list ? m_list->placeForMenu()
+                                              : m_tree->visualRect(m_tree->currentIndex()).bottomLeft());
+        };
+        new QShortcut(QKeySequence("Shift+F10"), pane, this, byKey, Qt::WidgetWithChildrenShortcut);
+    }
+}
+
+void CMainFrame::showPaneMenu(QWidget* pane, const QPoint& place) {
+    // As the status bar says, the right button stops what is running.
+    if (!isIdle()) return m_document.cancelOperation();
+    const auto [view, isOnItem] = itemAt(pane, place);
+    if (view && !isOnItem) view->clearSelection();
+    const bool inList = pane == m_list;
+    m_document.setListFocus(inList);
+    m_commands.update();
+    const std::vector<uint32_t> selected = inList ? m_list->selectedEntries() : std::vector<uint32_t>();
+    const ArcEntryMap& entries = *m_document.current().entries;
+    const bool isFolder = inList ? selected.size() == 1 && entries.isFolder(selected.front())
+                                 : isOnItem && !m_document.current().currentFolder.empty();
+    const QPoint onScreen = pane->mapToGlobal(place);
+    if (isFolder)
+        showFolderMenu(onScreen);
+    else if (!selected.empty())
+        showEntryMenu(onScreen);
+    else
+        showAreaMenu(onScreen);
+}
+
+void CMainFrame::showEntryMenu(const QPoint& place) {
+    QMenu menu(this);
+    AddSiteItems(*this, menu);
+    addCommands(menu, m_commands, {Cmd::OpenSelectedEntries});
+    AddOpenWithMenu(menu, *this, m_list->selectedEntries());
+    addCommands(
+        menu, m_commands,
+        {Cmd::OpenInTextEditor, Cmd::OpenInViewer, line, Cmd::Extract, Cmd::AddFiles, line, Cmd::CutEntries,
+         Cmd::CopyEntries, Cmd::PasteFiles, line, Cmd::DeleteEntries, Cmd::RenameEntry, Cmd::ExpandMsExpand, line});
+    addSelfExtractor(menu, *this);
+    AddSendToMenu(menu, *this, m_list->selectedEntries());
+    addCommands(menu, m_commands, {line, Cmd::ShowProperties});
+    if (!menu.defaultAction()) menu.setDefaultAction(m_commands.action(Cmd::OpenSelectedEntries));
+    menu.exec(place);
+}
+
+void CMainFrame::showFolderMenu(const QPoint& place) {
+    QMenu menu(this);
+    AddSiteItems(*this, menu);
+    const bool inTree = !m_document.listFocus();
+    if (!inTree)
+        addCommands(menu, m_commands, {Cmd::OpenSelectedEntries});
+    else if (!m_document.current().isSite())
+        addCommands(menu, m_commands, {Cmd::ToggleTreeBranch, Cmd::CopyInnerPath, line});
+    AddOpenWithMenu(menu, *this, MeantEntries(*this));
+    if (inTree) AddSearchItem(menu, *this);
+    menu.addSeparator();
+    addCommands(menu, m_commands,
+                {Cmd::Extract, Cmd::AddFiles, Cmd::NewFolder, line, Cmd::CutEntries, Cmd::CopyEntries, Cmd::PasteFiles,
+                 line, Cmd::DeleteEntries, Cmd::RenameEntry, line});
+    addSelfExtractor(menu, *this);
+    AddSendToMenu(menu, *this, MeantEntries(*this));
+    addCommands(menu, m_commands, {line, Cmd::ShowProperties});
+    menu.setDefaultAction(m_commands.action(inTree ? Cmd::ToggleTreeBranch : Cmd::OpenSelectedEntries));
+    menu.exec(place);
+}
+
+// Beside the entries, and on the archive's own node in the tree.
+void CMainFrame::showAreaMenu(const QPoint& place) {
+    QMenu menu(this);
+    const TabData& tab = m_document.current();
+    const bool inTree = !m_document.listFocus();
+    if (inTree && !tab.isSite()) {
+        addCommands(menu, m_commands, {Cmd::ToggleTreeBranch, line});
+        AddOpenWithMenu(menu, *this, MeantEntries(*this));
+    }
+    AddSearchItem(menu, *this);
+    menu.addSeparator();
+    if (!tab.isSite()) {  // everything, whichever folder the tree has chosen
+        const QAction* extractSome = m_commands.action(Cmd::Extract);
+        QAction* extractAll = menu.addAction(extractSome->icon(), textOf(Str::ExtractAllMenu), this,
+                                             [this] { extract({}, MakeDestPath(), ExtractWay::Dialog); });
+        extractAll->setEnabled(extractSome->isEnabled());
+        extractAll->setIconVisibleInMenu(extractSome->isIconVisibleInMenu());
+    }
+    addCommands(menu, m_commands,
+                {Cmd::AddFiles, Cmd::PasteFiles, line, Cmd::NewFolder, Cmd::NewFile, line, Cmd::TestArchive});
+    addSelfExtractor(menu, *this);
+    menu.addSeparator();
+    if (inTree && tab.currentFolder.empty() && !tab.isSite()) addCommands(menu, m_commands, {Cmd::RenameEntry});
+    if (inTree)
+        AddSendToMenu(menu, *this, MeantEntries(*this));
+    else
+        m_commands.addRenamed(menu, Cmd::SelectAll, textOf(Str::SelectAllMenu));
+    addCommands(menu, m_commands, {line, Cmd::ShowProperties});
+    menu.exec(place);
+}
+
+QMenu* CMainFrame::createPopupMenu() {
+    auto* menu = new QMenu(this);
+    m_commands.update();
+    addCommands(*menu, m_commands,
+                {Cmd::ToggleToolBarFromBars, Cmd::ToggleStatusBar, Cmd::ToggleAddressBarFromBars, Cmd::ToggleTabWindow,
+                 Cmd::ToggleFolderTree, line, Cmd::ResetBars, line, Cmd::LockBars});
+    m_commands.addRenamed(*menu, Cmd::CustomizeToolBar,
+                          WithAccessLetter(m_commands.action(Cmd::CustomizeToolBar)->text(), 'C'));
+    return menu;
+}
+
+void CMainFrame::showTabMenu(const QPoint& place) {
+    if (!isIdle()) return;
+    m_menuTab = m_tabs->tabUnder(place);
+    if (!m_menuTab) return showTabList();
+    m_commands.update();
+    // The rule looks at the tab that is shown.
+    m_commands.action(Cmd::MoveTabToNewWindow)->setEnabled(m_tabs->count() > 1 && !m_menuTab->isSite());
+    QMenu menu(this);
+    addCommands(menu, m_commands,
+                {Cmd::AddTab, line, Cmd::MoveTabToNewWindow, line, Cmd::CloseTab, Cmd::CloseOtherTabs, line,
+                 Cmd::CloseAllTabs});
+    menu.exec(m_tabs->mapToGlobal(place));
+    m_menuTab = nullptr;
+}
+
+void CMainFrame::showTabList() {
+    if (!isIdle()) return;
+    m_commands.update();
+    QMenu menu(this);
+    for (const auto& tab : m_document.tabs()) {
+        const std::string name = ShownPath(m_document, *tab);
+        QAction* item =
+            menu.addAction(MenuTextOf(name), this, [this, wanted = tab.get()] { SwitchToTab(m_document, *wanted); });
+        item->setIcon(TabIcon(*tab));
+        item->setCheckable(true);
+        item->setChecked(tab.get() == &m_document.current());
+        if (item->isChecked()) menu.setDefaultAction(item);  // bold, for a picture takes the place of the check mark
+    }
+    addCommands(menu, m_commands, {line, Cmd::ShowTabOptions, line, Cmd::HideTabWindow});
+    menu.exec(m_tabListButton->mapToGlobal(QPoint(0, m_tabListButton->height())));
+}
