@@ -12,6 +12,7 @@
 #include "app/archiver/file_filter.h"
 #include "app/archiver/messages.h"
 #include "app/archiver/switches.h"
+#include "common/base/last_error.h"
 #include "common/files/folders.h"
 #include "common/files/safe_file.h"
 #include "common/look/worker.h"
@@ -23,10 +24,6 @@
 namespace fs = std::filesystem;
 
 namespace {
-
-std::error_code lastError() {
-    return {errno, std::generic_category()};
-}
 
 bool isMadeBySevenZip(const ArcFile& zip, const ArcChoices& choices) {
     return MakesZipBySevenZip(choices) && (zip.isEmpty || !IsThere(zip.path));

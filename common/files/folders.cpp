@@ -11,16 +11,13 @@
 #include <vector>
 
 #include "common/base/descriptor.h"
+#include "common/base/last_error.h"
 #include "common/files/safe_file.h"
 #include "common/text/names.h"
 
 namespace fs = std::filesystem;
 
 namespace {
-
-std::error_code lastError() {
-    return {errno, std::generic_category()};
-}
 
 std::vector<std::string> namesIn(DIR* folder) {
     std::vector<std::string> names;

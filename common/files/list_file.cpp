@@ -7,6 +7,7 @@
 #include <algorithm>
 
 #include "common/base/descriptor.h"
+#include "common/base/last_error.h"
 #include "common/base/places.h"
 #include "common/files/folders.h"
 #include "common/files/safe_file.h"
@@ -20,10 +21,6 @@ namespace {
 constexpr std::string_view listPrefix = "ARC_EX", listExtension = ".$$$";
 constexpr std::u16string_view folderEnding = u"\\*.*", shortFolderEnding = u"\\*";
 constexpr size_t mostListBytes = size_t(1) << 30;
-
-std::error_code lastError() {
-    return {errno, std::generic_category()};
-}
 
 Descriptor createList(fs::path& list) {
     const fs::path folder = UserFolder(UserPlace::Runtime);

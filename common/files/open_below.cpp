@@ -7,11 +7,9 @@
 #include <cerrno>
 #include <string>
 
-namespace {
+#include "common/base/last_error.h"
 
-std::error_code lastError() {
-    return {errno, std::generic_category()};
-}
+namespace {
 
 bool leadsOut(std::string_view path) {
     if (path.starts_with('/')) return true;

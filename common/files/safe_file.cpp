@@ -13,16 +13,13 @@
 #include <string>
 #include <vector>
 
+#include "common/base/last_error.h"
 #include "common/files/folders.h"
 #include "common/files/hash.h"
 
 namespace fs = std::filesystem;
 
 namespace {
-
-std::error_code lastError() {
-    return {errno, std::generic_category()};
-}
 
 bool fail(std::error_code& reason) {
     reason = lastError();

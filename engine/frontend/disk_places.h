@@ -1,16 +1,11 @@
 #pragma once
 
-#include <cerrno>
 #include <string>
-#include <system_error>
 
 #include "common/base/descriptor.h"
+#include "common/base/last_error.h"
 
 // Small helpers of the files that write below an open folder.
-
-inline std::error_code lastError() {
-    return {errno, std::generic_category()};
-}
 
 inline std::string folderOf(const std::string& path) {
     const size_t slash = path.rfind('/');

@@ -6,13 +6,7 @@
 
 #include <cerrno>
 
-namespace {
-
-std::error_code lastError() {
-    return {errno, std::generic_category()};
-}
-
-}  // namespace
+#include "common/base/last_error.h"
 
 bool ZipSourceFile::takeFacts(int descriptor, const char* path, int flags, std::error_code& reason) {
     struct statx facts {};

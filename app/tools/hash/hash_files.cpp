@@ -12,6 +12,7 @@
 
 #include "common/archives/crc16.h"
 #include "common/base/descriptor.h"
+#include "common/base/last_error.h"
 #include "common/files/hash.h"
 #include "common/process/parallel.h"
 #include "common/text/names.h"
@@ -31,10 +32,6 @@ struct Source {
     uint64_t size = 0;
     std::error_code trouble = {};
 };
-
-std::error_code lastError() {
-    return {errno, std::generic_category()};
-}
 
 // Inside a folder only files and links to files count; what the user has named must be readable whatever it is.
 void collect(const fs::path& path, bool isNamed, std::vector<Source>& sources, const std::atomic<bool>* cancel) {

@@ -5,6 +5,7 @@
 #include <zlib.h>
 
 #include "app/tools/split/joiners.h"
+#include "common/base/last_error.h"
 #include "common/files/hash.h"
 #include "common/files/safe_file.h"
 #include "common/text/texts.h"
@@ -16,10 +17,6 @@ namespace {
 constexpr size_t bufferSize = 512 * 1024;
 constexpr const char* accessError = "File Access error!";
 constexpr const char* changedText = "読み込み中にファイルが変更されました。";
-
-std::error_code lastError() {
-    return {errno, std::generic_category()};
-}
 
 class Split {
 public:
