@@ -2,35 +2,21 @@
 
 #include <cstddef>
 #include <cstdint>
-#include <cstring>
 #include <memory>
 
+#include "engine/codecs/bit_buffer.h"
 #include "engine/codecs/stream.h"
 
-// The bits of a source, the lowest of each byte first. Zeros follow the end, so that a decoder need not ask isOver()
+// The bits of a source. Zeros follow the end, so that a decoder need not ask isOver()
 // after every code.
-class BitInput {
+class BitInput : public BitBuffer {
 public:
     explicit BitInput(ByteSource& source) : source(source), bytes(new char[roomSize]) {}
 
     // At least 56 bits can be looked at and taken afterwards.
     void refill() {
         if (end - at < 8) return refillSlowly();
-        uint64_t word = 0;
-        memcpy(&word, at, sizeof word);
-        buffer |= word << count;
-        at += (63 - count) >> 3;
-        count |= 56;
-    }
-    uint64_t peek() const { return buffer; }
-    void skip(unsigned bits) {
-        buffer >>= bits;
-        count -= bits;
-    }
-    unsigned take(unsigned bits) {
-        const auto value = static_cast<unsigned>(buffer & ((uint64_t{1} << bits) - 1));
-        skip(bits);
-        return value;
+        load(at);
     }
     void skipToByte() { skip(count % 8); }
     // More was taken than the source had, or it could not be read.
@@ -40,7 +26,7 @@ private:
     static constexpr size_t roomSize = 64 * 1024;
 
     void refillSlowly() {
-        for (; count < 56; count += 8) {
+        for (; count < LeastBits; count += 8) {
             if (at == end && padding == 0) {
                 const ptrdiff_t got = source.read(bytes.get(), roomSize);
                 failed = got < 0;
@@ -57,7 +43,6 @@ private:
     ByteSource& source;
     std::unique_ptr<char[]> bytes;
     const char *at = nullptr, *end = nullptr;
-    uint64_t buffer = 0, padding = 0;  // padding: how many zero bits were put behind the end
-    unsigned count = 0;
+    uint64_t padding = 0;  // how many zero bits were put behind the end
     bool failed = false;
 };

@@ -7,6 +7,7 @@
 #include <cstring>
 #include <string_view>
 
+#include "engine/codecs/bit_buffer.h"
 #include "engine/codecs/large_memory.h"
 
 // Inflates Deflate data block by block, from any bit on. Symbols are bytes, or 16 bits wide where what stands before
@@ -15,7 +16,7 @@
 // The packed bits. Behind the bytes must be InflatePadding more that can be read.
 constexpr size_t InflatePadding = 32;
 
-class InflateBits {
+class InflateBits : public BitBuffer {
 public:
     InflateBits(std::string_view bytes, size_t bit)
         : begin(bytes.data()), at(begin + bit / 8), end(begin + bytes.size()) {
@@ -23,23 +24,7 @@ public:
         skip(bit % 8);
     }
     // At least 56 bits are there afterwards; zeros behind the end.
-    void refill() {
-        uint64_t word = 0;
-        memcpy(&word, at, sizeof word);
-        buffer |= word << count;
-        at += (63 - count) >> 3;
-        count |= 56;
-    }
-    uint64_t peek() const { return buffer; }
-    void skip(unsigned bits) {
-        buffer >>= bits;
-        count -= bits;
-    }
-    unsigned take(unsigned bits) {
-        const auto value = static_cast<unsigned>(buffer & ((uint64_t{1} << bits) - 1));
-        skip(bits);
-        return value;
-    }
+    void refill() { load(at); }
     // For data that stands in whole bytes: what is left, and a way past some of it.
     std::string_view bytes() const {
         const char* const next = begin + (position() + 7) / 8;
@@ -54,8 +39,6 @@ public:
 
 private:
     const char *begin, *at, *end;
-    uint64_t buffer = 0;
-    unsigned count = 0;
 };
 
 // Room that grows; what lies behind the size is not set.
