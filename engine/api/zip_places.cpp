@@ -23,10 +23,9 @@ void eachEntry(const std::string& archive, Use use) {
 }  // namespace
 
 std::vector<ZipPlace> ZipPlacesOf(const std::string& archive) {
-    constexpr uint16_t aes128 = 0x660E, aes256 = 0x6610;
     std::vector<ZipPlace> places;
     eachEntry(archive, [&](const ZipEntry& entry, uint32_t, ArcEntryPlace place) {
-        places.push_back({place, entry.encrypted() && entry.algorithm >= aes128 && entry.algorithm <= aes256});
+        places.push_back({place, entry.hasStrongAes()});
     });
     return places;
 }

@@ -13,12 +13,11 @@
 
 namespace {
 
-constexpr uint32_t dosBits = AttributeReadOnly | AttributeHidden | AttributeSystem | AttributeArchive;
 constexpr uint32_t writeBits = 0222u << 16, ownerWrites = 0200u << 16;
 
 // Entries of Unix systems say in their mode, too, whether they can be written.
 uint32_t withAttributes(const ZipEntry& entry, uint32_t attributes) {
-    uint32_t external = (entry.external & ~dosBits) | (attributes & dosBits);
+    uint32_t external = (entry.external & ~ZipDosBits) | (attributes & ZipDosBits);
     if (entry.mode() == 0 || entry.isLink()) return external;
     if (attributes & AttributeReadOnly) return external & ~writeBits;
     return external & writeBits ? external : external | ownerWrites;

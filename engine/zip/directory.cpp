@@ -167,7 +167,7 @@ bool ZipDirectory::restoreNumbers() {
         ZipRecord& record = records[i];
         const uint64_t room = (i + 1 < records.size() ? records[i + 1].headerAt : end) - record.headerAt;
         if (room > record.packedSize) record.packedSize += (room - record.packedSize) / numberEnd * numberEnd;
-        while (record.size < record.packedSize && record.method == 0) record.size += numberEnd;
+        while (record.size < record.packedSize && record.method == ZipMethodStored) record.size += numberEnd;
         AppendCentralHeader(restored, record);
     }
     memory = std::move(restored);

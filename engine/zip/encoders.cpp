@@ -50,14 +50,14 @@ std::unique_ptr<ByteSink> ZipEncoder(const ZipPacking& packing, uint16_t method,
     options.threads = threads;
     options.size = options.expected = static_cast<int64_t>(size);
     switch (method) {
-        case 12:
+        case ZipMethodBzip2:
             return MakeEncoder(StreamCoding::Bzip2, packed, options);
-        case 14:
+        case ZipMethodLzma:
             options.size = -1;
             return std::make_unique<LzmaEntryEncoder>(packed, options);
-        case 93:
+        case ZipMethodZstd:
             return MakeEncoder(StreamCoding::Zstd, packed, options);
-        case 95:
+        case ZipMethodXz:
             return MakeEncoder(StreamCoding::Xz, packed, options);
         case ZipMethodPpmd:
             return MakePpmdEncoder(packed, packing.level);

@@ -6,7 +6,7 @@
 
 namespace {
 
-constexpr uint16_t aesMethod = 99, aesField = 0x9901, aesVersion = 2;
+constexpr uint16_t aesFieldSize = 7, aesVersion = 2;
 
 }  // namespace
 
@@ -19,11 +19,11 @@ std::string ZipEntryCipher::begin(ZipRecord& record) {
         return crypto.beginEncrypt(encryption.password, static_cast<uint8_t>(record.dosTime >> 8));
     }
     ByteWriter field;
-    field.u16(aesField).u16(7).u16(aesVersion).text("AE").u8(static_cast<uint8_t>(encryption.strength));
+    field.u16(ZipField::Aes).u16(aesFieldSize).u16(aesVersion).text("AE").u8(static_cast<uint8_t>(encryption.strength));
     field.u16(record.method);
     record.localExtra.insert(0, field.bytes);
     record.centralExtra.insert(0, field.bytes);
-    record.method = aesMethod;
+    record.method = ZipMethodAes;
     record.crc = 0;  // the code behind the data stands for it
     return aes.beginEncrypt(encryption.password, encryption.strength);
 }

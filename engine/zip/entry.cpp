@@ -14,10 +14,13 @@
 
 namespace {
 
-constexpr uint16_t algorithms[] = {0x6601, 0x6602, 0x6603, 0x6609, 0x660E, 0x660F, 0x6610, 0x6702, 0x6801};
+// Of the strong encryption: DES, RC2, 3DES in two lengths, AES, the corrected RC2 and RC4.
+constexpr uint16_t algorithms[] = {0x6601,          0x6602,          0x6603, 0x6609, ZipStrongAes128,
+                                   ZipStrongAes192, ZipStrongAes256, 0x6702, 0x6801};
 
 bool isUnix(uint8_t host) {
-    return host == 3 || host == 16 || host == 19;
+    constexpr uint8_t unixHost = 3, beOs = 16, macOs = 19;
+    return host == unixHost || host == beOs || host == macOs;
 }
 
 void readZip64(ByteReader field, ZipEntry& entry) {
@@ -66,25 +69,25 @@ void readExtra(ZipEntry& entry) {
         if (size > extra.left()) return;
         ByteReader field(extra.text(size));
         switch (id) {
-            case 0x0001:
+            case ZipField::Zip64:
                 readZip64(field, entry);
                 break;
-            case 0x000A:
+            case ZipField::WindowsTimes:
                 readWindowsTimes(field, entry);
                 break;
-            case 0x5455:
+            case ZipField::UnixTime:
                 readUnixTimes(field, entry);
                 break;
-            case 0x7075:
+            case ZipField::UnicodeName:
                 readUnicodeName(field, entry);
                 break;
-            case 0x0017: {
+            case ZipField::StrongEncryption: {
                 field.skip(2);
                 const uint16_t algorithm = field.u16();
                 if (std::ranges::count(algorithms, algorithm)) entry.algorithm = algorithm;
                 break;
             }
-            case 0x9901:
+            case ZipField::Aes:
                 entry.aesVersion = field.u16();
                 field.skip(2);
                 entry.algorithm = field.u8();
@@ -124,7 +127,7 @@ bool ZipEntry::isLink() const {
 bool ZipEntry::isFolder() const {
     if (rawName.ends_with('/') || unicodeName.ends_with('/')) return true;
     if (size != 0 || isLink()) return false;
-    if (external & 0x10 || (isUnix(host()) && (external >> 16 & S_IFMT) == S_IFDIR)) return true;
+    if (external & ZipFolderBit || (isUnix(host()) && (external >> 16 & S_IFMT) == S_IFDIR)) return true;
     return !isUnix(host()) && rawName.ends_with('\\') &&
            IsAscii(rawName);  // in old code pages a letter can end like that
 }

@@ -15,10 +15,23 @@ constexpr size_t ZipLocalSize = 30, ZipCentralSize = 46, ZipEndSize = 22;
 
 constexpr uint16_t ZipFlagEncrypted = 0x0001, ZipFlagDescriptor = 0x0008, ZipFlagStrong = 0x0040, ZipFlagUtf8 = 0x0800;
 
+constexpr uint16_t ZipMethodStored = 0;
 constexpr uint16_t ZipMethodDeflate = 8, ZipMethodBzip2 = 12, ZipMethodLzma = 14, ZipMethodZstd = 93, ZipMethodXz = 95;
 constexpr uint16_t ZipMethodShrink = 1, ZipMethodReduce1 = 2, ZipMethodReduce4 = 5, ZipMethodImplode = 6;
 constexpr uint16_t ZipMethodDeflate64 = 9, ZipMethodPpmd = 98;
 constexpr uint16_t ZipMethodAes = 99;  // in headers only: the entry's own method stands in its extra field
+
+// The numbers of extra fields.
+namespace ZipField {
+constexpr uint16_t Zip64 = 0x0001, WindowsTimes = 0x000A, StrongEncryption = 0x0017, UnixTime = 0x5455;
+constexpr uint16_t UnicodeName = 0x7075, Aes = 0x9901, GrowthHint = 0xA220;
+}  // namespace ZipField
+
+constexpr uint16_t Zip64Version = 45;  // what a reader must know for long numbers
+constexpr uint16_t ZipStrongAes128 = 0x660E, ZipStrongAes192 = 0x660F, ZipStrongAes256 = 0x6610;
+// Of the external attributes.
+constexpr uint32_t ZipFolderBit = 0x10;
+constexpr uint32_t ZipDosBits = AttributeReadOnly | AttributeHidden | AttributeSystem | AttributeArchive;
 
 // One entry as the central directory has it; the texts lie in the directory's memory.
 struct ZipEntry {
@@ -36,6 +49,7 @@ struct ZipEntry {
     uint8_t host() const { return static_cast<uint8_t>(madeBy >> 8); }
     bool encrypted() const { return flags & ZipFlagEncrypted; }
     bool hasAes() const { return algorithm >= 1 && algorithm <= 3; }
+    bool hasStrongAes() const { return encrypted() && algorithm >= ZipStrongAes128 && algorithm <= ZipStrongAes256; }
     bool hasStrongEncryption() const { return encrypted() && !hasAes() && (algorithm || flags & ZipFlagStrong); }
     uint32_t mode() const;  // Unix mode with type bits; 0 when none is stored
     bool isFolder() const;

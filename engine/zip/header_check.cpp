@@ -33,7 +33,7 @@ Kind checkDescriptor(const ZipDirectory& directory, const ZipEntry& entry, uint6
 // `limit` is where the next entry begins, or the directory.
 Kind checkEntry(const ZipDirectory& directory, const ZipEntry& entry, uint64_t limit, std::string& room) {
     if (entry.rawName.size() > longestName) return LongName;
-    const size_t centralField = FindZipField(entry.extra, 1).value_or("").size();
+    const size_t centralField = FindZipField(entry.extra, ZipField::Zip64).value_or("").size();
     if ((centralField > 0 && centralField < 8) || centralField > 28) return CentralField;
     if (entry.packedSize > directory.fileSize()) return LongPackedSize;
     if (entry.headerAt > limit || limit - entry.headerAt < ZipLocalSize) return Offset;
@@ -60,7 +60,7 @@ Kind checkEntry(const ZipDirectory& directory, const ZipEntry& entry, uint64_t l
     if (texts.substr(0, nameLength) != entry.rawName) return Name;
 
     const bool isLong = size == UINT32_MAX || packedSize == UINT32_MAX;
-    const std::string_view field = FindZipField(texts.substr(nameLength), 1).value_or("");
+    const std::string_view field = FindZipField(texts.substr(nameLength), ZipField::Zip64).value_or("");
     if (isLong && !field.empty()) {
         if (field.size() < 8 || field.size() > 28) return LocalField;
         ByteReader longSizes(field);

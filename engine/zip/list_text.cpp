@@ -36,7 +36,7 @@ std::string attributeLetters(const ZipEntry& entry, const ArcEntry& facts) {
     std::string letters = attributeText(facts);
     if (entry.encrypted()) letters += 'G';
     if (entry.encrypted() && entry.algorithm) letters += '*';
-    if (entry.encrypted() && entry.algorithm >= 0x660E && entry.algorithm <= 0x6610) letters += 'p';
+    if (entry.hasStrongAes()) letters += 'p';
     return letters;
 }
 

@@ -16,8 +16,13 @@ constexpr Text methods[] = {
     {14, "LZMA"},   {93, "ZSTD"},   {95, "XZ"},     {96, "JPG"},      {97, "WavPack"}, {98, "PPMd"},
 };
 constexpr Text encryptions[] = {
-    {0, "Legacy encryption+"}, {1, "AES:128+"},      {2, "AES:192+"},      {3, "AES:256+"},
-    {0x660E, "AES:128+"},      {0x660F, "AES:192+"}, {0x6610, "AES:256+"},
+    {0, "Legacy encryption+"},
+    {1, "AES:128+"},
+    {2, "AES:192+"},
+    {3, "AES:256+"},
+    {ZipStrongAes128, "AES:128+"},
+    {ZipStrongAes192, "AES:192+"},
+    {ZipStrongAes256, "AES:256+"},
 };
 
 template <size_t Count>
@@ -28,7 +33,7 @@ std::string find(const Text (&texts)[Count], uint16_t number, const char* otherw
 
 std::string speed(const ZipEntry& entry) {
     static constexpr const char* speeds[] = {"", ":Maximum", ":Fast", ":Super Fast"};
-    if (entry.method != 8 && entry.method != 9) return {};
+    if (entry.method != ZipMethodDeflate && entry.method != ZipMethodDeflate64) return {};
     const unsigned number = entry.flags >> 1 & 3;
     return number == 0 && (entry.madeBy & 0xFF) == 40 ? ":Normal" : speeds[number];  // only some writers mean it
 }
@@ -37,7 +42,7 @@ std::string speed(const ZipEntry& entry) {
 
 std::string ZipMethodText(const ZipEntry& entry) {
     return (entry.encrypted() ? find(encryptions, entry.algorithm, "") : "") + find(methods, entry.method, "Unkown") +
-           speed(entry) + (entry.neededBy == 45 ? ":Zip64" : "");
+           speed(entry) + (entry.neededBy == Zip64Version ? ":Zip64" : "");
 }
 
 uint8_t ZipSystemNumber(uint8_t host) {

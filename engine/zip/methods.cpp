@@ -86,7 +86,7 @@ std::unique_ptr<ByteSource> MakeZipDecoder(const ZipEntry& entry, ByteSource& pa
     if (entry.method >= ZipMethodReduce1 && entry.method <= ZipMethodReduce4)
         return MakeReduceDecoder(packed, entry.size, entry.method - ZipMethodReduce1 + 1u);
     switch (entry.method) {
-        case 0:
+        case ZipMethodStored:
             return std::make_unique<PlainSource>(packed);
         case ZipMethodDeflate:
             if (threads >= fewestThreads && isWorthThreads(entry) && IdleProcessors() >= fewestThreads)

@@ -18,11 +18,11 @@ int keepAll(EngineRun& run, NewZip& zip) {
 }
 
 std::optional<std::string> reasonAgainstStub(const NewZip& zip) {
-    constexpr uint16_t stored = 0, deflate = 8, deflate64 = 9;
     bool needsLongNumbers = zip.old().fileSize() > UINT32_MAX || zip.oldCount() >= UINT16_MAX;
     for (uint32_t index = 0; index < zip.oldCount(); ++index) {
         const ZipEntry entry = zip.oldEntry(index);
-        if (entry.size != 0 && entry.method != stored && entry.method != deflate && entry.method != deflate64)
+        if (entry.size != 0 && entry.method != ZipMethodStored && entry.method != ZipMethodDeflate &&
+            entry.method != ZipMethodDeflate64)
             return GetText(Str::MethodNotSupported);
         needsLongNumbers |= entry.size >= UINT32_MAX;
     }

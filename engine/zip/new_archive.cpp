@@ -25,8 +25,9 @@ void patch(std::string& bytes, size_t at, Number value) {
 }
 
 std::string changedExtra(std::string_view extra, const ZipHeaderChange& change) {
-    std::string kept = change.name ? WithoutField(extra, 0x7075) : std::string(extra);
-    if (change.written || change.created) kept = WithoutField(WithoutField(kept, 0x5455), 0x000A);
+    std::string kept = change.name ? WithoutField(extra, ZipField::UnicodeName) : std::string(extra);
+    if (change.written || change.created)
+        kept = WithoutField(WithoutField(kept, ZipField::UnixTime), ZipField::WindowsTimes);
     return kept;
 }
 
@@ -209,8 +210,8 @@ void NewZip::add(const ZipRecord& record) {
 ZipPackage NewZip::package() const {
     std::string_view rest = records;
     ZipEntry first;
-    const bool isMade =
-        entries > 2 && ParseCentralHeader(rest, first) && first.neededBy == 45 && (first.flags & ZipFlagDescriptor);
+    const bool isMade = entries > 2 && ParseCentralHeader(rest, first) && first.neededBy == Zip64Version &&
+                        (first.flags & ZipFlagDescriptor);
     return isMade ? ZipPackageOf(run.command.archive) : ZipPackage::None;
 }
 

@@ -18,19 +18,22 @@ uint32_t externalOf(const ZipPacking& packing, const ZipSourceFile& file) {
     const bool folder = file.kind == ZipSourceFile::Folder, link = file.kind == ZipSourceFile::Link;
     uint32_t mode = file.mode;
     if (!packing.attributes && !link) mode = folder ? S_IFDIR | 0755 : S_IFREG | 0644;
-    const uint32_t dos = (folder ? 0x10u : 0x20u) | (mode & S_IWUSR ? 0u : 0x01u);
+    const uint32_t dos =
+        (folder ? ZipFolderBit : uint32_t{AttributeArchive}) | (mode & S_IWUSR ? 0 : uint32_t{AttributeReadOnly});
     return mode << 16 | dos;
 }
 
 uint16_t levelFlags(int level) {
-    return level == 1 ? 0x6 : level == 2 ? 0x4 : level >= 8 ? 0x2 : 0;
+    constexpr uint16_t normal = 0, maximum = 2, fast = 4, superFast = 6;
+    return level == 1 ? superFast : level == 2 ? fast : level >= 8 ? maximum : normal;
 }
 
 }  // namespace
 
 uint16_t ZipMethodFor(const ZipPacking& packing, const ZipSource& source, const ZipSourceFile& file) {
-    if (file.kind != ZipSourceFile::File || file.size == 0 || packing.level == 0) return 0;
-    return !packing.storedNames.empty() && MatchAnyPattern(source.name, packing.storedNames) ? 0 : packing.method;
+    if (file.kind != ZipSourceFile::File || file.size == 0 || packing.level == 0) return ZipMethodStored;
+    return !packing.storedNames.empty() && MatchAnyPattern(source.name, packing.storedNames) ? ZipMethodStored
+                                                                                             : packing.method;
 }
 
 ZipRecord ZipRecordFor(const ZipPacking& packing, const ZipSource& source, const ZipSourceFile& file, uint16_t method,
@@ -39,8 +42,8 @@ ZipRecord ZipRecordFor(const ZipPacking& packing, const ZipSource& source, const
     const bool folder = file.kind == ZipSourceFile::Folder;
     record.name = folder ? source.name + "/" : source.name;
     if (!IsAscii(record.name) && IsValidUtf8(record.name)) record.flags |= ZipFlagUtf8;
-    if (method == 8) record.flags |= levelFlags(packing.level);
-    if (method == 14) record.flags |= endMarkFlag;
+    if (method == ZipMethodDeflate) record.flags |= levelFlags(packing.level);
+    if (method == ZipMethodLzma) record.flags |= endMarkFlag;
     record.method = method;
     record.neededBy = ZipVersionNeeded(method, false, folder);
     record.madeBy = ZipMadeBy(record.neededBy);
@@ -72,9 +75,9 @@ bool ZipEntryPacker::readContents(const ZipSource& source, std::string_view& con
 
 std::string_view ZipEntryPacker::packContents(std::string_view contents, uint16_t& method) {
     std::string_view packed = contents;
-    if (method == 8) {
+    if (method == ZipMethodDeflate) {
         packed = deflater.whole(contents);
-    } else if (method != 0) {
+    } else if (method != ZipMethodStored) {
         encoded.text.clear();
         const auto encoder = ZipEncoder(packing, method, encoded, 1, contents.size());
         constexpr size_t piece = 256 * 1024;  // between two looks at the cancel flag
@@ -86,7 +89,7 @@ std::string_view ZipEntryPacker::packContents(std::string_view contents, uint16_
         packed = encoded.text;
     }
     if (packed.size() < contents.size()) return packed;
-    method = 0;
+    method = ZipMethodStored;
     return contents;
 }
 

@@ -15,7 +15,7 @@
 
 // How new entries are packed.
 struct ZipPacking {
-    uint16_t method = 8;
+    uint16_t method = ZipMethodDeflate;
     int level = 6;  // 0 stores; up to 22 for Zstandard
     bool zopfli = false;
     bool office = false;  // as office programs want it: no exact times, every entry of 1980

@@ -23,7 +23,7 @@ struct ZipPacker::Large {
     std::once_flag opened;
     ZipSourceFile file;
     std::error_code trouble;
-    uint16_t method = 0;
+    uint16_t method = ZipMethodStored;
 
     // The writing side.
     std::unique_ptr<ZipEntryCipher> cipher;
@@ -37,7 +37,8 @@ struct ZipPacker::Large {
         std::call_once(opened, [&] {
             if (!file.open(*source, packing.links, trouble)) return;
             method = ZipMethodFor(packing, *source, file);
-            if (method == 8 && !packing.zopfli && packer && !isWorthIt(*packer)) method = 0;
+            if (method == ZipMethodDeflate && !packing.zopfli && packer && !isWorthIt(*packer))
+                method = ZipMethodStored;
         });
     }
 
@@ -66,7 +67,7 @@ void ZipPacker::plan(const std::vector<ZipStep>& wanted) {
         if (units.empty() || units.back().kind != kind) return false;
         return kind == Unit::Keep || (units.back().to - units.back().from < batchFiles && bytes + size <= batchBytes);
     };
-    const bool inBlocks = packing.method == 8 || packing.level == 0;
+    const bool inBlocks = packing.method == ZipMethodDeflate || packing.level == 0;
     for (uint32_t i = 0; i < wanted.size(); ++i) {
         const uint64_t size = wanted[i].source == ZipStep::None ? 0 : sources[wanted[i].source].size;
         if (size > (inBlocks ? blockSize : longestWhole)) {
@@ -145,7 +146,7 @@ void ZipPacker::makeBlock(const Unit& unit, ZipEntryPacker& packer, Piece& piece
     const std::string_view contents(bytes, got);
     piece.crc = Crc32(0, contents);
     piece.size = got;
-    piece.bytes = large.method == 8 ? packer.deflate().part(contents, last) : contents;
+    piece.bytes = large.method == ZipMethodDeflate ? packer.deflate().part(contents, last) : contents;
     run.advance(got);
 }
 
@@ -203,7 +204,7 @@ bool ZipPacker::begin(Large& large) {
     constexpr uint64_t growth = 64 << 20;  // what packing and encryption may add to four gigabytes
     large.record = ZipRecordFor(packing, *large.source, large.file, large.method, times);
     large.record.headerAt = zip.out().position();
-    const bool mayGrow = large.method != 0 || packing.encryption.wanted();
+    const bool mayGrow = large.method != ZipMethodStored || packing.encryption.wanted();
     large.record.longSizes = large.source->size >= UINT32_MAX - (mayGrow ? growth : 0);
     if (large.record.longSizes) {
         large.record.neededBy = ZipVersionNeeded(large.method, true, false);

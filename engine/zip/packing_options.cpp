@@ -17,10 +17,10 @@ struct Method {
     const char* name;
     uint16_t number;
 };
-// Deflate64 (9) can only be read.
-constexpr Method methods[] = {{"Deflate", 8}, {"8", 8},   {"", 8},      {"Copy", 0}, {"Store", 0}, {"0", 0},
-                              {"BZip2", 12},  {"12", 12}, {"LZMA", 14}, {"14", 14},  {"ZSTD", 93}, {"93", 93},
-                              {"XZ", 95},     {"95", 95}, {"PPMd", 98}, {"98", 98}};
+// Each can be named by its number, too. Deflate64 can only be read.
+constexpr Method methods[] = {{"", ZipMethodDeflate},     {"Deflate", ZipMethodDeflate}, {"Copy", ZipMethodStored},
+                              {"Store", ZipMethodStored}, {"BZip2", ZipMethodBzip2},     {"LZMA", ZipMethodLzma},
+                              {"ZSTD", ZipMethodZstd},    {"XZ", ZipMethodXz},           {"PPMd", ZipMethodPpmd}};
 
 }  // namespace
 
@@ -43,7 +43,8 @@ bool RefuseLongPassword(EngineRun& run, const ZipEncryption& encryption) {
 std::optional<ZipPacking> ZipPackingOf(EngineRun& run) {
     ZipPacking packing;
     const std::string wanted = run.value("-mm=").value_or("");
-    const auto method = std::ranges::find_if(methods, [&](const Method& m) { return EqualNoCase(m.name, wanted); });
+    const auto method = std::ranges::find_if(
+        methods, [&](const Method& m) { return EqualNoCase(m.name, wanted) || std::to_string(m.number) == wanted; });
     if (method == std::end(methods)) {
         run.failed(run.command.archive, std::string(GetText(Str::MethodNotSupported)) + " (" + wanted + ")");
         return std::nullopt;
@@ -54,12 +55,12 @@ std::optional<ZipPacking> ZipPackingOf(EngineRun& run) {
     }
     packing.method = method->number;
     packing.office = IsOfficeDocumentExt(run.command.archive);
-    if (packing.office) packing.method = 8;
-    const auto highest = packing.method == 93 ? 22 : 9;
+    if (packing.office) packing.method = ZipMethodDeflate;
+    const auto highest = packing.method == ZipMethodZstd ? 22 : 9;
     packing.level =
         packing.office ? 9 : static_cast<int>(std::clamp<int64_t>(run.number("-mx=", defaultLevel), 0, highest));
-    if (packing.method == 0) packing.level = 0;
-    if (packing.method == 8 && packing.level > 0) {
+    if (packing.method == ZipMethodStored) packing.level = 0;
+    if (packing.method == ZipMethodDeflate && packing.level > 0) {
         packing.zopfli = packing.office ? GetProfileInt({"Option", "use zopfli"}) : GetProfileInt({"Zip32", "Zopfli"});
         if (packing.zopfli) packing.level = 9;
     }

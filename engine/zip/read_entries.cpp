@@ -180,7 +180,7 @@ private:
         item.size = static_cast<int64_t>(entry.size);
         item.writeTime = worker.times.written(entry, item.timeKind);
         item.mode = entry.isLink() ? 0 : entry.mode();
-        item.attributes = static_cast<uint16_t>(entry.external & 0x27);
+        item.attributes = static_cast<uint16_t>(entry.external & ZipDosBits);
         run.item(item.path, place.index);
 
         if (entry.isFolder()) {

@@ -105,7 +105,7 @@ ZipState ZipReader::locate(const ZipEntry& entry, uint64_t limit, Data& data) {
         const ZipState state = unlock(entry, data);
         if (state != ZipState::Good) return state;
     }
-    return entry.method == 0 && entry.size > data.size ? ZipState::BadData : ZipState::Good;
+    return entry.method == ZipMethodStored && entry.size > data.size ? ZipState::BadData : ZipState::Good;
 }
 
 // Some writers mark XZ data as encrypted and store it plain, alone or between what encryption adds.
@@ -186,7 +186,7 @@ ZipState ZipReader::contents(const ZipEntry& entry, uint64_t limit, std::string_
         contents = plain;
         if (!proves(entry, data)) return ZipState::BadData;
     }
-    if (entry.method != 0) {
+    if (entry.method != ZipMethodStored) {
         if (!unpackSmall(entry, contents)) return ZipState::BadData;
         contents = unpacked;
     }
@@ -198,7 +198,7 @@ ZipState ZipReader::stream(const ZipEntry& entry, uint64_t limit, const Sink& si
     Data data;
     const ZipState state = locate(entry, limit, data);
     if (state != ZipState::Good) return state;
-    if (entry.method == 0 && !entry.hasAes()) data.size = entry.size;
+    if (entry.method == ZipMethodStored && !entry.hasAes()) data.size = entry.size;
     DataSource packed(*this, data);
     const auto source = MakeZipDecoder(entry, packed, data.size, threads);
 

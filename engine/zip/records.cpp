@@ -7,8 +7,6 @@
 
 namespace {
 
-constexpr uint16_t zip64Field = 0x0001, windowsTimesField = 0x000A, unixTimeField = 0x5455;
-constexpr uint16_t zip64Version = 45;
 constexpr size_t zip64LocalSize = 16, zip64CentralSize = 24;
 
 uint32_t clamp32(uint64_t value) {
@@ -51,7 +49,7 @@ ZipRecord ZipRecordOf(const ZipEntry& entry, std::string_view record) {
     header.skip(24);
     made.internal = header.u16();
     made.name = entry.rawName;
-    made.centralExtra = WithoutField(entry.extra, zip64Field);
+    made.centralExtra = WithoutField(entry.extra, ZipField::Zip64);
     const size_t before = ZipCentralSize + entry.rawName.size() + entry.extra.size();
     made.comment = record.substr(before, ZipCentralLength(record) - before);
     made.size = entry.size;
@@ -78,7 +76,7 @@ void AppendLocalHeader(std::string& bytes, const ZipRecord& record) {
     header.out.u16(clamp16(record.name.size())).u16(clamp16(extra)).text(record.name);
     if (longSizes) {
         // The sizes stand here even when they follow the data, too: unzip takes those of exactly 0xFFFFFFFF from here.
-        header.out.u16(zip64Field).u16(zip64LocalSize).u64(record.size).u64(record.packedSize);
+        header.out.u16(ZipField::Zip64).u16(zip64LocalSize).u64(record.size).u64(record.packedSize);
     }
     header.out.text(record.localExtra);
 }
@@ -91,13 +89,13 @@ void AppendCentralHeader(std::string& bytes, const ZipRecord& record) {
     const auto number = [&](uint64_t value) { return allLong ? UINT32_MAX : static_cast<uint32_t>(value); };
     const size_t extra = record.centralExtra.size() + (allLong ? 4 + zip64CentralSize : 0);
     header.out.u32(ZipCentralMark).u16(record.madeBy);
-    header.out.u16(allLong ? std::max(record.neededBy, zip64Version) : record.neededBy);
+    header.out.u16(allLong ? std::max(record.neededBy, Zip64Version) : record.neededBy);
     header.out.u16(record.flags).u16(record.method).u32(record.dosTime).u32(record.crc);
     header.out.u32(number(record.packedSize)).u32(number(record.size));
     header.out.u16(clamp16(record.name.size())).u16(clamp16(extra)).u16(clamp16(record.comment.size()));
     header.out.u16(0).u16(record.internal).u32(record.external).u32(number(record.headerAt)).text(record.name);
     if (allLong) {
-        header.out.u16(zip64Field).u16(zip64CentralSize);
+        header.out.u16(ZipField::Zip64).u16(zip64CentralSize);
         header.out.u64(record.size).u64(record.packedSize).u64(record.headerAt);
     }
     header.out.text(record.centralExtra).text(record.comment);
@@ -123,7 +121,7 @@ void AppendEndRecords(std::string& bytes, uint64_t entries, uint64_t directoryAt
     const uint64_t end = directoryAt + directorySize;
     const bool isPackage = package != ZipPackage::None;
     if (entries >= UINT16_MAX || isLong(directorySize) || isLong(end) || isPackage) {
-        records.out.u32(Zip64EndMark).u64(44).u16(zip64Version).u16(zip64Version).u32(0).u32(0);
+        records.out.u32(Zip64EndMark).u64(44).u16(Zip64Version).u16(Zip64Version).u32(0).u32(0);
         records.out.u64(entries).u64(entries).u64(directorySize).u64(directoryAt);
         records.out.u32(Zip64LocatorMark).u32(0).u64(end).u32(1);
     }
@@ -135,16 +133,16 @@ void AppendEndRecords(std::string& bytes, uint64_t entries, uint64_t directoryAt
 }
 
 uint16_t ZipVersionNeeded(uint16_t method, bool zip64, bool folder) {
-    if (zip64) return zip64Version;
+    if (zip64) return Zip64Version;
     switch (method) {
-        case 0:
+        case ZipMethodStored:
             return folder ? 20 : 10;
-        case 9:
+        case ZipMethodDeflate64:
             return 21;
-        case 12:
+        case ZipMethodBzip2:
             return 46;
-        case 14:
-        case 98:
+        case ZipMethodLzma:
+        case ZipMethodPpmd:
             return 63;
         default:
             return 20;
@@ -173,7 +171,7 @@ std::string ZipUnixTime(FileTime written) {
     const timespec time = ToTimespec(written);
     if (written == NoTime || time.tv_sec < INT32_MIN || time.tv_sec > INT32_MAX) return {};
     ByteWriter field;
-    field.u16(unixTimeField).u16(5).u8(1).u32(static_cast<uint32_t>(time.tv_sec));
+    field.u16(ZipField::UnixTime).u16(5).u8(1).u32(static_cast<uint32_t>(time.tv_sec));
     return field.bytes;
 }
 
@@ -181,6 +179,13 @@ std::string ZipWindowsTimes(FileTime written, FileTime read, FileTime created) {
     if (written == NoTime) return {};
     const auto steps = [](FileTime time) { return time == NoTime ? 0 : ToWindowsTime(time); };
     ByteWriter field;
-    field.u16(windowsTimesField).u16(32).u32(0).u16(1).u16(24).u64(steps(written)).u64(steps(read)).u64(steps(created));
+    field.u16(ZipField::WindowsTimes)
+        .u16(32)
+        .u32(0)
+        .u16(1)
+        .u16(24)
+        .u64(steps(written))
+        .u64(steps(read))
+        .u64(steps(created));
     return field.bytes;
 }

@@ -142,7 +142,7 @@ private:
         NewZip::LocalHeader local;
         if (!zip.readLocal(index, local)) return damaged(path, ZipState::Cut, entry);
         record = ZipRecordOf(entry, zip.oldRecord(index));
-        record.localExtra = withoutCipher(WithoutField(local.extra, zip64Field));
+        record.localExtra = withoutCipher(WithoutField(local.extra, ZipField::Zip64));
         record.flags &= static_cast<uint16_t>(~(ZipFlagDescriptor | ZipFlagEncrypted | ZipFlagStrong));
         ZipReader::Data data{local.dataAt, entry.packedSize};
         if (entry.encrypted()) {
@@ -207,9 +207,8 @@ private:
         return Fate::Damaged;
     }
 
-    static constexpr uint16_t zip64Field = 0x0001, aesField = 0x9901, strongField = 0x0017;
     static std::string withoutCipher(std::string_view extra) {
-        return WithoutField(WithoutField(extra, aesField), strongField);
+        return WithoutField(WithoutField(extra, ZipField::Aes), ZipField::StrongEncryption);
     }
 
     EngineRun& run;

@@ -12,13 +12,13 @@ namespace {
 // The well-formed fields, without that of ZIP64, which is made anew, and as far as there is room beside it.
 std::string soundFields(std::string_view extra) {
     constexpr size_t most = UINT16_MAX - 32;
-    constexpr uint16_t zip64Field = 0x0001;
     ByteReader fields(extra);
     ByteWriter kept;
     while (fields.left() >= 4) {
         const uint16_t id = fields.u16(), size = fields.u16();
         const std::string_view field = fields.text(size);
-        if (fields.ok() && id != zip64Field && kept.bytes.size() + 4 + size <= most) kept.u16(id).u16(size).text(field);
+        if (fields.ok() && id != ZipField::Zip64 && kept.bytes.size() + 4 + size <= most)
+            kept.u16(id).u16(size).text(field);
     }
     return kept.bytes;
 }

@@ -161,7 +161,7 @@ private:
         // A header that was wiped with zeros describes an empty file perfectly.
         if (entry.size == 0 && !entry.isFolder() && !candidate.record.dosTime && !endsAtBorder(candidate))
             return SalvagedEntry::Lost;
-        if (entry.packedSize > patience || (entry.method == 0 && entry.size != entry.packedSize))
+        if (entry.packedSize > patience || (entry.method == ZipMethodStored && entry.size != entry.packedSize))
             return SalvagedEntry::Lost;
         std::string_view contents;
         const bool isSmall = std::max(entry.size, entry.packedSize) <= ZipReader::Small;

@@ -53,7 +53,7 @@ bool readHeader(Window& window, uint64_t at, ZipLocalHeader& header) {
 
 // Local headers hold both long sizes in their field, whichever needs it.
 void readLongSizes(ZipRecord& record) {
-    ByteReader field(FindZipField(record.localExtra, 1).value_or(""));
+    ByteReader field(FindZipField(record.localExtra, ZipField::Zip64).value_or(""));
     if (field.left() < 16) return;
     const uint64_t original = field.u64(), packed = field.u64();
     if (record.size == UINT32_MAX) record.size = original;
@@ -102,8 +102,8 @@ void fillCentralFields(ZipRecord& record, uint64_t at) {
     constexpr size_t mostLongNumbers = 28;
     record.headerAt = at;
     record.madeBy = record.neededBy & 0xFF;
-    record.external = record.name.ends_with('/') ? 0x10 : 0;
-    record.centralExtra = WithoutField(record.localExtra, 1);
+    record.external = record.name.ends_with('/') ? ZipFolderBit : 0;
+    record.centralExtra = WithoutField(record.localExtra, ZipField::Zip64);
     if (record.centralExtra.size() > UINT16_MAX - mostLongNumbers) record.centralExtra.clear();
 }
 

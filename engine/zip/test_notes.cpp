@@ -11,7 +11,7 @@ namespace {
 
 // Office applications leave room in their documents for later.
 bool hasRoomToGrow(const ZipEntry& entry) {
-    return FindZipField(entry.extra, 0xA220).has_value();
+    return FindZipField(entry.extra, ZipField::GrowthHint).has_value();
 }
 
 }  // namespace

@@ -20,7 +20,7 @@ class MethodTexts {
 public:
     std::string_view of(const ZipEntry& entry) {
         const uint64_t key = uint64_t{entry.method} << 32 | uint64_t{entry.algorithm} << 16 | (entry.flags & 7) << 8 |
-                             (entry.neededBy == 45) << 1 | ((entry.madeBy & 0xFF) == 40);
+                             (entry.neededBy == Zip64Version) << 1 | ((entry.madeBy & 0xFF) == 40);
         if (key != lastKey || last.empty()) {
             std::string& text = texts[key];
             if (text.empty()) text = ZipMethodText(entry);
@@ -128,7 +128,7 @@ ArcEntry ZipFacts(const ZipEntry& entry, ZipTimes& times) {
     facts.crc = entry.crc;
     facts.mode = entry.mode();
     facts.kind = entry.isFolder() ? EntryFolder | EntryOwnFolder : 0;
-    facts.attributes = entry.external & (AttributeReadOnly | AttributeHidden | AttributeSystem | AttributeArchive);
+    facts.attributes = entry.external & ZipDosBits;
     facts.encryption = !entry.encrypted() ? EncryptState::None
                        : entry.algorithm  ? EncryptState::Strong
                                           : EncryptState::Encrypted;
