@@ -100,6 +100,8 @@ int runHandler(const ArcCommand& command, const ZelborHost* host, ArcResult& res
             if (code == ArcDone) code = run.outcome();
             const bool onlyStopped = result.failures.empty() && run.outcome() == ArcCancelled;
             if (code == ArcFailed && onlyStopped) code = ArcCancelled;
+            // A full disk stops a handler just as the user does, but has to be told.
+            if (code == ArcCancelled && run.outcome() == ArcFailed) code = ArcFailed;
         } catch (const std::exception& trouble) {
             run.failed(command.archive, trouble.what());
         }

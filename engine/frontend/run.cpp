@@ -242,6 +242,11 @@ int EngineRun::outcome() const {
     return result.failures.empty() ? ArcDone : ArcSomeFailed;
 }
 
+int EngineRun::failure() const {
+    const int code = outcome();
+    return code == ArcDone ? ArcFailed : code;
+}
+
 void EngineRun::end(int code) {
     if (host.position && !cancelled()) tellPosition();
     if (host.ended) host.ended(host.owner, code);

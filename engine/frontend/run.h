@@ -80,7 +80,8 @@ public:
 
     // The result's code from what happened: cancelled, some failed, or done.
     int outcome() const;
-    void end(int code);  // the last word to the host
+    int failure() const;  // the same for work that broke off, which is never done
+    void end(int code);   // the last word to the host
 
 private:
     void tellPosition();

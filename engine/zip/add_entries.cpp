@@ -16,7 +16,7 @@ public:
         take(planAdding(run, ZipOldEntries(zip), packing.links ? LinksAs::Links : LinksAs::ContentsOrLinks));
         if (run.cancelled()) return run.outcome();
         if (sources.empty()) return run.outcome() == ArcDone ? ArcNothingToDo : ArcFailed;
-        if (!takeOldPassword()) return run.outcome() == ArcDone ? ArcFailed : run.outcome();
+        if (!takeOldPassword()) return run.failure();
         return write();
     }
 
@@ -91,7 +91,7 @@ private:
         ZipPacker packer(run, zip, packing, sources);
         if (!packer.write(steps)) {
             if (run.outcome() == ArcCancelled) run.log("\naborted.");
-            return run.outcome() == ArcDone ? ArcFailed : run.outcome();
+            return run.failure();
         }
         if (packer.written() == 0) return ArcFailed;  // nothing could be read: all stays as it was
         return zip.commit();

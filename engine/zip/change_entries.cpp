@@ -50,8 +50,7 @@ int writeAnew(EngineRun& run, NewZip& zip, const std::vector<Fate>& fates) {
         const Fate& fate = fates[index];
         if (isTouched(fate)) run.count(zip.oldEntry(index).isFolder(), 0);
         if (fate.dropped) continue;
-        if (!(fate.change ? zip.keep(index, *fate.change) : zip.keep(index)))
-            return run.outcome() == ArcDone ? ArcFailed : run.outcome();
+        if (!(fate.change ? zip.keep(index, *fate.change) : zip.keep(index))) return run.failure();
     }
     return zip.commit();
 }
@@ -135,7 +134,7 @@ int EditZipComment(EngineRun& run) {
     zip.setComment(*text);
     if (!zip.begin()) return ArcFailed;
     for (uint32_t index = 0; index < zip.oldCount(); ++index) {
-        if (!zip.keep(index)) return run.outcome() == ArcDone ? ArcFailed : run.outcome();
+        if (!zip.keep(index)) return run.failure();
     }
     return zip.commit();
 }

@@ -43,7 +43,7 @@ public:
             units.size(), threads, ahead,
             [&](size_t unit, unsigned worker) { make(units[unit], *workers[worker], pieces[unit % ahead]); },
             [&](size_t unit) { return whole = !run.cancelled() && take(units[unit], pieces[unit % ahead]); });
-        if (!whole || run.cancelled()) return run.outcome() == ArcDone ? ArcFailed : run.outcome();
+        if (!whole || run.cancelled()) return run.failure();
         return changed ? zip.commit() : run.outcome();
     }
 
