@@ -16,13 +16,18 @@ struct Beginning {
 };
 // The first that fits counts.
 constexpr Beginning beginnings[] = {
-    {"Melt", LogOperation::Extracted},   {"Dele", LogOperation::Deleted},      {"dele", LogOperation::Deleted},
-    {"Test", LogOperation::Tested},      {"succ", LogOperation::Extracted},    {"ext", LogOperation::Extracted},
-    {"Ext", LogOperation::Extracted},    {"Compre", LogOperation::Compressed}, {"Froz", LogOperation::Compressed},
-    {"Add", LogOperation::Compressed},   {"add", LogOperation::Compressed},    {"zdd", LogOperation::Compressed},
-    {"A_a", LogOperation::Compressed},   {"a_a", LogOperation::Compressed},    {"z_a", LogOperation::Compressed},
-    {" Add", LogOperation::Compressed},  {" Updat", LogOperation::Compressed}, {"  Add", LogOperation::Compressed},
-    {"  add", LogOperation::Compressed}, {"    t", LogOperation::Tested},      {"  ext", LogOperation::Extracted},
+    {"Melt", LogOperation::Extracted},       {"Dele", LogOperation::Deleted},
+    {"dele", LogOperation::Deleted},         {"Test", LogOperation::Tested},
+    {"succ", LogOperation::Extracted},       {"ext", LogOperation::Extracted},
+    {"Ext", LogOperation::Extracted},        {"Compre", LogOperation::Compressed},
+    {"Froz", LogOperation::Compressed},      {"Add", LogOperation::Compressed},
+    {"add", LogOperation::Compressed},       {"zdd", LogOperation::Compressed},
+    {"A_a", LogOperation::Compressed},       {"a_a", LogOperation::Compressed},
+    {"z_a", LogOperation::Compressed},       {" Add", LogOperation::Compressed},
+    {" Updat", LogOperation::Compressed},    {"  Add", LogOperation::Compressed},
+    {"  add", LogOperation::Compressed},     {"    t", LogOperation::Tested},
+    {"  ext", LogOperation::Extracted},      {" Freshen", LogOperation::Compressed},
+    {"Encrypted ", LogOperation::Encrypted}, {"Decrypted ", LogOperation::Decrypted},
 };
 
 // They name the archive and begin like its entries.
@@ -63,6 +68,8 @@ const char* wordOf(LogOperation operation) {
             return "Deleted";
         case LogOperation::Encrypted:
             return "Encrypted";
+        case LogOperation::Decrypted:
+            return "Decrypted";
         case LogOperation::None:
             break;
     }

@@ -6,7 +6,7 @@
 
 // What the lines of an operation's log tell about it. The engine's handlers and the programs that we run begin their
 // lines with the same few words; the log is read by them.
-enum class LogOperation { None, Compressed, Extracted, Tested, Deleted, Encrypted };
+enum class LogOperation { None, Compressed, Extracted, Tested, Deleted, Encrypted, Decrypted };
 struct LogCounts {
     LogOperation operation = LogOperation::None;
     int files = 0, folders = 0;

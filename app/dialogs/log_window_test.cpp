@@ -84,6 +84,10 @@ TEST_P(EngineLog, IsCounted) {
     ArcCommand extract = GetArc().MakeCommand(OperationKind::ExtractAll, file);
     extract.outputFolder = folder / "out";
     expectCounted(GetArc().Command(extract, operation), LogOperation::Extracted);
+    if (GetParam() != CompressFormat::Zip) return;
+    operation.password = "pass";
+    expectCounted(GetArc().Command(GetArc().MakeCommand(OperationKind::Encrypt, file), operation),
+                  LogOperation::Encrypted);
 }
 
 TEST(LogFile, HasOneMarkAndABlockForEachTime) {

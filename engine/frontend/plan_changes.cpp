@@ -5,6 +5,7 @@
 #include "common/files/disk_names.h"
 #include "common/text/texts.h"
 #include "engine/frontend/change_plan.h"
+#include "engine/frontend/log_name.h"
 #include "engine/frontend/selection.h"
 
 ChangePlan planDeleting(EngineRun& run, const OldEntries& old, std::string_view line) {
@@ -14,7 +15,7 @@ ChangePlan planDeleting(EngineRun& run, const OldEntries& old, std::string_view 
     selection.settle({old.paths.begin(), old.paths.end()});
     for (uint32_t index = 0; index < old.paths.size(); ++index) {
         if (selection.wants(old.paths[index], index))
-            run.log(std::string(line) + old.paths[index]);
+            run.log(std::string(line) + LogName(old.paths[index]));
         else
             plan.items.push_back({.old = index});
     }
@@ -61,7 +62,7 @@ public:
             if (gone.contains(index)) continue;
             ChangePlan::Item item{.old = index};
             if (const auto path = moved.find(index); path != moved.end()) {
-                run.log("Renaming  " + old.paths[index] + " -> " + path->second);
+                run.log("Renaming  " + LogName(old.paths[index]) + " -> " + LogName(path->second));
                 item.renamed = static_cast<uint32_t>(plan.paths.size());
                 plan.paths.push_back(std::move(path->second));
             }

@@ -85,7 +85,8 @@ private:
         uint64_t bytes = 0;
         for (const ZipStep& step : steps)
             bytes += step.source == ZipStep::None ? zip.oldLength(step.keep) : sources[step.source].size;
-        run.log((zip.hasOld() ? "Updating archive : " : "Creating archive : ") + run.command.archive + "\n");
+        const char* const creating = packing.office ? "Creating archive (for MS Office)  : " : "Creating archive : ";
+        run.log((zip.hasOld() ? "Updating archive : " : creating) + run.command.archive + "\n");
         run.start(bytes, static_cast<uint32_t>(sources.size()));
         if (!zip.begin()) return ArcFailed;
         ZipPacker packer(run, zip, packing, sources);

@@ -2,6 +2,7 @@
 #include <charconv>
 
 #include "engine/frontend/attributes.h"
+#include "engine/frontend/log_name.h"
 #include "engine/zip/zip_handler.h"
 
 namespace {
@@ -71,7 +72,7 @@ int ListZipText(EngineRun& run) {
         row.begin().sizes(entry.size, entry.packedSize);
         row.add(FormatDateTimeText(about.writeTime, timeFormat), 19).add(" ");
         row.add(attributeLetters(entry, about)).add(" ").add(methodColumn(entry), 8).add("  ");
-        run.log(row.number(entry.crc, 8, 16).add(" ").add(path).text);
+        run.log(row.number(entry.crc, 8, 16).add(" ").add(LogName(path)).text);
         ++files;
         size += entry.size;
         packed += entry.packedSize;

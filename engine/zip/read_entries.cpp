@@ -7,6 +7,7 @@
 #include "common/settings/profile.h"
 #include "common/text/texts.h"
 #include "engine/frontend/extraction.h"
+#include "engine/frontend/log_name.h"
 #include "engine/frontend/selection.h"
 #include "engine/zip/header_check.h"
 #include "engine/zip/passwords.h"
@@ -117,7 +118,9 @@ private:
     struct Worker {
         Worker(EngineRun& run, const ZipDirectory& directory)
             : reader(directory, [&run] { return run.cancelledLately(); }), passwords(run, reader) {}
-        void note(std::string_view text, std::string_view path) { log.append(text).append(path).push_back('\n'); }
+        void note(std::string_view text, std::string_view path) {
+            log.append(text).append(LogName(path)).push_back('\n');
+        }
         ZipReader reader;
         ZipPasswords passwords;
         std::string log;  // of one stretch, so that the whole one has the archive's order
@@ -250,12 +253,12 @@ private:
 
     void passed(Worker& worker, const std::string& path, uint64_t size) {
         run.count(false, size);
-        done(worker, path);
+        done(worker, path, worker.reader.sawOtherName() ? "   *Local header or Central header is corrupted." : "");
     }
 
-    void done(Worker& worker, const std::string& path) const {
+    void done(Worker& worker, const std::string& path, const char* remark = "") const {
         worker.note(testing ? "Tested   " : "Extracted   ",
-                    worker.names.keepsDecomposed(path) ? path + "\t[NFD]" : path);
+                    worker.names.keepsDecomposed(path) ? path + "\t[NFD]" + remark : path + remark);
     }
 
     void refuse(Worker& worker, ZipState state, const ZipEntry& entry, const std::string& path) {
@@ -264,7 +267,7 @@ private:
         if (state == ZipState::Cut) isCut = true;
         crcErrors += state == ZipState::BadData;
         if (state != ZipState::BadData)
-            worker.note(reason + " ", path);
+            worker.note(reason + "  ", path);
         else if (testing)
             worker.note("Tested  *", path + "    " + reason);
         else

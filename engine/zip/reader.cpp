@@ -90,6 +90,7 @@ ZipState ZipReader::findData(const ZipEntry& entry, uint64_t& at) {
     header.skip(16);
     const uint16_t nameLength = header.u16(), extraLength = header.u16();
     at = entry.headerAt + ZipLocalSize + nameLength + extraLength;
+    otherName = nameLength != entry.rawName.size();
     return ZipState::Good;
 }
 

@@ -55,6 +55,7 @@ public:
     ZipState locate(const ZipEntry& entry, uint64_t limit, Data& data);
     void decipher(char* bytes, size_t length) { isStrong ? strong.run(bytes, length) : decryption.run(bytes, length); }
 
+    bool sawOtherName() const { return otherName; }  // the two headers of the last entry differ in its name's length
     bool sawPlainSecret() const { return plainSecret; }  // an entry was marked as encrypted, and everybody can read it
 
 private:
@@ -77,5 +78,5 @@ private:
     std::string room, single, plain, unpacked;  // they only grow
     std::string_view block;                     // what prepare() read
     uint64_t blockAt = 0;
-    bool plainSecret = false;
+    bool plainSecret = false, otherName = false;
 };

@@ -8,6 +8,7 @@
 #include "engine/codecs/file_part.h"
 #include "engine/codecs/in_order.h"
 #include "engine/codecs/inflate.h"
+#include "engine/frontend/log_name.h"
 #include "engine/zip/encrypt.h"
 #include "engine/zip/passwords.h"
 #include "engine/zip/write_entries.h"
@@ -32,6 +33,7 @@ public:
         if (!zip.open()) return ArcFailed;
         if (!plan()) return ArcFailed;
         if (wanted == 0) return ArcNothingToDo;
+        run.log((encrypts ? "Encrypting archive : " : "Decrypting archive : ") + run.command.archive + "\n");
         run.start(bytes, wanted);
         run.status(GetText(encrypts ? Str::ConvertingToEncryptedZip : Str::RemovingEncryption), true);
         if (!zip.begin()) return ArcFailed;
@@ -73,7 +75,6 @@ private:
 
     bool plan() {
         uint64_t together = 0;
-        ZipNames names;
         for (uint32_t index = 0; index < zip.oldCount(); ++index) {
             const ZipEntry entry = zip.oldEntry(index);
             if (!decrypts && entry.encrypted()) {
@@ -128,17 +129,22 @@ private:
             item.record.headerAt = at;
             zip.add(item.record);
             changed = true;
-            run.count(item.record.name.ends_with('/'), item.record.size);
+            tell(zip.oldEntry(index));
         }
         return true;
+    }
+
+    void tell(const ZipEntry& entry) {
+        run.count(entry.isFolder(), entry.size);
+        run.log((getsEncrypted(entry) ? "Encrypted   " : "Decrypted   ") + LogName(names.path(entry)));
     }
 
     // Gives the entry's new header and data to `out`.
     Fate recode(uint32_t index, Worker& worker, ZipRecord& record, const Out& out) {
         const ZipEntry entry = zip.oldEntry(index);
         const std::string path(worker.names.path(entry));
-        run.item(path, index);
         if (!concerns(entry)) return Fate::Kept;
+        run.item(path, index);
         NewZip::LocalHeader local;
         if (!zip.readLocal(index, local)) return damaged(path, ZipState::Cut, entry);
         record = ZipRecordOf(entry, zip.oldRecord(index));
@@ -156,6 +162,9 @@ private:
             record.method = entry.method;
             record.centralExtra = withoutCipher(record.centralExtra);
         }
+        // Readers without AES skip an entry that still asks for the version of its former encryption.
+        const bool isLong = std::max(record.size, record.packedSize) >= UINT32_MAX;
+        record.neededBy = ZipVersionNeeded(record.method, isLong, entry.isFolder());
         ZipEntryCipher* cipher = getsEncrypted(entry) ? &worker.cipher : nullptr;
         const std::string head = cipher ? cipher->begin(record) : std::string();
         if (cipher && head.empty()) return damaged(path, ZipState::Stopped, entry);
@@ -216,6 +225,7 @@ private:
     const bool decrypts, encrypts;
     const ZipEncryption encryption;
     const unsigned threads;
+    ZipNames names;
     std::vector<Unit> units;
     std::vector<std::unique_ptr<Worker>> workers;  // the last one serves the large entries
     uint64_t bytes = 0;

@@ -2,6 +2,7 @@
 
 #include "common/archives/bytes.h"
 #include "common/text/texts.h"
+#include "engine/frontend/log_name.h"
 #include "engine/frontend/new_archive_file.h"
 #include "engine/zip/header_check.h"
 #include "engine/zip/salvage.h"
@@ -47,14 +48,14 @@ private:
     void tell(const SalvagedEntry& salvaged) {
         std::string room;
         const ZipEntry entry = ZipEntryOf(salvaged.record, room);
-        const std::string path(names.path(entry));
+        const std::string path(names.path(entry)), shown = LogName(path);
         if (salvaged.state == SalvagedEntry::Lost) {
-            run.log("Lost       " + path);
+            run.log("Lost       " + shown);
             return run.failed(path, "データが破損しているか欠けているため、復元できませんでした。");
         }
         run.count(entry.isFolder(), entry.size);
-        run.log(salvaged.state == SalvagedEntry::Sound ? "Recovered  " + path
-                                                       : "Unchecked  " + path + "    (" + ZipMethodText(entry) + ")");
+        run.log(salvaged.state == SalvagedEntry::Sound ? "Recovered  " + shown
+                                                       : "Unchecked  " + shown + "    (" + ZipMethodText(entry) + ")");
     }
 
     bool keep(SalvagedEntry& entry) {

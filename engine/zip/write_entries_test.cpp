@@ -478,6 +478,16 @@ TEST_F(ZipWriting, Encrypts) {
     }
 }
 
+TEST_F(ZipWriting, DecryptedEntriesOfOthersOpenWithoutAes) {
+    put("a", std::string(5000, 'a'));
+    ASSERT_EQ(shell("7z a -mem=AES256 -ppass a.zip '" + (source / "a").string() + "'"), 0);
+    ArcCommand whole = command('D', {});
+    whole.password = "pass";
+    ASSERT_EQ(run(whole), ArcDone);
+    EXPECT_EQ(shell("unzip -tq a.zip"), 0) << read(folder / "log");
+    EXPECT_TRUE(result.log.ends_with("\nDecrypted   a\n")) << result.log;
+}
+
 TEST_F(ZipWriting, OtherHostsRecordsMeanCommands) {
     put("d/new.txt", "n", 1'700'000'000);
     put("d/old.txt", "o", 1'400'000'000);

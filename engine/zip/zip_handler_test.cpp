@@ -372,6 +372,11 @@ TEST_F(Zip, ChecksHeadersAndWritesATable) {
         EXPECT_EQ(zipHandler.check(file, kind), each.kind == 0);
         EXPECT_EQ(kind, each.kind);
     }
+    std::string renamed = makeZip({{.name = "line\nend", .contents = "x", .extra = field(0x1234, "")}}).all();
+    ++renamed[26], --renamed[28];  // one byte goes from the fields to the name
+    write(renamed);
+    EXPECT_EQ(run('t'), ArcDone);
+    EXPECT_NE(result.log.find("Tested   line_end   *Local header or Central"), std::string::npos) << result.log;
     write("12345" + sound.all());
     run('t');
     EXPECT_NE(result.log.find("ファイルの先頭に 5 バイトの余分なデータがあります。"), std::string::npos) << result.log;
