@@ -40,26 +40,33 @@ void tellUnasked(const std::string& name, const char* what) {
     std::fprintf(stderr, "%s: %s\n", name.c_str(), what);
 }
 
-std::optional<ProgressKind> dialogKind(OperationKind kind) {
-    switch (kind) {
-        case OperationKind::List:
-        case OperationKind::Thumbnails:
-        case OperationKind::Search:
-            return std::nullopt;  // these show their progress in the window itself
-        case OperationKind::Extract:
-        case OperationKind::ExtractAll:
-        case OperationKind::ToWorkFolder:
+// By the command's letter, because one operation may extract, pack and test in turn.
+std::optional<ProgressKind> dialogKind(OperationKind kind, char letter) {
+    using enum OperationKind;
+    if (kind == List || kind == Thumbnails || kind == Search) return std::nullopt;  // they show it in the window itself
+    switch (letter) {
+        case 'x':
             return ProgressKind::Extract;
-        case OperationKind::Test:
+        case 't':
             return ProgressKind::Test;
-        case OperationKind::Comment:
+        case 'a':
+        case 'f':
+            return kind == Add || kind == Freshen || kind == WriteBack ? ProgressKind::Update : ProgressKind::Create;
+        case 'd':
+            return ProgressKind::Delete;
+        case 'c':
             return ProgressKind::Comment;
-        case OperationKind::Decrypt:
+        case 'E':
+            return ProgressKind::Encrypt;
+        case 'D':
             return ProgressKind::Decrypt;
-        case OperationKind::NamesToUtf8:
-            return ProgressKind::Convert;
+        case 'F':
+            return ProgressKind::Repair;
+        case 'J':
+        case 'j':
+            return ProgressKind::Offsets;
         default:
-            return ProgressKind::Compress;
+            return ProgressKind::Rewrite;
     }
 }
 }  // namespace
@@ -74,20 +81,20 @@ OperationHost::OperationHost(ArcOperation& operation, const std::optional<std::s
     if (tried && std::exchange(operation.passwordWasTyped, false)) typedPassword = *tried;
     callbacks.size = sizeof callbacks;
     callbacks.owner = this;
-    callbacks.started = [](void* owner, char, uint64_t bytes, uint32_t items) {
+    callbacks.started = [](void* owner, char letter, uint64_t bytes, uint32_t items) {
         return from(owner).update([&](Progress& now) {
             now.total = {bytes, items};
             now.done = {};
-            now.started = true;
+            now.letter = letter;
         });
     };
     callbacks.position = [](void* owner, uint64_t bytes) {
         return from(owner).update([&](Progress& now) { now.done.bytes = bytes; });
     };
-    callbacks.name = [](void* owner, const char* path, uint32_t) {
+    callbacks.name = [](void* owner, const char* path, uint32_t number) {
         from(owner).update([&](Progress& now) {
             now.name = orEmpty(path);
-            ++now.done.items;
+            now.done.items = number;
         });
     };
     callbacks.status = [](void* owner, const char* text, int mayCancel) {
@@ -154,13 +161,15 @@ void OperationHost::show() {
         now = progress;
         told = false;
     }
+    // One run may have several stages, each with its own amount.
+    if (dialog && now.total.bytes != operation.total.bytes) dialog->setTotal(now.total.bytes);
     operation.total = now.total;
     operation.done = now.done;
     operation.currentName = now.name;
     operation.status = now.status;
     operation.comment = now.comment;
     operation.mayCancel = now.mayCancel;
-    if (now.started && !dialog && !finished) openDialog();
+    if (now.letter && !dialog && !finished) openDialog(now.letter);
     if (dialog) {
         // Never over an open question: it would block it.
         if (!dialog->isVisible() && running.elapsed() >= DialogDelay && !QApplication::activeModalWidget())
@@ -175,8 +184,8 @@ void OperationHost::show() {
     if (operation.changed) operation.changed();
 }
 
-void OperationHost::openDialog() {
-    const std::optional<ProgressKind> kind = dialogKind(operation.kind);
+void OperationHost::openDialog(char letter) {
+    const std::optional<ProgressKind> kind = dialogKind(operation.kind, letter);
     if (!kind || !HasDisplay() || !GetProfileInt({"Option", "ArcDlgBox"})) return;
     dialog = new ProgressDialog(QApplication::activeWindow(), *kind);
     dialog->setTotal(operation.total.bytes);

@@ -31,13 +31,14 @@ private:
     struct Progress {
         ArcAmount total, done;
         std::string name, status, comment;
-        bool mayCancel = true, started = false;
+        bool mayCancel = true;
+        char letter = 0;  // of the command, once it has started
     };
     static OperationHost& from(void* owner);
     template <typename Change>
     int update(Change change);  // from any thread; -1 when the user wants to stop
     void show();                // on the waiting thread: brings the progress to the operation
-    void openDialog();
+    void openDialog(char letter);
 
     int password(const char* archive, const char* item, bool wrong, char* answer, size_t room);
     int overwrite(const ZelborItem& there, const ZelborItem& coming, char* newName, size_t room);

@@ -20,7 +20,9 @@ struct KindTexts {
 };
 
 KindTexts textsOf(ProgressKind kind) {
-    const QString title = Label("進捗状況", "Progress"), copying = Tr(Str::Copying), preparing = Tr(Str::Preparing);
+    const QString title = Label("進捗状況", "Progress"), copying = Tr(Str::Copying);
+    const QString updating = Tr(Str::UpdatingArchiveKind, "").trimmed(),
+                  converting = Label("変換中...", "Converting...");
     switch (kind) {
         case ProgressKind::Copy:
             return {copying, Label("チェック...", "Checking...")};
@@ -28,22 +30,30 @@ KindTexts textsOf(ProgressKind kind) {
             return {Label("書庫を展開しています...", "Extracting the archive..."), Label("展開中...", "Extracting...")};
         case ProgressKind::Test:
             return {Label("書庫を検査しています...", "Testing the archive..."), Label("チェック...", "Checking...")};
-        case ProgressKind::Compress:
-            return {title, Tr(Str::Compressing)};
+        case ProgressKind::Create:
+            return {Tr(Str::CreatingArchiveKind, "").trimmed(), Tr(Str::Compressing)};
+        case ProgressKind::Update:
+            return {updating, Tr(Str::Compressing)};
+        case ProgressKind::Delete:
+            return {Tr(Str::DeletingCaption), Tr(Str::DeletingLine)};
+        case ProgressKind::Rewrite:
+            return {updating, copying};
         case ProgressKind::Comment:
             return {Label("コメントの編集", "Edit the comment"), Label("更新中...", "Updating...")};
         case ProgressKind::Convert:
-            return {title, Label("変換中...", "Converting...")};
+            return {title, converting};
+        case ProgressKind::Encrypt:
+            return {Tr(Str::ConvertingToEncryptedZip), converting};
         case ProgressKind::Decrypt:
-            return {title, Label("復号化...", "Decrypting...")};
+            return {Tr(Str::RemovingEncryption), Label("復号化...", "Decrypting...")};
+        case ProgressKind::Repair:
+            return {Label("書庫を修復しています...", "Repairing the archive..."), copying};
         case ProgressKind::Offsets:
             return {copying, Label("オフセット調整...", "Adjusting offsets...")};
         case ProgressKind::Split:
             return {title, copying};
-        case ProgressKind::PrepareTar:
-            return {Label("tar ワークファイル準備中...", "Preparing the tar work file..."), preparing};
     }
-    return {title, preparing};
+    return {title, Tr(Str::Preparing)};
 }
 
 int barStep(uint64_t bytes) {
@@ -74,7 +84,8 @@ ProgressDialog::ProgressDialog(QWidget* owner, ProgressKind kind)
     const KindTexts texts = textsOf(kind);
     setWindowTitle(texts.title);
     setWindowModality(Qt::WindowModal);
-    phase->setText(texts.phase);
+    usualPhase = texts.phase;
+    phase->setText(usualPhase);
     bar->setAccessibleName(texts.title);
     bar->setTextVisible(false);
     item->setTextFormat(Qt::PlainText);
@@ -140,7 +151,8 @@ void ProgressDialog::setCounts(int64_t itemsDone, int64_t itemsTotal) {
 }
 
 void ProgressDialog::setStatus(const std::string& text, bool may) {
-    if (!text.empty() && !cancelWanted) phase->setText(ToQString(text));
+    const QString status = ToQString(text);
+    if (!cancelWanted) phase->setText(status.isEmpty() || status == windowTitle() ? usualPhase : status);
     mayCancel = may;
     updateCancel();
 }

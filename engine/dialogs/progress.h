@@ -13,16 +13,20 @@ class QTimer;
 
 // What the dialog says it is doing.
 enum class ProgressKind {
-    Copy = 0,
-    Extract = 1,
-    Compress = 2,
-    Comment = 10,
-    Convert = 13,
-    Decrypt = 14,
-    Offsets = 15,
-    PrepareTar = 20,
-    Split = 1061,
-    Test = 0xFFFF
+    Copy,
+    Extract,
+    Test,
+    Create,
+    Update,
+    Delete,
+    Rewrite,
+    Comment,
+    Convert,
+    Encrypt,
+    Decrypt,
+    Repair,
+    Offsets,
+    Split
 };
 
 // Shows how far an operation is: item, bar, counts and time left. Its owner window is blocked while it is shown. It
@@ -37,7 +41,7 @@ public:
     void setPosition(uint64_t bytes);
     void setItem(const std::string& path);
     void setCounts(int64_t done, int64_t total);
-    void setStatus(const std::string& text, bool mayCancel);  // an empty text leaves the last one
+    void setStatus(const std::string& text, bool mayCancel);  // without a text the kind's own is shown
     bool cancelled() const { return cancelWanted; }
 
     void reject() override;  // Esc, the title bar and the button: asks to cancel, the dialog stays
@@ -57,7 +61,7 @@ private:
     QLabel* timeLeft;
     QPushButton* cancel;
     QTimer* everySecond;
-    QString itemPath;
+    QString usualPhase, itemPath;
     QElapsedTimer running, itemShown;
     uint64_t total = 0, done = 0;
     bool mayCancel = true;

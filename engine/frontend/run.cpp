@@ -55,6 +55,10 @@ int64_t EngineRun::number(std::string_view word, int64_t otherwise) const {
 
 void EngineRun::start(uint64_t bytes, uint32_t items) {
     done = 0;
+    {
+        const std::lock_guard hold(nameLock);
+        itemsBegun = 0;
+    }
     if (host.started && host.started(host.owner, command.letter, bytes, items) == -1) cancel();
 }
 
@@ -64,7 +68,9 @@ void EngineRun::tellPosition() {
 
 void EngineRun::advance(uint64_t bytes) {
     done.fetch_add(bytes, std::memory_order_relaxed);
-    if (host.position && isDue(nextPosition)) tellPosition();
+    if (!isDue(nextPosition)) return;
+    tellPosition();
+    tellName();
 }
 
 bool EngineRun::cancelledNow() {
@@ -72,8 +78,24 @@ bool EngineRun::cancelledNow() {
     return cancelled();
 }
 
-void EngineRun::item(std::string_view path, uint32_t index) {
-    if (host.name && isDue(nextName)) host.name(host.owner, std::string(path).c_str(), index);
+void EngineRun::item(std::string_view path) {
+    if (!host.name) return;
+    {
+        const std::lock_guard hold(nameLock);
+        untold = path;
+        ++itemsBegun;
+    }
+    tellName();
+}
+
+// A name that came too soon after the last one is told with a later position: its item may take minutes.
+void EngineRun::tellName() {
+    if (!host.name || !isDue(nextName)) return;
+    std::unique_lock hold(nameLock);
+    const std::string path = std::exchange(untold, {});
+    const uint32_t number = itemsBegun;
+    hold.unlock();
+    if (!path.empty()) host.name(host.owner, path.c_str(), number);
 }
 
 void EngineRun::status(const std::string& text, bool mayCancel) {

@@ -35,8 +35,8 @@ public:
     int64_t number(std::string_view word, int64_t otherwise) const;
 
     void start(uint64_t bytes, uint32_t items);
-    void advance(uint64_t bytes);  // so many more are done
-    void item(std::string_view path, uint32_t index);
+    void advance(uint64_t bytes);      // so many more are done
+    void item(std::string_view path);  // the next one begins; once for each
     void status(const std::string& text, bool mayCancel);
 
     bool cancelled() const { return stop.load(std::memory_order_relaxed); }
@@ -85,12 +85,16 @@ public:
 
 private:
     void tellPosition();
+    void tellName();
 
     ZelborHost host{};
     ArcResult& result;
     ArcFile archive;
     std::atomic<bool> stop = false, broken = false, withoutPassword = false;
     std::atomic<uint64_t> done = 0;
+    std::mutex nameLock;  // for the next two
+    std::string untold;   // the item that began last, until the host has heard of it
+    uint32_t itemsBegun = 0;
     mutable std::mutex askLock, resultLock;               // never both
     std::atomic<int64_t> nextPosition = 0, nextName = 0;  // milliseconds
     std::vector<std::string> passwords;                   // the command's, then the host's answers

@@ -87,13 +87,31 @@ TEST(EngineRun, NobodyListening) {
     EngineRun run(command, nullptr, result);
     run.start(10, 1);
     run.advance(10);
-    run.item("x", 0);
+    run.item("x");
     std::string text;
     EXPECT_EQ(run.overwrite({}, {}, &text), ZelborNo);
     EXPECT_EQ(run.codePage("\xFF"), 0);
     EXPECT_EQ(run.password("x", std::nullopt, text), EngineRun::Answer::Skip);
     EXPECT_FALSE(run.nextVolume("b.r01"));
     EXPECT_EQ(run.outcome(), ArcPasswordWrong);
+}
+
+TEST(EngineRun, TheLastItemIsToldWithItsNumberWhileItLasts) {
+    std::string told;
+    const ZelborHost host{
+        .size = sizeof(ZelborHost), .owner = &told, .name = [](void* owner, const char* path, uint32_t number) {
+            *static_cast<std::string*>(owner) = path + std::to_string(number);
+        }};
+    ArcCommand command;
+    ArcResult result;
+    EngineRun run(command, &host, result);
+    for (int i = 0; i < 99; ++i) run.item("small");
+    run.item("large");
+    for (int tries = 0; tries < 1000 && !told.starts_with("large"); ++tries) {
+        std::this_thread::sleep_for(std::chrono::milliseconds(10));
+        run.advance(1);
+    }
+    EXPECT_EQ(told, "large100");
 }
 
 TEST(EngineRun, ProgressIsThrottledAndAFullDiskToldOnce) {

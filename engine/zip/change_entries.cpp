@@ -46,9 +46,14 @@ int writeAnew(EngineRun& run, NewZip& zip, const std::vector<Fate>& fates) {
     for (uint32_t index = 0; index < fates.size(); ++index) bytes += fates[index].dropped ? 0 : zip.oldLength(index);
     run.start(bytes, static_cast<uint32_t>(touched));
     if (!zip.begin()) return ArcFailed;
+    ZipNames names;
     for (uint32_t index = 0; index < fates.size(); ++index) {
         const Fate& fate = fates[index];
-        if (isTouched(fate)) run.count(zip.oldEntry(index).isFolder(), 0);
+        if (isTouched(fate)) {
+            const ZipEntry entry = zip.oldEntry(index);
+            run.item(names.path(entry));
+            run.count(entry.isFolder(), 0);
+        }
         if (fate.dropped) continue;
         if (!(fate.change ? zip.keep(index, *fate.change) : zip.keep(index))) return run.failure();
     }

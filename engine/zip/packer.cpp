@@ -126,7 +126,7 @@ void ZipPacker::makeBatch(const Unit& unit, ZipEntryPacker& packer, Piece& piece
     piece.reasons.assign(unit.to - unit.from, {});
     for (uint32_t i = unit.from; i < unit.to && !run.cancelled(); ++i) {
         const ZipSource& source = sources[(*steps)[i].source];
-        run.item(source.name, i);
+        run.item(source.name);
         ZipEntryPacker::Packed& packed = piece.entries.emplace_back();
         packer.pack(source, piece.bytes, packed, piece.reasons[i - unit.from]);
         run.advance(source.size);
@@ -138,7 +138,7 @@ void ZipPacker::makeBlock(const Unit& unit, ZipEntryPacker& packer, Piece& piece
     large.open(packing, &packer);
     piece.reasons.assign(1, large.trouble);
     if (large.trouble) return;
-    run.item(large.source->name, unit.from);
+    if (unit.block == 0) run.item(large.source->name);
     const uint64_t at = unit.block * blockSize;
     const bool last = at + blockSize >= large.source->size;
     char* bytes = packer.room(blockSize);
@@ -274,6 +274,7 @@ bool ZipPacker::takeStream(const Unit& unit) {
         Large& large;
     };
     Large& large = *unit.large;
+    run.item(large.source->name);
     large.open(packing, nullptr);
     if (large.trouble) return refuse(*large.source, large.trouble);
     if (!begin(large)) return false;

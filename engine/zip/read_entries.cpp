@@ -184,7 +184,7 @@ private:
         item.writeTime = worker.times.written(entry, item.timeKind);
         item.mode = entry.isLink() ? 0 : entry.mode();
         item.attributes = static_cast<uint16_t>(entry.external & ZipDosBits);
-        run.item(item.path, place.index);
+        run.item(item.path);
 
         if (entry.isFolder()) {
             if (output)

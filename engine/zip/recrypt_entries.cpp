@@ -144,7 +144,7 @@ private:
         const ZipEntry entry = zip.oldEntry(index);
         const std::string path(worker.names.path(entry));
         if (!concerns(entry)) return Fate::Kept;
-        run.item(path, index);
+        run.item(path);
         NewZip::LocalHeader local;
         if (!zip.readLocal(index, local)) return damaged(path, ZipState::Cut, entry);
         record = ZipRecordOf(entry, zip.oldRecord(index));

@@ -101,6 +101,7 @@ int RepairZip(EngineRun& run) {
     if (run.file().container == ArcFile::Office) return refuse(GetText(Str::OfficeFilesNotRepairable));
 
     run.log("Repairing archive : " + path + "\n");
+    run.status(GetText(Str::RepairingZip), true);
     run.start(2 * old.fileSize(), 0);  // checked, then copied
     std::vector<SalvagedEntry> entries = SalvageZipEntries(run, old);
     if (run.cancelled()) return run.outcome();

@@ -187,7 +187,7 @@ private:
     void takeLocal(uint64_t at) {
         ZipLocalHeader local;
         if (!ReadZipLocalHeader(archive.file(), size, at, local) || !isPlausibleName(local.record.name)) return;
-        run.item(names.text(local.record.name), static_cast<uint32_t>(found.size()));
+        run.item(names.text(local.record.name));
         Central* central = centralOf(local.record);
         std::vector<SalvagedEntry> candidates = readings(local, central);
         std::optional<SalvagedEntry> entry = best(candidates);

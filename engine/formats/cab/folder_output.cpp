@@ -90,7 +90,7 @@ private:
         if (!isOpen) {
             isOpen = true;
             for (const uint32_t index : stretch.files) {
-                run.item(cabinet.files()[index].path, index);
+                run.item(cabinet.files()[index].path);
                 if (auto file = output.create(itemOf(index)))
                     opened.push_back({index, std::move(*file)});
                 else
@@ -124,7 +124,7 @@ private:
 
     void store(uint32_t index, std::string_view contents) {
         const OutputItem item = itemOf(index);
-        run.item(item.path, index);
+        run.item(item.path);
         run.log((output.store(item, contents) ? "Extracted   " : "Skipped  ") + item.path);
     }
 

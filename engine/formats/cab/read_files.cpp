@@ -121,7 +121,7 @@ private:
         uint64_t length = 0;
         for (const uint32_t index : chosen[number]) {
             const CabFile& file = cabinet.files()[index];
-            run.item(file.path, index);
+            run.item(file.path);
             verdict.text += "checked " + file.path + "\n";
             length = std::max(length, uint64_t{file.offset} + file.size);
         }

@@ -60,7 +60,7 @@ private:
         // A disc cannot be written to, so most makers take that right away from everything. Here it is wanted again.
         item.mode = entry.mode ? entry.mode | S_IWUSR : 0;
         item.attributes = entry.isHidden ? AttributeHidden : 0;
-        run.item(item.path, index);
+        run.item(item.path);
         const std::string line = (testing ? "Testing     " : "Extracting  ") + item.path + (entry.isFolder ? "/" : "");
         if (entry.isStrange || !image.isSound(entry)) {
             const std::string reason = GetText(entry.isStrange ? Str::FormatNotSupported : Str::ArchiveIsBroken);

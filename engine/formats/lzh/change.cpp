@@ -113,7 +113,7 @@ private:
     std::optional<LzhHeader> edited(const LzhHeader& header) {
         LzhHeader changed = header;
         if (letter == 'c') {
-            run.item(header.path, 0);
+            run.item(header.path);
             const auto comment = run.editComment(header.comment, longestComment);
             if (!comment || *comment == header.comment) return std::nullopt;
             changed.comment = *comment;

@@ -124,7 +124,7 @@ private:
         const NewItem& item = *members[place].fresh;
         if (piece.isFirst) {
             if (!writeUpTo(place)) return false;
-            run.item(item.path, static_cast<uint32_t>(place));
+            run.item(item.path);
             header = headerOf(item, source.method);
             headerAt = file.position();
             failed = false;

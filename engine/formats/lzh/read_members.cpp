@@ -77,7 +77,7 @@ private:
         item.timeKind = header.timeKind;
         item.mode = header.mode;
         item.attributes = header.attributes & 0x27;
-        run.item(item.path, member.index);
+        run.item(item.path);
         const LzhMethod method = LzhMethodOf(header.method);
         if (method == LzhMethod::Unknown) return refuse(item.path, "Unkown method");
         if (method == LzhMethod::Folder) {

@@ -154,7 +154,7 @@ private:
     RarStep take(RarReader& reader, const RarItem& found, uint32_t index) {
         const RarItem& item = items[index];
         const OutputItem described = describe(index);
-        run.item(item.path, index);
+        run.item(item.path);
         // Links of older archives are known by only one of the two.
         const RarItem& link = item.link.empty() ? found : item;
         if (!item.isFolder() && link.link.empty()) return takeContents(reader, item, described);

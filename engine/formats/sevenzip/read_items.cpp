@@ -44,7 +44,7 @@ public:
             wanted = mode != Skip;
             if (!wanted || state() != Ok) return state();
             describe(index);
-            run.item(item.path, index);
+            run.item(item.path);
             if (output) prepare(index);
             *stream = Ref<SequentialOutStream>(destination.get()).release();
             return state();

@@ -45,7 +45,7 @@ public:
             *stream = nullptr;
             const NewItem& item = plan.fresh[plan.items[index].fresh];
             run.log("Compressing  " + item.path + (item.isFolder ? "/" : ""));
-            run.item(item.path, index);
+            run.item(item.path);
             if (item.isFolder || state() != Ok) return state();
             Ref<SequentialInStream> source;
             if (item.source.empty() || !item.linkTarget.empty()) {

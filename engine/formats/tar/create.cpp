@@ -85,10 +85,9 @@ private:
             encoder = MakeEncoder(*coding, sink, how);
         }
         TarWriter writer(encoder ? *encoder : sink);
-        uint32_t index = 0;
         while (std::optional<TarSource> source = sources.next()) {
             if (run.cancelled()) return false;
-            run.item(source->item.name, index++);
+            run.item(source->item.name);
             if (!source->trouble && isArchive(*source)) continue;
             if (source->trouble)
                 leaveOut(*source);
@@ -181,7 +180,7 @@ private:
         }
         const TarItem& item = source->item;
         run.log("Compressing  " + item.name);
-        run.item(item.name, 0);
+        run.item(item.name);
         EncoderOptions how = options();
         how.size = how.expected = item.size;
         how.name = item.name.substr(item.name.rfind('/') + 1);

@@ -159,7 +159,7 @@ int ReadPackedFile(EngineRun& run, TarArchive& archive) {
         return run.outcome();
     }
     run.start(archive.size(), 1);
-    run.item(known.name, 0);
+    run.item(known.name);
     std::optional<Extraction> output;
     std::optional<OutputFile> file;
     if (!testing) {

@@ -52,7 +52,7 @@ public:
             archive.tellProgress();
             const std::string path = names.path(entry.name);
             if (path.empty() || (!testing && names.isLeftOut(path)) || !selection.wants(path, entry.index)) continue;
-            run.item(path, entry.index);
+            run.item(path);
             if (testing)
                 test(entry, path);
             else
