@@ -9,6 +9,7 @@
 #include "app/archiver/arc.h"
 #include "app/core/scripted_user.h"
 #include "app/security/arc_passwords.h"
+#include "common/files/nearby_folder.h"
 #include "common/look/message_box.h"
 #include "common/settings/profile.h"
 
@@ -163,6 +164,20 @@ TEST_F(ArcChange, RefusesWhatCannotBeChanged) {
         EXPECT_EQ(GetArc().Command(create, operation).code, ArcImpossible);
         EXPECT_FALSE(fs::exists(archive));
     }
+}
+
+TEST_F(ArcChange, NeverNamesTheHiddenFolderOfANewArchive) {
+    const ScriptedUser user;
+    std::error_code trouble;
+    const NearbyFolder nearby(folder / "a.zip", trouble);
+    ArcOperation operation;
+    ArcCommand command{.type = ArchiveTypeCode::Zip, .letter = 'a', .switches = {"-mm=none such"}};
+    command.archive = nearby.path / "a.zip";
+    command.names = {{"new", ArcName::NewFile}};
+    EXPECT_EQ(GetArc().Command(command, operation).failures.at(0).path, folder / "a.zip");
+    command.switches.clear();
+    EXPECT_TRUE(
+        GetArc().Command(command, operation).log.starts_with("Creating archive : " + (folder / "a.zip").string()));
 }
 
 TEST_F(ArcChange, VerifiesByDecodingWhereThereIsNoChecksum) {

@@ -1,4 +1,5 @@
 #include <algorithm>
+#include <filesystem>
 #include <utility>
 
 #include "app/archiver/arc.h"
@@ -11,6 +12,7 @@
 #include "app/security/arc_passwords.h"
 #include "common/archives/volumes.h"
 #include "common/files/folders.h"
+#include "common/files/safe_file.h"
 #include "common/look/message_box.h"
 #include "common/look/worker.h"
 #include "common/text/texts.h"
@@ -85,6 +87,21 @@ int runChange(const ArcCommand& command, const ZelborHost* host, ArcOperation& o
     return code == ArcDone && !result.failures.empty() ? ArcSomeFailed : code;
 }
 
+// An archive that replaces another one grows in a hidden folder beside it. The user knows only the place that it gets.
+void nameFinalPlace(const std::string& archive, ArcResult& result) {
+    const std::filesystem::path hidden = std::filesystem::path(archive).parent_path();
+    if (!IsPartFile(hidden.native())) return;
+    const std::string part = hidden.filename().string() + "/";
+    const auto mend = [&](std::string& text) {
+        for (size_t at = text.find(part); at != text.npos; at = text.find(part, at)) text.erase(at, part.size());
+    };
+    mend(result.log);
+    for (ArcFailure& failure : result.failures) {
+        mend(failure.path);
+        mend(failure.reason);
+    }
+}
+
 }  // namespace
 
 ArcResult CArc::Command(const ArcCommand& wanted, ArcOperation& operation) {
@@ -108,6 +125,7 @@ ArcResult CArc::Command(const ArcCommand& wanted, ArcOperation& operation) {
             },
             &operation.cancel);
         host.finish();
+        nameFinalPlace(command.archive, result);
         if (changes) {
             operation.left.clear();
             // One that did not do is not the archive's; the one typed instead is remembered already.

@@ -480,7 +480,7 @@ TEST_F(ZipWriting, Encrypts) {
 
 TEST_F(ZipWriting, DecryptedEntriesOfOthersOpenWithoutAes) {
     put("a", std::string(5000, 'a'));
-    ASSERT_EQ(shell("7z a -mem=AES256 -ppass a.zip '" + (source / "a").string() + "'"), 0);
+    ASSERT_EQ(shell("7z a -mem=AES256 -ppass a.zip '" + (disk / "a").string() + "'"), 0);
     ArcCommand whole = command('D', {});
     whole.password = "pass";
     ASSERT_EQ(run(whole), ArcDone);
