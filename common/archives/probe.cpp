@@ -67,12 +67,20 @@ bool holdsNothing(const ProbedFile& file, const Finding& finding) {
     }
 }
 
+// Office applications leave room to grow in a field of the first header. It tells their documents under any name.
+bool hasGrowthHint(Bytes zip) {
+    constexpr size_t nameLengthAt = 26, extraLengthAt = 28, nameAt = 30;
+    constexpr uint16_t growthHint = 0xA220;
+    return zip.starts("PK\3\4") && zip.word(extraLengthAt) && zip.word(nameAt + zip.word(nameLengthAt)) == growthHint;
+}
+
 // All steps that look into the file; the name decides when they find nothing.
 void probeContent(const ProbedFile& file, ProbeDepth depth, ArcFile& answer) {
     const bool full = depth == ProbeDepth::Full;
     if (auto own = ownFamily(file)) {
         take(answer, *own);
-        if (own->type == ArchiveTypeCode::Zip && IsOfficeDocumentExt(answer.path)) answer.container = ArcFile::Office;
+        if (own->type == ArchiveTypeCode::Zip && (IsOfficeDocumentExt(answer.path) || hasGrowthHint(file.head())))
+            answer.container = ArcFile::Office;
         answer.isEmpty = holdsNothing(file, *own);
         return;
     }

@@ -3,10 +3,12 @@
 #include <utility>
 
 #include "common/archives/bytes.h"
+#include "common/archives/probe.h"
 #include "common/files/hash.h"
 #include "common/settings/profile.h"
 #include "engine/api/zelbor.h"
 #include "engine/frontend/archive_test.h"
+#include "engine/zip/zip_maker.h"
 
 using namespace std::string_literals;
 namespace fs = std::filesystem;
@@ -189,6 +191,30 @@ TEST_F(Commands, TestingASelfExtractorReportsTheProgram) {
             EXPECT_NE(result.log.find(words), std::string::npos) << result.log;
         EXPECT_EQ(result.log.find("余分"), std::string::npos) << result.log;
     }
+}
+
+TEST_F(Commands, AZipBehindASignedProgramHasAWrongHeader) {
+    constexpr size_t header = 64, certificatesAt = header + 168;
+    ByteWriter program;
+    program.text("MZ").text(std::string(58, 0)).u32(header).text(std::string("PE\0\0", 4)).u16(0x8664);
+    program.bytes.resize(certificatesAt);
+    program.u32(1000).u32(24).bytes.resize(1024);
+    archive = folder / "a.exe";
+    write(program.bytes + makeZip({{.name = "a", .contents = "text"}}).all());
+    EXPECT_EQ(perform(ArchiveTypeCode::Zip, 't', {}), ArcDone) << failures();
+    EXPECT_NE(result.log.find("Error: PE header is incorrect.\n"), std::string::npos) << result.log;
+}
+
+TEST_F(Commands, AnOfficeDocumentIsKnownUnderAnotherName) {
+    const std::string hint = ByteWriter().u16(ZipField::GrowthHint).u16(4).u32(0).bytes;
+    std::string document = makeZip({{.name = "[Content_Types].xml", .contents = "<Types/>", .extra = hint}}).all();
+    document[document.rfind(hint)] = 1;  // the applications write it into the local header alone
+    archive = folder / "a.zip";
+    write(document);
+    std::error_code trouble;
+    EXPECT_EQ(probeArchive(archive, ProbeDepth::Full, trouble).container, ArcFile::Office);
+    EXPECT_EQ(perform(ArchiveTypeCode::Zip, 't', {}), ArcDone) << failures();
+    EXPECT_NE(result.log.find("Office Open XML"), std::string::npos) << result.log;
 }
 
 TEST_F(Commands, NamesBecomeComposedUtf8WhateverTheSettingsSay) {

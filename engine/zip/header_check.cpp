@@ -5,6 +5,7 @@
 #include <vector>
 
 #include "common/archives/bytes.h"
+#include "common/archives/program_file.h"
 #include "common/process/parallel.h"
 
 namespace {
@@ -107,4 +108,10 @@ uint16_t CheckZipHeaders(const ZipDirectory& directory) {
     });
     if (first != UINT64_MAX) return static_cast<uint16_t>(first);
     return directory.complete(places.size()) ? Sound : Unknown;
+}
+
+bool HasMisplacedSignature(const ZipDirectory& directory) {
+    const std::optional<PeInfo> program = ReadPeInfo(directory.file());
+    return program && program->certificateSize != 0 &&
+           uint64_t{program->certificateOffset} + program->certificateSize != directory.fileSize();
 }

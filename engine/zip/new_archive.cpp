@@ -11,6 +11,7 @@
 #include "common/text/coding.h"
 #include "common/text/texts.h"
 #include "engine/codecs/file_part.h"
+#include "engine/zip/header_check.h"
 #include "engine/zip/zip_handler.h"
 
 namespace {
@@ -62,15 +63,15 @@ bool NewZip::readOld() {
         return false;
     }
     if (!OpenZip(run, directory)) return false;
-    uint16_t kind = 0;
-    if (!placeEntries() || zipHandler.check(run.file(), kind) != 1) {
+    const bool isSplit = directory.volumes() > 1;
+    if (!isSplit && (!placeEntries() || CheckZipHeaders(directory) != ZipHeaderError::Sound)) {
         run.failed(path, GetText(Str::HeaderPartlyBroken));
         return false;
     }
     const auto first = std::ranges::min_element(places, {}, &Place::headerAt);
     const bool hasForeignPrefix = first != places.end() && first->headerAt > largestPrefixByOthers &&
                                   run.file().container != ArcFile::SelfExtractor;
-    if (directory.volumes() > 1 || hasForeignPrefix) {
+    if (isSplit || hasForeignPrefix) {
         run.failed(path, FormatText(Str::ArchiveIsWriteProtected, path));
         return false;
     }

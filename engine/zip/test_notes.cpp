@@ -2,16 +2,18 @@
 
 #include <algorithm>
 
-#include "common/archives/bytes.h"
 #include "common/text/sizes.h"
 #include "common/text/texts.h"
 #include "engine/zip/header_check.h"
+#include "engine/zip/scan.h"
 
 namespace {
 
-// Office applications leave room in their documents for later.
-bool hasRoomToGrow(const ZipEntry& entry) {
-    return FindZipField(entry.extra, ZipField::GrowthHint).has_value();
+// Office applications leave room in their documents for later, mostly in the local headers alone.
+bool hasRoomToGrow(const ZipDirectory& directory, uint64_t headerAt) {
+    ZipLocalHeader first;
+    return ReadZipLocalHeader(directory.file(), directory.fileSize(), headerAt, first) &&
+           FindZipField(first.record.localExtra, ZipField::GrowthHint);
 }
 
 }  // namespace
@@ -22,19 +24,17 @@ std::string ZipTestNotes(const ArcFile& file, const ZipDirectory& directory, uin
     if (directory.volumes() > 1) add(GetText(Str::IsMultiVolumeArchive));
 
     uint64_t begin = UINT64_MAX;
-    bool isOffice = false;
     std::string_view rest = directory.headers();
     ZipEntry entry;
-    while (directory.next(rest, entry)) {
-        begin = std::min(begin, entry.headerAt);
-        isOffice = isOffice || hasRoomToGrow(entry);
-    }
+    while (directory.next(rest, entry)) begin = std::min(begin, entry.headerAt);
     constexpr uint64_t volumeMark = 4;  // stays at the front when volumes are joined
     const bool hasPrefix = begin != 0 && begin != volumeMark && begin != UINT64_MAX;
     if (hasPrefix && file.container != ArcFile::SelfExtractor)
         add(FormatText(Str::ExtraDataBeforeArchive, FormatThousands(begin)));
-    if (isOffice) add(GetText(Str::IsOfficeOpenXml));
+    if (hasRoomToGrow(directory, begin)) add(GetText(Str::IsOfficeOpenXml));
     if (headerError) add(ZipHeaderWarning(headerError));
+    // No repair helps here, and the entries are none the worse for it.
+    if (HasMisplacedSignature(directory)) add(std::string("Error: ") + ZipHeaderErrorText(ZipHeaderError::Program));
     return notes;
 }
 

@@ -111,7 +111,9 @@ int check(const ArcFile& file, uint16_t& kind) {
     if (!directory.open(file.path, reason) || !directory.read(goOn)) return -1;
     if (!directory.openVolumes(nullptr, goOn)) return cannotSay;
     kind = CheckZipHeaders(directory);
-    return kind == 0;
+    if (kind != ZipHeaderError::Sound || !HasMisplacedSignature(directory)) return kind == ZipHeaderError::Sound;
+    kind = ZipHeaderError::Program;
+    return cannotSay;
 }
 
 }  // namespace
