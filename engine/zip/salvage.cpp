@@ -7,6 +7,7 @@
 #include <unordered_set>
 
 #include "common/text/coding.h"
+#include "engine/codecs/file_part.h"
 #include "engine/zip/methods.h"
 #include "engine/zip/reader.h"
 #include "engine/zip/scan.h"
@@ -46,6 +47,7 @@ public:
             if (run.cancelledLately()) return {};
             if (!central.isUsed && !isInsideEntry(central.at)) takeCentral(central);
         }
+        wrapInnerArchives();
         std::vector<SalvagedEntry> entries;
         for (auto& [at, entry] : found) entries.push_back(std::move(entry));
         return entries;
@@ -304,6 +306,48 @@ private:
             found.try_emplace(central.at, std::move(entry));  // another entry has come to stand in its place
     }
 
+    // An archive among the entries that has lost both of its headers is still told by its end record. What was found
+    // within it becomes one file again. Archives that follow one another from the file's beginning are no entries.
+    void wrapInnerArchives() {
+        uint64_t joinedEnd = 0;
+        for (const uint64_t at : marks.ends) {
+            if (run.cancelledLately()) return;
+            const auto inner = isInsideEntry(at) ? std::nullopt : ZipEndingAt(archive.file(), size, marks, at);
+            if (inner && inner->from == joinedEnd)
+                joinedEnd = inner->to;
+            else if (inner && isSurrounded(*inner))
+                wrap(*inner);
+        }
+    }
+
+    // By records of a greater archive; other bytes in front of an archive do not make it an entry.
+    bool isSurrounded(const ZipExtent& inner) const {
+        if (marks.locals.back() >= inner.to || marks.centrals.back() >= inner.to) return true;
+        return !found.empty() && found.begin()->first < inner.from &&
+               !byName.contains(found.begin()->second.record.name);
+    }
+
+    void wrap(const ZipExtent& inner) {
+        const auto first = found.lower_bound(inner.from), last = found.lower_bound(inner.to);
+        const uint64_t length = inner.to - inner.from;
+        if (first == last || length > patience) return;
+        patience -= length;
+        SalvagedEntry whole{.state = SalvagedEntry::Unchecked, .dataAt = inner.from};  // no CRC is left to compare
+        ZipRecord& record = whole.record;
+        record.name = "recovered-" + std::to_string(++wrapped) + ".zip";
+        record.size = record.packedSize = length;
+        record.dosTime = first->second.record.dosTime;
+        record.neededBy = record.madeBy = ZipVersionNeeded(ZipMethodStored, false, false);
+        FilePart bytes(archive.file(), inner.from, length);
+        std::string piece(std::min<uint64_t>(length, ZipReader::Small), 0);
+        while (const ptrdiff_t got = bytes.read(piece.data(), piece.size())) {
+            if (got < 0 || run.cancelledLately()) return;
+            record.crc = Crc32(record.crc, {piece.data(), static_cast<size_t>(got)});
+        }
+        found.erase(first, last);
+        found[inner.from] = std::move(whole);
+    }
+
     EngineRun& run;
     const ZipDirectory& archive;
     const uint64_t size;
@@ -319,6 +363,7 @@ private:
     // Bytes that were lost or added move the entries behind them from where the central headers say they are.
     std::map<uint64_t, uint64_t> shifts;
     uint64_t shift = 0, reached = 0;
+    unsigned wrapped = 0;
     std::map<uint64_t, uint64_t> covered;  // from and to, of entries whose ends are known
     std::map<uint64_t, SalvagedEntry> found;
     std::unordered_set<uint64_t> listed;  // places of those that a central header knows

@@ -11,7 +11,8 @@
 struct SalvagedEntry {
     enum State {
         Sound,      // its data was decoded and has the right CRC
-        Unchecked,  // its data has the length that its headers say, but is encrypted or of an unknown method
+        Unchecked,  // its data has the length that its headers say, but is encrypted, of an unknown method or without a
+                    // CRC
         Lost
     };
     State state = Lost;

@@ -174,3 +174,18 @@ std::vector<ZipDescriptor> ZipDescriptorsBefore(int file, uint64_t at) {
     }
     return found;
 }
+
+std::optional<ZipExtent> ZipEndingAt(int file, uint64_t fileSize, const ZipMarks& marks, uint64_t endRecordAt) {
+    constexpr size_t directorySizeAt = 12;
+    char bytes[ZipEndSize];
+    if (!ReadAt(file, endRecordAt, bytes, sizeof bytes)) return std::nullopt;
+    ByteReader record({bytes, sizeof bytes});
+    record.skip(directorySizeAt);
+    const uint64_t directorySize = record.u32(), directoryOffset = record.u32(), commentLength = record.u16();
+    if (directorySize + directoryOffset > endRecordAt) return std::nullopt;
+    const uint64_t directoryAt = endRecordAt - directorySize;
+    const ZipExtent extent{directoryAt - directoryOffset, endRecordAt + ZipEndSize + commentLength};
+    const bool fits = extent.to <= fileSize && std::ranges::binary_search(marks.centrals, directoryAt) &&
+                      std::ranges::binary_search(marks.locals, extent.from);
+    return fits ? std::optional(extent) : std::nullopt;
+}

@@ -2,6 +2,7 @@
 
 #include <cstdint>
 #include <functional>
+#include <optional>
 #include <string>
 #include <string_view>
 #include <vector>
@@ -34,3 +35,10 @@ struct ZipDescriptor {
 constexpr size_t ZipLongestDescriptor = 24;
 // What the bytes in front of the place `at` would mean as such a record, in each of its forms.
 std::vector<ZipDescriptor> ZipDescriptorsBefore(int file, uint64_t at);
+
+// The bytes of the archive to which an end record belongs, going by its own numbers. Nothing unless a local header and
+// a directory stand where they say.
+struct ZipExtent {
+    uint64_t from, to;
+};
+std::optional<ZipExtent> ZipEndingAt(int file, uint64_t fileSize, const ZipMarks& marks, uint64_t endRecordAt);
