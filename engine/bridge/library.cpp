@@ -1,5 +1,7 @@
 #include "engine/bridge/library.h"
 
+#include <utility>
+
 #include "common/modules/modules.h"
 #include "common/text/texts.h"
 
@@ -8,6 +10,9 @@ namespace sz {
 Library Library::find(std::string_view logicalName) {
     constexpr uint32_t interfaceKind = 0, version = 1;  // properties of the module
     constexpr uint32_t leastVersion = 24 << 16 | 9;
+    // A library stays loaded, and some callers ask for it with every entry.
+    thread_local std::pair<std::string, Library> lastFound;
+    if (lastFound.second && lastFound.first == logicalName) return lastFound.second;
     Library library;
     ModuleTrouble trouble = ModuleTrouble::None;
     const auto module = LoadArcLibrary(logicalName, nullptr, 0, trouble);
@@ -21,6 +26,7 @@ Library Library::find(std::string_view logicalName) {
                       property(version, &number) == Ok && static_cast<uint32_t>(number.number) >= leastVersion;
     if (fits) library.create = module->function<Result(const Guid*, const Guid*, void**)>("CreateObject");
     if (!library.create) library.reason = FormatText(Str::MissingOrTooOld, "7-Zip (p7zip-full)");
+    lastFound = {std::string(logicalName), library};
     return library;
 }
 

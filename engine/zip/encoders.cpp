@@ -60,7 +60,7 @@ std::unique_ptr<ByteSink> ZipEncoder(const ZipPacking& packing, uint16_t method,
         case ZipMethodXz:
             return MakeEncoder(StreamCoding::Xz, packed, options);
         case ZipMethodPpmd:
-            return MakePpmdEncoder(packed, packing.level);
+            return MakePpmdEncoder(packed, packing.level, size);
         default:
             throw std::invalid_argument("method");
     }

@@ -8,6 +8,7 @@
 #include "engine/codecs/deflate64.h"
 #include "engine/codecs/zip_strong.h"
 #include "engine/frontend/archive_test.h"
+#include "engine/zip/ppmd.h"
 #include "engine/zip/reader.h"
 #include "engine/zip/zip_maker.h"
 
@@ -324,6 +325,20 @@ TEST_F(ZipMethods, OpensStrongEncryptionWithItsPassword) {
     writeEntry(0, ZipFlagEncrypted | ZipFlagStrong, stronglyEncrypted(0x6610, 192, "text"), "text");
     EXPECT_EQ(run('t'), ArcSomeFailed);
     EXPECT_NE(failures().find("未対応"), std::string::npos) << failures();
+}
+
+TEST_F(ZipMethods, OpensPpmdUnderStrongEncryption) {
+    const std::string text = words(1000);
+    TextSink packed;
+    const auto encoder = MakePpmdEncoder(packed, 1, text.size());
+    ASSERT_TRUE(encoder->write(text) && encoder->finish());
+    const std::string extra = ByteWriter().u16(0x17).u16(8).u16(2).u16(ZipStrongAes256).u16(256).u16(1).bytes;
+    writeEntry(ZipMethodPpmd, ZipFlagEncrypted | ZipFlagStrong, stronglyEncrypted(ZipStrongAes256, 256, packed.text),
+               text, extra);
+    expectSound("7z t -ppass");
+    command.password = "pass";
+    EXPECT_EQ(run('x'), ArcDone) << failures();
+    EXPECT_TRUE(read(out / "a") == text);
 }
 
 TEST_F(ZipMethods, AStopIsHeardWhileTheDataGivesNothing) {

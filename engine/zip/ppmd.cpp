@@ -16,6 +16,9 @@
 
 namespace {
 
+// Up to this size an entry is coded in memory: a thread would cost more than the work.
+constexpr uint64_t longestInMemory = 256 * 1024;
+
 // Runs one side of a handover on a thread of its own, and closes it when either side is done.
 class OtherSide {
 public:
@@ -68,6 +71,28 @@ public:
 
 private:
     OtherSide unpacking;
+};
+
+// Refuses more than the entry says it has.
+class LimitedSink : public TextSink {
+public:
+    explicit LimitedSink(uint64_t most) : most(most) {}
+    bool write(std::string_view bytes) override { return bytes.size() <= most - text.size() && TextSink::write(bytes); }
+
+private:
+    const uint64_t most;
+};
+
+class SmallDecoder : public ByteSource {
+public:
+    SmallDecoder(ByteSource& packed, const sz::ZipFrame& frame, uint64_t size)
+        : contents(size), isSound(sz::unpackZipEntry(frame, packed, contents)), unread(contents.text) {}
+    ptrdiff_t read(char* buffer, size_t room) override { return isSound ? unread.read(buffer, room) : -1; }
+
+private:
+    LimitedSink contents;
+    const bool isSound;
+    MemorySource unread;
 };
 
 // The archive that the library writes, from which the entry's data is cut out while it grows.
@@ -131,6 +156,26 @@ private:
     Handover& handover;
 };
 
+// Callers take a false answer for their own sink's, which has told its reason.
+bool fail() {
+    throw std::runtime_error(GetText(Str::CouldNotCompress) + " (PPMd)");
+}
+
+class SmallEncoder : public TextSink {
+public:
+    SmallEncoder(ByteSink& packed, sz::PpmdModel model) : packed(packed), model(model) {}
+    bool finish() override {
+        MemorySource contents(text);
+        WrittenArchive archive;
+        const auto data = sz::packPpmdArchive(model, contents, archive) ? archive.takeLastData() : std::nullopt;
+        return data ? packed.write(*data) && packed.finish() : fail();
+    }
+
+private:
+    ByteSink& packed;
+    const sz::PpmdModel model;
+};
+
 class Encoder : public ByteSink {
 public:
     Encoder(ByteSink& packed, sz::PpmdModel model)
@@ -150,9 +195,6 @@ public:
     }
 
 private:
-    // Callers take a false answer for their own sink's, which has told its reason.
-    static bool fail() { throw std::runtime_error(GetText(Str::CouldNotCompress) + " (PPMd)"); }
-
     ByteSink& packed;
     WrittenArchive archive;
     OtherSide packing;
@@ -165,11 +207,14 @@ bool HasPpmdCoder() {
 }
 
 std::unique_ptr<ByteSource> MakePpmdDecoder(ByteSource& packed, uint64_t packedSize, uint64_t size) {
+    if (size <= longestInMemory) return std::make_unique<SmallDecoder>(packed, frameOf(packedSize, size), size);
     return std::make_unique<Decoder>(packed, frameOf(packedSize, size));
 }
 
-std::unique_ptr<ByteSink> MakePpmdEncoder(ByteSink& packed, int level) {
+std::unique_ptr<ByteSink> MakePpmdEncoder(ByteSink& packed, int level, uint64_t size) {
     constexpr sz::PpmdModel models[] = {{8, 50}, {2, 10},   {3, 20},   {4, 30},   {6, 40},
                                         {8, 50}, {10, 100}, {12, 150}, {14, 200}, {16, 256}};
-    return std::make_unique<Encoder>(packed, models[std::clamp(level, 0, 9)]);
+    const sz::PpmdModel model = models[std::clamp(level, 0, 9)];
+    if (size <= longestInMemory) return std::make_unique<SmallEncoder>(packed, model);
+    return std::make_unique<Encoder>(packed, model);
 }
