@@ -200,7 +200,8 @@ private:
                 result.noMessages = true;
                 break;
             case Effect::NoProgress:
-                result.noProgress = true;
+            case Effect::Progress:
+                result.noProgress = word.effect == Effect::NoProgress;
                 break;
             case Effect::Lzx:
                 switches.insert(switches.end(), {"-mm=LZX", "-mx=" + rest});

@@ -7,7 +7,7 @@ using enum Effect;
 constexpr LetterWord zipLetters[] = {{'x', 'x', ""}, {'t', 't', ""}, {'l', 'l', ""},
                                      {'z', 'c', ""}, {'n', 'n', ""}, {'A', 'A', ""}};
 constexpr SwitchWord zipSwitches[] = {{"--i", NoProgress, ""}, {"-gm", NoMessages, ""}, {"-g", Switch, "-g"},
-                                      {"-i", Nothing, ""},     {"-j", Switch, "-j"},    {"-k", TellPassword, ""},
+                                      {"-i", Progress, ""},    {"-j", Switch, "-j"},    {"-k", TellPassword, ""},
                                       {"-o", All, ""},         {"-P", Password, ""},    {"-q", Nothing, ""},
                                       {"-t", Switch, "-stl"}};
 

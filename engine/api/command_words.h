@@ -19,6 +19,7 @@ enum class Effect {
     TellPassword,
     NoMessages,
     NoProgress,
+    Progress,
     Method,
     Lzx,
     Store

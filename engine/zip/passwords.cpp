@@ -12,7 +12,7 @@ std::vector<std::string> formsOf(const std::string& password) {
     std::vector<std::string> forms = {password};
     if (IsAscii(password)) return forms;
     bool lossy = false;
-    std::string old = EncodeText(password, 932, &lossy);
+    std::string old = EncodeText(password, OldCodePage(), &lossy);
     if (!lossy && old != password) forms.insert(forms.begin(), std::move(old));
     return forms;  // the last one comes first
 }
