@@ -7,6 +7,10 @@
 
 // Small helpers of the files that write below an open folder.
 
+inline bool isDiskFull(const std::error_code& reason) {
+    return reason == std::errc::no_space_on_device || reason == std::error_code(EDQUOT, std::generic_category());
+}
+
 inline std::string folderOf(const std::string& path) {
     const size_t slash = path.rfind('/');
     return slash == std::string::npos ? "" : path.substr(0, slash);

@@ -28,10 +28,6 @@ bool canNameLater() {
     return can;
 }
 
-bool isFull(const std::error_code& reason) {
-    return reason == std::errc::no_space_on_device || reason == std::error_code(EDQUOT, std::generic_category());
-}
-
 Overwrite ruleFor(Overwrite wanted) {
     const bool neverAsks = wanted == Overwrite::Ask && GetProfileInt({"Zelbor\\Settings", "AutoRename"}) != 0;
     return neverAsks ? Overwrite::Rename : wanted;
@@ -87,7 +83,7 @@ bool Extraction::hasRoom(uint64_t bytes) {
 }
 
 void Extraction::report(const std::string& path, const std::error_code& reason) {
-    if (isFull(reason))
+    if (isDiskFull(reason))
         run.abort(path, SystemErrorText(reason));
     else
         run.failed(path, SystemErrorText(reason));
@@ -339,70 +335,6 @@ bool Extraction::store(const OutputItem& item, std::string_view contents) {
     if (output->write(contents, reason) && output->keep(reason)) return true;
     if (reason) report(item.path, reason);
     return false;
-}
-
-OutputFile::~OutputFile() {
-    if (!file) return;
-    if (!partName.empty()) {
-        if (!isNameless) unlinkat(folder->get(), partName.c_str(), 0);
-        return;
-    }
-    // A later entry of the same path may have taken the name meanwhile.
-    struct stat own {};
-    struct stat there {};
-    if (fstat(file.get(), &own) == 0 && fstatat(folder->get(), name.c_str(), &there, AT_SYMLINK_NOFOLLOW) == 0 &&
-        own.st_ino == there.st_ino && own.st_dev == there.st_dev) {
-        unlinkat(folder->get(), name.c_str(), 0);
-    }
-}
-
-bool OutputFile::write(std::string_view bytes, std::error_code& reason) {
-    if (reader) {
-        reader->write(bytes);
-    } else if (!WriteAll(file.get(), bytes, reason)) {
-        if (isFull(reason)) extraction->report(path, reason);
-        return false;
-    }
-    written += bytes.size();
-    return true;
-}
-
-bool OutputFile::hole(uint64_t length, std::error_code& reason) {
-    const auto end = static_cast<off_t>(written + length);
-    if (reader && end >= 0) {
-        reader->hole(length);
-    } else if (end < 0 || ftruncate(file.get(), end) != 0 || lseek(file.get(), end, SEEK_SET) != end) {
-        reason = end < 0 ? std::make_error_code(std::errc::file_too_large) : lastError();
-        return false;
-    }
-    written += length;
-    return true;
-}
-
-bool OutputFile::keep(std::error_code& reason) {
-    if (reader) {
-        reader->complete();
-        extraction->run.count(false, written);
-        return true;
-    }
-    if (!extraction->isGenuine(*this)) return false;
-    extraction->origin.put(file.get());
-    if (writeTime != NoTime) {
-        const timespec times[2] = {ToTimespec(NoTime), ToTimespec(writeTime)};
-        futimens(file.get(), times);  // a time that the disk cannot keep is no reason to lose the file
-    }
-    if (!partName.empty() && !extraction->moveIntoPlace(*this)) {
-        reason = lastError();
-        return false;
-    }
-    partName.clear();
-    if (::close(file.release()) != 0 && errno != EINTR) {  // some disks tell only now that they are full
-        reason = lastError();
-        unlinkat(folder->get(), name.c_str(), 0);
-        return false;
-    }
-    extraction->run.count(false, written);
-    return true;
 }
 
 void Extraction::folder(const OutputItem& item) {
