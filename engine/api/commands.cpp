@@ -1,6 +1,7 @@
 #include "engine/api/commands.h"
 
 #include <exception>
+#include <new>
 #include <utility>
 
 #include "common/archives/parts.h"
@@ -102,6 +103,8 @@ int runHandler(const ArcCommand& command, const ZelborHost* host, ArcResult& res
             if (code == ArcFailed && onlyStopped) code = ArcCancelled;
             // A full disk stops a handler just as the user does, but has to be told.
             if (code == ArcCancelled && run.outcome() == ArcFailed) code = ArcFailed;
+        } catch (const std::bad_alloc&) {
+            run.failed(command.archive, GetText(Str::NotEnoughMemory));
         } catch (const std::exception& trouble) {
             run.failed(command.archive, trouble.what());
         }

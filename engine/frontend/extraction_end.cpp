@@ -67,6 +67,10 @@ std::optional<std::string> Extraction::makeLink(const Deferred& wanted) {
     if (!folder) return refuse(reason);
     std::string path = *planned, name = nameOf(path);
     while (!place(wanted, folder, name, reason)) {
+        if (wanted.kind == Kind::HardLink && reason == std::errc::no_such_file_or_directory) {
+            run.failed(wanted.item.path, FormatText(Str::ExtractTargetFirst, wanted.target));
+            return std::nullopt;
+        }
         if (reason != std::errc::file_exists) return refuse(reason);
         const Existing existing = judge(wanted.item, folder, path, name);
         if (existing == Existing::Skip) return std::nullopt;

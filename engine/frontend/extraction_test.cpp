@@ -125,6 +125,7 @@ TEST_F(ExtractionTest, LinksAreMadeLastAndStayInside) {
     std::vector<std::string> refused;
     for (const ArcFailure& failure : result.failures) refused.push_back(failure.path);
     EXPECT_EQ(refused, (std::vector<std::string>{"stranger", "data", "up", "sub/around"}));
+    EXPECT_NE(result.failures.at(0).reason.find("not/extracted"), std::string::npos);
 }
 
 TEST_F(ExtractionTest, LinksAreJudgedByWhereTheyReallyLead) {
