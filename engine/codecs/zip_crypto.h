@@ -10,9 +10,10 @@ constexpr size_t ZipCryptoHeadSize = 12;
 
 class ZipCrypto {
 public:
-    // Gives the bytes in front of the data, already encrypted. `check` is the upper byte of the entry's CRC, or of its
-    // DOS time when the sizes follow the data. Empty when the system has no random numbers.
-    std::string beginEncrypt(std::string_view password, uint8_t check);
+    // Gives the bytes in front of the data, already encrypted. `check` is the upper half of the entry's CRC, or its
+    // DOS time when the sizes follow the data; most readers compare only its upper byte. Empty when the system has no
+    // random numbers.
+    std::string beginEncrypt(std::string_view password, uint16_t check);
     void encrypt(char* bytes, size_t length);
 
     // `head` is the encrypted bytes in front of the data. False: the password is wrong. One in 256 wrong ones passes;

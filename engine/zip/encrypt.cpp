@@ -16,7 +16,7 @@ std::string ZipEntryCipher::begin(ZipRecord& record) {
     if (encryption.strength == 0) {
         // The password is proved by the time, so that the data need not be known; the CRC then follows it.
         record.flags |= ZipFlagDescriptor;
-        return crypto.beginEncrypt(encryption.password, static_cast<uint8_t>(record.dosTime >> 8));
+        return crypto.beginEncrypt(encryption.password, static_cast<uint16_t>(record.dosTime));
     }
     ByteWriter field;
     field.u16(ZipField::Aes).u16(aesFieldSize).u16(aesVersion).text("AE").u8(static_cast<uint8_t>(encryption.strength));
