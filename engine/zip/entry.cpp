@@ -11,6 +11,7 @@
 #include "common/text/coding.h"
 #include "common/text/names.h"
 #include "engine/codecs/inflate.h"
+#include "engine/frontend/tidy_path.h"
 
 namespace {
 
@@ -214,6 +215,8 @@ std::string_view ZipNames::path(const ZipEntry& entry) {
         std::ranges::replace(room, '\\', '/');
         name = room;
     }
+    if (std::string tidy = IsTidyPath(name) ? std::string() : TidyPath(name); !tidy.empty())
+        name = room = std::move(tidy);
     if (entry.isFolder() && !name.ends_with('/')) {
         if (name.data() != room.data()) room = name;
         room += '/';

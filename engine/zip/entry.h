@@ -80,7 +80,7 @@ private:
 class ZipNames {
 public:
     ZipNames();
-    // Parts joined by "/", folders with a "/" at the end. Valid until the next call.
+    // Parts joined by "/", none of them empty or ".", folders with a "/" at the end. Valid until the next call.
     std::string_view path(const ZipEntry& entry);
     // Nothing for a file. Windows marks other things than links in the same way; they hold what can be no path.
     std::optional<std::string> linkTarget(const ZipEntry& entry, std::string_view contents) const;

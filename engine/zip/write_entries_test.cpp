@@ -319,6 +319,17 @@ TEST_F(ZipWriting, AddsToOtherToolsArchives) {
     }
 }
 
+TEST_F(ZipWriting, EntriesBehindADotGoByTheirListedNames) {
+    for (const char* name : {"a", "sub/b", "sub/c"}) put(name, "old");
+    ASSERT_EQ(shell("bsdtar --format zip -cf a.zip -C disk --no-recursion . ./a ./sub ./sub/b ./sub/c"), 0);
+    ASSERT_EQ(run('x', {{"sub/b"}}), ArcDone);
+    EXPECT_EQ(read(out / "sub/b"), "old");
+    put("a", "newer");
+    ASSERT_EQ(run('a', {{"a"}}), ArcDone);
+    ASSERT_EQ(run('d', {{"sub/c"}}), ArcDone);
+    EXPECT_EQ(listed(), ". 0|a 5|sub 0|sub/b 3|");
+}
+
 TEST_F(ZipWriting, TroubleLeavesTheOldArchive) {
     put("a", "a");
     ASSERT_EQ(run('a', {{"a"}}), ArcDone);
