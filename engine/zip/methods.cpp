@@ -24,6 +24,12 @@ bool isWorthThreads(const ZipEntry& entry) {
     return packed >= leastPacked && entry.size > packed + packed / 200 && entry.size / packed < mostGrowth;
 }
 
+// Long runs of one byte, as in the image of an empty disk. Our own decoder fills them four times as fast as ISA-L.
+bool isMostlyRuns(const ZipEntry& entry) {
+    constexpr uint64_t leastGrowth = 50;
+    return entry.size / leastGrowth > entry.packedSize;
+}
+
 class PlainSource : public ByteSource {
 public:
     explicit PlainSource(ByteSource& packed) : packed(packed) {}
@@ -89,6 +95,7 @@ std::unique_ptr<ByteSource> MakeZipDecoder(const ZipEntry& entry, ByteSource& pa
         case ZipMethodStored:
             return std::make_unique<PlainSource>(packed);
         case ZipMethodDeflate:
+            if (isMostlyRuns(entry)) return MakeDeflate64Decoder(packed, DeflateKind::Plain);
             if (threads >= fewestThreads && isWorthThreads(entry) && IdleProcessors() >= fewestThreads)
                 return std::make_unique<ParallelInflateSource>(packed, threads);
             return std::make_unique<InflateSource>(packed);
