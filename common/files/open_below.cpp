@@ -11,6 +11,8 @@
 
 namespace {
 
+constexpr int asFolder = O_RDONLY | O_DIRECTORY | O_CLOEXEC;
+
 bool leadsOut(std::string_view path) {
     if (path.starts_with('/')) return true;
     for (size_t start = 0; start <= path.size();) {
@@ -22,7 +24,7 @@ bool leadsOut(std::string_view path) {
 }
 
 // For sandboxes that refuse openat2: part by part, each opened without following links.
-int openByParts(int folder, const std::string& path, int flags, mode_t mode) {
+int openByParts(int folder, const std::string& path) {
     Descriptor reached;
     size_t start = 0;
     for (size_t end = path.find('/'); end != std::string::npos; start = end + 1, end = path.find('/', start)) {
@@ -33,18 +35,17 @@ int openByParts(int folder, const std::string& path, int flags, mode_t mode) {
         if (!next) return -1;
         reached = std::move(next);
     }
-    return openat(reached ? reached.get() : folder, path.c_str() + start, flags | O_NOFOLLOW | O_CLOEXEC, mode);
+    return openat(reached ? reached.get() : folder, path.c_str() + start, asFolder | O_NOFOLLOW);
 }
 
-int openInside(int folder, const std::string& path, int flags, mode_t mode) {
+int openInside(int folder, const std::string& path) {
     open_how how{};
-    how.flags = static_cast<unsigned>(flags | O_CLOEXEC);
-    how.mode = flags & O_CREAT ? mode : 0;
+    how.flags = asFolder;
     how.resolve = RESOLVE_BENEATH | RESOLVE_NO_SYMLINKS;
     for (int tries = 0; tries < 100; ++tries) {  // EAGAIN: something in the path was renamed meanwhile
         const long opened = syscall(SYS_openat2, folder, path.c_str(), &how, sizeof how);
         if (opened >= 0) return static_cast<int>(opened);
-        if (errno == ENOSYS || errno == EPERM) return openByParts(folder, path, flags, mode);
+        if (errno == ENOSYS || errno == EPERM) return openByParts(folder, path);
         if (errno != EAGAIN) return -1;
     }
     return -1;
@@ -58,10 +59,9 @@ Descriptor OpenFolderBelow(int folder, std::string_view relative, MissingFolders
         reason = std::make_error_code(std::errc::permission_denied);
         return {};
     }
-    constexpr int asFolder = O_RDONLY | O_DIRECTORY;
     while (relative.ends_with('/')) relative.remove_suffix(1);
     const std::string path = relative.empty() ? "." : std::string(relative);
-    Descriptor opened(openInside(folder, path, asFolder, 0));
+    Descriptor opened(openInside(folder, path));
     if (opened || errno != ENOENT || missing == MissingFolders::Refuse) {
         if (!opened) reason = lastError();
         return opened;
@@ -75,24 +75,7 @@ Descriptor OpenFolderBelow(int folder, std::string_view relative, MissingFolders
         reason = lastError();
         return {};
     }
-    opened.reset(openInside(parent.get(), last, asFolder, 0));
-    if (!opened) reason = lastError();
-    return opened;
-}
-
-Descriptor OpenBelow(int folder, std::string_view relative, int flags, std::error_code& reason, mode_t mode) {
-    reason.clear();
-    if (relative.empty() || leadsOut(relative)) {
-        reason = std::make_error_code(std::errc::permission_denied);
-        return {};
-    }
-    Descriptor opened(openInside(folder, std::string(relative), flags, mode));
-    const size_t slash = relative.find_last_of('/');
-    if (!opened && errno == ENOENT && flags & O_CREAT && slash != std::string_view::npos) {
-        const Descriptor parent = OpenFolderBelow(folder, relative.substr(0, slash), MissingFolders::Make, reason);
-        if (!parent) return {};
-        opened.reset(openInside(parent.get(), std::string(relative.substr(slash + 1)), flags, mode));
-    }
+    opened.reset(openInside(parent.get(), last));
     if (!opened) reason = lastError();
     return opened;
 }

@@ -26,29 +26,18 @@ void staysInside() {
     fs::create_symlink("real", folder / "harmless");
 
     const Descriptor outer(open(folder.c_str(), O_PATH | O_DIRECTORY));
-    const int create = O_WRONLY | O_CREAT;
     for (const char* path : {"link/x", "link", "dangling", "harmless/x", "../outside/x", "real/../../outside/x", "..",
-                             "/tmp/x", "", "link/deep/er/x"}) {
-        EXPECT_FALSE(OpenBelow(outer.get(), path, create, reason)) << path;
+                             "/tmp/x", "link/deep/er/x"}) {
+        EXPECT_FALSE(OpenFolderBelow(outer.get(), path, MissingFolders::Make, reason)) << path;
         EXPECT_TRUE(reason) << path;
     }
     EXPECT_TRUE(fs::is_empty(outside));
     EXPECT_TRUE(fs::is_empty(folder / "real"));
 
-    EXPECT_FALSE(OpenBelow(outer.get(), "a/b/c", O_RDONLY, reason));
-    EXPECT_EQ(reason, std::errc::no_such_file_or_directory);
-    EXPECT_TRUE(OpenBelow(outer.get(), "a/b/c", create | O_EXCL, reason)) << reason.message();
-    EXPECT_TRUE(fs::is_regular_file(folder / "a/b/c"));
-    EXPECT_FALSE(OpenBelow(outer.get(), "a/b/c", create | O_EXCL, reason));
-    EXPECT_EQ(reason, std::errc::file_exists);
-    EXPECT_FALSE(OpenBelow(outer.get(), "a/b/c/d", create, reason));
-    EXPECT_EQ(reason, std::errc::not_a_directory);
-
     EXPECT_TRUE(OpenFolderBelow(outer.get(), "", MissingFolders::Refuse, reason));
     EXPECT_FALSE(OpenFolderBelow(outer.get(), "new/er", MissingFolders::Refuse, reason));
     EXPECT_TRUE(OpenFolderBelow(outer.get(), "new/er/", MissingFolders::Make, reason)) << reason.message();
     EXPECT_TRUE(fs::is_directory(folder / "new/er"));
-    EXPECT_FALSE(OpenFolderBelow(outer.get(), "link/new", MissingFolders::Make, reason));
 }
 
 bool refuseOpenat2() {
