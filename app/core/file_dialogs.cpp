@@ -4,6 +4,7 @@
 #include <QFileDialog>
 #include <QFileIconProvider>
 #include <QHeaderView>
+#include <QScreen>
 #include <QTreeView>
 #include <filesystem>
 
@@ -38,6 +39,7 @@ void mendOwnDialog(QFileDialog& dialog) {
     static TypeNames* const names = new TypeNames;  // the dialog's thread may use it until the program ends
     dialog.setIconProvider(names);
     OfferUserPlaces(dialog);
+    dialog.resize(dialog.size().boundedTo(dialog.screen()->availableSize() * 0.9));
     list->header()->setStretchLastSection(false);
     list->header()->setSectionResizeMode(nameColumn, QHeaderView::Stretch);
     list->header()->setSectionResizeMode(dateColumn, QHeaderView::ResizeToContents);

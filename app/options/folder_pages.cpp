@@ -153,8 +153,7 @@ SettingsPage* MakeWorkFoldersPage() {
                                                     "自動バックアップをオフにします。");
     QLineEdit* filter = page->field(filterField, {"Folders", "BackupFilter"});
     filter->setReadOnly(true);
-    auto* label = new QLabel("下記ファイルのみバックアップ(&F): ※指定がない場合は全てが対象");
-    label->setBuddy(filter);
+    QLabel* label = LabelFor("下記ファイルのみバックアップ(&F): ※指定がない場合は全てが対象", filter);
     QWidget* row = Row({filter, NameListButton(filterButton, "参照(&W)...", filter, Tr(Str::BackupFilesTitle),
                                                Tr(Str::BackupFilesPrompt))},
                        false);

@@ -154,8 +154,7 @@ public:
 
         constexpr int mostRecentFiles = 16;
         QSpinBox* count = spin(RecentCount, {"Option", "Recent File Count"}, 0, mostRecentFiles);
-        auto* label = new QLabel("ファイル履歴表示数(&H)");
-        label->setBuddy(count);
+        QLabel* label = LabelFor("ファイル履歴表示数(&H)", count);
         auto* clear = Numbered(new QPushButton("履歴消去(&L)"), ClearHistory);
         auto* reset = Numbered(new QPushButton("初期化(&R)"), Reset);
         connect(clear, &QPushButton::clicked, this, &GeneralPage::clearHistory);

@@ -1,7 +1,6 @@
 #include "app/options/options_dialog.h"
 
 #include <QKeyEvent>
-#include <QScreen>
 #include <QScrollArea>
 #include <QScrollBar>
 #include <QShortcut>
@@ -13,6 +12,7 @@
 
 #include "app/core/application.h"
 #include "app/core/show_options.h"
+#include "app/widgets/fitting_area.h"
 #include "app/widgets/settings_page.h"
 #include "common/look/controls.h"
 #include "common/look/message_box.h"
@@ -91,7 +91,7 @@ void CPropOptDlg::fillTree(uint32_t mask) {
         }
     }
     m_tree->setIndentation(fontMetrics().lineSpacing() * 5 / 2);
-    m_tree->setFixedWidth(widest + m_tree->indentation() + 3 * style()->pixelMetric(QStyle::PM_ScrollBarExtent) / 2);
+    m_tree->setFixedWidth(widest + m_tree->indentation() + 2 * style()->pixelMetric(QStyle::PM_ScrollBarExtent));
 }
 
 void CPropOptDlg::arrange() {
@@ -129,8 +129,7 @@ void CPropOptDlg::arrange() {
     connect(new QShortcut(QKeySequence::HelpContents, this), &QShortcut::activated, this, &CPropOptDlg::showHelp);
 
     const int line = fontMetrics().lineSpacing();
-    const QSize frame(0, 2 * style()->pixelMetric(QStyle::PM_TitleBarHeight));
-    resize(QSize(linesWide * line, linesHigh * line).boundedTo(screen()->availableSize() - frame));
+    ResizeWithinScreen(this, {linesWide * line, linesHigh * line});
 }
 
 // A page scrolls where the screen is too small for it.

@@ -43,12 +43,6 @@ QWidget* withButton(QLineEdit* field, int button, const char* text) {
     return Row({field, BrowseButton(button, text, field, Browse::Program)}, false);
 }
 
-QLabel* labelOf(const char* text, QWidget* field) {
-    auto* label = new QLabel(text);
-    label->setBuddy(field);
-    return label;
-}
-
 // Each is stored as its name without the extension, and the place of the extension in this list.
 void storeWindowsModules(const QString& names) {
     const QStringList extensions = {".exe", ".dll", ".cpl"};
@@ -117,7 +111,7 @@ SettingsPage* MakeFileManagerPage() {
         {{UsualManager, "デスクトップのファイルマネージャ(&E)", 0}, {OwnManager, "指定のファイラーで開く(&S)", 1}});
     QLineEdit* program = page->field(ManagerField, {"Option", "Filer"});
     QWidget* row =
-        Indented(Row({labelOf("ファイル名(&F):", program), withButton(program, ManagerButton, "参照(&B)...")}, false));
+        Indented(Row({LabelFor("ファイル名(&F):", program), withButton(program, ManagerButton, "参照(&B)...")}, false));
     EnabledBy(static_cast<QRadioButton*>(ways.back()), {row});
     QVBoxLayout* inside = page->group(SettingsPage::Left, "フォルダを開くプログラム");
     for (QWidget* part : {ways.front(), ways.back(), row}) inside->addWidget(part);
@@ -133,9 +127,9 @@ SettingsPage* MakeScannerPage() {
     auto* grid = new QGridLayout;
     QVBoxLayout* inside = page->group(SettingsPage::Left, "ウイルススキャンプログラム(&V)");
     inside->addLayout(grid);
-    grid->addWidget(labelOf("ファイル名(&F):", program), 0, 0);
+    grid->addWidget(LabelFor("ファイル名(&F):", program), 0, 0);
     grid->addWidget(withButton(program, ScannerButton, "参照(&B)..."), 0, 1);
-    grid->addWidget(labelOf("起動オプション(&O):", options), 1, 0);
+    grid->addWidget(LabelFor("起動オプション(&O):", options), 1, 0);
     grid->addWidget(options, 1, 1);
     inside->addWidget(page->box(ScanExtracted, "作業フォルダに解凍し、それをチェック(&T)", {"Editor", "ScanMode"}));
     // It may be installed later, so it is stored all the same.

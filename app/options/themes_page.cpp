@@ -69,8 +69,7 @@ private:
 
     QLineEdit* addPath(const char* text, int number, int button, const char* buttonText, QString Theme::*value) {
         auto* field = Numbered(new QLineEdit, number);
-        auto* label = new QLabel(text);
-        label->setBuddy(field);
+        QLabel* label = LabelFor(text, field);
         const Browse kind = value == &Theme::buttonFolder ? Browse::Folder : Browse::Picture;
         m_details->addWidget(label);
         m_details->addWidget(

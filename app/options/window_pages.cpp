@@ -55,12 +55,6 @@ enum ControlNumber {
     OfPictures = 1103,
 };
 
-QLabel* labelOf(const char* text, QWidget* field) {
-    auto* label = new QLabel(text);
-    label->setBuddy(field);
-    return label;
-}
-
 void addAll(QVBoxLayout* to, const std::vector<QWidget*>& parts) {
     for (QWidget* part : parts) to->addWidget(part);
 }
@@ -148,7 +142,7 @@ QWidget* mostTabs(SettingsPage& page) {
     page.onLoad([=] {
         if (GetProfileInt({"Option", "MaxTab"}) != count->value()) count->setValue(usual);
     });
-    return Row({labelOf("タブの最大数(&M):", count), count, new QLabel("[2-64]")});
+    return Row({LabelFor("タブの最大数(&M):", count), count, new QLabel("[2-64]")});
 }
 
 // The setting counts the notches that pass without a switch, so the slider runs against it.
@@ -219,7 +213,7 @@ SettingsPage* MakeColoursPage() {
     });
     QComboBox* scheme = schemeList(*page);
     addAll(inside,
-           {preview, Row({fontButton(*page, preview), colours}), Row({labelOf("テーマ(&C):", scheme), scheme})});
+           {preview, Row({fontButton(*page, preview), colours}), Row({LabelFor("テーマ(&C):", scheme), scheme})});
     addAll(page->group(SettingsPage::Left, "ツールバーのボタン"),
            page->choices({"Settings", "ToolBarButton"}, {{SmallButtons, "小さいボタン(&M)", 0},
                                                          {LargeButtons, "大きいボタン(&G)", 1},

@@ -3,10 +3,14 @@
 #include <QLayout>
 #include <QScreen>
 #include <QScrollBar>
+#include <QStyle>
 #include <algorithm>
 
 FittingArea::FittingArea(QWidget* content) {
     setWidget(content);
+    // The ground may be that of a tab.
+    content->setAutoFillBackground(false);
+    viewport()->setAutoFillBackground(false);
     setWidgetResizable(true);
     setFrameShape(QFrame::NoFrame);
     setFocusPolicy(Qt::NoFocus);
@@ -14,6 +18,7 @@ FittingArea::FittingArea(QWidget* content) {
 }
 
 QSize FittingArea::sizeHint() const {
+    if (QLayout* inside = widget()->layout()) inside->activate();  // nobody does that before it is shown
     return widget()->sizeHint().expandedTo(minimumSizeHint());
 }
 
@@ -22,6 +27,11 @@ QSize FittingArea::minimumSizeHint() const {
     const QSize least = widget()->minimumSizeHint();
     return {least.width() + verticalScrollBar()->sizeHint().width(),
             std::min(least.height(), leastLines * fontMetrics().lineSpacing())};
+}
+
+void ResizeWithinScreen(QWidget* dialog, QSize wanted) {
+    const QSize frame(0, 2 * dialog->style()->pixelMetric(QStyle::PM_TitleBarHeight));
+    dialog->resize(wanted.boundedTo(dialog->screen()->availableSize() - frame));
 }
 
 void FitHeightToScreen(QWidget* dialog) {

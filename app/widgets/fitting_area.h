@@ -11,5 +11,8 @@ public:
     QSize minimumSizeHint() const override;
 };
 
+// The first size of a dialog: that one, or what the screen has room for. Left alone, Qt takes two thirds of the screen.
+void ResizeWithinScreen(QWidget* dialog, QSize wanted);
+
 // Gives a shown dialog the height that it wants, as far as the screen allows, and moves it up when it must.
 void FitHeightToScreen(QWidget* dialog);

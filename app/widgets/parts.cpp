@@ -19,15 +19,19 @@ QWidget* Row(std::initializer_list<QWidget*> parts, bool packed) {
     return row;
 }
 
+QLabel* LabelFor(const QString& text, QWidget* part) {
+    auto* label = new QLabel(text);
+    label->setBuddy(part);
+    return label;
+}
+
 QWidget* LabelledRows(std::initializer_list<Labelled> rows) {
     auto* made = new QWidget;
     auto* grid = new QGridLayout(made);
     grid->setContentsMargins(0, 0, 0, 0);
     for (const Labelled& row : rows) {
-        auto* label = new QLabel(row.text);
-        label->setBuddy(row.part);
         const int at = grid->rowCount();
-        grid->addWidget(label, at, 0);
+        grid->addWidget(LabelFor(row.text, row.part), at, 0);
         grid->addWidget(row.part, at, 1);
     }
     grid->setColumnStretch(2, 1);

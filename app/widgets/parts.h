@@ -12,6 +12,8 @@ class QToolButton;
 
 // Side by side, without margins of its own; what can grow takes the room that is left, or with `packed` nobody.
 QWidget* Row(std::initializer_list<QWidget*> parts, bool packed = true);
+// A label whose access letter leads to the part.
+QLabel* LabelFor(const QString& text, QWidget* part);
 // Below each other, each behind its label.
 struct Labelled {
     const char* text;

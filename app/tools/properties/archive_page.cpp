@@ -35,6 +35,7 @@ CPropInfo::CPropInfo(const QString& name) : m_view(Numbered(new QPlainTextEdit, 
     m_view->setTabChangesFocus(true);
     m_view->setFont(QFontDatabase::systemFont(QFontDatabase::FixedFont));
     m_view->setAccessibleName("書庫内リスト");
+    m_view->setMinimumHeight(2 * fontMetrics().lineSpacing());
     layout->addWidget(m_view, 1);
 
     auto* copy = Numbered(new QPushButton("コピー(&C)"), Copy);

@@ -12,6 +12,7 @@
 #include "app/tools/properties/entry_page.h"
 #include "app/tools/properties/page_parts.h"
 #include "app/views/entry_texts.h"
+#include "app/widgets/fitting_area.h"
 #include "common/look/controls.h"
 #include "common/look/look.h"
 #include "common/look/message_box.h"
@@ -71,7 +72,7 @@ CArcProperty::CArcProperty(QWidget* owner, const TabData& tab, const std::option
     setWindowTitle(Tr(Str::PropertiesOfTitle, FromQString(titleName(archiveName, entries))));
     if (entries) {
         m_entryPage = new CArcInfo(*entries, m_actions.openIcon);
-        m_pages->addTab(m_entryPage, "格納ファイルの情報");
+        m_pages->addTab(new FittingArea(m_entryPage), "格納ファイルの情報");
         connect(m_entryPage, &CArcInfo::changed, this, [this] { m_apply->setEnabled(true); });
     }
     m_archivePage = new CPropInfo(archiveName);
@@ -90,7 +91,7 @@ CArcProperty::CArcProperty(QWidget* owner, const TabData& tab, const std::option
     auto* layout = new QVBoxLayout(this);
     layout->addWidget(m_pages, 1);
     layout->addLayout(ButtonRow({m_ok, m_cancel, m_apply}));
-    resize(sizeHint().expandedTo({LetterWidth(fontMetrics()) * 110, fontMetrics().height() * 24}));
+    ResizeWithinScreen(this, sizeHint().expandedTo({LetterWidth(fontMetrics()) * 110, fontMetrics().height() * 24}));
     m_pages->setFocus();
 }
 

@@ -1,6 +1,6 @@
 #include "app/dialogs/entry_chooser.h"
 #include "app/tools/sfx/sheet_page.h"
-#include "app/widgets/wide_rows.h"
+#include "app/widgets/parts.h"
 
 namespace {
 
@@ -31,9 +31,13 @@ SfxSheetPage* MakeSfxAutoInstallPage(CBudSfxSetOpt& build) {
     auto* details = new QWidget;
     auto* parts = new QVBoxLayout(details);
     parts->setContentsMargins(0, 0, 0, 0);
-    parts->addWidget(WideRows({{"メッセージダイアログのタイトル(&T):", title},
-                               {"自動インストール実行前のメッセージ(&M):", question},
-                               {"実行するファイル(&F):", programRow}}));
+    // Beside these long labels the fields would have no room.
+    for (const Labelled& row : {Labelled{"メッセージダイアログのタイトル(&T):", title},
+                                {"自動インストール実行前のメッセージ(&M):", question},
+                                {"実行するファイル(&F):", programRow}}) {
+        parts->addWidget(LabelFor(row.text, row.part));
+        parts->addWidget(row.part);
+    }
     parts->addWidget(x64);
     parts->addWidget(page->box(CleansUp, "実行後、解凍したファイルを削除する(&D)", block.cleansUp));
     page->add(Indented(details));

@@ -4,6 +4,7 @@
 #include <QTabWidget>
 
 #include "app/tools/sfx/sheet_page.h"
+#include "app/widgets/fitting_area.h"
 #include "common/look/controls.h"
 #include "common/look/message_box.h"
 #include "common/settings/profile.h"
@@ -30,7 +31,7 @@ public:
         setWindowTitle(captionOf(build.kind));
         for (SfxSheetPage* page : m_pages) {
             const bool isUsable = page->isEnabled();
-            const int tab = m_tabs->addTab(page, page->title);
+            const int tab = m_tabs->addTab(new FittingArea(page), page->title);
             m_tabs->setTabEnabled(tab, isUsable);
             if (!isUsable && !build.kind.forWindows)
                 m_tabs->setTabToolTip(tab, "Windows 用の自己解凍書庫でのみ使えます。");
@@ -48,6 +49,7 @@ public:
                 [this] { ShowOnlineHelp(m_pages[m_tabs->currentIndex()]->helpTopic); });
         fill();
         m_tabs->setMinimumWidth(fontMetrics().height() * 36);
+        ResizeWithinScreen(this, sizeHint());
         m_tabs->setFocus();
     }
 
@@ -55,9 +57,9 @@ public:
         const std::optional<int> refused = m_build.CollectAndValidate(this);
         if (!refused) return QDialog::accept();
         fill();
-        for (SfxSheetPage* page : m_pages) {
-            if (auto* control = page->findChild<QWidget*>(QString::number(*refused))) {
-                m_tabs->setCurrentWidget(page);
+        for (int tab = 0; tab < m_tabs->count(); ++tab) {
+            if (auto* control = m_tabs->widget(tab)->findChild<QWidget*>(QString::number(*refused))) {
+                m_tabs->setCurrentIndex(tab);
                 control->setFocus();
             }
         }

@@ -19,7 +19,7 @@ std::string JoinBatchFile(const SplitPlan& plan);
 constexpr size_t SplitJoinHeaderSize = 272;
 std::string SplitJoinHeader(const SplitPlan& plan, const struct stat& source, uint32_t crc);
 
-// The Windows program that joins pieces. It is no part of Kavoro, and used when it lies in the program's folder.
+// The Windows program that joins pieces. A build without the compiler for Windows has none.
 constexpr const char* JoinerFileName = "restore.dat";
 struct JoinerProgram {
     std::string bytes;  // empty: missing, or too old

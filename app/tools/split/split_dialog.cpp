@@ -18,6 +18,7 @@
 #include "app/tools/split/joiners.h"
 #include "app/tools/split/piece_size_box.h"
 #include "app/tools/split/run_split.h"
+#include "app/widgets/fitting_area.h"
 #include "app/widgets/incremental_list.h"
 #include "app/widgets/parts.h"
 #include "common/base/places.h"
@@ -32,6 +33,8 @@ namespace fs = std::filesystem;
 namespace {
 
 constexpr Setting history("SplitDirHistory", "File%d");
+constexpr size_t longestHistory = 20;
+constexpr int spacing = 12;
 
 QString describe(const SplitPlan& plan) {
     if (plan.source.empty()) return Tr(Str::NoFileToSplit);
@@ -58,12 +61,8 @@ public:
         setAcceptDrops(true);
         auto* layout = new QVBoxLayout(this);
         layout->setContentsMargins(16, 14, 16, 14);
-        layout->setSpacing(12);
-        layout->addLayout(makeFields());
-        layout->addWidget(makeJoining());
-        layout->addWidget(m_openFolder =
-                              Numbered(new QCheckBox("分割後、分割先フォルダを開く(&E)"), SplitControl::OpenAfter));
-        layout->addStretch();
+        layout->setSpacing(spacing);
+        layout->addWidget(new FittingArea(makeChoices()));
         layout->addLayout(makeButtons());
 
         LoadHistoryCombo(m_folder, history, true);
@@ -72,6 +71,7 @@ public:
         connect(m_selfJoining, &QRadioButton::toggled, this, &CArcFileCut::showPieces);
         showPieces();
         chooseFile(request.file);
+        ResizeWithinScreen(this, sizeHint());
         if (!m_source.empty()) m_size->setFocus();
     }
 
@@ -106,6 +106,19 @@ private:
         return made;
     }
 
+    QWidget* makeChoices() {
+        auto* choices = new QWidget(this);
+        auto* parts = new QVBoxLayout(choices);
+        parts->setContentsMargins(0, 0, 0, 0);
+        parts->setSpacing(spacing);
+        parts->addLayout(makeFields());
+        parts->addWidget(makeJoining());
+        m_openFolder = Numbered(new QCheckBox("分割後、分割先フォルダを開く(&E)"), SplitControl::OpenAfter);
+        parts->addWidget(m_openFolder);
+        parts->addStretch();
+        return choices;
+    }
+
     QLayout* makeFields() {
         m_file = Numbered(new QLineEdit(this), SplitControl::File);
         m_file->setReadOnly(true);
@@ -126,8 +139,7 @@ private:
 
         auto* grid = new QGridLayout;
         const auto label = [&](int row, const char* text, QWidget* buddy) {
-            auto* made = new QLabel(text);
-            made->setBuddy(buddy);
+            QLabel* made = LabelFor(text, buddy);
             made->setMinimumHeight(browseFile->sizeHint().height());
             grid->addWidget(made, row, 0, Qt::AlignTop);
         };
@@ -151,7 +163,7 @@ private:
         m_selfJoining =
             Numbered(new QRadioButton(
                          "Win32用自己連結プログラムを作成(&T)    *分割サイズがギガバイト単位となる場合は指定推奨。"),
-                     1063);
+                     SplitControl::JoinByProgram);
         m_alone = Numbered(new QCheckBox("連結プログラムは別個に作成(&P)"), SplitControl::ProgramAlone);
         m_crc = Numbered(new QCheckBox("&CRC チェック機能を有効にする"), SplitControl::CheckCrc);
         auto* inside = new QVBoxLayout(group);
@@ -257,7 +269,7 @@ private:
             if (!RunSplit(this, wanted)) return;
         }
         m_hasSplit = true;
-        SaveHistoryCombo(m_folder, wanted.folder, history, 20, true);
+        SaveHistoryCombo(m_folder, wanted.folder, history, longestHistory, true);
         if (!m_joiner.empty()) WriteProfileInt({"Option", "MakeBat"}, wanted.joining == SplitPlan::ByScript);
         if (m_openFolder->isChecked() && !IsOnRemovable(wanted.folder)) OpenFolderWindow(wanted.folder);
         if (m_closeAfterSplit)
