@@ -130,7 +130,10 @@ std::optional<std::string> ArchiveSearch::readContents(const Engine& engine) {
 
 // Of a stream every file is looked at, whatever its name: a hard link to it may follow.
 std::unique_ptr<ArcContentsReader> ArchiveSearch::open(const ArcContentsItem& item) {
-    return m_search.m_stop ? nullptr : std::make_unique<Reader>(*this, item);
+    if (m_search.m_stop) return nullptr;
+    const std::string name(item.path.substr(item.path.rfind('/') + 1));
+    if (wantsText(item.path)) m_search.setStatus("Searching for '" + m_request.text + "' from " + name);
+    return std::make_unique<Reader>(*this, item);
 }
 
 void ArchiveSearch::hardLink(const ArcContentsItem& item, std::string_view otherEntry) {

@@ -4,6 +4,7 @@
 #include <QHeaderView>
 #include <QMenu>
 #include <QScopedValueRollback>
+#include <QStyledItemDelegate>
 
 #include "app/views/drop_area.h"
 #include "common/look/look.h"
@@ -12,7 +13,19 @@
 namespace {
 
 constexpr int longPress = 400;  // milliseconds
-constexpr int lettersInColumn[SearchResultModel::ColumnCount] = {28, 30, 11, 24, 21, 9};
+constexpr int lettersInColumn[SearchResultModel::ColumnCount] = {37, 29, 10, 23, 21, 8};
+
+// A path that is too long keeps its end, where the name stands.
+class PathDelegate : public QStyledItemDelegate {
+public:
+    using QStyledItemDelegate::QStyledItemDelegate;
+
+protected:
+    void initStyleOption(QStyleOptionViewItem* option, const QModelIndex& index) const override {
+        QStyledItemDelegate::initStyleOption(option, index);
+        if (index.column() <= SearchResultModel::Archive) option->textElideMode = Qt::ElideLeft;
+    }
+};
 
 }  // namespace
 
@@ -22,7 +35,7 @@ CMyListCtrl::CMyListCtrl(QWidget* parent) : QTableView(parent) {
     setShowGrid(false);
     setWordWrap(false);
     setTabKeyNavigation(false);
-    setTextElideMode(Qt::ElideMiddle);
+    setItemDelegate(new PathDelegate(this));
     setSelectionBehavior(SelectRows);
     setSelectionMode(SingleSelection);
     setHorizontalScrollMode(ScrollPerPixel);

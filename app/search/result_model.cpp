@@ -9,6 +9,7 @@
 #include "app/widgets/file_types.h"
 #include "common/look/text.h"
 #include "common/process/parallel.h"
+#include "common/settings/profile.h"
 #include "common/text/names.h"
 #include "common/text/sizes.h"
 
@@ -68,7 +69,8 @@ QVariant SearchResultModel::data(const QModelIndex& index, int role) const {
     if (role == Qt::DecorationRole && index.column() == Name) return FileTypeIcon(lastPart(hit(index.row()).name));
     if (role == Qt::TextAlignmentRole && index.column() == Size)
         return QVariant::fromValue(Qt::AlignRight | Qt::AlignVCenter);
-    if (role == Qt::ToolTipRole && index.column() <= Archive) return PlainTip(text(index.row(), index.column()));
+    if (role == Qt::ToolTipRole && index.column() <= Archive && !GetProfileInt({"Settings", "NotShowToolTip"}))
+        return PlainTip(text(index.row(), index.column()));
     if (role == Qt::ForegroundRole && ContainsRtlOverride(hit(index.row()).name)) return QColor(Qt::red);
     return {};
 }

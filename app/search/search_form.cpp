@@ -120,8 +120,7 @@ QComboBox* SearchForm::addField(QGridLayout& grid, int number, const char* label
         field->completer()->setCaseSensitivity(Qt::CaseSensitive);  // or Enter would change the typed letters
     else
         field->setCompleter(nullptr);
-    auto* title = new QLabel(label);
-    title->setBuddy(field);
+    QLabel* title = LabelFor(label, field);
     const int row = grid.rowCount();
     grid.addWidget(title, row, 0);
     grid.addWidget(field, row, 1);
@@ -151,8 +150,7 @@ QWidget* SearchForm::makeFormats() {
         m_target->addItem(Tr(text));
     const int64_t stored = GetProfileInt({"Settings", "FindSfx"});
     m_target->setCurrentIndex(stored > 0 && stored < m_target->count() ? static_cast<int>(stored) : 0);
-    auto* label = new QLabel("検索対象(&P)");
-    label->setBuddy(m_target);
+    QLabel* label = LabelFor("検索対象(&P)", m_target);
     inside->addWidget(Row({m_checkAll, label, m_target}));
     return m_formatGroup;
 }

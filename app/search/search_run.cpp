@@ -27,6 +27,12 @@ bool isGuestOfSevenZip(const ArcFile& file) {
     return file.type == ArchiveTypeCode::SevenZip && file.headerKind != SevenZipFormatId::SevenZip;
 }
 
+// Its sections are no files that anybody looks for.
+bool isBareProgram(const ArcFile& file) {
+    const bool isProgram = file.headerKind == SevenZipFormatId::Pe || file.headerKind == SevenZipFormatId::Elf;
+    return isProgram && file.container != ArcFile::SelfExtractor;
+}
+
 // A set is searched once, from its first volume.
 bool isLaterVolume(const ArcFile& file) {
     if (file.type != ArchiveTypeCode::Rar) return false;
@@ -62,7 +68,7 @@ void SearchRun::run() {
 void SearchRun::tryFile(const std::string& path) {
     const SearchFormat* promised = formatByName(path, m_request);
     const bool triesEvery = m_request.target == SearchTarget::EveryFile;
-    const bool triesProgram = m_request.target != SearchTarget::Extensions && WildcardMatch(path, "*.exe");
+    const bool triesProgram = m_request.target != SearchTarget::Extensions && MatchAnyPattern(path, "*.exe;*.run");
     if (!promised && !triesEvery && !triesProgram) return;
 
     std::error_code trouble;
@@ -73,8 +79,7 @@ void SearchRun::tryFile(const std::string& path) {
         if (file.type == ArchiveTypeCode::Unknown) return fail(path, GetText(Str::NotRecognisedAsArchive));
         if (!format || isGuestOfSevenZip(file)) format = promised;
     } else {
-        const bool isBareProgram = file.headerKind == SevenZipFormatId::Pe && file.container != ArcFile::SelfExtractor;
-        if (!format || !(m_request.formats & format->bit) || isBareProgram) return;
+        if (!format || !(m_request.formats & format->bit) || isBareProgram(file)) return;
     }
     if (!isLaterVolume(file)) searchArchive(file, format->name);
 }
@@ -85,10 +90,7 @@ void SearchRun::searchArchive(const ArcFile& file, const char* format) {
     const bool goesAlone = file.type == ArchiveTypeCode::Rar || (isDecoded && file.size > LargeArchive);
     const std::unique_lock turn = goesAlone ? std::unique_lock(m_largeLock) : std::unique_lock<std::mutex>();
     if (m_stop) return;
-    {
-        const std::lock_guard hold(m_newsLock);
-        m_news.current = file.path;
-    }
+    setStatus(FormatText(Str::SearchingArchive, file.path));
     const std::optional<std::string> trouble = ArchiveSearch(*this, file, format).run();
     if (m_stop) return;
     if (trouble) return fail(file.path, *trouble);
@@ -109,6 +111,11 @@ void SearchRun::fail(const std::string& path, const std::string& reason) {
     m_news.notSearched.push_back({path, reason});
 }
 
+void SearchRun::setStatus(std::string text) {
+    const std::lock_guard hold(m_newsLock);
+    m_news.status.swap(text);
+}
+
 void SearchRun::cancel() {
     m_cancelled = true;
     m_stop = true;
@@ -116,7 +123,7 @@ void SearchRun::cancel() {
 
 SearchNews SearchRun::takeNews() {
     const std::lock_guard hold(m_newsLock);
-    return {std::exchange(m_news.hits, {}), std::exchange(m_news.notSearched, {}), m_news.archives, m_news.current};
+    return {std::exchange(m_news.hits, {}), std::exchange(m_news.notSearched, {}), m_news.archives, m_news.status};
 }
 
 std::string PatternsInArchive(const std::string& typed) {

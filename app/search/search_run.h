@@ -53,7 +53,7 @@ struct SearchNews {
     std::vector<CData> hits;
     std::vector<ArcFailure> notSearched;  // archives and folders, wholly or in part
     size_t archives = 0;                  // searched to their end
-    std::string current;                  // the archive that was begun last
+    std::string status;                   // names the archive or the entry that was begun last
 };
 
 // One search. It writes nothing to disk, and its memory grows with the hits, not with the size of entries.
@@ -76,6 +76,7 @@ private:
     void searchArchive(const ArcFile& file, const char* format);
     void add(std::vector<CData> hits);
     void fail(const std::string& path, const std::string& reason);
+    void setStatus(std::string text);
 
     const SearchRequest m_request;
     const std::optional<CTextSearch> m_text;

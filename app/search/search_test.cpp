@@ -98,6 +98,9 @@ TEST_F(Search, TriesTheFilesThatFormatsAndTargetName) {
     EXPECT_EQ(search(), Names{"x.zip:a.txt"});
     request.target = SearchTarget::SelfExtractors;
     EXPECT_EQ(search(), Names());
+    run("cp ../all/x.zip ../all/x.run");
+    EXPECT_EQ(search(), Names{"x.run:a.txt"});
+    run("cp /bin/true ../all/x.run");
     request.target = SearchTarget::EveryFile;
     EXPECT_EQ(search(), (Names{"x.dat:a.txt", "x.zip:a.txt"}));
     EXPECT_EQ(failed, Names());

@@ -4,7 +4,6 @@
 #include <QListWidget>
 #include <QProgressBar>
 #include <QScopedValueRollback>
-#include <QScreen>
 #include <QShortcut>
 #include <QVBoxLayout>
 #include <algorithm>
@@ -16,6 +15,7 @@
 #include "app/search/search_form.h"
 #include "app/security/arc_passwords.h"
 #include "app/views/entry_texts.h"
+#include "app/widgets/fitting_area.h"
 #include "common/instances/instances.h"
 #include "common/look/controls.h"
 #include "common/look/message_box.h"
@@ -30,6 +30,8 @@ enum ControlNumber { Start = 1107, Help = 1194, Progress = 1518, Results = 1102,
 
 constexpr int pollPause = 100;  // milliseconds
 constexpr size_t longestPassword = 1023;
+constexpr int linesWide = 68, linesHigh = 46;  // of the window at first
+constexpr int mostFailuresInSight = 4;
 
 // A long path must not widen the window.
 QLabel* statusLine(int number) {
@@ -86,7 +88,7 @@ void CLzhFind::arrange() {
     auto* layout = new QVBoxLayout(this);
     layout->addLayout(top);
     top->setSpacing(12);
-    top->addWidget(m_form, 1);
+    top->addWidget(new FittingArea(m_form), 1);
     top->addLayout(buttons);
     for (QPushButton* button : {m_start, m_close, help}) {
         buttons->addWidget(button);
@@ -104,13 +106,14 @@ void CLzhFind::arrange() {
     const int line = fontMetrics().lineSpacing();
     m_activity->setRange(0, 0);
     m_activity->setFixedSize(5 * line, line);
-    m_notSearched->setMinimumHeight(2 * line);
-    m_notSearched->setMaximumHeight(5 * line);
+    m_list->setMinimumHeight(6 * line);
     m_notSearched->setUniformItemSizes(true);
+    m_notSearched->setHorizontalScrollBarPolicy(Qt::ScrollBarAlwaysOff);
+    m_notSearched->setTextElideMode(Qt::ElideMiddle);
     m_notSearchedTitle->setBuddy(m_notSearched);
     m_notSearchedTitle->hide();
     m_notSearched->hide();
-    resize(QSize(68 * line, 46 * line).boundedTo(screen()->availableSize() * 0.9));
+    ResizeWithinScreen(this, {linesWide * line, linesHigh * line});
 
     const auto showHelp = [] { ShowOnlineHelp("SEEK.htm"); };
     connect(help, &QPushButton::clicked, this, showHelp);
@@ -203,13 +206,21 @@ void CLzhFind::takeNews() {
     m_archives = news.archives;
     m_hasDisguisedName |= std::ranges::any_of(news.hits, ContainsRtlOverride, &CData::name);
     m_list->results().append(std::move(news.hits));
-    for (const ArcFailure& failure : news.notSearched)
+    showNotSearched(news.notSearched);
+    if (!news.status.empty()) m_progress->setText(OneLine(WithoutTurns(ToQString(news.status))));
+}
+
+void CLzhFind::showNotSearched(const std::vector<ArcFailure>& more) {
+    if (more.empty()) return;
+    for (const ArcFailure& failure : more)
         m_notSearched->addItem(OneLine(WithoutTurns(ToQString(failure.path))) + "  -  " +
                                ToQString(failure.reason).simplified());
     m_notSearchedTitle->setText(QString("検索できなかった書庫やフォルダ(&N): %1個").arg(m_notSearched->count()));
-    m_notSearchedTitle->setVisible(m_notSearched->count() > 0);
-    m_notSearched->setVisible(m_notSearched->count() > 0);
-    if (!news.current.empty()) m_progress->setText(OneLine(Tr(Str::SearchingArchive, news.current)));
+    const int row = m_notSearched->sizeHintForRow(0), frame = 2 * m_notSearched->frameWidth();
+    m_notSearched->setMinimumHeight(row + frame);
+    m_notSearched->setMaximumHeight(std::min(m_notSearched->count(), mostFailuresInSight) * row + frame);
+    m_notSearchedTitle->show();
+    m_notSearched->show();
 }
 
 void CLzhFind::finishSearch() {

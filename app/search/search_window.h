@@ -34,6 +34,7 @@ private:
     void SearchArchives();
     void supplyPasswords(SearchRequest& request);
     void takeNews();
+    void showNotSearched(const std::vector<ArcFailure>& more);
     void finishSearch();
     void showSearching(bool searching);
     void showTotals();
