@@ -19,17 +19,6 @@ constexpr std::array<uint8_t, 256> values = [] {
 
 }  // namespace
 
-std::string Base64Encode(std::string_view bytes) {
-    std::string text;
-    for (size_t at = 0; at < bytes.size(); at += 3) {
-        const size_t count = std::min<size_t>(3, bytes.size() - at);
-        uint32_t group = 0;
-        for (size_t i = 0; i < 3; ++i) group = group << 8 | (i < count ? static_cast<uint8_t>(bytes[at + i]) : 0u);
-        for (size_t i = 0; i < 4; ++i) text += i <= count ? alphabet[group >> (18 - 6 * i) & 63] : '=';
-    }
-    return text;
-}
-
 std::string Base64Decode(std::string_view text) {
     std::string bytes;
     bytes.reserve(text.size() / 4 * 3);

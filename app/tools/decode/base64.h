@@ -3,8 +3,7 @@
 #include <string>
 #include <string_view>
 
-// The standard alphabet, with "=" as padding, in one line.
-std::string Base64Encode(std::string_view bytes);
+// The standard alphabet, with "=" as padding.
 
 // Reads groups of four characters, blanks aside, up to the first line end. A shorter group, or one with a character
 // that is not of the alphabet, ends the decoding.

@@ -1,7 +1,6 @@
 #include <cstdint>
 #include <cstdlib>
 
-#include "app/tools/decode/base64.h"
 #include "app/tools/decode/decoder.h"
 
 extern "C" int LLVMFuzzerTestOneInput(const uint8_t* data, size_t size) {
@@ -15,6 +14,5 @@ extern "C" int LLVMFuzzerTestOneInput(const uint8_t* data, size_t size) {
             name.empty() || name == "." || name == ".." || name.find_first_of(std::string_view("/\0", 2)) != name.npos;
         if (leadsElsewhere || bytes.size() > size) abort();
     }
-    if (Base64Decode(Base64Encode(text)) != text) abort();
     return 0;
 }

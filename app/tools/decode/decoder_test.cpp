@@ -42,11 +42,9 @@ protected:
 
 }  // namespace
 
-TEST(Base64, GoesThereAndBack) {
-    for (const auto& [bytes, text] : {std::pair("", ""), {"a", "YQ=="}, {"ab", "YWI="}, {"abc", "YWJj"}}) {
-        EXPECT_EQ(Base64Encode(bytes), text);
+TEST(Base64, ReadsWholeGroups) {
+    for (const auto& [bytes, text] : {std::pair("", ""), {"a", "YQ=="}, {"ab", "YWI="}, {"abc", "YWJj"}})
         EXPECT_EQ(Base64Decode(text), bytes);
-    }
     EXPECT_EQ(Base64Decode("*YWJj"), "");
     EXPECT_EQ(Base64Decode("YW JjYQ"), "abc");
 }
@@ -70,7 +68,9 @@ TEST(Decoder, FindsWholeFilesUnderSafeNames) {
         {attachment("\"../../up\"", "YWJj"), "up=abc|"},
         {attachment("/etc/root; x=1", "YWJj"), "root=abc|"},
         {attachment("\"=?ISO-2022-JP?B?GyRCRnxLXBsoQg==?=\"", "YWJj"), "日本=abc|"},
-        {attachment("\"=?iso-2022-jp?B?" + Base64Encode("../a\\b") + "?=\"", "YWJj"), "b=abc|"},
+        {attachment("\"=?iso-2022-jp?B?Li4vYVxi?=\"", "YWJj"), "b=abc|"},  // "../a\b"
+        {attachment("\"=?UTF-8?B?5pel?=\n =?UTF-8?Q?=E6=9C=AC_1.txt?=\"", "YWJj"), "日本 1.txt=abc|"},
+        {"--x\nContent-Type: text/html\n\n<meta name=\"viewport\">\nThanks\n--x--\n", ""},
         {attachment("\"\x95\x5C\x82\xA0\x82\xA2\"", "YWJj"), "表あい=abc|"},
         {attachment("odd", "YWJj\nYWJ"), "!odd|"},
         {attachment("plain", "Test", "7bit"), ""},

@@ -24,6 +24,11 @@ public:
     explicit MimeReader(CDecode& found) : m_found(found) {}
 
     void take(std::string_view line) {
+        if (!m_header.empty() && (line.starts_with(' ') || line.starts_with('\t'))) {  // a long header is folded
+            m_header += line;
+            return;
+        }
+        takeHeader(std::exchange(m_header, {}));
         if (!line.empty() && IsBase64(line)) return takeData(line);
         close();
         if (line.starts_with("--")) {  // the next part of the message
@@ -35,7 +40,7 @@ public:
         } else if (line.empty()) {
             if (std::exchange(m_isOtherEncoding, false)) m_name.clear();
         } else {
-            takeHeader(line);
+            m_header = line;
         }
     }
 
@@ -47,7 +52,9 @@ public:
 private:
     void takeHeader(std::string_view line) {
         constexpr std::string_view encoding = "content-transfer-encoding:";
-        if (const std::string_view name = HeaderParameter(line, "name="); !name.empty()) {
+        // The tags of a message in HTML have names, too.
+        const bool isTag = line.find('<') < line.find("name=");
+        if (const std::string_view name = HeaderParameter(line, "name="); !name.empty() && !isTag) {
             m_name = DecodeHeaderWords(name);
         } else if (StartsWithWord(line, encoding)) {
             const size_t value = line.find_first_not_of(" \t", encoding.size());
@@ -69,6 +76,7 @@ private:
     }
 
     CDecode& m_found;
+    std::string m_header;            // until the line that does not go on with it
     std::string m_name;              // for the data that comes next
     bool m_isOtherEncoding = false;  // the header that is being read says that no Base64 follows
     std::optional<DecodedFile> m_open;

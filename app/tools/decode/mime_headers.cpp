@@ -2,8 +2,30 @@
 
 #include <strings.h>
 
+#include <algorithm>
+#include <charconv>
+#include <cstdint>
+
 #include "app/tools/decode/base64.h"
 #include "common/text/coding.h"
+
+namespace {
+
+// "=E6" is a byte, "_" a blank.
+std::string decodeQuoted(std::string_view text) {
+    constexpr size_t escapeLength = 3;
+    std::string bytes;
+    while (!text.empty()) {
+        uint8_t byte = text.front() == '_' ? ' ' : text.front();
+        const char* const end = text.data() + std::min(escapeLength, text.size());
+        const bool isEscape = byte == '=' && std::from_chars(text.data() + 1, end, byte, 16).ptr == end;
+        bytes += static_cast<char>(byte);
+        text.remove_prefix(isEscape ? end - text.data() : 1);
+    }
+    return bytes;
+}
+
+}  // namespace
 
 bool StartsWithWord(std::string_view text, std::string_view start) {
     return text.size() >= start.size() && strncasecmp(text.data(), start.data(), start.size()) == 0;
@@ -21,9 +43,11 @@ std::string DecodeHeaderWords(std::string_view text) {
     std::string decoded;
     while (text.starts_with("=?")) {
         const size_t charsetEnd = text.find('?', 2);
-        if (charsetEnd == text.npos || !StartsWithWord(text.substr(charsetEnd), "?b?")) break;
+        if (charsetEnd == text.npos) break;
+        const bool isQuoted = StartsWithWord(text.substr(charsetEnd), "?q?");
+        if (!isQuoted && !StartsWithWord(text.substr(charsetEnd), "?b?")) break;
         const size_t start = charsetEnd + 3, end = text.find("?=", start);
-        const std::string bytes = Base64Decode(text.substr(start, end - start));
+        const std::string bytes = (isQuoted ? decodeQuoted : Base64Decode)(text.substr(start, end - start));
         decoded += StartsWithWord(text, "=?iso-2022-jp") ? DecodeText(bytes, TextCoding::Jis) : bytes;
         text = end == text.npos ? std::string_view() : text.substr(end + 2);
         if (const size_t next = text.find_first_not_of(" \t"); next != text.npos && text.substr(next).starts_with("=?"))
