@@ -100,6 +100,24 @@ TEST_F(SfxBuilder, WhatWasBuiltCanBeChangedAndBuiltAnew) {
     EXPECT_FALSE(fs::exists(folder / "zstd.run"));
 }
 
+TEST_F(SfxBuilder, AnArchiveWithMoreEntriesThanPlainZipCountsIsTaken) {
+    const char* const many =
+        "import sys, zipfile\n"
+        "with zipfile.ZipFile(sys.argv[1], 'w') as z:\n"
+        "    for i in range(65536): z.writestr('folder/', '')\n"
+        "    z.writestr('folder/last', 'whole')\n";
+    ArcFile archive{.path = folder / "many.zip"};
+    ASSERT_TRUE(ends(start({"python3", "-W", "ignore", "-c", many, archive.path}), 0));
+    ArcOperation operation;
+    std::shared_ptr<ArcEntryMap> entries;
+    ASSERT_EQ(GetArc().ReadArchiveList(archive, operation, entries), ArcDone);
+    const fs::path program = folder / "many.run";
+    ASSERT_EQ(MakeSfx(nullptr, archive, *entries, *ChosenSfxKind(archive.type), program, operation), ArcDone);
+    EXPECT_TRUE(ends(start({program, "-y"}), 0));
+    EXPECT_EQ(read(out / "folder/last"), "whole");
+    EXPECT_TRUE(ends(start({"unzip", "-tq", program, "folder/last"}), 0));
+}
+
 TEST_F(SfxBuilder, TheOpenArchiveBecomesTheChosenKindWhichIsRemembered) {
     WriteProfileInt({"Option", "Exploler"}, 0);
     const fs::path home = UserFolder(UserPlace::Home);  // in a work folder it would count as a nested archive

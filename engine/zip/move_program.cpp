@@ -17,7 +17,7 @@ int keepAll(EngineRun& run, NewZip& zip) {
     return zip.commit();
 }
 
-std::optional<std::string> reasonAgainstStub(const NewZip& zip) {
+std::optional<std::string> reasonAgainstStub(const NewZip& zip, bool readsZip64) {
     bool needsLongNumbers = zip.old().fileSize() > UINT32_MAX || zip.oldCount() >= UINT16_MAX;
     for (uint32_t index = 0; index < zip.oldCount(); ++index) {
         const ZipEntry entry = zip.oldEntry(index);
@@ -26,7 +26,7 @@ std::optional<std::string> reasonAgainstStub(const NewZip& zip) {
             return GetText(Str::MethodNotSupported);
         needsLongNumbers |= entry.size >= UINT32_MAX;
     }
-    if (needsLongNumbers) return "not support the creation of self-extracting archives in zip64 format.";
+    if (needsLongNumbers && !readsZip64) return "not support the creation of self-extracting archives in zip64 format.";
     return std::nullopt;
 }
 
@@ -35,7 +35,7 @@ std::optional<std::string> reasonAgainstStub(const NewZip& zip) {
 int AdjustZipOffsets(EngineRun& run) {
     NewZip zip(run);
     if (!zip.openWithAnyPrefix(run.command.archive)) return run.cancelled() ? ArcCancelled : ArcFailed;
-    if (const std::optional<std::string> reason = reasonAgainstStub(zip)) {
+    if (const std::optional<std::string> reason = reasonAgainstStub(zip, run.has("--zip64"))) {
         run.failed(run.command.archive, *reason);
         return notForSelfExtractors;
     }

@@ -97,8 +97,8 @@ private:
     }
 
     int runOnZip(char letter, const fs::path& file, std::vector<ArcName> names = {}) {
-        const ArcCommand command{
-            .type = ArchiveTypeCode::Zip, .letter = letter, .archive = file, .names = std::move(names)};
+        ArcCommand command{.type = ArchiveTypeCode::Zip, .letter = letter, .archive = file, .names = std::move(names)};
+        command.switches = {"--zip64"};                 // the stubs read it
         const bool changed = operation.changesArchive;  // that is about the open archive, which stays as it is
         const int code = GetArc().Command(command, operation).code;
         operation.changesArchive = changed;
