@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <numeric>
+#include <optional>
 
 #include "common/archives/bytes.h"
 #include "common/archives/crc16.h"
@@ -198,7 +199,8 @@ public:
             return sink(piece);
         };
         uint16_t crc = 0;
-        const LzhDataState state = decoder.run(member.method, packed, entries[index].size, upToSize, crc);
+        if (!decoder) decoder.emplace();
+        const LzhDataState state = decoder->run(member.method, packed, entries[index].size, upToSize, crc);
         if (state == LzhDataState::Stopped) return Unpacked::Stopped;
         return state == LzhDataState::Good && (!member.hasCrc || crc == member.crc) ? Unpacked::Good
                                                                                     : Unpacked::Damaged;
@@ -207,7 +209,7 @@ public:
 private:
     Stretch bytes;
     std::vector<Member> members;
-    LzhDecoder decoder;
+    std::optional<LzhDecoder> decoder;  // its window is large, and a damaged archive needs none
 };
 
 }  // namespace

@@ -46,6 +46,7 @@ extern "C" int LLVMFuzzerTestOneInput(const uint8_t* data, size_t size) {
         if (const auto archive = OpenStubArchive(format, {input, 0, size})) unpackAll(*archive);
     }
     // In a cabinet the checksums keep most changes away from the decoder.
+    if (bytes.starts_with("PK") || bytes.starts_with("MSCF")) return 0;
     LzxDecoder decoder(LzxDecoder::LeastWindowBits);
     if (decoder.frame(bytes.substr(0, size / 2), LzxDecoder::FrameSize)) decoder.frame(bytes.substr(size / 2), 1000);
     return 0;

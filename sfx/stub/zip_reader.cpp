@@ -16,6 +16,7 @@ constexpr std::string_view localMark = "PK\3\4", centralMark = "PK\1\2", endMark
 constexpr size_t localSize = 30, endSize = 22, end64Size = 56, locatorSize = 20;
 constexpr uint16_t stored = 0, deflate = 8, deflate64 = 9, aes = 99;
 constexpr uint16_t encryptedFlag = 0x01, descriptorFlag = 0x08, strongFlag = 0x40;
+constexpr uint64_t pieceSize = 256 * 1024;
 constexpr uint8_t madeOnUnix = 3, madeOnMac = 19;
 
 struct Member {
@@ -120,7 +121,7 @@ bool readCentral(ByteReader& reader, Member& member, StubEntry& entry) {
 
 class ZipArchive : public StubArchive {
 public:
-    explicit ZipArchive(const Stretch& bytes) : bytes(bytes), room(256 * 1024, '\0') {}
+    explicit ZipArchive(const Stretch& bytes) : bytes(bytes) {}
 
     bool readDirectory() {
         const std::optional<Directory> directory = findDirectory(bytes);
@@ -181,7 +182,8 @@ private:
         }
         uint32_t crc = 0;
         while (left > 0) {
-            const size_t wanted = std::min<uint64_t>(left, room.size());
+            const size_t wanted = std::min(left, pieceSize);
+            if (room.size() < wanted) room.resize(wanted);
             const ptrdiff_t length = (inflated ? *inflated : packed).read(room.data(), wanted);
             if (length <= 0) return Unpacked::Damaged;
             const std::string_view piece(room.data(), static_cast<size_t>(length));
