@@ -79,7 +79,8 @@ void describeOne(EntryFacts& facts, const ArcEntryMap& entries, uint32_t number)
         facts.type += " > " + (entry.linkAt ? OneLine(ToQString(entries.linkTarget(number))) : "????");
 
     facts.method = IsFolder(entry) ? "Stored" : ToQString(entries.method(number));
-    if (entry.crc) facts.crc = QString::number(entry.crc, 16).toUpper();
+    const int crcDigits = facts.archiveType == ArchiveTypeCode::Lzh ? 4 : 8;
+    if (entry.crc) facts.crc = QString::asprintf("%0*X", crcDigits, entry.crc);
     facts.hostSystem = systemName(entry.osType);
     facts.archiveSystem = systemName(systemOfArchive(entries));
     facts.modified = entry.writeTime;
