@@ -8,6 +8,7 @@
 #include <filesystem>
 #include <set>
 
+#include "app/core/application.h"
 #include "app/core/volumes.h"
 #include "app/widgets/incremental_list.h"
 #include "common/base/places.h"
@@ -69,6 +70,8 @@ CAddressComboBar::CAddressComboBar(QWidget* parent) : QComboBox(parent) {
     connect(lineEdit(), &QLineEdit::returnPressed, this, &CAddressComboBar::entered);
     connect(lineEdit(), &QLineEdit::textEdited, this, &CAddressComboBar::folderChanged);
     connect(lineEdit(), &QLineEdit::textChanged, this, &CAddressComboBar::updateToolTips);
+    if (CKAVOROApp* application = CKAVOROApp::current())
+        connect(application, &CKAVOROApp::settingsApplied, this, &CAddressComboBar::updateToolTips);
     connect(this, &QComboBox::activated, this, &CAddressComboBar::folderChanged);
     updateToolTips();
 }

@@ -1,5 +1,6 @@
 #include "app/options/extraction_page.h"
 
+#include "app/widgets/link_label.h"
 #include "app/widgets/parts.h"
 #include "app/widgets/settings_page.h"
 #include "common/look/controls.h"
@@ -40,6 +41,7 @@ void addSwitches(SettingsPage& page, QVBoxLayout& to) {
     });
     to.addWidget(ask);
     to.addWidget(hidden);
+    to.addWidget(Indented(NoteLabel("オフでは、実行権限などのパーミッションも復元しません。")));
 }
 
 void addOriginMark(SettingsPage& page, QVBoxLayout& to) {
