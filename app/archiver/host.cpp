@@ -78,7 +78,10 @@ OperationHost& OperationHost::from(void* owner) {
 OperationHost::OperationHost(ArcOperation& operation, const std::optional<std::string>& tried)
     : operation(operation), callbacks{}, receiver(std::make_unique<QObject>()) {
     if (tried) triedPasswords.insert(*tried);
-    if (tried && std::exchange(operation.passwordWasTyped, false)) typedPassword = *tried;
+    if (tried && std::exchange(operation.passwordWasTyped, false)) {
+        typedPassword = *tried;
+        askedOthers = true;  // the user types one only after they and the password manager were asked
+    }
     callbacks.size = sizeof callbacks;
     callbacks.owner = this;
     callbacks.started = [](void* owner, char letter, uint64_t bytes, uint32_t items) {

@@ -63,7 +63,7 @@ ArcPassword QueryArcPassword(const ArcFile& file, ArcOperation& operation) {
         answer.encryptNames = choices.encryptNames.value_or(GetProfileInt({*section, "HeaderEncrypt"}) != 0);
     }
     std::optional<std::string> text = operation.password;
-    if (!text && isEncrypted) text = ArcPasswords().FindArcPassword(file.path);
+    if (!text && isEncrypted) text = ArcPasswords().FindArcPasswordAnywhere(file.path);
     if (!text && isEncrypted && LoadMasterKey(HasDisplay() ? QApplication::activeWindow() : nullptr))
         text = ArcPasswords().FindArcPassword(file.path);
     if (!text && !isEncrypted && GetProfileInt({*section, "UseDefPassWd"}) != 0)
