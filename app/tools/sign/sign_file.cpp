@@ -1,6 +1,7 @@
 #include "app/tools/sign/sign_file.h"
 
 #include <fstream>
+#include <iostream>
 
 #include "app/archiver/missing.h"
 #include "app/archiver/passwords.h"
@@ -93,6 +94,7 @@ bool showVerification(QWidget* owner, const fs::path& file, const std::string& s
                            .type = LogWindowType::Output,
                            .verdict = verdict.replace("\n\n", ": "),
                            .isGood = isValid});
+    if (!HasDisplay()) std::cout << "\n" << FromQString(verdict) << "\n";
     return isValid;
 }
 
