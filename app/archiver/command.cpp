@@ -34,7 +34,6 @@ std::optional<std::string> reasonOfFormat(const ArcCommand& command) {
         case ArchiveTypeCode::Gca:
             return GetText(Str::GcacProgramNeeded);
         case ArchiveTypeCode::Rk:
-            return GetText(Str::RkProgramNotFound);
         case ArchiveTypeCode::Unknown:
         case ArchiveTypeCode::Arj:
         case ArchiveTypeCode::Iso:
