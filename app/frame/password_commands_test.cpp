@@ -20,7 +20,10 @@
 #include "app/security/password_dialog.h"
 #include "app/security/password_manager.h"
 #include "app/security/password_tree.h"
+#include "common/desktop/install_record.h"
 #include "common/look/message_box.h"
+#include "common/modules/identity_gate.h"
+#include "common/modules/modules.h"
 #include "common/process/process.h"
 #include "common/settings/profile.h"
 #include "common/testing/folder_test.h"
@@ -270,3 +273,20 @@ TEST_F(PasswordCommands, TheIdentityGateReleasesItsKeyOnlyAfterPamAgrees) {
 }
 
 }  // namespace
+
+TEST(IdentityGate, TellsWhetherTheFixedCommandsAreInstalled) {
+    ModuleTrouble trouble;
+    const auto gate = LoadArcLibrary("Palmgate.dll", nullptr, 0, trouble);
+    ASSERT_TRUE(gate);
+    const auto isInstalled = gate->function<decltype(IsWin11ShellExtInstalled)>("IsWin11ShellExtInstalled");
+    ASSERT_TRUE(isInstalled);
+    InstallRecord record;
+    record.folder = GetProgramFolder();
+    for (const bool installed : {true, false}) {
+        record.fixedCommands = installed;
+        std::error_code reason;
+        ASSERT_TRUE(WriteInstallRecord(record, reason));
+        EXPECT_EQ(isInstalled(), installed);
+    }
+    std::filesystem::remove(InstallRecordPath());
+}
