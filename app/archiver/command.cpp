@@ -16,11 +16,17 @@
 #include "common/look/message_box.h"
 #include "common/look/worker.h"
 #include "common/text/texts.h"
+#include "app/core/file_jobs.h"
 
 namespace {
 
 bool isChange(char letter) {
     return letter != 'l' && letter != 'x' && letter != 't';
+}
+
+// A repair makes a new file, and the builder of self-extractors works on files of its own.
+bool changesUsersArchive(char letter) {
+    return isChange(letter) && letter != 'F' && letter != 'J' && letter != 'j';
 }
 
 bool leadsUp(const std::string& folder) {
@@ -114,6 +120,8 @@ ArcResult CArc::Command(const ArcCommand& wanted, ArcOperation& operation) {
     } else if (wanted.type == ArchiveTypeCode::Ftp) {
         result = RunSiteCommand(wanted, operation);
     } else {
+        // Only now: a change that the user calls off must not replace the last backup.
+        if (changesUsersArchive(wanted.letter)) MakeBackupCopy({.path = wanted.archive});
         ArcCommand command = wanted;
         command.password = RunOnWorker([&] { return passwordFor(wanted, operation); });
         OperationHost host(operation, command.password);

@@ -2,7 +2,6 @@
 
 #include "app/archiver/arc.h"
 #include "app/archiver/tab.h"
-#include "app/core/file_jobs.h"
 #include "common/archives/parts.h"
 #include "common/archives/program_file.h"
 #include "common/archives/protection.h"
@@ -54,6 +53,5 @@ bool CArc::MayChange(const ArcFile& file, ArcOperation& operation) {
             return false;
         if (operation.tab) operation.tab->officeWarned = true;
     }
-    MakeBackupCopy(file);
     return true;
 }

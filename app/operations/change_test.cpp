@@ -173,6 +173,19 @@ TEST_P(ChangesIn, AFolderThatMeetsItsNamesakeIsAskedAboutFileByFile) {
     EXPECT_EQ((*tab.entries)[tab.entries->find("sub/c")].size, 8);
 }
 
+TEST_F(Changes, AChangeThatIsCalledOffLeavesTheLastBackup) {
+    WriteProfileInt({"Option", "Backup"}, 1);
+    WriteProfileString({"Folders", "Backup"}, (folder / "backups").native());
+    WriteProfileString({"Folders", "BackupFilter"}, "");
+    TabData& tab = open(makeArchive("a", zip));
+    const uintmax_t whole = fs::file_size(tab.path);
+    ScriptedUser user({{Button::Yes}, {Button::No}});
+    EXPECT_TRUE(DeleteEntries(document, nullptr, tab, names(tab, {"docs"}), ""));
+    EXPECT_FALSE(DeleteEntries(document, nullptr, tab, names(tab, {"readme"}), ""));
+    EXPECT_EQ(fs::file_size(folder / "backups/a.zip.bak"), whole);
+    DeleteProfileValue({"Option", "Backup"});
+}
+
 TEST_P(ChangesIn, CutEntriesLeaveOnlyWhenTheyArrived) {
     ScriptedUser user;
     TabData& from = open(makeArchive("from", GetParam()));
