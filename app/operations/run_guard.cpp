@@ -76,7 +76,6 @@ bool MayTakeOut(QWidget* owner, const std::string& entryPath) {
 }
 
 bool MayRun(QWidget* owner, const std::string& file) {
-    if (GetProfileInt({"Option", "ExecuteMsg"})) return true;
     if (EqualNoCase(extensionOf(nameOf(file)), ".exe")) {
         const Signature signature = RunOnWorker([&] { return CheckSignature(file); });
         if (signature == Signature::Valid) return true;
@@ -88,5 +87,5 @@ bool MayRun(QWidget* owner, const std::string& file) {
     } else if (!RunsByItself(file)) {
         return true;
     }
-    return ConfirmDlgProc(owner, std::string(nameOf(file))) == Button::Ok;
+    return GetProfileInt({"Option", "ExecuteMsg"}) || ConfirmDlgProc(owner, std::string(nameOf(file))) == Button::Ok;
 }
