@@ -29,12 +29,7 @@ public:
         setWindowTitle("書庫名を入力");
         auto* folder = Numbered(new QLineEdit(ToQString(fs::path(request.folder) / "")), FolderField);
         folder->setReadOnly(true);
-        name->setEditable(true);
-        name->setInsertPolicy(QComboBox::NoInsert);
-        name->setSizeAdjustPolicy(QComboBox::AdjustToMinimumContentsLengthWithIcon);
         name->setMinimumWidth(LetterWidth(fontMetrics()) * 48);
-        if (!GetProfileInt({"Option", "AutoComplete"})) name->setCompleter(nullptr);
-        LoadHistoryCombo(name, {"CompressDirHistory", "File%d"});
         name->setEditText(ToQString(request.name));
         name->installEventFilter(this);
         QToolButton* menu = IconButton(MenuButton, "edit-rename", "書庫名の変更");
@@ -166,7 +161,7 @@ private:
 
     ArchiveNameRequest& request;
     const QString extension;
-    QComboBox* name = Numbered(new QComboBox, NameField);
+    QComboBox* name = Numbered(MakeNameField(), NameField);
     NameMenu choice = NameMenu::None;
 };
 

@@ -68,6 +68,14 @@ protected:
 
 }  // namespace
 
+TEST_F(CreationDialog, ANameKeepsItsCaseWhenTheHistoryHasItInAnother) {
+    WriteHistory({"CompressDirHistory", "File%d"}, {"other.zip", "data.zip"});
+    open();
+    type(CompressControl::Name, "Data.zip");
+    emit Control<QComboBox>(dialog.get(), CompressControl::Name)->lineEdit()->editingFinished();
+    EXPECT_EQ(name(), "Data.zip");
+}
+
 TEST_F(CreationDialog, PagesDecideNameAndPlan) {
     open();
     EXPECT_EQ(name(), "report.zip");

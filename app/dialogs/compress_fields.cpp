@@ -21,25 +21,15 @@
 
 namespace fs = std::filesystem;
 
-namespace {
-
-QComboBox* editableCombo(int number) {
-    constexpr int shownLetters = 36;
-    auto* made = Numbered(new QComboBox, number);
-    made->setEditable(true);
-    made->setInsertPolicy(QComboBox::NoInsert);
-    made->setSizeAdjustPolicy(QComboBox::AdjustToMinimumContentsLengthWithIcon);
-    made->setMinimumContentsLength(shownLetters);
-    return made;
-}
-
-}  // namespace
-
 QWidget* CMyCompressShExt::makeFields() {
-    m_folder = editableCombo(CompressControl::Folder);
+    constexpr int shownLetters = 36;
+    m_folder = Numbered(new QComboBox, CompressControl::Folder);
+    m_folder->setEditable(true);
+    m_folder->setInsertPolicy(QComboBox::NoInsert);
+    m_folder->setSizeAdjustPolicy(QComboBox::AdjustToMinimumContentsLengthWithIcon);
+    m_folder->setMinimumContentsLength(shownLetters);
     m_folder->setCompleter(nullptr);
-    m_name = editableCombo(CompressControl::Name);
-    if (!GetProfileInt({"Option", "AutoComplete"})) m_name->setCompleter(nullptr);
+    m_name = Numbered(MakeNameField(), CompressControl::Name);
     m_nameMenu = IconButton(CompressControl::NameMenu, "edit-rename", "書庫名を変換");
     m_nameMenu->setEnabled(!m_each->isChecked());
     m_name->setEnabled(!m_each->isChecked());
@@ -59,7 +49,6 @@ QWidget* CMyCompressShExt::makeFields() {
     addRow(1, "ファイル名(&F):", m_name, Row({m_nameMenu}));
 
     LoadHistoryCombo(m_folder, {"CompressDirHistory", "Dir%d"}, true);
-    LoadHistoryCombo(m_name, {"CompressDirHistory", "File%d"});
     chooseFolder(m_plan.folder);
     watchFields();
     return fields;
@@ -95,7 +84,6 @@ void CMyCompressShExt::watchFields() {
     connect(m_folder->lineEdit(), &QLineEdit::textEdited, this, [this] { m_naming.folder = typedFolder(); });
     connect(m_folder, &QComboBox::activated, this, [this] { chooseFolder(typedFolder()); });
     m_name->installEventFilter(this);  // its line gets the keys from it, past all filters
-    connect(m_name, &QComboBox::editTextChanged, m_name, &QWidget::setToolTip);
     connect(m_name, &QComboBox::activated, this, [this] { m_typed = true; });
     connect(m_name->lineEdit(), &QLineEdit::textEdited, this, [this] {
         m_typed = true;

@@ -8,6 +8,7 @@
 #include "app/core/dates.h"
 #include "common/look/message_box.h"
 #include "common/settings/profile.h"
+#include "app/core/file_dialogs.h"
 
 NameMenu ShowDateMacroMenu(QWidget* at, NameMenu current) {
     const struct {
@@ -37,6 +38,19 @@ NameMenu ShowDateMacroMenu(QWidget* at, NameMenu current) {
     }
     const QAction* chosen = menu.exec(at->mapToGlobal(at->rect().bottomLeft()));
     return chosen ? static_cast<NameMenu>(chosen->data().toInt()) : NameMenu::None;
+}
+
+QComboBox* MakeNameField() {
+    auto* field = new QComboBox;
+    field->setEditable(true);
+    field->setInsertPolicy(QComboBox::NoInsert);
+    field->setSizeAdjustPolicy(QComboBox::AdjustToMinimumContentsLengthWithIcon);
+    if (!GetProfileInt({"Option", "AutoComplete"})) field->setCompleter(nullptr);
+    // The box would turn "Data.zip" into the "data.zip" of its history, which is another file.
+    QObject::disconnect(field->lineEdit(), &QLineEdit::editingFinished, field, nullptr);
+    QObject::connect(field, &QComboBox::editTextChanged, field, &QWidget::setToolTip);
+    LoadHistoryCombo(field, {"CompressDirHistory", "File%d"});
+    return field;
 }
 
 bool HandleNameKey(QLineEdit* field, QEvent* event) {

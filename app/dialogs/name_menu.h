@@ -19,3 +19,6 @@ void ClearCompressDirHistory(QComboBox* names);
 
 // The user edits the pattern of dates in names. False when it stayed as it was.
 bool DateFormatDlgProc(QWidget* owner);
+
+// The field for the name of a new archive, which completes what is typed from the names used before.
+QComboBox* MakeNameField();
