@@ -109,6 +109,7 @@ bool ArchiveTransfers::takeBackCut() {
 void ArchiveTransfers::showCutEntries() {
     MarkCutEntries(m_window.document());
     if (auto* view = qobject_cast<QAbstractItemView*>(m_window.list().currentWidget())) view->viewport()->update();
+    m_window.tree().viewport()->update();
     m_window.commands().update();
 }
 

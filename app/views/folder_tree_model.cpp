@@ -4,6 +4,8 @@
 #include "app/views/entry_texts.h"
 #include "app/widgets/file_types.h"
 #include "common/look/text.h"
+#include <QGuiApplication>
+#include <QPalette>
 
 FolderTreeModel::FolderTreeModel(QObject* parent)
     : QAbstractItemModel(parent),
@@ -77,6 +79,7 @@ QVariant FolderTreeModel::data(const QModelIndex& index, int role) const {
     const bool isArchive = entry == ArcEntryMap::None;
     if (role == Qt::DisplayRole) return OneLine(isArchive ? m_archiveName : ToQString(m_entries->name(entry)));
     if (role == Qt::ForegroundRole && !isArchive) {
+        if (m_entries->marks[entry] & MarkCut) return QGuiApplication::palette().color(QPalette::PlaceholderText);
         const QColor colour = m_colours.textOf(*m_entries, entry);
         return colour.isValid() ? QVariant(colour) : QVariant();
     }
