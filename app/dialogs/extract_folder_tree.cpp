@@ -14,7 +14,7 @@
 
 #include "app/core/look_up.h"
 #include "app/core/volumes.h"
-#include "app/dialogs/usual_places.h"
+#include "app/core/user_places.h"
 #include "app/widgets/incremental_list.h"
 #include "common/files/folders.h"
 #include "common/look/controls.h"

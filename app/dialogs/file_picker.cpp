@@ -12,7 +12,6 @@
 
 #include "app/core/user_places.h"
 #include "app/dialogs/control_numbers.h"
-#include "app/dialogs/usual_places.h"
 #include "app/views/columns.h"
 #include "app/widgets/file_types.h"
 #include "common/look/controls.h"
@@ -72,7 +71,6 @@ public:
                             PickerControl::RemoveSources);
         m_remove->setVisible(purpose != PickFor::List);
         showFacts();
-        showPlaces();
         connect(ok, &QPushButton::clicked, this, &CCompressFileDlg::take);
         connect(cancel, &QPushButton::clicked, this, &QDialog::reject);
         QHBoxLayout* buttons = ButtonRow({ok, cancel});
@@ -81,9 +79,6 @@ public:
         grid->addLayout(buttons, grid->rowCount(), 0, 1, grid->columnCount());
         grid->setColumnStretch(1, 1);  // the address, not its label
     }
-
-    // Qt keeps the side bar for all its programs; they get it back as it was.
-    ~CCompressFileDlg() override { setSidebarUrls(m_usersPlaces); }
 
     PickedFiles picked() const { return {m_paths, m_remove->isChecked()}; }
 
@@ -115,19 +110,6 @@ private:
         resize(others + letters.lineSpacing() * 32, letters.lineSpacing() * 32);
     }
 
-    void showPlaces() {
-        m_usersPlaces = sidebarUrls();
-        QList<QUrl> places;
-        for (const Place& place : UsualPlaces()) {
-            // Qt brings the computer itself, and looks at every place at once.
-            if (place.path != "/" && !place.isNetwork) places << QUrl::fromLocalFile(ToQString(place.path));
-        }
-        for (const QUrl& place : m_usersPlaces) {
-            if (!places.contains(place)) places << place;
-        }
-        setSidebarUrls(places);
-    }
-
     void take() {
         m_paths.clear();
         const auto* list = findChild<QTreeView*>("treeView");
@@ -149,7 +131,6 @@ private:
         }
     }
 
-    QList<QUrl> m_usersPlaces;
     QCheckBox* m_remove;
     std::vector<std::string> m_paths;
 };

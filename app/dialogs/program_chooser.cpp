@@ -15,11 +15,12 @@ class ProgramChooser : public QDialog {
 public:
     ProgramChooser(QWidget* owner, const std::string& fileName, const std::vector<AssociatedProgram>& programs)
         : QDialog(owner) {
-        constexpr int iconEdge = 24, shownLines = 16, shownLetters = 50;
+        constexpr int iconEdge = 24, rowGap = 4, shownLines = 16, shownLetters = 50;
         setWindowTitle("プログラムから開く");
         for (const AssociatedProgram& program : programs) {
             const QIcon icon = program.icon.isNull() ? QIcon::fromTheme("application-x-executable") : program.icon;
-            new QListWidgetItem(icon, program.name, m_list);
+            auto* item = new QListWidgetItem(icon, program.name, m_list);
+            item->setSizeHint({0, std::max(iconEdge, fontMetrics().height()) + rowGap});
         }
         m_list->setIconSize({iconEdge, iconEdge});
         m_list->setMinimumSize(shownLetters * LetterWidth(fontMetrics()), shownLines * fontMetrics().lineSpacing());
