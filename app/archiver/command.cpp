@@ -9,6 +9,7 @@
 #include "app/archiver/messages.h"
 #include "app/archiver/rar_program.h"
 #include "app/archiver/site_commands.h"
+#include "app/core/file_jobs.h"
 #include "app/security/arc_passwords.h"
 #include "common/archives/volumes.h"
 #include "common/files/folders.h"
@@ -16,7 +17,6 @@
 #include "common/look/message_box.h"
 #include "common/look/worker.h"
 #include "common/text/texts.h"
-#include "app/core/file_jobs.h"
 
 namespace {
 

@@ -3,11 +3,11 @@
 #include <QFileDialog>
 #include <QUrl>
 
-#include "common/base/places.h"
-#include "common/look/text.h"
 #include "app/core/volumes.h"
+#include "common/base/places.h"
 #include "common/files/folders.h"
 #include "common/look/controls.h"
+#include "common/look/text.h"
 
 std::vector<Place> UsualPlaces() {
     std::vector<Place> places = {

@@ -13,8 +13,8 @@
 #include <utility>
 
 #include "app/core/look_up.h"
-#include "app/core/volumes.h"
 #include "app/core/user_places.h"
+#include "app/core/volumes.h"
 #include "app/widgets/incremental_list.h"
 #include "common/files/folders.h"
 #include "common/look/controls.h"

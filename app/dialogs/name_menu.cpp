@@ -6,9 +6,9 @@
 #include <QMenu>
 
 #include "app/core/dates.h"
+#include "app/core/file_dialogs.h"
 #include "common/look/message_box.h"
 #include "common/settings/profile.h"
-#include "app/core/file_dialogs.h"
 
 NameMenu ShowDateMacroMenu(QWidget* at, NameMenu current) {
     const struct {

@@ -10,6 +10,7 @@
 #include <algorithm>
 
 #include "app/operations/foreign_times.h"
+#include "app/operations/untimed_requests.h"
 #include "common/look/text.h"
 #include "engine/dialogs/progress.h"
 
@@ -89,6 +90,7 @@ DragRun::End DragRun::run(Qt::DropActions allowed) {
         drag->setHotSpot({-12, -8});
     }
     const Gate gate(*this, *drag);
+    new UntimedRequests(*drag);
     auto* times = new ForeignTimes;
     const Qt::DropAction action = drag->exec(allowed, Qt::CopyAction);
     times->dragEnded();

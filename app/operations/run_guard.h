@@ -20,5 +20,6 @@ bool RunsByItself(const std::string& file);
 // Before anything is extracted. False: a disguised program that the user was warned of, and does not want.
 bool MayTakeOut(QWidget* owner, const std::string& entryPath);
 
-// The copy is there and about to be opened. False: it is a program, and the user does not want it to run, or its signature is broken.
+// The copy is there and about to be opened. False: it is a program, and the user does not want it to run, or its
+// signature is broken.
 bool MayRun(QWidget* owner, const std::string& file);

@@ -165,8 +165,7 @@ QVariant EntryListModel::data(const QModelIndex& index, int role) const {
     if (role == Qt::DisplayRole) return isNumber(column) ? text(row, column) + numberMargin : text(row, column);
     if (role == Qt::TextAlignmentRole && isNumber(column)) return int(Qt::AlignRight | Qt::AlignVCenter);
     if (role == Qt::ForegroundRole) {
-        if (m_entries->marks[entry(row)] & MarkCut)
-            return QGuiApplication::palette().color(QPalette::PlaceholderText);
+        if (m_entries->marks[entry(row)] & MarkCut) return QGuiApplication::palette().color(QPalette::PlaceholderText);
         const QColor colour = m_colours.textOf(*m_entries, entry(row));
         return colour.isValid() ? QVariant(colour) : QVariant();
     }

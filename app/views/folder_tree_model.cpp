@@ -1,11 +1,11 @@
 #include "app/views/folder_tree_model.h"
 
+#include <QGuiApplication>
+#include <QPalette>
 #include "app/views/columns.h"
 #include "app/views/entry_texts.h"
 #include "app/widgets/file_types.h"
 #include "common/look/text.h"
-#include <QGuiApplication>
-#include <QPalette>
 
 FolderTreeModel::FolderTreeModel(QObject* parent)
     : QAbstractItemModel(parent),

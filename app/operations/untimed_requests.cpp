@@ -1,0 +1,66 @@
+#include "app/operations/untimed_requests.h"
+
+#include <xcb/xcb.h>
+
+#include <QDrag>
+#include <QGuiApplication>
+#include <QMimeData>
+#include <cstdlib>
+#include <cstring>
+
+namespace {
+
+constexpr const char* fileListType = "text/uri-list";
+constexpr uint8_t sentByClient = 0x80, bitsOfByte = 8;
+
+xcb_connection_t* connection() {
+    const auto* x11 = qGuiApp->nativeInterface<QNativeInterface::QX11Application>();
+    return x11 ? x11->connection() : nullptr;
+}
+
+xcb_atom_t atomOf(const char* name) {
+    const auto asked = xcb_intern_atom(connection(), false, static_cast<uint16_t>(std::strlen(name)), name);
+    xcb_intern_atom_reply_t* reply = xcb_intern_atom_reply(connection(), asked, nullptr);
+    const xcb_atom_t atom = reply ? reply->atom : xcb_atom_t{XCB_NONE};
+    std::free(reply);
+    return atom;
+}
+
+void answer(const xcb_selection_request_event_t& request, const QByteArray& data) {
+    xcb_change_property(connection(), XCB_PROP_MODE_REPLACE, request.requestor, request.property, request.target,
+                        bitsOfByte, static_cast<uint32_t>(data.size()), data.constData());
+    xcb_selection_notify_event_t notice{};
+    notice.response_type = XCB_SELECTION_NOTIFY;
+    notice.time = request.time;
+    notice.requestor = request.requestor;
+    notice.selection = request.selection;
+    notice.target = request.target;
+    notice.property = request.property;
+    char event[sizeof(xcb_raw_generic_event_t)] = {};  // every event is sent with the same length
+    std::memcpy(event, &notice, sizeof notice);
+    xcb_send_event(connection(), false, request.requestor, XCB_EVENT_MASK_NO_EVENT, event);
+    xcb_flush(connection());
+}
+
+}  // namespace
+
+UntimedRequests::UntimedRequests(QDrag& drag) : QObject(&drag), m_drag(drag) {
+    if (!connection()) return;
+    m_selection = atomOf("XdndSelection");
+    m_fileList = atomOf(fileListType);
+    qGuiApp->installNativeEventFilter(this);  // the newest drag's is asked first
+}
+
+bool UntimedRequests::nativeEventFilter(const QByteArray& eventType, void* message, qintptr*) {
+    if (eventType != "xcb_generic_event_t") return false;
+    const auto& request = *static_cast<const xcb_selection_request_event_t*>(message);
+    if ((request.response_type & ~sentByClient) != XCB_SELECTION_REQUEST || request.time != XCB_CURRENT_TIME ||
+        request.selection != m_selection || request.target != m_fileList || request.property == XCB_NONE)
+        return false;
+    // A longer list would end the connection; Qt can send it in pieces.
+    constexpr qsizetype bytesOfUnit = 4, header = 64;
+    const QByteArray files = m_drag.mimeData()->data(fileListType);
+    if (files.size() + header > xcb_get_maximum_request_length(connection()) * bytesOfUnit) return false;
+    answer(request, files);
+    return true;
+}

@@ -1,0 +1,21 @@
+#pragma once
+
+#include <QAbstractNativeEventFilter>
+#include <QObject>
+#include <cstdint>
+
+class QDrag;
+
+// Under X11, programs made with GTK 4, GNOME's file manager among them, ask for dragged files without a time and from a
+// window that is not the drop's target. Qt cannot tell which drag they mean and refuses, so the drop does nothing. This
+// answers such requests with the files of the drag that owns it. Elsewhere it does nothing.
+class UntimedRequests : public QObject, public QAbstractNativeEventFilter {
+public:
+    explicit UntimedRequests(QDrag& drag);
+
+    bool nativeEventFilter(const QByteArray& eventType, void* message, qintptr*) override;
+
+private:
+    const QDrag& m_drag;
+    uint32_t m_selection = 0, m_fileList = 0;  // atoms
+};
