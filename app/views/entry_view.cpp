@@ -296,28 +296,31 @@ bool CKAVOROView::eventFilter(QObject* watched, QEvent* event) {
         case QEvent::MouseButtonRelease:
         case QEvent::MouseMove:
             if (m_autoFit == AutoFit::OnLongPress) m_fitLater.stop();
-            if (!m_boxPressed) break;
-            m_boxPressed = static_cast<QMouseEvent*>(event)->buttons() != Qt::NoButton;
+            if (!m_keepsRelease) break;
+            m_keepsRelease = static_cast<QMouseEvent*>(event)->buttons() != Qt::NoButton;
             return true;
-        case QEvent::MouseButtonDblClick: {
-            const auto* click = static_cast<QMouseEvent*>(event);
-            if (pressBox(*click)) return true;
-            if (click->button() != Qt::LeftButton) break;
-            const bool onEntry = view()->indexAt(click->pos()).isValid();
-            if (!onEntry && m_upOnDoubleClick) emit upWanted();
-            // The first click has opened a folder, and the second would open what now lies under the mouse.
-            if (onEntry && m_openOnClick) {
-                m_boxPressed = true;
-                return true;
-            }
-            if (!onEntry || !(click->modifiers() & Qt::AltModifier)) break;
-            emit propertiesWanted();
-            return true;
-        }
+        case QEvent::MouseButtonDblClick:
+            if (takeDoubleClick(*static_cast<QMouseEvent*>(event))) return true;
+            break;
         default:
             break;
     }
     return QStackedWidget::eventFilter(watched, event);
+}
+
+bool CKAVOROView::takeDoubleClick(const QMouseEvent& click) {
+    if (pressBox(click)) return true;
+    if (click.button() != Qt::LeftButton) return false;
+    const bool onEntry = view()->indexAt(click.pos()).isValid();
+    // Another folder comes into view, and the rest of the click would open what then lies under the mouse.
+    if (onEntry ? m_openOnClick : m_upOnDoubleClick) {
+        m_keepsRelease = true;
+        if (!onEntry) emit upWanted();
+        return true;
+    }
+    if (!onEntry || !(click.modifiers() & Qt::AltModifier)) return false;
+    emit propertiesWanted();
+    return true;
 }
 
 bool CKAVOROView::pressBox(const QMouseEvent& click) {
@@ -325,7 +328,7 @@ bool CKAVOROView::pressBox(const QMouseEvent& click) {
     if (click.button() != Qt::LeftButton || !index.isValid()) return false;
     const QRect box = currentWidget() == m_grid ? m_grid->boxOf(index) : m_details->boxOf(index);
     if (!box.contains(click.pos())) return false;
-    m_boxPressed = true;
+    m_keepsRelease = true;
     m_selection.setCurrentIndex(index, QItemSelectionModel::Toggle | QItemSelectionModel::Rows);
     return true;
 }

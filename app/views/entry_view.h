@@ -109,6 +109,7 @@ private:
     void filter(Column column, const QString& category);
 
     bool takeKey(const QKeyEvent& key);
+    bool takeDoubleClick(const QMouseEvent& click);
     bool pressBox(const QMouseEvent& click);
     void readViewMode();
     void applyLook();
@@ -136,10 +137,10 @@ private:
     ViewMode m_mode = ViewMode::Details;
     bool m_thumbnails = false;
     int m_thumbnailSize = 96;
-    int m_wheel = 0;            // turned so far, until it is enough for a step
-    bool m_boxPressed = false;  // its release belongs to it, too
-    bool m_filling = false;     // rows change without the user's doing
-    bool m_nameFollowsWindow;   // until the user gives the name column a width
+    int m_wheel = 0;              // turned so far, until it is enough for a step
+    bool m_keepsRelease = false;  // a press was taken from the view, which must not get its end either
+    bool m_filling = false;       // rows change without the user's doing
+    bool m_nameFollowsWindow;     // until the user gives the name column a width
     bool m_upOnDoubleClick = false, m_openOnClick = false, m_selectOnPoint = false;
     AutoFit m_autoFit = AutoFit::OnLongPress;
 };

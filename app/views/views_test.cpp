@@ -216,7 +216,9 @@ TEST(EntryList, TheCopyKeyAloneLeavesTheClipboardAsItIs) {
 TEST(EntryList, WhereOneClickOpensADoubleClickOpensOnce) {
     WriteProfileInt({"Option", "PointClick"}, 1);
     WriteProfileInt({"Option", "OpenSingleClick"}, 1);
+    WriteProfileInt({"Settings", "UpDblclk"}, 0);
     CKAVOROView view;
+    DeleteProfileValue({"Settings", "UpDblclk"});
     DeleteProfileValue({"Option", "PointClick"});
     DeleteProfileValue({"Option", "OpenSingleClick"});
     view.setViewMode(ViewMode::Details);
@@ -231,14 +233,23 @@ TEST(EntryList, WhereOneClickOpensADoubleClickOpensOnce) {
     });
     const uint32_t first = view.rows().entry(0);
     auto* list = static_cast<QAbstractItemView*>(view.currentWidget());
-    const QPointF place = list->visualRect(view.rows().index(0, 0)).center();
-    for (const QEvent::Type type : {QEvent::MouseButtonPress, QEvent::MouseButtonRelease, QEvent::MouseButtonDblClick,
-                                    QEvent::MouseButtonRelease}) {
-        QMouseEvent click(type, place, list->viewport()->mapToGlobal(place), Qt::LeftButton,
-                          type == QEvent::MouseButtonRelease ? Qt::NoButton : Qt::LeftButton, Qt::NoModifier);
-        QApplication::sendEvent(list->viewport(), &click);
-    }
+    const QPointF firstRow = list->visualRect(view.rows().index(0, 0)).center();
+    const QPointF lastRow = list->visualRect(view.rows().index(view.rows().rowCount() - 1, 0)).center();
+    const auto doubleClick = [list](const QPointF& place) {
+        for (const QEvent::Type type : {QEvent::MouseButtonPress, QEvent::MouseButtonRelease,
+                                        QEvent::MouseButtonDblClick, QEvent::MouseButtonRelease}) {
+            QMouseEvent click(type, place, list->viewport()->mapToGlobal(place), Qt::LeftButton,
+                              type == QEvent::MouseButtonRelease ? Qt::NoButton : Qt::LeftButton, Qt::NoModifier);
+            QApplication::sendEvent(list->viewport(), &click);
+        }
+    };
+    doubleClick(firstRow);
     EXPECT_EQ(opened, std::vector{first}) << "not also what lies in its place in the folder";
+
+    QObject::connect(&view, &CKAVOROView::upWanted, [&] { view.showFolder(table, ArcEntryMap::None); });
+    doubleClick(lastRow);  // in this folder nothing lies there
+    EXPECT_EQ(view.rows().folder(), ArcEntryMap::None);
+    EXPECT_EQ(opened, std::vector{first}) << "nor what lies there in the folder above";
 }
 
 TEST(EntryList, LookComesBackAtTheNextStart) {
