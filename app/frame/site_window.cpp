@@ -11,6 +11,7 @@
 #include "app/frame/main_frame.h"
 #include "app/frame/menu_texts.h"
 #include "app/operations/inner_path.h"
+#include "app/operations/save_as.h"
 #include "app/operations/site_operations.h"
 #include "app/sites/connect_dialog.h"
 #include "app/sites/open_sites.h"
@@ -110,18 +111,24 @@ private:
     std::optional<Wish> m_wish;
 };
 
+void uploadArchive(CMainFrame& window, const CMyFtp& site) {
+    if (!SaveArchiveIfNew(window.document(), &window)) return;
+    RunningOperation running(window.document(), OperationKind::Other);
+    if (running && StartFtpUpload(&window, site, {running.tab->path}, {}, running))
+        window.showOutcome(Tr(Str::FilesUploadedCount, 1));
+}
+
 void OnFtpUpload(CMainFrame& window) {
     CKAVORODoc& document = window.document();
     const TabData& tab = document.current();
-    const std::string archive = !tab.isSite() && !tab.isNew && IsThere(tab.path) ? tab.path : "";
+    const bool hasFile = !tab.isSite() && IsThere(tab.path);
     std::optional<SiteChoice> choice;
     {
         RunningOperation running(document, OperationKind::Other);
         if (!running) return;
-        choice = ShowFtpConnectDialog(&window, {.connect = LoadFtpAddOn().has_value(), .upload = !archive.empty()});
-        if (choice && choice->use.upload && StartFtpUpload(&window, choice->site, {archive}, {}, running))
-            window.showOutcome(Tr(Str::FilesUploadedCount, 1));
+        choice = ShowFtpConnectDialog(&window, {.connect = LoadFtpAddOn().has_value(), .upload = hasFile});
     }
+    if (choice && choice->use.upload) uploadArchive(window, choice->site);
     if (!choice || !choice->use.connect) return;
     // A tab that shows the site already begins anew: its record may be another one now.
     if (TabData* open = document.findTab(choice->site.path()); open && !document.closeTab(*open)) return;

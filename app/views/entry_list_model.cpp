@@ -125,7 +125,7 @@ QIcon EntryListModel::kindIcon(int row, bool large) const {
     const uint32_t number = entry(row);
     const ArcEntry& facts = (*m_entries)[number];
     const QIcon& folder = large ? m_largeFolderIcon : m_folderIcon;
-    if (IsFolder(facts)) return folder;
+    if (IsFolder(facts)) return IsLink(facts) ? LinkIcon(folder) : folder;  // on a site a link may be a folder
     if (IsLink(facts))
         return LinkIcon(leadsToFolder(number) ? folder : FileTypeIcon(m_entries->linkTarget(number), large));
     const std::string_view name = m_entries->name(number);
