@@ -461,7 +461,7 @@ TEST_F(Changes, AZipArchiveIsEncryptedAndDecryptedAsAWhole) {
     const auto isEncrypted = [&] { return SelectionEncryption(*tab.entries, {}) != EncryptState::None; };
     WriteProfileInt({"Unzip32", "NotUsePasswordMask"}, 1);  // typed once
     {
-        ScriptedUser user({{Button::Ok}, {Button::Ok, "secret"}});
+        ScriptedUser user({{Button::Ok, "secret"}});
         EXPECT_TRUE(EncryptZip(document, nullptr));
     }
     EXPECT_TRUE(isEncrypted());

@@ -22,11 +22,11 @@ bool decrypt(TabData& tab, RunningOperation& running) {
     return true;
 }
 
-bool encrypt(TabData& tab, RunningOperation& running) {
-    running.choices.encrypt = true;
-    if (QueryArcPassword(tab, running).cancelled) return false;
-    return GetArc().Command(GetArc().MakeCommand(OperationKind::Encrypt, tab, running.choices), running).code ==
-           ArcDone;
+ArcResult encrypt(const TabData& tab, const NewPassword& password, ArcOperation& operation) {
+    operation.password = password.text;
+    operation.choices.encrypt = true;
+    operation.choices.encryptionMethod = password.method;
+    return GetArc().Command(GetArc().MakeCommand(OperationKind::Encrypt, tab, operation.choices), operation);
 }
 
 bool isEncrypted(const TabData& tab) {
@@ -50,19 +50,17 @@ bool EncryptZip(CKAVORODoc& document, QWidget* owner) {
     if (!running) return false;
     TabData& tab = *running.tab;
     if (!GetArc().MayChange(tab, running)) return false;
-    constexpr int question = Box::OkCancel | Box::Question;
-    bool done = false;
-    if (isEncrypted(tab)) {
-        if (AppMessageBox(Tr(Str::AlreadyEncryptedQuestion, tab.path), question, owner) != Button::Ok) return false;
+    const bool wasEncrypted = isEncrypted(tab);
+    if (wasEncrypted) {
+        const QString question = Tr(Str::AlreadyEncryptedQuestion, tab.path);
+        if (AppMessageBox(question, Box::OkCancel | Box::Question, owner) != Button::Ok) return false;
         if (QueryArcPassword(tab, running).cancelled) return false;  // the present one first
-        const auto wanted = AskNewPassword(owner, tab.title, tab.type, {{}, EncryptionMethodOf({})});
-        if (!wanted) return false;
-        done = ChangeZipPassword(tab, wanted->text, wanted->method, running).code == ArcDone;
-    } else {
-        if (AppMessageBox(Tr(Str::ConvertToEncryptedZipQuestion, tab.title), question, owner) != Button::Ok)
-            return false;
-        done = encrypt(tab, running);
     }
+    const auto wanted = AskZipConversionPassword(owner, tab.title, EncryptionMethodOf({}));
+    if (!wanted) return false;
+    const ArcResult result =
+        wasEncrypted ? ChangeZipPassword(tab, wanted->text, wanted->method, running) : encrypt(tab, *wanted, running);
+    const bool done = result.code == ArcDone;
     if (done) QApplication::beep();
     running.finish();
     return done;
