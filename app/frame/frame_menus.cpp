@@ -11,6 +11,8 @@
 #include "app/frame/menu_texts.h"
 #include "app/frame/tool_bar.h"
 #include "app/views/entry_texts.h"
+#include "app/views/entry_view.h"
+#include "app/views/folder_tree.h"
 #include "app/widgets/file_types.h"
 #include "common/files/disk_names.h"
 #include "common/look/message_box.h"
@@ -62,6 +64,12 @@ void CMainFrame::makeMenus() {
     m_commands.fillMenuBar(menuBar());
     for (QAction* top : menuBar()->actions())
         connect(top->menu(), &QMenu::aboutToShow, &m_commands, &CommandTable::update);
+    // The menu bar gives the keyboard back to where it was. A name that was being edited there is gone by then.
+    const auto keepKeyboard = [this] {
+        if (!focusWidget() || focusWidget() == menuBar())
+            (m_document.listFocus() ? static_cast<QWidget*>(m_list) : m_tree)->setFocus();
+    };
+    connect(menuBar(), &QMenuBar::triggered, this, keepKeyboard, Qt::QueuedConnection);
     groupChoices(m_commands);
     bindPasswordArchives();
     makeRecentMenus();
