@@ -121,9 +121,9 @@ endfunction()
 
 # kavoro_version(<target> <description> [version]): the version texts that ReadVersionInfo finds in the file.
 function(kavoro_version target description)
-    set(version ${ARGV2})
-    if(NOT version)
-        set(version ${PROJECT_VERSION}.0)
+    set(version ${PROJECT_VERSION}.0)
+    if(ARGN)  # not ARGV2, which without such an argument is that of the calling function
+        set(version ${ARGN})
     endif()
     set(KAVORO_STAMP_DESCRIPTION "${description}")
     set(KAVORO_STAMP_VERSION "${version}")
@@ -138,7 +138,7 @@ function(kavoro_module target file description)
     if(NOT KAVORO_FUZZ)  # clang leaves the sanitizer's functions to the program
         target_link_options(${target} PRIVATE -Wl,--no-undefined)
     endif()
-    kavoro_version(${target} "${description}" ${ARGV3})
+    kavoro_version(${target} "${description}" ${ARGN})
 endfunction()
 
 # kavoro_table(<kind> <table> <output base>): turns a table of texts, settings or commands into C++.

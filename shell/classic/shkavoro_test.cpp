@@ -7,6 +7,7 @@
 
 #include "common/files/list_file.h"
 #include "common/modules/modules.h"
+#include "common/modules/version_info.h"
 #include "common/settings/profile.h"
 #include "installer/testing/home_test.h"
 #include "shell/classic/quick_look.h"
@@ -44,6 +45,10 @@ protected:
         for (const char* name : {"DISPLAY", "WAYLAND_DISPLAY"}) unsetenv(name);
     }
 };
+
+TEST(MenuLibraryFile, HasTheVersionOfTheProgram) {
+    EXPECT_EQ(GetFileVersionText(KAVORO_BIN "/shkavoro.so").value(), GetFileVersionText(KAVORO_BIN "/kavoro"));
+}
 
 TEST_F(MenuLibrary, AnyNameReachesTheProgram) {
     const fs::path odd = home / "- /del \"?\n\xFF*";
