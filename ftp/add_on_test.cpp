@@ -3,6 +3,7 @@
 #include <QLineEdit>
 #include <QPlainTextEdit>
 #include <QTimer>
+#include <climits>
 
 #include "common/look/message_box.h"
 #include "common/settings/profile.h"
@@ -57,6 +58,7 @@ TEST_F(AddOn, ListsAFolderEntryByEntryAfterAskingForTheLogin) {
     EXPECT_EQ(FtpGetFileSizeEx(listing, &size), 1);
     EXPECT_EQ(size, 5'000'000'000u);
     EXPECT_EQ(FtpGetAttribute(listing), 0x644);
+    EXPECT_EQ(FtpGetOSType(listing), -1);
     EXPECT_EQ(FtpFindNext(listing, &entry), -1);
     FtpCloseFindFile(listing);
 }
@@ -133,6 +135,10 @@ TEST_F(AddOn, ServesTheFlatSftpFunctions) {
     EXPECT_EQ(SftpSetCurrentDirectory(server.path("new").c_str()), SftpCalls::CannotEnter);
     EXPECT_EQ(SftpCreateDirectory(server.path("new").c_str()), 1);
     EXPECT_EQ(SftpSetCurrentDirectory(server.path("new").c_str()), 1);
+    char current[PATH_MAX] = {};
+    EXPECT_EQ(SftpGetCurrentDirectory(1, current), 0);
+    EXPECT_EQ(SftpGetCurrentDirectory(sizeof current, current), 1);
+    EXPECT_EQ(current, server.path("new"));
     write(folder / "a.txt", "text");
     SftpProgressBlock block{};
     EXPECT_EQ(SftpPutFile(&block, (folder / "a.txt").c_str(), ""), 0);

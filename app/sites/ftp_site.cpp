@@ -12,6 +12,8 @@ namespace {
 
 constexpr char keyFilesSection[] = "FtpSite\\SFTP\\PrivateKeyFiles";
 
+constexpr char noKeyFile[] = "none";  // in the place of a path
+
 Setting settingOf(const std::string& site, SettingName name) {
     return Setting("FtpSite\\%s", name).of(site);
 }
@@ -125,10 +127,10 @@ void SaveFtpSite(const CMyFtp& site, const std::string& oldName) {
     secret("UserName", site.sealedUser);
     secret("PassWord", site.sealedPassword);
     if (!site.sftp || site.user.empty()) return;
-    if (site.keyFile.empty())
+    if (site.usesKeyFile && site.keyFile.empty())
         DeleteProfileValue(keyFileSetting(accountOf(site)));
     else
-        WriteProfileString(keyFileSetting(accountOf(site)), site.keyFile);
+        WriteProfileString(keyFileSetting(accountOf(site)), site.usesKeyFile ? site.keyFile : noKeyFile);
 }
 
 // Another site on the same host may use the same account.
@@ -155,8 +157,12 @@ bool LoadPrivateKeyPath(CMyFtp& site) {
         std::erase_if(accounts, [&](const std::string& account) { return !account.ends_with("@" + site.host); });
         if (accounts.size() == 1) site.user = accounts[0].substr(0, accounts[0].size() - site.host.size() - 1);
     }
-    if (site.keyFile.empty()) site.keyFile = GetProfileString(keyFileSetting(accountOf(site)));
-    return !site.keyFile.empty() && IsThere(site.keyFile);
+    if (site.usesKeyFile && site.keyFile.empty()) {
+        const std::string stored = GetProfileString(keyFileSetting(accountOf(site)));
+        site.usesKeyFile = stored != noKeyFile;
+        if (site.usesKeyFile) site.keyFile = stored;
+    }
+    return !site.usesKeyFile || (!site.keyFile.empty() && IsThere(site.keyFile));
 }
 
 std::string NameForSiteCopy(const std::string& name, const std::vector<std::string>& taken) {

@@ -17,6 +17,8 @@ struct CMyFtp {
     std::string keyFile;                     // for SFTP; known once the user is
     int port = FtpPort, timeZone = 0;
     bool passive = true, sftp = false;
+    // Without a key file the server gets the password. That is never guessed: beside a key it is the passphrase.
+    bool usesKeyFile = true;
     std::string uploadDir = "/";  // the folder opened first; in an open site the one that is shown
     // The web address and the local folder both stand for the remote base folder.
     std::string webUrl, baseDir, localDir;
@@ -39,7 +41,8 @@ void SaveFtpSite(const CMyFtp& site, const std::string& oldName = {});
 void DeleteFtpSite(const CMyFtp& site, const std::string& storedName);
 void SaveFtpUploadDir(const CMyFtp& site);  // when the setting SaveUpDir wants it
 
-// Finds the key file of an SFTP account, and its user when that is not known. False unless the file is there.
+// Finds the key file of an SFTP account, and its user when that is not known. False when it needs one that is not
+// there.
 bool LoadPrivateKeyPath(CMyFtp& site);
 
 // "コピー ～ name", or with a number when that is taken.

@@ -201,7 +201,10 @@ std::optional<CMyFtp> FtpHostPage::choose() {
     CMyFtp site = selected().site;
     site.uploadDir = FromQString(m_folder->text());
     if (!site.sftp || LoadPrivateKeyPath(site)) return site;
-    AppMessageBox("Private key not found.", Box::Warning, this);
+    AppMessageBox(
+        "Private key not "
+        "found.\n\nホストの編集で、秘密鍵ファイルを指定するか、「鍵ファイルを使わず…」をオンにしてください。",
+        Box::Warning, this);
     return std::nullopt;
 }
 

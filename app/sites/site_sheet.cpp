@@ -98,7 +98,8 @@ public:
         site.host = text(m_host);
         site.user = text(m_user);
         site.password = FromQString(m_password->text());
-        site.keyFile = text(m_keyFile);
+        site.usesKeyFile = !m_noKeyFile->isChecked();
+        site.keyFile = site.usesKeyFile ? text(m_keyFile) : "";
         site.port = m_port->text().toInt();
         site.timeZone = m_zone->currentIndex() + westmostZone;
         site.passive = m_passive->isChecked();
@@ -195,7 +196,19 @@ private:
         addRow(form, "秘密鍵ファイル(&K):", {m_keyFile, browse});
         QLabel* note = NoteLabel("パスフレーズはパスワード欄に入力します。");
         form->addRow(QString(), note);
-        EnabledBy(m_sftp, {m_keyFile, browse, note, form->labelForField(m_keyFile->parentWidget())});
+        form->addRow(QString(), m_noKeyFile);
+        EnabledBy(m_sftp, {m_noKeyFile});
+        const auto enableKeyFile = [=, this] {
+            for (QWidget* part : std::initializer_list<QWidget*>{m_keyFile, browse, note,
+                                                                 form->labelForField(m_keyFile->parentWidget())})
+                part->setEnabled(m_sftp->isChecked() && !m_noKeyFile->isChecked());
+        };
+        for (QCheckBox* box : {m_sftp, m_noKeyFile}) connect(box, &QCheckBox::toggled, this, enableKeyFile);
+        enableKeyFile();
+        // The passphrase of a key must not go to the server as a password.
+        connect(m_noKeyFile, &QCheckBox::clicked, this, [this](bool on) {
+            if (on && !m_keyFile->text().isEmpty()) m_password->clear();
+        });
     }
 
     QWidget* folderPage() {
@@ -250,6 +263,8 @@ private:
     QCheckBox* m_passive = box(Number::Passive, "パッシブ FTP を使用(&V)", m_site.passive);
     QCheckBox* m_sftp = box(Number::Sftp, "SFTP を使用する(&S)", m_site.sftp);
     QLineEdit* m_keyFile = field(Number::KeyFile, m_site.keyFile);
+    QCheckBox* m_noKeyFile =
+        box(Number::NoKeyFile, "鍵ファイルを使わず、パスワードか ssh-agent でログイン(&G)", !m_site.usesKeyFile);
     QLineEdit* m_uploadDir = field(Number::UploadDir, m_site.uploadDir);
     QLineEdit* m_baseDir = field(Number::BaseDir, m_site.baseDir);
     QLineEdit* m_localDir = field(Number::LocalDir, m_site.localDir);

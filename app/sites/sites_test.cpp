@@ -91,6 +91,24 @@ TEST(SiteStore, WithoutAMasterPasswordNoLoginIsStored) {
     EXPECT_TRUE(ListProfileValues("FtpSite\\SFTP\\PrivateKeyFiles").empty());
 }
 
+TEST(SiteStore, OnlyTheUsersChoiceTurnsAPassphraseIntoAPassword) {
+    CMyFtp site{.name = "s", .host = "host", .user = "me", .password = "phrase", .sftp = true};
+    SaveFtpSite(site);
+    EXPECT_FALSE(LoadPrivateKeyPath(site));
+
+    site.keyFile = "/bin/sh";
+    WhenDialogOpens([](QWidget* sheet) {
+        Press(sheet, SiteControl::NoKeyFile);
+        Press(sheet, Button::Ok);
+    });
+    ASSERT_TRUE(EditFtpSite(nullptr, {}, site, {}));
+    EXPECT_EQ(site.password, "");
+    SaveFtpSite(site);
+    site = LoadFtpSites().front();
+    EXPECT_TRUE(LoadPrivateKeyPath(site));
+    EXPECT_EQ(site.user + site.keyFile, "me");
+}
+
 TEST(SiteSheet, RefusesWhatCannotBeStoredAndKeepsUntouchedCodings) {
     const CMyFtp good{
         .name = "a", .host = "h", .user = "u", .nameEncode = TextCoding::Utf8Mark, .hostNameEncode = TextCoding::EucJp};

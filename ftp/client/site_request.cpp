@@ -14,9 +14,12 @@ std::string textOf(const char* text) {
 std::string bareHost(std::string host) {
     constexpr std::string_view afterScheme = "://";
     const size_t scheme = host.find(afterScheme);
-    if (scheme == host.npos) return host;
-    host.erase(0, scheme + afterScheme.size());
-    return host.substr(0, host.find('/'));
+    if (scheme != host.npos) {
+        host.erase(0, scheme + afterScheme.size());
+        host = host.substr(0, host.find('/'));
+    }
+    // In an address the digits of IPv6 stand in brackets.
+    return host.starts_with('[') && host.ends_with(']') ? host.substr(1, host.size() - 2) : host;
 }
 
 uint16_t portOf(unsigned long number) {

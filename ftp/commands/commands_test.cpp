@@ -1,8 +1,12 @@
 #include "ftp/commands/commands.h"
 
+#include <sys/wait.h>
+#include <csignal>
+#include "common/process/launch.h"
 #include "common/process/process.h"
 #include "common/settings/profile.h"
 #include "common/testing/folder_test.h"
+#include "ftp/client/site_request.h"
 #include "ftp/client/transfer.h"
 #include "ftp/testing/test_server.h"
 
@@ -312,5 +316,33 @@ TEST_F(Sites, LockedKeysOfPuttyAndOpenSshLogIn) {
         EXPECT_EQ(connect().code, SiteError::WrongPassword) << form;
         person.typed = "open sesame";
         EXPECT_EQ(connect().line(), "") << form;
+    }
+}
+
+TEST_F(Sites, WithoutAKeyFileTheAgentLogsIn) {
+    start("sshd");
+    const std::string key = std::exchange(server->login.keyFile, {});
+    setenv("SSH_AUTH_SOCK", (fs::path(key).parent_path() / "agent").c_str(), 1);
+    server->login.password = "wrong";
+    EXPECT_EQ(connect().code, SiteError::WrongPassword);
+
+    std::error_code reason;
+    const pid_t agent = StartProcess(
+        {.arguments = {"setpriv", "--pdeathsig", "TERM", "ssh-agent", "-D", "-a", std::getenv("SSH_AUTH_SOCK")}},
+        reason);
+    ASSERT_GT(agent, 0);
+    const std::string add = "until ssh-add - <\"$0\"; do sleep 0.05; done";
+    EXPECT_EQ(RunConsoleTool({"sh", "-c", add, key}, {.timeLimit = std::chrono::minutes(1)}, reason).exitCode, 0);
+    EXPECT_EQ(connect().line(), "");
+    kill(agent, SIGTERM);
+    waitpid(agent, nullptr, 0);
+    unsetenv("SSH_AUTH_SOCK");
+}
+
+TEST(SiteRequest, TakesTheHostOutOfAnAddress) {
+    for (const auto& [given, host] :
+         {std::pair{"ftp://host/pub", "host"}, {"::1", "::1"}, {"ftp://[::1]/pub", "::1"}}) {
+        std::string text = given;
+        EXPECT_EQ(LoginOf({.host = text.data()}).host, host);
     }
 }

@@ -73,6 +73,7 @@ public:
         m_octal->setMaximumWidth(LetterWidth(fontMetrics()) * 8);
         connect(m_octal, &QLineEdit::textEdited, this, &PermissionBox::readOctal);
         addRow(grid, Label("&8進数:", "Octal (&8):"), m_octal);
+        for (int column = 1; column <= rightsPerClass; ++column) grid->setColumnStretch(column, 1);
         // Three digits would take away what other letters stand for.
         setEnabled(item.mode() && item.permissions.find_first_not_of("-drwx") == std::string::npos);
         if (isEnabled()) showBits(item.mode() & 0777);

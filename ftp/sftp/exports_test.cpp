@@ -29,6 +29,7 @@ TEST_F(SftpLibrary, ServesItsFlatFunctionsToAKnownHostOnly) {
     EXPECT_EQ(call("SftpRemoveDirectory", "docs"), 1);
     ASSERT_EQ(call("SftpGetFileList", "ls", &listing), 1);
     EXPECT_EQ(ParseListing(listing, {}).at(0).permissions, "-rw-r-----");
+    library.function<void()>("SftpClose")();
     EXPECT_EQ(call("SftpDeleteFile", "b"), 1);
     EXPECT_TRUE(server.names().empty());
     library.function<void()>("SftpDisconnect")();

@@ -4,6 +4,7 @@
 #include <poll.h>
 
 #include <filesystem>
+#include <utility>
 
 #include "ftp/sftp/private_key.h"
 
@@ -102,7 +103,7 @@ SiteError SshLink::open(const SiteLogin& login) {
     ssh_set_blocking(m_session, 0);
     if (SiteError error = complete([this] { return ssh_connect(m_session); })) return error;
     if (SiteError error = checkHostKey(login)) return error;
-    if (SiteError error = authenticate(login, key.get())) return error;
+    if (SiteError error = key ? logInWithKey(key.get()) : logInWithoutKey(login.password)) return error;
     m_channel = ssh_channel_new(m_session);
     if (!m_channel) return failure(SiteError::CannotConnect);
     if (SiteError error = complete([this] { return ssh_channel_open_session(m_channel); })) return error;
@@ -128,17 +129,54 @@ SiteError SshLink::checkHostKey(const SiteLogin& login) {
     return {};
 }
 
-SiteError SshLink::authenticate(const SiteLogin& login, ssh_key key) {
+SiteError SshLink::tryLogin(const std::function<int()>& step, int& answer) {
+    if (SiteError error = complete(step, SSH_AUTH_AGAIN, answer)) return error;
+    return answer == SSH_AUTH_ERROR ? failure(SiteError::LoginFailed) : SiteError{};
+}
+
+SiteError SshLink::logInWithKey(ssh_key key) {
     int answer = SSH_AUTH_ERROR;
-    const auto attempt = [&] {
-        return key ? ssh_userauth_publickey(m_session, nullptr, key)
-                   : ssh_userauth_password(m_session, nullptr, login.password.c_str());
-    };
-    if (SiteError error = complete(attempt, SSH_AUTH_AGAIN, answer)) return error;
+    if (SiteError error = tryLogin([&] { return ssh_userauth_publickey(m_session, nullptr, key); }, answer))
+        return error;
     if (answer == SSH_AUTH_SUCCESS) return {};
-    if (answer == SSH_AUTH_ERROR) return failure(SiteError::LoginFailed);
-    return key ? SiteError{SiteError::LoginFailed, "このユーザ名と秘密鍵は受け付けられませんでした。"}
-               : SiteError{SiteError::WrongPassword};
+    return {SiteError::LoginFailed, "このユーザ名と秘密鍵は受け付けられませんでした。"};
+}
+
+// The password comes first, because the keys of an agent may use up the tries that a server allows.
+SiteError SshLink::logInWithoutKey(const std::string& password) {
+    int answer = SSH_AUTH_ERROR;
+    if (SiteError error = tryLogin([&] { return ssh_userauth_none(m_session, nullptr); }, answer)) return error;
+    const int ways = ssh_userauth_list(m_session, nullptr);
+    const bool takesPassword = ways & (SSH_AUTH_METHOD_PASSWORD | SSH_AUTH_METHOD_INTERACTIVE);
+    if (answer != SSH_AUTH_SUCCESS && takesPassword && !password.empty()) {
+        const auto send = [&] { return ssh_userauth_password(m_session, nullptr, password.c_str()); };
+        if (SiteError error = ways & SSH_AUTH_METHOD_PASSWORD ? tryLogin(send, answer) : answerPrompt(password, answer))
+            return error;
+    }
+    if (answer != SSH_AUTH_SUCCESS && ways & SSH_AUTH_METHOD_PUBLICKEY) {
+        const SiteError error = tryLogin([&] { return ssh_userauth_agent(m_session, nullptr); }, answer);
+        if (error && error.code != SiteError::LoginFailed) return error;
+    }
+    if (answer == SSH_AUTH_SUCCESS) return {};
+    if (takesPassword) return {SiteError::WrongPassword};
+    return {SiteError::LoginFailed,
+            "このサーバーには鍵が必要です。秘密鍵ファイルを指定するか、ssh-agent に鍵を追加してください。"};
+}
+
+// Servers that leave the login to PAM put one hidden question for the password, and often an empty round behind it.
+SiteError SshLink::answerPrompt(const std::string& password, int& answer) {
+    constexpr int mostRounds = 4;
+    bool given = false;
+    for (int round = 0; round < mostRounds; ++round) {
+        if (SiteError error = tryLogin([&] { return ssh_userauth_kbdint(m_session, nullptr, nullptr); }, answer))
+            return error;
+        if (answer != SSH_AUTH_INFO) return {};
+        const int prompts = ssh_userauth_kbdint_getnprompts(m_session);
+        if (prompts == 0) continue;
+        if (prompts > 1 || std::exchange(given, true)) break;
+        ssh_userauth_kbdint_setanswer(m_session, 0, password.c_str());
+    }
+    return {SiteError::LoginFailed, "このサーバーは、パスワードのほかにも入力を求めています。"};
 }
 
 SiteError SshLink::send(std::string_view bytes) {

@@ -27,7 +27,10 @@ private:
     SiteError complete(const std::function<int()>& step);
     SiteError failure(SiteError::Code code) const;
     SiteError checkHostKey(const SiteLogin& login);
-    SiteError authenticate(const SiteLogin& login, ssh_key key);
+    SiteError tryLogin(const std::function<int()>& step, int& answer);  // a refusal is an answer, not an error
+    SiteError logInWithKey(ssh_key key);
+    SiteError logInWithoutKey(const std::string& password);
+    SiteError answerPrompt(const std::string& password, int& answer);
 
     const Patience& m_patience;
     Descriptor m_socket;
