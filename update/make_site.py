@@ -82,6 +82,9 @@ def add_program(options):
     replace(folder / ("beta64.htm" if options.beta else "kavoro.htm"),
             f'<!DOCTYPE html>\n<meta charset="utf-8">\n<title>Kavoro {version}</title>\n<h1>Kavoro {version}</h1>\n'
             f'<pre>{notes}</pre>\n<a href="{path.relative_to(folder)}">{path.name}</a>\n'.encode())
+    if not options.beta:
+        for page in options.bin.glob("help/*"):
+            replace(web_folder(options) / "help" / page.name, page.read_bytes())
     announce(folder / ("betaarm64.htm" if options.beta else "kavoroarm64.htm"), "KAVORO.EXE", fields)
 
 

@@ -2,6 +2,8 @@
 
 #include <QApplication>
 #include <QClipboard>
+#include <QDesktopServices>
+#include <QTextBrowser>
 #include <QTimer>
 #include <deque>
 
@@ -16,6 +18,7 @@
 #include "app/widgets/settings_page.h"
 #include "common/base/places.h"
 #include "common/instances/instances.h"
+#include "common/look/look.h"
 #include "common/look/message_box.h"
 #include "common/settings/profile.h"
 #include "common/testing/window_tests.h"
@@ -219,6 +222,20 @@ TEST_F(Updates, ALibraryTravelsIntoTheAboutBox) {
     EXPECT_TRUE(copied().contains("\n  zelbor.so 4."));
     publishVersion(240, "2.40");
     EXPECT_TRUE(update().contains("古いバージョン"));
+}
+
+TEST_F(Updates, HelpComesFromTheSiteOnlyWhenThatHasThePage) {
+    QTextBrowser browser;
+    for (const char* scheme : {"file", "https"}) QDesktopServices::setUrlHandler(scheme, &browser, "setSource");
+    const auto schemeOfHelp = [&] {
+        ShowOnlineHelp("index.htm");
+        return browser.source().scheme();
+    };
+    EXPECT_EQ(schemeOfHelp(), "file");
+    write(folder / "small/help/index.htm", "help");
+    publish("program", {"small", "--version", "99.0"});
+    EXPECT_TRUE(eventually([&] { return schemeOfHelp() == "https"; }));
+    for (const char* scheme : {"file", "https"}) QDesktopServices::unsetUrlHandler(scheme);
 }
 
 TEST_F(Updates, ASiteThatHangsHoldsUpNothing) {

@@ -38,7 +38,7 @@ FRESHKIT_EXPORT int CheckLatestVersionQuietly(char* text, int length, const std:
 FRESHKIT_EXPORT int CheckLatestArcLibVersion(QWidget* owner, char* output, int size, const char* names);
 
 FRESHKIT_EXPORT void GetFix_txt(QWidget* owner, const char* location, char* output, int size);  // change notes
-FRESHKIT_EXPORT int Conncet(const char* address);  // whether its server answers; blocks
+FRESHKIT_EXPORT int Conncet(const char* address);  // whether it can be opened; blocks for up to three seconds
 
 // Downloads and checks the packages, then saves or installs them as the user chooses. 1 when all of that went well. A
 // count of -1 means one item, handled by the settings whatever CheckLatestArcLibVersion was asked before.

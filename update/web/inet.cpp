@@ -15,6 +15,7 @@ namespace {
 
 constexpr int pollMilliseconds = 50;
 constexpr long mostRedirections = 5;
+constexpr long longestTest = 3000;  // milliseconds; the user waits for a help page meanwhile
 
 std::string agentText() {
     utsname system{};
@@ -152,9 +153,12 @@ FetchResult CMyInet::fetch(const std::string& location, uint64_t most, bool mayB
 }
 
 bool CMyInet::TestConnection(const std::string& location) {
+    if (!setUp()) return false;
+    curl_easy_setopt(m_handles->easy, CURLOPT_TIMEOUT_MS, longestTest);
     std::string ignored;
     const FetchResult::Code code = FetchToMemory(location, 0, ignored).code;
-    return code != FetchResult::Failed && code != FetchResult::Stopped;
+    curl_easy_setopt(m_handles->easy, CURLOPT_TIMEOUT_MS, 0L);
+    return code == FetchResult::Done || code == FetchResult::TooLarge;
 }
 
 FetchResult CMyInet::FetchToMemory(const std::string& location, size_t most, std::string& bytes) {

@@ -27,7 +27,7 @@ public:
     CMyInet& operator=(const CMyInet&) = delete;
 
     // A location is host and path, with or without "https://" or "/" in front. No more than `most` bytes are taken.
-    bool TestConnection(const std::string& location);  // whether its server answers at all
+    bool TestConnection(const std::string& location);  // whether it can be opened within a moment
     FetchResult FetchToMemory(const std::string& location, size_t most, std::string& bytes);
     FetchResult FetchToFile(const std::string& location, uint64_t most, int file,
                             const std::function<void(uint64_t received)>& progress);
