@@ -12,7 +12,7 @@ bool OfferUpdate(QWidget* owner, const UpdateModule& module, const UpdateOffer& 
                       Box::Information);
         return true;
     }
-    return !AskToDownload(owner, module, offer, atStartUp) || module.downloadOne(owner, offer.location, offer.line, -1);
+    return !AskToDownload(owner, module, offer, atStartUp) || module.downloadOne(owner, offer.location, offer.line);
 }
 
 bool CheckLatestVersionOnline(QWidget* owner, bool skipQuestion) {

@@ -11,7 +11,7 @@
 
 namespace fs = std::filesystem;
 
-bool UpdateModule::downloadOne(QWidget* owner, const std::string& location, const VersionLine& line, int count) const {
+bool UpdateModule::downloadOne(QWidget* owner, const std::string& location, const VersionLine& line) const {
     DownloadItem item{.size = line.size};
     if (location.size() + 1 >= sizeof item.location) {
         AppMessageBox(Tr(Str::ErrorInvalidUrl) + "\n\n" + ToQString(location), Box::Error, owner);
@@ -19,7 +19,8 @@ bool UpdateModule::downloadOne(QWidget* owner, const std::string& location, cons
     }
     ("/" + location).copy(item.location, sizeof item.location - 1);
     line.date.copy(item.date, sizeof item.date - 1);
-    return download(owner, &item, count) == 1;
+    constexpr int oneBySettings = -1;
+    return download(owner, &item, oneBySettings) == 1;
 }
 
 std::optional<UpdateModule> LoadUpdateModule() {

@@ -14,8 +14,8 @@ struct UpdateModule {
     decltype(&GetFix_txt) notes;
     decltype(&Download) download;
 
-    // Downloads one package with the line's date and size. `count` is as for Download.
-    bool downloadOne(QWidget* owner, const std::string& location, const VersionLine& line, int count = 1) const;
+    // Downloads one package with the line's date and size. The settings decide what happens to it.
+    bool downloadOne(QWidget* owner, const std::string& location, const VersionLine& line) const;
 };
 
 std::optional<UpdateModule> LoadUpdateModule();                   // nothing when it is missing or too old
