@@ -1,5 +1,6 @@
 #include "common/desktop/launchers.h"
 
+#include <gio/gio.h>
 #include <algorithm>
 
 #include "common/text/coding.h"
@@ -44,6 +45,16 @@ std::string ExecValue(const std::vector<std::string>& arguments, std::string_vie
 bool FitsIntoLauncher(const std::filesystem::path& program) {
     const auto isUnfit = [](unsigned char c) { return c < ' ' || c == '%'; };
     return IsValidUtf8(program.native()) && std::ranges::none_of(program.native(), isUnfit);
+}
+
+void TrustLauncher(const std::filesystem::path& launcher, std::string_view contents) {
+    g_autofree char* digest =
+        g_compute_checksum_for_string(G_CHECKSUM_SHA256, contents.data(), static_cast<gssize>(contents.size()));
+    g_autoptr(GFile) file = g_file_new_for_path(launcher.c_str());
+    g_autoptr(GFileInfo) info = g_file_info_new();
+    g_file_info_set_attribute_string(info, "metadata::trusted", "true");
+    g_file_info_set_attribute_string(info, "metadata::xfce-exe-checksum", digest);
+    g_file_set_attributes_from_info(file, info, G_FILE_QUERY_INFO_NONE, nullptr, nullptr);
 }
 
 std::string WithoutAccessKey(std::string_view text) {

@@ -19,5 +19,9 @@ std::string ExecValue(const std::vector<std::string>& arguments, std::string_vie
 // Launchers hold only UTF-8, and the desktop ignores one whose program has a "%" in its path.
 bool FitsIntoLauncher(const std::filesystem::path& program);
 
+// GNOME and Xfce warn of a launcher on the desktop until the user has allowed it. This notes that for one that the user
+// asked for. Without gvfs nothing happens, and those desktops ask as usual.
+void TrustLauncher(const std::filesystem::path& launcher, std::string_view contents);
+
 // A menu text without the mark of its access key: "書庫作成(&C)" gives "書庫作成", "&Kavoro" gives "Kavoro".
 std::string WithoutAccessKey(std::string_view text);

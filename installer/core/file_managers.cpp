@@ -148,11 +148,9 @@ void PlanFileManagerMenus(const InstallChoices& choices, const std::string& icon
     if (choices.fixedCommands && IsThere(choices.folder / "shkavoro11.so")) {
         FixedMenu menu = {"kavoro-commands", "Kavoro", icon};
         for (const FixedCommand& command : fixedCommands) {
-            const std::string letter(1, command.letter);
-            menu.items.push_back({"kavoro-command-" + letter,
-                                  WithoutAccessKey(command.title()),
-                                  icon,
-                                  {kavshell, "command", letter, "--"}});
+            // Dolphin sorts the items by their ids.
+            const std::string id = "kavoro-command-" + std::to_string(menu.items.size() + 1), letter(1, command.letter);
+            menu.items.push_back({id, WithoutAccessKey(command.title()), icon, {kavshell, "command", letter, "--"}});
         }
         planMenu(menu, true, plan);
     }

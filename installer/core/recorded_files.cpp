@@ -6,6 +6,8 @@
 #include <fstream>
 #include <sstream>
 
+#include "common/desktop/desktop_places.h"
+#include "common/desktop/launchers.h"
 #include "common/files/folders.h"
 #include "common/files/hash.h"
 #include "common/files/safe_file.h"
@@ -33,7 +35,9 @@ bool writeFile(const PlannedFile& file, std::error_code& reason) {
     if (!made || !made.write(file.bytes, reason)) return false;
     made.keepAttributes();
     fchmod(made.descriptor(), file.kind == PlannedFile::Executable ? 0755 : 0644);
-    return made.commit(reason, SafeFile::Replace, SafeFile::Later);
+    if (!made.commit(reason, SafeFile::Replace, SafeFile::Later)) return false;
+    if (file.path.parent_path() == DesktopFolder()) TrustLauncher(file.path, file.bytes);
+    return true;
 }
 
 // Enters into the record what is about to be written.
