@@ -215,9 +215,7 @@ QWidget* ShellBasePage::defaultFormatRow() {
 }
 
 QWidget* ShellBasePage::contextMenuTab() {
-    constexpr int rows = 6;
-    QCheckBox* decode = item(MenuBox::Decode, "[&UU/MIMEデコード]を追加", "UUEDecodeMenu");
-    onStore([decode] { StoreMenuSideValues(decode->isChecked()); });
+    constexpr int rows = 7;
     auto* items = new QWidget;
     auto* grid = new QGridLayout(items);
     grid->setContentsMargins({});
@@ -230,8 +228,11 @@ QWidget* ShellBasePage::contextMenuTab() {
                            item(MenuBox::Setup, "[セットアップ実行(&S)]を追加", "SetUpMenu"),
                            item(MenuBox::List, "[書庫内リスト表示(&W)]を追加", "ArchiverList"),
                            item(MenuBox::Office, "[Office文書の圧縮(&F)]を追加", "OfficeRecomp"),
-                           item(MenuBox::Repair, "[&Zip書庫の修復]を追加", "RepairZipMenu"), decode,
-                           item(MenuBox::Hash, "[SHA256 / CRC&32]を追加", "OutputCrc")})
+                           item(MenuBox::Repair, "[&Zip書庫の修復]を追加", "RepairZipMenu"),
+                           item(MenuBox::Decode, "[&UU/MIMEデコード]を追加", "UUEDecodeMenu"),
+                           item(MenuBox::Hash, "[SHA256 / CRC&32]を追加", "OutputCrc"),
+                           item(MenuBox::Upload, "[FT&P アップロード]を追加", "FtpUpload"),
+                           item(MenuBox::Expand, "[&MS-EXPAND 形式の復元]を追加", "ExpandMenu")})
         grid->addWidget(one, grid->count() % rows, grid->count() / rows);
     return tabOf({items, subMenuRow(), fixedCommandsRow(),
                   NoteLabel("固定メニューは、Dolphin、PCManFM、Nautilus のスクリプトに五つのコマンドを表示します。")});

@@ -8,6 +8,7 @@
 #include "common/desktop/install_record.h"
 #include "common/desktop/menu_choices.h"
 #include "common/look/message_box.h"
+#include "common/modules/modules.h"
 #include "common/settings/profile.h"
 #include "common/testing/folder_test.h"
 #include "common/testing/window_tests.h"
@@ -42,9 +43,18 @@ TEST_F(ShellOptions, StoresWhatTheMenusRead) {
     EXPECT_EQ(saved(), Requests());  // nothing is installed
     EXPECT_EQ(GetProfileInt({"Option", "SHCompressType"}), static_cast<int>(CompressFormat::Dgca));
     EXPECT_EQ(GetProfileString({"ShellExt", "PopMenuString"}), "&Kavoro");
-    EXPECT_EQ(GetProfileString({"Ish32", "InsertMenu"}), "Yes1");
     EXPECT_EQ(GetProfileInt({"Option", "ShellExt"}), ShellExtState::Off);
     EXPECT_EQ(GetProfileInt({"Option", "SaveArcName"}), 1);
+}
+
+TEST_F(ShellOptions, TheIdentityGateTellsWhetherTheFixedCommandsAreInstalled) {
+    ModuleTrouble ignored;
+    const auto areInstalled =
+        LoadArcLibrary("Palmgate.dll", nullptr, 0, ignored).value().function<int()>("IsWin11ShellExtInstalled");
+    EXPECT_EQ(areInstalled(), 0);
+    std::error_code reason;
+    ASSERT_TRUE(WriteInstallRecord({.folder = "/opt/kavoro", .fixedCommands = true}, reason));
+    EXPECT_EQ(areInstalled(), 1);
 }
 
 TEST_F(ShellOptions, StartsTheInstallerOnlyForWhatItWrites) {

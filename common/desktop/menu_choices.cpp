@@ -27,9 +27,3 @@ uint32_t HereFormats() {
 std::string FindInArchivesText() {
     return GetUiLanguage() ? GetText(Str::FindInArchivesShortcut) + "(&I)..." : "Find &in Archives...";
 }
-
-void StoreMenuSideValues(bool decode) {
-    WriteProfileInt({"ShellExt", "ExpandMenu"}, 0);
-    WriteProfileInt({"ShellExt", "FtpUpload"}, 0);
-    WriteProfileString({"Ish32", "InsertMenu"}, decode ? "Yes1" : "No");
-}

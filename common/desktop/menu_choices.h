@@ -47,6 +47,3 @@ constexpr int Off = 0, On = 1, Locked = 2;
 
 // The menu's "find in archives" for folders.
 std::string FindInArchivesText();
-
-// What every dialog about the menu's items stores beside its boxes. `decode` is the box of "UU/MIME デコード".
-void StoreMenuSideValues(bool decode);

@@ -44,7 +44,7 @@ private:
 
     std::vector<std::pair<QCheckBox*, SettingName>> m_boxes;
     std::vector<QCheckBox*> m_dropBoxes;
-    QCheckBox *m_decode, *m_subMenu, *m_fixedCommands;
+    QCheckBox *m_subMenu, *m_fixedCommands;
     QLineEdit* m_title;
     MenuIconBox* m_icon;
 };
@@ -92,13 +92,13 @@ QWidget* ShellSettingsDialog::contextMenuGroup() {
                             box(MenuBox::Split, "「ファイルを分割(&V)」を追加", "Division"),
                             box(MenuBox::Setup, "「セットアップ実行(&S)」を追加", "SetUpMenu"),
                             box(MenuBox::List, "「書庫内リスト表示(&W)」を追加", "ArchiverList"),
-                            m_decode = box(MenuBox::Decode, "「&UU/MIME デコード」を追加", "UUEDecodeMenu"),
+                            box(MenuBox::Decode, "「&UU/MIME デコード」を追加", "UUEDecodeMenu"),
                             box(MenuBox::Hash, "「SHA256 ハッシュ」を追加", "OutputCrc"),
                             box(MenuBox::Office, "「Office 文書の圧縮(&F)」 を追加", "OfficeRecomp"),
-                            box(MenuBox::Repair, "「&Zip書庫の修復」を追加", "RepairZipMenu")})
+                            box(MenuBox::Repair, "「&Zip書庫の修復」を追加", "RepairZipMenu"),
+                            box(MenuBox::Upload, "「FTP アップロード(&L)」を追加", "FtpUpload"),
+                            box(MenuBox::Expand, "「MS-E&XPAND 形式の復元」を追加", "ExpandMenu")})
         layout->addWidget(item);
-    const std::string decoding = GetProfileString({"Ish32", "InsertMenu"});
-    if (decoding == "Yes1" || decoding == "Yes3") m_decode->setChecked(true);
     layout->addStretch();
     layout->addWidget(m_subMenu = box(MenuBox::SubMenu, "サブメニュー化する(&B)", "SubMenu"));
     m_title = Numbered(new QLineEdit(ToQString(GetProfileString({"ShellExt", "PopMenuString"}))), titleField);
@@ -166,8 +166,6 @@ QWidget* ShellSettingsDialog::fixedCommandsGroup(bool installed) {
 void ShellSettingsDialog::store() const {
     ProfileTransaction together;
     for (const auto& [box, name] : m_boxes) WriteProfileInt({"ShellExt", name}, box->isChecked());
-    WriteProfileInt({"ShellExt", "IshDecodeMenu"}, 0);
-    StoreMenuSideValues(m_decode->isChecked());
     if (m_subMenu->isChecked() && !m_title->text().isEmpty())
         WriteProfileString({"ShellExt", "PopMenuString"}, FromQString(m_title->text()));
     uint32_t kinds = 0;

@@ -86,7 +86,6 @@ TEST(ShellSettingsDialog, StoresOnlyAtOk) {
         EXPECT_EQ(GetProfileInt({"ShellExt", "QuickExtract"}), button != Button::Ok);
     }
     EXPECT_EQ(GetProfileInt({"ShellExt", "DropTargetExt"}), DropKind::Lzh | DropKind::Zip | DropKind::SevenZip);
-    EXPECT_EQ(GetProfileString({"Ish32", "InsertMenu"}), "Yes1");
 
     WhenDialogOpens([](QWidget* dialog) {
         WhenDialogOpens([](QWidget* formats) {

@@ -100,7 +100,6 @@ int Kavshell::InvokeCommand(MenuChoice choice) {
         choice = *next;
     }
     if (choice.command == MenuCommand::Link) return finish(StartLinkTool(choice, m_paths));
-    if (choice.command == MenuCommand::CreateIsh) return finish(FormatText(Str::NamedItemNotFound, "ISH"));
 
     std::optional<std::string> newFolder = NewFolderName(m_paths.front(), choice.keys);
     if (choice.command == MenuCommand::ExtractIntoNewFolder && choice.keys & Key::Shift) {

@@ -35,7 +35,6 @@ TEST_F(Kavshell, TellsWhyNothingStarts) {
         {"drop .KavoroDivision a b", "複数のファイルを指定して分割する事はできません。"},
         {"drop a.tar b", "ドロップで追加できません"},
         {"command extract-each -- gone.zip", "一覧を作成できませんでした"},
-        {"command ish -- a", "ISH が見つかりません。"},
         {"command T --", "選択してください"},
         {"command X -- a", "使い方"},
     };

@@ -57,8 +57,6 @@ MenuItems ordinaryItems(const Selection& selection, const MenuSettings& settings
     add(settings.convertZip && offers.zip, ConvertZip, shift ? Str::RemoveEncryption : Str::ConvertToEncryptedZip,
         Str::HintConvertToEncryptedZip);
     add(settings.hash, Hash, shift || control ? Str::Sha256ValueWithKey : Str::Sha256Value, Str::HintSha256);
-    add(settings.createIsh && (oneArchive || (offers.oneFile && selection.type == SelectionType::Tiny)), CreateIsh,
-        Str::CreateIsh, Str::HintCreateIsh);
     add(settings.decode && isPlainFile && selection.type == SelectionType::Other, Decode, Str::DecodeUuMime,
         Str::HintDecodeSelected);
     add(settings.split && isPlainFile, Split, Str::SplitFile, Str::HintSplitSelected);

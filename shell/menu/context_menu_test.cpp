@@ -75,7 +75,7 @@ TEST_F(ContextMenu, OffersWhatTheSelectionAllows) {
          "extract-each create convert-zip hash test | extract-each-here extract-each-into-folders " + here},
         {{.first = "/a.rar", .type = Type::Rar, .dropFolder = "/to"}, "extract-here extract-into-folder " + here},
         {{.first = "/a.docx", .type = Type::Office}, "create office hash split | " + here},
-        {{.first = "/a.txt"}, "create hash split | " + here},
+        {{.first = "/a.txt"}, "create hash decode split | " + here},
         {{.first = "/a.lnk"}, here},
         {{.first = "/a.zip", .isFolder = true, .type = Type::Zip}, "create hash | " + here + " | find"},
         {{.first = "/", .isFolder = true, .dropFolder = "/to"}, ""},
@@ -96,9 +96,8 @@ TEST_F(ContextMenu, FollowsTheSettings) {
         WriteProfileInt({"ShellExt", off}, 0);
     WriteProfileInt({"ShellExt", "MakeArchiveHearItem"}, 0x200);  // a bit without a format
     WriteProfileInt({"Zip32", "ChkOffice2007"}, 0);
-    WriteProfileString({"Ish32", "InsertMenu"}, "Yes3");
-    EXPECT_EQ(wordsOf(menuOf(Type::Zip)), "ish list setup repair upload");
-    EXPECT_EQ(wordsOf(menuOf(Type::Office)), "ish list setup upload");
+    EXPECT_EQ(wordsOf(menuOf(Type::Zip)), "list setup repair upload");
+    EXPECT_EQ(wordsOf(menuOf(Type::Office)), "list setup upload");
     EXPECT_EQ(wordsOf(menuOf(Type::MsExpand)), "expand upload");
     EXPECT_EQ(wordsOf(menuOf(Type::Other)), "decode upload");
 

@@ -30,7 +30,6 @@ constexpr CommandWord commandWords[] = {
     {Hash, "hash"},
     {Split, "split"},
     {Decode, "decode"},
-    {CreateIsh, "ish"},
     {Expand, "expand"},
     {Setup, "setup"},
     {Upload, "upload"},

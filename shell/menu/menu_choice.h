@@ -26,7 +26,6 @@ enum class MenuCommand {
     Hash,
     Split,
     Decode,
-    CreateIsh,
     Expand,
     Setup,
     Upload,

@@ -16,6 +16,7 @@ MenuSettings settingsFrom(int64_t (*number)(const Setting&)) {
         .office = isOn("OfficeRecomp"),
         .convertZip = isOn("ConvZipEnc"),
         .hash = isOn("OutputCrc"),
+        .decode = isOn("UUEDecodeMenu"),
         .split = isOn("Division"),
         .test = isOn("TestArchive"),
         .list = isOn("ArchiverList"),
@@ -50,11 +51,6 @@ MenuSettings ReadMenuSettings() {
         settings.subMenuTitle = title;
     if (const int64_t lower = GetProfileInt({"ShellExt", "CharLower"}); lower >= 0)
         settings.upperExtension = lower == 0;
-    constexpr size_t digitPlace = 3;  // "Yes1"
-    const std::string textItems = GetProfileString({"Ish32", "InsertMenu"});
-    const char digit = textItems.size() > digitPlace ? textItems[digitPlace] : '0';
-    settings.decode = digit == '1' || digit == '3';
-    settings.createIsh = digit == '2' || digit == '3';
     return settings;
 }
 

@@ -10,8 +10,8 @@
 struct MenuSettings {
     bool shellExt, findItem, shortCutFile;
     // the items
-    bool quickExtract, makeArchive, office, convertZip, hash, split, test, list, expand, setup, repair, upload, open;
-    bool decode = false, createIsh = false;
+    bool quickExtract, makeArchive, office, convertZip, hash, decode, split, test, list, expand, setup, repair, upload,
+        open;
     bool extractHere, defaultHere, createHere, link;
     bool officeIsDocument;  // such a file gets no archive commands
 

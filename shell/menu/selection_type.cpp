@@ -22,7 +22,8 @@ constexpr std::pair<std::string_view, SelectionType> extensions[] = {
     {" .arj ", Arj},
     {" .rar ", Rar},
     {" .tar .tgz .taz .tbz .txz .tlz .bz2 .xz .lzma .gz .zst .zstd .z .rpm .deb .cpio .lib .a ", Tar},
-    {" .exe .lzh .cab .7z .iso .img .msi .nsis .swf .ntfs .flv .dmg .wim .chm .hfs .hfsx .vhd .vhdx .gpt .mbr .fat .apm"
+    {" .exe .run .lzh .cab .7z .iso .img .msi .nsis .swf .ntfs .flv .dmg .wim .chm .hfs .hfsx .vhd .vhdx .gpt .mbr "
+     ".fat .apm"
      " .qcow2 .vdi .vmdk .ext .lzma86 ",
      Archive},
 };
