@@ -26,7 +26,7 @@ const std::vector<AssociationKind>& AssociationKinds() {
         {"7z", {"application/x-7z-compressed"}, 7, "&7z", 1025, 1020},
         {"dgc", {"application/x-dgca"}, 5, "&dgc", 1058, 1050},
         // Not ".img": that type is also the one of every hard disk's image.
-        {"iso", {"application/x-cd-image"}, 12, "i&so", 1059, 1051},
+        {"iso", {"application/x-cd-image"}, 12, "is&o", 1059, 1051},
     };
     return kinds;
 }

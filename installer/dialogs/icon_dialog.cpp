@@ -75,7 +75,7 @@ IconDialog::IconDialog(const InstallChoices& choices, QWidget* owner) : QDialog(
     m_file->setPlaceholderText("Kavoro のアイコン");
     auto* browse = Numbered(new QPushButton("参照(&W)..."), browseButton);
     connect(browse, &QPushButton::clicked, this, &IconDialog::browse);
-    auto* own = Numbered(new QPushButton("標準に戻す(&O)"), ownButton);
+    auto* own = Numbered(new QPushButton("標準に戻す(&E)"), ownButton);
     connect(own, &QPushButton::clicked, this, [this] {
         choose({{}, m_kind->iconIndex});
         showIcons();

@@ -32,6 +32,6 @@ struct MenuItem {
 };
 using MenuItems = std::vector<MenuItem>;
 
-// After a drag only the items that work "here", in the folder of the drop. The ordinary menu has these too, behind its
-// own, for the folder of the selection.
+// After a drag only the items that work "here", in the folder of the drop. The ordinary menu has those that
+// extract and create too, for the folder of the selection.
 MenuItems QueryContextMenu(const Selection& selection, const MenuSettings& settings);

@@ -65,24 +65,32 @@ TEST_F(ContextMenu, TellsArchivesByNameAndThenByContents) {
 }
 
 TEST_F(ContextMenu, OffersWhatTheSelectionAllows) {
-    const std::string here = "create-here [...] | link";
+    const std::string extract = "extract-here extract-into-folder", create = "create-here [...]";
     const std::pair<Selection, std::string> cases[] = {
         {{.first = "/a.zip", .type = Type::Zip},
-         "extract create convert-zip hash split test open | extract-here extract-into-folder " + here},
+         "extract " + extract + " | create [...] | convert-zip hash split test open"},
         {{.first = "/a.zip", .type = Type::Zip, .readOnly = true, .keys = Key::Control},
-         "extract [...] hash split test open | extract-here extract-into-folder " + here},
+         "extract " + extract + " | [...] [...] | hash split test open"},
         {{.first = "/a.zip", .count = 3, .type = Type::Zip},
-         "extract-each create convert-zip hash test | extract-each-here extract-each-into-folders " + here},
-        {{.first = "/a.rar", .type = Type::Rar, .dropFolder = "/to"}, "extract-here extract-into-folder " + here},
-        {{.first = "/a.docx", .type = Type::Office}, "create office hash split | " + here},
-        {{.first = "/a.txt"}, "create hash decode split | " + here},
-        {{.first = "/a.lnk"}, here},
-        {{.first = "/a.zip", .isFolder = true, .type = Type::Zip}, "create hash | " + here + " | find"},
+         "extract-each extract-each-here extract-each-into-folders | create " + create + " | convert-zip hash test"},
+        {{.first = "/a.zip", .type = Type::Zip, .dropFolder = "/to"}, extract + " " + create + " | link"},
+        {{.first = "/a.docx", .type = Type::Office}, "create " + create + " | office hash split"},
+        {{.first = "/a.txt"}, "create " + create + " | hash decode split"},
+        {{.first = "/a.lnk"}, create},
+        {{.first = "/a.zip", .isFolder = true, .type = Type::Zip}, "create " + create + " | hash | find"},
         {{.first = "/", .isFolder = true, .dropFolder = "/to"}, ""},
         {{.first = "/a", .type = Type::Unreadable}, ""},
     };
     for (const auto& [selection, words] : cases)
         EXPECT_EQ(wordsOf(QueryContextMenu(selection, ReadMenuSettings())), words) << selection.first;
+}
+
+TEST_F(ContextMenu, TheItemsOfADragGiveUpAccessKeysThatAreTaken) {
+    const MenuItems items = QueryContextMenu({.first = "/R&D.rar", .type = Type::Rar}, ReadMenuSettings());
+    EXPECT_EQ(items.at(1).text, "ここに解凍");
+    EXPECT_EQ(items.at(2).text, "ここにフォルダを作成して解凍(&K)");
+    EXPECT_TRUE(items.at(5).text.starts_with("ここに 'R&&D.") && items.at(5).text.ends_with("を作成"))
+        << items.at(5).text;
 }
 
 TEST_F(ContextMenu, FollowsTheSettings) {
@@ -142,7 +150,7 @@ TEST_F(ContextMenu, NamesTheDefaultArchive) {
     for (const auto& [selection, format, text] : cases) {
         MenuSettings settings = DefaultMenuSettings();
         settings.defaultFormat = format;
-        const MenuItem item = BuildDefaultArchiveItem(selection, settings);
+        const MenuItem item = BuildDefaultArchiveItem(selection, settings).value();
         EXPECT_EQ(item.text, text);
         EXPECT_EQ(item.choice.deleteSources, text.ends_with("削除"));
     }

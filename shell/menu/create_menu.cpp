@@ -5,6 +5,7 @@
 
 #include "common/desktop/menu_choices.h"
 #include "common/text/coding.h"
+#include "common/text/names.h"
 #include "common/text/texts.h"
 
 namespace {
@@ -110,7 +111,7 @@ std::optional<MenuItem> BuildCreateArchiveSubmenu(const Selection& selection, co
     return menu.items.size() > checks ? std::optional(menu) : std::nullopt;
 }
 
-MenuItem BuildDefaultArchiveItem(const Selection& selection, const MenuSettings& settings) {
+std::optional<MenuItem> BuildDefaultArchiveItem(const Selection& selection, const MenuSettings& settings) {
     const Format format = settings.defaultFormat;
     const std::filesystem::path first = selection.first;
     const bool isBare = isOneFile(selection) && format >= Format::TarGz && format <= Format::TarZst;
@@ -124,6 +125,10 @@ MenuItem BuildDefaultArchiveItem(const Selection& selection, const MenuSettings&
     if (settings.upperExtension.value_or(isUpper(name[0]) && isUpper(name[1]))) {
         for (char& c : extension) c = c >= 'a' && c <= 'z' ? static_cast<char>(c - 'a' + 'A') : c;
     }
+
+    if (isOneFile(selection) && selection.dropFolder.empty() &&
+        EqualNoCase(first.filename().native(), name + '.' + extension))
+        return std::nullopt;
 
     MenuItem item{FormatText(Str::CreateNamedArchiveHere, shownName(name), extension), "",
                   choiceFor(selection, MenuCommand::CreateDefaultHere)};

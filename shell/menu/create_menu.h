@@ -8,4 +8,5 @@
 std::optional<MenuItem> BuildCreateArchiveSubmenu(const Selection& selection, const MenuSettings& settings);
 
 // "ここに 'name.zip' を作成" for the default format, with the name that the main program will choose when it is free.
-MenuItem BuildDefaultArchiveItem(const Selection& selection, const MenuSettings& settings);
+// Nothing when that is the selected file itself.
+std::optional<MenuItem> BuildDefaultArchiveItem(const Selection& selection, const MenuSettings& settings);

@@ -60,12 +60,12 @@ TEST_F(FileManagers, NemoExtracts) {
     EXPECT_TRUE(tryUntil({key + "ctrl+a sleep 0.5 " + key + "Menu", key + "k"}, extracted));
 }
 
-// Its menus have no access keys. From their end: properties, link, formats, default format, into a new folder.
+// Its menus have no access keys. From their end: properties, five tools, formats, create, into a new folder.
 TEST_F(FileManagers, NautilusExtracts) {
     startBus();
     open("nautilus");
     EXPECT_TRUE(tryUntil({"mousemove --window %1 340 120 click 1 sleep 0.5 click 3",
-                          "mousemove 0 0 sleep 0.5 " + key + "Up Up Up Up Up Return"},
+                          "mousemove 0 0 sleep 0.5 " + key + "Up Up Up Up Up Up Up Up Up Return"},
                          extracted));
 }
 
