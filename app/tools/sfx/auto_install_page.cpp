@@ -1,3 +1,5 @@
+#include <QLabel>
+
 #include "app/dialogs/entry_chooser.h"
 #include "app/tools/sfx/sheet_page.h"
 #include "app/widgets/parts.h"
