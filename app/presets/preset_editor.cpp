@@ -46,12 +46,6 @@ std::string withExtension(const std::string& name, const std::string& extension)
     return EqualNoCase(path.extension().string(), extension) ? name : path.replace_extension(extension).string();
 }
 
-QLabel* labelOf(QWidget* part, const QString& text) {
-    auto* label = new QLabel(text);
-    label->setBuddy(part);
-    return label;
-}
-
 QRadioButton* radio(QButtonGroup* group, int id, int number, const char* text) {
     auto* made = Numbered(new QRadioButton(text), number);
     group->addButton(made, id);
@@ -96,11 +90,11 @@ QWidget* CTeikeiList::makeArchiveFields() {
     auto* fields = new QWidget;
     auto* grid = new QGridLayout(fields);
     grid->setContentsMargins(0, 0, 0, 0);
-    grid->addWidget(labelOf(m_folder, "作成先フォルダ名(&K):"), 0, 0);
+    grid->addWidget(LabelFor("作成先フォルダ名(&K):", m_folder), 0, 0);
     grid->addWidget(m_folder, 0, 1);
     grid->addWidget(BrowseButton(BrowseFolder, "参照...", m_folder, Browse::Folder, Tr(Str::ChooseSaveFolderTitle)), 0,
                     2);
-    grid->addWidget(labelOf(m_name, "書庫ファイル名(&F):"), 1, 0);
+    grid->addWidget(LabelFor("書庫ファイル名(&F):", m_name), 1, 0);
     grid->addWidget(m_name, 1, 1);
     grid->addWidget(button(NameMenu, "日付名(&N)", &CTeikeiList::OnNameMenu), 1, 2);
     grid->addWidget(new QLabel("変数指定可  ※例: backup (%today% %nowtime%).lzh"), 2, 1, 1, 2);
@@ -118,7 +112,7 @@ QWidget* CTeikeiList::makeEntryList() {
     auto* list = new QWidget;
     auto* grid = new QGridLayout(list);
     grid->setContentsMargins(0, 0, 0, 0);
-    grid->addWidget(Row({labelOf(m_entries, "圧縮ファイルリスト(&I):   "), m_count, new QLabel("file(dir)s.")}), 0, 0);
+    grid->addWidget(Row({LabelFor("圧縮ファイルリスト(&I):   ", m_entries), m_count, new QLabel("file(dir)s.")}), 0, 0);
     grid->addWidget(m_entries, 1, 0, 4, 1);
     grid->addWidget(button(Add, "追加(&A)...", &CTeikeiList::OnAdd), 1, 1);
     grid->addWidget(m_edit = button(Edit, "編集(&E)...", &CTeikeiList::OnEditEntry), 2, 1);

@@ -4,6 +4,7 @@
 
 #include "app/core/file_dialogs.h"
 #include "app/security/key_tokens.h"
+#include "app/widgets/parts.h"
 #include "app/widgets/settings_page.h"
 #include "app/widgets/wide_rows.h"
 #include "common/look/controls.h"
@@ -19,12 +20,6 @@ QComboBox* editableList(int number) {
     list->setInsertPolicy(QComboBox::NoInsert);
     list->setSizeAdjustPolicy(QComboBox::AdjustToMinimumContentsLengthWithIcon);
     return list;
-}
-
-QLabel* labelFor(QWidget* part, const QString& text) {
-    auto* label = new QLabel(text);
-    label->setBuddy(part);
-    return label;
 }
 
 }  // namespace
@@ -61,11 +56,11 @@ SigningFields::SigningFields()
     QWidget* keyGroup = makeKeyGroup();
     auto* parts = new QVBoxLayout(this);
     parts->setContentsMargins(0, 0, 0, 0);
-    parts->addWidget(labelFor(m_certificate, "ソフトウェア発行元証明書 (&SPC):"));
+    parts->addWidget(LabelFor("ソフトウェア発行元証明書 (&SPC):", m_certificate));
     parts->addWidget(
         Row({m_certificate, FileTypesButton(BrowseCertificate, "参照(&B)...", m_certificate, types)}, false));
     parts->addWidget(keyGroup);
-    parts->addWidget(labelFor(m_timestamp, "タイム スタンプ サーバー(&T):"));
+    parts->addWidget(LabelFor("タイム スタンプ サーバー(&T):", m_timestamp));
     parts->addWidget(m_timestamp);
     parts->addWidget(m_sha2);
     m_timestamp->setPlaceholderText("空欄ではタイム スタンプを付けません");
