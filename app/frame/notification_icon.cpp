@@ -1,6 +1,7 @@
 #include "app/frame/notification_icon.h"
 
 #include <QApplication>
+#include <QTimer>
 
 #include "common/look/message_box.h"
 
@@ -11,9 +12,13 @@ NotificationIcon::NotificationIcon(CommandTable& commands, QObject* parent)
     }
     m_menu.setDefaultAction(commands.action(Cmd::CheckForUpdate));
     setContextMenu(&m_menu);
-    connect(this, &QSystemTrayIcon::messageClicked, this, &NotificationIcon::runUpdate);
-    connect(this, &QSystemTrayIcon::activated, this, [this](ActivationReason reason) {
-        if (reason == Trigger || reason == DoubleClick) runUpdate();
+    // A click on the icon while its message shows is reported as a click on both. The timer makes one run of them.
+    auto* soon = new QTimer(this);
+    soon->setSingleShot(true);
+    connect(soon, &QTimer::timeout, this, &NotificationIcon::runUpdate);
+    connect(this, &QSystemTrayIcon::messageClicked, soon, qOverload<>(&QTimer::start));
+    connect(this, &QSystemTrayIcon::activated, soon, [soon](ActivationReason reason) {
+        if (reason == Trigger) soon->start();  // which a double click begins with
     });
 }
 
@@ -24,6 +29,8 @@ void NotificationIcon::tell(const QString& text) {
 }
 
 void NotificationIcon::runUpdate() {
+    // A second click would start another check inside this one.
+    const QSignalBlocker once(this);
     if (QApplication::activeModalWidget()) {
         AppMessageBox(Str::CloseDialogFirst, Box::Warning);
         return;
