@@ -8,7 +8,7 @@ extern "C" const int BZ2_rNums[512];  // of libbz2: the distances between the by
 
 namespace {
 
-constexpr unsigned longestCode = 20, mostSymbols = 258, symbolsPerChoice = 50;
+constexpr unsigned longestCode = 20;
 
 uint64_t wordAt(std::string_view bytes, uint64_t at) {
     uint64_t word = 0;
@@ -17,29 +17,6 @@ uint64_t wordAt(std::string_view bytes, uint64_t at) {
     else if (at < bytes.size())
         memcpy(&word, bytes.data() + at, bytes.size() - at);
     return __builtin_bswap64(word);
-}
-
-// Nearly all places are small ones; their bytes are moved within one or two words.
-uint8_t moveToFront(uint8_t* list, unsigned place) {
-    const uint8_t value = list[place];
-    if (place >= 16) {
-        memmove(list + 1, list, place);
-        list[0] = value;
-        return value;
-    }
-    uint64_t low, high;
-    memcpy(&low, list, 8);
-    const uint64_t moved = ~uint64_t{0} >> (56 - place % 8 * 8);
-    if (place < 8) {
-        low = (low & ~moved) | ((low << 8 | value) & moved);
-    } else {
-        memcpy(&high, list + 8, 8);
-        high = (high & ~moved) | ((high << 8 | low >> 56) & moved);
-        memcpy(list + 8, &high, 8);
-        low = low << 8 | value;
-    }
-    memcpy(list, &low, 8);
-    return value;
 }
 
 void unrandomise(std::string& text) {
@@ -105,7 +82,7 @@ public:
     static constexpr unsigned noSymbol = 0x3FF;
 
     bool read(Bits& bits, unsigned symbols) {
-        std::array<uint8_t, mostSymbols> lengths;
+        std::array<uint8_t, Bzip2MostSymbols> lengths;
         unsigned length = bits.take(5);
         for (unsigned symbol = 0; symbol < symbols; ++symbol) {
             while (length >= 1 && length <= longestCode && bits.take(1))
@@ -151,7 +128,7 @@ private:
 
     std::array<uint16_t, 1 << tableBits> table;
     std::array<uint32_t, longestCode + 2> firstCodes, starts;  // by length; `starts` in `order`
-    std::array<uint16_t, mostSymbols> order;
+    std::array<uint16_t, Bzip2MostSymbols> order;
 };
 
 Bzip2Block Bzip2BlockDecoder::decode(std::string_view bytes, uint64_t bit) {
@@ -169,7 +146,6 @@ Bzip2Block Bzip2BlockDecoder::decode(std::string_view bytes, uint64_t bit) {
 }
 
 bool Bzip2BlockDecoder::readSymbols(Bits& bits) {
-    constexpr unsigned fewestCodes = 2, mostCodes = 6;
     unsigned values = 0;
     recent.fill(0);
     const uint32_t rows = bits.take(16);
@@ -181,7 +157,7 @@ bool Bzip2BlockDecoder::readSymbols(Bits& bits) {
     }
     const unsigned codeCount = bits.take(3);
     std::vector<uint8_t> choices(bits.take(15));  // the code for each group of symbols
-    if (values == 0 || codeCount < fewestCodes || codeCount > mostCodes) return false;
+    if (values == 0 || codeCount < Bzip2FewestCodes || codeCount > Bzip2MostCodes) return false;
     uint8_t lastChoices[8] = {0, 1, 2, 3, 4, 5};
     for (uint8_t& choice : choices) {
         unsigned place = 0;
@@ -214,7 +190,7 @@ bool Bzip2BlockDecoder::readSorted(Bits& outer, const std::vector<Code>& codes, 
     for (const uint8_t choice : choices) {
         const Code& code = codes[choice];
         if (bits.isOver()) break;
-        for (unsigned left = symbolsPerChoice; left; --left) {
+        for (unsigned left = Bzip2SymbolsPerChoice; left; --left) {
             const unsigned entry = code.find(bits.peek()), symbol = entry >> 5;
             bits.position += entry & 31;
             if (symbol < 2) {
@@ -231,7 +207,7 @@ bool Bzip2BlockDecoder::readSorted(Bits& outer, const std::vector<Code>& codes, 
             digit = 1;
             if (symbol > values) return end(symbol == values + 1);
             if (filled == Bzip2LongestBlock) return end(false);
-            ++counts[out[filled++] = moveToFront(recent.data(), symbol - 1)];
+            ++counts[out[filled++] = Bzip2MoveToFront(recent.data(), symbol - 1)];
         }
     }
     return end(false);

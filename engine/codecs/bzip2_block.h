@@ -7,6 +7,7 @@
 #include <string>
 #include <string_view>
 #include <vector>
+#include <cstring>
 
 // Single blocks of a bzip2 stream. They depend on nothing around them, but begin at any bit.
 
@@ -15,8 +16,34 @@ constexpr unsigned Bzip2MarkBits = 48;
 constexpr size_t Bzip2LevelSize = 100'000, Bzip2LongestBlock = 9 * Bzip2LevelSize;
 constexpr size_t Bzip2LongestPacked = Bzip2LongestBlock * 20 / 8 + (64 << 10);  // the longest codes, and their tables
 
+// A block has several Huffman codes, and chooses one for each group of symbols.
+constexpr unsigned Bzip2MostSymbols = 258, Bzip2SymbolsPerChoice = 50, Bzip2FewestCodes = 2, Bzip2MostCodes = 6;
+
 // Up to 56 bits from that bit on, the highest of each byte first; zeros behind the end.
 uint64_t Bzip2BitsAt(std::string_view bytes, uint64_t bit, unsigned count);
+
+// Nearly all places are small ones; their bytes are moved within one or two words.
+inline uint8_t Bzip2MoveToFront(uint8_t* list, unsigned place) {
+    const uint8_t value = list[place];
+    if (place >= 16) {
+        memmove(list + 1, list, place);
+        list[0] = value;
+        return value;
+    }
+    uint64_t low, high;
+    memcpy(&low, list, 8);
+    const uint64_t moved = ~uint64_t{0} >> (56 - place % 8 * 8);
+    if (place < 8) {
+        low = (low & ~moved) | ((low << 8 | value) & moved);
+    } else {
+        memcpy(&high, list + 8, 8);
+        high = (high & ~moved) | ((high << 8 | low >> 56) & moved);
+        memcpy(list + 8, &high, 8);
+        low = low << 8 | value;
+    }
+    memcpy(list, &low, 8);
+    return value;
+}
 
 // A block's text, in which four equal bytes are followed by the number of further ones. It may grow fiftyfold, so it is
 // given in pieces.

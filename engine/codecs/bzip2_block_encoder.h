@@ -1,0 +1,49 @@
+#pragma once
+
+#include <cstdint>
+#include <cstring>
+#include <string>
+#include <string_view>
+
+// Packs a text whose runs are counted already (see Bzip2Runs) into one block, from its mark on. A block ends at any
+// bit, so one more byte follows that tells how many bits fill the last one. The text must not be empty.
+std::string PackBzip2Block(std::string_view text);
+
+inline uint64_t Bzip2BitsOfBlock(std::string_view packed) {
+    return (packed.size() - 1) * 8 - static_cast<uint8_t>(packed.back());
+}
+
+// Bits in the order of bzip2: the highest of each value and of each byte first.
+class Bzip2BitWriter {
+public:
+    void put(uint32_t value, unsigned count) {  // 32 at most
+        pending = pending << count | value;
+        pendingBits += count;
+        if (pendingBits < 32) return;
+        pendingBits -= 32;
+        const uint32_t word = __builtin_bswap32(static_cast<uint32_t>(pending >> pendingBits));
+        if (used + sizeof word > bytes.size()) bytes.resize(2 * used + 1024);
+        memcpy(bytes.data() + used, &word, sizeof word);
+        used += sizeof word;
+    }
+    void putMark(uint64_t mark) {
+        put(static_cast<uint32_t>(mark >> 32), 16);
+        put(static_cast<uint32_t>(mark), 32);
+    }
+    unsigned fillByte() {  // gives the number of zeros that it took
+        const unsigned missing = (8 - pendingBits % 8) % 8;
+        put(0, missing);
+        return missing;
+    }
+    std::string takeBytes() {  // the whole ones
+        std::string taken = bytes.substr(0, used);
+        for (used = 0; pendingBits >= 8;) taken += static_cast<char>(pending >> (pendingBits -= 8));
+        return taken;
+    }
+
+private:
+    std::string bytes;
+    size_t used = 0;
+    uint64_t pending = 0;
+    unsigned pendingBits = 0;
+};
