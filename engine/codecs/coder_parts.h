@@ -11,6 +11,9 @@ constexpr size_t CoderPiece = 128 * 1024;
 inline const char* const EarlyEndText = "Unexpected end of data.";
 inline const char* const DamagedDataText = "Data Error";
 
+// What the threads of an encoder may take together. At the highest levels each needs more than a gigabyte.
+uint64_t EncoderMemory();
+
 // A decoder's packed bytes, read in pieces. Keeps why it cannot go on.
 class DecoderBase : public ByteSource {
 public:

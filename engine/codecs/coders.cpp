@@ -1,5 +1,7 @@
 #include "engine/codecs/coders.h"
 
+#include <unistd.h>
+
 #include "common/archives/small_decoders.h"
 #include "engine/codecs/coder_parts.h"
 
@@ -18,6 +20,10 @@ private:
 };
 
 }  // namespace
+
+uint64_t EncoderMemory() {
+    return static_cast<uint64_t>(sysconf(_SC_PHYS_PAGES)) * static_cast<uint64_t>(sysconf(_SC_PAGESIZE)) / 4;
+}
 
 std::unique_ptr<ByteSource> MakeDecoder(StreamCoding coding, ByteSource& packed, unsigned threads) {
     switch (coding) {

@@ -108,6 +108,7 @@ private:
         const uint64_t share =
             options.expected > 0 ? static_cast<uint64_t>(options.expected) / settings.threads + 1 : 3 * smallest;
         settings.block_size = std::clamp(share, smallest, 3 * smallest);
+        while (settings.threads > 1 && lzma_stream_encoder_mt_memusage(&settings) > EncoderMemory()) --settings.threads;
         return lzma_stream_encoder_mt(&stream, &settings);
     }
 

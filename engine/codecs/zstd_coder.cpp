@@ -39,6 +39,14 @@ private:
     bool flushing = false;
 };
 
+// From level 20 on each level doubles the window, and with it the tables and the pieces of each thread.
+uint64_t threadsFor(int level, unsigned wanted) {
+    constexpr int firstLargeLevel = 20;
+    constexpr uint64_t threadAtThatLevel = 384 << 20;
+    if (level < firstLargeLevel) return wanted;
+    return std::clamp<uint64_t>(EncoderMemory() / (threadAtThatLevel << (level - firstLargeLevel)), 1, wanted);
+}
+
 class ZstdEncoder : public ByteSink {
 public:
     ZstdEncoder(ByteSink& packed, const EncoderOptions& options)
@@ -48,7 +56,7 @@ public:
         ZSTD_CCtx_setParameter(encoder, ZSTD_c_compressionLevel, level);
         ZSTD_CCtx_setParameter(encoder, ZSTD_c_checksumFlag, 1);
         if (options.threads > 1) {
-            ZSTD_CCtx_setParameter(encoder, ZSTD_c_nbWorkers, static_cast<int>(options.threads));
+            ZSTD_CCtx_setParameter(encoder, ZSTD_c_nbWorkers, static_cast<int>(threadsFor(level, options.threads)));
         }
         if (options.size >= 0) ZSTD_CCtx_setPledgedSrcSize(encoder, static_cast<uint64_t>(options.size));
     }
