@@ -2,7 +2,6 @@
 
 #include <QSysInfo>
 #include <fstream>
-#include <sstream>
 
 #include "app/tools/update/library_info.h"
 #include "common/base/places.h"
@@ -38,17 +37,6 @@ void addLibrary(std::vector<LibraryLine>& lines, const OutsideLibrary& library, 
     lines.push_back(line);
 }
 
-// The first word of its output that looks like a version.
-std::string versionToldBy(const std::vector<std::string>& arguments) {
-    std::error_code ignored;
-    std::istringstream words(RunConsoleTool(arguments, {.timeLimit = std::chrono::seconds(3)}, ignored).output);
-    for (std::string word; words >> word;) {
-        if (word.find('.') != std::string::npos && word.find_first_not_of("0123456789.") == std::string::npos)
-            return word;
-    }
-    return {};
-}
-
 std::string versionOf(const char* file) {
     return GetFileVersionText(GetProgramFolder() / file).value_or(GetText(Str::NotInstalled));
 }
@@ -79,10 +67,10 @@ std::vector<LibraryLine> ListLibraries(const std::string& info) {
     if (const auto dgca = FindArcLibrary("DGCAC.EXE")) lines.push_back({dgca->filename(), *dgca});
     addLibrary(lines, SevenZipLibrary, info);
     if (const auto rar = FindArcLibrary("RAR.EXE"))
-        lines.push_back({rar->filename(), *rar, versionToldBy({*rar, "-iver"}), unrarCredit, unrarPage});
+        lines.push_back({rar->filename(), *rar, VersionToldBy({*rar, "-iver"}), unrarCredit, unrarPage});
     // The library and the program come in one package, and only the program tells the version.
     const auto program = FindArcLibrary("7z.exe");
-    const std::string version = program ? versionToldBy({*program}) : "";
+    const std::string version = program ? VersionToldBy({*program}) : "";
     for (const auto& path : {FindArcLibrary("7z.dll"), program}) {
         if (path) lines.push_back({path->filename(), *path, version, sevenZipCredit, sevenZipPage});
     }

@@ -10,6 +10,8 @@
 #include <algorithm>
 #include <array>
 #include <cerrno>
+#include <sstream>
+#include <fstream>
 
 #include "common/base/descriptor.h"
 #include "common/process/launch.h"
@@ -19,7 +21,7 @@ namespace {
 
 using Clock = std::chrono::steady_clock;
 
-constexpr std::chrono::seconds timeToEnd{3};
+constexpr std::chrono::seconds timeToEnd{3}, timeToListen{10};
 constexpr std::chrono::milliseconds lookAround{50};  // how often the cancel flag is looked at
 // What a program wrote before it ended waits in a pipe or terminal, which holds less than this.
 constexpr size_t mostLastWords = 128 * 1024;
@@ -67,6 +69,13 @@ ssize_t writeQuietly(int descriptor, std::string_view bytes) {
     return written;
 }
 
+bool isBusy(pid_t process) {
+    std::string status;
+    std::getline(std::ifstream("/proc/" + std::to_string(process) + "/stat"), status, '\0');
+    const std::string_view state = std::string_view(status).substr(status.rfind(')') + 1);
+    return state.starts_with(" R") || state.starts_with(" D");
+}
+
 class ConsoleRun {
 public:
     explicit ConsoleRun(const ConsoleOptions& options) : options(options), unsent(options.input) {}
@@ -79,6 +88,7 @@ private:
     void sendInput();
     void receiveOutput();
     void answer();
+    void type();
     void endWhenAsked();
     bool programEnded() const;
     bool allSaid() const;
@@ -94,7 +104,8 @@ private:
     bool ended = false;
     Clock::time_point endedAt;
     size_t lastWords = 0;
-    std::string unanswered;
+    std::string unanswered, untyped;
+    Clock::time_point answeredAt;
     ConsoleResult result;
 };
 
@@ -153,7 +164,8 @@ bool ConsoleRun::allSaid() const {
 void ConsoleRun::wait() {
     std::array<pollfd, 3> watched{
         {{output.get(), POLLIN, 0}, {input.get(), POLLOUT, 0}, {ended ? -1 : process.get(), POLLIN, 0}}};
-    const bool mustLook = options.cancel || options.timeLimit.count() > 0 || ended || ending != std::errc{} || !process;
+    const bool mustLook = options.cancel || options.timeLimit.count() > 0 || ended || ending != std::errc{} ||
+                          !process || !untyped.empty();
     poll(watched.data(), watched.size(), mustLook ? static_cast<int>(lookAround.count()) : -1);
 }
 
@@ -185,7 +197,16 @@ void ConsoleRun::answer() {
     const std::string line = options.answers(unanswered);
     if (line.empty()) return;
     unanswered.clear();
-    writeQuietly(output.get(), line + "\n");
+    untyped += line + "\n";
+    answeredAt = Clock::now();
+}
+
+// A program may ask first and then prepare its terminal, which throws away what was typed in between. So the answer
+// waits until the program does.
+void ConsoleRun::type() {
+    if (untyped.empty() || (isBusy(child) && Clock::now() < answeredAt + timeToListen)) return;
+    if (output) writeQuietly(output.get(), untyped);
+    untyped.clear();
 }
 
 ConsoleResult ConsoleRun::finish(std::error_code& reason) {
@@ -199,6 +220,7 @@ ConsoleResult ConsoleRun::finish(std::error_code& reason) {
             endedAt = Clock::now();
         }
         receiveOutput();
+        type();
     }
     if (ending != std::errc{}) kill(-child, SIGKILL);
 
@@ -244,6 +266,16 @@ ConsoleResult RunConsoleTool(const std::vector<std::string>& arguments, const Co
     reason.clear();
     ConsoleRun run(options);
     return run.start(arguments, reason) ? run.finish(reason) : ConsoleResult{};
+}
+
+std::string VersionToldBy(const std::vector<std::string>& arguments) {
+    std::error_code ignored;
+    std::istringstream words(RunConsoleTool(arguments, {.timeLimit = std::chrono::seconds(3)}, ignored).output);
+    for (std::string word; words >> word;) {
+        if (word.find('.') != std::string::npos && word.find_first_not_of("0123456789.") == std::string::npos)
+            return word;
+    }
+    return {};
 }
 
 std::string ConsoleLogText(std::string_view output) {

@@ -39,6 +39,9 @@ struct ConsoleResult {
 ConsoleResult RunConsoleTool(const std::vector<std::string>& arguments, const ConsoleOptions& options,
                              std::error_code& reason);
 
+// The first word of the program's output that looks like a version, "7.01"; empty when there is none.
+std::string VersionToldBy(const std::vector<std::string>& arguments);
+
 // What a log keeps of a console program's output: of progress that was written over and over in one line, only what is
 // no count in percent.
 std::string ConsoleLogText(std::string_view output);
