@@ -5,6 +5,8 @@
 
 #include "common/archives/entry.h"
 
+constexpr uint16_t DosAttributes = AttributeReadOnly | AttributeHidden | AttributeSystem | AttributeArchive;
+
 bool isLink(const ArcEntry& entry);
 
 // Four letters and a zero: link, folder or archive bit; system; hidden; read-only or writable.

@@ -33,6 +33,8 @@ private:
 struct ArcHandler {
     int (*list)(EngineRun&, EntryBatch&);  // entries in archive order
     int (*run)(EngineRun&);                // every letter; ArcImpossible for those the family does not know
-    // 1 sound, 0 header errors (`kind` is what GetErrType answers), 0x8000 cannot be checked, -1 not of this type
+    static constexpr int CannotBeChecked = 0x8000;
+    static constexpr uint16_t BrokenHeader = 8;  // a `kind`
+    // 1 sound, 0 header errors (`kind` is what GetErrType answers), CannotBeChecked, -1 not of this type
     int (*check)(const ArcFile&, uint16_t& kind);
 };

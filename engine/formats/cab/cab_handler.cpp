@@ -1,8 +1,11 @@
 #include "engine/formats/cab/cab_handler.h"
 
+#include <sys/stat.h>
+
 #include "common/text/coding.h"
 #include "common/text/texts.h"
 #include "engine/frontend/new_archive_file.h"
+#include "engine/frontend/attributes.h"
 
 namespace {
 
@@ -47,7 +50,7 @@ int check(const ArcFile& file, uint16_t& kind) {
     Cabinet cabinet;
     std::error_code reason;
     if (!cabinet.open(file.path, file.dataOffset, reason)) return -1;
-    kind = cabinet.isDamaged() || cabinet.isCut() ? 8 : 0;
+    kind = cabinet.isDamaged() || cabinet.isCut() ? ArcHandler::BrokenHeader : 0;
     return kind ? 0 : 1;
 }
 
@@ -71,7 +74,8 @@ ArcEntry CabFacts(const CabFile& file, uint32_t index) {
     facts.createTime = NoTime;
     facts.parent = UINT32_MAX;
     facts.archiveIndex = index;
-    facts.attributes = file.attributes & (AttributeReadOnly | AttributeHidden | AttributeSystem | AttributeArchive);
+    facts.attributes = file.attributes & DosAttributes;
+    if (file.attributes & CabFile::Executable) facts.mode = S_IFREG | (file.attributes & AttributeReadOnly ? 0555 : 0755);
     facts.timeKind = TimeDos;
     facts.osType = 0xFF;
     facts.nameCode = static_cast<uint8_t>(file.attributes & CabFile::Utf8Name ? TextCoding::Utf8 : TextCoding::Old);

@@ -5,6 +5,7 @@
 #include "engine/formats/cab/lzx_encoder.h"
 #include "engine/formats/cab/tables.h"
 #include "engine/frontend/archive_test.h"
+#include <unistd.h>
 
 namespace fs = std::filesystem;
 
@@ -68,6 +69,8 @@ TEST_F(Cab, CreatedCabinetsComeOutAgain) {
         EXPECT_EQ(fs::file_size(out / "empty"), 0u);
         for (const char* judge : {"cabextract -t", "gcab -t", "7z t"}) expectSound(judge);
     }
+    EXPECT_EQ(access((out / "run.sh").c_str(), X_OK), 0);
+    EXPECT_NE(access((out / "readme.txt").c_str(), X_OK), 0);
     const std::string when = FormatDateTimeText(source / "run.sh", "%Y%m%d%H%M").value();
     EXPECT_EQ(FormatDateTimeText(out / "run.sh", "%Y%m%d%H%M"), when);
     EXPECT_EQ(run('l'), ArcDone);

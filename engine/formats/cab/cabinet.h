@@ -55,7 +55,7 @@ struct CabFolder {
 };
 
 struct CabFile {
-    static constexpr uint16_t Utf8Name = 0x80;
+    static constexpr uint16_t Executable = 0x40, Utf8Name = 0x80;
 
     std::string path;    // UTF-8, with "/"
     std::string stored;  // the name as it stands in the cabinet

@@ -1,4 +1,7 @@
+#include <sys/stat.h>
+
 #include <algorithm>
+#include <fstream>
 #include <unordered_set>
 
 #include "common/files/folders.h"
@@ -11,13 +14,23 @@
 #include "engine/frontend/change_plan.h"
 #include "engine/frontend/new_archive_file.h"
 #include "engine/frontend/selection.h"
+#include "engine/frontend/attributes.h"
 
 namespace {
 
 constexpr size_t longestName = 255;
-constexpr uint16_t changeableBits = AttributeReadOnly | AttributeHidden | AttributeSystem | AttributeArchive;
 constexpr uint16_t stored = CabTypeOf(CabMethod::Stored), msZip = CabTypeOf(CabMethod::MsZip);
 constexpr unsigned smallestWindow = 15, largestWindow = 21;
+
+// Some programs of Windows run a file with the execute bit after extracting it, and on its disks every file has that
+// bit. So only what they cannot run gets it: scripts and ELF programs.
+bool isUnixProgram(const NewItem& item) {
+    constexpr unsigned modeShift = 16;
+    if (!(item.attributes >> modeShift & S_IXUSR)) return false;
+    std::string head(4, '\0');
+    std::ifstream(item.source, std::ios::binary).read(head.data(), static_cast<std::streamsize>(head.size()));
+    return head.starts_with("#!") || head == "\177ELF";
+}
 
 class Change {
 public:
@@ -117,7 +130,8 @@ private:
             }
             file.entry.size = static_cast<uint32_t>(item.size);
             file.entry.dosTime = ToDosTime(item.writeTime);
-            file.entry.attributes |= item.attributes & changeableBits;
+            file.entry.attributes |= item.attributes & DosAttributes;
+            if (isUnixProgram(item)) file.entry.attributes |= CabFile::Executable;
             const bool isPacked = MatchAnyPattern(item.path.substr(item.path.rfind('/') + 1), storedNames);
             plan.pack(std::move(file), isPacked ? stored : type);
             changes = true;
@@ -220,8 +234,8 @@ private:
             if (!selection.wants(paths[index], index)) continue;
             CabFile& entry = plan.files[index].entry;
             if (change.attributes) {
-                const auto bits = static_cast<uint16_t>(*change.attributes & changeableBits);
-                entry.attributes = static_cast<uint16_t>((entry.attributes & ~changeableBits) | bits);
+                const auto bits = static_cast<uint16_t>(*change.attributes & DosAttributes);
+                entry.attributes = static_cast<uint16_t>((entry.attributes & ~DosAttributes) | bits);
             }
             if (change.writeTime) entry.dosTime = ToDosTime(*change.writeTime);
             changes = true;

@@ -75,6 +75,7 @@ private:
         item.size = file.size;
         item.writeTime = facts.writeTime;
         item.timeKind = facts.timeKind;
+        item.mode = facts.mode;
         item.attributes = facts.attributes;
         return item;
     }

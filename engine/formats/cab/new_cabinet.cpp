@@ -50,7 +50,7 @@ private:
         for (const CabPlan::File& each : plan.files) size += each.entry.size;
         if (size < longestCabinet && plan.files.size() <= mostFiles && plan.folders.size() <= mostFolders) return true;
         run.failed(run.command.archive,
-                   GetText(size < longestCabinet ? Str::SomeErrorOccurred : Str::FilesOver2GbNotSupported));
+                   size < longestCabinet ? "キャビネットに格納できるファイルは 65,535 個までです。" : GetText(Str::FilesOver2GbNotSupported));
         return false;
     }
 
