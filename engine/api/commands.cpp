@@ -130,6 +130,7 @@ int runCommand(const ArcCommand& command, const ZelborHost* host, ArcResult& res
     });
     const size_t title = result.log.find("\n\n");  // the log begins with the archive's name
     result.log.insert(title == std::string::npos ? 0 : title + 2, report);
+    if (result.code == ArcCancelled && !result.log.ends_with("aborted.\n")) result.log += "\naborted.\n";
     if (command.layout == ArcCommandLayout) explainPiece(command, result);
     explainRefusal(result);
     return result.code;

@@ -10,6 +10,7 @@
 #include "common/settings/profile.h"
 #include "common/text/coding.h"
 #include "common/text/texts.h"
+#include "engine/frontend/attributes.h"
 
 namespace fs = std::filesystem;
 
@@ -265,7 +266,7 @@ ArcEntry Archive::facts(uint32_t index) const {
     facts.parent = UINT32_MAX;
     facts.archiveIndex = index;
     const auto attributes = static_cast<uint32_t>(number(Attributes).value_or(0));
-    facts.attributes = attributes & (AttributeReadOnly | AttributeHidden | AttributeSystem | AttributeArchive);
+    facts.attributes = attributes & DosAttributes;
     facts.mode = attributes & hasUnixMode ? attributes >> 16 : static_cast<uint32_t>(number(UnixMode).value_or(0));
     if (!(attributes & hasUnixMode) && attributes & windowsLinkBit && !linkTarget(index).empty())
         facts.mode = S_IFLNK | 0777;

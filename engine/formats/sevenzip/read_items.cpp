@@ -86,7 +86,7 @@ public:
     std::optional<std::string> password;
     bool accepted = false;           // it has opened an item
     std::optional<uint32_t> locked;  // the item that it did not open
-    uint32_t wantedItems = 0;
+    uint32_t wantedItems = 0, errors = 0;
 
 private:
     Result state() const { return position.state(); }
@@ -119,6 +119,7 @@ private:
         if (outcome != Good) {
             run.log(line + "\t\tError : " + outcomeText(outcome));
             run.failed(item.path, outcomeText(outcome));
+            ++errors;
             return;
         }
         if (written) return written->keep();
@@ -195,6 +196,7 @@ int readItems(EngineRun& run) {
         std::erase_if(items, [&](uint32_t item) { return item < *reading->locked; });  // these are done
     }
     if (output) output->finish();
+    if (reading->errors && !run.cancelled()) run.log("\nErrors: " + std::to_string(reading->errors));
     if (!archive.isDamaged() || run.cancelled()) return ArcDone;
     run.log("\n" + GetText(Str::ArchiveIsBroken));
     run.failed(run.command.archive, GetText(Str::ArchiveIsBroken));

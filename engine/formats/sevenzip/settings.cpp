@@ -16,6 +16,22 @@ uint32_t threadsOf(const EngineRun& run) {
     return WorkerCount(std::max<int64_t>(run.number("-mmt=", 0), 0));
 }
 
+// What users type in the 7-Zip program's spelling: "-m1=LZMA", "-md=64m", "-mfb273", "-ms=4g". The engine knows it all.
+void addFurtherSwitches(const EngineRun& run, WriteSettings& settings) {
+    constexpr std::string_view own[] = {"m", "x", "em", "he", "hc", "tc", "qs"};
+    for (const std::string_view word : run.command.switches) {
+        if (!word.starts_with("-m")) continue;
+        const size_t equals = std::min(word.find('='), word.size());
+        const std::string_view name = word.substr(2, equals - 2), value = word.substr(std::min(equals + 1, word.size()));
+        const bool isThreadCount = name == "mt" && value.find_first_not_of("0123456789") == value.npos;
+        if (isThreadCount || std::ranges::find(own, name) != std::end(own)) continue;
+        if (equals == word.size())
+            settings.add(name);
+        else
+            settings.add(name, value);
+    }
+}
+
 }  // namespace
 
 Result WriteSettings::apply(Settings& settings) const {
@@ -45,6 +61,7 @@ WriteSettings sevenZipSettings(const EngineRun& run, bool encryptNames, bool cre
     settings.add("he", encryptNames);
     settings.add("tc", createTimes);
     settings.add("mt", threadsOf(run));
+    if (level > 0) addFurtherSwitches(run, settings);
     return settings;
 }
 

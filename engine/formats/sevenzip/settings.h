@@ -12,10 +12,10 @@ namespace sz {
 // What the engine is told before it writes. All goes over in one call, because each call begins with the defaults.
 class WriteSettings {
 public:
-    template <typename Type>
-    void add(std::string_view name, Type value) {
+    template <typename... Type>
+    void add(std::string_view name, Type... value) {  // a name may have its value in itself: "d64m"
         names.push_back(toWide(name));
-        values.emplace_back(value);
+        values.emplace_back(value...);
     }
     Result apply(Settings& settings) const;
 

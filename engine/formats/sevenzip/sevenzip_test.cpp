@@ -152,6 +152,15 @@ TEST_F(SevenZip, CreatesWithEverySwitch) {
     }
 }
 
+TEST_F(SevenZip, TypedSwitchesReachTheEngine) {
+    ASSERT_EQ(create({"-mm=BCJ", "-m1=LZMA"}), ArcDone) << failures();
+    expectSound();
+    EXPECT_LT(fs::file_size(archive), 2000u) << "the filter alone packs nothing";
+    fs::remove(archive);
+    EXPECT_EQ(create({"-mnonsense=1"}), ArcFailed);
+    EXPECT_FALSE(fs::exists(archive));
+}
+
 TEST_F(SevenZip, ModesLinksAndTimesTravelBothWays) {
     put("\xFF.bin", "odd name");
     ASSERT_EQ(create(), ArcDone) << failures();
