@@ -142,6 +142,10 @@ TEST_F(Dgca, MadeListedTestedAndExtracted) {
 }
 
 TEST_F(Dgca, PasswordsOnlyWhereTheProgramAsks) {
+    command.password = "never asked for";
+    EXPECT_EQ(create(), ArcFailed);
+    EXPECT_FALSE(fs::exists(archive)) << "it would be open to everybody";
+    command.password.reset();
     ASSERT_EQ(create(), ArcDone) << failures();
     lock('k');
     list();
@@ -177,5 +181,5 @@ TEST_F(Dgca, WithoutTheProgram) {
     fs::remove(folder / "dgcac");
     write("DGCA .");
     EXPECT_EQ(run('t'), ArcFailed);
-    EXPECT_NE(failures().find("DGCAC.EXE"), std::string::npos);
+    EXPECT_NE(failures().find("dgcac"), std::string::npos);
 }

@@ -66,7 +66,7 @@ std::optional<std::string> DgcaTool::call(const std::vector<std::string>& argume
     const std::string& archive = run.command.archive;
     const auto program = FindArcLibrary("DGCAC.EXE");
     if (!program) {
-        run.failed(archive, FormatText(Str::NamedItemNotFound, "DGCAC.EXE"));
+        run.failed(archive, FormatText(Str::NamedItemNotFound, "dgcac"));
         return std::nullopt;
     }
     std::vector<std::string> words = {*program};

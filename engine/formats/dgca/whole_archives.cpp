@@ -115,6 +115,7 @@ int CreateDgca(EngineRun& run) {
 
     std::vector<std::string> words = {"a"};
     for (const std::string& word : command.switches) {
+        if (word == "-g" || word == "-j" || word == "-ol" || word == "-stl") continue;  // the engine's, not its own
         const bool isKey = word.starts_with("-k") && word.size() > 2;
         words.push_back(isKey ? "-k" : word);
         if (isKey) words.push_back(word.substr(2));
@@ -124,6 +125,10 @@ int CreateDgca(EngineRun& run) {
     const std::optional<std::string> said = tool.call(words, command.baseFolder);
     if (!said) return tool.failure();
     run.log(ConsoleLogText(*said));
+
+    // Whoever gave a password must not get an open archive.
+    if (command.password && !command.password->empty() && !tool.isEncrypted())
+        return refuse(run, archive, "この DGCA プログラムにはパスワードを安全に渡せません。キーファイルを使用してください。");
 
     // With a recovery record the program gives the name an "r" more.
     const bool isLonger = !IsThere(made) && IsThere(made.string() + "r");
