@@ -4,8 +4,21 @@
 #include <map>
 #include <unordered_map>
 
+#include "common/text/coding.h"
 #include "engine/formats/disc/iso9660.h"
 #include "engine/formats/disc/udf.h"
+
+namespace {
+
+// Joliet cuts names to 64 letters and replaces some. Where Rock Ridge has such a name, only its own tree is right.
+bool hasNamesBeyondJoliet(const DiscTree& unixTree) {
+    constexpr size_t longest = 64;
+    return !unixTree.damaged && std::ranges::any_of(unixTree.entries, [](const DiscEntry& entry) {
+        return entry.mode && (entry.name.find_first_of("*:;?\\") != entry.name.npos || Utf8ToUtf16(entry.name).size() > longest);
+    });
+}
+
+}  // namespace
 
 bool DiscImage::read(const std::function<bool()>& stopped) {
     constexpr uint64_t mostInFolders = uint64_t{1} << 30;
@@ -32,7 +45,12 @@ bool DiscImage::read(const std::function<bool()>& stopped) {
     if (volumes.primary) {
         DiscTree primary = emptyTree();
         ReadIsoFolders(file, *volumes.primary, false, primary);
-        joinUnixFacts(primary);
+        if (!IsUdf(file) && hasNamesBeyondJoliet(primary)) {
+            tree = std::move(primary);
+            names = "Iso";
+        } else {
+            joinUnixFacts(primary);
+        }
     }
     return !tree.entries.empty() || !tree.damaged;
 }

@@ -82,6 +82,15 @@ TEST_F(Disc, EveryKindOfNames) {
     }
 }
 
+TEST_F(Disc, NamesThatJolietSpoilsComeFromRockRidge) {
+    for (const std::string& name : {std::string(70, 'n') + ".deb", std::string("12:30?")}) {
+        put(name, "x");
+        make("-J -R");
+        EXPECT_NE(list().find(name + "=1"), std::string::npos) << list();
+        fs::remove(source / name);
+    }
+}
+
 TEST_F(Disc, OneEntryOfMany) {
     make("-J");
     command.baseFolder = "docs";
