@@ -297,7 +297,9 @@ int OperationHost::comment(const char* old, char* answer, size_t room) {
     }
     if (operation.cancel || !HasDisplay()) return ZelborCancel;
     std::optional<std::string> changed;
-    RunInWindow([&] { changed = AskComment(owner(), {}, orEmpty(old), room - 1); });
+    std::string entry;  // none for the archive's own comment
+    update([&](const Progress& now) { entry = now.name; });
+    RunInWindow([&] { changed = AskComment(owner(), entry, orEmpty(old), room - 1); });
     return changed && give(*changed, answer, room) ? ZelborYes : ZelborCancel;
 }
 

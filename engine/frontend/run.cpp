@@ -245,8 +245,9 @@ void EngineRun::comment(const std::string& text) {
     if (host.comment) host.comment(host.owner, text.c_str(), nullptr, 0);
 }
 
-std::optional<std::string> EngineRun::editComment(const std::string& old, size_t longest) {
+std::optional<std::string> EngineRun::editComment(const std::string& old, size_t longest, const std::string& entry) {
     const std::lock_guard hold(askLock);
+    if (!entry.empty() && host.name) host.name(host.owner, entry.c_str(), itemsBegun);
     std::string room(longest + 1, 0);
     if (cancelled() || !host.comment || host.comment(host.owner, old.c_str(), room.data(), room.size()) != ZelborYes) {
         cancel();

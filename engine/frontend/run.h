@@ -75,8 +75,9 @@ public:
     enum class StandsOn { Yes, No };
     bool confirm(const std::string& question, StandsOn harmless);
     void comment(const std::string& text);  // shows it
-    // The text that shall take the old one's place, at most so many bytes; nothing when the user cancelled.
-    std::optional<std::string> editComment(const std::string& old, size_t longest);
+    // The text that shall take the old one's place, at most so many bytes; nothing when the user cancelled. When
+    // it is an entry's, the host is told that entry's name right before.
+    std::optional<std::string> editComment(const std::string& old, size_t longest, const std::string& entry = {});
 
     // The result's code from what happened: cancelled, some failed, or done.
     int outcome() const;

@@ -8,9 +8,6 @@
 
 // Numbers of the block format that decoder and encoder share.
 constexpr unsigned LzhCharacters = 510, LzhLengthCodes = 19;
-constexpr unsigned LzhPositionCodes(unsigned dictionaryBits) {
-    return dictionaryBits >= 15 ? dictionaryBits + 1 : 14;
-}
 constexpr unsigned LzhPositionCountBits(unsigned dictionaryBits) {
     return dictionaryBits >= 15 ? 5 : 4;
 }

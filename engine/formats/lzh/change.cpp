@@ -8,11 +8,11 @@
 #include "engine/formats/lzh/new_archive.h"
 #include "engine/frontend/new_archive_file.h"
 #include "engine/frontend/selection.h"
+#include "engine/frontend/attributes.h"
 
 namespace {
 
 constexpr size_t longestComment = 2047;
-constexpr uint16_t changeableBits = AttributeReadOnly | AttributeHidden | AttributeSystem | AttributeArchive;
 
 class Change {
 public:
@@ -114,15 +114,15 @@ private:
         LzhHeader changed = header;
         if (letter == 'c') {
             run.item(header.path);
-            const auto comment = run.editComment(header.comment, longestComment);
+            const auto comment = run.editComment(header.comment, longestComment, header.path);
             if (!comment || *comment == header.comment) return std::nullopt;
             changed.comment = *comment;
             return changed;
         }
         const EntryChange change = run.command.change.value_or(EntryChange{});
         if (change.attributes) {
-            const auto bits = static_cast<uint16_t>(*change.attributes & changeableBits);
-            changed.attributes = static_cast<uint16_t>((header.attributes & ~changeableBits) | bits);
+            const auto bits = static_cast<uint16_t>(*change.attributes & DosAttributes);
+            changed.attributes = static_cast<uint16_t>((header.attributes & ~DosAttributes) | bits);
             if (header.mode && bits & AttributeReadOnly)
                 changed.mode &= ~0222u;
             else if (header.mode && header.attributes & AttributeReadOnly)

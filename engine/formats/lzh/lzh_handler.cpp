@@ -3,6 +3,7 @@
 #include <algorithm>
 
 #include "common/text/texts.h"
+#include "engine/frontend/attributes.h"
 
 namespace {
 
@@ -52,7 +53,7 @@ ArcEntry LzhFacts(const LzhHeader& header, uint32_t index) {
     facts.crc = header.crc;
     facts.mode = header.mode;
     facts.kind = header.isFolder() ? EntryFolder | EntryOwnFolder : 0;
-    facts.attributes = header.attributes & (AttributeReadOnly | AttributeHidden | AttributeSystem | AttributeArchive);
+    facts.attributes = header.attributes & DosAttributes;
     facts.timeKind = header.timeKind;
     facts.osType = systemNumber(header.system);
     facts.madeBy = header.level;
@@ -111,7 +112,7 @@ int check(const ArcFile& file, uint16_t& kind) {
     if (!archive.open(file.path, reason) || !archive.start(file.dataOffset)) return -1;
     LzhHeader header;
     while (archive.next(header)) continue;
-    kind = archive.endText().empty() ? 0 : 8;
+    kind = archive.endText().empty() ? 0 : ArcHandler::BrokenHeader;
     return kind ? 0 : 1;
 }
 

@@ -11,6 +11,7 @@
 #include "engine/frontend/extraction.h"
 #include "engine/frontend/program_report.h"
 #include "engine/frontend/selection.h"
+#include "engine/frontend/attributes.h"
 
 namespace {
 
@@ -76,7 +77,7 @@ private:
         item.writeTime = header.writeTime;
         item.timeKind = header.timeKind;
         item.mode = header.mode;
-        item.attributes = header.attributes & 0x27;
+        item.attributes = header.attributes & DosAttributes;
         run.item(item.path);
         const LzhMethod method = LzhMethodOf(header.method);
         if (method == LzhMethod::Unknown) return refuse(item.path, "Unkown method");
@@ -114,8 +115,15 @@ private:
         const std::string reason = "CRC error!";
         run.failed(header.path, reason);
         run.log((testing ? "Tested   " : "Melted   ") + reason + "  " + header.path);
-        ++crcErrors;
+        if (crcErrors++ == 0 && !testing && !run.contentsTaker && members.size() > 1) askToGoOn(header.path);
         return false;
+    }
+
+    // Once. It is marked as information so that scripts, and hosts that do not answer, go on without a word.
+    void askToGoOn(const std::string& path) {
+        constexpr int informationWithYesNo = 0x44, no = 7;
+        const std::string question = "'" + path + "'\n\n" + GetText(Str::CrcErrorContinueQuestion);
+        if (run.message(informationWithYesNo, question) == no) run.cancel();
     }
 
     void readSmall(Worker& worker, const LzhHeader& header, LzhMethod method, const OutputItem& item) {
