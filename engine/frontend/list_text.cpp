@@ -34,7 +34,7 @@ int addRows(void* owner, const ArcListItem* items, uint32_t count) {
 
 }  // namespace
 
-int ListAsText(EngineRun& run, int (*list)(EngineRun&, EntryBatch&)) {
+int ListAsText(EngineRun& run, int (*list)(EngineRun&, EntryBatch&), const std::string& packedTitle) {
     constexpr const char* rule = "------------------- ----- ------------ ------------  ------------------------";
     Rows rows;
     EntryBatch batch(run, &rows, addRows);
@@ -42,7 +42,7 @@ int ListAsText(EngineRun& run, int (*list)(EngineRun&, EntryBatch&)) {
     batch.flush();
     if (code != ArcDone && code != ArcDamaged) return code;
     run.log("Processing archive: " + run.command.archive + "\n");
-    run.log("   Date      Time    Attr    File size  Stored size  Name");
+    run.log("   Date      Time    Attr    File size  " + packedTitle + "  Name");
     run.log(rows.text.insert(0, std::string(rule) + "\n") + rule);
     char total[160];
     snprintf(total, sizeof total, "%38s %12s  %llu files, %llu folders", std::to_string(rows.size).c_str(),

@@ -5,6 +5,8 @@
 #include "common/text/coding.h"
 #include "engine/formats/tar/tar_names.h"
 #include "engine/formats/tar/tar_reader.h"
+#include "engine/frontend/list_text.h"
+#include "common/settings/profile.h"
 
 namespace {
 
@@ -49,9 +51,10 @@ int listPackedFile(EngineRun& run, const TarArchive& archive, EntryBatch& batch)
     return batch.add(file.name, file.method, {}, facts) ? ArcDone : ArcCancelled;
 }
 
-}  // namespace
+// What a listing gives as the packed size: the room in the tar, or that only where the tar is not packed as a whole.
+enum class TarSizes { Stored, Packed };
 
-int ListTar(EngineRun& run, EntryBatch& batch, TarSizes sizes) {
+int listWith(EngineRun& run, EntryBatch& batch, TarSizes sizes) {
     TarArchive archive(run);
     if (archive.isSingle()) return listPackedFile(run, archive, batch);
     if (!archive.open(true)) return ArcFailed;
@@ -78,16 +81,18 @@ int ListTar(EngineRun& run, EntryBatch& batch, TarSizes sizes) {
     return any ? ArcDamaged : ArcFailed;
 }
 
-namespace {
-
 int list(EngineRun& run, EntryBatch& batch) {
-    return ListTar(run, batch, TarSizes::Packed);
+    return listWith(run, batch, TarSizes::Packed);
+}
+
+int listStored(EngineRun& run, EntryBatch& batch) {
+    return listWith(run, batch, TarSizes::Stored);
 }
 
 int run(EngineRun& run) {
     switch (run.command.letter) {
         case 'l':
-            return ListTarText(run);
+            return ListAsText(run, listStored, GetProfileInt({"Tar32", "ExtractTarInOneStep"}) ? "Stored size" : "  Comp size");
         case 't':
         case 'x':
             return ReadTarEntries(run);
@@ -105,8 +110,8 @@ int check(const ArcFile& file, uint16_t& kind) {
     ArcResult ignored;
     EngineRun quiet(command, nullptr, ignored, file);
     TarArchive archive(quiet);
-    if (isSingleStream(archive.kind())) return 0x8000;
-    if (archive.isSingle() || !archive.open(false)) return archive.isSingle() ? 0x8000 : -1;
+    if (isSingleStream(archive.kind()) || archive.isSingle()) return ArcHandler::CannotBeChecked;
+    if (!archive.open(false)) return -1;
     TarReader reader(archive.stream());
     TarEntry entry;
     bool any = false;
@@ -114,7 +119,7 @@ int check(const ArcFile& file, uint16_t& kind) {
         any = true;
         if (archive.kind() != TarArchiveKind::Tar) break;
     }
-    kind = reader.damaged() ? 8 : 0;
+    kind = reader.damaged() ? ArcHandler::BrokenHeader : 0;
     return !reader.damaged() ? 1 : any ? 0 : -1;
 }
 

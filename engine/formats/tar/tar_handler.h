@@ -5,13 +5,8 @@
 
 extern const ArcHandler tarHandler;
 
-// What a listing gives as the packed size: the room in the tar, or that only where the tar is not packed as a whole.
-enum class TarSizes { Stored, Packed };
-int ListTar(EngineRun& run, EntryBatch& batch, TarSizes sizes);
-
-// Letters x and t, and the text table of letter l.
+// Letters x and t.
 int ReadTarEntries(EngineRun& run);
-int ListTarText(EngineRun& run);
 
 // Letter a: only a new archive can be written.
 int CreateTar(EngineRun& run);
