@@ -79,16 +79,16 @@ std::string FirstVolume(const std::string& archive, CompressFormat format) {
 
 std::string FollowingVolume(std::string volume) {
     const size_t point = volume.rfind('.');
-    if (point == volume.npos || point + 4 != volume.size()) return {};
+    if (point == volume.npos || volume.find('/', point) != volume.npos) return {};
     std::string kind = FoldCase(volume.substr(point + 1));
-    if (kind == "exe") volume.replace(point + 1, 3, kind = "rar");  // only the first can be a program
+    if (kind == "exe" || kind == "sfx") volume.replace(point + 1, 3, kind = "rar");  // only the first can be a program
     const size_t number = beginOfNumber(volume, point);
-    if ((kind == "cab" && number < point) || (kind == "rar" && isPartNumber(volume, number, point))) {
+    if ((kind == "cab" && number < point) || isPartNumber(volume, number, point)) {
         if (!countUp(volume, number, point)) volume.insert(number, "1");
         return volume;
     }
     if (kind == "rar") return volume.replace(point + 2, 2, "00");
-    const bool isOldPart = kind[0] >= 'r' && beginOfNumber(volume, volume.size()) == point + 2;
+    const bool isOldPart = kind.size() == 3 && kind[0] >= 'r' && beginOfNumber(volume, volume.size()) == point + 2;
     if (!isOldPart) return {};
     if (!countUp(volume, point + 2, volume.size())) ++volume[point + 1];
     return volume;
@@ -105,7 +105,7 @@ std::string BeginningOfRarSet(const std::string& volume) {
             firsts.push_back(stem.substr(0, number) + std::string(digits - 1, '0') + "1");
     }
     for (const std::string& first : firsts) {
-        for (const char* extension : {".rar", ".RAR", ".exe"}) {
+        for (const char* extension : {".rar", ".RAR", ".exe", ".sfx", ".run"}) {
             if (IsThere(first + extension)) return first + extension;
         }
     }

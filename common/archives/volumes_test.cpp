@@ -8,6 +8,7 @@ TEST(Volumes, EachNameLeadsToTheNext) {
         {"b.PART09.RAR", "b.PART10.RAR"},
         {"b.part99.rar", "b.part100.rar"},
         {"b.part01.exe", "b.part02.rar"},
+        {"b.part1.run", "b.part2.run"},
         {"b.rar", "b.r00"},
         {"B.RAR", "B.R00"},
         {"2024.rar", "2024.r00"},

@@ -82,6 +82,7 @@ public:
         if (result != ARCHIVE_OK && result != ARCHIVE_WARN)
             return archive_read_has_encrypted_entries(source.get()) > 0 ? RarStep::Unsupported : RarStep::Damaged;
         describe(entry, item);
+        item.restoreBytes();
         isEncrypted = item.isEncrypted();
         return RarStep::Good;
     }

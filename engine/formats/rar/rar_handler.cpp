@@ -40,14 +40,13 @@ int check(const ArcFile& file, uint16_t& kind) {
     const ArcCommand command{.type = ArchiveTypeCode::Rar, .archive = file.path};
     ArcResult ignored;
     EngineRun quiet(command, nullptr, ignored, file);
-    const auto reader = OpenRar(quiet, std::nullopt);
+    const auto reader = OpenRar(quiet, std::nullopt, RarWalk::Headers);
     if (!reader) return -1;
     RarItem item;
     RarStep step = RarStep::Good;
     while (step == RarStep::Good) step = reader->next(item);
-    constexpr int unknown = 0x8000;
-    if (step == RarStep::Locked) return unknown;
-    kind = step == RarStep::End ? 0 : 8;
+    if (step == RarStep::Locked) return ArcHandler::CannotBeChecked;
+    kind = step == RarStep::End ? 0 : ArcHandler::BrokenHeader;
     return step == RarStep::End;
 }
 
@@ -75,6 +74,8 @@ int readBySevenZip(EngineRun& run, std::vector<RarItem>& items) {
             if (item.link.empty()) item.link = archive.text(index, other);
             item.isHardLink = item.isHardLink || !archive.text(index, other).empty();
         }
+        item.restoreBytes();
+        if (item.isHardLink) item.facts.kind |= EntryHardLink;
         if (!item.isFolder()) item.method = methodText(archive.method(index));
         items.push_back(std::move(item));
     }
@@ -85,13 +86,30 @@ int readBySevenZip(EngineRun& run, std::vector<RarItem>& items) {
 
 const ArcHandler rarHandler = {list, run, check};
 
+// Such a name is marked with U+FFFE, and U+E080 to U+E0FF stand for its bytes from 0x80 on.
+void RarItem::restoreBytes() {
+    constexpr std::string_view mark = "\xEF\xBF\xBE";
+    for (std::string* name : {&path, &link}) {
+        if (name->find(mark) == name->npos) continue;
+        std::string bytes;
+        for (std::string_view rest = *name; !rest.empty();) {
+            const bool isByte = rest.size() >= 3 && (rest.starts_with("\xEE\x82") || rest.starts_with("\xEE\x83"));
+            const bool isSpecial = isByte || rest.starts_with(mark);
+            if (isByte) bytes += static_cast<char>(rest[1] << 6 | (rest[2] & 0x3F));
+            if (!isSpecial) bytes += rest[0];
+            rest.remove_prefix(isSpecial ? 3 : 1);
+        }
+        *name = std::move(bytes);
+    }
+}
+
 std::string_view RarMethodText(unsigned level) {
     constexpr std::string_view texts[] = {"storing", "fastest", "fast", "normal", "good", "best"};
     return level < std::size(texts) ? texts[level] : "unknown";
 }
 
-std::unique_ptr<RarReader> OpenRar(EngineRun& run, const std::optional<std::string>& password) {
-    if (const UnrarLibrary* library = UnrarLibrary::find()) return OpenRarByUnrar(*library, run, password);
+std::unique_ptr<RarReader> OpenRar(EngineRun& run, const std::optional<std::string>& password, RarWalk walk) {
+    if (const UnrarLibrary* library = UnrarLibrary::find()) return OpenRarByUnrar(*library, run, password, walk);
     return OpenRarByLibarchive(run.file().path, run.file().dataOffset);
 }
 
@@ -99,7 +117,7 @@ int ReadRarDirectory(EngineRun& run, std::vector<RarItem>& items, std::optional<
     if (!UnrarLibrary::find()) return readBySevenZip(run, items);
     const std::string& archive = run.command.archive;
     while (!run.cancelled()) {
-        const auto reader = OpenRar(run, password);
+        const auto reader = OpenRar(run, password, RarWalk::Headers);
         if (!reader) break;
         RarItem item;
         RarStep step = RarStep::Good;

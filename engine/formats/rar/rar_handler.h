@@ -9,7 +9,7 @@
 extern const ArcHandler rarHandler;
 
 // By the UnRAR library when the user has it, else by libarchive.
-std::unique_ptr<RarReader> OpenRar(EngineRun& run, const std::optional<std::string>& password);
+std::unique_ptr<RarReader> OpenRar(EngineRun& run, const std::optional<std::string>& password, RarWalk walk);
 
 // All items of the command's archive. Encrypted names ask for a password, which is the one that opened them then.
 // ArcDone, or why there are none; ArcDamaged when only the first ones could be read.

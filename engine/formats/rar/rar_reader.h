@@ -16,6 +16,7 @@ struct RarItem {
     bool isHardLink = false;
     bool isLeftOut = false;  // for the user it is not there
 
+    void restoreBytes();  // of names that were no UTF-8 where the archive was made
     bool isFolder() const { return facts.kind & EntryFolder; }
     bool isEncrypted() const { return facts.encryption != EncryptState::None; }
 };
@@ -46,8 +47,11 @@ public:
 
 struct UnrarLibrary;
 
+// A walk for the contents has to decode what it passes in a solid archive, and needs its password for that.
+enum class RarWalk { Headers, Contents };
+
 // Null: the file cannot be opened as such an archive.
 std::unique_ptr<RarReader> OpenRarByUnrar(const UnrarLibrary& library, EngineRun& run,
-                                          const std::optional<std::string>& password);
+                                          const std::optional<std::string>& password, RarWalk walk);
 // Knows no encryption, and tells no more of an item than its name, its link and whether it is encrypted.
 std::unique_ptr<RarReader> OpenRarByLibarchive(const std::string& path, uint64_t begin);

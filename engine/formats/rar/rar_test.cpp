@@ -136,6 +136,12 @@ TEST_F(Rar, ContentsThatAnotherItemHas) {
     EXPECT_EQ(read(out / "c"), "hello");
 }
 
+TEST_F(Rar, NamesThatWereNoUtf8GetTheirBytesBack) {
+    write(rar5::begin() + rar5::item({.name = "a\uFFFE\uE0FF\uE081.txt", .data = "hello"}) + rar5::end());
+    EXPECT_EQ(run('x'), ArcDone) << failures();
+    EXPECT_EQ(read(out / "a\xFF\x81.txt"), "hello");
+}
+
 TEST_F(Rar, SetsOfVolumes) {
     const std::string first(6000, 'a'), second(4000, 'b'), whole = first + second;
     const auto volumes = [&](const char* one, const char* two, const std::string& bytes, const std::string& more) {

@@ -57,10 +57,12 @@ private:
     // Reads what is wanted from item `first` on. Answers with the item at which the next pass goes on: a reader that
     // met damage or a wrong password is of no more use.
     size_t pass(size_t first) {
-        const auto reader = OpenRar(run, password);
+        const auto reader = OpenRar(run, password, RarWalk::Contents);
         RarItem found;
         size_t index = 0;
-        for (; reader && index < items.size() && !run.cancelled(); ++index) {
+        // In a solid archive even passing over the rest would take long.
+        const auto end = static_cast<size_t>(wanted.rend() - std::find(wanted.rbegin(), wanted.rend(), true));
+        for (; reader && index < end && !run.cancelled(); ++index) {
             RarStep step = reader->next(found);
             if (step == RarStep::End || step == RarStep::Damaged) break;
             if (step == RarStep::Good) {

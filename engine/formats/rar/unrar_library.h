@@ -54,14 +54,12 @@ enum UnrarMessage : unsigned {
 enum UnrarResult : int {
     UnrarGood = 0,
     UnrarEnd = 10,
-    UnrarNoMemory = 11,
     UnrarBadData = 12,
-    UnrarCannotOpen = 15,
     UnrarNoPassword = 22,
     UnrarBadPassword = 24
 };
-constexpr uint32_t UnrarItemEncrypted = 0x04, UnrarItemFolder = 0x20;  // in UnrarHeader::flags
-constexpr uint32_t UnrarNamesEncrypted = 0x80;                         // in UnrarArchive::flags
+constexpr uint32_t UnrarItemGoesOn = 0x02, UnrarItemEncrypted = 0x04, UnrarItemFolder = 0x20;  // in UnrarHeader::flags
+constexpr uint32_t UnrarNamesEncrypted = 0x80;  // in UnrarArchive::flags
 
 struct UnrarLibrary {
     void* (*open)(UnrarArchive*);

@@ -10,6 +10,7 @@
 #include "engine/bridge/values.h"
 #include "engine/formats/rar/rar_reader.h"
 #include "engine/formats/rar/unrar_library.h"
+#include "engine/frontend/attributes.h"
 
 namespace {
 
@@ -28,13 +29,20 @@ std::string textOf(const wchar_t* text, size_t room) {
     return sz::fromWide({text, wcsnlen(text, room)});
 }
 
+// A file that goes on in the next volume has the sum of its first part there, and RAR 5 disguises that of an encrypted
+// one.
+bool isCrcOfContents(const UnrarHeader& header) {
+    constexpr uint32_t rar5 = 50;
+    return !(header.flags & UnrarItemGoesOn) && !(header.flags & UnrarItemEncrypted && header.neededVersion >= rar5);
+}
+
 class UnrarReader final : public RarReader {
 public:
-    UnrarReader(const UnrarLibrary& library, EngineRun& run, const std::optional<std::string>& password)
+    UnrarReader(const UnrarLibrary& library, EngineRun& run, const std::optional<std::string>& password, RarWalk walk)
         : library(library), run(run), password(password), commentText(commentRoom, 0), linkText(linkRoom, 0) {
         UnrarArchive opening;
         opening.path = run.file().path.c_str();
-        opening.mode = UnrarExtract;
+        opening.mode = walk == RarWalk::Headers ? UnrarList : UnrarExtract;
         opening.comment = commentText.data();
         opening.commentRoom = static_cast<uint32_t>(commentRoom);
         opening.callback = answer;
@@ -68,6 +76,7 @@ public:
         if (result != UnrarGood) return namesEncrypted && result == UnrarBadData ? RarStep::Locked : stepOf(result);
         hasItem = true;
         describe(*header, item);
+        item.restoreBytes();
         return RarStep::Good;
     }
 
@@ -112,12 +121,12 @@ private:
         facts.writeTime = written ? FromWindowsTime(written) : FromDosTime(header.dosTime);
         facts.timeKind = written ? TimeWindows : TimeDos;
         facts.createTime = FromWindowsTime(joined(header.createdHigh, header.createdLow));
-        facts.crc = header.crc;
+        facts.crc = isCrcOfContents(header) ? header.crc : 0;
         facts.osType = systemNumber(header.system);
         if (isUnix)
             facts.mode = header.attributes;
         else
-            facts.attributes = header.attributes & 0x27;
+            facts.attributes = header.attributes & DosAttributes;
         if (header.flags & UnrarItemEncrypted)
             facts.encryption = namesEncrypted ? EncryptState::Strong : EncryptState::Encrypted;
         describeLink(header, item);
@@ -241,8 +250,8 @@ void UnrarLibrary::replace(const UnrarLibrary* other) {
 }
 
 std::unique_ptr<RarReader> OpenRarByUnrar(const UnrarLibrary& library, EngineRun& run,
-                                          const std::optional<std::string>& password) {
-    auto reader = std::make_unique<UnrarReader>(library, run, password);
+                                          const std::optional<std::string>& password, RarWalk walk) {
+    auto reader = std::make_unique<UnrarReader>(library, run, password, walk);
     if (!reader->isOpen()) return nullptr;
     return reader;
 }
