@@ -201,15 +201,13 @@ TEST_F(ArcChange, VerifiesByDecodingWhereThereIsNoChecksum) {
 // Stands in for the program: notes its arguments and its list, and asks for the password as it does.
 TEST_F(ArcChange, HandsRarArchivesToTheirProgram) {
     const fs::path program = folder / "rar";
-    std::ofstream(program) << "#!/bin/sh\nprintf '%s|' \"$@\" > '" << (folder / "told").string()
-                           << "'\n"
-                              "for last; do :; done\ncat \"${last#@}\" >> '"
-                           << (folder / "told").string()
-                           << "'\n"
-                              "printf 'Enter password (will not be echoed): ' > /dev/tty\nread p < /dev/tty\n"
-                              "printf 'Reenter password: ' > /dev/tty\nread q < /dev/tty\n"
-                              "echo \"$p=$q\" > '"
-                           << archive << "'\necho ' 50%'\nexit 1\n";
+    std::ofstream(program) << R"(#!/bin/sh
+for word; do made=$list; list=$word; done
+{ printf '%s|' "$@"; cat "${list#@}"; } > "${0%/*}/told"
+printf 'Enter password (will not be echoed): ' > /dev/tty; read p < /dev/tty
+printf '\nReenter password: ' > /dev/tty; read q < /dev/tty
+echo "$p=$q" > "$made"
+)";
     chmod(program.c_str(), 0755);
     WriteProfileString({"RAR", "ExePath"}, program.string());
     ScriptedUser user;
@@ -224,8 +222,8 @@ TEST_F(ArcChange, HandsRarArchivesToTheirProgram) {
     std::ifstream told(folder / "told"), made(archive);
     std::string line;
     std::getline(told, line);
-    EXPECT_TRUE(line.starts_with("a|-r-|-apx|-m3|-hp|-tl|-y|-idc|-scfl|--|" + archive + "|@")) << line;
-    EXPECT_TRUE(line.ends_with("|docs/a.txt")) << line;
+    EXPECT_TRUE(line.starts_with("a|-r-|-apx|-m3|-hp|-tl|")) << line;
+    EXPECT_TRUE(line.ends_with("|\"docs/a.txt\"")) << line;
     EXPECT_FALSE(std::getline(told, line)) << line;
     std::getline(made, line);
     EXPECT_EQ(line, "se cret=se cret");

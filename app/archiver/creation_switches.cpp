@@ -97,7 +97,7 @@ void sevenZip(Words words, const std::string& sfxModule) {
     }
     words.number("-mmt=", GetProfileInt({"7z", "CpuThread"}));
     words.flag("-mtc=", GetProfileInt({"7z", "StoreCTime"}) != 0);
-    words.flag("-mqs=", isOn(choices.sorted, {"7z", "ExtTypeSorting"}));
+    words.flag("-mqs=", GetProfileInt({"7z", "ExtTypeSorting"}) != 0);
     if (choices.format == CompressFormat::SevenZipSfx) words.add("-sfx=" + sfxModule);
 }
 
@@ -151,7 +151,8 @@ void rar(Words words, bool isNew) {
     }
     const int64_t recovery = choices.recoveryPercent ? *choices.recoveryPercent : GetProfileInt({"RAR", "RecoveryRec"});
     if (recovery > 0) words.add("-rr" + std::to_string(recovery) + "%");
-    if (GetProfileInt({"RAR", "UseMcOption"}) != 0) words.add("-mc");
+    words.add(GetProfileInt({"RAR", "UseMcOption"}) != 0 ? "-mc" : "-mcD-");  // left to itself, it always tries
+    if (GetProfileInt({"RAR", "NTFSSecurity"}) != 0) words.add("-ow");
     if (!choices.faithful && GetProfileInt({"RAR", "DirHeader"}) == 0) words.add("-ed");
     if (GetProfileInt({"RAR", "NoCompressionMode"}) != 0) {
         std::string patterns = GetProfileString({"RAR", "NoCompressionFilter"});
@@ -169,7 +170,6 @@ void rar(Words words, bool isNew) {
     if (choices.format == CompressFormat::RarSfx) words.add("-sfx");
     if (choices.volumeKiB) words.add("-v" + std::to_string(*choices.volumeKiB) + "k");
     if (choices.volumePause) words.add("-vp");
-    if (choices.authenticity) words.add("-av");
     if (choices.lock) words.add("-k");
 }
 

@@ -49,8 +49,8 @@ struct ArcChoices {  // a dialog's choices; what is not set, the settings decide
     std::optional<bool> encrypt, encryptNames, solid, compressHeader, sorted;
     std::optional<bool> zipBySevenZip;  // who writes a new ZIP archive
     std::optional<uint32_t> volumeKiB;
-    bool volumePause = false, authenticity = false, lock = false;  // RAR
-    bool wholePaths = false;                                       // names keep their path from "/" on
+    bool volumePause = false, lock = false;  // RAR
+    bool wholePaths = false;                 // names keep their path from "/" on
     // From one archive into another: links, folders and modes stay as they are, whatever the settings say.
     bool faithful = false;
     std::vector<std::string> replaced;  // files that give way to the new archive: not packed

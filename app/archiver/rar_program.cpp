@@ -1,14 +1,19 @@
 #include "app/archiver/rar_program.h"
 
+#include <sys/stat.h>
+#include <unistd.h>
+
 #include <algorithm>
 #include <filesystem>
-#include <unordered_map>
+#include <map>
 
 #include "app/archiver/engine.h"
+#include "app/archiver/rar_console.h"
 #include "common/archives/probe.h"
 #include "common/files/change_lock.h"
 #include "common/files/folders.h"
-#include "common/files/work_folders.h"
+#include "common/files/nearby_folder.h"
+#include "common/files/safe_file.h"
 #include "common/process/process.h"
 #include "common/settings/profile.h"
 #include "common/text/texts.h"
@@ -17,37 +22,51 @@ namespace fs = std::filesystem;
 
 namespace {
 
-struct Stored {
-    uint64_t size;
-    FileTime writeTime;
-    bool isFolder;
-};
-using Table = std::unordered_map<std::string, Stored>;
+// The program adds to and changes the name that it is given, so it always gets this one.
+constexpr std::string_view workStem = "archive";
+constexpr const char* workName = "archive.rar";
+
+using Table = std::map<std::string, ArcEntry>;
 
 int addToTable(void* owner, const ArcListItem* items, uint32_t count) {
-    for (uint32_t at = 0; at < count; ++at) {
-        const ArcEntry& facts = items[at].facts;
-        static_cast<Table*>(owner)->insert_or_assign(std::string(items[at].path),
-                                                     Stored{static_cast<uint64_t>(std::max<int64_t>(facts.size, 0)),
-                                                            facts.writeTime, (facts.kind & EntryFolder) != 0});
-    }
+    for (uint32_t at = 0; at < count; ++at)
+        static_cast<Table*>(owner)->insert_or_assign(std::string(items[at].path), items[at].facts);
     return 0;
+}
+
+// What a file of the program is called beside the user's archive: "archive.part2.rar" is "photos.part2.rar".
+fs::path placeOf(const fs::path& made, const fs::path& archive) {
+    const std::string part = made.stem().string().substr(workStem.size());
+    if (part.empty()) return archive;
+    const bool followsProgram = made.extension() == ".rar" && archive.extension() == ".exe";
+    return fs::path(archive).replace_extension().string() + part +
+           (followsProgram ? made : archive).extension().string();
 }
 
 class RarRun {
 public:
-    RarRun(const ArcCommand& command, const ZelborHost& host, const std::atomic<bool>& cancel, ArcResult& result)
-        : command(command), host(host), cancel(cancel), result(result), isNew(!IsThere(command.archive)) {}
+    RarRun(const ArcCommand& command, const ZelborHost& host, std::atomic<bool>& cancel, ArcResult& result)
+        : command(command),
+          host(host),
+          cancel(cancel),
+          result(result),
+          console(command, host, cancel),
+          before(fileStamp(command.archive)),
+          overwrite(command.overwrite) {}
 
     int run() {
+        if (command.letter == 'F') return repair();
         std::error_code reason;
-        folder = CreateTempWorkFolder("stage", reason);
+        archive = IsThere(command.archive) ? fs::canonical(command.archive, reason) : fs::path(command.archive);
+        if (!reason) work.emplace(archive, reason);
         if (reason) return refuse(command.archive, SystemErrorText(reason));
-        const int code = work();
-        std::error_code ignored;
-        RemoveFolderTree(folder, ignored);
-        if (code != ArcDone && isNew && (cancel || code == ArcFailed)) fs::remove(command.archive, ignored);
-        return code == ArcDone && !result.failures.empty() ? ArcSomeFailed : code;
+        result.log += (before.size ? "Updating archive : " : "Creating archive : ") + command.archive + "\n\n";
+        int code = before.size == 0 ? ArcDone : takeOld();
+        if (code == ArcDone) code = change();
+        if (code == ArcDone) code = finish();
+        if (code == ArcDone) return result.failures.empty() ? ArcDone : ArcSomeFailed;
+        for (const fs::path& volume : delivered) fs::remove(volume, reason);
+        return code;
     }
 
 private:
@@ -56,8 +75,23 @@ private:
         return ArcFailed;
     }
 
-    int work() {
-        if (!isNew && command.letter != 'F' && !readTable()) return ArcFailed;
+    int nothingToDo() const { return result.failures.empty() ? ArcNothingToDo : ArcSomeFailed; }
+
+    // The program never writes into an archive but makes a new one of that name, so a second name serves as a copy.
+    int takeOld() {
+        ArcCommand list{.type = command.type, .archive = command.archive};
+        list.password = command.password;
+        ArcResult listed;
+        const int code = LoadEngine()->list(&list, &host, &table, addToTable, &listed);
+        if (code == ArcCancelled || code == ArcPasswordWrong) return code;
+        if (code != ArcDone) return refuse(command.archive, GetText(Str::ArchiveIsBroken));
+        std::error_code reason;
+        const fs::path copy = work->path / workName;
+        if (link(archive.c_str(), copy.c_str()) == 0 || CopyFile(archive, copy, reason)) return ArcDone;
+        return refuse(command.archive, SystemErrorText(reason));
+    }
+
+    int change() {
         switch (command.letter) {
             case 'a':
             case 'f':
@@ -66,210 +100,264 @@ private:
                 return remove();
             case 'n':
                 return rename();
-            case 'F':
-                return start({"r"}, {}, fs::path(command.archive).parent_path());
             default:
                 return ArcImpossible;
         }
     }
 
-    bool readTable() {
-        ArcCommand list{.type = command.type, .archive = command.archive};
-        list.password = command.password;
-        ArcResult listed;
-        if (LoadEngine()->list(&list, &host, &table, addToTable, &listed) == ArcDone) return true;
-        refuse(command.archive, GetText(Str::ArchiveIsBroken));
-        return false;
+    int repair() {
+        if (host.started) host.started(host.owner, command.letter, before.size, 0);
+        const fs::path folder = fs::path(command.archive).parent_path();
+        return codeOf(
+            console.run({.words = {"r"}, .archive = command.archive, .folder = folder, .bytes = before.size}));
     }
 
-    // The program takes "*" and "?" for patterns, and a list has a name a line.
     bool canBeTold(const std::string& name) {
-        if (name.find_first_of("*?\r\n") == name.npos) return true;
+        if (RarConsole::CanBeListed(name)) return true;
         refuse(name, "rar プログラムに渡せない文字が名前に含まれています。");
         return false;
     }
 
+    bool has(std::string_view word) const {
+        return std::ranges::find(command.switches, word) != command.switches.end();
+    }
+
     std::string inside(const std::string& name) const {
-        const std::string path = name.substr(std::min(name.find_first_not_of('/'), name.size()));
-        return command.outputFolder.empty() ? path : command.outputFolder + "/" + path;
+        const size_t begin = has("-j") ? name.rfind('/') + 1 : std::min(name.find_first_not_of('/'), name.size());
+        return (command.outputFolder.empty() ? "" : command.outputFolder + "/") + name.substr(begin);
     }
 
     // The questions about names that exist are asked before, since the program could only ask on its terminal.
-    bool wants(const ArcName& name) {
-        const auto there = table.find(inside(name.path));
+    bool wants(const std::string& name, const FileStamp& source) {
+        const auto there = table.find(inside(name));
         if (there == table.end()) return command.letter != 'f';
-        if (there->second.isFolder || overwrite == Overwrite::All || overwrite == Overwrite::Newer) return true;
+        const ArcEntry& facts = there->second;
+        if (facts.kind & EntryFolder) return overwrite != Overwrite::Newer;
         int answer = ZelborNo;
         if (overwrite == Overwrite::Ask && host.overwrite) {
-            const FileStamp source = fileStamp((fs::path(command.baseFolder) / name.path).string());
-            const ZelborItem old{there->first.c_str(), there->second.size, there->second.writeTime};
-            const ZelborItem coming{name.path.c_str(), source.size, source.writeTime};
+            const auto size = static_cast<uint64_t>(std::max<int64_t>(facts.size, 0));
+            const ZelborItem old{there->first.c_str(), size, facts.writeTime};
+            const ZelborItem coming{name.c_str(), source.size, source.writeTime};
             answer = host.overwrite(host.owner, &old, &coming, nullptr, 0);
         }
-        if (answer == ZelborCancel) stopped = true;
+        if (answer == ZelborCancel) cancel = true;
         if (answer == ZelborAll) overwrite = Overwrite::All;
         if (answer == ZelborNewer) overwrite = Overwrite::Newer;
-        if (answer == ZelborNo) ++result.skipped;
-        return answer != ZelborNo && answer != ZelborCancel;
+        constexpr FileTime listedPrecision = 100;  // nanoseconds
+        const bool isNewer = source.writeTime - listedPrecision >= facts.writeTime;
+        const bool replaces =
+            answer == ZelborYes || overwrite == Overwrite::All || (overwrite == Overwrite::Newer && isNewer);
+        if (!replaces) ++result.skipped;
+        return replaces;
     }
 
     int add() {
-        std::string base = command.baseFolder;
+        fs::path base = command.baseFolder;
         std::vector<std::string> names;
-        overwrite = command.overwrite;
         for (const ArcName& name : command.names) {
-            if (!canBeTold(name.path) || !wants(name)) continue;
-            if (stopped) return ArcCancelled;
-            if (name.kind == ArcName::NewFile || name.kind == ArcName::NewFolder) {
-                std::error_code reason;
-                base = folder / "new";
-                const std::string empty = base + "/" + name.path + (name.kind == ArcName::NewFolder ? "/" : "");
-                if (!MakeFolderTree(fs::path(base) / fs::path(name.path).parent_path(), reason) ||
-                    !WriteFileOrFolder(empty, std::nullopt, reason)) {
-                    return refuse(name.path, SystemErrorText(reason));
-                }
-            }
+            if (cancel) return ArcCancelled;
+            const bool isEmptyItem = name.kind == ArcName::NewFile || name.kind == ArcName::NewFolder;
+            if (isEmptyItem) base = work->path / "new";
+            const fs::path source = base / name.path;
+            const FileStamp stamp = fileStamp(source);
+            if (!canBeTold(name.path) || !wants(name.path, stamp)) continue;
+            std::error_code reason;
+            const std::string empty = source.string() + (name.kind == ArcName::NewFolder ? "/" : "");
+            if (isEmptyItem &&
+                !(MakeFolderTree(source.parent_path(), reason) && WriteFileOrFolder(empty, std::nullopt, reason)))
+                return refuse(name.path, SystemErrorText(reason));
+            const bool isFolder = fs::is_directory(source, reason);
+            ++(isFolder ? result.folders : result.files);
+            if (!isFolder) result.bytes += stamp.size;
             names.push_back(name.path);
         }
-        if (stopped) return ArcCancelled;
-        if (names.empty()) return result.failures.empty() ? ArcNothingToDo : ArcSomeFailed;
-        std::vector<std::string> words = {overwrite == Overwrite::Newer ? "u" : "a", "-r-"};  // the names are complete
+        if (cancel) return ArcCancelled;
+        if (names.empty()) return nothingToDo();
+        if (const int code = provePassword(); code != ArcDone) return code;
+        return call(addingWords(), names, base);
+    }
+
+    std::vector<std::string> addingWords() const {
+        std::vector<std::string> words = {"a", "-r-"};  // the names are complete
         if (!command.outputFolder.empty()) words.push_back("-ap" + command.outputFolder);
+        const bool formIsGone = has("-ma4") && !FormsOfRarProgram("RAR.EXE").rar4;
         for (const std::string& word : command.switches) {
-            words.push_back(word == "-g" ? "-ai" : word == "-stl" ? "-tl" : word == "-j" ? "-ep" : word);
+            if (word == "-p" || word == "-hp" || word == "-stl") continue;
+            if (formIsGone && (word == "-ma4" || word.starts_with("-md"))) continue;
+            words.push_back(word == "-g" ? "-ai" : word == "-j" ? "-ep" : word);
         }
-        return start(words, names, base);
+        if (console.hasPassword()) words.push_back(has("-hp") ? "-hp" : "-p");  // it asks for it on its terminal
+        return words;
+    }
+
+    // The program takes any password for new entries and would leave an archive with two.
+    int provePassword() {
+        const auto cost = [](const Table::value_type& entry) {
+            const ArcEntry& facts = entry.second;
+            const bool proves = facts.encryption != EncryptState::None && facts.size > 0;
+            return proves && RarConsole::CanBeListed(entry.first) ? facts.archiveIndex : UINT32_MAX;
+        };
+        const auto first = std::ranges::min_element(table, {}, cost);
+        const bool staysPlain = command.password && command.password->empty();
+        if (first == table.end() || cost(*first) == UINT32_MAX || staysPlain) return ArcDone;
+        std::error_code reason;
+        const fs::path list = work->path / "list";
+        if (!WriteFileOrFolder(list, RarConsole::ListOf({first->first}), reason))
+            return refuse(list, SystemErrorText(reason));
+        while (true) {
+            auto outcome = console.run({.words = {"t"}, .archive = workName, .list = list, .folder = work->path});
+            outcome.log.clear();
+            // RAR 4 cannot tell a wrong password from damage.
+            if (cancel || (outcome.exit != RarExit::WrongPassword && outcome.exit != RarExit::Damaged))
+                return codeOf(outcome);
+            if (!console.askPassword(true)) return ArcCancelled;
+        }
     }
 
     // A folder stands for everything below it, so each entry is named.
-    template <typename Use>
-    void eachEntry(const ArcName& name, Use use) {
-        bool found = false;
-        for (const auto& [path, facts] : table) {
-            const bool below = name.kind == ArcName::Tree && path.starts_with(name.path + "/");
-            if (path != name.path && !below) continue;
-            found = true;
-            if (canBeTold(path)) use(path);
-        }
-        if (!found) refuse(name.path, FormatText(Str::NamedItemNotFound, name.path));
+    std::vector<std::string> entriesOf(const ArcName& name) {
+        std::vector<std::string> paths;
+        if (table.contains(name.path)) paths.push_back(name.path);
+        const std::string below = name.path + "/";
+        for (auto entry = table.lower_bound(below);
+             name.kind == ArcName::Tree && entry != table.end() && entry->first.starts_with(below); ++entry)
+            paths.push_back(entry->first);
+        if (paths.empty()) refuse(name.path, FormatText(Str::NamedItemNotFound, name.path));
+        std::erase_if(paths, [this](const std::string& path) { return !canBeTold(path); });
+        return paths;
     }
 
     int remove() {
         std::vector<std::string> names;
-        for (const ArcName& name : command.names)
-            eachEntry(name, [&](const std::string& path) { names.push_back(path); });
-        return names.empty() ? ArcSomeFailed : start({"d", "-r-"}, names, folder);
+        for (const ArcName& name : command.names) std::ranges::move(entriesOf(name), std::back_inserter(names));
+        return names.empty() ? nothingToDo() : call({"d", "-r-"}, names, work->path);
     }
 
+    // The program would keep both of two entries that get the same name, so the one in the way is deleted first.
     int rename() {
-        std::vector<std::string> pairs;
+        std::vector<std::string> pairs, replaced;
         for (size_t at = 0; at < command.names.size() && at < command.targets.size(); ++at) {
-            const std::string& from = command.names[at].path;
             if (!canBeTold(command.targets[at])) continue;
-            eachEntry(command.names[at], [&](const std::string& path) {
-                const std::string target = command.targets[at] + path.substr(from.size());
-                if (table.contains(target) && command.overwrite != Overwrite::All) {
-                    refuse(path, FormatText(Str::CompressTargetExists, target));
-                } else {
-                    pairs.insert(pairs.end(), {path, target});
+            for (const std::string& path : entriesOf(command.names[at])) {
+                const std::string target = command.targets[at] + path.substr(command.names[at].path.size());
+                const auto there = table.find(target);
+                const bool isFolder = table[path].kind & EntryFolder;
+                if (there != table.end() && target != path) {
+                    const bool isSameKind = isFolder == ((there->second.kind & EntryFolder) != 0);
+                    if (overwrite != Overwrite::All || !isSameKind)
+                        return refuse(path, FormatText(Str::CompressTargetExists, target));
+                    if (!isFolder) replaced.push_back(target);
                 }
-            });
+                pairs.insert(pairs.end(), {path, target});
+            }
         }
-        return pairs.empty() ? ArcSomeFailed : start({"rn"}, pairs, folder);
+        if (pairs.empty()) return nothingToDo();
+        for (size_t from = 0; from < pairs.size(); from += 2) std::erase(replaced, pairs[from]);  // it moves on itself
+        const int code = replaced.empty() ? ArcDone : call({"d", "-r-"}, replaced, work->path);
+        return code == ArcDone ? call({"rn"}, pairs, work->path) : code;
     }
 
-    int start(std::vector<std::string> words, const std::vector<std::string>& names, const fs::path& from) {
-        std::vector<std::string> arguments = {"RAR.EXE"};
-        const auto asksForPassword = [](const std::string& word) { return word == "-p" || word == "-hp"; };
-        const bool encrypted = command.password && !command.password->empty();
-        if (!encrypted)
-            std::erase_if(words, asksForPassword);
-        else if (std::none_of(words.begin(), words.end(), asksForPassword))
-            words.push_back("-p");
-        arguments.insert(arguments.end(), words.begin(), words.end());
-        arguments.insert(arguments.end(), {"-y", "-idc", "-scfl", "--", command.archive});
-        if (!names.empty()) {
-            std::string lines;
-            for (const std::string& name : names) lines += name + "\n";
-            std::error_code reason;
-            const fs::path list = folder / "list";
-            if (!WriteFileOrFolder(list, lines, reason)) return refuse(list, SystemErrorText(reason));
-            arguments.push_back("@" + list.string());
-        }
-        if (host.started) host.started(host.owner, command.letter, 100, static_cast<uint32_t>(names.size()));
-        ConsoleOptions options{.folder = from, .cancel = &cancel, .environment = {{"LC_ALL", "C.UTF-8"}}};
-        options.output = [&](std::string_view text) { tellProgress(text); };
-        options.answers = [&](std::string_view text) { return answer(text); };
+    int call(std::vector<std::string> words, const std::vector<std::string>& names, const fs::path& from) {
         std::error_code reason;
-        const ConsoleResult ended = RunConsoleTool(arguments, options, reason);
-        result.log += ended.output;
-        if (cancel) return ArcCancelled;
-        if (reason) return refuse("rar", SystemErrorText(reason));
-        return codeOf(ended);
+        const fs::path list = work->path / "list";
+        if (!WriteFileOrFolder(list, RarConsole::ListOf(names), reason)) return refuse(list, SystemErrorText(reason));
+        if (has("-stl"))
+            words.push_back("-tl");
+        else if (before.size && GetProfileInt({"Option", "PreserveModifiedDate"}))
+            words.push_back("-tk");
+        words.push_back("-w" + work->path.string());
+        const uint64_t bytes = result.bytes ? result.bytes : before.size;
+        if (host.started) host.started(host.owner, command.letter, bytes, 0);
+        const fs::path named = from == work->path ? fs::path(workName) : work->path / workName;
+        return codeOf(console.run({words, named, list, from, bytes, [this] { return deliver(); }}));
     }
 
-    void tellProgress(std::string_view text) {
-        const size_t sign = text.rfind('%');
-        if (sign == text.npos || !host.position) return;
-        size_t begin = sign;
-        while (begin > 0 && isdigit(static_cast<unsigned char>(text[begin - 1]))) --begin;
-        if (begin < sign)
-            host.position(host.owner,
-                          static_cast<uint64_t>(std::atoi(std::string(text.substr(begin, sign - begin)).c_str())));
+    int codeOf(const RarConsole::Outcome& outcome) {
+        result.log += outcome.log;
+        if (cancel) return failedToDeliver ? ArcFailed : ArcCancelled;
+        if (outcome.exit == RarExit::Done) return ArcDone;
+        refuse(command.archive, outcome.complaints.empty() ? GetText(Str::SomeErrorOccurred) : outcome.complaints);
+        // Sources that could not be read are left out, and the others are in the archive.
+        const bool someLeftOut =
+            outcome.exit == RarExit::Warning || outcome.exit == RarExit::CannotOpen || outcome.exit == RarExit::NoFiles;
+        if (someLeftOut && result.files + result.folders && !madeFiles().empty()) return ArcDone;
+        return outcome.exit == RarExit::Damaged         ? ArcDamaged
+               : outcome.exit == RarExit::WrongPassword ? ArcPasswordWrong
+                                                        : ArcFailed;
     }
 
-    // It asks for a new password twice, and for nothing else after "-y".
-    std::string answer(std::string_view text) const {
-        const bool asks = text.find("assword") != text.npos && text.find_last_of(':') != text.npos &&
-                          text.find_last_of(':') > text.rfind("assword");
-        return asks ? command.password.value_or("") : std::string();
-    }
-
-    int codeOf(const ConsoleResult& ended) {
-        switch (ended.exitCode) {
-            case 0:
-                return ArcDone;
-            case 1:
-                return ArcSomeFailed;
-            case 3:
-                return ArcDamaged;
-            case 10:
-                return ArcNothingToDo;
-            case 11:
-                return ArcPasswordWrong;
-            case 255:
-                return ArcCancelled;
-            default:
-                break;
+    std::vector<fs::path> madeFiles() const {
+        std::vector<fs::path> files;
+        std::error_code reason;
+        for (fs::directory_iterator at(work->path, reason), end; !reason && at != end; at.increment(reason)) {
+            if (at->path().stem().string().starts_with(workStem)) files.push_back(at->path());
         }
-        const std::string& said = ended.output;
-        const size_t end = said.find_last_not_of("\r\n ");
-        const size_t line = end == said.npos ? said.npos : said.find_last_of("\r\n", end);
-        return refuse(command.archive, end == said.npos ? GetText(Str::CouldNotCompress)
-                                                        : said.substr(line == said.npos ? 0 : line + 1,
-                                                                      end - (line == said.npos ? 0 : line + 1) + 1));
+        return files;
+    }
+
+    // Puts what the program has finished in its place. Only the old archive gives way.
+    bool deliver() {
+        for (const fs::path& made : madeFiles()) {
+            const fs::path place = placeOf(made, archive);
+            struct stat old {};
+            const bool replaces = place == archive && before.inode && stat(archive.c_str(), &old) == 0;
+            if (replaces) {
+                std::ignore = chown(made.c_str(), old.st_uid, old.st_gid);  // few users may
+                chmod(made.c_str(), old.st_mode);
+            }
+            std::error_code reason;
+            if (!FlushFile(made, reason) || !MoveFile(made, place, replaces, reason)) {
+                refuse(place, SystemErrorText(reason));
+                failedToDeliver = true;
+                return false;
+            }
+            if (!replaces) delivered.push_back(place);
+        }
+        return true;
+    }
+
+    int finish() {
+        if (fileStamp(command.archive) != before)
+            return refuse(command.archive, "処理中に書庫が他のプログラムによって変更されたため、中止しました。");
+        console.acceptPassword();
+        if (!madeFiles().empty() || !delivered.empty()) return deliver() ? ArcDone : ArcFailed;
+        if (command.letter != 'd') return refuse(command.archive, GetText(Str::CouldNotCompress));
+        std::error_code reason;  // with the last entry the program has deleted the archive
+        result.archiveGone = fs::remove(archive, reason);
+        return result.archiveGone ? ArcDone : refuse(command.archive, SystemErrorText(reason));
     }
 
     const ArcCommand& command;
     const ZelborHost& host;
-    const std::atomic<bool>& cancel;
+    std::atomic<bool>& cancel;
     ArcResult& result;
-    const bool isNew;
-    fs::path folder;  // for lists and empty items
+    RarConsole console;
+    const FileStamp before;
+    Overwrite overwrite;  // an answer for all changes it
+    fs::path archive;     // behind all links
+    std::optional<NearbyFolder> work;
     Table table;
-    Overwrite overwrite = Overwrite::All;
-    bool stopped = false;
+    std::vector<fs::path> delivered;  // new files, which go again when the set is not finished
+    bool failedToDeliver = false;
 };
 
 }  // namespace
 
+RarForms FormsOfRarProgram(const std::string& program) {
+    constexpr int firstWithRar5 = 5, firstWithoutRar4 = 7;
+    const std::string version = VersionToldBy({program, "-iver"});
+    if (version.empty()) return {};
+    const int major = std::atoi(version.c_str());
+    return {.rar4 = major < firstWithoutRar4, .rar5 = major >= firstWithRar5};
+}
+
 int RarDictionarySize(bool rar5) {
-    if (!rar5 && !HasProfileValue({"RAR", "DictionarySize"})) return 6;
+    constexpr int largestOfRar4 = 6;
+    if (!rar5 && !HasProfileValue({"RAR", "DictionarySize"})) return largestOfRar4;
     return static_cast<int>(GetProfileInt({"RAR", "DictionarySize"}));
 }
 
-int RunRarProgram(const ArcCommand& command, const ZelborHost& host, const std::atomic<bool>& cancel,
-                  ArcResult& result) {
+int RunRarProgram(const ArcCommand& command, const ZelborHost& host, std::atomic<bool>& cancel, ArcResult& result) {
     ChangeLock lock;
     if (!lock.take(command.archive, [&] { return !cancel; })) return ArcCancelled;
     return RarRun(command, host, cancel, result).run();

@@ -64,17 +64,18 @@ namespace ZipSettingControl {
 constexpr int Deflate = 1679, Deflate64 = 1680, BZip2 = 1681, Ppmd = 1682, Lzma = 1683, Xz = 1684, Zstd = 1685,
               EmptyFolders = 1461, ExactTimes = 1774, SymbolicLinks = 2008, OfficeAsZip = 1888, UnpackedPatterns = 1006,
               ByEngine = 1612, BySevenZip = 1613, Level = 1096, Encrypt = 1451, ZipCrypto = 1690, Aes128 = 1692,
-              Aes256 = 1694, PlainFolders = 1462;
+              Aes256 = 1694, PlainFolders = 1462, SfxKind = 1001;
 }  // namespace ZipSettingControl
 
 namespace LzhCabSettingControl {
 constexpr int Lh0 = 1060, Lh5 = 1061, Lh6 = 1062, Lh7 = 1063, HeaderLevel = 1636, EmptyFolders = 1189,
-              UnpackedPatterns = 1006, MsZip = 1463, Lzx = 1464, Stored = 1462, Level = 1096;
+              UnpackedPatterns = 1006, MsZip = 1463, Lzx = 1464, Stored = 1462, Level = 1096, LzhSfxKind = 1687,
+              CabSfxKind = 1001;
 }  // namespace LzhCabSettingControl
 
 namespace SevenZipSettingControl {
 constexpr int Level = 1579, Method = 1580, Solid = 1566, PackHeader = 1578, TypeSwitches = 1643, Switches = 1642,
-              EmptyFolders = 1461, CreationTimes = 1960, SortByType = 1962;
+              EmptyFolders = 1461, CreationTimes = 1960, SortByType = 1962, SfxKind = 1713;
 }  // namespace SevenZipSettingControl
 
 namespace TarSettingControl {
@@ -86,7 +87,7 @@ constexpr int Zopfli = 3900, Level = 1096, Tar = 1009, Gz = 1012, Bz2 = 1681, Lz
 namespace RarSettingControl {
 constexpr int Program = 1006, Browse = 1293, Rar5 = 1951, Dictionary = 1563, Level = 1560, Solid = 1554,
               Multimedia = 1557, EmptyFolders = 1461, SymbolicLinks = 2008, HardLinks = 2009, UnpackedPatterns = 1008,
-              Switches = 1642;
+              Switches = 1642, ShowSwitches = 1720, Owners = 1558;
 }  // namespace RarSettingControl
 
 namespace DgcaSettingControl {

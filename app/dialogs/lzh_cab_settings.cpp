@@ -1,7 +1,7 @@
 // The defaults of LZH archives and cabinets.
 
 #include <QLabel>
-#include <QRegularExpression>
+#include <algorithm>
 
 #include "app/dialogs/control_numbers.h"
 #include "app/dialogs/settings_dialogs.h"
@@ -63,7 +63,7 @@ CLHaCompDefCfg::CLHaCompDefCfg(QWidget* owner) : SettingsDialog(owner, "LHA 圧�
     QVBoxLayout* storing = page().group(SettingsPage::Left, "格納方法");
     storing->addWidget(page().box(LzhCabSettingControl::EmptyFolders, "空フォルダも格納(&D)", {"Option", "DirHeader"}));
     unpackedFiles(storing, "Unlha32", LzhCabSettingControl::UnpackedPatterns);
-    AddSfxKindSetting(page(), SettingsPage::Left, 1687, ArchiveTypeCode::Lzh);
+    AddSfxKindSetting(page(), SettingsPage::Left, LzhCabSettingControl::LzhSfxKind, ArchiveTypeCode::Lzh);
     addButtons("OPT_CMP_LHA.htm");
 }
 
@@ -86,6 +86,6 @@ CCabCompressLevel::CCabCompressLevel(QWidget* owner) : SettingsDialog(owner, "CA
     const auto* stored = static_cast<QRadioButton*>(kinds[2]);
     unpacked->setEnabled(!stored->isChecked());
     connect(stored, &QRadioButton::toggled, unpacked, &QWidget::setDisabled);
-    AddSfxKindSetting(page(), SettingsPage::Left, 1001, ArchiveTypeCode::Cab);
+    AddSfxKindSetting(page(), SettingsPage::Left, LzhCabSettingControl::CabSfxKind, ArchiveTypeCode::Cab);
     addButtons();
 }

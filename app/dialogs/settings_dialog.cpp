@@ -22,15 +22,19 @@ SettingsDialog::SettingsDialog(QWidget* owner, const QString& title) : QDialog(o
 }
 
 void SettingsDialog::addButtons(const char* helpTopic) {
+    addButtons([helpTopic] { ShowOnlineHelp(helpTopic); });
+}
+
+void SettingsDialog::addButtons(std::function<void()> showHelp) {
     auto* ok = Numbered(new QPushButton("OK", this), Button::Ok);
     auto* cancel = Numbered(new QPushButton("キャンセル(&C)", this), Button::Cancel);
     connect(ok, &QPushButton::clicked, this, &SettingsDialog::accept);
     connect(cancel, &QPushButton::clicked, this, &QDialog::reject);
     QHBoxLayout* buttons = ButtonRow({ok, cancel});
-    if (helpTopic) {
+    if (showHelp) {
         auto* help = Numbered(new QPushButton("ヘルプ(&H)", this), FormatSettingControl::Help);
         help->setAutoDefault(false);
-        connect(help, &QPushButton::clicked, this, [helpTopic] { ShowOnlineHelp(helpTopic); });
+        connect(help, &QPushButton::clicked, this, std::move(showHelp));
         buttons->insertWidget(0, help);
     }
     static_cast<QVBoxLayout*>(layout())->addLayout(buttons);

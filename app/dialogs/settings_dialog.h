@@ -8,7 +8,9 @@
 class SettingsDialog : public QDialog {
 protected:
     SettingsDialog(QWidget* owner, const QString& title);
-    void addButtons(const char* helpTopic = nullptr);  // after all else, or Tab comes to them first
+    // After all else, or Tab comes to them first.
+    void addButtons(std::function<void()> showHelp = {});
+    void addButtons(const char* helpTopic);
 
     SettingsPage& page() { return *m_page; }
 

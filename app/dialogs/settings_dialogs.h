@@ -50,9 +50,16 @@ public:
     explicit CRarCompCfg(QWidget* owner);
 
 private:
+    std::string program() const;  // the one in the field, else the one that is found; empty when there is none
+    void makePacking();
+    void makeStoring();
+    void offerForms();
+    void showSwitches();
+    void showManual();
     bool check() override;
 
     QLineEdit* m_program;
+    QCheckBox* m_rar5;
 };
 
 class CLHaCompDefCfg : public SettingsDialog {

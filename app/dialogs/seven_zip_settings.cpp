@@ -52,7 +52,7 @@ C7ZipCompDefCfg::C7ZipCompDefCfg(QWidget* owner) : SettingsDialog(owner, "7Z 圧
     m_method = page().list(SevenZipSettingControl::Method, {"7-Zip", "CompressMethod"},
                            {"LZMA2 *", "LZMA", "PPMd", "BZip2", "Deflate", "BCJ", "BCJ2"}, -1);
     m_solid = page().box(SevenZipSettingControl::Solid, "ソリッド書庫を作成(&S)", {"7-Zip", "Solid"});
-    m_header = page().box(SevenZipSettingControl::PackHeader, "ヘッダも圧縮(&H)", {"7-Zip", "HeaderCompress"});
+    m_header = page().box(SevenZipSettingControl::PackHeader, "ヘッダも圧縮(&E)", {"7-Zip", "HeaderCompress"});
     QVBoxLayout* packing = page().group(SettingsPage::Left, "圧縮方法");
     packing->addWidget(LabelledRows({{"圧縮レベル(&L):", m_level}, {"圧縮メソッド(&M):", m_method}}));
     packing->addWidget(m_solid);
@@ -67,13 +67,15 @@ C7ZipCompDefCfg::C7ZipCompDefCfg(QWidget* owner) : SettingsDialog(owner, "7Z 圧
     packing->addWidget(Indented(m_switches));
     page().place(SettingsPage::Left, threads({"7z", "CpuThread"}));
 
-    encryption(1, "7-Zip");
+    encryption(SettingsPage::Right, "7-Zip");
     QVBoxLayout* storing = page().group(SettingsPage::Right, "格納方法");
     storing->addWidget(
         page().box(SevenZipSettingControl::EmptyFolders, "空フォルダも格納(&D)", {"7-Zip", "DirHeader"}));
     storing->addWidget(page().box(SevenZipSettingControl::CreationTimes, "作成日時を格納(&T)", {"7z", "StoreCTime"}));
-    storing->addWidget(
-        page().box(SevenZipSettingControl::SortByType, "拡張子順に並べて圧縮(&X)", {"7z", "ExtTypeSorting"}));
+    auto* byType = page().box(SevenZipSettingControl::SortByType, "ソリッドでない書庫も拡張子順に並べる(&X)",
+                              {"7z", "ExtTypeSorting"});
+    byType->setToolTip("ソリッド書庫は常に拡張子順に並べます。");
+    storing->addWidget(byType);
 
     connect(m_level, &QComboBox::currentIndexChanged, this, &C7ZipCompDefCfg::showSwitches);
     connect(m_method, &QComboBox::currentIndexChanged, this, &C7ZipCompDefCfg::showSwitches);
@@ -82,7 +84,7 @@ C7ZipCompDefCfg::C7ZipCompDefCfg(QWidget* owner) : SettingsDialog(owner, "7Z 圧
     }
     showSwitches();
     page().onStore([this] { store(); });
-    AddSfxKindSetting(page(), SettingsPage::Left, 1713, ArchiveTypeCode::SevenZip);
+    AddSfxKindSetting(page(), SettingsPage::Left, SevenZipSettingControl::SfxKind, ArchiveTypeCode::SevenZip);
     addButtons("OPT_CMP_7Z.htm");
 }
 

@@ -68,7 +68,7 @@ CZipCompDlg::CZipCompDlg(QWidget* owner)
     unpacked->setContentsMargins(0, 0, 0, 0);
     unpackedFiles(unpacked, "Zip32", ZipSettingControl::UnpackedPatterns);
     storing->addWidget(m_unpacked);
-    AddSfxKindSetting(page(), SettingsPage::Left, 1001, ArchiveTypeCode::Zip);
+    AddSfxKindSetting(page(), SettingsPage::Left, ZipSettingControl::SfxKind, ArchiveTypeCode::Zip);
 
     for (QRadioButton* button : m_methods) {
         connect(button, &QRadioButton::clicked, this, [this, name = button->text()] {

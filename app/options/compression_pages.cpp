@@ -69,6 +69,15 @@ void addUpdateMode(SettingsPage& page, QVBoxLayout& to) {
     to.addWidget(Indented(ask));
 }
 
+CompressFormat rememberedTarFormat() {
+    using enum CompressFormat;
+    const auto kind = static_cast<TarArchiveKind>(GetProfileInt({"Tar32", "CompressType"}));
+    for (const CompressFormat format : {Tar, TarBz2, TarLzma, TarXz, TarZst}) {
+        if (tarKind(format, false) == kind || tarKind(format, true) == kind) return format;
+    }
+    return TarGz;
+}
+
 // These dialogs store their own settings.
 void addFormatButtons(SettingsPage& page) {
     struct FormatButton {
@@ -89,7 +98,7 @@ void addFormatButtons(SettingsPage& page) {
         auto* button = Numbered(new QPushButton(row.text), row.number);
         grid->addWidget(button, grid->count() / inRow, grid->count() % inRow);
         QObject::connect(button, &QPushButton::clicked, &page, [&page, row] {
-            CompressFormat format = row.format;
+            CompressFormat format = row.format == CompressFormat::TarGz ? rememberedTarFormat() : row.format;
             if (AskFormatSettings(page.window(), format)) page.markChanged();
         });
     }

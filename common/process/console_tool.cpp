@@ -10,8 +10,8 @@
 #include <algorithm>
 #include <array>
 #include <cerrno>
-#include <sstream>
 #include <fstream>
+#include <sstream>
 
 #include "common/base/descriptor.h"
 #include "common/process/launch.h"

@@ -3,11 +3,11 @@
 #include <array>
 #include <cstddef>
 #include <cstdint>
+#include <cstring>
 #include <memory>
 #include <string>
 #include <string_view>
 #include <vector>
-#include <cstring>
 
 // Single blocks of a bzip2 stream. They depend on nothing around them, but begin at any bit.
 

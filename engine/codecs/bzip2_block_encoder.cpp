@@ -186,7 +186,8 @@ private:
     // Which bytes occur, in rows of sixteen.
     void writeValues(Bzip2BitWriter& bits) const {
         std::array<uint32_t, 16> rows{};
-        for (unsigned value = 0; value < occurs.size(); ++value) rows[value / 16] = rows[value / 16] << 1 | occurs[value];
+        for (unsigned value = 0; value < occurs.size(); ++value)
+            rows[value / 16] = rows[value / 16] << 1 | occurs[value];
         for (const uint32_t row : rows) bits.put(row != 0, 1);
         for (const uint32_t row : rows) {
             if (row) bits.put(row, 16);

@@ -4,8 +4,8 @@
 
 #include "common/text/coding.h"
 #include "common/text/texts.h"
-#include "engine/frontend/new_archive_file.h"
 #include "engine/frontend/attributes.h"
+#include "engine/frontend/new_archive_file.h"
 
 namespace {
 
@@ -75,7 +75,8 @@ ArcEntry CabFacts(const CabFile& file, uint32_t index) {
     facts.parent = UINT32_MAX;
     facts.archiveIndex = index;
     facts.attributes = file.attributes & DosAttributes;
-    if (file.attributes & CabFile::Executable) facts.mode = S_IFREG | (file.attributes & AttributeReadOnly ? 0555 : 0755);
+    if (file.attributes & CabFile::Executable)
+        facts.mode = S_IFREG | (file.attributes & AttributeReadOnly ? 0555 : 0755);
     facts.timeKind = TimeDos;
     facts.osType = 0xFF;
     facts.nameCode = static_cast<uint8_t>(file.attributes & CabFile::Utf8Name ? TextCoding::Utf8 : TextCoding::Old);

@@ -1,11 +1,11 @@
 #include "engine/formats/cab/cab_handler.h"
 
+#include <unistd.h>
 #include "common/archives/bytes.h"
 #include "engine/formats/cab/blocks.h"
 #include "engine/formats/cab/lzx_encoder.h"
 #include "engine/formats/cab/tables.h"
 #include "engine/frontend/archive_test.h"
-#include <unistd.h>
 
 namespace fs = std::filesystem;
 

@@ -11,10 +11,10 @@
 #include "engine/formats/cab/new_cabinet.h"
 #include "engine/formats/cab/unpacked_folders.h"
 #include "engine/formats/cab/volumes.h"
+#include "engine/frontend/attributes.h"
 #include "engine/frontend/change_plan.h"
 #include "engine/frontend/new_archive_file.h"
 #include "engine/frontend/selection.h"
-#include "engine/frontend/attributes.h"
 
 namespace {
 

@@ -49,8 +49,8 @@ private:
         uint64_t size = 0;
         for (const CabPlan::File& each : plan.files) size += each.entry.size;
         if (size < longestCabinet && plan.files.size() <= mostFiles && plan.folders.size() <= mostFolders) return true;
-        run.failed(run.command.archive,
-                   size < longestCabinet ? "キャビネットに格納できるファイルは 65,535 個までです。" : GetText(Str::FilesOver2GbNotSupported));
+        run.failed(run.command.archive, size < longestCabinet ? "キャビネットに格納できるファイルは 65,535 個までです。"
+                                                              : GetText(Str::FilesOver2GbNotSupported));
         return false;
     }
 

@@ -56,7 +56,8 @@ private:
 
     // Only what is wanted is worth a question.
     bool lacksVolume() const {
-        if (run.command.names.empty()) return !cabinet.wantedNext().empty();  // it may hold files that are not known yet
+        if (run.command.names.empty())
+            return !cabinet.wantedNext().empty();  // it may hold files that are not known yet
         for (size_t i = 0; i < chosen.size(); ++i) {
             const CabFolder& folder = cabinet.folders()[i];
             if (!folder.lacksEnd) continue;

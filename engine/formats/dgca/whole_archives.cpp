@@ -128,7 +128,8 @@ int CreateDgca(EngineRun& run) {
 
     // Whoever gave a password must not get an open archive.
     if (command.password && !command.password->empty() && !tool.isEncrypted())
-        return refuse(run, archive, "この DGCA プログラムにはパスワードを安全に渡せません。キーファイルを使用してください。");
+        return refuse(run, archive,
+                      "この DGCA プログラムにはパスワードを安全に渡せません。キーファイルを使用してください。");
 
     // With a recovery record the program gives the name an "r" more.
     const bool isLonger = !IsThere(made) && IsThere(made.string() + "r");

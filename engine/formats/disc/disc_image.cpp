@@ -14,7 +14,8 @@ namespace {
 bool hasNamesBeyondJoliet(const DiscTree& unixTree) {
     constexpr size_t longest = 64;
     return !unixTree.damaged && std::ranges::any_of(unixTree.entries, [](const DiscEntry& entry) {
-        return entry.mode && (entry.name.find_first_of("*:;?\\") != entry.name.npos || Utf8ToUtf16(entry.name).size() > longest);
+        return entry.mode &&
+               (entry.name.find_first_of("*:;?\\") != entry.name.npos || Utf8ToUtf16(entry.name).size() > longest);
     });
 }
 

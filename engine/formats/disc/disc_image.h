@@ -3,8 +3,8 @@
 #include "engine/formats/disc/disc_file.h"
 #include "engine/formats/disc/disc_tree.h"
 
-// The contents of a disc image: those of its UDF file system, else by Joliet names unless these are cut short, else those
-// of ISO 9660.
+// The contents of a disc image: those of its UDF file system, else by Joliet names unless these are cut short, else
+// those of ISO 9660.
 class DiscImage {
 public:
     bool open(const std::string& path, std::error_code& reason) { return file.open(path, reason); }

@@ -6,9 +6,9 @@
 #include "engine/formats/lzh/decoder.h"
 #include "engine/formats/lzh/lzh_handler.h"
 #include "engine/formats/lzh/new_archive.h"
+#include "engine/frontend/attributes.h"
 #include "engine/frontend/new_archive_file.h"
 #include "engine/frontend/selection.h"
-#include "engine/frontend/attributes.h"
 
 namespace {
 

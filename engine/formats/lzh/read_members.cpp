@@ -8,10 +8,10 @@
 #include "engine/codecs/file_part.h"
 #include "engine/formats/lzh/decoder.h"
 #include "engine/formats/lzh/lzh_handler.h"
+#include "engine/frontend/attributes.h"
 #include "engine/frontend/extraction.h"
 #include "engine/frontend/program_report.h"
 #include "engine/frontend/selection.h"
-#include "engine/frontend/attributes.h"
 
 namespace {
 

@@ -51,15 +51,9 @@ enum UnrarMessage : unsigned {
     UnrarWideVolume = 3,
     UnrarWidePassword = 4
 };
-enum UnrarResult : int {
-    UnrarGood = 0,
-    UnrarEnd = 10,
-    UnrarBadData = 12,
-    UnrarNoPassword = 22,
-    UnrarBadPassword = 24
-};
+enum UnrarResult : int { UnrarGood = 0, UnrarEnd = 10, UnrarBadData = 12, UnrarNoPassword = 22, UnrarBadPassword = 24 };
 constexpr uint32_t UnrarItemGoesOn = 0x02, UnrarItemEncrypted = 0x04, UnrarItemFolder = 0x20;  // in UnrarHeader::flags
-constexpr uint32_t UnrarNamesEncrypted = 0x80;  // in UnrarArchive::flags
+constexpr uint32_t UnrarNamesEncrypted = 0x80;                                                 // in UnrarArchive::flags
 
 struct UnrarLibrary {
     void* (*open)(UnrarArchive*);

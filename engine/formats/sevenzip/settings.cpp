@@ -22,7 +22,8 @@ void addFurtherSwitches(const EngineRun& run, WriteSettings& settings) {
     for (const std::string_view word : run.command.switches) {
         if (!word.starts_with("-m")) continue;
         const size_t equals = std::min(word.find('='), word.size());
-        const std::string_view name = word.substr(2, equals - 2), value = word.substr(std::min(equals + 1, word.size()));
+        const std::string_view name = word.substr(2, equals - 2),
+                               value = word.substr(std::min(equals + 1, word.size()));
         const bool isThreadCount = name == "mt" && value.find_first_not_of("0123456789") == value.npos;
         if (isThreadCount || std::ranges::find(own, name) != std::end(own)) continue;
         if (equals == word.size())

@@ -2,11 +2,11 @@
 
 #include <sys/stat.h>
 
+#include "common/settings/profile.h"
 #include "common/text/coding.h"
 #include "engine/formats/tar/tar_names.h"
 #include "engine/formats/tar/tar_reader.h"
 #include "engine/frontend/list_text.h"
-#include "common/settings/profile.h"
 
 namespace {
 
@@ -92,7 +92,8 @@ int listStored(EngineRun& run, EntryBatch& batch) {
 int run(EngineRun& run) {
     switch (run.command.letter) {
         case 'l':
-            return ListAsText(run, listStored, GetProfileInt({"Tar32", "ExtractTarInOneStep"}) ? "Stored size" : "  Comp size");
+            return ListAsText(run, listStored,
+                              GetProfileInt({"Tar32", "ExtractTarInOneStep"}) ? "Stored size" : "  Comp size");
         case 't':
         case 'x':
             return ReadTarEntries(run);
