@@ -77,6 +77,9 @@ RarConsole::Outcome RarConsole::run(const Call& call) {
     const ConsoleResult ended = RunConsoleTool(arguments, options, reason);
     Outcome outcome{.exit = static_cast<RarExit>(ended.exitCode)};
     readOutput(ended.output, outcome);
+    // The reason that it gives for this is that of some earlier call.
+    if (outcome.exit == RarExit::CannotWrite)
+        outcome.complaints = "書庫に書き込めません。ディスクの空き容量を確認してください。";
     if (reason) outcome.complaints = "rar: " + SystemErrorText(reason);
     return outcome;
 }

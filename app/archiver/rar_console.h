@@ -16,6 +16,7 @@ enum class RarExit {
     Done = 0,
     Warning = 1,
     Damaged = 3,
+    CannotWrite = 5,
     CannotOpen = 6,
     NoFiles = 10,
     WrongPassword = 11
