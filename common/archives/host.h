@@ -28,7 +28,7 @@ struct ZelborHost {  // every callback may be null and must not throw
     void* owner;     // first argument of every callback
     int (*started)(void*, char letter, uint64_t bytes, uint32_t items);  // -1: cancel
     int (*position)(void*, uint64_t bytes);                              // -1: cancel
-    void (*name)(void*, const char* path, uint32_t index);
+    void (*name)(void*, const char* path, uint32_t number);
     void (*status)(void*, const char* text, int mayCancel);
     void (*ended)(void*, int code);
     int (*password)(void*, const char* archive, const char* item, int wrong, char* answer, size_t room);

@@ -56,25 +56,23 @@ const FormatRow* rowOf(CompressFormat format) {
 
 struct TarRow {
     TarArchiveKind kind;
-    TarStreamKind stream;
-    SevenZipFormatId format;
     bool singleStream;
     const char* tag;
 };
 constexpr TarRow TarKinds[] = {
-    {TarArchiveKind::Tar, TarStreamKind::Plain, SevenZipFormatId::Tar, false, "TAR"},
-    {TarArchiveKind::TarGz, TarStreamKind::TarGz, SevenZipFormatId::GZip, false, "TAR-GZ"},
-    {TarArchiveKind::TarZ, TarStreamKind::TarZ, SevenZipFormatId::Z, false, "TAR-Z"},
-    {TarArchiveKind::Gz, TarStreamKind::Gz, SevenZipFormatId::GZip, true, "GZ"},
-    {TarArchiveKind::Z, TarStreamKind::Z, SevenZipFormatId::Z, true, "Z"},
-    {TarArchiveKind::TarBz2, TarStreamKind::TarBz2, SevenZipFormatId::BZip2, false, "TAR-BZ2"},
-    {TarArchiveKind::Bz2, TarStreamKind::Bz2, SevenZipFormatId::BZip2, true, "BZ2"},
-    {TarArchiveKind::TarLzma, TarStreamKind::TarLzma, SevenZipFormatId::Lzma, false, "TAR-LZMA"},
-    {TarArchiveKind::TarXz, TarStreamKind::TarXz, SevenZipFormatId::Xz, false, "TAR-XZ"},
-    {TarArchiveKind::Lzma, TarStreamKind::Lzma, SevenZipFormatId::Lzma, true, "LZMA"},
-    {TarArchiveKind::Xz, TarStreamKind::Xz, SevenZipFormatId::Xz, true, "XZ"},
-    {TarArchiveKind::Zst, TarStreamKind::Zst, SevenZipFormatId::Zst, true, "ZSTD"},
-    {TarArchiveKind::TarZst, TarStreamKind::TarZst, SevenZipFormatId::Zst, false, "TAR-ZST"},
+    {TarArchiveKind::Tar, false, "TAR"},
+    {TarArchiveKind::TarGz, false, "TAR-GZ"},
+    {TarArchiveKind::TarZ, false, "TAR-Z"},
+    {TarArchiveKind::Gz, true, "GZ"},
+    {TarArchiveKind::Z, true, "Z"},
+    {TarArchiveKind::TarBz2, false, "TAR-BZ2"},
+    {TarArchiveKind::Bz2, true, "BZ2"},
+    {TarArchiveKind::TarLzma, false, "TAR-LZMA"},
+    {TarArchiveKind::TarXz, false, "TAR-XZ"},
+    {TarArchiveKind::Lzma, true, "LZMA"},
+    {TarArchiveKind::Xz, true, "XZ"},
+    {TarArchiveKind::Zst, true, "ZSTD"},
+    {TarArchiveKind::TarZst, false, "TAR-ZST"},
 };
 
 const TarRow* rowOf(TarArchiveKind kind) {
@@ -193,69 +191,10 @@ ArchiveTypeCode archiveType(CompressFormat format) {
     return row ? row->type : ArchiveTypeCode::Unknown;
 }
 
-ArchiveTypeCode archiveType(SevenZipFormatId format) {
-    if (isTarFamily(format)) return ArchiveTypeCode::Tar;
-    switch (format) {
-        case SevenZipFormatId::Zip:
-            return ArchiveTypeCode::Zip;
-        case SevenZipFormatId::Rar:
-        case SevenZipFormatId::Rar5:
-            return ArchiveTypeCode::Rar;
-        case SevenZipFormatId::Arj:
-            return ArchiveTypeCode::Arj;
-        case SevenZipFormatId::Lzh:
-            return ArchiveTypeCode::Lzh;
-        case SevenZipFormatId::Cab:
-            return ArchiveTypeCode::Cab;
-        case SevenZipFormatId::Udf:
-        case SevenZipFormatId::Iso:
-            return ArchiveTypeCode::Iso;
-        case SevenZipFormatId::None:
-        case SevenZipFormatId::Unknown:
-            return ArchiveTypeCode::Unknown;
-        default:
-            return ArchiveTypeCode::SevenZip;
-    }
-}
-
 TarArchiveKind tarKind(CompressFormat format, bool oneFile) {
     const FormatRow* row = rowOf(format);
     if (!row) return NotTar;
     return oneFile ? row->oneFile : row->tar;
-}
-
-TarArchiveKind tarKind(TarStreamKind stream) {
-    if (stream == TarStreamKind::TarPack) return TarArchiveKind::TarZ;
-    if (stream == TarStreamKind::ZstFound) return TarArchiveKind::Zst;
-    for (const TarRow& row : TarKinds)
-        if (row.stream == stream) return row.kind;
-    return NotTar;
-}
-
-TarStreamKind tarStream(TarArchiveKind kind) {
-    const TarRow* row = rowOf(kind);
-    return row ? row->stream : TarStreamKind::None;
-}
-
-SevenZipFormatId sevenZipFormat(TarArchiveKind kind) {
-    const TarRow* row = rowOf(kind);
-    return row ? row->format : SevenZipFormatId::None;
-}
-
-bool isTarFamily(SevenZipFormatId format) {
-    switch (format) {
-        case SevenZipFormatId::BZip2:
-        case SevenZipFormatId::Z:
-        case SevenZipFormatId::Lzma:
-        case SevenZipFormatId::Xz:
-        case SevenZipFormatId::ZstdHandler:
-        case SevenZipFormatId::Zst:
-        case SevenZipFormatId::Tar:
-        case SevenZipFormatId::GZip:
-            return true;
-        default:
-            return false;
-    }
 }
 
 bool isSingleStream(TarArchiveKind kind) {

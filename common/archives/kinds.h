@@ -80,24 +80,6 @@ enum class TarArchiveKind : int32_t {  // which member of the tar family
     TarZst = 32938,
     Undetected = 255,
 };
-enum class TarStreamKind : int32_t {  // the engine's data source for it
-    None = -1,
-    Plain = 5,
-    TarGz = 36,
-    TarBz2 = 37,
-    TarZ = 38,
-    TarXz = 39,
-    TarLzma = 40,
-    TarPack = 42,
-    Bz2 = 43,
-    Gz = 44,
-    Z = 45,
-    Lzma = 46,
-    Xz = 47,
-    ZstFound = 48,
-    Zst = 170,
-    TarZst = 32938,
-};
 enum class SevenZipFormatId : int32_t {  // the 7-Zip engine's handler numbers
     None = 0,
     Zip = 1,
@@ -164,30 +146,8 @@ enum class SevenZipFormatId : int32_t {  // the 7-Zip engine's handler numbers
     Unknown = 255,
 };
 
-constexpr ArchiveTypeCode ARCTYPE_LZH = ArchiveTypeCode::Lzh;
-constexpr ArchiveTypeCode ARCTYPE_ZIP = ArchiveTypeCode::Zip;
-constexpr ArchiveTypeCode ARCTYPE_ZIP_ZELBOR = ArchiveTypeCode::ZipWrite;
-constexpr ArchiveTypeCode ARCTYPE_ARJ = ArchiveTypeCode::Arj;
-constexpr ArchiveTypeCode ARCTYPE_TAR = ArchiveTypeCode::Tar;
-constexpr ArchiveTypeCode ARCTYPE_TARBZ = ArchiveTypeCode::TarBz;
-constexpr ArchiveTypeCode ARCTYPE_CAB = ArchiveTypeCode::Cab;
-constexpr ArchiveTypeCode ARCTYPE_GCA = ArchiveTypeCode::Gca;
-constexpr ArchiveTypeCode ARCTYPE_DGCA = ArchiveTypeCode::Dgca;
-constexpr ArchiveTypeCode ARCTYPE_RAR = ArchiveTypeCode::Rar;
-constexpr ArchiveTypeCode ARCTYPE_RAR_CONSOLE = ArchiveTypeCode::RarConsole;
-constexpr ArchiveTypeCode ARCTYPE_7Z = ArchiveTypeCode::SevenZip;
-constexpr ArchiveTypeCode ARCTYPE_FTP = ArchiveTypeCode::Ftp;
-constexpr ArchiveTypeCode ARCTYPE_ISO = ArchiveTypeCode::Iso;
-constexpr ArchiveTypeCode ARCTYPE_INSTALLSHIELD = ArchiveTypeCode::InstallShield;
-constexpr ArchiveTypeCode ARCTYPE_BGA = ArchiveTypeCode::Bga;
-
 ArchiveTypeCode archiveType(CompressFormat format);
-ArchiveTypeCode archiveType(SevenZipFormatId format);
 TarArchiveKind tarKind(CompressFormat format, bool oneFile);  // log.txt -> log.txt.gz, not .tgz
-TarArchiveKind tarKind(TarStreamKind stream);
-TarStreamKind tarStream(TarArchiveKind kind);
-SevenZipFormatId sevenZipFormat(TarArchiveKind kind);  // the compressor's own handler
-bool isTarFamily(SevenZipFormatId format);
 bool isSingleStream(TarArchiveKind kind);
 bool isWritable(ArchiveTypeCode type);
 bool canEncrypt(ArchiveTypeCode type);

@@ -44,26 +44,9 @@ TEST(Kinds, WhatIsMadeOfEachChoice) {
     }
 }
 
-TEST(Kinds, TarKindsAndBack) {
-    for (const Tar kind : {Tar::Tar, Tar::TarGz, Tar::TarZ, Tar::Gz, Tar::Z, Tar::TarBz2, Tar::Bz2, Tar::TarLzma,
-                           Tar::TarXz, Tar::Lzma, Tar::Xz, Tar::Zst, Tar::TarZst}) {
-        SCOPED_TRACE(static_cast<int>(kind));
-        EXPECT_EQ(tarKind(tarStream(kind)), kind);
-        EXPECT_TRUE(isTarFamily(sevenZipFormat(kind)));
-        EXPECT_EQ(archiveType(sevenZipFormat(kind)), Type::Tar);
-    }
-    EXPECT_EQ(tarKind(TarStreamKind::TarPack), Tar::TarZ);
-    EXPECT_EQ(tarKind(TarStreamKind::ZstFound), Tar::Zst);
-    EXPECT_EQ(tarStream(Tar::Undetected), TarStreamKind::None);
+TEST(Kinds, SingleStreams) {
     EXPECT_TRUE(isSingleStream(Tar::Zst));
     EXPECT_FALSE(isSingleStream(Tar::TarZst));
-}
-
-TEST(Kinds, TypesOfTheSevenZipEngine) {
-    EXPECT_EQ(archiveType(SevenZipFormatId::Rar5), Type::Rar);
-    EXPECT_EQ(archiveType(SevenZipFormatId::Udf), Type::Iso);
-    EXPECT_EQ(archiveType(SevenZipFormatId::Wim), Type::SevenZip);
-    EXPECT_EQ(archiveType(SevenZipFormatId::Unknown), Type::Unknown);
 }
 
 TEST(Kinds, Tags) {

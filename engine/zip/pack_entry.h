@@ -54,7 +54,6 @@ public:
     bool pack(const ZipSource& source, std::string& bytes, Packed& packed, std::error_code& reason);
 
     Deflater& deflate() { return deflater; }
-    DosTimes& dosTimes() { return times; }
     char* room(size_t size) {
         if (space.size() < size) space.resize(size);
         return space.data();
