@@ -131,7 +131,9 @@ ExtractOutcome ExtractByPlan(QWidget* owner, const ArcFile& archive, const ArcEn
 // An archive of which something is missing stays where it is.
 void FinishExtraction(QWidget* owner, const ArcFile& archive, const ExtractPlan& plan, const ExtractOutcome& outcome) {
     if (!outcome.done) return;
-    if (outcome.whole && !plan.archiveGoesTo.empty()) {
+    std::error_code ignored;
+    const bool isDrive = std::filesystem::is_block_file(archive.path, ignored);
+    if (outcome.whole && !plan.archiveGoesTo.empty() && !isDrive) {
         const bool isTrash = plan.archiveGoesTo == ToTrash;
         const FileJobResult moved =
             isTrash ? CopyFileWithProgress(owner, {archive.path}, {}, FileJob::Trash)

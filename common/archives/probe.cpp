@@ -131,12 +131,13 @@ ArcFile probeArchive(const std::string& path, ProbeDepth depth, std::error_code&
         trouble.assign(errno, std::generic_category());
         return answer;
     }
-    if (!S_ISREG(status.st_mode)) return answer;
+    const bool isDevice = S_ISBLK(status.st_mode);
+    if (!S_ISREG(status.st_mode) && !isDevice) return answer;
     answer.stamp = stampOf(status);
     answer.size = answer.stamp.size;
 
     const Finding named = byExtension(path);
-    if (answer.size == 0) {
+    if (answer.size == 0 && !isDevice) {
         take(answer, named);
         answer.isEmpty = mayBeginEmpty(named);
         return answer;
@@ -163,6 +164,7 @@ ArcFile probeArchive(const std::string& path, ProbeDepth depth, std::error_code&
         trouble = file.trouble();
         return answer;
     }
+    answer.size = file.size();
     probeContent(file, depth, answer);
     return answer;
 }

@@ -1,10 +1,10 @@
-#include <sys/stat.h>
 #include <unistd.h>
 
 #include <algorithm>
 #include <cerrno>
 
 #include "common/archives/probe_parts.h"
+#include "common/files/readable_length.h"
 
 namespace {
 constexpr size_t HeadSize = 4096;
@@ -25,8 +25,7 @@ ssize_t readAt(int descriptor, char* room, size_t count, uint64_t offset) {
 
 ProbedFile::ProbedFile(int descriptor, std::string_view path, ProbeDepth depth)
     : descriptor(descriptor), name(path), reach(depth), first(HeadSize, '\0') {
-    struct stat status {};
-    if (::fstat(descriptor, &status) == 0 && S_ISREG(status.st_mode)) length = static_cast<uint64_t>(status.st_size);
+    length = ReadableLength(descriptor, reason).value_or(0);
     const ssize_t got = readAt(descriptor, first.data(), first.size(), 0);
     if (got < 0) reason.assign(errno, std::generic_category());
     first.resize(got < 0 ? 0 : static_cast<size_t>(got));

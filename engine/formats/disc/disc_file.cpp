@@ -1,21 +1,21 @@
 #include "engine/formats/disc/disc_file.h"
 
 #include <fcntl.h>
-#include <sys/stat.h>
 
 #include <cerrno>
 
 #include "engine/codecs/file_part.h"
+#include "common/files/readable_length.h"
 
 bool DiscFile::open(const std::string& path, std::error_code& reason) {
     file.reset(::open(path.c_str(), O_RDONLY | O_CLOEXEC));
-    struct stat status {};
-    if (!file || fstat(file.get(), &status) != 0) {
+    if (!file) {
         reason = {errno, std::generic_category()};
         return false;
     }
-    total = static_cast<uint64_t>(status.st_size);
-    return true;
+    const std::optional<uint64_t> length = ReadableLength(file.get(), reason);
+    total = length.value_or(0);
+    return length.has_value();
 }
 
 bool DiscFile::read(uint64_t at, uint64_t length, std::string& bytes) const {

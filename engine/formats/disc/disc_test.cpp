@@ -1,7 +1,12 @@
+#include <fcntl.h>
+#include <linux/loop.h>
+#include <sys/ioctl.h>
 #include <sys/stat.h>
 
 #include <cstdlib>
 
+#include "common/archives/probe.h"
+#include "common/base/descriptor.h"
 #include "engine/frontend/tried_archive.h"
 
 namespace fs = std::filesystem;
@@ -165,4 +170,19 @@ TEST_F(Disc, UdfFoldersThatLeadBack) {
     write(image.replace(deep + 8, 4, std::string(4, 0)));  // no check at all
     EXPECT_NE(list().find("run.sh=10"), std::string::npos);
     EXPECT_EQ(code, ArcDamaged);
+}
+
+TEST_F(Disc, InItsDriveOpensLikeItsImage) {
+    make("-R");
+    const std::string wanted = list();
+    const Descriptor image(open(archive.c_str(), O_RDONLY)), loops(open("/dev/loop-control", O_RDWR));
+    archive = "/dev/loop" + std::to_string(ioctl(loops.get(), LOOP_CTL_GET_FREE));
+    const Descriptor drive(open(archive.c_str(), O_RDONLY));
+    const loop_config disc{.fd = static_cast<uint32_t>(image.get()), .info = {.lo_flags = LO_FLAGS_AUTOCLEAR}};
+    if (ioctl(drive.get(), LOOP_CONFIGURE, &disc) != 0) GTEST_SKIP() << "only root gets a loop device";
+
+    std::error_code trouble;
+    EXPECT_EQ(probeArchive(archive, ProbeDepth::Full, trouble).type, ArchiveTypeCode::Iso) << trouble.message();
+    EXPECT_EQ(list(), wanted) << failures();
+    EXPECT_EQ(run('t'), ArcDone) << failures();
 }

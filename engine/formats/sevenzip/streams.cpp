@@ -1,28 +1,24 @@
 #include "engine/formats/sevenzip/streams.h"
 
 #include <fcntl.h>
-#include <sys/stat.h>
 
 #include <algorithm>
 #include <cerrno>
 
 #include "engine/frontend/disk_places.h"
+#include "common/files/readable_length.h"
 
 namespace sz {
 
 bool FileReader::add(const std::string& path, std::error_code& reason) {
     Descriptor file(::open(path.c_str(), O_RDONLY | O_NONBLOCK | O_CLOEXEC));
-    struct stat status {};
-    if (!file || fstat(file.get(), &status) != 0) {
+    if (!file) {
         reason = lastError();
         return false;
     }
-    if (!S_ISREG(status.st_mode)) {
-        reason =
-            std::make_error_code(S_ISDIR(status.st_mode) ? std::errc::is_a_directory : std::errc::invalid_argument);
-        return false;
-    }
-    const uint64_t end = whole + static_cast<uint64_t>(status.st_size);
+    const std::optional<uint64_t> length = ReadableLength(file.get(), reason);
+    if (!length) return false;
+    const uint64_t end = whole + *length;
     parts.push_back({std::move(file), whole, end});
     whole = end;
     return true;
