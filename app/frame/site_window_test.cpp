@@ -114,12 +114,19 @@ TEST_P(SiteWindow, ASiteIsBrowsedAndChangedLikeAnArchive) {
     EXPECT_TRUE(CreateNewItem(window.document(), tab(), true, "new"));
     EXPECT_TRUE(RenameEntry(window.document(), tab(), {inner("docs/a.bin")}, "c.bin"));
     server.put("docs/up/c.bin", "in the way");
+    server.put("docs/inner/deep/same.bin", "coming");
+    server.put("docs/up/inner/deep/same.bin", "there");
     answers.left = {Button::No};
     EXPECT_FALSE(MoveEntries(window.document(), &window, tab(), {{inner("docs/c.bin")}}, inner("docs/up"), false));
     EXPECT_TRUE(answers.left.empty()) << "asked also about a folder that was never shown";
     EXPECT_TRUE(MoveEntries(window.document(), &window, tab(), {{inner("docs/c.bin")}}, inner("docs/inner"), false));
     EXPECT_EQ(shown(), (Names{"inner", "new", "up"}));
     EXPECT_NE(entry("docs/inner/c.bin"), ArcEntryMap::None);
+
+    answers.left = {Button::Yes, Button::Cancel};
+    EXPECT_FALSE(MoveEntries(window.document(), &window, tab(), {{inner("docs/inner"), ArcName::Tree}}, inner("docs/up"), false));
+    EXPECT_TRUE(answers.left.empty()) << "asked about the folder, then about the file deep in it";
+    EXPECT_EQ(read(server.folder / "docs/up/inner/deep/same.bin"), "there");
 
     window.list().selectEntry(entry("docs/inner"));
     run(Cmd::DeleteEntries, {Button::Yes});

@@ -1,5 +1,6 @@
 #include "app/operations/move_entries.h"
 
+#include <set>
 #include <algorithm>
 
 #include "app/archiver/arc.h"
@@ -97,11 +98,33 @@ private:
     size_t left = 0;                   // entries that stay where they are
 };
 
-// What is in the way on a site is known only once the folder has been listed.
-bool listTargetFolder(CKAVORODoc& document, TabData& tab, const std::string& folder, ArcOperation& operation) {
-    if (!tab.isSite() || IsSiteFolderListed(tab.path, folder)) return true;
-    MarkSiteFolder(tab.path, folder);
-    return document.refresh(tab, operation);
+// Collects the folders of a site whose contents meet when `source` moves to `target`, as far as they are known.
+void collectMerged(const ArcEntryMap& entries, const std::string& source, const std::string& target,
+                   std::set<std::string>& folders) {
+    const uint32_t from = entries.find(source), to = entries.find(target);
+    if (from == ArcEntryMap::None || to == ArcEntryMap::None || !entries.isFolder(from) || !entries.isFolder(to)) return;
+    folders.insert({source, target});
+    const auto children = entries.children(from);
+    for (const ArcName& child : SelectedNames(entries, {children.begin(), children.end()}))
+        collectMerged(entries, child.path, InnerPath(target, InnerName(child.path)), folders);
+}
+
+// What is in the way on a site is known only once its folder has been listed, and each listing can show more folders
+// that are merged.
+bool listWhatMeets(CKAVORODoc& document, TabData& tab, const std::vector<ArcName>& moved, const std::string& folder,
+                   ArcOperation& operation) {
+    std::set<std::string> asked;
+    while (tab.isSite()) {
+        std::set<std::string> needed = {folder};
+        for (const ArcName& entry : moved)
+            collectMerged(*tab.entries, entry.path, InnerPath(folder, InnerName(entry.path)), needed);
+        std::erase_if(needed, [&](const auto& one) { return asked.contains(one) || IsSiteFolderListed(tab.path, one); });
+        if (needed.empty()) break;
+        for (const std::string& one : needed) MarkSiteFolder(tab.path, one);
+        asked.merge(needed);
+        if (!document.refresh(tab, operation)) return false;
+    }
+    return true;
 }
 
 // An opened copy goes back to where its entry is now.
@@ -138,7 +161,7 @@ bool MoveEntries(CKAVORODoc& document, QWidget* owner, TabData& tab, const std::
     if (!GetArc().MayChange(tab, running)) return false;
     if (asks && AppMessageBox(Str::FilesWillBeMovedToDropTarget, Box::OkCancel | Box::Question, owner) != Button::Ok)
         return false;
-    if (!listTargetFolder(document, tab, folder, running)) return false;
+    if (!listWhatMeets(document, tab, entries, folder, running)) return false;
     ArcCommand command = GetArc().MakeCommand(running.kind, tab);
     MovePlan plan(owner, tab, command);
     for (const ArcName& entry : entries) {
