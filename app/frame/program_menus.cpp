@@ -12,6 +12,7 @@
 #include "app/views/entry_view.h"
 #include "common/files/folders.h"
 #include "common/look/message_box.h"
+#include "app/operations/save_as.h"
 
 namespace {
 
@@ -69,7 +70,7 @@ void AddOpenWithMenu(QMenu& menu, CMainFrame& window, const std::vector<uint32_t
     QMenu* list = menu.addMenu("プログラムから開く(&H)");
     for (const AssociatedProgram& program : programsFor(kindsOf(tab, entries))) {
         const auto open = [&window, entries, program, isSame = sameListing(window)] {
-            if (!isSame()) return;
+            if (!isSame() || (entries.empty() && !SaveArchiveIfNew(window.document(), &window))) return;
             std::error_code trouble;
             if (!entries.empty())
                 OpenWithProgram(window.document(), &window, entries, program);

@@ -6,11 +6,13 @@
 #include "app/frame/main_frame.h"
 #include "app/operations/create_sfx.h"
 #include "app/tools/sign/sign_file.h"
+#include "app/operations/save_as.h"
 
 void BindSfxCommands(CMainFrame& window) {
     CKAVORODoc& document = window.document();
     window.commands().bind(Cmd::CreateSelfExtractor, [&] { CreateSfxOfArchive(document, &window); });
     window.commands().bind(Cmd::SignDigitally, [&] {
+        if (!document.current().path.empty() && !SaveArchiveIfNew(document, &window)) return;
         RunningOperation running(document, OperationKind::Other);
         if (!running) return;
         const TabData& tab = *running.tab;

@@ -30,7 +30,7 @@ bool hasFile(const TabData& tab) {
 std::vector<std::string> openArchives(const CKAVORODoc& document) {
     std::vector<std::string> paths;
     for (const auto& tab : document.tabs()) {
-        if (hasFile(*tab)) paths.push_back(tab->path);
+        if (hasFile(*tab) && !tab->isNew) paths.push_back(tab->path);
     }
     return paths;
 }
@@ -56,6 +56,7 @@ void bindFileTools(CMainFrame& window) {
     CKAVORODoc& document = window.document();
     CommandTable& commands = window.commands();
     commands.bind(Cmd::ListSha256, [&] {
+        if (!SaveArchiveIfNew(document, &window)) return;
         const RunningOperation running(document, OperationKind::Other);
         if (running) ShowHashList(&window, openArchives(document));
     });

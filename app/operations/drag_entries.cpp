@@ -95,7 +95,7 @@ void DragEntries(CKAVORODoc& document, QWidget* source, const std::vector<uint32
 }
 
 void DragArchiveFile(QWidget* source, const TabData& tab) {
-    if (tab.isSite() || !IsThere(tab.path)) return;
+    if (tab.isSite() || tab.isNew || !IsThere(tab.path)) return;
     auto* data = new QMimeData;
     data->setUrls({FileUrl(tab.path)});
     DragRun{source, data, pictureOf(tab, {}, *source)}.run(Qt::CopyAction);
