@@ -16,6 +16,7 @@
 #include "app/core/file_dialogs.h"
 #include "app/dialogs/log_window.h"
 #include "app/options/library_list.h"
+#include "app/options/windows_version.h"
 #include "app/tools/update/find_update.h"
 #include "app/tools/update/library_info.h"
 #include "common/base/places.h"
@@ -127,7 +128,9 @@ private:
         bold.setBold(true);
         m_title->setFont(bold);
         const std::string legal = ReadVersionInfo("/proc/self/exe").value_or(VersionInfoStrings()).legalCopyright;
-        m_system = text(Number::System, SystemVersionText());
+        QString system;
+        GetWindowsVersionText(&system);
+        m_system = text(Number::System, system);
         const std::vector<AssociatedProgram> browsers = FindAssociatedProgram("x-scheme-handler/https");
         m_browser =
             text(Number::Browser, browsers.empty() ? "" : Label("ブラウザ: ", "Browser: ") + browsers.front().name);
@@ -224,7 +227,7 @@ private:
     // "~" marks a library whose format the engine serves in its place.
     void OnCopyInfo() {
         const QString rule(ruleLength, '-');
-        QStringList head = {m_system->text(), m_browser->text(), rule, m_title->text()};
+        QStringList head = {m_system->text().replace(" Version ", " "), m_browser->text(), rule, m_title->text()};
         head << m_modules->text().split(" \n") << rule;
         head.removeAll(QString());
         QString all = "  " + head.join("\n  ") + "\n";

@@ -1,6 +1,5 @@
 #include "app/options/library_list.h"
 
-#include <QSysInfo>
 #include <fstream>
 
 #include "app/tools/update/library_info.h"
@@ -75,11 +74,6 @@ std::vector<LibraryLine> ListLibraries(const std::string& info) {
         if (path) lines.push_back({path->filename(), *path, version, sevenZipCredit, sevenZipPage});
     }
     return lines;
-}
-
-QString SystemVersionText() {
-    return QString("%1 (Linux %2, %3)")
-        .arg(QSysInfo::prettyProductName(), QSysInfo::kernelVersion(), QSysInfo::currentCpuArchitecture());
 }
 
 QString ModuleVersionsText() {

@@ -22,6 +22,5 @@ struct LibraryLine {
 // `info` is the text of InfoDLL64.txt. Asks the libraries and programs themselves: for a worker.
 std::vector<LibraryLine> ListLibraries(const std::string& info);
 
-QString SystemVersionText();   // one line: name, kernel and processor
 QString ModuleVersionsText();  // two lines with the versions of our own modules
 std::string SystemInformationText();
