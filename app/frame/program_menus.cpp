@@ -8,11 +8,11 @@
 #include "app/frame/main_frame.h"
 #include "app/operations/hand_entries.h"
 #include "app/operations/open_entry.h"
+#include "app/operations/save_as.h"
 #include "app/tools/send_to/send_to.h"
 #include "app/views/entry_view.h"
 #include "common/files/folders.h"
 #include "common/look/message_box.h"
-#include "app/operations/save_as.h"
 
 namespace {
 

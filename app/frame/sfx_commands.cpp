@@ -5,8 +5,8 @@
 #include "app/frame/command_table.h"
 #include "app/frame/main_frame.h"
 #include "app/operations/create_sfx.h"
-#include "app/tools/sign/sign_file.h"
 #include "app/operations/save_as.h"
+#include "app/tools/sign/sign_file.h"
 
 void BindSfxCommands(CMainFrame& window) {
     CKAVORODoc& document = window.document();

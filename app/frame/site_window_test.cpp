@@ -124,7 +124,8 @@ TEST_P(SiteWindow, ASiteIsBrowsedAndChangedLikeAnArchive) {
     EXPECT_NE(entry("docs/inner/c.bin"), ArcEntryMap::None);
 
     answers.left = {Button::Yes, Button::Cancel};
-    EXPECT_FALSE(MoveEntries(window.document(), &window, tab(), {{inner("docs/inner"), ArcName::Tree}}, inner("docs/up"), false));
+    EXPECT_FALSE(MoveEntries(window.document(), &window, tab(), {{inner("docs/inner"), ArcName::Tree}},
+                             inner("docs/up"), false));
     EXPECT_TRUE(answers.left.empty()) << "asked about the folder, then about the file deep in it";
     EXPECT_EQ(read(server.folder / "docs/up/inner/deep/same.bin"), "there");
 

@@ -1,7 +1,7 @@
 #include "app/operations/move_entries.h"
 
-#include <set>
 #include <algorithm>
+#include <set>
 
 #include "app/archiver/arc.h"
 #include "app/archiver/site_commands.h"
@@ -102,7 +102,8 @@ private:
 void collectMerged(const ArcEntryMap& entries, const std::string& source, const std::string& target,
                    std::set<std::string>& folders) {
     const uint32_t from = entries.find(source), to = entries.find(target);
-    if (from == ArcEntryMap::None || to == ArcEntryMap::None || !entries.isFolder(from) || !entries.isFolder(to)) return;
+    if (from == ArcEntryMap::None || to == ArcEntryMap::None || !entries.isFolder(from) || !entries.isFolder(to))
+        return;
     folders.insert({source, target});
     const auto children = entries.children(from);
     for (const ArcName& child : SelectedNames(entries, {children.begin(), children.end()}))
@@ -118,7 +119,8 @@ bool listWhatMeets(CKAVORODoc& document, TabData& tab, const std::vector<ArcName
         std::set<std::string> needed = {folder};
         for (const ArcName& entry : moved)
             collectMerged(*tab.entries, entry.path, InnerPath(folder, InnerName(entry.path)), needed);
-        std::erase_if(needed, [&](const auto& one) { return asked.contains(one) || IsSiteFolderListed(tab.path, one); });
+        std::erase_if(needed,
+                      [&](const auto& one) { return asked.contains(one) || IsSiteFolderListed(tab.path, one); });
         if (needed.empty()) break;
         for (const std::string& one : needed) MarkSiteFolder(tab.path, one);
         asked.merge(needed);

@@ -4,8 +4,8 @@
 
 #include <cerrno>
 
-#include "engine/codecs/file_part.h"
 #include "common/files/readable_length.h"
+#include "engine/codecs/file_part.h"
 
 bool DiscFile::open(const std::string& path, std::error_code& reason) {
     file.reset(::open(path.c_str(), O_RDONLY | O_CLOEXEC));

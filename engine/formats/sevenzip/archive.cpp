@@ -11,6 +11,7 @@
 #include "common/text/coding.h"
 #include "common/text/texts.h"
 #include "engine/frontend/attributes.h"
+#include "engine/frontend/tidy_path.h"
 
 namespace fs = std::filesystem;
 
@@ -77,17 +78,8 @@ private:
 
 // Parts joined by "/", without empty ones and ".".
 std::string tidied(std::string path) {
-    if (!path.starts_with('/') && !path.starts_with("./") && path.find("//") == path.npos &&
-        path.find("/./") == path.npos && !path.ends_with('/') && !path.ends_with("/."))
-        return path;
-    std::string tidy;
-    for (size_t at = 0; at < path.size();) {
-        const size_t end = std::min(path.find('/', at), path.size());
-        const std::string_view part = std::string_view(path).substr(at, end - at);
-        if (!part.empty() && part != ".") (tidy += tidy.empty() ? "" : "/").append(part);
-        at = end + 1;
-    }
-    return tidy;
+    if (IsTidyPath(path) && !path.ends_with('/')) return path;
+    return TidyPath(path);
 }
 
 // Where a link of Windows leads, when that is a place in the same tree. One to a drive leads nowhere here.

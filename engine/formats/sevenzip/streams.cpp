@@ -5,8 +5,8 @@
 #include <algorithm>
 #include <cerrno>
 
-#include "engine/frontend/disk_places.h"
 #include "common/files/readable_length.h"
+#include "engine/frontend/disk_places.h"
 
 namespace sz {
 

@@ -4,6 +4,7 @@
 #include "common/text/coding.h"
 #include "common/text/names.h"
 #include "engine/formats/tar/known_tars.h"
+#include "engine/frontend/tidy_path.h"
 
 namespace {
 
@@ -37,17 +38,7 @@ std::string TarNames::text(std::string_view bytes) {
 }
 
 std::string TarNames::path(std::string_view bytes) {
-    const std::string whole = text(bytes);
-    std::string path;
-    path.reserve(whole.size());
-    for (size_t start = 0; start < whole.size();) {
-        const size_t end = std::min(whole.find('/', start), whole.size());
-        const std::string_view part = std::string_view(whole).substr(start, end - start);
-        start = end + 1;
-        if (part.empty() || part == ".") continue;
-        if (!path.empty()) path += '/';
-        path += part;
-    }
+    const std::string path = TidyPath(text(bytes));
     return path == ".." ? "" : path;
 }
 
