@@ -22,6 +22,7 @@
 #include "common/testing/button_presser.h"
 #include "common/testing/folder_test.h"
 #include "common/testing/window_tests.h"
+#include "engine/dialogs/control_numbers.h"
 #include "ftp/testing/test_server.h"
 
 namespace fs = std::filesystem;
@@ -123,7 +124,7 @@ TEST_P(SiteWindow, ASiteIsBrowsedAndChangedLikeAnArchive) {
     EXPECT_EQ(shown(), (Names{"inner", "new", "up"}));
     EXPECT_NE(entry("docs/inner/c.bin"), ArcEntryMap::None);
 
-    answers.left = {Button::Yes, Button::Cancel};
+    answers.left = {Button::Yes, OverwriteControl::Cancel};
     EXPECT_FALSE(MoveEntries(window.document(), &window, tab(), {{inner("docs/inner"), ArcName::Tree}},
                              inner("docs/up"), false));
     EXPECT_TRUE(answers.left.empty()) << "asked about the folder, then about the file deep in it";
