@@ -114,6 +114,7 @@ bool LzhArchive::next(LzhHeader& header) {
 std::string LzhArchive::endText() const {
     switch (ending) {
         case End::Damaged:
+            return GetText(Str::HeaderBroken);
         case End::Cut:
             return GetText(Str::ArchiveIsBroken);
         case End::Unsupported:

@@ -132,8 +132,8 @@ TEST_F(Lzh, TestsTellWhatIsWrong) {
         {whole.substr(0, whole.size() - 1), ArcDone, "CRC エラーはありません。"},
         {whole.substr(0, whole.size() - 1) + "x", ArcEndMarkMissing, "エンドマークが存在しません。"},
         {damaged, ArcHeaderError, "1 個の CRCエラーが見つかりました。"},
-        {badHeader, ArcDamaged, "書庫ファイルは壊れています。"},
-        {lying, ArcDamaged, "書庫ファイルは壊れています。"},
+        {badHeader, ArcDamaged, "ヘッダが壊れています。"},
+        {lying, ArcDamaged, "ヘッダが壊れています。"},
         {whole.substr(0, whole.size() - 5), ArcDamaged, "書庫ファイルは壊れています。"},
     };
     for (const auto& [bytes, code, text] : cases) {

@@ -235,7 +235,7 @@ private:
         }
         if (!testing || outcome == ArcCancelled || outcome == ArcPasswordWrong) return outcome;
         if (damaged || code == ArcDamaged) {
-            run.log("\n" + GetText(Str::ArchiveIsBroken));
+            run.log("\n" + GetText(isDirectorySound ? Str::ArchiveIsBroken : Str::HeaderBroken));
             return ArcDamaged;
         }
         if (outcome == ArcDone) run.log("\n" + GetText(Str::NoErrors));
