@@ -59,19 +59,21 @@ bool DiscImage::read(const std::function<bool()>& stopped) {
 // Images for Unix describe their files a second time, with modes and with links, which the other names turn into empty
 // files or leave out.
 void DiscImage::joinUnixFacts(const DiscTree& unixTree) {
-    std::unordered_map<uint64_t, uint32_t> modes;  // by the place of the contents
+    std::unordered_map<uint64_t, const DiscEntry*> files;  // by the place of the contents
     std::map<std::string, const DiscEntry*> links;
     for (const DiscEntry& entry : unixTree.entries) {
         if (!entry.link.empty())
             links.emplace(unixTree.path(entry), &entry);
-        else if (entry.mode && entry.extents)
-            modes.emplace(unixTree.extents[entry.firstExtent].at, entry.mode);
+        else if ((entry.mode || entry.isStrange) && entry.extents)
+            files.emplace(unixTree.extents[entry.firstExtent].at, &entry);
     }
     for (DiscEntry& entry : tree.entries) {
         if (entry.isFolder) continue;
         if (entry.extents) {
-            const auto mode = modes.find(tree.extents[entry.firstExtent].at);
-            if (mode != modes.end()) entry.mode = mode->second;
+            const auto same = files.find(tree.extents[entry.firstExtent].at);
+            if (same == files.end()) continue;
+            entry.mode = same->second->mode;
+            entry.isStrange |= same->second->isStrange;  // only Rock Ridge tells that the contents are packed
         } else if (!links.empty()) {
             const auto link = links.find(tree.path(entry));
             if (link == links.end()) continue;

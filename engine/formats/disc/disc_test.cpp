@@ -172,6 +172,15 @@ TEST_F(Disc, UdfFoldersThatLeadBack) {
     EXPECT_EQ(code, ArcDamaged);
 }
 
+TEST_F(Disc, PackedContentsAreRefusedUnderJolietNamesToo) {
+    const std::string line =
+        "bsdtar --format iso9660 --options zisofs -cf '" + archive.string() + "' -C '" + source.string() + "' docs";
+    ASSERT_EQ(std::system(line.c_str()), 0);
+    EXPECT_EQ(run('x'), ArcSomeFailed);
+    EXPECT_FALSE(fs::exists(out / "docs/deep/numbers.txt"));
+    EXPECT_EQ(read(out / "docs/長い名前のファイル.txt"), "text");
+}
+
 TEST_F(Disc, InItsDriveOpensLikeItsImage) {
     make("-R");
     const std::string wanted = list();
