@@ -82,7 +82,6 @@ void writeSettings(const std::vector<Row>& rows, std::ostream& header, std::ostr
               "= {\n";
     source << "const SettingRow settingRows[] = {\n";
     for (const Row& row : rows) {
-        if (row[0] != "Kavoro" && row[0] != "Zelbor") continue;
         const std::string section = row[0] == "Zelbor" ? "Zelbor\\" + row[1] : row[1];
         const std::string name = row[2] == "(unnamed)" ? "" : row[2];
         const std::string type = row[3] == "int"     ? "Int"
