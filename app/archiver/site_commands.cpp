@@ -24,6 +24,7 @@ struct ListedItem {
 struct SiteListing {
     std::map<std::string, std::vector<ListedItem>> folders;
     std::map<std::string, bool> marked;  // to be listed next, and whether they have been before
+    std::set<std::string> cut;           // of which the server lists only a part, as the user knows
 };
 
 std::map<std::string, SiteListing>& listings() {
@@ -102,13 +103,18 @@ void takeFolder(SiteListing& listing, const std::string& folder, std::vector<Lis
     listing.folders[folder] = std::move(items);
 }
 
+// A part of a listing is better than none, and said to be one.
 ArcResult listFolder(CMyFtp& site, SiteListing& listing, const std::string& folder, ArcOperation& operation) {
     const FtpAddOn addOn = *LoadFtpAddOn();
     std::vector<ListedItem> items;
-    const ArcResult result = callLibrary(site, {.type = ArchiveTypeCode::Ftp, .baseFolder = folder}, operation,
-                                         [&](auto command, auto request, auto host, auto answer) {
-                                             addOn.list(command, request, host, &items, takeItems, answer);
-                                         });
+    ArcResult result = callLibrary(site, {.type = ArchiveTypeCode::Ftp, .baseFolder = folder}, operation,
+                                   [&](auto command, auto request, auto host, auto answer) {
+                                       addOn.list(command, request, host, &items, takeItems, answer);
+                                   });
+    if (result.code == ArcSomeFailed) {
+        if (listing.cut.insert(folder).second) tellFailures('l', result);
+        result = {.code = ArcDone};
+    }
     if (result.code == ArcDone) takeFolder(listing, folder, std::move(items));
     if (result.code == ArcNoSuchFile) listing.folders.erase(folder);
     return result;

@@ -49,7 +49,8 @@ extern "C" {
 // kavftp.so. Its session stays open between the calls.
 uint16_t FtpGetVersion();
 int RunFtpCommand(const ArcCommand*, const FtpSiteRequest*, const ZelborHost*, ArcResult*);
-// Lists the command's `baseFolder`; the items have names, not paths. ArcNoSuchFile when the server refuses that folder.
+// Lists the command's `baseFolder`; the items have names, not paths. ArcNoSuchFile when the server refuses that folder,
+// and ArcSomeFailed when it lists only a part of it.
 int ListFtpEntries(const ArcCommand*, const FtpSiteRequest*, const ZelborHost*, void* owner, ArcListSink, ArcResult*);
 void DisConnectSession();
 

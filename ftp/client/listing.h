@@ -33,6 +33,9 @@ std::optional<RemoteItem> ParseListingLine(std::string_view line, const ListingC
 // Entries whose names are not IsPlainName are left out.
 std::vector<RemoteItem> ParseListing(std::string_view text, const ListingClock& clock);
 
+// Reads what the command MLST tells of one item, but for its name: " type=file;size=1;modify=20240131120000; name".
+std::optional<RemoteItem> ParseFacts(std::string_view line);
+
 // Whether the name stays inside its folder: not empty, "." or "..", and without "/" or a zero byte.
 bool IsPlainName(std::string_view name);
 

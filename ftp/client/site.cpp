@@ -137,20 +137,24 @@ SiteError Site::call(const std::string& path, const std::function<SiteError(cons
 
 SiteError Site::list(const std::string& folder, const Folder*& entries) {
     if (const auto known = m_listed.find(folder); known != m_listed.end()) {
-        entries = &known->second;
-        return {};
+        const auto& [seen, trouble] = known->second;
+        if (!trouble || trouble.code == SiteError::Cut) entries = &seen;
+        return trouble;
     }
     std::vector<RemoteItem> items;
     const SiteError error = call(folder, [&](const std::string& bytes) {
         std::string text;
         const SiteError listing = m_session->list(bytes, items, text);
-        if (!listing.concernsItem() || bytes == m_home || !IsRemoteWithin(m_home, bytes)) return listing;
+        if (!listing.concernsItem() || listing.code == SiteError::Cut || bytes == m_home ||
+            !IsRemoteWithin(m_home, bytes))
+            return listing;
         const std::string below = m_home.substr(RemoteChild(bytes, "").size());
         items = {{.name = below.substr(0, below.find('/')), .kind = RemoteItem::Folder}};
         return SiteError{};
     });
-    if (error) return error;
-    Folder& listed = m_listed[folder];
+    if (error && !error.concernsItem()) return error;
+    Folder& listed = m_listed.insert_or_assign(folder, Listed{{}, error}).first->second.entries;
+    if (error && error.code != SiteError::Cut) return error;
     for (SiteEntry& entry : m_names.read(std::move(items))) {
         if (!IsPrintableAscii(entry.name)) {
             const std::string path = RemoteChild(folder, entry.name);
@@ -162,7 +166,7 @@ SiteError Site::list(const std::string& folder, const Folder*& entries) {
         listed.emplace(std::string(entry.name), std::move(entry));
     }
     entries = &listed;
-    return {};
+    return error;
 }
 
 SiteError Site::listingText(const std::string& folder, std::string& text) {
@@ -173,9 +177,21 @@ SiteError Site::listingText(const std::string& folder, std::string& text) {
 SiteError Site::find(const std::string& path, const SiteEntry*& entry) {
     entry = nullptr;
     const Folder* folder = nullptr;
-    if (SiteError error = list(RemoteParent(path), folder)) return error;
-    if (const auto found = folder->find(RemoteName(path)); found != folder->end()) entry = &found->second;
+    const SiteError error = list(RemoteParent(path), folder);
+    if (!folder) return error;
+    const auto found = folder->find(RemoteName(path));
+    if (found == folder->end()) return error;
+    entry = &found->second;
     return {};
+}
+
+SiteError Site::findTaken(const std::string& path, std::optional<RemoteItem>& there) {
+    const SiteEntry* entry = nullptr;
+    const SiteError error = find(path, entry);
+    if (error.concernsItem())
+        return call(path, [&](const std::string& bytes) { return m_session->look(bytes, there); });
+    if (entry) there = entry->item;
+    return error;
 }
 
 SiteError Site::resolveFolder(const std::string& path, std::string& real) {
@@ -215,7 +231,7 @@ SiteError Site::makeFolder(const std::string& path) {
         const SiteError error = m_session->makeFolder(bytes);
         if (error) return error;
         noteAdded(path, bytes, {.kind = RemoteItem::Folder});
-        m_listed[path].clear();
+        m_listed[path] = {};
         return error;
     });
 }
@@ -227,10 +243,11 @@ SiteError Site::rename(const std::string& path, const std::string& target) {
         return error;
     RemoteItem moved;
     if (const auto folder = m_listed.find(RemoteParent(path)); folder != m_listed.end()) {
-        if (const auto entry = folder->second.find(RemoteName(path)); entry != folder->second.end())
-            moved = entry->second.item;
+        const Folder& entries = folder->second.entries;
+        if (const auto entry = entries.find(RemoteName(path)); entry != entries.end()) moved = entry->second.item;
     }
     noteGone(path);
+    noteGone(target);
     noteAdded(target, targetBytes, std::move(moved));
     return {};
 }
@@ -278,12 +295,12 @@ void Site::noteAdded(const std::string& path, const std::string& bytes, RemoteIt
     const auto folder = m_listed.find(RemoteParent(path));
     if (folder == m_listed.end()) return;
     item.name = RemoteName(bytes);
-    folder->second[RemoteName(path)] = {RemoteName(path), m_names.codingOfNewNames(), std::move(item)};
+    folder->second.entries[RemoteName(path)] = {RemoteName(path), m_names.codingOfNewNames(), std::move(item)};
 }
 
 void Site::noteGone(const std::string& path) {
     if (const auto folder = m_listed.find(RemoteParent(path)); folder != m_listed.end())
-        folder->second.erase(RemoteName(path));
+        folder->second.entries.erase(RemoteName(path));
     eraseWithin(m_listed, path);
     eraseWithin(m_folderBytes, path);
 }

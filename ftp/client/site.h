@@ -32,11 +32,14 @@ public:
     std::string home() const { return m_names.readPath(m_home); }
     bool hasOwnLineEnds();
 
-    // A folder above the home folder that may not be listed shows the way there. The pointers are valid until the
-    // folder changes or the command ends.
+    // A folder above the home folder that may not be listed shows the way there. After a Cut `entries` are those that
+    // came. The pointers are valid until the folder changes or the command ends.
     SiteError list(const std::string& folder, const Folder*& entries);
     SiteError listingText(const std::string& folder, std::string& text);
     SiteError find(const std::string& path, const SiteEntry*& entry);  // null: its folder has no such entry
+    // What would be in the way of a new entry. The server is asked for the name unless the folder was listed whole; a
+    // link to a folder may then count as one.
+    SiteError findTaken(const std::string& path, std::optional<RemoteItem>& there);
     // Refused unless the path leads to a folder; `real` is its path without links, as far as the server tells.
     SiteError resolveFolder(const std::string& path, std::string& real);
 
@@ -68,7 +71,12 @@ private:
     SiteError m_lost;  // why there is no session for the rest of this command
     std::string m_home = "/";
     NameCoder m_names;
-    std::map<std::string, Folder> m_listed;
+    struct Listed {
+        Folder entries;
+        SiteError trouble;  // Cut, or why there are no entries
+    };
+
+    std::map<std::string, Listed> m_listed;
     std::map<std::string, std::string> m_folderBytes;  // of folders' names that are not ASCII; kept between commands
 };
 

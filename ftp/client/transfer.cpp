@@ -217,8 +217,8 @@ SiteError DownloadFile(Site& site, const std::string& path, const RemoteItem& it
                                                                                                  : LocalError(reason);
 }
 
-SiteError UploadFile(Site& site, const std::filesystem::path& source, const std::string& path, const RemoteItem* old,
-                     const TransferWatch& watch) {
+SiteError UploadFile(Site& site, const std::filesystem::path& source, const std::string& path,
+                     const std::optional<RemoteItem>& old, const TransferWatch& watch) {
     const Descriptor file(open(source.c_str(), O_RDONLY | O_CLOEXEC | O_NONBLOCK));
     if (!file) return lastError();
     const TransferRules::Type type = watch.rules.typeOf(site, RemoteName(path));
@@ -231,7 +231,7 @@ SiteError UploadFile(Site& site, const std::filesystem::path& source, const std:
     showMode(site, asText, watch.progress);
     Sender sender(site, file.get(), asText, watch.progress);
     if (!old) return sender.sendNew(path);
-    return old->kind == RemoteItem::Link ? sender.send(path) : sender.sendInPlaceOf(path, RemoteItem(*old));
+    return old->kind == RemoteItem::Link ? sender.send(path) : sender.sendInPlaceOf(path, *old);
 }
 
 OverwriteRule::Verdict OverwriteRule::decide(Site& site, const ZelborItem& there, const ZelborItem& coming) {

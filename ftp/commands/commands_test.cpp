@@ -62,12 +62,11 @@ protected:
 
     SiteError upload(const std::string& name, const std::string& bytes) {
         write(folder / "source", bytes);
-        const SiteEntry* old = nullptr;
+        std::optional<RemoteItem> old;
         if (SiteError error = connect()) return error;
-        if (SiteError error = site.find(server->path(name), old)) return error;
+        if (SiteError error = site.findTaken(server->path(name), old)) return error;
         SiteProgress progress;
-        return UploadFile(site, folder / "source", server->path(name), old ? &old->item : nullptr,
-                          {TransferRules::stored(), progress});
+        return UploadFile(site, folder / "source", server->path(name), old, {TransferRules::stored(), progress});
     }
 
     Names listed(const std::string& path) {
@@ -242,6 +241,22 @@ TEST_F(Sites, NothingLeavesTheDownloadFolder) {
 
     start("pyftpdlib", {"bottomless"});
     EXPECT_EQ(run(DownloadItems, {"deeper/"}).code, ArcFailed);
+}
+
+TEST_F(Sites, WhatTheServerCutsFromAListingIsMissedAndNeverTakenAsFree) {
+    for (const Names& quirks : {Names{"cut"}, Names{"cut", "old"}}) {
+        start("pyftpdlib", quirks);
+        for (const char* name : {"d/a", "d/b", "d/sub/x", "e"}) server->put(name, name);
+        const ArcResult fetched = run(DownloadItems, {"d/"}, {.overwrite = Overwrite::All});
+        EXPECT_EQ(fetched.code, ArcSomeFailed);
+        EXPECT_EQ(fetched.files, 1u) << "what was listed comes";
+        EXPECT_NE(fetched.failures.at(0).reason.find("226 Output truncated"), std::string::npos);
+        EXPECT_EQ(run(CreateItems, {"d/b"}, {.letter = 's'}).code, ArcFailed);
+        EXPECT_EQ(run(MoveItems, {"e"}, {.targets = {"d/b"}, .overwrite = Overwrite::Skip}).code, ArcFailed);
+        EXPECT_EQ(run(MoveItems, {"e"}, {.targets = {"d/sub"}, .overwrite = Overwrite::All}).code, ArcFailed);
+        EXPECT_EQ(read(server->folder / "d/b"), "d/b");
+        EXPECT_EQ(run(MoveItems, {"e"}, {.targets = {"d/c"}, .overwrite = Overwrite::Skip}).code, ArcDone);
+    }
 }
 
 TEST_F(Sites, NewerOnlyIsAskedOnce) {

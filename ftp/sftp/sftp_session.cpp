@@ -79,6 +79,16 @@ public:
         return {};
     }
 
+    SiteError look(const std::string& path, std::optional<RemoteItem>& item) override {
+        SftpReply reply;
+        const SiteError error =
+            m_channel.ask(SftpType::LinkStat, PacketWriter().text(path), SftpType::Attributes, reply);
+        if (error) return reply.isMissing() ? SiteError{} : error;
+        PacketReader fields(reply.body);
+        readAttributes(fields, item.emplace());
+        return {};
+    }
+
     SiteError resolveFolder(const std::string& path, std::string& real) override {
         SftpReply reply;
         if (SiteError error = m_channel.ask(SftpType::Stat, PacketWriter().text(path), SftpType::Attributes, reply))

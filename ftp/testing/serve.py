@@ -35,6 +35,8 @@ def quirky_handler(quirks):
             if "dos" in quirks:
                 return self.answer_with("01-31-24  03:04PM       <DIR>          docs\r\n"
                                         "01-31-24  12:04AM                    5 a b.txt\r\n")
+            if "cut" in quirks:
+                return self.answer_with(next(self.fs.format_list(path, sorted(self.fs.listdir(path)))).decode())
             if "hostile" in quirks:
                 names = ["../up.txt", "/abs.txt", "a/../../in.txt", "..", "good.txt"]
                 return self.answer_with("".join(f"-rw-r--r-- 1 u g 4 Jan  1  2020 {name}\r\n" for name in names))
@@ -74,6 +76,14 @@ def quirky_handler(quirks):
             if "no-replace" in quirks and os.path.exists(path):
                 return self.respond("550 It exists.")
             return super().ftp_RNTO(path)
+
+        def respond(self, answer, **options):
+            if "cut" in quirks and answer.startswith("226"):
+                answer = "226-Options: -a -l\r\n226 Output truncated to 1 matches"
+            super().respond(answer, **options)
+
+        def ftp_MLST(self, path):
+            return self.respond("500 What?") if "old" in quirks else super().ftp_MLST(path)
 
         def ftp_NOOP(self, line):
             return self.close() if "forgetful" in quirks else super().ftp_NOOP(line)
