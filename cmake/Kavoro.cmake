@@ -11,8 +11,8 @@ set(CMAKE_RUNTIME_OUTPUT_DIRECTORY ${CMAKE_BINARY_DIR}/bin)
 set(CMAKE_LIBRARY_OUTPUT_DIRECTORY ${CMAKE_BINARY_DIR}/bin)
 
 find_program(KAVORO_CCACHE ccache)
-if(KAVORO_CCACHE)
-    set(CMAKE_CXX_COMPILER_LAUNCHER ${KAVORO_CCACHE})
+if(KAVORO_CCACHE)  # which refuses everything with precompiled headers unless it is told that their date does not matter
+    set(CMAKE_CXX_COMPILER_LAUNCHER env CCACHE_SLOPPINESS=pch_defines,time_macros ${KAVORO_CCACHE})
     set(CMAKE_C_COMPILER_LAUNCHER ${KAVORO_CCACHE})
 endif()
 
@@ -98,7 +98,7 @@ function(kavoro_tests target)
     if(ARG_DESKTOP)
         list(APPEND properties LABELS desktop)
     endif()
-    gtest_discover_tests(${target} DISCOVERY_MODE PRE_TEST PROPERTIES ${properties})
+    gtest_discover_tests(${target} DISCOVERY_MODE PRE_TEST DISCOVERY_TIMEOUT 60 PROPERTIES ${properties})
 endfunction()
 
 # kavoro_fuzz(<folder> LIBRARIES <library>...): a libFuzzer program for each *_fuzz.cpp.

@@ -82,7 +82,6 @@ void writeSettings(const std::vector<Row>& rows, std::ostream& header, std::ostr
               "= {\n";
     source << "const SettingRow settingRows[] = {\n";
     for (const Row& row : rows) {
-        if (row[0] != "Kavoro" && row[0] != "Zelbor") continue;
         const std::string section = row[0] == "Zelbor" ? "Zelbor\\" + row[1] : row[1];
         const std::string name = row[2] == "(unnamed)" ? "" : row[2];
         const std::string type = row[3] == "int"     ? "Int"
@@ -128,6 +127,17 @@ void writeCommands(const std::vector<Row>& rows, std::ostream& header, std::ostr
     source << "};\nconst size_t commandRowCount = " << rows.size() << ";\n";
 }
 
+// Leaves a file alone that already says the same, so that the build compiles nothing anew for it.
+bool writeIfChanged(const std::string& path, const std::string& text) {
+    std::ifstream old(path, std::ios::binary);
+    std::ostringstream known;
+    known << old.rdbuf();
+    if (old && known.str() == text) return true;
+    std::ofstream file(path, std::ios::binary);
+    file << text;
+    return static_cast<bool>(file.flush());
+}
+
 }  // namespace
 
 int main(int count, char** arguments) try {
@@ -138,11 +148,11 @@ int main(int count, char** arguments) try {
     const std::vector<Row> rows = readTable(arguments[2]);
     if (rows.empty()) throw std::runtime_error("no rows");
     const std::string output = arguments[3];
-    std::ofstream header(output + ".h"), source(output + ".cpp");
+    std::ostringstream header, source;
     header << "// Made by the build from a table; change that.\n#pragma once\n\n";
     source << "// Made by the build from a table; change that.\n#include \"" << arguments[4] << ".h\"\n\n";
     writers.at(arguments[1])(rows, header, source);
-    return header.flush() && source.flush() ? 0 : 1;
+    return writeIfChanged(output + ".h", header.str()) && writeIfChanged(output + ".cpp", source.str()) ? 0 : 1;
 } catch (const std::exception& error) {
     std::cerr << "make_tables: " << (count > 2 ? arguments[2] : "") << ": " << error.what() << "\n";
     return 1;

@@ -3,11 +3,10 @@
 # install_packages <kind>...: "build", "run" or "test"
 install_packages() {
     command -v dpkg-query >/dev/null || return 0
-    local wanted missing=() name
-    wanted=$(grep -E "^($(IFS='|'; echo "$*")) " packages.txt | cut -d' ' -f2)
-    for name in $wanted; do
-        [ "$(dpkg-query -W -f='${db:Status-Status}' "$name" 2>/dev/null)" = installed ] || missing+=("$name")
-    done
+    local installed missing
+    installed=$(dpkg-query -W -f='${db:Status-Status} ${Package}\n' | sed -n 's/^installed //p')
+    mapfile -t missing < <(grep -E "^($(IFS='|'; echo "$*")) " packages.txt | cut -d' ' -f2 | sort -u |
+        grep -vxF -f <(echo "$installed"))
     [ ${#missing[@]} -eq 0 ] && return 0
     echo "Installing ${missing[*]}" >&2
     local install="apt-get update -qq &&

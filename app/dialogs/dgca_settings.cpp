@@ -13,8 +13,6 @@
 CGCaComCfg::CGCaComCfg(QWidget* owner) : SettingsDialog(owner, "GCA / DGCA 圧縮時デフォルトの設定") {
     m_program = programPath(page().group(SettingsPage::Left, "DGCA プログラム(&G)"), DgcaSettingControl::Program,
                             DgcaSettingControl::BrowseProgram, {"Ungca32", "DgcaPath"}, "DGCAC.EXE");
-    // GCA has no program here.
-    page().onStore([] { WriteProfileInt({"Ungca32", "CompressionMethod"}, 1); });
 
     QVBoxLayout* packing = page().group(SettingsPage::Left, "圧縮方法");
     const auto modes = page().choices(

@@ -145,7 +145,6 @@ ShellBasePage::ShellBasePage(RunInstaller run) : m_runInstaller(std::move(run)) 
 
 void ShellBasePage::storeSwitch() {
     if (m_enabled->isEnabled()) WriteProfileInt({"ShellExt", "ShellExt"}, m_enabled->isChecked());
-    WriteProfileInt({"Option", "ShellExt"}, GetProfileInt({"ShellExt", "ShellExt"}));
 }
 
 void ShellBasePage::bringFilesInLine() {

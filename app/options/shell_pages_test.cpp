@@ -43,7 +43,7 @@ TEST_F(ShellOptions, StoresWhatTheMenusRead) {
     EXPECT_EQ(saved(), Requests());  // nothing is installed
     EXPECT_EQ(GetProfileInt({"Option", "SHCompressType"}), static_cast<int>(CompressFormat::Dgca));
     EXPECT_EQ(GetProfileString({"ShellExt", "PopMenuString"}), "&Kavoro");
-    EXPECT_EQ(GetProfileInt({"Option", "ShellExt"}), ShellExtState::Off);
+    EXPECT_EQ(GetProfileInt({"ShellExt", "ShellExt"}), ShellExtState::Off);
     EXPECT_EQ(GetProfileInt({"Option", "SaveArcName"}), 1);
 }
 

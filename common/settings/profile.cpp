@@ -18,7 +18,7 @@ int64_t localHourOffset() {
     return local.tm_gmtoff / 3600;
 }
 
-// "(ShellExt in Option)" is another setting's value, "(not SaveArcName in Option)" its opposite.
+// "(Name in Section)" is another setting's value, "(not SaveArcName in Option)" its opposite.
 std::optional<int64_t> otherSetting(std::string_view rule) {
     constexpr std::string_view negation = "not ", between = " in ";
     const size_t middle = rule.find(between);
@@ -42,7 +42,6 @@ int64_t defaultNumber(const SettingRow& row) {
     if (rule.empty()) return row.number;
     if (rule == "(half the processors)") return std::max(1u, std::thread::hardware_concurrency() / 2);
     if (rule == "(local offset in hours)") return localHourOffset();
-    if (rule == "(interface language)") return GetUiLanguage();
     return otherSetting(rule).value_or(row.number);
 }
 

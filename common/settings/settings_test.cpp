@@ -76,8 +76,6 @@ TEST(Settings, Defaults) {
     EXPECT_EQ(GetProfileInt({"Old", "AfterOpenArc"}), 0);
     WriteProfileInt({"Option", "SaveArcName"}, 0);
     EXPECT_EQ(GetProfileInt({"Old", "AfterOpenArc"}), 1);
-    WriteProfileInt({"Option", "ShellExt"}, 2);
-    EXPECT_EQ(GetProfileInt({"Option", "UseShellMenuDefault"}), 2);
 
     WriteProfileString({"Zip32", "Method"}, "");
     EXPECT_EQ(GetProfileString({"Zip32", "Method"}), "Deflate");
