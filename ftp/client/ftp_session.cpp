@@ -70,8 +70,10 @@ public:
 
     bool hasOwnLineEnds() override {
         FtpReply reply;
-        if (!m_isUnix) m_isUnix = !m_control.ask("SYST", reply) && reply.line.find("UNIX") != reply.line.npos;
-        return !*m_isUnix;
+        if (!m_hasOwnLineEnds)
+            m_hasOwnLineEnds =
+                !m_control.ask("SYST", reply) && reply.isDone() && reply.line.find("UNIX") == reply.line.npos;
+        return *m_hasOwnLineEnds;
     }
 
     // The folder is entered and not named in the command, where servers would take "*" and "-" for more than letters.
@@ -86,7 +88,7 @@ public:
         }
         if (!error || error.code == SiteError::Cut)
             items = ParseListing(text, {FromUnixTime(std::time(nullptr)), m_timeZone});
-        return error;
+        return !error && items.size() >= MostListed ? SiteError{SiteError::Cut} : error;
     }
 
     SiteError look(const std::string& path, std::optional<RemoteItem>& item) override {
@@ -137,6 +139,8 @@ public:
             if (bytes && bytes->empty()) break;
             error = bytes ? SendAll(data.get(), *bytes, m_patience) : SiteError{SiteError::Stopped};
         }
+        if (!error && shutdown(data.get(), SHUT_WR) == 0)
+            error = WaitForDelivery(data.get(), m_control.socket(), m_patience);
         // An orderly end would tell the server that the file is whole.
         const linger abruptly{.l_onoff = 1, .l_linger = 0};
         if (error) setsockopt(data.get(), SOL_SOCKET, SO_LINGER, &abruptly, sizeof abruptly);
@@ -152,6 +156,11 @@ public:
     }
     SiteError makeFolder(const std::string& path) override { return m_control.run("MKD " + path); }
 
+    // The server forgets what was to be renamed when another command follows.
+    bool mayRename(const std::string& path) override {
+        FtpReply reply;
+        return !m_control.ask("RNFR " + path, reply) && reply.wantsMore();
+    }
     SiteError rename(const std::string& path, const std::string& target) override {
         FtpReply reply;
         if (SiteError error = m_control.ask("RNFR " + path, reply)) return error;
@@ -247,8 +256,8 @@ private:
     const int m_timeZone;
     Endpoint m_peer;
     std::string m_home;
-    bool m_extended = false;                                // EPSV in place of PASV
-    std::optional<bool> m_asText, m_isUnix, m_listsHidden;  // learnt as they are needed
+    bool m_extended = false;                                        // EPSV in place of PASV
+    std::optional<bool> m_asText, m_hasOwnLineEnds, m_listsHidden;  // learnt as they are needed
     std::vector<char> m_piece = std::vector<char>(pieceSize);
 };
 

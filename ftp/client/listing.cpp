@@ -149,7 +149,7 @@ std::optional<RemoteItem> ParseListingLine(std::string_view line, const ListingC
 
 std::vector<RemoteItem> ParseListing(std::string_view text, const ListingClock& clock) {
     std::vector<RemoteItem> items;
-    while (!text.empty()) {
+    while (!text.empty() && items.size() < MostListed) {
         const size_t end = std::min(text.find('\n'), text.size());
         std::optional<RemoteItem> item = ParseListingLine(text.substr(0, end), clock);
         if (item && IsPlainName(item->name)) items.push_back(std::move(*item));

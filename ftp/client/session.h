@@ -50,6 +50,7 @@ public:
     virtual SiteError removeFile(const std::string& path) = 0;
     virtual SiteError removeFolder(const std::string& path) = 0;
     virtual SiteError makeFolder(const std::string& path) = 0;
+    virtual bool mayRename(const std::string& path) = 0;
     // Whether a file in the way is replaced is up to the server.
     virtual SiteError rename(const std::string& path, const std::string& target) = 0;
     virtual SiteError changeMode(const std::string& path, uint32_t mode) = 0;

@@ -1,6 +1,7 @@
 #include "ftp/client/site.h"
 
 #include <random>
+#include <sstream>
 
 #include "common/modules/modules.h"
 #include "common/settings/profile.h"
@@ -11,7 +12,9 @@ namespace {
 
 constexpr int mostRetries = 2;
 constexpr uint32_t leastSftpVersion = 140;
-constexpr std::chrono::seconds timeToCleanUp{1};
+constexpr std::chrono::milliseconds timeToPing{2000};
+constexpr std::chrono::seconds timeToCleanUp{10};
+constexpr char temporaryStart[] = "kavoro-", temporaryEnd[] = ".part";
 
 bool isSameAccount(const SiteLogin& a, const SiteLogin& b) {
     return EqualNoCase(a.host, b.host) && a.port == b.port && a.user == b.user && a.password == b.password &&
@@ -28,6 +31,17 @@ SiteError openSftpSession(const SiteLogin& login, const Patience& patience, std:
     return error;
 }
 
+// Nobody who could cancel, but who does not wait for ever.
+class Janitor : public SiteUser {
+    bool cancelled() override { return std::chrono::steady_clock::now() >= m_end; }
+    const std::chrono::steady_clock::time_point m_end = std::chrono::steady_clock::now() + timeToCleanUp;
+};
+
+// The temporary files that are still on a server, a path each line.
+Setting remainsOn(const SiteLogin& login) {
+    return Setting("FtpSite\\SFTP\\Remains", "%s").of(login.host + ":" + std::to_string(login.port));
+}
+
 template <typename Map>
 void eraseWithin(Map& map, const std::string& folder) {
     map.erase(folder);
@@ -37,7 +51,7 @@ void eraseWithin(Map& map, const std::string& folder) {
 }  // namespace
 
 std::string TemporaryRemotePath(const std::string& path) {
-    return RemoteChild(RemoteParent(path), "kavoro-" + std::to_string(std::random_device()()) + ".part");
+    return RemoteChild(RemoteParent(path), temporaryStart + std::to_string(std::random_device()()) + temporaryEnd);
 }
 
 SiteError Site::begin(SiteLogin& login, SiteUser& user) {
@@ -48,14 +62,23 @@ SiteError Site::begin(SiteLogin& login, SiteUser& user) {
     if (!isSameAccount(login, m_login)) disconnect();
     m_login = login;
     if (m_session) {
-        const SiteError error = m_session->ping();
+        const SiteError error = ping();
         if (!error) return {};
-        m_session.reset();
-        if (error.code == SiteError::Cancelled || error.code == SiteError::Timeout) return m_lost = error;
+        if (error.code == SiteError::Cancelled) return m_lost = error;
     }
     m_lost = connect();
+    if (!m_lost) removeRemains();
     login = m_login;
     return m_lost;
+}
+
+void Site::removeRemains() {
+    std::istringstream remains(GetProfileString(remainsOn(m_login)));
+    bool isDone = false;
+    for (std::string path; std::getline(remains, path); isDone = true) {
+        if (const SiteError error = removeFile(path); error && !error.concernsItem()) return;
+    }
+    if (isDone) DeleteProfileValue(remainsOn(m_login));
 }
 
 void Site::end() {
@@ -64,7 +87,16 @@ void Site::end() {
 }
 
 void Site::resume() {
-    if (m_session && m_session->ping()) m_session.reset();
+    if (m_session) ping();
+}
+
+// Routers forget idle connections without a word to either end. A new one is made sooner than it pays to wait long.
+SiteError Site::ping() {
+    const std::chrono::milliseconds usual = std::exchange(m_patience.limit, std::min(m_patience.limit, timeToPing));
+    const SiteError error = m_session->ping();
+    m_patience.limit = usual;
+    if (error) m_session.reset();
+    return error;
 }
 
 void Site::disconnect() {
@@ -99,7 +131,12 @@ SiteError Site::connect() {
 }
 
 bool Site::hasOwnLineEnds() {
-    return m_session && m_session->hasOwnLineEnds();
+    bool has = false;
+    call("/", [&](const std::string&) {
+        has = m_session->hasOwnLineEnds();
+        return SiteError{};
+    });
+    return has;
 }
 
 // A name that the server has goes back in the bytes in which it came.
@@ -236,6 +273,15 @@ SiteError Site::makeFolder(const std::string& path) {
     });
 }
 
+bool Site::mayRename(const std::string& path) {
+    bool may = false;
+    call(path, [&](const std::string& bytes) {
+        may = m_session->mayRename(bytes);
+        return SiteError{};
+    });
+    return may;
+}
+
 SiteError Site::rename(const std::string& path, const std::string& target) {
     std::string targetBytes;
     if (SiteError error = bytesOf(target, targetBytes)) return error;
@@ -282,13 +328,18 @@ void Site::forget(const std::string& folder) {
 }
 
 void Site::cleanUp(const std::string& path) {
-    if (m_lost.code == SiteError::Timeout) return;  // it would only make the user wait once more
-    SiteUser nobody;
-    const Patience usual = std::exchange(m_patience, {&nobody, timeToCleanUp});
-    const SiteError lost = std::exchange(m_lost, {});
-    removeFile(path);
-    m_patience = usual;
-    m_lost = lost;
+    SiteError left = m_lost;
+    if (left.code != SiteError::Timeout) {  // else it would only make the user wait once more
+        Janitor janitor;
+        const Patience usual = std::exchange(m_patience, {&janitor, m_patience.limit});
+        const SiteError lost = std::exchange(m_lost, {});
+        left = removeFile(path);
+        m_patience = usual;
+        m_lost = lost;
+    }
+    const std::string name = RemoteName(path);
+    if (!left || left.concernsItem() || !name.starts_with(temporaryStart) || !name.ends_with(temporaryEnd)) return;
+    WriteProfileString(remainsOn(m_login), GetProfileString(remainsOn(m_login)) + path + "\n");
 }
 
 void Site::noteAdded(const std::string& path, const std::string& bytes, RemoteItem item) {

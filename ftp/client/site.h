@@ -48,18 +48,22 @@ public:
     SiteError removeFile(const std::string& path);
     SiteError removeFolder(const std::string& path);
     SiteError makeFolder(const std::string& path);
+    bool mayRename(const std::string& path);  // as far as the server tells before it is tried
     SiteError rename(const std::string& path, const std::string& target);
     // Puts a file in the place of another, which stays when that fails.
     SiteError replace(const std::string& path, const std::string& target);
     SiteError changeMode(const std::string& path, uint32_t mode);
 
     void forget(const std::string& folder);  // its next listing comes from the server
-    // Removes what a broken upload left, if that can be done in a moment; also after the user has cancelled.
+    // Removes what a broken upload left, also after the user has cancelled. What cannot be reached any more goes when
+    // the next connection is made, if it has a temporary name.
     void cleanUp(const std::string& path);
 
 private:
+    SiteError ping();  // without an answer the session is given up
     SiteError connect();
     SiteError open();
+    void removeRemains();
     SiteError bytesOf(const std::string& path, std::string& bytes);
     SiteError call(const std::string& path, const std::function<SiteError(const std::string& bytes)>& work);
     void noteAdded(const std::string& path, const std::string& bytes, RemoteItem item);

@@ -34,7 +34,7 @@ std::string textOf(SiteError::Code code) {
         case SiteError::NoPassiveMode:
             return GetText(Str::ErrorNoPassiveMode);
         case SiteError::Cut:
-            return "サーバーがファイルの一覧を途中で打ち切ったため、見えないファイルがあります。";
+            return "サーバーのファイル一覧が途中で切れているため、見えないファイルがあります。";
         case SiteError::Cancelled:
         case SiteError::Stopped:
             return GetText(Str::ErrorOperationCancelled);

@@ -9,7 +9,7 @@ struct SiteError {
         None = 0,
         Other = -1,    // the detail says everything
         Stopped = -2,  // the taker or giver of a transfer's bytes gave up
-        Cut = -3,      // the server left out a part of a listing; what came of it is good
+        Cut = -3,      // a part of a listing is missing; what came of it is good
         Timeout = 12002,
         Refused = 12003,
         NameNotResolved = 12007,

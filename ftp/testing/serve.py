@@ -23,10 +23,28 @@ HOST = "127.0.0.1"
 
 
 def quirky_handler(quirks):
-    from pyftpdlib.handlers import FTPHandler
+    from pyftpdlib.handlers import DTPHandler, FTPHandler, PassiveDTP
+
+    class SlowReader(DTPHandler):
+        ac_in_buffer_size = 8192
+
+        def handle_read_event(self):
+            time.sleep(0.02)
+            super().handle_read_event()
+
+    class SmallWindow(PassiveDTP):
+        def listen(self, backlog):
+            self.socket.setsockopt(socket.SOL_SOCKET, socket.SO_RCVBUF, 8192)
+            super().listen(backlog)
 
     class Handler(FTPHandler):
         auth_failed_timeout = 0
+        absences = 0
+
+        def on_connect(self):
+            if Handler.absences:
+                Handler.absences -= 1
+                self.close()
 
         def answer_with(self, text):
             self.push_dtp_data(text.encode(), cmd="LIST")
@@ -68,6 +86,7 @@ def quirky_handler(quirks):
         def ftp_STOR(self, file, mode="w"):
             if "drop" in quirks:
                 Path(file).write_bytes(b"half")
+                Handler.absences = "away" in quirks
                 self.respond("150 Send it.")
                 return self.close()
             return super().ftp_STOR(file, mode)
@@ -85,9 +104,16 @@ def quirky_handler(quirks):
         def ftp_MLST(self, path):
             return self.respond("500 What?") if "old" in quirks else super().ftp_MLST(path)
 
-        def ftp_NOOP(self, line):
-            return self.close() if "forgetful" in quirks else super().ftp_NOOP(line)
+        def ftp_SYST(self, line):
+            return self.respond("215 Windows_NT") if "windows" in quirks else super().ftp_SYST(line)
 
+        def ftp_NOOP(self, line):
+            if "forgetful" in quirks:
+                return self.close()
+            return None if "forgotten" in quirks else super().ftp_NOOP(line)
+
+    if "slow" in quirks:
+        Handler.dtp_handler, Handler.passive_dtp = SlowReader, SmallWindow
     if "misleading" in quirks:
         Handler.masquerade_address = "192.0.2.1"
     return Handler
