@@ -71,7 +71,7 @@ ArcResult callLibrary(CMyFtp& site, ArcCommand command, ArcOperation& operation,
     ArcResult result;
     RunOnWorker([&] { library(&command, call.request(), host.record(), &result); }, &operation.cancel);
     host.finish();
-    call.takeLogin(site);
+    if (call.takeLogin(site)) StoreCorrectedLogin(site);
     return result;
 }
 

@@ -41,6 +41,9 @@ static_assert(offsetof(FtpSiteRequest, uploadsAreListed) == 40 && offsetof(FtpSi
 // The record tells the coding of new names. That of the names which the site has is a switch of the command:
 // "-names=2".
 constexpr std::string_view FtpListedCodingSwitch = "-names=";
+// What an edited file was made of, by size and time as they were listed: "-edited=120,133500000000". The user is asked
+// before the upload replaces anything else.
+constexpr std::string_view FtpEditedSwitch = "-edited=";
 
 // The libraries are loaded by name. A function with a result record answers with the code that stands in it, and leaves
 // it to the caller to tell the failures. Paths on the site are as users see them, with or without "/" in front.

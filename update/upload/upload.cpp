@@ -3,6 +3,7 @@
 #include <set>
 
 #include "common/text/texts.h"
+#include "ftp/client/site_request.h"
 #include "ftp/client/transfer.h"
 
 namespace fs = std::filesystem;
@@ -150,6 +151,12 @@ private:
             if (SiteError error = findFreeName(path, old)) return error;
         }
         if (old && old->kind == RemoteItem::Folder) return LocalError(std::make_error_code(std::errc::is_a_directory));
+        if (old && HasChangedSince(m_command, *old)) {
+            const std::string question =
+                "'" + path + "' は、開いた後にほかの人またはプログラムが変更しています。\n\n上書きしますか？";
+            if (!m_site.user().confirm(question)) return {SiteError::Cancelled};
+            m_site.resume();
+        }
         if (old) {
             const OverwriteRule::Verdict verdict = m_overwrite.decide(
                 m_site, {path.c_str(), static_cast<uint64_t>(std::max<int64_t>(old->size, 0)), old->time},
