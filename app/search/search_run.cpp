@@ -35,8 +35,8 @@ bool isBareProgram(const ArcFile& file) {
 
 // A set is searched once, from its first volume.
 bool isLaterVolume(const ArcFile& file) {
-    if (file.type != ArchiveTypeCode::Rar) return false;
-    const std::string first = BeginningOfRarSet(file.path);
+    if (file.type != ArchiveTypeCode::Rar && file.type != ArchiveTypeCode::Arj) return false;
+    const std::string first = BeginningOfSet(file.path);
     return first != file.path && IsThere(first);
 }
 

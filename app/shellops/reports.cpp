@@ -6,7 +6,6 @@
 
 #include "app/archiver/arc.h"
 #include "app/shellops/job.h"
-#include "common/archives/parts.h"
 #include "common/archives/volumes.h"
 #include "common/files/folders.h"
 #include "common/look/look.h"
@@ -51,7 +50,7 @@ std::vector<std::string> OneNameForEachSet(std::span<const std::string> names) {
     for (const std::string& name : names) given.insert(archiveOfPart(FullPath(name)));
     std::vector<std::string> sets;
     for (const std::string& name : names) {
-        const std::string archive = archiveOfPart(FullPath(name)), first = BeginningOfRarSet(archive);
+        const std::string archive = archiveOfPart(FullPath(name)), first = BeginningOfSet(archive);
         if ((first == archive || !given.contains(first)) && taken.insert(archive).second) sets.push_back(name);
     }
     return sets;

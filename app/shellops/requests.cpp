@@ -52,6 +52,8 @@ constexpr std::string_view compressSwitches = "/new /h /ct /A: /P /del";
 constexpr Request requests[] = {
     {"-x", Answers::Terminal, 2, any, ExtractToFolderFromShell, "書庫 フォルダ [項目 ...]",
      "フォルダに解凍します。項目を指定すると、それだけを解凍します。", "", 2},
+    {"-i", Answers::Terminal, 2, 2, ExtractToFolderFromShell, "キャビネット フォルダ",
+     "InstallShield のキャビネットをフォルダに解凍します。", "", 2},
     {"-weh", Answers::Either, 2, any, ExtractHereFromShell, "[/n] フォルダ 書庫 ...",
      "フォルダの中に書庫ごとのフォルダを作って解凍します。/n を付けると作りません。", "/n", 1},
     {"-we", Answers::Windows, 1, any, ExtractFromShell, "書庫 ...", "解凍先を尋ねて解凍します。"},
