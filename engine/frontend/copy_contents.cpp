@@ -1,7 +1,11 @@
 #include "engine/frontend/copy_contents.h"
 
-#include <algorithm>
+#include <fcntl.h>
 
+#include <algorithm>
+#include <cerrno>
+
+#include "common/text/texts.h"
 #include "engine/codecs/file_part.h"
 
 bool CopyContents(EngineRun& run, int from, uint64_t at, uint64_t length, OutputFile& output, std::error_code& reason) {
@@ -18,4 +22,18 @@ bool CopyContents(EngineRun& run, int from, uint64_t at, uint64_t length, Output
         run.advance(piece.size());
     }
     return true;
+}
+
+void MoveExtracted(EngineRun& run, Extraction& output, const std::filesystem::path& source, const OutputItem& item) {
+    std::optional<OutputFile> file = output.create(item);
+    if (!file) return;
+    std::error_code reason;
+    const Descriptor from(open(source.c_str(), O_RDONLY | O_NOFOLLOW | O_CLOEXEC));
+    if (!from) reason = {errno, std::generic_category()};
+    if (from && CopyContents(run, from.get(), 0, static_cast<uint64_t>(item.size), *file, reason) &&
+        file->keep(reason)) {
+        std::filesystem::remove(source, reason);  // makes room for the next
+        return run.log("Extracting  " + item.path);
+    }
+    if (reason && !run.cancelled()) run.failed(item.path, SystemErrorText(reason));
 }

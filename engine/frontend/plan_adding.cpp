@@ -1,10 +1,14 @@
 #include <sys/stat.h>
 
 #include <algorithm>
+#include <deque>
 #include <unordered_map>
 
 #include "common/files/folders.h"
 #include "common/process/parallel.h"
+#include "common/settings/profile.h"
+#include "common/text/coding.h"
+#include "common/text/names.h"
 #include "common/text/texts.h"
 #include "engine/frontend/change_plan.h"
 #include "engine/frontend/disk_places.h"
@@ -45,12 +49,12 @@ public:
         places.reserve(plan.items.capacity());
         for (uint32_t index = 0; index < old.paths.size(); ++index) {
             plan.items.push_back({.old = index});
-            places.emplace(old.paths[index], index);
+            places.emplace(keyOf(old.paths[index]), index);
         }
         for (NewItem& item : plan.fresh) {
             if (run.cancelled()) break;
             if (item.path.empty() || (item.isFolder && run.has("-j"))) continue;
-            const auto known = places.find(item.path);
+            const auto known = places.find(keyOf(item.path));
             if (known != places.end())
                 meet(item, known->second);
             else if (!onlyKnown)
@@ -92,6 +96,11 @@ private:
         }
     }
 
+    // Macs write accents as characters of their own. Where such names are listed composed, they are known so here, too.
+    std::string_view keyOf(const std::string& path) {
+        return compose && !IsAscii(path) ? composed.emplace_back(NfdToNfcName(path, true)) : std::string_view(path);
+    }
+
     // What goes in moves up in `fresh`, over what does not, and stays there.
     uint32_t take(NewItem& item) {
         if (&item != &plan.fresh[taken]) plan.fresh[taken] = std::move(item);
@@ -101,7 +110,7 @@ private:
 
     void append(NewItem& item) {
         const uint32_t fresh = take(item);
-        places.emplace(plan.fresh[fresh].path, static_cast<uint32_t>(plan.items.size()));
+        places.emplace(keyOf(plan.fresh[fresh].path), static_cast<uint32_t>(plan.items.size()));
         plan.items.push_back({.fresh = fresh});
     }
 
@@ -145,7 +154,7 @@ private:
 
     // In the place of the first entry with that path; the others go.
     void replace(NewItem& item, uint32_t place) {
-        const auto [first, last] = places.equal_range(item.path);
+        const auto [first, last] = places.equal_range(keyOf(item.path));
         for (auto at = first; at != last; ++at) place = std::min(place, at->second);
         for (auto at = first; at != last; ++at) {
             if (at->second != place) plan.items[at->second] = {};
@@ -170,10 +179,12 @@ private:
     EngineRun& run;
     const OldEntries& old;
     const LinksAs links;
+    const bool compose = GetProfileInt({"Option", "NfdToNfc"}) != 0;
     Overwrite overwrite;
     ChangePlan plan;
     uint32_t taken = 0;                                          // of plan.fresh
-    std::unordered_multimap<std::string_view, uint32_t> places;  // in plan.items, by the path of an old or taken one
+    std::unordered_multimap<std::string_view, uint32_t> places;  // in plan.items, by the key of an old or taken one
+    std::deque<std::string> composed;                            // what such keys lie in
 };
 
 }  // namespace

@@ -1,5 +1,6 @@
 #include <sys/prctl.h>
 
+#include <algorithm>
 #include <cstdio>
 #include <new>
 
@@ -13,7 +14,10 @@ int main(int count, char** arguments) {
 #endif
     WatchSignals();
     try {
-        return RunProgram({arguments + (count > 0), arguments + count});
+        const std::vector<std::string> words(arguments + (count > 0), arguments + count);
+        const bool isScript = std::ranges::count(words, "-y") != 0;
+        if (!isScript && !CanAskUser()) ContinueInTerminalWindow(words);
+        return RunProgram(words);
     } catch (const std::bad_alloc&) {
         fputs("メモリが足りません。\n", stderr);
         return ExitFailed;

@@ -4,6 +4,7 @@
 #include "common/text/texts.h"
 #include "engine/formats/sevenzip/archive.h"
 #include "engine/formats/sevenzip/handler.h"
+#include "engine/formats/sevenzip/outcome.h"
 #include "engine/formats/sevenzip/output.h"
 #include "engine/formats/sevenzip/position.h"
 #include "engine/frontend/program_report.h"
@@ -12,21 +13,6 @@
 namespace sz {
 
 namespace {
-
-constexpr int32_t Good = 0, Unsupported = 1;  // what the engine says of an item's contents
-
-const char* outcomeText(int32_t outcome) {
-    constexpr const char* texts[] = {"Unsupported Method",
-                                     "Data Error",
-                                     "CRC Failed",
-                                     "Unavailable data",
-                                     "Unexpected end of data",
-                                     "There are some data after the end of the payload data",
-                                     "Is not archive",
-                                     "Headers Error",
-                                     "Wrong password"};
-    return outcome > 0 && outcome <= 9 ? texts[outcome - 1] : "Error";
-}
 
 // What the engine calls while it reads the wanted items; possibly on threads of its own, but for one item at a time.
 class Reading final : public Served<ExtractCallback, ReadPassword> {
@@ -58,7 +44,7 @@ public:
             const Ref<Destination> written = std::exchange(destination, {});
             if (!std::exchange(wanted, false)) return state();
             // Nothing tells a wrong password from damaged data but that another item could be read with it.
-            if (outcome != Good && outcome != Unsupported && isEncrypted && !accepted) {
+            if (outcome != Good && outcome != UnsupportedMethod && isEncrypted && !accepted) {
                 locked = item.index;
                 return Aborted;
             }
@@ -117,8 +103,8 @@ private:
     void finish(int32_t outcome, const Ref<Destination>& written) {
         const std::string line = (output ? isFolder ? "CreateDir   " : "Extracting  " : "Testing     ") + item.path;
         if (outcome != Good) {
-            run.log(line + "\t\tError : " + outcomeText(outcome));
-            run.failed(item.path, outcomeText(outcome));
+            run.log(line + "\t\tError : " + OutcomeWords(outcome));
+            run.failed(item.path, OutcomeReason(outcome, isEncrypted));
             ++errors;
             return;
         }
@@ -167,7 +153,7 @@ int readItems(EngineRun& run) {
     reading->password = archive.namesPassword();
     reading->accepted = reading->password.has_value();
     reading->wantedItems = static_cast<uint32_t>(items.size());
-    const auto isEncrypted = [&](uint32_t index) { return archive.value(index, Encrypted).asTruth(); };
+    const auto isEncrypted = [&](uint32_t index) { return archive.needsPassword(index); };
     if (!reading->password) {
         const auto first = std::find_if(items.begin(), items.end(), isEncrypted);
         if (first != items.end()) reading->locked = *first;
