@@ -245,6 +245,15 @@ TEST_F(Tar, DamageIsToldAndLeavesNoHalfFiles) {
     EXPECT_EQ(result.failures.at(0).reason, "CRC error!");
 }
 
+TEST_F(Tar, PiecesOfASetOfVolumesAreCalledThat) {
+    shell("head -c 150000 /dev/urandom > source/big && tar -c -M -L 100 -f 1.tar -f 2.tar -C source big");
+    for (const char* piece : {"1.tar", "2.tar"}) {
+        list(folder / piece, ArcDamaged);
+        ASSERT_FALSE(result.failures.empty());
+        EXPECT_NE(result.failures[0].reason.find("マルチボリューム書庫の一部"), std::string::npos) << piece;
+    }
+}
+
 TEST_F(Tar, StoppedAtTheLastMomentMakesNoArchive) {
     shell("seq 1 20000 >source/numbers");
     for (const TarArchiveKind kind : {TarArchiveKind::Tar, TarArchiveKind::TarGz, TarArchiveKind::TarXz}) {
