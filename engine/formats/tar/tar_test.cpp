@@ -247,8 +247,9 @@ TEST_F(Tar, DamageIsToldAndLeavesNoHalfFiles) {
 
 TEST_F(Tar, PiecesOfASetOfVolumesAreCalledThat) {
     shell("head -c 150000 /dev/urandom > source/big && tar -c -M -L 100 -f 1.tar -f 2.tar -C source big");
-    for (const char* piece : {"1.tar", "2.tar"}) {
-        list(folder / piece, ArcDamaged);
+    // The second one has no beginning of a file, so nothing can be listed.
+    for (const auto& [piece, code] : {std::pair("1.tar", ArcDamaged), std::pair("2.tar", ArcFailed)}) {
+        list(folder / piece, code);
         ASSERT_FALSE(result.failures.empty());
         EXPECT_NE(result.failures[0].reason.find("マルチボリューム書庫の一部"), std::string::npos) << piece;
     }
