@@ -88,6 +88,19 @@ TEST_F(OutsidePrograms, ALinkIsNoSetupProgram) {
     EXPECT_EQ(user.said.back(), Tr(Str::CouldNotRun)) << FromQString(user.said.at(1));
 }
 
+TEST_F(OutsidePrograms, ASetupThatWasChangedAfterItsSigningDoesNotRun) {
+    script(folder / "tool", "echo 'Calculated message digest : 53 MISMATCH!!!'; exit 1");
+    WriteProfileString({"DigitalSign", "SignToolPath2"}, (folder / "tool").string());
+    script(folder / "in/setup.exe", "touch '" + called.string() + "'");
+    ASSERT_EQ(std::system(("cd '" + folder.string() + "/in' && zip -q ../b.zip setup.exe").c_str()), 0);
+    ASSERT_TRUE(document.openArchive(folder / "b.zip"));
+    ArcOperation operation;
+    ScriptedUser user({{Button::Ok}, {Button::Ok}});
+    EXPECT_FALSE(ExtractAndRunSetup(nullptr, document.current(), SetupWait::ToItsEnd, operation));
+    EXPECT_TRUE(user.said.back().startsWith("デジタル署名の後で")) << FromQString(user.said.back());
+    EXPECT_FALSE(fs::exists(called));
+}
+
 TEST_F(OutsidePrograms, TheScannerGetsTheContentsOrTheArchiveAndIsHeard) {
     script(folder / "my scanner",
            "echo \"$1\"; if [ -d \"$2\" ]; then cat \"$2/docs/b.txt\"; else echo \"$2\"; fi; exit 1");

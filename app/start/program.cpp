@@ -30,6 +30,7 @@
 #include "app/security/arc_passwords.h"
 #include "app/security/master_key.h"
 #include "app/security/password_dialog.h"
+#include "app/security/private_memory.h"
 #include "app/shellops/hand_over.h"
 #include "app/shellops/requests.h"
 #include "common/base/places.h"
@@ -39,6 +40,7 @@
 #include "common/look/look.h"
 #include "common/look/message_box.h"
 #include "common/settings/profile.h"
+#include "common/settings/store.h"
 
 namespace {
 
@@ -101,6 +103,14 @@ std::optional<QRect> otherWindow() {
     return QRect(number(0), number(1), number(2), number(3));
 }
 
+// Once, where somebody can read it.
+void tellOfDamagedSettings() {
+    const std::string aside = SettingsStore::get().takeDamagedFile();
+    if (aside.empty()) return;
+    const QString text = "設定ファイルが壊れていたので、最初の設定から始めます。壊れたファイルは残してあります。\n\n";
+    AppMessageBox(text + ToQString(aside), Box::Warning);
+}
+
 }  // namespace
 
 Program::Program(bool hasDisplay) : m_hasDisplay(hasDisplay) {
@@ -112,6 +122,8 @@ Program::~Program() = default;
 
 int Program::run(const std::vector<std::string>& arguments) {
     startLook();
+    if (m_hasDisplay || isatty(STDERR_FILENO)) tellOfDamagedSettings();
+    HideMemory();
     watchSignals();
     rememberProgramFolder();
     RequestAnswer answer = RunRequests(arguments);
@@ -142,7 +154,9 @@ void Program::startLook() {
     if (!std::filesystem::is_directory(UserFolder(UserPlace::Data), ignored)) {
         AppMessageBox("設定などを保存するフォルダを作成できません。", Box::Warning);
     } else if (!ProfileIsStored()) {
-        AppMessageBox("設定ファイルを開けません。変更した設定は、終了すると失われます。", Box::Warning);
+        AppMessageBox("設定ファイルを開けません。変更した設定は、終了すると失われます。\n\n" +
+                          ToQString(UserFolder(UserPlace::Config) / "settings.sqlite"),
+                      Box::Warning);
     }
 }
 

@@ -13,8 +13,8 @@
 #include <QStyleOption>
 #include <QThread>
 #include <atomic>
-#include <filesystem>
 
+#include "common/look/session_bus.h"
 #include "common/settings/profile.h"
 
 namespace {
@@ -56,14 +56,8 @@ private:
     }
 
     explicit DesktopWish(QObject* parent) : QObject(parent) {
-        // Without a bus Qt would try to start one.
-        std::error_code ignored;
-        const std::string runtime = qgetenv("XDG_RUNTIME_DIR").toStdString();
-        if (qEnvironmentVariableIsEmpty("DBUS_SESSION_BUS_ADDRESS") &&
-            !std::filesystem::exists(runtime + "/bus", ignored))
-            return;
+        if (!HasSessionBus()) return;
         QDBusConnection bus = QDBusConnection::sessionBus();
-        if (!bus.isConnected()) return;
         bus.connect(portal, portalPath, portalSettings, "SettingChanged", this, SLOT(changed(QDBusMessage)));
         QDBusMessage question = QDBusMessage::createMethodCall(portal, portalPath, portalSettings, "Read");
         question << appearance << colorScheme;
