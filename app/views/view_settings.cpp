@@ -73,6 +73,7 @@ void CKAVOROView::readViewMode() {
     const auto size = static_cast<int>(GetProfileInt({"Option", "Thumbs"}));
     m_thumbnailSize = std::ranges::find(thumbnailSizes, size) != std::end(thumbnailSizes) ? size : usualThumbnail;
     m_thumbnails = GetProfileInt({"Option", "AllIconMenu"}) && GetProfileInt({"Settings", "AllIconBit"}) & thumbnailsOn;
+    m_modeBefore = m_mode;
     if (m_thumbnails) m_mode = ViewMode::LargeIcons;
     const auto* sort = std::ranges::find(sortNumbers, GetProfileInt({"Option", "SortType"}));
     const int64_t direction = GetProfileInt({"Option", "SortFlag"});
@@ -114,12 +115,14 @@ void CKAVOROView::showNextViewMode() {
 }
 
 void CKAVOROView::setThumbnails(bool on) {
+    if (on && !m_thumbnails) m_modeBefore = m_mode;
+    if (on || m_mode == ViewMode::LargeIcons) m_mode = on ? ViewMode::LargeIcons : m_modeBefore;
     m_thumbnails = on;
-    if (on) m_mode = ViewMode::LargeIcons;
     applyLook();
 }
 
 void CKAVOROView::setThumbnailSize(int pixels) {
+    if (!m_thumbnails) m_modeBefore = m_mode;
     m_thumbnailSize = pixels;
     m_thumbnails = true;
     if (m_mode != ViewMode::Tiles || pixels != largeIcon) m_mode = ViewMode::LargeIcons;
@@ -175,10 +178,22 @@ bool CKAVOROView::zoom(int direction) {
     if (points < smallestFont || points > largestFont) return false;
     larger.setPointSize(points);
     StoreListFont(larger);
+    const int letter = LetterWidth(fontMetrics());
     setFont(larger);
-    fitColumns();
+    scaleColumns(letter);
     emit listFontChanged(larger);
     return true;
+}
+
+// After a change of the font they keep their proportions.
+void CKAVOROView::scaleColumns(int letterBefore) {
+    if (m_autoFit == AutoFit::Always) return fitColumns();
+    EntryHeader& header = m_details->header();
+    const double by = static_cast<double>(LetterWidth(fontMetrics())) / letterBefore;
+    for (int column = 0; column < columnCount; ++column) {
+        if (!header.isSectionHidden(column)) header.resizeSection(column, qRound(header.sectionSize(column) * by));
+    }
+    fitNameColumn();
 }
 
 void CKAVOROView::fitColumns() {
@@ -311,7 +326,8 @@ void CKAVOROView::saveSettings() const {
     WriteProfileInt({"Column", "Count"}, static_cast<int64_t>(order.size()));
     WriteProfileString({"Column", "Order"}, order);
 
-    WriteProfileInt({"Settings", "IconStyle"}, static_cast<int>(m_mode));
+    const bool showsPictures = m_thumbnails && m_mode == ViewMode::LargeIcons;
+    WriteProfileInt({"Settings", "IconStyle"}, static_cast<int>(showsPictures ? m_modeBefore : m_mode));
     WriteProfileInt({"Option", "Thumbs"}, m_thumbnailSize);
     const int64_t kinds = GetProfileInt({"Settings", "AllIconBit"}) & ~thumbnailsOn;
     WriteProfileInt({"Settings", "AllIconBit"}, m_thumbnails ? kinds | thumbnailsOn : kinds);
