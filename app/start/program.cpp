@@ -168,6 +168,7 @@ int Program::runWindow(const StartWishes& wishes) {
                      "ディスプレイなしで解凍するには: kavoro -x 書庫 フォルダ\n";
         return 1;
     }
+    LeaveStartFolder();
     CMainFrame window(m_application);
     m_channel = std::make_unique<InstanceChannel>();
     m_channel->listen([&window](const QCborMap& request) {

@@ -35,7 +35,7 @@ CKAVOROView::CKAVOROView(QWidget* parent)
       m_grid(new EntryGrid(m_rows, m_selection, m_background, this)),
       m_hint(new QWidget(this)),
       m_hintText(new QLabel),
-      m_nameFollowsWindow(!HasProfileValue({"Column", "Column(1)"})) {
+      m_nameFollowsWindow(GetProfileInt({"Column", "NameFollowsWindow"}) != 0) {
     addWidget(m_details);
     addWidget(m_grid);
     setContextMenuPolicy(Qt::CustomContextMenu);

@@ -374,8 +374,14 @@ TEST(EntryList, ColumnDialogShowsHidesAndOrders) {
     });
     view.showColumnSettings();
     view.saveSettings();
-    EXPECT_EQ(GetProfileString({"Column", "Order"}), "10345678");
-    EXPECT_EQ(GetProfileInt({"Column", "Count"}), 8);
+    const CKAVOROView next;
+    const QHeaderView& header = *next.findChild<QTreeView*>()->header();
+    std::string order;
+    for (int place = 0; place < header.count(); ++place) {
+        const int column = header.logicalIndex(place);
+        if (!header.isSectionHidden(column)) order += std::to_string(column);
+    }
+    EXPECT_EQ(order, "10345678");
     EXPECT_EQ(GetProfileString({"Column", "TileOrder"}), "20") << "the third column on the only line";
 }
 
