@@ -130,7 +130,9 @@ int Program::run(const std::vector<std::string>& arguments) {
     int exitCode = answer.exitCode;
     if (!answer.ends && m_hasDisplay && !SortGivenPaths(answer.start))
         answer = {.ends = true, .exitCode = exitCode = 1};
-    if (!answer.ends) {
+    if (m_signalled) {  // a question that the signal has closed got no answer
+        exitCode = 1;
+    } else if (!answer.ends) {
         if (m_hasDisplay && !answer.start.ownWindow) m_startLock = startLock();
         if (m_hasDisplay && arguments.empty()) answer.start.archives = takeReopenList();
         exitCode = m_hasDisplay && HandOverArchives(answer.start) ? 0 : runWindow(answer.start);
@@ -166,6 +168,7 @@ int Program::runWindow(const StartWishes& wishes) {
                      "ディスプレイなしで解凍するには: kavoro -x 書庫 フォルダ\n";
         return 1;
     }
+    LeaveStartFolder();
     CMainFrame window(m_application);
     m_channel = std::make_unique<InstanceChannel>();
     m_channel->listen([&window](const QCborMap& request) {
@@ -201,10 +204,12 @@ int Program::runWindow(const StartWishes& wishes) {
                 window.close();
         },
         Qt::QueuedConnection);
-    return QApplication::exec();
+    const int exitCode = QApplication::exec();
+    m_channel.reset();  // its requests are answered by the window
+    return exitCode;
 }
 
-// TERM, INT and HUP end the program in the usual order. The handler itself may only write a byte.
+// TERM, INT and HUP end the program in the usual order, but nobody is asked. The handler itself may only write a byte.
 void Program::watchSignals() {
     if (socketpair(AF_UNIX, SOCK_STREAM | SOCK_CLOEXEC, 0, signalSockets) != 0) return;
     auto* notifier = new QSocketNotifier(signalSockets[1], QSocketNotifier::Read, this);
@@ -224,9 +229,11 @@ void Program::watchSignals() {
 }
 
 void Program::end() {
-    SaveWaitingPasswords();
+    if (m_signalled)
+        ArcPasswords().SavePasswordFile();
+    else
+        SaveWaitingPasswords();
     QThreadPool::globalInstance()->waitForDone();
-    m_channel.reset();
     if (!m_signalled && !TransferFolder::areLent()) RemoveOwnWorkFolders();
     if (m_hasDisplay && !m_signalled && GeneratedPasswordIsOnClipboard()) {
         ArcPasswords().forgetAll();
