@@ -54,7 +54,7 @@ public:
     using QFileIconProvider::icon;
     QIcon icon(const QFileInfo& file) const override { return QIcon(new LargePicture(QFileIconProvider::icon(file))); }
     QString type(const QFileInfo& file) const override {
-        return file.isDir() ? Label("フォルダ", "Folder") : QFileIconProvider::type(file);
+        return file.isDir() ? "フォルダ" : QFileIconProvider::type(file);
     }
 };
 

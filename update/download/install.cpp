@@ -103,9 +103,7 @@ CInstall::Outcome CInstall::InstallPackage() {
     }
     if (facts->kind == PackageFacts::Library) offerReadme(facts->name);
     if (facts->kind == PackageFacts::Module) {
-        tell(Label("モジュールを更新しました。Kavoro を次に起動したときから有効になります。",
-                   "The module was updated. It is used from the next start of Kavoro."),
-             Box::Information, "Install");
+        tell("モジュールを更新しました。Kavoro を次に起動したときから有効になります。", Box::Information, "Install");
     }
     return Done;
 }
