@@ -1,3 +1,5 @@
+#include <sys/prctl.h>
+
 #include <cstdio>
 #include <new>
 
@@ -6,6 +8,9 @@
 #include "sfx/stub/user.h"
 
 int main(int count, char** arguments) {
+#ifdef NDEBUG
+    prctl(PR_SET_DUMPABLE, 0);  // a core file would hold the archive's password
+#endif
     WatchSignals();
     try {
         const bool isDoubleClick = count <= 1;  // a script gives arguments
