@@ -62,7 +62,7 @@ public:
         setWindowTitle("ファイル上書きの確認");
         const std::string name = RemoteName(there.path);
         const bool isUpload = way == TransferWay::Upload;
-        const QString question = (isUpload ? "アップロード先には既に '%1' のファイルが存在します。"
+        const QString question = QString(isUpload ? "アップロード先には既に '%1' のファイルが存在します。"
                                            : "ダウンロード先には既に '%1' のファイルが存在します。")
                                      .arg(WithoutTurns(ToQString(name)));
         setAccessibleDescription(question);
