@@ -63,7 +63,7 @@ public:
         const std::string name = RemoteName(there.path);
         const bool isUpload = way == TransferWay::Upload;
         const QString question = QString(isUpload ? "アップロード先には既に '%1' のファイルが存在します。"
-                                           : "ダウンロード先には既に '%1' のファイルが存在します。")
+                                                  : "ダウンロード先には既に '%1' のファイルが存在します。")
                                      .arg(WithoutTurns(ToQString(name)));
         setAccessibleDescription(question);
         auto* layout = new QVBoxLayout(this);
