@@ -1,13 +1,12 @@
 #pragma once
 
-#include <QPlainTextEdit>
 #include <optional>
 
 #include "app/dialogs/log_text.h"
+#include "app/widgets/long_text.h"
 
-// The text of a log: read-only, searched, zoomed, with links that open after a question. A long one is laid out bit by
-// bit, as the user scrolls or searches on: a million lines at once would take seconds and a gigabyte.
-class LogView : public QPlainTextEdit {
+// The text of a log: read-only, searched, zoomed, with links that open after a question.
+class LogView : public LongText {
     Q_OBJECT
 
 public:
@@ -15,8 +14,6 @@ public:
         bool web = true, digests = false;
     };
     LogView(const QString& text, Links links, QWidget* parent);
-
-    const QString& text() const { return m_text; }  // all of it
 
     // In points, from 2 to 72; by the wheel with Ctrl and by the keys, too.
     void zoomFont(int steps);
@@ -32,28 +29,23 @@ signals:
     void saveWanted();
 
 protected:
-    void keyPressEvent(QKeyEvent* event) override;
+    QList<QTextLayout::FormatRange> formatsOf(const Line& line) const override;
     void mouseMoveEvent(QMouseEvent* event) override;
     void mouseDoubleClickEvent(QMouseEvent* event) override;
     void wheelEvent(QWheelEvent* event) override;
     void contextMenuEvent(QContextMenuEvent* event) override;
-    void changeEvent(QEvent* event) override;
 
 private:
     struct PlacedLink {
         LogLink::Kind kind;
         QString text;
-        QTextCursor cursor;  // the link is its selection
+        qsizetype start;
     };
-    std::optional<PlacedLink> linkIn(const QTextCursor& line, std::optional<int> column) const;
+    std::optional<PlacedLink> linkIn(qsizetype position, bool anywhereInLine) const;
     std::optional<PlacedLink> linkAt(const QPoint& place) const;
-    bool search(const QString& wanted, QTextDocument::FindFlags direction);
-    void layOut(qsizetype end);
-    void layOutAll() { layOut(m_text.size()); }
+    bool showFound(qsizetype found, const QString& wanted);
 
-    const QString m_text;
-    qsizetype m_laidOut = 0;  // so much of it
-    Links m_links;
-    bool m_hasLinks;
-    bool m_startOver = false;
+    const Links m_links;
+    qsizetype m_hovered = -1;  // where the link under the mouse starts
+    bool m_startOver = false;  // the next search begins at the other end
 };

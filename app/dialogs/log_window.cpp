@@ -94,7 +94,6 @@ public:
         setWindowFlag(Qt::WindowMaximizeButtonHint);
         const QString text = m_kind.isCounted ? BuildLogText(log.text, !log.cancelled) : ToQString(log.text);
         m_view = new LogView(text, {m_kind.webLinks, m_kind.digests}, this);
-        m_view->setTabChangesFocus(true);
         m_view->setFont(storedFont(m_type));
         m_view->setAccessibleName(m_kind.title);
 
@@ -209,8 +208,8 @@ private:
     }
 
     void showFind() {
-        const QString selected = m_view->textCursor().selectedText();
-        if (!selected.isEmpty() && !selected.contains(QChar::ParagraphSeparator)) m_find->setText(selected);
+        const QString selected = m_view->selectedText();
+        if (!selected.isEmpty() && !selected.contains('\n')) m_find->setText(selected);
         m_findBar->show();
         m_find->setFocus();
         m_find->selectAll();

@@ -2,10 +2,12 @@
 
 #include <gtest/gtest.h>
 
+#include <QApplication>
 #include <QCheckBox>
+#include <QClipboard>
 #include <QDialog>
+#include <QKeyEvent>
 #include <QLineEdit>
-#include <QScrollBar>
 #include <filesystem>
 #include <fstream>
 
@@ -123,7 +125,7 @@ TEST(LogWindow, FindsAndSwitchesItselfOff) {
     WhenDialogOpens([](QWidget* window) {
         auto* view = window->findChild<LogView*>();
         EXPECT_TRUE(view->findNext("B.TXT"));
-        EXPECT_EQ(view->textCursor().selectedText(), "b.txt");
+        EXPECT_EQ(view->selectedText(), "b.txt");
         EXPECT_FALSE(view->findNext("b.txt"));
         EXPECT_TRUE(view->findNext("b.txt")) << "from the top again";
         window->findChild<QCheckBox*>("1006")->setChecked(true);
@@ -133,17 +135,36 @@ TEST(LogWindow, FindsAndSwitchesItselfOff) {
     EXPECT_EQ(GetProfileInt({"Option", "LogOut"}), 0);
 }
 
-TEST(LogView, LaysOutALongLogOnlyAsItIsWanted) {
+TEST(LogView, IsReadByKeysWhateverItsLength) {
     QString text;
-    for (int line = 0; line < 200'000; ++line) text += "Tested   a file\n";
-    text += "the end";
+    constexpr int lines = 100'000;
+    for (int line = 0; line < lines; ++line) text += "Tested   a file\r\n";
+    text += "see https://example.org/";
     LogView view(text, {}, nullptr);
+    view.resize(300, 200);
     view.show();
-    EXPECT_LT(view.blockCount(), 100'000);
-    const int before = view.blockCount();
-    view.verticalScrollBar()->setValue(view.verticalScrollBar()->maximum());
-    EXPECT_GT(view.blockCount(), before);
-    EXPECT_TRUE(view.findNext("The End"));
-    EXPECT_EQ(view.textCursor().selectedText(), "the end");
-    EXPECT_EQ(view.toPlainText(), text);
+    text.replace("\r\n", "\n");
+    EXPECT_EQ(view.text(), text);
+    const auto press = [&view](int key, Qt::KeyboardModifiers with = {}) {
+        QKeyEvent event(QEvent::KeyPress, key, with);
+        QApplication::sendEvent(&view, &event);
+    };
+    press(Qt::Key_End, Qt::ControlModifier);
+    EXPECT_EQ(view.caret(), text.size());
+    EXPECT_TRUE(view.viewport()->rect().contains(view.caretRect(view.caret())));
+    EXPECT_EQ(view.linkAtCursor(LogLink::Web), "https://example.org/");
+    press(Qt::Key_Up);
+    press(Qt::Key_Home);
+    press(Qt::Key_Right, Qt::ShiftModifier | Qt::ControlModifier);
+    press(Qt::Key_C, Qt::ControlModifier);
+    EXPECT_EQ(QApplication::clipboard()->text().trimmed(), "Tested");
+    EXPECT_TRUE(view.findPrevious("A FILE"));
+    EXPECT_EQ(view.lineAt(view.caret()).start, (lines - 2) * qsizetype(sizeof "Tested   a file"));
+    press(Qt::Key_A, Qt::ControlModifier);
+    press(Qt::Key_C, Qt::ControlModifier);
+    EXPECT_EQ(QApplication::clipboard()->text(), text);
+    press(Qt::Key_PageUp);
+    EXPECT_EQ(view.lineAt(view.caret()).text, "Tested   a file");
+    press(Qt::Key_Home, Qt::ControlModifier);
+    EXPECT_EQ(view.positionAt(view.caretRect(3).center()), 3);
 }

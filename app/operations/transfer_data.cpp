@@ -1,6 +1,7 @@
 #include "app/operations/transfer_data.h"
 
 #include <QCoreApplication>
+#include <QThreadPool>
 #include <QTimer>
 #include <QUrl>
 #include <algorithm>
@@ -17,6 +18,7 @@ namespace {
 
 // File managers tell in formats of their own whether files were cut. "cut" or "copy" and the files, line by line:
 constexpr const char* lineFormats[] = {"x-special/gnome-copied-files", "x-special/mate-copied-files"};
+constexpr auto urlList = "text/uri-list";
 constexpr auto kdeCut = "application/x-kde-cutselection";  // "1"
 constexpr auto whileOthersCopy = std::chrono::minutes(10);
 
@@ -49,17 +51,23 @@ TransferFolder::TransferFolder(std::string_view purpose, std::error_code& reason
     : path(CreateTempWorkFolder(purpose, reason)) {}
 
 TransferFolder::~TransferFolder() {
+    if (path.empty()) return;
+    // Thousands of files take seconds to remove. What is left goes with the program's own folder.
     const auto remove = [folder = path] {
-        std::error_code ignored;  // what is left goes with the program's own folder
-        if (!folder.empty()) RemoveFolderTree(folder, ignored);
-        lentFolders().erase(folder);
+        QThreadPool::globalInstance()->start([folder] {
+            std::error_code ignored;
+            RemoveFolderTree(folder, ignored);
+        });
     };
-    if (isLent && qApp) {
-        lentFolders().insert(path);
-        QTimer::singleShot(whileOthersCopy, qApp, remove);
-    } else {
+    if (!isLent || !qApp) {
         remove();
+        return;
     }
+    lentFolders().insert(path);
+    QTimer::singleShot(whileOthersCopy, qApp, [folder = path, remove] {
+        lentFolders().erase(folder);
+        remove();
+    });
 }
 
 // What was moved away needs nothing more.
@@ -70,23 +78,30 @@ bool TransferFolder::areLent() {
     });
 }
 
-// Pasted elsewhere, cut entries are copied as well: nobody tells us whether they arrived.
-TransferData::TransferData(Transfer transfer, const std::vector<std::string>& files,
+TransferData::TransferData(Transfer transfer, std::vector<std::string> files,
                            std::shared_ptr<const TransferFolder> folder)
-    : m_transfer(std::move(transfer)), m_folder(std::move(folder)) {
-    QList<QUrl> urls;
-    QByteArray lines = "copy";
-    for (const std::string& file : files) {
-        urls.push_back(FileUrl(file));
-        lines += '\n' + urls.back().toEncoded();
-    }
-    setUrls(urls);
-    for (const char* format : lineFormats) setData(format, lines);
+    : m_transfer(std::move(transfer)), m_files(std::move(files)), m_folder(std::move(folder)) {}
+
+QStringList TransferData::formats() const {
+    return {urlList, lineFormats[0], lineFormats[1]};
 }
 
-QVariant TransferData::retrieveData(const QString& type, QMetaType preferred) const {
+bool TransferData::hasFormat(const QString& type) const {
+    return formats().contains(type);
+}
+
+// Pasted elsewhere, cut entries are copied as well: nobody tells us whether they arrived.
+QVariant TransferData::retrieveData(const QString& type, QMetaType) const {
+    if (!hasFormat(type)) return {};
     if (const auto make = std::exchange(m_make, {})) make();
-    return QMimeData::retrieveData(type, preferred);
+    const bool isUrlList = type == urlList;
+    QByteArray lines = isUrlList ? "" : "copy";
+    for (const std::string& file : m_files) {
+        if (!isUrlList) lines += '\n';
+        lines += FileUrl(file).toEncoded();
+        if (isUrlList) lines += "\r\n";
+    }
+    return lines;
 }
 
 Transfer ReadTransfer(const QMimeData& data) {

@@ -26,23 +26,27 @@ public:
     static bool areLent();
 };
 
-// Entries on the clipboard or under the mouse. This window takes the Transfer; other programs see the files.
+// Entries on the clipboard or under the mouse. This window takes the Transfer; other programs see the files, whose
+// names are put together when somebody asks for them: there may be a million.
 class TransferData : public QMimeData {
     Q_OBJECT
 
 public:
-    TransferData(Transfer transfer, const std::vector<std::string>& files,
-                 std::shared_ptr<const TransferFolder> folder);
+    TransferData(Transfer transfer, std::vector<std::string> files, std::shared_ptr<const TransferFolder> folder);
 
     const Transfer& transfer() const { return m_transfer; }
     // Where nothing tells when the mouse is released, the files are made when somebody first asks for them.
     void makeWhenRead(std::function<void()> make) { m_make = std::move(make); }
+
+    QStringList formats() const override;
+    bool hasFormat(const QString& type) const override;
 
 protected:
     QVariant retrieveData(const QString& type, QMetaType preferred) const override;
 
 private:
     const Transfer m_transfer;
+    const std::vector<std::string> m_files;
     const std::shared_ptr<const TransferFolder> m_folder;
     mutable std::function<void()> m_make;
 };

@@ -1,5 +1,6 @@
 #include "app/operations/work_copies.h"
 
+#include <algorithm>
 #include <filesystem>
 
 #include "app/archiver/arc.h"
@@ -11,6 +12,7 @@
 #include "common/files/folders.h"
 #include "common/files/work_folders.h"
 #include "common/look/message_box.h"
+#include "common/look/worker.h"
 #include "common/settings/profile.h"
 
 namespace {
@@ -101,10 +103,8 @@ std::vector<std::string> ExtractToTemp(const TabData& tab, const std::vector<uin
         }
     }
     if (GetArc().Command(command, operation).code != ArcDone) return {};
-    for (const std::string& place : places) {
-        if (!IsThere(place)) return {};
-    }
-    return places;
+    const bool areThere = RunOnWorker([&] { return std::ranges::all_of(places, IsThere); });
+    return areThere ? places : std::vector<std::string>();
 }
 
 std::vector<std::string> ExtractForTransfer(const TabData& tab, const std::vector<uint32_t>& entries,

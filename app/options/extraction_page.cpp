@@ -66,6 +66,7 @@ void addOldCodePage(SettingsPage& page, QVBoxLayout& to) {
     constexpr Setting number("Option", "OldCodePage");
     auto* pages = Numbered(new QComboBox, OldCodePages);
     AddCodePages(*pages);
+    pages->setSizeAdjustPolicy(QComboBox::AdjustToMinimumContentsLengthWithIcon);
     page.watch(pages, &QComboBox::currentIndexChanged);
     page.onLoad([=] { pages->setCurrentIndex(pages->findData(static_cast<int>(GetProfileInt(number)))); });
     page.onStore([=] {
@@ -73,8 +74,7 @@ void addOldCodePage(SettingsPage& page, QVBoxLayout& to) {
     });
     auto* label = new QLabel("Unicode でないファイル名の文字コード(&L):");
     label->setBuddy(pages);
-    to.addWidget(label);
-    to.addWidget(Indented(pages));
+    to.addWidget(Row({label, pages}, false));
 }
 
 void addFolderRules(SettingsPage& page) {
