@@ -1,6 +1,7 @@
 #include "app/document/document.h"
 
 #include <algorithm>
+#include <chrono>
 #include <filesystem>
 #include <optional>
 
@@ -114,13 +115,16 @@ bool CKAVORODoc::askAboutUnsaved(TabData& tab) {
 
 // The one way out for an archive.
 bool CKAVORODoc::letGo(TabData& tab) {
+    const auto asked = std::chrono::system_clock::now();
     if (!askAboutUnsaved(tab)) return false;
     for (const auto& other : m_tabs) {
         if (ParentTab(*this, *other) == &tab) detachFromParent(*other);
     }
-    tab.openedItems.clear();
-    std::error_code ignored;  // what is left goes with the run's folder
-    if (!tab.workFolder.empty()) RemoveFolderTree(std::exchange(tab.workFolder, {}), ignored);
+    std::vector<std::string> lent;
+    for (const OpenedItem& item : std::exchange(tab.openedItems, {})) {
+        if (item.isLent) lent.push_back(item.file);
+    }
+    if (!tab.workFolder.empty()) CloseOpenedFolder(std::exchange(tab.workFolder, {}), lent, asked);
     return true;
 }
 

@@ -60,23 +60,25 @@ void DragEntries(CKAVORODoc& document, QWidget* source, const std::vector<uint32
         AppMessageBox(Str::ArchiverBusy, Box::Warning, source);
         return;
     }
-    std::error_code trouble;
-    const auto folder = std::make_shared<TransferFolder>("drag", trouble);
-    if (trouble) {
-        ShowSystemErrorBox(trouble, Tr(Str::CannotCreateFolder), source);
-        return;
-    }
     Transfer transfer;
     transfer.archive = tab.path;
     transfer.entries = SelectedNames(*tab.entries, entries);
     transfer.gesture = Transfer::Drag;
-    const std::vector<std::string> files = PlacesInTemp(tab, entries, folder->path);
+    std::error_code trouble;
+    const auto folder = FolderForDrag(*source, tab, transfer.entries, trouble);
+    if (trouble) {
+        ShowSystemErrorBox(trouble, Tr(Str::CannotCreateFolder), source);
+        return;
+    }
+    std::vector<std::string> files = PlacesInTemp(tab, entries, folder->path);
+    if (folder->isFilled) std::erase_if(files, [](const std::string& file) { return !IsThere(file); });
     const auto takeOut = [&document, &tab, entries, listing = tab.entries, folder] {
+        if (folder->isFilled) return folder->isLent = true;
         RunningOperation running(document, OperationKind::ToWorkFolder);
         if (!running || tab.entries != listing) return false;
         running.tab = &tab;
-        folder->isLent = !ExtractForTransfer(tab, entries, folder->path, running).empty();
-        return folder->isLent;
+        folder->isFilled = !ExtractForTransfer(tab, entries, folder->path, running).empty();
+        return folder->isLent = folder->isFilled;
     };
     auto* data = new TransferData(transfer, files, folder);
     // There the desktop keeps the mouse to itself until the drag is over.
@@ -85,8 +87,8 @@ void DragEntries(CKAVORODoc& document, QWidget* source, const std::vector<uint32
     // File managers may move the files out of our folder, which is quicker; only Shift means the entries, too.
     const DragRun::End end = drag.run(Qt::CopyAction | Qt::MoveAction);
     if (!folder->isLent) return;
-    if (end.isInterrupted) {  // the password is known now
-        folder->isLent = false;
+    if (end.isInterrupted) {
+        KeepForNextDrag(*source, folder);
         AppMessageBox("準備ができました。もう一度ドラッグしてください。", Box::Information, source);
     } else if (end.wantsMove && end.action != Qt::IgnoreAction && !entries.empty() && isWritable(tab) &&
                !tab.isSite()) {

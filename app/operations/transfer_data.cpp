@@ -10,6 +10,7 @@
 #include <utility>
 
 #include "app/core/file_urls.h"
+#include "common/archives/probe.h"
 #include "common/files/folders.h"
 #include "common/files/work_folders.h"
 
@@ -19,6 +20,8 @@ namespace {
 constexpr auto gnomeFiles = "x-special/gnome-copied-files";
 constexpr auto kdeCut = "application/x-kde-cutselection";  // "1"
 constexpr auto whileOthersCopy = std::chrono::minutes(10);
+
+constexpr auto keptFolder = "keptFolder";  // a widget's property
 
 std::set<std::string>& lentFolders() {
     static std::set<std::string> folders;
@@ -58,6 +61,24 @@ bool TransferFolder::areLent() {
         std::error_code ignored;
         return std::filesystem::directory_iterator(folder, ignored) != std::filesystem::directory_iterator();
     });
+}
+
+std::shared_ptr<TransferFolder> FolderForDrag(QObject& source, const ArcFile& archive,
+                                              const std::vector<ArcName>& entries, std::error_code& reason) {
+    // Another state of the archive may have other contents under the same names.
+    std::string text = archive.path + "\n" + std::to_string(archive.stamp.writeTime);
+    for (const ArcName& entry : entries) text += "\n" + entry.path + "\n" + std::to_string(entry.index);
+    const auto kept = source.property(keptFolder).value<std::shared_ptr<TransferFolder>>();
+    source.setProperty(keptFolder, {});
+    if (kept && kept->entries == text && IsThere(kept->path)) return kept;
+    const auto folder = std::make_shared<TransferFolder>("drag", reason);
+    folder->entries = std::move(text);
+    return folder;
+}
+
+void KeepForNextDrag(QObject& source, const std::shared_ptr<TransferFolder>& folder) {
+    folder->isLent = false;
+    source.setProperty(keptFolder, QVariant::fromValue(folder));
 }
 
 // Pasted elsewhere, cut entries are copied as well: nobody tells us whether they arrived.

@@ -10,6 +10,8 @@
 
 #include "app/operations/transfer.h"
 
+struct ArcFile;
+
 // The private folder in which entries become files for other programs. It goes with its last owner, or some time later
 // when another program may still be copying from it.
 class TransferFolder {
@@ -20,11 +22,19 @@ public:
     TransferFolder& operator=(const TransferFolder&) = delete;
 
     const std::string path;
-    bool isLent = false;  // another program got the files
+    std::string entries;    // which ones a drag takes out here
+    bool isFilled = false;  // they have been taken out
+    bool isLent = false;    // another program got the files
 
     // At the end of the program: whether another one may still be copying. Then the next start removes the files.
     static bool areLent();
 };
+
+// For a drag that begins at `source`. A question while the entries are taken out ends the drag; its folder is then kept
+// for the next drag of the same entries, which finds its files there.
+std::shared_ptr<TransferFolder> FolderForDrag(QObject& source, const ArcFile& archive,
+                                              const std::vector<ArcName>& entries, std::error_code& reason);
+void KeepForNextDrag(QObject& source, const std::shared_ptr<TransferFolder>& folder);
 
 // Entries on the clipboard or under the mouse. This window takes the Transfer; other programs see the files.
 class TransferData : public QMimeData {
