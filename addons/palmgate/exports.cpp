@@ -10,6 +10,7 @@
 #include "common/modules/identity_gate.h"
 #include "common/secrets/cipher.h"
 #include "common/secrets/keyring.h"
+#include "common/secrets/stored_master_key.h"
 
 namespace {
 
@@ -38,12 +39,19 @@ bool verifyUser(QWidget* owner) {
     return verdict == PamVerdict::Verified;
 }
 
+// A key is made only when the gate is switched on. Later a new one would open nothing.
+KeyringAnswer keyFromKeyring() {
+    const std::string purpose = "password manager";
+    return GetAuthentication() == Authentication::IdentityGate ? FindKeyringKey(purpose, IsMasterKey)
+                                                               : ObtainKeyringKey(purpose);
+}
+
 std::string releaseSecret() {
     QWidget* const owner = QApplication::activeWindow();
     KeyringAnswer answer = {KeyringAnswer::NoKeyring};
     if (RunOnWorker(HasKeyring)) {
         if (!verifyUser(owner)) return {};
-        answer = RunOnWorker([] { return ObtainKeyringKey("password manager"); });
+        answer = RunOnWorker(keyFromKeyring);
     }
     if (answer.key.empty()) AppMessageBox(ToQString(KeyringTroubleText(answer.state)), Box::Warning, owner);
     return std::move(answer.key);

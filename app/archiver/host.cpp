@@ -11,6 +11,7 @@
 #include "app/security/master_key.h"
 #include "common/archives/probe.h"
 #include "common/archives/volumes.h"
+#include "common/look/controls.h"
 #include "common/look/look.h"
 #include "common/look/message_box.h"
 #include "common/look/worker.h"
@@ -30,11 +31,6 @@ bool give(const std::string& text, char* answer, size_t room) {
 
 std::string orEmpty(const char* text) {
     return text ? text : "";
-}
-
-QWidget* owner() {
-    QWidget* modal = QApplication::activeModalWidget();
-    return modal ? modal : QApplication::activeWindow();
 }
 
 void tellUnasked(const std::string& name, const char* what) {
@@ -191,7 +187,7 @@ void OperationHost::show() {
 void OperationHost::openDialog(char letter) {
     const std::optional<ProgressKind> kind = dialogKind(operation.kind, letter);
     if (!kind || !HasDisplay() || !GetProfileInt({"Option", "ArcDlgBox"})) return;
-    dialog = new ProgressDialog(QApplication::activeWindow(), *kind);
+    dialog = new ProgressDialog(FrontWindow(), *kind);
     dialog->setTotal(operation.total.bytes);
     running.start();
 }
@@ -213,7 +209,7 @@ int OperationHost::password(const char* archive, const char* item, bool wrong, c
     if (!std::exchange(askedOthers, true)) {
         if (offer(ArcPasswords().FindArcPasswordAnywhere(orEmpty(archive)))) return ZelborYes;
         // Only now, when a password is really wanted, may the password manager ask to be unlocked.
-        if (HasDisplay()) RunInWindow([&] { LoadMasterKey(owner()); });
+        if (HasDisplay()) RunInWindow([&] { LoadMasterKey(FrontWindow()); });
         if (offer(ArcPasswords().FindArcPassword(orEmpty(archive)))) return ZelborYes;
     }
 
@@ -227,8 +223,8 @@ int OperationHost::password(const char* archive, const char* item, bool wrong, c
         const bool takesKeyFile =
             probeArchive(orEmpty(archive), ProbeDepth::Quick, ignored).type == ArchiveTypeCode::Dgca;
         RunInWindow([&] {
-            what = takesKeyFile ? AskPasswordOrKeyFile(owner(), name, typedWrong, typed)
-                                : AskPassword(owner(), name, typedWrong, typed, room - 1);
+            what = takesKeyFile ? AskPasswordOrKeyFile(FrontWindow(), name, typedWrong, typed)
+                                : AskPassword(FrontWindow(), name, typedWrong, typed, room - 1);
         });
     } else {
         if (typedWrong) tellUnasked(name, GetText(Str::WrongPassword).c_str());
@@ -256,7 +252,7 @@ int OperationHost::overwrite(const ZelborItem& there, const ZelborItem& coming, 
     }
     std::string name;
     int answer = ZelborCancel;
-    RunInWindow([&] { answer = AskOverwrite(owner(), there, coming, newName ? &name : nullptr); });
+    RunInWindow([&] { answer = AskOverwrite(FrontWindow(), there, coming, newName ? &name : nullptr); });
     if (answer == ZelborRename && !give(name, newName, room)) return ZelborNo;
     if (answer == ZelborAll || answer == ZelborNewer || answer == ZelborRenameAll) operation.overwriteAnswer = answer;
     return answer;
@@ -269,7 +265,7 @@ int OperationHost::rename(const char* path, const char* why, char* newName, size
         return ZelborNo;
     }
     std::optional<std::string> name;
-    RunInWindow([&] { name = AskRename(owner(), orEmpty(path), orEmpty(why)); });
+    RunInWindow([&] { name = AskRename(FrontWindow(), orEmpty(path), orEmpty(why)); });
     return name && give(*name, newName, room) ? ZelborYes : ZelborNo;
 }
 
@@ -280,14 +276,14 @@ int OperationHost::nextVolume(const char* wanted, char* path, size_t room) {
         return ZelborCancel;
     }
     std::optional<std::string> chosen;
-    RunInWindow([&] { chosen = AskNextVolume(owner(), orEmpty(wanted)); });
+    RunInWindow([&] { chosen = AskNextVolume(FrontWindow(), orEmpty(wanted)); });
     return chosen && give(*chosen, path, room) ? ZelborYes : ZelborCancel;
 }
 
 int OperationHost::codePage(const char* bytes, size_t length) {
     if (operation.cancel || !HasDisplay()) return 0;
     int page = 0;
-    RunInWindow([&] { page = AskCodePage(owner(), std::string_view(bytes, length)); });
+    RunInWindow([&] { page = AskCodePage(FrontWindow(), std::string_view(bytes, length)); });
     return page;
 }
 
@@ -300,7 +296,7 @@ int OperationHost::comment(const char* old, char* answer, size_t room) {
     std::optional<std::string> changed;
     std::string entry;  // none for the archive's own comment
     update([&](const Progress& now) { entry = now.name; });
-    RunInWindow([&] { changed = AskComment(owner(), entry, orEmpty(old), room - 1); });
+    RunInWindow([&] { changed = AskComment(FrontWindow(), entry, orEmpty(old), room - 1); });
     return changed && give(*changed, answer, room) ? ZelborYes : ZelborCancel;
 }
 

@@ -11,18 +11,21 @@
 #include "common/look/message_box.h"
 #include "common/process/process.h"
 #include "common/settings/profile.h"
+#include "common/text/coding.h"
 
 namespace {
 
 constexpr char16_t byteOrderMark = 0xFEFF;
 constexpr int equalsSigns = 75;
 
+// A name's bytes that are no UTF-8 stand in a QString as halves of characters, which make no valid UTF-16.
 std::string littleEndian(const QString& text) {
+    const std::u16string units = Utf8ToUtf16(FromQString(text));
     std::string bytes;
-    bytes.reserve(static_cast<size_t>(text.size()) * 2);
-    for (const QChar unit : text) {
-        bytes += static_cast<char>(unit.unicode() & 0xFF);
-        bytes += static_cast<char>(unit.unicode() >> 8);
+    bytes.reserve(units.size() * 2);
+    for (const char16_t unit : units) {
+        bytes += static_cast<char>(unit & 0xFF);
+        bytes += static_cast<char>(unit >> 8);
     }
     return bytes;
 }

@@ -196,7 +196,7 @@ private:
             connect(new QShortcut(keys, this), &QShortcut::activated, this, work);
         };
         const auto openFind = [this] { showFind(); };
-        const auto save = [this] { SaveLogToFile(this, m_view->toPlainText()); };
+        const auto save = [this] { SaveLogToFile(this, m_view->text()); };
         bind(QKeySequence::HelpContents, [] { ShowOnlineHelp(helpPage); });
         bind(QKeySequence("Ctrl+F"), openFind);
         bind(QKeySequence("F3"), [this] { m_findBar->isVisible() ? find(false) : showFind(); });

@@ -116,6 +116,12 @@ CommandTable::Conditions CMainFrame::conditions() {
         {"list active", [this] { return m_document.listFocus(); }},
         {"not in the top folder", [=] { return !tab().currentFolder.empty(); }},
         {"something selected in the list", [=] { return selected() > 0; }},
+        {"a file selected in the list",
+         [=, this] {
+             const ArcEntryMap& entries = *tab().entries;
+             return std::ranges::any_of(m_list->selectedEntries(),
+                                        [&](uint32_t one) { return !entries.isFolder(one); });
+         }},
         {"exactly one entry selected", [=] { return selected() == 1; }},
         {"in the list exactly one entry selected", [=, this] { return !m_document.listFocus() || selected() == 1; }},
         {"not everything selected yet", [=, this] { return !m_list->isAllSelected(); }},

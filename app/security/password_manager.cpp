@@ -33,8 +33,9 @@ constexpr int widthInLetters = 100, heightInLines = 40;
 
 class PasswordManager : public QDialog {
 public:
-    PasswordManager(QWidget* owner, const std::vector<std::string>& open, const PackWithPassword& pack, bool hasKeyring)
-        : QDialog(owner), m_pack(pack) {
+    PasswordManager(QWidget* owner, const std::vector<std::string>& open, const ExportArchives& archives,
+                    bool hasKeyring)
+        : QDialog(owner), m_archives(archives) {
         for (const std::string& archive : open) m_open.push_back(ResolveLinkTarget(archive).value_or(archive));
         setWindowTitle(Label("パスワード マネージャ", "Password manager"));
         setWindowIcon(QIcon::fromTheme("dialog-password"));
@@ -130,7 +131,7 @@ private:
         grid->addWidget(m_copy, 1, 2);
         grid->addWidget(m_delete, 1, 3);
 
-        m_readable = checkBox(Number::Readable, Label("パスワードをマスクしない(&N)", "Do not mas&k the password"),
+        m_readable = checkBox(Number::Readable, Label("パスワードをマスクしない(&K)", "Do not mas&k the password"),
                               {"Option", "PassConfirmNotMask"});
         m_showMissing = checkBox(Number::ShowMissing,
                                  Label("存在しない暗号化書庫ファイルを表示(&S)", "&Show archives that no longer exist"),
@@ -140,11 +141,11 @@ private:
         grid->addWidget(m_readable, 2, 0, 1, 2);
         grid->addWidget(m_showMissing, 3, 0, 1, 2);
         const auto exportAll = [this] {
-            if (isUnlocked()) ExportPasswords(this, m_pack);
+            if (isUnlocked()) ExportPasswords(this, m_archives);
             refresh();
         };
         const auto importFile = [this] {
-            if (isUnlocked()) ImportPasswords(this);
+            if (isUnlocked()) ImportPasswords(this, m_archives);
             refresh();
         };
         grid->addWidget(button(Number::Export, Label("エクスポート(&E)", "&Export"), exportAll), 3, 2);
@@ -265,7 +266,7 @@ private:
         return false;
     }
 
-    const PackWithPassword m_pack;
+    const ExportArchives m_archives;
     std::vector<std::string> m_open;
     PasswordRecords m_records;
     PasswordTree* m_tree;
@@ -279,7 +280,7 @@ private:
 }  // namespace
 
 std::optional<std::string> ShowPasswordManager(QWidget* owner, const std::vector<std::string>& open,
-                                               const PackWithPassword& pack) {
-    const Shown<PasswordManager> dialog(owner, open, pack, RunOnWorker(HasKeyring));
+                                               const ExportArchives& archives) {
+    const Shown<PasswordManager> dialog(owner, open, archives, RunOnWorker(HasKeyring));
     return dialog.ask(Button::Cancel) == Button::Ok ? dialog->wanted : std::nullopt;
 }

@@ -164,19 +164,7 @@ private:
     int secondsLeft = 0;
 };
 
-// While one box follows another the desktop has not made the window active again.
-QWidget* shownWindow() {
-    const QWidgetList windows = QApplication::topLevelWidgets();
-    const auto shown = std::find_if(windows.begin(), windows.end(), [](const QWidget* window) {
-        return window->windowType() == Qt::Window && window->isVisible() && !window->isMinimized();
-    });
-    return shown == windows.end() ? nullptr : *shown;
-}
-
 int showBox(const QString& text, int flags, QWidget* owner, const BoxExtras& extras) {
-    if (!owner) owner = QApplication::activeModalWidget();
-    if (!owner) owner = QApplication::activeWindow();
-    if (!owner) owner = shownWindow();
     const int icon = flags & iconMask;
     if (icon == Box::Error || icon == Box::Warning) QApplication::beep();
     return Shown<MessageBox>(text, flags, owner, extras).ask(Button::Closed);

@@ -1,3 +1,5 @@
+#include <sys/prctl.h>
+
 #include <algorithm>
 #include <cstdio>
 #include <new>
@@ -7,6 +9,9 @@
 #include "sfx/stub/user.h"
 
 int main(int count, char** arguments) {
+#ifdef NDEBUG
+    prctl(PR_SET_DUMPABLE, 0);  // a core file would hold the archive's password
+#endif
     WatchSignals();
     try {
         const std::vector<std::string> words(arguments + (count > 0), arguments + count);

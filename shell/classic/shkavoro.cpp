@@ -100,7 +100,10 @@ void KavoroMenuClose(KavoroMenu* menu) {
 }
 
 int KavoroHasSettingsPage(const char* path) {
-    return guarded(false, [&] { return path && IsArchiveType(TypeByExtension(path)); });
+    return guarded(false, [&] {
+        const SelectionType type = path ? TypeByExtension(path) : SelectionType::Other;
+        return type == SelectionType::Archive || type == SelectionType::Zip;
+    });
 }
 
 const char* KavoroSettingsText(size_t index) {

@@ -109,10 +109,11 @@ private:
         return nullptr;
     }
 
-    // A folder that cannot be listed has no subfolders.
+    // A folder that cannot be listed has no subfolders, and one that is listed in part those that came.
     SiteError listFolders(const std::string& path, std::vector<std::string>& names) {
         const Site::Folder* entries = nullptr;
-        if (const SiteError error = m_site.list(path, entries)) return error.concernsItem() ? SiteError{} : error;
+        const SiteError listing = m_site.list(path, entries);
+        if (!entries) return listing.concernsItem() ? SiteError{} : listing;
         for (const auto& [name, entry] : *entries) {
             if (entry.item.kind == RemoteItem::File || (name.starts_with('.') && !m_site.login().sftp)) continue;
             std::string real;
