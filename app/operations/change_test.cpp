@@ -240,7 +240,7 @@ TEST_F(Changes, SourcesGoOnlyWhenTheirEntriesAreThere) {
         WriteProfileInt({"Option", "Update"}, 2);
         const std::string other = write("other/readme", "another");
         take(tab, "", {other}, true);
-        EXPECT_FALSE(user.said.empty());
+        EXPECT_EQ(user.said.size(), 2u) << "the question, and what stays for it";
         EXPECT_TRUE(IsThere(other));
         WriteProfileInt({"Option", "Update"}, 0);
     }

@@ -72,15 +72,18 @@ void DragEntries(CKAVORODoc& document, QWidget* source, const std::vector<uint32
     }
     std::vector<std::string> files = PlacesInTemp(tab, entries, folder->path);
     if (folder->isFilled) std::erase_if(files, [](const std::string& file) { return !IsThere(file); });
-    const auto takeOut = [&document, &tab, entries, listing = tab.entries, folder] {
+    auto* data = new TransferData(transfer, files, folder);
+    const auto takeOut = [&document, &tab, entries, listing = tab.entries, folder, data] {
         if (folder->isFilled) return folder->isLent = true;
         RunningOperation running(document, OperationKind::ToWorkFolder);
         if (!running || tab.entries != listing) return false;
         running.tab = &tab;
-        folder->isFilled = !ExtractForTransfer(tab, entries, folder->path, running).empty();
+        const std::vector<std::string> there = ExtractForTransfer(tab, entries, folder->path, running);
+        data->setFiles(there);
+        folder->isFilled = !there.empty();
+        folder->isWhole = running.result.code == ArcDone;
         return folder->isLent = folder->isFilled;
     };
-    auto* data = new TransferData(transfer, files, folder);
     // There the desktop keeps the mouse to itself until the drag is over.
     if (IsWayland()) data->makeWhenRead([takeOut] { takeOut(); });
     DragRun drag{source, data, pictureOf(tab, entries, *source), takeOut, [&document] { document.cancelOperation(); }};
@@ -90,8 +93,8 @@ void DragEntries(CKAVORODoc& document, QWidget* source, const std::vector<uint32
     if (end.isInterrupted) {
         KeepForNextDrag(*source, folder);
         AppMessageBox("準備ができました。もう一度ドラッグしてください。", Box::Information, source);
-    } else if (end.wantsMove && end.action != Qt::IgnoreAction && !entries.empty() && isWritable(tab) &&
-               !tab.isSite()) {
+    } else if (end.wantsMove && end.action != Qt::IgnoreAction && folder->isWhole && !entries.empty() &&
+               isWritable(tab) && !tab.isSite()) {
         deleteWhenTaken(document, source->window(), transfer, files);
     }
 }

@@ -91,10 +91,14 @@ void KeepForNextDrag(QObject& source, const std::shared_ptr<TransferFolder>& fol
     source.setProperty(keptFolder, QVariant::fromValue(folder));
 }
 
-// Pasted elsewhere, cut entries are copied as well: nobody tells us whether they arrived.
 TransferData::TransferData(Transfer transfer, const std::vector<std::string>& files,
                            std::shared_ptr<const TransferFolder> folder)
     : m_transfer(std::move(transfer)), m_folder(std::move(folder)) {
+    setFiles(files);
+}
+
+// Pasted elsewhere, cut entries are copied as well: nobody tells us whether they arrived.
+void TransferData::setFiles(const std::vector<std::string>& files) {
     QList<QUrl> urls;
     QByteArray lines = "copy";
     for (const std::string& file : files) {

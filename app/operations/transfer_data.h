@@ -23,7 +23,8 @@ public:
 
     const std::string path;
     std::string entries;    // which ones a drag takes out here
-    bool isFilled = false;  // they have been taken out
+    bool isFilled = false;  // what can be taken out is here
+    bool isWhole = false;   // and that was everything
     bool isLent = false;    // another program got the files
 
     // At the end of the program: whether another one may still be copying. Then the next start removes the files.
@@ -45,6 +46,7 @@ public:
                  std::shared_ptr<const TransferFolder> folder);
 
     const Transfer& transfer() const { return m_transfer; }
+    void setFiles(const std::vector<std::string>& files);  // what other programs see
     // Where nothing tells when the mouse is released, the files are made when somebody first asks for them.
     void makeWhenRead(std::function<void()> make) { m_make = std::move(make); }
 

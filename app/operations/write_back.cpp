@@ -11,6 +11,7 @@
 #include "app/document/document.h"
 #include "app/document/running.h"
 #include "app/operations/inner_path.h"
+#include "common/archives/ftp.h"
 #include "common/files/folders.h"
 #include "common/look/message_box.h"
 #include "common/settings/profile.h"
@@ -74,6 +75,14 @@ QString changeByOthers(const TabData& tab, OpenedItem& item, ArcOperation& opera
     return ToQString("'" + item.entry + "'\n\nこのファイルは、開いた後に書庫の中で変更または削除されています。");
 }
 
+// The size of an entry that went back to its site: only the next listing tells how it lies there.
+constexpr int64_t notListed = -1;
+
+void takeListed(const ArcEntryMap& entries, OpenedItem& item) {
+    const uint32_t entry = item.packed.size == notListed ? entries.find(item.entry) : ArcEntryMap::None;
+    if (entry != ArcEntryMap::None) item.packed = entries[entry];
+}
+
 bool store(const TabData& tab, OpenedItem& item, const FileStamp& now, ArcOperation& operation) {
     if (!GetArc().MayChange(tab, operation)) return false;
     const fs::path file = item.file;
@@ -81,9 +90,13 @@ bool store(const TabData& tab, OpenedItem& item, const FileStamp& now, ArcOperat
     command.baseFolder = file.parent_path();
     command.names = {{.path = file.filename(), .index = item.packed.archiveIndex}};
     command.outputFolder = InnerFolder(item.entry);
+    if (tab.isSite() && item.packed.size != notListed) {
+        command.switches.push_back(std::string(FtpEditedSwitch) + std::to_string(item.packed.size) + "," +
+                                   std::to_string(item.packed.writeTime));
+    }
     if (GetArc().Command(command, operation).code != ArcDone) return false;
     item.stamp = now;  // saved again meanwhile: offered again
-    item.packed.size = static_cast<int64_t>(now.size);
+    item.packed.size = tab.isSite() ? notListed : static_cast<int64_t>(now.size);
     item.packed.writeTime = now.writeTime;
     item.packed.crc = 0;
     return true;
@@ -133,6 +146,7 @@ bool WriteBackOpenedItems(CKAVORODoc& document, TabData& tab) {
     const bool goesOn = WriteBackOpenedItems(tab, WriteBackWhen::Returning, running);
     running.finish();
     for (OpenedItem& item : tab.openedItems) {
+        if (tab.isSite()) takeListed(*tab.entries, item);
         if (item.archive == before && (tab.isSite() || findAgain(*tab.entries, item))) item.archive = tab.stamp;
     }
     return goesOn;
