@@ -32,9 +32,7 @@ bool verifyUser(QWidget* owner) {
     const PamVerdict verdict = RunOnWorker([&] { return askUntilVerified(dialog); }, &dialog.cancelled);
     dialog.hide();
     if (verdict == PamVerdict::Unavailable) {
-        AppMessageBox(Label("このシステムではユーザ認証 (PAM) を利用できません。",
-                            "This system's user check (PAM) is not available."),
-                      Box::Warning, owner);
+        AppMessageBox("このシステムではユーザ認証 (PAM) を利用できません。", Box::Warning, owner);
     }
     return verdict == PamVerdict::Verified;
 }

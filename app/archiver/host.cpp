@@ -7,6 +7,7 @@
 #include <utility>
 
 #include "app/archiver/passwords.h"
+#include "app/core/file_jobs.h"
 #include "app/security/arc_passwords.h"
 #include "app/security/master_key.h"
 #include "common/archives/probe.h"
@@ -20,7 +21,6 @@
 #include "engine/dialogs/questions.h"
 
 namespace {
-constexpr int DialogDelay = 500;  // milliseconds; short work shows no window
 
 // False when the text does not fit: half a name or password would be a wrong one.
 bool give(const std::string& text, char* answer, size_t room) {
@@ -135,9 +135,7 @@ OperationHost::OperationHost(ArcOperation& operation, const std::optional<std::s
     }
 }
 
-OperationHost::~OperationHost() {
-    delete dialog;
-}
+OperationHost::~OperationHost() = default;
 
 template <typename Change>
 int OperationHost::update(Change change) {
@@ -161,8 +159,6 @@ void OperationHost::show() {
         now = progress;
         told = false;
     }
-    // One run may have several stages, each with its own amount.
-    if (dialog && now.total.bytes != operation.total.bytes) dialog->setTotal(now.total.bytes);
     operation.total = now.total;
     operation.done = now.done;
     operation.currentName = now.name;
@@ -171,14 +167,12 @@ void OperationHost::show() {
     operation.mayCancel = now.mayCancel;
     if (now.letter && !dialog && !finished) openDialog(now.letter);
     if (dialog) {
-        // Never over an open question: it would block it.
-        if (!dialog->isVisible() && running.elapsed() >= DialogDelay && !QApplication::activeModalWidget())
-            dialog->show();
-        dialog->setPosition(now.done.bytes);
-        dialog->setItem(now.name);
+        dialog->setTotal(now.total.bytes);
+        dialog->setDone(now.done.bytes);
+        dialog->setText(now.name);
         if (now.total.items) dialog->setCounts(std::min(now.done.items, now.total.items), now.total.items);
         dialog->setStatus(now.status, now.mayCancel);
-        if (operation.cancel) dialog->reject();  // it says that the work is being stopped
+        if (operation.cancel) dialog->cancelFlag() = true;  // it says that the work is being stopped
         if (dialog->cancelled()) operation.cancel = true;
     }
     if (operation.changed) operation.changed();
@@ -187,15 +181,13 @@ void OperationHost::show() {
 void OperationHost::openDialog(char letter) {
     const std::optional<ProgressKind> kind = dialogKind(operation.kind, letter);
     if (!kind || !HasDisplay() || !GetProfileInt({"Option", "ArcDlgBox"})) return;
-    dialog = new ProgressDialog(FrontWindow(), *kind);
-    dialog->setTotal(operation.total.bytes);
-    running.start();
+    dialog = std::make_unique<CMyAnimate>(FrontWindow(), *kind);
 }
 
 void OperationHost::finish() {
     finished = true;
     show();
-    delete dialog;
+    dialog.reset();
     if (accepted) operation.password = typedPassword;
 }
 

@@ -5,6 +5,7 @@
 #include <QFileIconProvider>
 #include <QHeaderView>
 #include <QIconEngine>
+#include <QMimeDatabase>
 #include <QPainter>
 #include <QScreen>
 #include <QTreeView>
@@ -52,9 +53,16 @@ private:
 class FileLook : public QFileIconProvider {
 public:
     using QFileIconProvider::icon;
-    QIcon icon(const QFileInfo& file) const override { return QIcon(new LargePicture(QFileIconProvider::icon(file))); }
+    // Qt's own answer for an archive is the picture of a text.
+    QIcon icon(const QFileInfo& file) const override {
+        const QMimeType type = QMimeDatabase().mimeTypeForFile(file.fileName(), QMimeDatabase::MatchExtension);
+        QIcon found = QFileIconProvider::icon(file);
+        if (!file.isDir() && !type.isDefault())
+            found = QIcon::fromTheme(type.iconName(), QIcon::fromTheme(type.genericIconName(), found));
+        return QIcon(new LargePicture(found));
+    }
     QString type(const QFileInfo& file) const override {
-        return file.isDir() ? Label("フォルダ", "Folder") : QFileIconProvider::type(file);
+        return file.isDir() ? "フォルダ" : QFileIconProvider::type(file);
     }
 };
 

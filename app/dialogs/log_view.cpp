@@ -137,7 +137,7 @@ void LogView::openLink(LogLink::Kind kind, const QString& target) {
         if (MayOpenVirusReport(window())) OpenVirusReportOfDigest(target);
         return;
     }
-    const QString question = target + "\n\n" + Label("接続しますか？", "Connect?");
+    const QString question = target + "\n\n" + QString("接続しますか？");
     if (AppMessageBox(question, Box::OkCancel | Box::Question, window()) == Button::Ok)
         QDesktopServices::openUrl(QUrl(target.trimmed()));
 }
@@ -177,19 +177,14 @@ void LogView::contextMenuEvent(QContextMenuEvent* event) {
         menu.setDefaultAction(menu.addAction(text, this, [this, link] { openLink(link->kind, link->text); }));
         menu.addSeparator();
     }
-    QAction* copy = menu.addAction(QIcon::fromTheme("edit-copy"), Label("コピー(&C)\tCtrl+C", "&Copy\tCtrl+C"), this,
-                                   &QPlainTextEdit::copy);
+    QAction* copy = menu.addAction(QIcon::fromTheme("edit-copy"), "コピー(&C)\tCtrl+C", this, &QPlainTextEdit::copy);
     copy->setEnabled(textCursor().hasSelection());
-    menu.addAction(QIcon::fromTheme("edit-select-all"), Label("全選択(&A)\tCtrl+A", "Select &all\tCtrl+A"), this,
-                   [this] {
-                       layOutAll();
-                       selectAll();
-                   });
-    menu.addAction(QIcon::fromTheme("edit-find"), Label("検索(&F)...\tCtrl+F [F3]", "&Find...\tCtrl+F [F3]"), this,
-                   &LogView::findWanted);
-    menu.addAction(QIcon::fromTheme("document-save"),
-                   Label("ログファイルへ保存(&S)...\tCtrl+S", "&Save to a log file...\tCtrl+S"), this,
-                   &LogView::saveWanted);
+    menu.addAction(QIcon::fromTheme("edit-select-all"), "全選択(&A)\tCtrl+A", this, [this] {
+        layOutAll();
+        selectAll();
+    });
+    menu.addAction(QIcon::fromTheme("edit-find"), "検索(&F)...\tCtrl+F [F3]", this, &LogView::findWanted);
+    menu.addAction(QIcon::fromTheme("document-save"), "ログファイルへ保存(&S)...\tCtrl+S", this, &LogView::saveWanted);
     menu.exec(byKey ? viewport()->mapToGlobal(cursorRect().bottomLeft()) : event->globalPos());
 }
 

@@ -10,6 +10,7 @@
 #include "app/frame/main_frame.h"
 #include "app/frame/notification_icon.h"
 #include "app/frame/tool_bar.h"
+#include "app/search/search_window.h"
 #include "app/sites/open_sites.h"
 #include "app/views/entry_view.h"
 #include "common/files/folders.h"
@@ -23,10 +24,9 @@ bool isOneOf(ArchiveTypeCode type, std::initializer_list<ArchiveTypeCode> types)
 }
 
 bool isSearchWindowOpen() {
-    const QString title = Tr(Str::FindInArchivesTitle);
-    const QWidgetList windows = QApplication::topLevelWidgets();
-    return std::any_of(windows.begin(), windows.end(),
-                       [&](const QWidget* window) { return window->isVisible() && window->windowTitle() == title; });
+    return std::ranges::any_of(QApplication::topLevelWidgets(), [](const QWidget* window) {
+        return window->isVisible() && dynamic_cast<const CLzhFind*>(window);
+    });
 }
 
 bool clipboardHolds(bool (QMimeData::*kind)() const) {
@@ -55,7 +55,6 @@ CommandTable::Conditions CMainFrame::conditions() {
     const auto selected = [this] { return m_list->selectedCount(); };
     CommandTable::Conditions conditions = {
         {"not busy", [this] { return isIdle(); }},
-        {"no operation running", [this] { return isIdle(); }},
         {"no listing running", [this] { return isIdle() || m_document.operation()->kind != OperationKind::List; }},
         {"no thumbnail being fetched",
          [this] { return isIdle() || m_document.operation()->kind != OperationKind::Thumbnails; }},

@@ -87,7 +87,7 @@ void ArchiveStatusBar::showText(const QString& text) {
 // In a small window the counts give way to the text.
 void ArchiveStatusBar::shareRoom() {
     const int text = m_text->text().isEmpty() ? 0 : m_text->fontMetrics().horizontalAdvance(m_text->text());
-    const bool isTight = text > 0 && text + m_counts->sizeHint().width() + 4 * textMargin > width();
+    const bool isTight = text > 0 && text + m_counts->sizeHint().width() + 8 * textMargin > width();
     m_counts->setVisible(!m_progress->isVisibleTo(this) && !isTight);
     m_progress->setFixedWidth(std::min(LetterWidth(fontMetrics()) * progressLetters, width() / 4));
 }

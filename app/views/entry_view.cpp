@@ -39,8 +39,8 @@ CKAVOROView::CKAVOROView(QWidget* parent)
     addWidget(m_details);
     addWidget(m_grid);
     setContextMenuPolicy(Qt::CustomContextMenu);
-    m_details->setAccessibleName(Label("ファイル一覧", "Files"));
-    m_grid->setAccessibleName(Label("ファイル一覧", "Files"));
+    m_details->setAccessibleName("ファイル一覧");
+    m_grid->setAccessibleName("ファイル一覧");
     makeHint();
 
     connectView(m_details);

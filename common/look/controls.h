@@ -14,11 +14,6 @@
 
 // Small parts that all dialogs are made of. A control's number is its objectName, so that tests find it.
 
-// A label's text in the user's language; dialogs carry their own labels.
-inline QString Label(const char* japanese, const char* english) {
-    return QString::fromUtf8(GetUiLanguage() ? japanese : english);
-}
-
 template <typename Control>
 Control* Numbered(Control* control, int number) {
     control->setObjectName(QString::number(number));

@@ -1,8 +1,10 @@
 #include <QEvent>
+#include <QGuiApplication>
 #include <QHeaderView>
 #include <QPointer>
 #include <QScreen>
 #include <QStyle>
+#include <algorithm>
 
 #include "common/look/look.h"
 #include "common/settings/profile.h"
@@ -51,10 +53,14 @@ private:
 
 void FitOnScreen(QWidget* window) {
     if (window->isMaximized()) return;
-    // Twice the title bar, because the desktop's own may be higher than the style says.
-    const QSize frame(0, 2 * window->style()->pixelMetric(QStyle::PM_TitleBarHeight, nullptr, window));
-    window->resize(window->size().boundedTo(window->screen()->availableSize() - frame));
-    window->restoreGeometry(window->saveGeometry());  // Qt moves it into the screen
+    QRect place = window->geometry();
+    const QScreen* screen = QGuiApplication::screenAt(place.center());
+    QRect room = (screen ? screen : window->screen())->availableGeometry();
+    room.setTop(room.top() + window->style()->pixelMetric(QStyle::PM_TitleBarHeight, nullptr, window));
+    place.setSize(place.size().boundedTo(room.size()));
+    place.moveBottomRight({std::min(place.right(), room.right()), std::min(place.bottom(), room.bottom())});
+    place.moveTopLeft({std::max(place.left(), room.left()), std::max(place.top(), room.top())});
+    window->setGeometry(place);
 }
 
 void KeepDialogPlace(QWidget* window, SettingSection section, QHeaderView* header) {

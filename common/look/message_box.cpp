@@ -42,19 +42,19 @@ QString buttonText(int number, const BoxExtras& extras) {
     if (number == Button::No && !extras.no.isEmpty()) return extras.no;
     switch (number) {
         case Button::Cancel:
-            return Label("キャンセル", "Cancel");
+            return "キャンセル";
         case Button::Abort:
-            return Label("中止(&A)", "&Abort");
+            return "中止(&A)";
         case Button::Retry:
-            return Label("再試行(&R)", "&Retry");
+            return "再試行(&R)";
         case Button::Ignore:
-            return Label("無視(&I)", "&Ignore");
+            return "無視(&I)";
         case Button::Yes:
-            return Label("はい(&Y)", "&Yes");
+            return "はい(&Y)";
         case Button::No:
-            return Label("いいえ(&N)", "&No");
+            return "いいえ(&N)";
         case helpButton:
-            return Label("ヘルプ(&H)", "&Help");
+            return "ヘルプ(&H)";
         default:
             return "OK";
     }

@@ -122,16 +122,15 @@ bool HasKeyring() {
 }
 
 std::string KeyringTroubleText(KeyringAnswer::State state) {
-    const bool japanese = GetUiLanguage();
     switch (state) {
         case KeyringAnswer::Found:
             return {};
         case KeyringAnswer::Absent:
-            return japanese ? "キーリングに Kavoro の鍵がありません。" : "The keyring holds no key of Kavoro.";
+            return "キーリングに Kavoro の鍵がありません。";
         case KeyringAnswer::Locked:
-            return japanese ? "キーリングがロックされています。" : "The keyring is locked.";
+            return "キーリングがロックされています。";
         case KeyringAnswer::NoKeyring:
             break;
     }
-    return japanese ? "キーリング (Secret Service) が見つかりません。" : "No keyring (Secret Service) was found.";
+    return "キーリング (Secret Service) が見つかりません。";
 }

@@ -43,16 +43,15 @@ std::optional<std::string> obtainFileKey(std::error_code& reason) {
     return key;
 }
 
-std::optional<std::string> fail(std::string& reason, const char* japanese, const char* english,
-                                const std::string& detail) {
-    reason = GetUiLanguage() ? japanese : english;
+std::optional<std::string> fail(std::string& reason, const char* what, const std::string& detail) {
+    reason = what;
     if (!detail.empty()) reason += "\n" + detail;
     return std::nullopt;
 }
 
 std::string engineTrouble() {
     if (CipherIsAvailable()) return {};
-    return GetUiLanguage() ? "zelbor.so が見つかりません。" : "zelbor.so was not found.";
+    return "zelbor.so が見つかりません。";
 }
 
 }  // namespace
@@ -64,7 +63,7 @@ std::optional<std::string> EncipherSecret(std::string_view text, SecretUse use, 
     auto block = CryptAesBuffer(key, text);
     Cleanse(key);
     if (block) return block;
-    return fail(reason, "パスワードを暗号化できませんでした。", "The password could not be enciphered.",
+    return fail(reason, "パスワードを暗号化できませんでした。",
                 trouble ? keyFile().string() + ": " + SystemErrorText(trouble) : engineTrouble());
 }
 
@@ -89,6 +88,5 @@ std::optional<std::string> DecipherSecret(std::string_view block, std::string& r
         if (isDamaged || IsThere(damagedKeyFile()))
             detail += "\n鍵のファイルが壊れています: " + (isDamaged ? keyFile() : damagedKeyFile()).string();
     }
-    return fail(reason, "保存されたパスワードを復号できませんでした。", "The stored password could not be deciphered.",
-                detail);
+    return fail(reason, "保存されたパスワードを復号できませんでした。", detail);
 }

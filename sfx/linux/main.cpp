@@ -1,6 +1,5 @@
 #include <sys/prctl.h>
 
-#include <algorithm>
 #include <cstdio>
 #include <new>
 
@@ -14,10 +13,9 @@ int main(int count, char** arguments) {
 #endif
     WatchSignals();
     try {
-        const std::vector<std::string> words(arguments + (count > 0), arguments + count);
-        const bool isScript = std::ranges::count(words, "-y") != 0;
-        if (!isScript && !CanAskUser()) ContinueInTerminalWindow(words);
-        return RunProgram(words);
+        const bool isDoubleClick = count <= 1;  // a script gives arguments
+        if (isDoubleClick && !CanAskUser()) ContinueInTerminalWindow();
+        return RunProgram({arguments + (count > 0), arguments + count});
     } catch (const std::bad_alloc&) {
         fputs("メモリが足りません。\n", stderr);
         return ExitFailed;

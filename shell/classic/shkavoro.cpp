@@ -5,6 +5,7 @@
 #include <memory>
 
 #include "common/base/descriptor.h"
+#include "common/base/guarded.h"
 #include "common/base/places.h"
 #include "common/files/safe_file.h"
 #include "common/process/launch.h"
@@ -26,15 +27,6 @@ namespace {
 
 // Half of what a menu may take altogether.
 constexpr std::chrono::milliseconds patience{25};
-
-template <typename Result, typename Work>
-Result guarded(Result failed, Work work) noexcept {
-    try {
-        return work();
-    } catch (...) {
-        return failed;
-    }
-}
 
 void addRows(const MenuItems& items, int depth, std::vector<KavoroMenu::Row>& rows) {
     for (const MenuItem& item : items) {

@@ -22,12 +22,12 @@ class FolderBrowser : public QDialog {
 public:
     FolderBrowser(QWidget* owner, const FtpSiteRequest& request, const std::string& start)
         : QDialog(owner), m_request(request), m_start(start), m_user(this, WindowUser::Brief, {}) {
-        setWindowTitle(Label("ディレクトリの参照", "Browse directories"));
+        setWindowTitle("ディレクトリの参照");
         m_tree->setHeaderHidden(true);
         m_tree->setUniformRowHeights(true);
         m_tree->setMinimumSize(LetterWidth(fontMetrics()) * 56, fontMetrics().lineSpacing() * 15);
         m_ok->setEnabled(false);
-        auto* cancel = Numbered(new QPushButton(Label("キャンセル(&C)", "&Cancel"), this), Button::Cancel);
+        auto* cancel = Numbered(new QPushButton("キャンセル(&C)", this), Button::Cancel);
         auto* layout = new QVBoxLayout(this);
         layout->addWidget(Numbered(new QLabel(Tr(Str::ChooseDefaultHostDirectory)), BrowserControl::Prompt));
         layout->addWidget(m_status);
