@@ -238,10 +238,11 @@ TEST_F(Changes, SourcesGoOnlyWhenTheirEntriesAreThere) {
         // The user does not want the archive's own file replaced.
         ScriptedUser user({ScriptedUser::Answer{Button::No}});
         WriteProfileInt({"Option", "Update"}, 2);
-        const std::string other = write("other/readme", "another");
-        take(tab, "", {other}, true);
+        const std::string other = write("other/readme", "another"), fresh = write("other/fresh", "fresh");
+        take(tab, "", {other, fresh}, true);
         EXPECT_EQ(user.said.size(), 2u) << "the question, and what stays for it";
         EXPECT_TRUE(IsThere(other));
+        EXPECT_FALSE(IsThere(fresh));
         WriteProfileInt({"Option", "Update"}, 0);
     }
     {

@@ -1,6 +1,7 @@
 #include "app/operations/drag_entries.h"
 
 #include <QGuiApplication>
+#include <QPointer>
 #include <QTimer>
 #include <algorithm>
 #include <memory>
@@ -73,13 +74,13 @@ void DragEntries(CKAVORODoc& document, QWidget* source, const std::vector<uint32
     std::vector<std::string> files = PlacesInTemp(tab, entries, folder->path);
     if (folder->isFilled) std::erase_if(files, [](const std::string& file) { return !IsThere(file); });
     auto* data = new TransferData(transfer, files, folder);
-    const auto takeOut = [&document, &tab, entries, listing = tab.entries, folder, data] {
+    const auto takeOut = [&document, &tab, entries, listing = tab.entries, folder, data = QPointer(data)] {
         if (folder->isFilled) return folder->isLent = true;
         RunningOperation running(document, OperationKind::ToWorkFolder);
         if (!running || tab.entries != listing) return false;
         running.tab = &tab;
         const std::vector<std::string> there = ExtractForTransfer(tab, entries, folder->path, running);
-        data->setFiles(there);
+        if (data) data->setFiles(there);  // a question has ended the drag
         folder->isFilled = !there.empty();
         folder->isWhole = running.result.code == ArcDone;
         return folder->isLent = folder->isFilled;
