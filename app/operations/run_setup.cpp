@@ -46,7 +46,7 @@ std::string chooseEntry(QWidget* owner, const ArcFile& archive, ArcOperation& op
         return {};
     }
     const std::string entry = ChooseSetupProgram(owner, found);
-    return !entry.empty() && MayTakeOut(owner, entry) ? entry : std::string();
+    return !entry.empty() && !MayTakeOut(owner, {entry}).empty() ? entry : std::string();
 }
 
 // Setup programs start their neighbours, so unlike opened copies the files keep their modes.

@@ -25,19 +25,10 @@
 
 namespace fs = std::filesystem;
 
-namespace {
-
-// With the first dot: ".tar.gz" stays in one piece.
-std::string extensionOfName(const std::string& name) {
-    const std::string last = fs::path(name).extension();
-    const std::string before = fs::path(fs::path(name).stem()).extension();
-    return before == ".tar" || before == ".TAR" ? before + last : last;
-}
-
-std::string extensionOfType(const TabData& tab) {
+std::string UsualExtension(const ArcFile& archive) {
     using enum TarArchiveKind;
     const auto named = [](CompressFormat format) { return archiveExtension(format, false); };
-    switch (tab.type) {
+    switch (archive.type) {
         case ArchiveTypeCode::Lzh:
             return ".lzh";
         case ArchiveTypeCode::Cab:
@@ -49,15 +40,24 @@ std::string extensionOfType(const TabData& tab) {
         case ArchiveTypeCode::Dgca:
             return ".dgc";
         case ArchiveTypeCode::Tar:
-            return tab.tarKind == TarGz                          ? named(CompressFormat::TarGz)
-                   : tab.tarKind == TarBz2                       ? named(CompressFormat::TarBz2)
-                   : tab.tarKind == TarLzma                      ? named(CompressFormat::TarLzma)
-                   : tab.tarKind == TarXz                        ? named(CompressFormat::TarXz)
-                   : tab.tarKind == TarZst || tab.tarKind == Zst ? ".tar.zst"
-                                                                 : named(CompressFormat::Tar);
+            return archive.tarKind == TarGz                              ? named(CompressFormat::TarGz)
+                   : archive.tarKind == TarBz2                           ? named(CompressFormat::TarBz2)
+                   : archive.tarKind == TarLzma                          ? named(CompressFormat::TarLzma)
+                   : archive.tarKind == TarXz                            ? named(CompressFormat::TarXz)
+                   : archive.tarKind == TarZst || archive.tarKind == Zst ? ".tar.zst"
+                                                                         : named(CompressFormat::Tar);
         default:
             return ".zip";
     }
+}
+
+namespace {
+
+// With the first dot: ".tar.gz" stays in one piece.
+std::string extensionOfName(const std::string& name) {
+    const std::string last = fs::path(name).extension();
+    const std::string before = fs::path(fs::path(name).stem()).extension();
+    return before == ".tar" || before == ".TAR" ? before + last : last;
 }
 
 // A new archive is called after what is selected in it, else after the shown folder or its first entry.
@@ -90,12 +90,12 @@ ProposedName proposedName(const TabData& tab) {
         const fs::path path = tab.path;
         return {path.stem(), path.extension()};
     }
-    if (tab.isNew) return {nameFromContents(tab), extensionOfType(tab)};
+    if (tab.isNew) return {nameFromContents(tab), UsualExtension(tab)};
     ProposedName name{{}, extensionOfName(tab.title)};
     name.stem = tab.title.substr(0, tab.title.size() - name.extension.size());
     const bool isSplit = IsSplitArchive(tab);  // "a.7z.001" becomes "a.7z"
     const bool isPackedTar = tab.type == ArchiveTypeCode::Tar && !isSingleStream(tab.tarKind);
-    if (isSplit || (isPackedTar && GetProfileInt({"Tar32", "TarExt"}))) name.extension = extensionOfType(tab);
+    if (isSplit || (isPackedTar && GetProfileInt({"Tar32", "TarExt"}))) name.extension = UsualExtension(tab);
     if (isSplit && name.stem.ends_with(name.extension)) name.stem.resize(name.stem.size() - name.extension.size());
     return name;
 }

@@ -20,7 +20,8 @@ struct NewItem {
     FileTime writeTime = NoTime, createTime = NoTime;
     uint32_t attributes = 0;  // DOS bits below, the Unix mode above
     bool isFolder = false;
-    bool replaces = false;  // an entry that goes when this one comes
+    bool replaces = false;        // an entry that goes when this one comes
+    uint32_t meant = UINT32_MAX;  // of several entries with that path the only one that it may replace
 };
 
 // What an archive will consist of. Old entries that are not named here are left out.

@@ -276,7 +276,8 @@ bool Extraction::moveIntoPlace(OutputFile& output) {
 // A name can pretend to have another extension. The user hears of it once and may stop.
 bool Extraction::isTrusted(const std::string& entryPath) {
     if (!ContainsRtlOverride(entryPath) || warned.exchange(true)) return true;
-    if (run.confirm(GetText(Str::DisguisedExtensionStopQuestion), EngineRun::StandsOn::Yes)) run.cancel();
+    const std::string question = GetText(Str::DisguisedExtensionStopQuestion) + "\n\n" + entryPath;
+    if (run.confirm(question, EngineRun::StandsOn::Yes)) run.cancel();
     return !run.cancelled();
 }
 

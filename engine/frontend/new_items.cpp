@@ -39,6 +39,7 @@ std::optional<NewItem> findSource(const EngineRun& run, const ArcName& name, Lin
     const auto inside = SanitizeExtractPath(run.has("-j") ? nameOf(name.path) : name.path, DiskRules::Unix);
     if (!inside) return refuse(std::make_error_code(std::errc::invalid_argument));
     NewItem item;
+    item.meant = name.index;
     item.path = command.outputFolder.empty() ? *inside : command.outputFolder + "/" + *inside;
     if (name.kind == ArcName::NewFile || name.kind == ArcName::NewFolder) {
         item.isFolder = name.kind == ArcName::NewFolder;

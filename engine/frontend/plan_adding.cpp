@@ -55,7 +55,9 @@ public:
             if (run.cancelled()) break;
             if (item.path.empty() || (item.isFolder && run.has("-j"))) continue;
             const auto known = places.find(keyOf(item.path));
-            if (known != places.end())
+            if (meansOne(item))
+                meet(item, item.meant);
+            else if (known != places.end())
                 meet(item, known->second);
             else if (!onlyKnown)
                 append(item);
@@ -152,9 +154,14 @@ private:
         return overwrite == Overwrite::All ? ZelborYes : overwrite == Overwrite::Rename ? ZelborRename : ZelborNo;
     }
 
-    // In the place of the first entry with that path; the others go.
+    bool meansOne(const NewItem& item) const {
+        return item.meant < old.paths.size() && old.paths[item.meant] == item.path;
+    }
+
+    // In the place of the entry that is meant, else of the first one with that path, and then the others go.
     void replace(NewItem& item, uint32_t place) {
-        const auto [first, last] = places.equal_range(keyOf(item.path));
+        auto [first, last] = places.equal_range(keyOf(item.path));
+        if (meansOne(item)) first = last;
         for (auto at = first; at != last; ++at) place = std::min(place, at->second);
         for (auto at = first; at != last; ++at) {
             if (at->second != place) plan.items[at->second] = {};
