@@ -1,5 +1,7 @@
 #include "installer/command_line.h"
 
+#include <algorithm>
+
 #include "common/text/names.h"
 
 InstallerRequest ReadInstallerArguments(const std::vector<std::string>& arguments) {
@@ -11,6 +13,8 @@ InstallerRequest ReadInstallerArguments(const std::vector<std::string>& argument
     if (text.starts_with("/commands:")) return {FixedCommands, text.starts_with("/commands:1"), true};
     if (EqualNoCase(text, "/s")) return {Associations};
     if (EqualNoCase(text, "/c")) return {ShellSettings};
+    const bool removes = std::ranges::any_of(arguments, [](const auto& one) { return EqualNoCase(one, "/d"); });
+    if (removes && arguments.size() > 1) return {Unknown};  // "/d /silent" must not install
     if (const size_t silent = text.find("/silent"); silent != text.npos)
         return {.job = Install, .silent = true, .openExtract = text.find("/q", silent) != text.npos};
     if (EqualNoCase(text, "/d")) return {Uninstall};

@@ -49,6 +49,8 @@ TEST(InstallerCommandLine, TheFirstSwitchThatMatchesDecides) {
         {{"/commands:1"}, {FixedCommands, true, true}},
         {{"/silent", "/q"}, {Install, false, true, true}},
         {{"/q", "/silent"}, {Install, false, true, false}},
+        {{"/d", "/silent"}, {Unknown}},
+        {{"/silent", "/D"}, {Unknown}},
         {{"/SILENT"}, {Unknown}},
         {{"/SHEXT:1"}, {Unknown}},
         {{"/s", "more"}, {Unknown}},

@@ -104,6 +104,22 @@ TEST_P(Changing, MakesAddsVerifiesAndDeletes) {
     EXPECT_EQ(listed(), "docs|docs/a.txt|docs/c|");
 }
 
+TEST_F(ArcChange, FindsTheLinksOfA7zArchive) {
+    operation.choices.format = CompressFormat::SevenZip;
+    fs::create_symlink("a.txt", folder / "in/docs/link");
+    ArcCommand create = GetArc().MakeCommand(OperationKind::Create, {.path = archive}, operation.choices);
+    create.baseFolder = folder / "in/docs";
+    create.names = {{.path = "a.txt"}, {.path = "link"}};
+    ASSERT_EQ(GetArc().Command(create, operation).code, ArcDone);
+    const ArcSources sources{.baseFolder = create.baseFolder, .names = create.names};
+    EXPECT_EQ(GetArc().VerifyStored(probed(), sources, "", operation).code, ArcDone);
+
+    ScriptedUser user;
+    fs::remove(folder / "in/docs/link");
+    fs::create_symlink("b.txt", folder / "in/docs/link");
+    EXPECT_EQ(GetArc().VerifyStored(probed(), sources, "", operation).code, ArcSomeFailed);
+}
+
 TEST_P(Changing, EncryptsNewArchivesAndStaysWithTheirPassword) {
     operation.choices.format = GetParam();
     operation.choices.encrypt = true;

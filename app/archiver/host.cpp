@@ -3,7 +3,6 @@
 #include <QApplication>
 #include <cstdio>
 #include <cstring>
-#include <iostream>
 #include <utility>
 
 #include "app/archiver/passwords.h"
@@ -220,7 +219,7 @@ int OperationHost::password(const char* archive, const char* item, bool wrong, c
         });
     } else {
         if (typedWrong) tellUnasked(name, GetText(Str::WrongPassword).c_str());
-        const std::optional<std::string> line = ReadPassword(name);
+        const std::optional<std::string> line = ReadPassword(name, &operation.cancel);
         if (line) {
             typed = *line;
             what = ZelborYes;
@@ -298,8 +297,8 @@ int OperationHost::message(int flags, const char* text, const char* help, const 
     // A question whose harmless answer is No asks for a permission, which a script gives as it gives a password.
     if (!HasDisplay() && (flags & 0xF) == Box::YesNo && flags & Box::SecondDefault) {
         AppMessageBox(ToQString(std::string(orEmpty(text)) + " [y/N]"), flags);
-        std::string line;
-        return std::getline(std::cin, line) && (line == "y" || line == "yes") ? Button::Yes : Button::No;
+        const std::optional<std::string> line = ReadInputLine(&operation.cancel);
+        return line == "y" || line == "yes" ? Button::Yes : Button::No;
     }
     BoxExtras extras;
     extras.timeOut = true;  // whoever went away finds the operation done

@@ -27,13 +27,21 @@ private:
     termios before = {};
 };
 
-std::optional<std::string> askOnTerminal(const std::string& prompt) {
+// Unlike read, poll returns when a signal comes. That is the window's thread; a worker has to look at `stop`.
+bool waitForInput(const std::atomic<bool>* stop) {
+    constexpr int glanceMilliseconds = 200;
+    pollfd input = {STDIN_FILENO, POLLIN, 0};
+    int ready = 0;
+    while (ready == 0 && !(stop && *stop)) ready = poll(&input, 1, glanceMilliseconds);
+    return ready == 1;
+}
+
+std::optional<std::string> askOnTerminal(const std::string& prompt, const std::atomic<bool>* stop = nullptr) {
     constexpr size_t longestLine = 4096;  // all that a terminal keeps
     const HiddenTyping hidden;
     std::cerr << prompt << std::flush;
     std::string line(longestLine, '\0');
-    pollfd input = {STDIN_FILENO, POLLIN, 0};  // unlike read, poll returns when a signal comes
-    const ssize_t size = poll(&input, 1, -1) == 1 ? read(STDIN_FILENO, line.data(), line.size()) : 0;
+    const ssize_t size = waitForInput(stop) ? read(STDIN_FILENO, line.data(), line.size()) : 0;
     std::cerr << "\n";
     if (size <= 1 || line[static_cast<size_t>(size) - 1] != '\n') return std::nullopt;
     line.resize(static_cast<size_t>(size) - 1);
@@ -42,11 +50,20 @@ std::optional<std::string> askOnTerminal(const std::string& prompt) {
 
 }  // namespace
 
-std::optional<std::string> ReadPassword(const std::string& name) {
-    if (isatty(STDIN_FILENO)) return askOnTerminal("'" + name + "' パスワード: ");
+std::optional<std::string> ReadInputLine(const std::atomic<bool>* stop) {
     std::string line;
-    if (!std::getline(std::cin, line) || line.empty()) return std::nullopt;
-    return line;
+    char byte = 0;  // one at a time: what follows the line answers the next question, or belongs to the script
+    while (waitForInput(stop) && read(STDIN_FILENO, &byte, 1) == 1) {
+        if (byte == '\n') return line;
+        line += byte;
+    }
+    return line.empty() ? std::nullopt : std::optional(line);
+}
+
+std::optional<std::string> ReadPassword(const std::string& name, const std::atomic<bool>* stop) {
+    if (isatty(STDIN_FILENO)) return askOnTerminal("'" + name + "' パスワード: ", stop);
+    std::optional<std::string> line = ReadInputLine(stop);
+    return line == "" ? std::nullopt : line;
 }
 
 std::optional<std::string> ReadNewPassword(const std::string& name) {

@@ -20,6 +20,11 @@ namespace fs = std::filesystem;
 
 namespace {
 
+uint32_t crcOf(const std::string& text) {
+    return static_cast<uint32_t>(
+        crc32(crc32(0, nullptr, 0), reinterpret_cast<const Bytef*>(text.data()), static_cast<uInt>(text.size())));
+}
+
 std::optional<uint32_t> crcOf(const fs::path& path, const std::atomic<bool>& cancel) {
     std::ifstream file(path, std::ios::binary);
     std::vector<char> piece(1 << 20);
@@ -99,10 +104,13 @@ private:
         struct stat link {
         }, status{};
         if (entry == ArcEntryMap::None || lstat(sourceOf(name).c_str(), &link) != 0) return State::Missing;
-        if (S_ISLNK(link.st_mode) && !entries.linkTarget(entry).empty()) {
+        const std::string_view listed = entries.linkTarget(entry);
+        if (S_ISLNK(link.st_mode) && (!listed.empty() || S_ISLNK(entries[entry].mode))) {
             std::error_code reason;
-            return fs::read_symlink(sourceOf(name), reason) == entries.linkTarget(entry) ? State::Stored
-                                                                                         : State::Missing;
+            const std::string target = fs::read_symlink(sourceOf(name), reason);
+            // 7z lists no targets: they are the contents of the entries.
+            const bool isSame = listed.empty() ? entries[entry].crc == crcOf(target) : target == listed;
+            return !reason && isSame ? State::Stored : State::Missing;
         }
         if (stat(sourceOf(name).c_str(), &status) != 0) return State::Missing;
         if (S_ISDIR(status.st_mode)) return entries.isFolder(entry) ? State::Stored : State::Missing;

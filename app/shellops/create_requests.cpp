@@ -4,6 +4,7 @@
 #include <algorithm>
 #include <charconv>
 #include <filesystem>
+#include <set>
 
 #include "app/dialogs/archive_name.h"
 #include "app/dialogs/archive_name_dialog.h"
@@ -50,13 +51,15 @@ std::optional<CompressFormat> wantedFormat(const CFromExt& job) {
 // What all forms share. The items begin at `first` of the job's names. Nothing when one is missing: the user is told.
 std::optional<CompressPlan> planOf(const CFromExt& job, size_t first) {
     std::vector<std::string> items;
+    std::set<std::string> known;  // patterns of a shell often name an item twice
     for (const std::string& given : std::span(job.names).subspan(first)) {
         if (!IsThere(given)) {
             RefuseRequest(given, SystemErrorText(std::make_error_code(std::errc::no_such_file_or_directory)));
             return std::nullopt;
         }
         const fs::path path = FullPath(given);
-        items.push_back(path.has_filename() ? path : path.parent_path());
+        const std::string item = path.has_filename() ? path : path.parent_path();
+        if (known.insert(item).second) items.push_back(item);
     }
     CompressPlan plan = ProposeArchive(items);
     if (job.has("/P")) plan.choices.encrypt = true;

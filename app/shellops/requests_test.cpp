@@ -160,7 +160,8 @@ TEST_F(Requests, SourcesGoOnlyWithTheUsersConsent) {
 
     WriteProfileInt({"Option", "AppendMsg"}, 1);
     WriteProfileInt({"ShellExt", "AskDelMsg"}, 0);
-    EXPECT_EQ(withWindows({"-m", "out/notes.zip", "x.doc", "pics/a.png"}, {{Button::Yes}, {Button::Yes}}), exitDone);
+    EXPECT_EQ(withWindows({"-m", "out/notes.zip", "x.doc", "pics/a.png", "./x.doc"}, {{Button::Yes}, {Button::Yes}}),
+              exitDone);
     EXPECT_EQ(said.front(), Tr(Str::AddFilesQuestion));
     EXPECT_EQ(namesIn("."), (Names{"README.TXT", "notes.txt", "out", "pics"})) << "not the folder of a source";
 
@@ -168,6 +169,13 @@ TEST_F(Requests, SourcesGoOnlyWithTheUsersConsent) {
     EXPECT_EQ(asScript({"-m", "/O:skip", "out/notes.zip", "notes.txt", "README.TXT"}), exitFailed);
     EXPECT_EQ(read("notes.txt"), "changed") << "the older entry stays, and so does the file";
     EXPECT_FALSE(fs::exists("README.TXT"));
+}
+
+TEST_F(Requests, ASignalEndsTheWaitForAPassword) {
+    ASSERT_EQ(asScript({"-a", "/P", "a.zip", "notes.txt"}, "secret\n"), exitDone) << printed;
+    // The pipe's writer stays, so that nothing else ends the wait; one that does not end is killed (137).
+    constexpr const char* script = "mkfifo pipe && exec 3<>pipe && exec timeout -k 9 1 \"$0\" -t a.zip <pipe";
+    EXPECT_EQ(tool({"sh", "-c", script, GetProgramFolder() / "kavoro"}), 124) << printed;
 }
 
 TEST_F(Requests, ScriptsSayWhatHappensToThingsThatAreThere) {

@@ -86,6 +86,11 @@ ExpandedFiles ExpandLzFile(const std::vector<std::string>& packed, const std::st
         const auto fail = [&](const std::string& reason) {
             result.failures.push_back({fs::path(path).filename(), reason});
         };
+        std::error_code trouble;
+        if (!fs::is_regular_file(path, trouble)) {  // opening a named pipe would wait for its writer
+            fail(trouble ? SystemErrorText(trouble) : "通常のファイルではありません。");
+            continue;
+        }
         PackedFile file(path);
         if (!file) {
             fail("MS-Expand 形式ではありません。");
@@ -105,7 +110,6 @@ ExpandedFiles ExpandLzFile(const std::vector<std::string>& packed, const std::st
                 break;
             }
         }
-        std::error_code trouble;
         SafeFile output(target, trouble);
         if (trouble)
             fail(SystemErrorText(trouble));

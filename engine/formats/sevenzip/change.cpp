@@ -81,7 +81,8 @@ int create(EngineRun& run) {
     const auto settings = writer.as<Settings>();
     if (!writer || !settings) return refuse(GetText(Str::FormatNotSupported));
 
-    const bool keepsLinks = !isZip || run.has("-ol");
+    // The modules of 7z self-extractors make an empty file of a link.
+    const bool keepsLinks = isZip ? run.has("-ol") : !run.value("-sfx=");
     const ChangePlan plan = planAdding(run, {}, keepsLinks ? LinksAs::Links : LinksAs::ContentsOrLinks);
     if (run.cancelled()) return ArcCancelled;
     if (plan.items.empty()) return refuse(GetText(Str::NothingToCompress));

@@ -412,6 +412,7 @@ TEST_F(SevenZip, SelfExtractorsRunAndAreNotChanged) {
     EXPECT_EQ(namesOf(list()), allNames);
     EXPECT_EQ(std::system((archive.string() + " -y -o" + out.string() + " >/dev/null").c_str()), 0);
     EXPECT_EQ(read(out / "readme.txt"), "read me");
+    EXPECT_EQ(read(out / "link"), std::string(100'000, 'a')) << "the module knows no links";
     EXPECT_EQ(run('d', {{"readme.txt"}}), ArcImpossible);
     EXPECT_EQ(create({"-sfx="}), ArcImpossible);
     EXPECT_EQ(namesOf(list()), allNames);
