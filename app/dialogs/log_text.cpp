@@ -102,6 +102,7 @@ LogCounts CountLogLines(const std::string& log) {
 
 QString BuildLogText(const std::string& log, bool withSummary) {
     std::string text;
+    text.reserve(log.size() + 1);
     std::string_view rest = log;
     while (const auto line = takeLine(rest)) {
         if (text.empty() && line->empty()) continue;
