@@ -46,12 +46,15 @@ public:
         for (uint32_t index = 0; index < old.paths.size(); ++index) {
             plan.items.push_back({.old = index});
             places.emplace(old.paths[index], index);
+            folders.add(old.paths[index], false);
         }
         for (NewItem& item : plan.fresh) {
             if (run.cancelled()) break;
             if (item.path.empty() || (item.isFolder && run.has("-j"))) continue;
             const auto known = places.find(item.path);
-            if (known != places.end())
+            if (hasOtherKind(item))
+                run.failed(item.path, FormatText(Str::CannotAddNameExistsAsOtherKind, item.path));
+            else if (known != places.end())
                 meet(item, known->second);
             else if (!onlyKnown)
                 append(item);
@@ -99,19 +102,31 @@ private:
         return taken++;
     }
 
+    bool isFolder(const ChangePlan::Item& item) const {
+        return item.fresh != None ? plan.fresh[item.fresh].isFolder : (old.facts(item.old).kind & EntryFolder) != 0;
+    }
+
+    // A folder may have no entry of its own.
+    bool hasOtherKind(const NewItem& item) const {
+        const auto isFile = [&](std::string_view path) {
+            const auto there = places.find(path);
+            return there != places.end() && !isFolder(plan.items[there->second]);
+        };
+        return IsBelow(item.path, isFile) || (!item.isFolder && folders.contains(item.path));
+    }
+
     void append(NewItem& item) {
         const uint32_t fresh = take(item);
         places.emplace(plan.fresh[fresh].path, static_cast<uint32_t>(plan.items.size()));
+        folders.add(plan.fresh[fresh].path, plan.fresh[fresh].isFolder);
         plan.items.push_back({.fresh = fresh});
     }
 
     void meet(NewItem& item, uint32_t place) {
         const ChangePlan::Item there = plan.items[place];
-        const bool isFolder =
-            there.fresh != None ? plan.fresh[there.fresh].isFolder : (old.facts(there.old).kind & EntryFolder) != 0;
-        if (isFolder != item.isFolder) {
+        if (isFolder(there) != item.isFolder) {
             run.failed(item.path, FormatText(Str::CannotAddNameExistsAsOtherKind, item.path));
-        } else if (isFolder) {
+        } else if (item.isFolder) {
             return;
         } else if (there.fresh != None) {  // one may be named twice, two cannot have one place
             if (plan.fresh[there.fresh].source != item.source)
@@ -174,6 +189,7 @@ private:
     ChangePlan plan;
     uint32_t taken = 0;                                          // of plan.fresh
     std::unordered_multimap<std::string_view, uint32_t> places;  // in plan.items, by the path of an old or taken one
+    KnownFolders folders;
 };
 
 }  // namespace

@@ -105,8 +105,13 @@ private:
     }
 
     bool add() {
-        std::unordered_set<std::string> known;
-        for (const CabFile& file : cabinet.files()) known.insert(file.path);
+        std::unordered_set<std::string_view> known;
+        KnownFolders folders;
+        for (const CabFile& file : cabinet.files()) {
+            known.insert(file.path);
+            folders.add(file.path, false);
+        }
+        const auto isKnown = [&](std::string_view path) { return known.contains(path); };
         keepAll();
         const std::string storedNames = StoredPatterns(run);
         const uint16_t type = wantedType();
@@ -114,6 +119,11 @@ private:
         if (volumeSize > 0) plan.fullFolder = std::min(plan.fullFolder, volumeSize / 8);
         bool changes = false;
         for (const NewItem& item : planAdding(run, {}, LinksAs::Contents).fresh) {
+            if ((item.isFolder && known.contains(item.path)) || IsBelow(item.path, isKnown) ||
+                (!item.isFolder && folders.contains(item.path))) {
+                run.failed(item.path, FormatText(Str::CannotAddNameExistsAsOtherKind, item.path));
+                continue;
+            }
             if (item.isFolder) continue;  // cabinets hold files only
             if (known.contains(item.path)) {
                 const std::string reason = FormatText(Str::SkippedSamePathExists, item.path);
@@ -214,7 +224,10 @@ private:
             if (item.renamed == ChangePlan::None) continue;
             CabFile changed = plan.files[item.old].entry;
             changed.rename(wanted.paths[item.renamed]);
-            if (!canBeNamed(changed)) continue;
+            if (!canBeNamed(changed)) {
+                run.gaveWay(0);
+                continue;
+            }
             plan.files[item.old].entry = std::move(changed);
             changes = true;
         }
@@ -240,7 +253,7 @@ private:
             if (change.writeTime) entry.dosTime = ToDosTime(*change.writeTime);
             changes = true;
         }
-        for (const std::string& name : selection.notFound()) run.failed(name, FormatText(Str::NamedItemNotFound, name));
+        ReportNotFound(run, selection.notFound());
         return changes;
     }
 

@@ -16,27 +16,28 @@ namespace fs = std::filesystem;
 
 namespace {
 
+constexpr EntryWords words = {"Extracting  ", "Testing     ", "Skipping    "};
+
 int refuse(EngineRun& run, const std::string& path, const std::string& reason) {
     run.failed(path, reason);
     return ArcFailed;
 }
 
-void moveFile(EngineRun& run, Extraction& output, const fs::path& source, const OutputItem& item) {
-    std::optional<OutputFile> file = output.create(item);
-    if (!file) return;
+void moveFile(EngineRun& run, EntrySink& sink, const fs::path& source, const OutputItem& item) {
+    EntrySink::File file(sink, item);
     std::error_code reason;
     const Descriptor from(open(source.c_str(), O_RDONLY | O_NOFOLLOW | O_CLOEXEC));
     if (!from) reason = lastError();
-    if (from && CopyContents(run, from.get(), 0, static_cast<uint64_t>(item.size), *file, reason) &&
-        file->keep(reason)) {
+    if (from && CopyContents(run, from.get(), 0, static_cast<uint64_t>(item.size), file, reason)) {
+        file.keep();
         fs::remove(source, reason);  // makes room for the next
-        return run.log("Extracting  " + item.path);
+    } else if (reason && !run.cancelled()) {
+        sink.damaged(item, SystemErrorText(reason), words.skipped);
     }
-    if (reason && !run.cancelled()) run.failed(item.path, SystemErrorText(reason));
 }
 
 // What the program put into its private folder goes where the user wants it, by the same rules as everything else.
-void moveIntoPlace(EngineRun& run, Extraction& output, const fs::path& from) {
+void moveIntoPlace(EngineRun& run, EntrySink& sink, const fs::path& from) {
     std::error_code reason;
     uint32_t index = 0;
     fs::recursive_directory_iterator place(from, reason);
@@ -50,9 +51,9 @@ void moveIntoPlace(EngineRun& run, Extraction& output, const fs::path& from) {
         item.writeTime = WriteTimeOf(status);
         item.mode = status.st_mode;
         if (S_ISDIR(status.st_mode))
-            output.folder(item);
+            sink.folder(item);
         else if (S_ISREG(status.st_mode))
-            moveFile(run, output, place->path(), item);
+            moveFile(run, sink, place->path(), item);
     }
     if (reason) run.failed(from.string(), SystemErrorText(reason));
 }
@@ -82,8 +83,8 @@ int ExtractDgca(EngineRun& run) {
     if (!run.command.names.empty()) return refuse(run, archive, GetText(Str::DgcaNoSingleExtraction));
     DgcaTool tool(run);
     if (!tool.list()) return tool.failure();
-    Extraction output(run);
-    if (!output.ready()) return ArcFailed;
+    EntrySink sink(run, words);
+    if (!sink.begin()) return ArcFailed;
     std::error_code reason;
     const NearbyFolder work(fs::path(run.command.outputFolder) / fs::path(archive).filename(), reason);
     if (reason) return refuse(run, run.command.outputFolder, SystemErrorText(reason));
@@ -93,8 +94,8 @@ int ExtractDgca(EngineRun& run) {
     const std::optional<std::string> said = tool.call(words, work.path);
     if (!said) return tool.failure();
     run.log(ConsoleLogText(*said));
-    moveIntoPlace(run, output, work.path);
-    output.finish();
+    moveIntoPlace(run, sink, work.path);
+    sink.finish();
     return ArcDone;
 }
 
