@@ -93,7 +93,7 @@ TEST_F(CollectFiles, LeavesOutWhatTheSetsInForceName) {
     operation.choices.filter.exclusionSet = 0;
     EXPECT_EQ(collect({"pictures"}), "pictures|pictures/b c.jpg|");
 
-    WriteProfileInt64({"Option", "NewerTime"}, 4'000'000'000);
+    WriteProfileInt({"Option", "NewerTime"}, 4'000'000'000);
     operation.choices.filter.newerSlot = 1;
     ScriptedUser user;
     EXPECT_EQ(collect({"pictures/b c.jpg"}), "");

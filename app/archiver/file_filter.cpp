@@ -35,7 +35,7 @@ FileFilter::FileFilter(const ArcFilter& sets) {
     if (exclusion >= 1 && exclusion <= 3)
         patterns = ExclusionPatterns(GetProfileString({"Option", exclusions[exclusion - 1]}));
     for (std::string& pattern : patterns) std::replace(pattern.begin(), pattern.end(), '\\', '/');
-    if (time >= 1 && time <= 3) newer = FromUnixTime(GetProfileInt64({"Option", times[time - 1]}));
+    if (time >= 1 && time <= 3) newer = FromUnixTime(GetProfileInt({"Option", times[time - 1]}));
 }
 
 bool FileFilter::leavesOut(std::string_view path, bool isFolder) const {

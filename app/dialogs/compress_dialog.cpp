@@ -212,7 +212,7 @@ void CMyCompressShExt::InitFilterChecks() {
             return !GetProfileString({"Option", name}).empty();
         });
     m_newer.set = findSet(m_newer.box, "NewerOnly", {"NewerTime", "NewerTime2", "NewerTime3"}, [](SettingName name) {
-        return GetProfileInt64({"Option", name}) != 0;
+        return GetProfileInt({"Option", name}) != 0;
     });
 }
 

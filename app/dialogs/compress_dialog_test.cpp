@@ -209,8 +209,7 @@ TEST_F(CreationDialog, AnExistingArchiveIsNeverTouched) {
 TEST_F(CreationDialog, FiltersNeedASetThatIsDefined) {
     WriteProfileString({"Option", "ExceptFile"}, "");
     WriteProfileString({"Option", "ExceptFile2"}, "-jx*.o ");
-    for (SettingName name : std::vector<SettingName>{"NewerTime2", "NewerTime3"})
-        WriteProfileInt64({"Option", name}, 0);
+    for (SettingName name : std::vector<SettingName>{"NewerTime2", "NewerTime3"}) WriteProfileInt({"Option", name}, 0);
     open();
     Press(dialog.get(), CompressControl::Exclude);
     ScriptedUser user(std::deque<ScriptedUser::Answer>{{Button::Ok}});

@@ -9,6 +9,7 @@
 #include "app/dialogs/control_numbers.h"
 #include "common/look/message_box.h"
 #include "common/settings/profile.h"
+#include "common/settings/store.h"
 #include "common/testing/window_tests.h"
 
 namespace {
@@ -134,6 +135,7 @@ TEST(FormatSettings, ADefaultPasswordIsNeverInTheSettings) {
     });
     CompressFormat format = CompressFormat::Zip;
     AskFormatSettings(nullptr, format);
-    EXPECT_EQ(GetProfileString({"Zip32", "PassWd"}), "");
+    for (const std::string& name : ListProfileValues("Zip32"))
+        EXPECT_NE(SettingsStore::get().read("Zip32", name), StoredValue("secret")) << name;
     forgetAll();
 }

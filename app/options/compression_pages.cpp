@@ -168,7 +168,7 @@ void addDateFilter(SettingsPage& page) {
     auto* time = Numbered(new QTimeEdit, Time);
     time->setDisplayFormat("HH:mm:ss");
     const auto showSlot = [=] {
-        const QDateTime stored = QDateTime::fromSecsSinceEpoch(GetProfileInt64(dates[slot->currentIndex()]));
+        const QDateTime stored = QDateTime::fromSecsSinceEpoch(GetProfileInt(dates[slot->currentIndex()]));
         date->setDate(stored.date());
         time->setTime(stored.time());
     };
@@ -183,7 +183,7 @@ void addDateFilter(SettingsPage& page) {
     page.onStore([=] {
         WriteProfileInt(inForce, use->isChecked() ? slot->currentIndex() + 1 : 0);
         const qint64 seconds = QDateTime(date->date(), time->time()).toSecsSinceEpoch();
-        if (use->isChecked() && seconds != 0) WriteProfileInt64(dates[slot->currentIndex()], seconds);
+        if (use->isChecked() && seconds != 0) WriteProfileInt(dates[slot->currentIndex()], seconds);
     });
     QWidget* row = Indented(Row({slot, date, time}));
     EnabledBy(use, {row});

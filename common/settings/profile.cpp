@@ -87,14 +87,10 @@ std::optional<Value> stored(const Setting& setting) {
 
 }  // namespace
 
-int64_t GetProfileInt64(const Setting& setting) {
+int64_t GetProfileInt(const Setting& setting) {
     const SettingRow* row = setting.row();
     if (const auto value = stored<int64_t>(setting)) return *value;
     return row ? defaultNumber(*row) : 0;
-}
-
-int64_t GetProfileInt(const Setting& setting) {
-    return GetProfileInt64(setting);
 }
 
 std::string GetProfileString(const Setting& setting) {
@@ -113,12 +109,8 @@ bool HasProfileValue(const Setting& setting) {
     return SettingsStore::get().read(setting.section(), setting.name()).has_value();
 }
 
-bool WriteProfileInt64(const Setting& setting, int64_t value) {
-    return setting.row() && SettingsStore::get().write(setting.section(), setting.name(), value);
-}
-
 bool WriteProfileInt(const Setting& setting, int64_t value) {
-    return WriteProfileInt64(setting, value);
+    return setting.row() && SettingsStore::get().write(setting.section(), setting.name(), value);
 }
 
 bool WriteProfileString(const Setting& setting, std::string_view value) {

@@ -13,14 +13,12 @@
 // section "Zelbor\Settings". Values are read afresh at every call, so another program's change counts at once.
 
 int64_t GetProfileInt(const Setting& setting);
-int64_t GetProfileInt64(const Setting& setting);
 std::string GetProfileString(const Setting& setting);
 std::string GetProfileBinary(const Setting& setting);
 // Whether a value was ever stored; for defaults that only a window can work out.
 bool HasProfileValue(const Setting& setting);
 
 bool WriteProfileInt(const Setting& setting, int64_t value);
-bool WriteProfileInt64(const Setting& setting, int64_t value);
 bool WriteProfileString(const Setting& setting, std::string_view value);
 bool WriteProfileBinary(const Setting& setting, std::string_view value);
 void DeleteProfileValue(const Setting& setting);

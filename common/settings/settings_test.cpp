@@ -45,10 +45,10 @@ TEST(Settings, ValuesOfEveryKind) {
     EXPECT_TRUE(WriteProfileString({"Editor", "ScanProgram"}, odd));
     EXPECT_EQ(GetProfileString({"Editor", "ScanProgram"}), odd);
     EXPECT_EQ(std::get<std::string>(SettingsStore::get().read("editor", "SCANPROGRAM").value()), odd);
-    EXPECT_TRUE(WriteProfileInt64({"Option", "NewerTime"}, INT64_MIN));
-    EXPECT_EQ(GetProfileInt64({"Option", "NewerTime"}), INT64_MIN);
-    EXPECT_TRUE(WriteProfileBinary({"BarState", "Default"}, odd));
-    EXPECT_EQ(GetProfileBinary({"BarState", "Default"}), odd);
+    EXPECT_TRUE(WriteProfileInt({"Option", "NewerTime"}, INT64_MIN));
+    EXPECT_EQ(GetProfileInt({"Option", "NewerTime"}), INT64_MIN);
+    EXPECT_TRUE(WriteProfileBinary({"BarState", "ToolBar"}, odd));
+    EXPECT_EQ(GetProfileBinary({"BarState", "ToolBar"}), odd);
 
     WriteProfileString({"Option", "MaxTab"}, "text in place of a number");
     EXPECT_TRUE(HasProfileValue({"Option", "MaxTab"}));
