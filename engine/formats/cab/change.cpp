@@ -13,6 +13,7 @@
 #include "engine/formats/cab/volumes.h"
 #include "engine/frontend/attributes.h"
 #include "engine/frontend/change_plan.h"
+#include "engine/frontend/log_name.h"
 #include "engine/frontend/new_archive_file.h"
 #include "engine/frontend/selection.h"
 
@@ -127,7 +128,7 @@ private:
             if (item.isFolder) continue;  // cabinets hold files only
             if (known.contains(item.path)) {
                 const std::string reason = FormatText(Str::SkippedSamePathExists, item.path);
-                run.log(reason);
+                run.log(LogName(reason));
                 run.failed(item.path, reason.substr(reason.find_first_not_of(' ')));
                 continue;
             }
