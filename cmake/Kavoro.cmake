@@ -11,8 +11,8 @@ set(CMAKE_RUNTIME_OUTPUT_DIRECTORY ${CMAKE_BINARY_DIR}/bin)
 set(CMAKE_LIBRARY_OUTPUT_DIRECTORY ${CMAKE_BINARY_DIR}/bin)
 
 find_program(KAVORO_CCACHE ccache)
-if(KAVORO_CCACHE)  # which refuses everything with precompiled headers unless it is told that their date does not matter
-    set(CMAKE_CXX_COMPILER_LAUNCHER env CCACHE_SLOPPINESS=pch_defines,time_macros ${KAVORO_CCACHE})
+if(KAVORO_CCACHE)
+    set(CMAKE_CXX_COMPILER_LAUNCHER ${PROJECT_SOURCE_DIR}/cmake/cached_compiler.sh)
     set(CMAKE_C_COMPILER_LAUNCHER ${KAVORO_CCACHE})
 endif()
 

@@ -156,13 +156,14 @@ int ListFtpEntries(const ArcCommand* command, const FtpSiteRequest* request, con
     if (const SiteError error =
             ListSiteFolder(*request, ListedCodingOf(*command), "/" + command->baseFolder, host, entries)) {
         NoteSiteFailure(*result, error);
-        return error.code == SiteError::Refused ? result->code = ArcNoSuchFile : result->code;
+        if (error.code == SiteError::Refused) return result->code = ArcNoSuchFile;
+        if (error.code != SiteError::Cut) return result->code;
     }
     for (const ListedEntry& entry : entries) {
         const ArcListItem item = itemOf(entry);
         if (sink(owner, &item, 1) != 0) return result->code = ArcCancelled;
     }
-    return result->code = ArcDone;
+    return result->code = result->failures.empty() ? ArcDone : ArcSomeFailed;
 }
 
 // A session that is at work stays: it is another tab's.

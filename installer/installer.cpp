@@ -30,7 +30,8 @@ constexpr char usage[] =
     "  install /c              ファイルマネージャのメニューの項目を設定します。\n"
     "  install /shext:1        ファイルマネージャのメニューを有効にします。/shext:0 は無効にします。\n"
     "  install /commands:1     五つの固定コマンドを有効にします。/commands:0 は無効にします。\n"
-    "  install /d              アンインストールします。";
+    "  install /d              アンインストールします。\n"
+    "終了コード: 0 成功、1 失敗または中止、2 指定の誤り。";
 
 // True when there was nothing to tell.
 template <typename Work>
@@ -40,6 +41,11 @@ bool succeeds(Work work, QWidget* owner = nullptr) {
     if (HasDisplay()) QGuiApplication::restoreOverrideCursor();
     if (trouble) TellTrouble(*trouble, owner);
     return !trouble;
+}
+
+bool refuse(const Trouble& trouble) {
+    TellTrouble(trouble);
+    return false;
 }
 
 QString spaced(const std::vector<std::string>& words) {
@@ -66,23 +72,22 @@ QString notesAboutMenus(const InstallChoices& choices) {
 
 Installer::Installer(InstallerRequest request, fs::path source) : m_request(request), m_source(std::move(source)) {}
 
-void Installer::run() {
+int Installer::run() {
     using enum InstallerJob;
-    if (!takeLock()) return;
+    constexpr int done = 0, failed = 1, wrongCall = 2;
+    if (!takeLock()) return failed;
     m_installation.setDark(HasDisplay() ? IsDarkMode() : GetProfileInt({"Option", "AllWaysDarkMode"}) == 1);
     const bool needsWindow = !m_request.silent && m_request.job != Uninstall;
     if (m_request.job == Unknown || (needsWindow && !HasDisplay())) {
         const QString reason = m_request.job == Unknown ? "" : "ウィンドウを開くにはディスプレイが必要です。\n";
         AppMessageBox(reason + usage);
-    } else if (m_request.job == Install) {
-        install();
-    } else if (m_request.job == Uninstall) {
-        uninstall();
-    } else if (m_request.silent) {
-        switchShellPart();
-    } else {
-        changeSettings();
+        return m_request.job == Unknown ? wrongCall : failed;
     }
+    const bool isDone = m_request.job == Install     ? install()
+                        : m_request.job == Uninstall ? uninstall()
+                        : m_request.silent           ? switchShellPart()
+                                                     : changeSettings();
+    return isDone ? done : failed;
 }
 
 bool Installer::takeLock() {
@@ -111,22 +116,24 @@ void Installer::restartMainProgram() {
     if (!StartProgram({*folder / "kavoro"}, {}, reason)) ShowSystemErrorBox(reason, ToQString(*folder / "kavoro"));
 }
 
-void Installer::install() {
+bool Installer::install() {
     const bool isPackage = IsUpdatePackageFolder(m_source), installed = InstalledFolder().has_value();
-    if (m_request.silent && installed && !isPackage) return TellTrouble({GetText(Str::AlreadyInstalled)});
-    if (!IsThere(m_source / "kavoro")) return TellTrouble({GetText(Str::StartFromMainProgramFolder)});
-    if (!closeMainProgram()) return;
+    if (m_request.silent && installed && !isPackage) return refuse({GetText(Str::AlreadyInstalled)});
+    if (!IsThere(m_source / "kavoro")) return refuse({GetText(Str::StartFromMainProgramFolder)});
+    if (!closeMainProgram()) return false;
 
-    bool restart = m_closedMainProgram;
+    bool isDone = false;
     if (isPackage && installed) {
-        restart |= updateFiles() && !m_request.silent;
+        isDone = updateFiles();
     } else if (m_request.silent) {
-        installSilently();
+        isDone = installSilently();
     } else {
         const std::string license = installed ? "" : ContentsOf(m_source / "license.txt");
-        if (license.empty() || AskLicense(ToQString(license))) installWithWizard();
+        isDone = (license.empty() || AskLicense(ToQString(license))) && installWithWizard();
     }
-    if (restart) restartMainProgram();
+    const bool isUpdated = isPackage && installed && isDone && !m_request.silent;
+    if (m_closedMainProgram || isUpdated) restartMainProgram();
+    return isDone;
 }
 
 bool Installer::updateFiles() {
@@ -170,45 +177,45 @@ bool Installer::finishInstallation(const InstallChoices& choices, QWidget* owner
 }
 
 // Types and menus need a program that stays where it is.
-void Installer::changeSettings() {
+bool Installer::changeSettings() {
     if (!InstalledFolder()) {
         const QString question = "Kavoro はまだインストールされていません。\nインストールしますか？";
-        if (AppMessageBox(question, Box::YesNo | Box::Question) == Button::Yes) installWithWizard();
-        return;
+        return AppMessageBox(question, Box::YesNo | Box::Question) == Button::Yes && installWithWizard();
     }
     InstallChoices choices = LoadInstallerState();
     if (m_request.job == InstallerJob::ShellSettings) {
-        if (AskShellSettings(choices, nullptr)) succeeds([&] { return m_installation.ApplyShellExtension(choices); });
-        return;
+        return AskShellSettings(choices, nullptr) &&
+               succeeds([&] { return m_installation.ApplyShellExtension(choices); });
     }
-    RunInstallWizard(WizardPages::AssociationsOnly, choices, [&](QWidget* wizard) {
+    return RunInstallWizard(WizardPages::AssociationsOnly, choices, [&](QWidget* wizard) {
         if (!succeeds([&] { return m_installation.ApplyAssociations(choices); }, wizard)) return false;
         AppMessageBox(Tr(Str::AssociationsDone) + notesAboutTypes(choices), Box::Information, wizard);
         return true;
     });
 }
 
-void Installer::switchShellPart() {
-    if (!InstalledFolder()) return TellTrouble({"Kavoro はまだインストールされていません。"});
+bool Installer::switchShellPart() {
+    if (!InstalledFolder()) return refuse({"Kavoro はまだインストールされていません。"});
     InstallChoices choices = LoadInstallerState();
     const char* library = m_request.job == InstallerJob::FixedCommands ? "shkavoro11.so" : "shkavoro.so";
     if (m_request.on && !IsThere(choices.folder / library))
-        return TellTrouble({FormatText(Str::NamedItemNotFound, library)});
+        return refuse({FormatText(Str::NamedItemNotFound, library)});
     if (m_request.job == InstallerJob::FixedCommands) {
         choices.fixedCommands = m_request.on;
     } else if (choices.shellExt != m_request.on) {
         choices.shellExt = m_request.on;
         WriteProfileInt({"ShellExt", "ShellExt"}, m_request.on ? ShellExtState::On : ShellExtState::Off);
     }
-    succeeds([&] { return m_installation.ApplyShellExtension(choices); });
+    return succeeds([&] { return m_installation.ApplyShellExtension(choices); });
 }
 
-void Installer::uninstall() {
+bool Installer::uninstall() {
     const QString title = "Uninstall";
-    if (!AskYesOrNo(Tr(Str::UninstallQuestion), title, true) || !closeMainProgram()) return;
+    if (!AskYesOrNo(Tr(Str::UninstallQuestion), title, true) || !closeMainProgram()) return false;
     const bool withUserData = AskYesOrNo(
         "設定、保存したパスワード、定型圧縮のリストも削除しますか？\n残しておくと、次のインストールで使えます。", title,
         false);
-    if (succeeds([&] { return m_installation.UninstallProduct(withUserData); }))
-        AppMessageBox(Str::UninstalledRestartHint, Box::Information, nullptr, {.caption = "successful"});
+    if (!succeeds([&] { return m_installation.UninstallProduct(withUserData); })) return false;
+    AppMessageBox(Str::UninstalledRestartHint, Box::Information, nullptr, {.caption = "successful"});
+    return true;
 }

@@ -13,21 +13,22 @@ class Installer {
 public:
     // `source` is the folder of the product files. Construct it before Qt starts, for the sake of Installation.
     Installer(InstallerRequest request, std::filesystem::path source);
-    void run();
+    int run();  // the exit code: 0 done, 1 failed or cancelled, 2 called wrongly
 
 private:
     bool takeLock();
     bool closeMainProgram();
     void restartMainProgram();
 
-    void install();
+    // Each job is true when it was done.
+    bool install();
     bool updateFiles();
     bool installWithWizard();
     bool installSilently();
     bool finishInstallation(const InstallChoices& choices, QWidget* owner);
-    void changeSettings();
-    void switchShellPart();
-    void uninstall();
+    bool changeSettings();
+    bool switchShellPart();
+    bool uninstall();
 
     InstallerRequest m_request;
     std::filesystem::path m_source;

@@ -102,6 +102,21 @@ TEST_F(InstallerRun, ArchivesOpenWithKavoroAndRemovalGivesEverythingBack) {
     EXPECT_EQ(snapshot(), before);
 }
 
+TEST_F(InstallerRun, TheExitCodeTellsScriptsWhatCameOfIt) {
+    const std::pair<std::string, int> calls[] = {
+        {"ulimit -f 1; trap '' XFSZ; " + std::string(install), 1},
+        {"\"$PACKAGE\"/install /shext:1", 1},
+        {install, 0},
+        {install, 1},
+        {"\"$PACKAGE\"/install /other", 2},
+        {"\"$PACKAGE\"/install /c", 1},
+        {".local/lib/kavoro/install /shext:0", 0},
+        {"echo n | .local/lib/kavoro/install /d", 1},
+        {uninstall, 0},
+    };
+    for (const auto& [script, code] : calls) EXPECT_EQ(shell(script).exitCode, code) << script;
+}
+
 TEST_F(InstallerRun, RemovalKeepsWhatIsNotOursOrNotAskedFor) {
     write(home / ".local/share/mime/packages/other.xml",
           "<mime-info xmlns='http://www.freedesktop.org/standards/shared-mime-info'>"

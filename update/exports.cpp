@@ -128,5 +128,10 @@ int Conncet(const char* address) {
 int Download(QWidget* owner, DownloadItem* items, int count) {
     if (count == -1) libraryMode = false;
     const auto given = static_cast<size_t>(count == -1 ? 1 : std::max(count, 0));
-    return guarded([&] { return DownloadItems(owner, {items, given}, libraryMode); });
+    return guarded([&] { return DownloadItems(owner, {items, given}, libraryMode, nullptr); });
+}
+
+int DownloadOffered(QWidget* owner, const DownloadItem* item, const OfferedPackage* offer) {
+    libraryMode = false;
+    return guarded([&] { return DownloadItems(owner, {item, 1}, libraryMode, offer); });
 }

@@ -77,7 +77,8 @@ def add_program(options):
     folder = web_folder(options) / "kavoro"
     files = {str(file.relative_to(options.bin)): file for file in sorted(options.bin.rglob("*")) if file.is_file()}
     path = folder / ("beta" if options.beta else "") / f"kavoro-{version}.zip".lower()
-    fields = write_package(options, path, files, kind="program", name="kavoro", version=version)
+    fields = write_package(options, path, files, kind="program", name="kavoro", version=version,
+                           channel="beta" if options.beta else "release")
     notes = html.escape(options.notes.read_text(encoding="utf-8")) if options.notes else ""
     replace(folder / ("beta64.htm" if options.beta else "kavoro.htm"),
             f'<!DOCTYPE html>\n<meta charset="utf-8">\n<title>Kavoro {version}</title>\n<h1>Kavoro {version}</h1>\n'

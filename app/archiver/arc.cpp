@@ -136,9 +136,9 @@ int CArc::ReadArchiveList(ArcFile& file, ArcOperation& operation, std::shared_pt
     } else if (code == ArcDone || code == ArcSomeFailed || (code == ArcDamaged && table->size())) {
         file = now;
         entries = table;
-        if (code == ArcDamaged) TellDamaged(file.path);
+        if (code == ArcDamaged) TellDamaged(file.path, result.failures);
     } else if (code != ArcCancelled && code != ArcPasswordWrong) {
-        if (CheckDll(now.type, &operation)) TellUnsupported(file.path);
+        if (CheckDll(now.type, &operation)) TellUnsupported(file.path, result.failures);
         code = ArcFailed;
     }
     result.code = code;

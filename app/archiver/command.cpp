@@ -89,7 +89,7 @@ int runChange(const ArcCommand& command, const ZelborHost* host, ArcOperation& o
                                                     : LoadEngine()->run(&command, host, &result);
     if (!adds) return code;
     result.failures.insert(result.failures.begin(), operation.left.begin(), operation.left.end());
-    return code == ArcDone && !result.failures.empty() ? ArcSomeFailed : code;
+    return (code == ArcDone || code == ArcNothingToDo) && !result.failures.empty() ? ArcSomeFailed : code;
 }
 
 // An archive that replaces another one grows in a hidden folder beside it. The user knows only the place that it gets.

@@ -10,6 +10,7 @@
 #include "app/security/arc_passwords.h"
 #include "app/security/master_key.h"
 #include "common/archives/probe.h"
+#include "common/archives/volumes.h"
 #include "common/look/look.h"
 #include "common/look/message_box.h"
 #include "common/look/worker.h"
@@ -275,7 +276,7 @@ int OperationHost::rename(const char* path, const char* why, char* newName, size
 int OperationHost::nextVolume(const char* wanted, char* path, size_t room) {
     if (operation.cancel) return ZelborCancel;
     if (!HasDisplay()) {
-        tellUnasked(orEmpty(wanted), "次のボリュームが見つかりません。");
+        tellUnasked(orEmpty(wanted), NextVolumeMissingText);
         return ZelborCancel;
     }
     std::optional<std::string> chosen;

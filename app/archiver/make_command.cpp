@@ -3,6 +3,7 @@
 #include "app/archiver/arc.h"
 #include "app/archiver/switches.h"
 #include "common/archives/ftp.h"
+#include "common/look/look.h"
 #include "common/settings/profile.h"
 
 bool HasOption(const std::string& options, std::string_view word) {
@@ -94,8 +95,8 @@ Overwrite updateMode() {
             return Overwrite::All;
         case 1:
             return Overwrite::Newer;
-        default:
-            return Overwrite::Ask;
+        default:  // newer files, and only with the user's consent, which a script gives by its call
+            return HasDisplay() ? Overwrite::Ask : Overwrite::Newer;
     }
 }
 

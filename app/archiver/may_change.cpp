@@ -2,9 +2,9 @@
 
 #include "app/archiver/arc.h"
 #include "app/archiver/tab.h"
-#include "common/archives/parts.h"
 #include "common/archives/program_file.h"
 #include "common/archives/protection.h"
+#include "common/archives/volumes.h"
 #include "common/files/folders.h"
 #include "common/look/message_box.h"
 #include "common/text/texts.h"

@@ -2,7 +2,7 @@
 
 #include "app/archiver/missing.h"
 #include "common/archives/failures.h"
-#include "common/archives/parts.h"
+#include "common/archives/volumes.h"
 #include "common/look/message_box.h"
 
 namespace {
@@ -32,14 +32,19 @@ void TellUnreadable(const std::string& archive, const std::error_code& reason) {
     ShowSystemErrorBox(reason, ToQString(archive));
 }
 
-void TellUnsupported(const std::string& archive) {
-    if (isSplitPiece(archive)) return TellDamaged(archive);
+void TellUnsupported(const std::string& archive, const std::vector<ArcFailure>& failures) {
+    const std::string reason = failures.empty() ? "" : failures.front().reason;
+    const bool saysLittle =
+        reason.empty() || reason == GetText(Str::NotRecognisedAsArchive) || reason == GetText(Str::ArchiveIsBroken);
+    if (isSplitPiece(archive) || !saysLittle) return TellDamaged(archive, failures);
     AppMessageBox(Tr(Str::UnsupportedOrBrokenArchive, archive), Box::Error);
 }
 
-void TellDamaged(const std::string& archive) {
-    const std::string reason = isSplitPiece(archive) ? SplitPieceText : GetText(Str::ArchiveIsBroken);
-    AppMessageBox(ToQString(archive + "\n\n" + reason), Box::Warning);
+void TellDamaged(const std::string& archive, const std::vector<ArcFailure>& failures) {
+    const ArcFailure reason = isSplitPiece(archive) ? ArcFailure{archive, SplitPieceText}
+                              : failures.empty()    ? ArcFailure{archive, GetText(Str::ArchiveIsBroken)}
+                                                    : failures.front();
+    AppMessageBox(ToQString(reason.path + "\n\n" + reason.reason), Box::Warning);
 }
 
 void TellNothingToAdd(const std::vector<ArcFailure>& left) {

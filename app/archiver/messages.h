@@ -8,8 +8,9 @@
 // What the user hears when an archive or a command fails. Without a display it goes to standard error.
 
 void TellUnreadable(const std::string& archive, const std::error_code& reason);
-void TellUnsupported(const std::string& archive);
-void TellDamaged(const std::string& archive);  // what could be read is shown
+// An archive that could not be listed, or only in part; then what could be read is shown. `failures` are the listing's.
+void TellUnsupported(const std::string& archive, const std::vector<ArcFailure>& failures);
+void TellDamaged(const std::string& archive, const std::vector<ArcFailure>& failures);
 void TellNothingToAdd(const std::vector<ArcFailure>& left);
 
 // One box with at most ten lines; nothing after a cancel and when there was nothing to do.

@@ -39,6 +39,10 @@ std::optional<MissingPart> FindMissingPart(ArchiveTypeCode type, bool writes) {
         return MissingPart{missing("7z.so") + "\n\nこの形式の書庫を扱うには 7-Zip のライブラリが必要です。",
                            "p7zip-full"};
     }
+    if (type == ArchiveTypeCode::InstallShield && !FindArcLibrary("unshield")) {
+        return MissingPart{missing("unshield") + "\n\nInstallShield のキャビネットを開くにはこのプログラムが必要です。",
+                           "unshield"};
+    }
     if (type == ArchiveTypeCode::Rar && writes && !FindArcLibrary("RAR.EXE")) {
         return MissingPart{
             missing("rar") + "\n\nRAR 書庫の作成と変更には rar プログラム (Debian の non-free) が必要です。", "rar"};

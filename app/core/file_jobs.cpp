@@ -5,6 +5,7 @@
 #include <unistd.h>
 
 #include <QFile>
+#include <QStandardPaths>
 #include <filesystem>
 #include <optional>
 
@@ -166,12 +167,21 @@ bool askDelete(QWidget* owner, const std::string& path) {
     return answer == Button::Yes;
 }
 
+// Where the user's trash cannot be made, Qt takes the current folder for it.
+bool hasTrash() {
+    const fs::path trash =
+        fs::path(FromQString(QStandardPaths::writableLocation(QStandardPaths::GenericDataLocation))) / "Trash";
+    std::error_code trouble;
+    return fs::is_directory(trash, trouble) ||
+           (MakeFolderTree(trash.parent_path(), trouble) && mkdir(trash.c_str(), 0700) == 0);
+}
+
 void removeItem(Run& run, QWidget* owner, const std::string& path, FileJob job, bool mayAsk) {
     std::error_code trouble;
     // Qt's trash takes only names that it can hold.
     if (job == FileJob::Trash) {
         const QString name = QString::fromStdString(path);
-        if (name.toStdString() == path && QFile::moveToTrash(name)) return;
+        if (name.toStdString() == path && hasTrash() && QFile::moveToTrash(name)) return;
         if (!IsThere(path)) {
             run.fail(path, std::make_error_code(std::errc::no_such_file_or_directory));
             return;

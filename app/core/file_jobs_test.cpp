@@ -73,6 +73,18 @@ TEST_F(FileJobs, OneSourceTakesTheTargetsName) {
     EXPECT_FALSE(CopyFileWithProgress(nullptr, {folder / "missing"}, folder / "three", FileJob::Copy).done);
 }
 
+TEST_F(FileJobs, AHomeWithoutTrashGetsOne) {
+    write(folder / "here/old", "old");
+    const QByteArray before = qgetenv("XDG_DATA_HOME");
+    qputenv("XDG_DATA_HOME", (folder / "new/data").c_str());
+    fs::current_path(folder / "here");
+    EXPECT_TRUE(CopyFileWithProgress(nullptr, {folder / "here/old"}, {}, FileJob::Trash).done);
+    EXPECT_EQ(read(folder / "new/data/Trash/files/old"), "old");
+    EXPECT_TRUE(fs::is_empty(folder / "here"));
+    fs::current_path(fs::temp_directory_path());
+    qputenv("XDG_DATA_HOME", before);
+}
+
 TEST_F(FileJobs, JoinedFilesStandOneBehindTheOther) {
     write(folder / "head", "head ");
     write(folder / "tail", "tail");

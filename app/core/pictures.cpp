@@ -8,8 +8,9 @@
 #include <cstdio>
 #include <mutex>
 
-#include "common/modules/checked_bytes.h"
+#include "common/archives/placed_bytes.h"
 #include "common/modules/icons.h"
+#include "common/modules/program_bytes.h"
 
 namespace {
 
@@ -49,7 +50,7 @@ std::string firstCursorFrame(const std::string& path) {
     const std::string head = ReadProgramBytes(file, 0, listHead);
     if (!head.starts_with("RIFF") || !head.ends_with("ACON")) return {};
     const std::string start = ReadProgramBytes(file, 0, UINT64_MAX);
-    const CheckedBytes riff(start);
+    const Bytes riff(start);
     for (size_t at = listHead; at < riff.size();) {
         const std::string_view name = riff.part(at, 4);
         const size_t length = riff.u32(at + 4);

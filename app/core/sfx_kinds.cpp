@@ -89,11 +89,13 @@ std::optional<SfxKind> ChosenSfxKind(ArchiveTypeCode type, const std::optional<s
     return found == kinds.end() ? kinds.front() : *found;
 }
 
-SfxKind SfxKindForName(const SfxKind& chosen, std::string_view fileName) {
-    const auto fits = [name = FoldCase(fileName)](const SfxKind& kind) { return name.ends_with(kind.ending()); };
+std::optional<SfxKind> SfxKindForName(const SfxKind& chosen, std::string_view fileName) {
+    const std::string name = FoldCase(fileName);
+    const bool forWindows = name.ends_with(".exe");
+    if (chosen.forWindows == forWindows || (!forWindows && !name.ends_with(".run"))) return chosen;
     const std::vector<SfxKind> kinds = SfxKinds(chosen.type);
-    const auto other = std::ranges::find_if(kinds, fits);
-    return fits(chosen) || other == kinds.end() ? chosen : *other;
+    const auto other = std::ranges::find(kinds, forWindows, &SfxKind::forWindows);
+    return other == kinds.end() ? std::nullopt : std::optional(*other);
 }
 
 void RememberSfxKind(const SfxKind& kind) {

@@ -27,8 +27,9 @@ struct SfxKind {
 std::vector<SfxKind> SfxKinds(ArchiveTypeCode type);
 // The one with that module's name, else the one that the settings name, else the first. Nothing when there is none.
 std::optional<SfxKind> ChosenSfxKind(ArchiveTypeCode type, const std::optional<std::string>& moduleName = {});
-// The ending of a typed name decides the system, so that no Linux program is called ".exe".
-SfxKind SfxKindForName(const SfxKind& chosen, std::string_view fileName);
+// The ending of a typed name decides the system, so that no Linux program is called ".exe". Nothing when there is no
+// module for that system.
+std::optional<SfxKind> SfxKindForName(const SfxKind& chosen, std::string_view fileName);
 void RememberSfxKind(const SfxKind& kind);
 
 bool IsSfxFormat(CompressFormat format);

@@ -7,6 +7,7 @@
 #include "app/core/dates.h"
 #include "app/core/sfx_kinds.h"
 #include "app/dialogs/compress_plan.h"
+#include "common/archives/archive_extension.h"
 #include "common/files/disk_names.h"
 #include "common/files/folders.h"
 #include "common/look/text.h"
@@ -16,9 +17,6 @@
 namespace fs = std::filesystem;
 
 namespace {
-
-constexpr const char* archiveExtensions =
-    "7z*;ace;bga;bza;bz2;cab;dgc;dgcr;exe;gca;gza;gz*;lzh;rar;rk*;run;tar;tgz;tbz;txz;tlz;tzs;yz1;zip;zst;zstd";
 
 std::string cased(const std::string& text, LetterCase wanted) {
     if (wanted == LetterCase::AsIs) return text;
@@ -34,19 +32,6 @@ void replaceAll(std::string& text, std::string_view what, std::string_view with)
 
 bool isStream(CompressFormat format) {
     return format >= CompressFormat::TarGz && format <= CompressFormat::TarZst;
-}
-
-bool endsInTar(const std::string& name) {
-    return name.size() >= 5 && EqualNoCase(std::string_view(name).substr(name.size() - 4), ".tar");
-}
-
-std::string withoutArchiveExtension(std::string name) {
-    const size_t dot = name.rfind('.');
-    if (dot != name.npos && dot > 0 && MatchAnyPattern(std::string_view(name).substr(dot + 1), archiveExtensions)) {
-        name.resize(dot);
-    }
-    if (endsInTar(name)) name.resize(name.size() - 4);
-    return name;
 }
 
 }  // namespace
@@ -93,7 +78,7 @@ std::string ExpandArchiveNameDate(const ArchiveNaming& naming, const std::string
         // "photo.jpg" becomes "photo.jpg.xz", or "2025-01-01.jpg.xz".
         name = isDated ? name + fs::path(naming.oneFile).extension().string() : naming.oneFile;
     } else {
-        name = withoutArchiveExtension(name);
+        name = WithoutArchiveExtension(name);
     }
     name = cased(name + ArchiveExtension(naming), naming.name);
     return naming.folder.empty() ? name : MakeUniqueName(naming.folder, name);

@@ -18,6 +18,8 @@ TEST(ArchiveName, FollowsFormatAndCase) {
         {CompressFormat::Lzh, "report", "my.file", "", "my.file.lzh"},  // no archive's extension
         {CompressFormat::TarXz, "x", "Data.ZIP", "", "Data.TXZ", LetterCase::AsIs, LetterCase::Upper},
         {CompressFormat::TarGz, "x", "backup.tar", "", "backup.tgz"},
+        {CompressFormat::Zip, "x", "backup.tar.xz", "", "backup.zip"},
+        {CompressFormat::TarGz, "x", "new name.tar.LZMA", "", "new name.tgz"},
         {CompressFormat::TarGz, "x", "backup.tar", "", "backup.tar.gz", LetterCase::AsIs, LetterCase::AsIs, true},
         {CompressFormat::TarXz, "photo", "", "photo.jpg", "photo.jpg.xz"},
         {CompressFormat::TarXz, "backup", "", "backup.tar", "backup.tar.xz"},

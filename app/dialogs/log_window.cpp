@@ -57,7 +57,7 @@ Kind kindOf(LogWindowType type) {
 
 // For a user who has chosen no font. Tables keep their columns only where all letters are equally wide.
 QFont usualFont(LogWindowType type) {
-    const bool isTable = type == LogWindowType::List || type == LogWindowType::Output;
+    const bool isTable = type == LogWindowType::List || type == LogWindowType::Output || type == LogWindowType::Compare;
     return isTable ? QFontDatabase::systemFont(QFontDatabase::FixedFont) : QFont();
 }
 

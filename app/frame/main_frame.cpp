@@ -33,7 +33,7 @@
 #include "app/operations/write_back.h"
 #include "app/views/entry_view.h"
 #include "app/views/folder_tree.h"
-#include "common/archives/parts.h"
+#include "common/archives/volumes.h"
 #include "common/files/folders.h"
 #include "common/look/message_box.h"
 #include "common/settings/profile.h"

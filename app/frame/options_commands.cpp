@@ -1,7 +1,7 @@
 #include "app/frame/options_commands.h"
 
 #include <algorithm>
-#include <tuple>
+#include <array>
 
 #include "app/archiver/arc.h"
 #include "app/core/application.h"
@@ -18,9 +18,9 @@
 namespace {
 
 // What the listing of an archive depends on.
-std::tuple<int64_t, int64_t, int64_t> listingSettings() {
+std::array<int64_t, 4> listingSettings() {
     return {GetProfileInt({"Option", "SkipMacRes"}), GetProfileInt({"Option", "NfdToNfc"}),
-            GetProfileInt({"Tar32", "ExtractTarInOneStep"})};
+            GetProfileInt({"Option", "OldCodePage"}), GetProfileInt({"Tar32", "ExtractTarInOneStep"})};
 }
 
 // Does to a window's tabs what a change of the settings asks for.
@@ -63,7 +63,7 @@ private:
     CMainFrame& m_frame;
     CKAVORODoc& m_document;
     int64_t m_mostTabs = GetProfileInt({"Option", "MaxTab"});
-    std::tuple<int64_t, int64_t, int64_t> m_listing = listingSettings();
+    std::array<int64_t, 4> m_listing = listingSettings();
 };
 
 }  // namespace

@@ -155,6 +155,18 @@ TEST_P(SiteWindow, EditsGoBackAndSourcesGoOnlyWhenTheyHaveArrived) {
     WriteBackOpenedItems(window.document(), tab());
     EXPECT_EQ(read(server.folder / "docs/a.bin"), "edited");
 
+    // The next edit meets what somebody else has saved.
+    write(tab().openedItems.at(0).file, "edited again");
+    server.put("docs/a.bin", "by another");
+    run(Cmd::Refresh, {Button::Yes, Button::No, Button::Ok});
+    EXPECT_EQ(read(server.folder / "docs/a.bin"), "by another");
+    EXPECT_TRUE(tab().openedItems.at(0).isEdited());
+    answers.left = {Button::Yes, Button::Yes};
+    write(tab().openedItems.at(0).file, "edited last");
+    WriteBackOpenedItems(window.document(), tab());
+    EXPECT_EQ(read(server.folder / "docs/a.bin"), "edited last");
+    EXPECT_TRUE(answers.left.empty());
+
     write(folder / "a.bin", "other!");
     write(folder / "fresh.bin", "fresh");
     answers.left = {Button::No, Button::Ok};

@@ -3,6 +3,7 @@
 #include <QApplication>
 #include <QClipboard>
 #include <QDesktopServices>
+#include <QRegularExpression>
 #include <QTextBrowser>
 #include <QTimer>
 #include <deque>
@@ -135,6 +136,16 @@ TEST_F(Updates, WhatDoesNotFitIsRefusedInWords) {
         write(page, FromQString(ToQString(read(page)).replace("Ver:1.0", "Ver:99.0")));
     };
     run({source / "make_site.py", "key", "foreign.pem"});
+    // Signed by us, and newer than what is installed, but not what the page offers.
+    const auto exchange = [&](const char* what, std::vector<std::string> arguments, const char* made) {
+        const std::string page = read(web / "kavoro/kavoroarm64.htm");
+        publish(what, std::move(arguments));
+        fs::rename(web / made, package);
+        fs::rename((web / made).string() + ".sig", package.string() + ".sig");
+        const std::string size = std::to_string(fs::file_size(package));
+        write(web / "kavoro/kavoroarm64.htm",
+              FromQString(ToQString(page).replace(QRegularExpression("Size:[\\d,]+"), "Size:" + ToQString(size))));
+    };
     const std::pair<std::function<void()>, const char*> cases[] = {
         {[&] { change([](std::string& bytes) { bytes[100] ^= 1; }); }, "署名が一致しません"},
         {[&] { republish({}, "foreign.pem"); }, "署名が一致しません"},
@@ -147,6 +158,18 @@ TEST_F(Updates, WhatDoesNotFitIsRefusedInWords) {
          },
          "別のプロセッサ"},
         {announceAnOlderOne, "古いバージョン"},
+        {[&] {
+             exchange("program", {"small", "--version", "99.0", "--beta"}, "kavoro/beta/kavoro-99.0.zip");
+         },
+         "案内にあったもの"},
+        {[&] {
+             exchange("program", {"small", "--version", "98.0"}, "kavoro/kavoro-98.0.zip");
+         },
+         "案内にあったもの"},
+        {[&] {
+             exchange("module", {"engine", bin, "--version", "99.0"}, "others/zelborarm64.exe");
+         },
+         "案内にあったもの"},
         {[&] { unsetenv("KAVORO_TEST_CERTIFICATES"); }, "証明書を確認できません"},
     };
     republish({});

@@ -10,6 +10,7 @@
 #include "app/security/arc_passwords.h"
 #include "app/tools/split/split_dialog.h"
 #include "common/archives/volumes.h"
+#include "common/files/disk_names.h"
 #include "common/files/folders.h"
 #include "common/files/nearby_folder.h"
 #include "common/files/safe_file.h"
@@ -48,19 +49,18 @@ public:
         : owner(owner), plan(plan), running(running), batch(batch), isSet(plan.hasVolumes()) {}
 
     bool make() {
-        const std::string path = plan.archive();
         const std::vector<std::string> items = plan.belowFolder ? contentsOf(plan.sources) : plan.sources;
         running.choices = plan.choices;
         StoredFiles stored;
-        const bool adds = plan.existing == CompressPlan::Add && IsThere(path);
-        ArcFile archive{.path = path};
+        ArcFile archive{.path = plan.archive()};
+        const bool adds = plan.existing == CompressPlan::Add && IsThere(archive.path);
         if (!adds && !plan.choices.format)
-            return refuse(std::make_error_code(std::errc::no_such_file_or_directory), path);
-        if (!adds) archive = PlannedArchive(*plan.choices.format, items, path);
+            return refuse(std::make_error_code(std::errc::no_such_file_or_directory), archive.path);
+        if (!adds) archive = PlannedArchive(*plan.choices.format, items, archive.path);
         const bool isMade = adds ? addTo(archive, items, stored) : makeNew(archive, items, stored);
         // An archive that did not reach its place is no success, whatever the engine said.
         if (!isMade && stored.done()) stored.result.code = ArcFailed;
-        if (batch.steps.stored) batch.steps.stored(plan.firstFile(path), stored);
+        if (batch.steps.stored) batch.steps.stored(archive.path, stored);
         return isMade && finish(archive, plan.sources, stored);
     }
 
@@ -94,45 +94,83 @@ private:
         return files;
     }
 
-    // Beside the old archive there is no free name for sure, so the new one grows in a private place.
+    // Takes a place in which the archive can grow. With it comes the name: another run that wants the same one for a
+    // new archive takes the next.
+    std::string takePlace(std::optional<NearbyFolder>& privately, std::error_code& trouble) const {
+        const fs::path folder = fs::path(plan.archive()).parent_path();
+        const auto isTaken = [&](const std::string& name) {
+            const auto isThere = [&] { return IsThere(plan.firstFile(folder / name)); };
+            if (isThere()) return true;
+            privately.emplace(folder / name, trouble);
+            const bool isClaimed = trouble == std::errc::device_or_resource_busy;
+            if (!isClaimed && !isThere()) return false;
+            privately.reset();
+            trouble.clear();
+            return true;
+        };
+        if (plan.existing == CompressPlan::New) return folder / MakeUniqueName(plan.name, isTaken);
+        if (plan.existing == CompressPlan::Replace) privately.emplace(plan.archive(), trouble);
+        return plan.archive();
+    }
+
     bool makeNew(ArcFile& archive, const std::vector<std::string>& items, StoredFiles& stored) {
-        const std::string path = archive.path;
         std::error_code trouble;
         std::optional<NearbyFolder> privately;
-        if (IsThere(path) || IsThere(plan.firstFile(path))) {
-            privately.emplace(path, trouble);
-            if (trouble) return refuse(trouble, GetText(Str::CannotCreateWorkFile) + "\n" + path);
-            archive.path = privately->path / fs::path(path).filename();
-            running.choices.replaced = filesOf(path);
-        }
+        const std::string place = takePlace(privately, trouble);
+        if (trouble) return refuse(trouble, GetText(Str::CannotCreateWorkFile) + "\n" + place);
+        if (batch.steps.begins) batch.steps.begins(plan.firstFile(place));
+        archive.path = privately ? (privately->path / fs::path(place).filename()).string() : place;
+        running.choices.replaced = filesOf(place);
         const bool isDone = store(archive, items, stored);
+        const std::string made = plan.firstFile(archive.path);
+        archive.path = fs::path(place).parent_path() / fs::path(made).filename();
         // A self-extractor whose signing failed is whole, and the user has been told that it is there.
         const bool isUnsigned =
             stored.result.code == ArcSomeFailed && stored.result.failures.empty() && IsBuiltAsSfx(plan.choices);
-        if (!isDone && !isUnsigned) return false;
-        const std::string made = plan.firstFile(archive.path);
-        const fs::path folder = fs::path(path).parent_path();
-        if (privately && !moveIntoPlace(made, folder, trouble)) return refuse(trouble, path);
-        archive.path = folder / fs::path(made).filename();
-        if (privately) ArcPasswords().followMove(made, archive.path);
+        const bool isWhole = isDone || isUnsigned;
+        // Volumes know one another by name, so an incomplete set cannot lie beside the one that it should replace.
+        const bool canStay = !isSet || plan.existing != CompressPlan::Replace;
+        if (!isWhole && (stored.result.code != ArcSomeFailed || !canStay || !IsThere(made))) return false;
+        if (!privately) return isDone;
+        if (!moveIntoPlace(made, isWhole, archive.path, trouble)) return refuse(trouble, archive.path);
+        ArcPasswords().followMove(made, archive.path);
         return isDone;
     }
 
-    // With all volumes of a set. Those that an older one had more would be taken for its end.
-    bool moveIntoPlace(std::string made, const fs::path& folder, std::error_code& trouble) const {
+    // `place` becomes the one that it has got. An incomplete archive replaces nothing.
+    bool moveIntoPlace(const std::string& made, bool isWhole, std::string& place, std::error_code& trouble) const {
+        if (isSet) return moveSet(made, place, trouble);
+        if (plan.existing == CompressPlan::Replace && isWhole) return MoveFile(made, place, trouble);
+        const fs::path folder = fs::path(place).parent_path();
+        // Another program may have made a file of that name meanwhile.
+        const auto isTaken = [&](const std::string& name) {
+            return !MoveFile(made, folder / name, false, trouble) && trouble == std::errc::file_exists;
+        };
+        const std::string wanted = place;
+        place = folder / MakeUniqueName(fs::path(place).filename(), isTaken);
+        if (!trouble && !isWhole && place != wanted)
+            AppMessageBox(ToQString("'" + wanted +
+                                    "'\n\n格納できなかった項目があるため、この書庫は元のまま残しました。"
+                                    "\n格納できた項目は、次の書庫にあります。\n\n'" +
+                                    place + "'"),
+                          Box::Warning, owner);
+        return !trouble;
+    }
+
+    // All volumes. Those that an older set had more would be taken for its end.
+    bool moveSet(std::string made, std::string place, std::error_code& trouble) const {
         const bool replace = plan.existing == CompressPlan::Replace;
         std::vector<std::pair<std::string, std::string>> moves;
-        std::string place = folder / fs::path(made).filename();
         do {
             moves.emplace_back(made, place);
             if (!replace && IsThere(place)) trouble = std::make_error_code(std::errc::file_exists);
             made = FollowingVolume(made);
             place = FollowingVolume(place);
-        } while (isSet && IsThere(made));
+        } while (IsThere(made));
         for (const auto& [from, to] : moves) {
             if (trouble || !MoveFile(from, to, replace, trouble)) return false;
         }
-        for (; isSet && replace && IsThere(place); place = FollowingVolume(place)) {
+        for (; replace && IsThere(place); place = FollowingVolume(place)) {
             if (!fs::remove(place, trouble)) return false;
         }
         return true;

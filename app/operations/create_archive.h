@@ -19,6 +19,8 @@ struct CreatedArchives {
 struct CreationSteps {
     // Gets the plan of one archive before anything is written, and may change its name. False ends the whole run.
     std::function<bool(CompressPlan& one)> settle;
+    // Learns the place of a new archive before it is made; of volumes that of the first one.
+    std::function<void(const std::string& archive)> begins;
     // In place of CArc::CollectFiles. No names: nothing is written, and the user has been told.
     std::function<ArcSources(const ArcFile& archive)> collect;
     // Learns what came of the engine's work; for volumes `archive` is the first one.
@@ -26,8 +28,9 @@ struct CreationSteps {
 };
 
 // The run step of every way of compressing. Makes the archive of the plan, or one for each source, and does what is
-// wanted afterwards, except opening it. An archive that is to be replaced stays until the new one is whole. A plan that
-// adds to an archive needs no format. The setting ShellExt/AskDelMsg asks once before sources are removed.
+// wanted afterwards, except opening it. A new archive whose name is taken gets the next free one. One that is to be
+// replaced stays until the new one is whole; an incomplete one lies beside it. A plan that adds to an archive needs no
+// format. The setting ShellExt/AskDelMsg asks once before sources are removed.
 CreatedArchives CreateArchives(QWidget* owner, const CompressPlan& plan, ArcOperation& operation,
                                const CreationSteps& steps = {});
 

@@ -63,13 +63,26 @@ TEST_F(Creations, VolumesNeverReplaceOthers) {
     EXPECT_FALSE(IsThere(path("in"))) << "found whole in the volumes";
 
     write("in/other", 10);
-    ScriptedUser user;
     const auto size = fs::file_size(path("made001.CAB"));
-    EXPECT_FALSE(create(CompressFormat::CabVolumes, "made.cab").done);
-    EXPECT_EQ(user.said.size(), 1u);
+    EXPECT_EQ(create(CompressFormat::CabVolumes, "made.cab").made, std::vector{path("made (1)001.CAB")});
     EXPECT_EQ(fs::file_size(path("made001.CAB")), size);
-    EXPECT_TRUE(IsThere(path("in/other")));
     DeleteProfileValue({"Cab32", "VolumeSize"});
+}
+
+// While the first is made, another run wants the same name, and another program takes it.
+TEST_F(Creations, ANewOneNeverJoinsWhatAppearsMeanwhile) {
+    plan.choices.format = CompressFormat::Zip;
+    plan.name = "made.zip";
+    CreationSteps steps;
+    steps.collect = [&](const ArcFile& archive) {
+        EXPECT_EQ(create(CompressFormat::Zip, "made.zip").made, std::vector{path("made (1).zip")});
+        write("made.zip", 10);
+        ArcOperation collecting;
+        return GetArc().CollectFiles(plan.sources, archive, collecting);
+    };
+    ArcOperation operation;
+    EXPECT_EQ(CreateArchives(nullptr, plan, operation, steps).made, std::vector{path("made (2).zip")});
+    EXPECT_EQ(fs::file_size(path("made.zip")), 10u);
 }
 
 // A single file goes into gz and its kin as it is, unless the name promises a tar.

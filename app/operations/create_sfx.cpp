@@ -32,6 +32,20 @@ struct Wish {
     SfxKind kind;
 };
 
+// Nothing when the user has been told that there is none for the system that the name promises.
+std::optional<SfxKind> kindForName(QWidget* owner, const SfxKind& chosen, const fs::path& program) {
+    const std::optional<SfxKind> kind = SfxKindForName(chosen, program.filename().string());
+    if (!kind) {
+        const QString text =
+            "%2 用の自己解凍モジュールがないため、'%1' は作成できません。\n\n"
+            "名前の最後を %3 にすると、%4 用の自己解凍書庫を作成します。";
+        const QString own = chosen.forWindows ? "Windows" : "Linux", other = chosen.forWindows ? "Linux" : "Windows";
+        AppMessageBox(text.arg(ToQString(program.filename()), other, QString(chosen.ending()), own), Box::Warning,
+                      owner);
+    }
+    return kind;
+}
+
 std::optional<Wish> askNameAndKind(QWidget* owner, const TabData& tab, const SfxKind& usual) {
     const std::vector<SfxKind> kinds = SfxKinds(tab.type);
     const bool isInside = IsWorkCopy(tab.path);
@@ -46,7 +60,8 @@ std::optional<Wish> askNameAndKind(QWidget* owner, const TabData& tab, const Sfx
     }
     const std::vector<std::string> chosen = ShowFileDialog(request);
     if (chosen.empty()) return std::nullopt;
-    return Wish{chosen.front(), SfxKindForName(kinds[static_cast<size_t>(request.choice)], chosen.front())};
+    const auto kind = kindForName(owner, kinds[static_cast<size_t>(request.choice)], chosen.front());
+    return kind ? std::optional(Wish{chosen.front(), *kind}) : std::nullopt;
 }
 
 void takeNewestTime(const std::string& program, const ArcEntryMap& entries) {
@@ -94,6 +109,16 @@ bool IsBuiltAsSfx(const ArcChoices& choices) {
     return kind && (kind->isInstaller || kind->forWindows);
 }
 
+bool SettleSfxModule(const std::string& program, ArcChoices& choices) {
+    if (!choices.format || !IsSfxFormat(*choices.format)) return true;
+    const std::optional<SfxKind> chosen = ChosenSfxKind(archiveType(*choices.format), choices.sfxModule);
+    if (!chosen) return true;  // those who make it tell what is missing
+    const std::optional<SfxKind> kind =
+        kindForName(HasDisplay() ? QApplication::activeWindow() : nullptr, *chosen, program);
+    if (kind && kind->module != chosen->module) choices.sfxModule = kind->moduleName();
+    return kind.has_value();
+}
+
 ArcResult PackAsSfx(ArcCommand command, ArcOperation& operation) {
     QWidget* const owner = HasDisplay() ? QApplication::activeWindow() : nullptr;
     const std::string output = command.archive;
@@ -124,7 +149,7 @@ ArcResult PackAsSfx(ArcCommand command, ArcOperation& operation) {
     ArcFile archive{.path = command.archive};
     std::shared_ptr<ArcEntryMap> entries;
     int code = GetArc().ReadArchiveList(archive, operation, entries);
-    if (code == ArcDone) code = MakeSfx(owner, archive, *entries, SfxKindForName(*kind, output), output, operation);
+    if (code == ArcDone) code = MakeSfx(owner, archive, *entries, *kind, output, operation);
     if (code == ArcDone && std::ranges::count(command.switches, "-stl")) takeNewestTime(output, *entries);
     if (operation.password) ArcPasswords().ForgetArcPassword(archive.path);  // the program has its own record
     if (code != ArcDone) result.code = code;

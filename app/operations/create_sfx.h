@@ -15,5 +15,9 @@ void CreateSfxOfArchive(CKAVORODoc& document, QWidget* owner);
 // 7z are put in front by those who pack.
 bool IsBuiltAsSfx(const ArcChoices& choices);
 
+// Before a new archive is made with these choices: the name tells for which system a self-extractor is. False: there is
+// no module for that one, and the user has been told.
+bool SettleSfxModule(const std::string& program, ArcChoices& choices);
+
 // Runs the command that would make the archive in a private place instead, and makes the self-extractor of that.
 ArcResult PackAsSfx(ArcCommand command, ArcOperation& operation);

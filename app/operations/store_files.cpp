@@ -6,6 +6,7 @@
 
 #include "app/core/file_jobs.h"
 #include "app/operations/create_sfx.h"
+#include "common/archives/failures.h"
 #include "common/files/folders.h"
 #include "common/look/message_box.h"
 #include "common/look/worker.h"
@@ -59,6 +60,20 @@ private:
     std::set<fs::path> stored;
 };
 
+// False: some of the files are still there, and the user has been told why.
+bool areGone(QWidget* owner, const ArcFile& archive, const std::vector<std::string>& files) {
+    std::vector<ArcFailure> staying;
+    for (const std::string& file : files) {
+        const fs::path path = plainPath(file);
+        if (!IsThere(path)) continue;
+        const bool holdsArchive = archive.path.starts_with((path / "").string());
+        staying.push_back({path, holdsArchive ? "書庫がこの中にあるため、削除していません。"
+                                              : "書庫に格納していないため、削除していません。"});
+    }
+    if (!staying.empty()) AppMessageBox(ToQString(FailureLines(staying)), Box::Warning, owner);
+    return staying.empty();
+}
+
 }  // namespace
 
 StoredFiles StoreFiles(const ArcFile& archive, const std::vector<std::string>& files, const std::string& folder,
@@ -73,6 +88,8 @@ StoredFiles StoreSources(const ArcFile& archive, ArcSources sources, const std::
     stored.sources = std::move(sources);
     stored.result.code = operation.cancel ? ArcCancelled : ArcNothingToDo;
     if (stored.sources.names.empty()) return stored;
+    stored.result.code = ArcFailed;
+    if (isNew && !SettleSfxModule(archive.path, operation.choices)) return stored;
     stored.result.code = ArcPasswordWrong;
     if (QueryArcPassword(archive, operation).cancelled) return stored;
     ArcCommand command =
@@ -102,13 +119,12 @@ std::vector<std::string> FindStoredSources(const ArcFile& archive, const std::ve
 bool RemoveStoredSources(QWidget* owner, const ArcFile& archive, const std::vector<std::string>& files,
                          const StoredFiles& stored, const std::string& folder, SourcesGo how, ArcOperation& operation) {
     const std::vector<std::string> paths = FindStoredSources(archive, files, stored, folder, operation);
-    if (paths.empty()) return false;
+    if (paths.empty() && (!stored.done() || operation.cancel)) return false;
     const FileJob job = how == SourcesGo::ToTrash ? FileJob::Trash : FileJob::Delete;
     const FileJobResult removed = CopyFileWithProgress(owner, paths, {}, job);
     if (!removed.failures.empty()) {
         const FileJobResult::Failure& first = removed.failures.front();
         ShowSystemErrorBox(first.reason, ToQString(first.path), owner);
     }
-    return removed.done &&
-           std::all_of(files.begin(), files.end(), [](const std::string& file) { return !IsThere(plainPath(file)); });
+    return removed.done && areGone(owner, archive, files);
 }

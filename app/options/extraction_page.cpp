@@ -1,10 +1,13 @@
 #include "app/options/extraction_page.h"
 
+#include <QComboBox>
+
 #include "app/widgets/link_label.h"
 #include "app/widgets/parts.h"
 #include "app/widgets/settings_page.h"
 #include "common/look/controls.h"
 #include "common/settings/profile.h"
+#include "engine/dialogs/questions.h"
 
 namespace {
 
@@ -17,6 +20,7 @@ enum ControlNumber {
     OriginQuietly = 1951,
     OpenPrograms = 1992,
     ComposeNames = 1996,
+    OldCodePages = 1997,
     NoTwinFolder = 1497,
     TwinQuietly = 1523,
     NoFolderForOne = 1595,
@@ -58,6 +62,21 @@ void addOriginMark(SettingsPage& page, QVBoxLayout& to) {
     to.addWidget(Indented(quietly));
 }
 
+void addOldCodePage(SettingsPage& page, QVBoxLayout& to) {
+    constexpr Setting number("Option", "OldCodePage");
+    auto* pages = Numbered(new QComboBox, OldCodePages);
+    AddCodePages(*pages);
+    page.watch(pages, &QComboBox::currentIndexChanged);
+    page.onLoad([=] { pages->setCurrentIndex(pages->findData(static_cast<int>(GetProfileInt(number)))); });
+    page.onStore([=] {
+        if (pages->currentIndex() >= 0) WriteProfileInt(number, pages->currentData().toInt());
+    });
+    auto* label = new QLabel("Unicode でないファイル名の文字コード(&L):");
+    label->setBuddy(pages);
+    to.addWidget(label);
+    to.addWidget(Indented(pages));
+}
+
 void addFolderRules(SettingsPage& page) {
     constexpr Setting rules("Option", "NotMakeDoubleDir"), unasked("Option", "NotAskMkDblDirMsg");
     const auto has = [](Setting setting, int64_t bits) { return [=] { return (GetProfileInt(setting) & bits) != 0; }; };
@@ -96,6 +115,7 @@ SettingsPage* MakeExtractionPage() {
         page->box(OpenPrograms, "P&Eファイル(実行ファイル)をアーカイブと見なして開く", {"Option", "OpenPE"}));
     inside->addWidget(
         page->box(ComposeNames, "ファイル名文字の Unicode NFD を NFC に最適化(&V)  *ZIP", {"Option", "NfdToNfc"}));
+    addOldCodePage(*page, *inside);
     addFolderRules(*page);
     return page;
 }

@@ -170,7 +170,7 @@ QWidget* ShellBasePage::compressionTab() {
                                             {ShellPage::LowerCase, "小文字にする", 1}});
     return tabOf(
         {box(ShellPage::OpenArchive, "作成後、作成した書庫を開く(&N)", {"Option", "SaveArcName"}, 0, 1),
-         box(ShellPage::AskBeforeAdding, "書庫へのドロップで追加する前に確認する(&A)", {"Option", "AppendMsg"}),
+         box(ShellPage::AskBeforeAdding, "「kavshell drop」で書庫に追加する前に確認する(&A)", {"Option", "AppendMsg"}),
          item(ShellPage::ShowDialog, "「書庫作成」では書庫作成ダイアログを表示する(&G)", "ShowCompDlg"),
          item(ShellPage::AskBeforeTrash, "圧縮後、ごみ箱へ移動する時には確認メッセージ表示する(&D)", "AskDelMsg"),
          item(ShellPage::BelowFolder, "フォルダより下のフォルダを圧縮(&S)", "NotDirContained"), soundRow(),

@@ -93,7 +93,7 @@ ArcSources CollectPresetFiles(const PresetJobOptions& job, const ArcFile& archiv
     if (!found.wholeItems.empty()) sources = GetArc().CollectFiles(found.wholeItems, archive, operation);
     std::erase_if(sources.left, [](const ArcFailure& failure) { return holdsNoData(failure.path); });
     sources.left.insert(sources.left.begin(), found.left.begin(), found.left.end());
-    operation.left.clear();
+    operation.left = sources.left;
 
     const Setting listsFolders =
         job.format == PresetJobOptions::Zip ? Setting("Zip32", "DirHeader") : Setting("Option", "DirHeader");

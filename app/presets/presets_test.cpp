@@ -85,7 +85,7 @@ TEST_F(Presets, EntriesNameFilesFoldersAndPatterns) {
     }
 }
 
-TEST_F(Presets, AMissingSourceFailsAndKeepsTheOlderArchive) {
+TEST_F(Presets, AMissingSourceFailsAndTheOthersAreStored) {
     job.format = PresetJobOptions::Lzh;
     job.arcName = folder / "%today%.lzh";
     job.files = {"in/a.txt", "in/sub"};
@@ -98,14 +98,16 @@ TEST_F(Presets, AMissingSourceFailsAndKeepsTheOlderArchive) {
     EXPECT_EQ(run("-rn:1"), 0);
     EXPECT_EQ(entries(), "in/a.txt\nin/sub/\nin/sub/c.txt\nin/sub/new.txt\n");
 
-    const std::string before = read(job.arcName);
     fs::remove(folder / "in/a.txt");
-    for (const char* request : {"-r:1", "-r:1-create"}) {
+    write(folder / "in/sub/newer.txt", "newer");
+    for (const char* request : {"-r:1", "-r:1", "-r:1-create"}) {
         EXPECT_EQ(run(request), 1);
-        EXPECT_NE(printed.find("in/a.txt"), std::string::npos) << printed;
+        EXPECT_NE(printed.find("in/a.txt: "), std::string::npos) << printed;
         EXPECT_EQ(printed.find("successfully"), std::string::npos);
-        EXPECT_EQ(read(job.arcName), before);
+        EXPECT_EQ(entries(), "in/a.txt\nin/sub/\nin/sub/c.txt\nin/sub/new.txt\nin/sub/newer.txt\n") << request;
     }
+    job.arcName.insert(job.arcName.rfind('.'), " (1)");
+    EXPECT_EQ(entries(), "in/sub/\nin/sub/new.txt\nin/sub/newer.txt\n") << "an incomplete one replaces nothing";
     job.files = {"in/sub"};
     job.arcName = folder / "unmounted/backup.lzh";
     store({job});

@@ -6,6 +6,7 @@
 #include "app/dialogs/log_window.h"
 #include "app/operations/create_archive.h"
 #include "app/presets/preset_sources.h"
+#include "common/archives/failures.h"
 #include "common/files/folders.h"
 #include "common/files/ini_file.h"
 #include "common/look/message_box.h"
@@ -13,6 +14,7 @@
 #include "common/look/worker.h"
 #include "common/secrets/cipher.h"
 #include "common/secrets/user_secrets.h"
+#include "common/settings/profile.h"
 #include "common/text/names.h"
 
 namespace fs = std::filesystem;
@@ -49,7 +51,7 @@ CompressPlan planOf(const PresetJobOptions& job, const PresetRun& run) {
     plan.name = path.filename();
     plan.existing = run.create ? CompressPlan::Replace : CompressPlan::Add;
     ArcChoices& choices = plan.choices;
-    choices.overwrite = Overwrite::Newer;
+    choices.overwrite = GetProfileInt({"Option", "Update"}) == 0 ? Overwrite::All : Overwrite::Newer;
     choices.withoutFolders = !job.storesFolders;
     choices.encrypt = job.crypt != PresetJobOptions::NoCrypt;
     if (job.format == PresetJobOptions::Lzh) {
@@ -107,7 +109,7 @@ private:
         ArcSources sources = CollectPresetFiles(job, archive, operation);
         missing = sources.left;
         foundNothing = sources.names.empty();
-        return missing.empty() && !operation.cancel ? sources : ArcSources();
+        return operation.cancel ? ArcSources() : sources;
     }
 
     int codeOf(const StoredFiles& stored) const {
@@ -155,12 +157,11 @@ private:
         if (code == ArcDone) log += "\n--\nBackup completed successfully.\n";
         if (run.showsLog && !log.empty())
             ShowOrPrintLog(owner, {.text = log, .type = LogWindowType::Output, .cancelled = code == ArcCancelled});
-        if (code == ArcDone || code == ArcCancelled) return;
+        const bool isTold = code == ArcSomeFailed;  // each item with its reason
+        if (code == ArcDone || code == ArcCancelled || isTold) return;
         std::string text = "'" + plan.archive() + "'\n\n" + GetText(Str::CouldNotCompress);
         if (code == ArcPasswordWrong) text += "\nパスワードが必要か、間違っています。";
-        if (foundNothing && missing.empty()) text += "\n" + GetText(Str::NothingToCompress);
-        if (!missing.empty()) text += "\n次の項目を読み取れないため、書庫は変更していません。\n";
-        for (const ArcFailure& failure : missing) text += "\n" + failure.path + ": " + failure.reason;
+        if (foundNothing) text += "\n" + GetText(Str::NothingToCompress) + "\n" + FailureLines(missing);
         AppMessageBox(ToQString(text), Box::Warning, owner);
     }
 

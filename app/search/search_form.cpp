@@ -238,8 +238,7 @@ std::optional<SearchRequest> SearchForm::takeRequest() {
     QString patterns = m_patterns->currentText().replace('\\', '/');
     if (patterns.endsWith('/')) patterns += '*';
     m_patterns->setEditText(patterns.trimmed().isEmpty() ? "*.*" : patterns);
-    request.patterns = FromQString(m_patterns->currentText());
-    if (m_inArchive->isChecked()) request.patterns = PatternsInArchive(request.patterns);
+    request.patterns = SearchPatterns(FromQString(m_patterns->currentText()));
     request.text = FromQString(m_text->currentText());
     request.ignoreCase = !m_matchCase->isChecked();
     request.skippedExtensions = skippedExtensions();

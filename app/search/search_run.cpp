@@ -35,8 +35,8 @@ bool isBareProgram(const ArcFile& file) {
 
 // A set is searched once, from its first volume.
 bool isLaterVolume(const ArcFile& file) {
-    if (file.type != ArchiveTypeCode::Rar) return false;
-    const std::string first = BeginningOfRarSet(file.path);
+    if (file.type != ArchiveTypeCode::Rar && file.type != ArchiveTypeCode::Arj) return false;
+    const std::string first = BeginningOfSet(file.path);
     return first != file.path && IsThere(first);
 }
 
@@ -126,7 +126,7 @@ SearchNews SearchRun::takeNews() {
     return {std::exchange(m_news.hits, {}), std::exchange(m_news.notSearched, {}), m_news.archives, m_news.status};
 }
 
-std::string PatternsInArchive(const std::string& typed) {
+std::string SearchPatterns(const std::string& typed) {
     std::string patterns;
     for (size_t at = 0; at < typed.size();) {
         const size_t end = std::min(typed.find(';', at), typed.size());

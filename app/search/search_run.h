@@ -89,5 +89,5 @@ private:
     std::mutex m_largeLock;  // held for an archive whose decoder takes all processors and much memory by itself
 };
 
-// The patterns for a search in one archive, where a plain word means every path that holds it.
-std::string PatternsInArchive(const std::string& typed);
+// The patterns of what the user typed: a plain word means every path that holds it.
+std::string SearchPatterns(const std::string& typed);

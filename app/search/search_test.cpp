@@ -104,7 +104,7 @@ TEST_F(Search, TriesTheFilesThatFormatsAndTargetName) {
     request.target = SearchTarget::EveryFile;
     EXPECT_EQ(search(), (Names{"x.dat:a.txt", "x.zip:a.txt"}));
     EXPECT_EQ(failed, Names());
-    EXPECT_EQ(PatternsInArchive("abc; *.txt;;docs/a"), "*abc*;*.txt;docs/a;");
+    EXPECT_EQ(SearchPatterns("abc; *.txt;;docs/a"), "*abc*;*.txt;docs/a;");
 }
 
 TEST_F(Search, FindsHardLinksSingleStreamsAndLeavesNamesThatLeadOutAlone) {
@@ -139,6 +139,13 @@ TEST_F(Search, NamesDamagedAndLockedArchives) {
     SearchRun cancelled(request);
     cancelled.run();
     EXPECT_TRUE(cancelled.isCancelled());
+}
+
+TEST_F(Search, APlainWordIsFoundInEveryFolderOfAnArchive) {
+    run("zip -qr ../all/x.zip .");
+    CLzhFind window(request.folder, nullptr, {});
+    for (const char* typed : {"b", "b.doc", "docs/*"})
+        EXPECT_EQ(searchIn(window, typed).results().rowCount(), 1) << typed;
 }
 
 TEST_F(Search, DeletesExactlyTheHitAndRefusesFormatsThatCannotChange) {

@@ -47,17 +47,18 @@ bool findNames(ArcFile& file, const std::vector<std::string>& wanted, std::vecto
 
 int ExtractToFolderFromShell(CFromExt& job) {
     const std::vector<std::string>& arguments = job.names;
+    ExtractPlan plan;
+    if (!ReadOverwriteRule(job, plan.choices.overwrite)) return exitWrongCall;
     std::optional<ArcFile> file = OpenRequestedArchive(arguments[0]);
     if (!file) return exitFailed;
     std::vector<ArcName> names;
     if (!findNames(*file, {arguments.begin() + 2, arguments.end()}, names)) return exitFailed;
 
-    ExtractPlan plan;
     plan.folder = FullPath(arguments[1]);
     ArcOperation operation;
     operation.kind = names.empty() ? OperationKind::ExtractAll : OperationKind::Extract;
     const ExtractOutcome outcome = ExtractByPlan(nullptr, *file, nullptr, {names, {}}, plan, operation);
-    return FinishExtractRequest(arguments[0], outcome.folder, operation.result);
+    return FinishExtractRequest(arguments[0], outcome.folder, operation);
 }
 
 int RepairArchiveFromShell(CFromExt& job) {

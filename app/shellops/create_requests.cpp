@@ -89,20 +89,10 @@ ArchiveNaming namingOf(const CompressPlan& plan) {
     return naming;
 }
 
-// Volumes are not called as their archive is, so it is the first of them that needs a free name.
-std::string freeNameOfSet(ArchiveNaming naming, CompressPlan plan) {
-    const std::string base = naming.base;
-    for (int number = 1;; ++number) {
-        plan.name = ExpandArchiveNameDate(naming);
-        if (!IsThere(plan.firstFile(plan.archive()))) return plan.name;
-        naming.base = base + " (" + std::to_string(number) + ")";
-    }
-}
-
 // A free name from the first item, which the user may change. False when that was cancelled.
 bool nameArchive(const CFromExt& job, CompressPlan& plan) {
     const ArchiveNaming naming = namingOf(plan);
-    plan.name = plan.hasVolumes() ? freeNameOfSet(naming, plan) : ExpandArchiveNameDate(naming);
+    plan.name = ExpandArchiveNameDate(naming);
     if (!HasDisplay() || !job.has("/A:") || !isOn({"ShellExt", "InputArcName"})) return true;
     ArchiveNameRequest request{naming.format, plan.folder, plan.name, ArchiveExtension(naming)};
     const std::string inner = fs::path(naming.oneFile).extension();
@@ -121,18 +111,18 @@ void markRecoveryRecord(CompressPlan& plan) {
     plan.existing = CompressPlan::New;
 }
 
-// What a script reads of one archive. Questions that nobody could be asked count as failures.
+// What a script reads of one archive.
 int tellStored(const std::string& archive, const StoredFiles& stored) {
     const ArcResult& result = stored.result;
     if (stored.sources.names.empty()) return exitFailed;
     if (result.code == ArcPasswordWrong && result.failures.empty())
         return FailRequest(archive, "パスワードが必要です。");
     const bool nothingNew = result.code == ArcNothingToDo;
-    if (!HasDisplay() && result.skipped > 0 && (nothingNew || stored.done()))
-        return FailRequest(archive, std::to_string(result.skipped) + " 個の項目を格納しませんでした。");
     if (!nothingNew && !stored.done()) return FinishRequest(archive, result);
     TellRequest(nothingNew ? archive + ": 新しい項目はありません。"
                            : std::to_string(result.files) + " 個のファイルを " + archive + " に格納しました。");
+    if (result.skipped > 0)
+        TellRequest(std::to_string(result.skipped) + " 個の項目は、書庫にあるものをそのまま残しました。");
     return exitDone;
 }
 
@@ -144,15 +134,16 @@ int compress(CFromExt& job, const CompressPlan& plan, Naming naming) {
     steps.settle = [&](CompressPlan& one) {
         if (naming == Naming::ByItem && !nameArchive(job, one)) return false;
         if (naming != Naming::Given) markRecoveryRecord(one);
-        job.placeIcon(one.firstFile(one.archive()));
         return true;
     };
+    steps.begins = [&](const std::string& archive) { job.placeIcon(archive); };
     steps.stored = [&](const std::string& archive, const StoredFiles& stored) {
         const int told = tellStored(archive, stored);
         if (naming != Naming::ByDialog) exitCode = std::max(exitCode, told);  // the dialog may be a second try
     };
     ArcOperation operation;
-    operation.kind = plan.existing == CompressPlan::Add ? OperationKind::Add : OperationKind::Create;
+    const bool adds = plan.existing == CompressPlan::Add && IsThere(plan.archive());
+    operation.kind = adds ? OperationKind::Add : OperationKind::Create;
     const CreatedArchives created = naming == Naming::ByDialog ? CreateByDialog(nullptr, plan, operation, steps)
                                                                : CreateArchives(nullptr, plan, operation, steps);
     const bool isSingle = !plan.oneEach && created.made.size() <= 1;
@@ -234,9 +225,11 @@ int StoreFromShell(CFromExt& job) {
     if (job.has("/A:") && !wanted) return exitWrongCall;
     std::optional<CompressPlan> plan = planOf(job, 1);
     if (!plan) return exitFailed;
+    if (!ReadOverwriteRule(job, plan->choices.overwrite)) return exitWrongCall;
     const fs::path path = FullPath(job.names.front());
     plan->folder = path.parent_path();
     plan->name = path.filename();
+    plan->existing = CompressPlan::Add;  // also to what another run makes meanwhile
 
     ArchiveTypeCode type = ArchiveTypeCode::Unknown;
     if (IsThere(path)) {
@@ -250,7 +243,6 @@ int StoreFromShell(CFromExt& job) {
             AppMessageBox(Tr(Str::UnsupportedOrBrokenArchive, path.string()), Box::Warning);
             return exitFailed;
         }
-        plan->existing = CompressPlan::Add;
     } else {
         plan->choices.format = wanted ? wanted : formatByName(*plan);
         if (!plan->choices.format) return exitFailed;

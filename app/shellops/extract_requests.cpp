@@ -112,8 +112,7 @@ private:
         const ExtractOutcome outcome = ExtractByPlan(nullptr, *archive, nullptr, {}, *plan, operation);
         finish(*archive, outcome);
         if (outcome.done)
-            return FinishExtractRequest(given, outcome.folder, operation.result) == exitDone ? Result::Done
-                                                                                             : Result::Failed;
+            return FinishExtractRequest(given, outcome.folder, operation) == exitDone ? Result::Done : Result::Failed;
         if (!outcome.text.isEmpty()) FailRequest(given, FromQString(outcome.text));
         return operation.cancel || operation.result.code == ArcCancelled ? Result::Cancelled : Result::Failed;
     }
@@ -159,11 +158,11 @@ private:
     int exitCode = exitDone;
 };
 
-// A name with an extension is an archive that is not there, not a folder that is still to be made.
+// What is called like an archive is one that is not there, not a folder that is still to be made.
 bool isDestination(const std::string& given) {
     std::error_code ignored;
     return fs::is_directory(given, ignored) || given.ends_with('/') ||
-           (!IsThere(given) && !fs::path(given).has_extension());
+           (!IsThere(given) && byExtension(given).type == ArchiveTypeCode::Unknown);
 }
 
 ExtractPlan planFor(const std::string& given) {
@@ -200,5 +199,6 @@ int ExtractFromShell(CFromExt& job) {
 int ExtractHereFromShell(CFromExt& job) {
     ExtractPlan plan = planFor(job.names.front());
     plan.folderPerArchive = !job.has("/n");
+    if (!ReadOverwriteRule(job, plan.choices.overwrite)) return exitWrongCall;
     return Extractions(job, std::span(job.names).subspan(1), plan).run();
 }

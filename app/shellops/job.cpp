@@ -87,6 +87,20 @@ void CFromExt::placeIcon(const std::string& item) const {
     PlaceDesktopIcon(item, point.x(), point.y());
 }
 
+bool ReadOverwriteRule(const CFromExt& job, std::optional<Overwrite>& rule) {
+    constexpr std::pair<std::string_view, Overwrite> rules[] = {
+        {"all", Overwrite::All}, {"newer", Overwrite::Newer}, {"skip", Overwrite::Skip}, {"rename", Overwrite::Rename}};
+    const std::optional<std::string> word = job.value("/O:");
+    if (!word) return true;
+    const auto* found = std::ranges::find(rules, *word, &std::pair<std::string_view, Overwrite>::first);
+    if (found == std::end(rules)) {
+        RefuseRequest("/O:" + *word, "all、newer、skip、rename のどれかを指定してください。");
+        return false;
+    }
+    rule = found->second;
+    return true;
+}
+
 void PlayCompletionSound() {
     if (HasDisplay() && GetProfileInt({"ShellExt", "CompSound"}))
         PlaySound(GetProfileString({"Settings", "SoundAfterComp"}));

@@ -6,6 +6,8 @@
 #include <string_view>
 #include <vector>
 
+#include "common/archives/command.h"
+
 constexpr int exitDone = 0, exitFailed = 1, exitWrongCall = 2;
 
 // One request of the command line, taken apart as docs/requests.md describes.
@@ -42,6 +44,9 @@ private:
 inline bool IsListArgument(std::string_view argument) {
     return argument.size() > 1 && (argument.front() == '?' || argument.front() == '@');
 }
+
+// What "/O:" says about the things that are there already. False, and a message, for a word that it does not know.
+bool ReadOverwriteRule(const CFromExt& job, std::optional<Overwrite>& rule);
 
 // Ends a compression, when the settings ask for it and there is a desktop to hear it.
 void PlayCompletionSound();

@@ -6,7 +6,6 @@
 
 #include "app/archiver/arc.h"
 #include "app/shellops/job.h"
-#include "common/archives/parts.h"
 #include "common/archives/volumes.h"
 #include "common/files/folders.h"
 #include "common/look/look.h"
@@ -51,7 +50,7 @@ std::vector<std::string> OneNameForEachSet(std::span<const std::string> names) {
     for (const std::string& name : names) given.insert(archiveOfPart(FullPath(name)));
     std::vector<std::string> sets;
     for (const std::string& name : names) {
-        const std::string archive = archiveOfPart(FullPath(name)), first = BeginningOfRarSet(archive);
+        const std::string archive = archiveOfPart(FullPath(name)), first = BeginningOfSet(archive);
         if ((first == archive || !given.contains(first)) && taken.insert(archive).second) sets.push_back(name);
     }
     return sets;
@@ -80,10 +79,12 @@ int FinishRequest(const std::string& archive, const ArcResult& result) {
     return result.code == ArcDone ? exitDone : FailRequest(archive, reasonOf(result));
 }
 
-int FinishExtractRequest(const std::string& archive, const std::string& folder, const ArcResult& result) {
-    if (HasDisplay()) return FinishRequest(archive, result);
-    if (result.skipped > 0 && result.code == ArcDone)
-        return FailRequest(archive, std::to_string(result.skipped) + " 個の項目を解凍しませんでした。");
-    if (result.code == ArcDone) std::cout << result.files << " 個のファイルを " << folder << " に解凍しました。\n";
-    return FinishRequest(archive, result);
+int FinishExtractRequest(const std::string& archive, const std::string& folder, const ArcOperation& operation) {
+    const ArcResult& result = operation.result;
+    if (HasDisplay() || result.code != ArcDone) return FinishRequest(archive, result);
+    const std::string skipped = std::to_string(result.skipped) + " 個の項目を解凍しませんでした。";
+    if (result.skipped > 0 && !operation.choices.overwrite) return FailRequest(archive, skipped);
+    TellRequest(std::to_string(result.files) + " 個のファイルを " + folder + " に解凍しました。");
+    if (result.skipped > 0) TellRequest(skipped);
+    return exitDone;
 }

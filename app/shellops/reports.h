@@ -5,6 +5,7 @@
 #include <string>
 #include <vector>
 
+#include "app/archiver/operation.h"
 #include "common/archives/command.h"
 #include "common/archives/probe.h"
 
@@ -24,5 +25,6 @@ int FailWithoutDisplay(const std::string& request);  // for one that is nothing 
 // Like FailRequest, but in a box when there is a display: nobody reads what programs of the file manager write.
 int RefuseRequest(const std::string& what, const std::string& why);
 int FinishRequest(const std::string& archive, const ArcResult& result);
-// The same for an extraction that went through. What was left out counts as a failure where nobody could be asked.
-int FinishExtractRequest(const std::string& archive, const std::string& folder, const ArcResult& result);
+// The same for an extraction. What was left out counts as a failure where nobody could be asked, unless the request
+// itself said what to do with files that are there already.
+int FinishExtractRequest(const std::string& archive, const std::string& folder, const ArcOperation& operation);

@@ -51,9 +51,11 @@ constexpr size_t any = SIZE_MAX;
 constexpr std::string_view compressSwitches = "/new /h /ct /A: /P /del";
 constexpr Request requests[] = {
     {"-x", Answers::Terminal, 2, any, ExtractToFolderFromShell, "書庫 フォルダ [項目 ...]",
-     "フォルダに解凍します。項目を指定すると、それだけを解凍します。", "", 2},
+     "フォルダに解凍します。項目を指定すると、それだけを解凍します。", "/O:", 2},
+    {"-i", Answers::Terminal, 2, 2, ExtractToFolderFromShell, "キャビネット フォルダ",
+     "InstallShield のキャビネットをフォルダに解凍します。", "/O:", 2},
     {"-weh", Answers::Either, 2, any, ExtractHereFromShell, "[/n] フォルダ 書庫 ...",
-     "フォルダの中に書庫ごとのフォルダを作って解凍します。/n を付けると作りません。", "/n", 1},
+     "フォルダの中に書庫ごとのフォルダを作って解凍します。/n を付けると作りません。", "/n /O:", 1},
     {"-we", Answers::Windows, 1, any, ExtractFromShell, "書庫 ...", "解凍先を尋ねて解凍します。"},
     {"-e", Answers::Windows, 2, any, ExtractFromShell, "/m 新しいフォルダ 書庫", "フォルダを作って、そこに解凍します。",
      "/m", 1, "/m"},
@@ -68,9 +70,9 @@ constexpr Request requests[] = {
     {"-a", Answers::Either, 1, any, CompressFromShell, "/new [圧縮の指定] 項目 ...",
      "設定どおりの場所と形式で新しい書庫を作ります。kavoro ?一覧 も同じです。", compressSwitches, 0, "/new"},
     {"-a", Answers::Either, 2, any, StoreFromShell, "[圧縮の指定] 書庫 項目 ...",
-     "書庫に項目を追加します。書庫がなければ、拡張子の形式で作ります。", "/A: /P /del", 1},
+     "書庫に項目を追加します。書庫がなければ、拡張子の形式で作ります。", "/A: /P /del /O:", 1},
     {"-m", Answers::Either, 2, any, StoreFromShell, "[圧縮の指定] 書庫 項目 ...",
-     "-a と同じく追加してから、元の項目を削除します。", "/A: /P /del", 1},
+     "-a と同じく追加してから、元の項目を削除します。", "/A: /P /del /O:", 1},
     {"-c-", Answers::Either, 2, any, CompressWithLibrary, "[圧縮の指定] フォルダ 項目 ...",
      "項目ごとの書庫をフォルダに作ります。", "/A: /P /del /ext", 1},
     {"-r", Answers::ByWords, 0, any, RunPresetJobsFromCommandLine,
@@ -159,6 +161,8 @@ int showHelp() {
                  "形式: 0 LZH、2 ZIP、4 CAB、6 分割 CAB、7 TAR、8 GZ、9 BZ2、10 LZMA、11 XZ、12 ZST、20 RAR、22 7z、28 "
                  "DGCA。\n"
                  "      自己解凍書庫は 1 LZH、3 ZIP、5 CAB、21 RAR、23 7z。\n"
+                 "同じ名前のものがあるとき: /O:all (置き換える)、/O:newer (新しければ置き換える)、/O:skip (残す)、\n"
+                 "      /O:rename (別の名前にする)。追加と -x、-weh で使えます。\n"
                  "--window を付けると、端末ではなくウィンドウで尋ね、結果を表示します。\n"
                  "?一覧 または @一覧 と書くと、項目を一覧ファイル (UTF-16LE、BOM 付き、1 行に 1 項目) から読みます。\n"
                  "-- より後ろはすべて名前として扱います。/point:X:Y はデスクトップに作る項目の位置です。\n"

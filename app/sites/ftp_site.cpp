@@ -22,8 +22,21 @@ Setting keyFileSetting(const std::string& account) {
     return Setting("FtpSite\\SFTP\\PrivateKeyFiles", "%s").of(account);
 }
 
+// Where the key files of a site's accounts are found, the newer way of writing first: it tells ports apart.
+std::vector<std::string> placesOf(const CMyFtp& site) {
+    const std::string place = "@" + site.host;
+    if (site.port == CMyFtp::SftpPort) return {place};
+    return {place + ":" + std::to_string(site.port), place};
+}
+
 std::string accountOf(const CMyFtp& site) {
-    return site.user + "@" + site.host;
+    return site.user + placesOf(site).front();
+}
+
+bool isAccountOn(const std::string& account, const CMyFtp& site) {
+    const std::vector<std::string> places = placesOf(site);
+    return std::any_of(places.begin(), places.end(),
+                       [&](const std::string& place) { return FoldCase(account).ends_with(FoldCase(place)); });
 }
 
 std::string withoutSlashes(const std::string& path) {
@@ -137,11 +150,10 @@ void SaveFtpSite(const CMyFtp& site, const std::string& oldName) {
 void DeleteFtpSite(const CMyFtp& site, const std::string& storedName) {
     DeleteProfileSection("FtpSite\\" + storedName);
     const std::vector<CMyFtp> others = LoadFtpSites();
-    if (std::any_of(others.begin(), others.end(),
-                    [&](const CMyFtp& other) { return EqualNoCase(other.host, site.host); }))
-        return;
     for (const std::string& account : ListProfileValues(keyFilesSection)) {
-        if (account.ends_with("@" + site.host)) DeleteProfileValue(keyFileSetting(account));
+        const auto isUsed = [&](const CMyFtp& other) { return isAccountOn(account, other); };
+        if (isAccountOn(account, site) && std::none_of(others.begin(), others.end(), isUsed))
+            DeleteProfileValue(keyFileSetting(account));
     }
 }
 
@@ -153,12 +165,18 @@ void SaveFtpUploadDir(const CMyFtp& site) {
 bool LoadPrivateKeyPath(CMyFtp& site) {
     if (!site.sftp) return false;
     if (site.user.empty()) {  // without a master password no user name is stored with the site
-        std::vector<std::string> accounts = ListProfileValues(keyFilesSection);
-        std::erase_if(accounts, [&](const std::string& account) { return !account.ends_with("@" + site.host); });
-        if (accounts.size() == 1) site.user = accounts[0].substr(0, accounts[0].size() - site.host.size() - 1);
+        for (const std::string& place : placesOf(site)) {
+            std::vector<std::string> accounts = ListProfileValues(keyFilesSection);
+            std::erase_if(accounts, [&](const std::string& account) { return !account.ends_with(place); });
+            if (accounts.size() == 1) site.user = accounts[0].substr(0, accounts[0].size() - place.size());
+            if (!accounts.empty()) break;
+        }
     }
     if (site.usesKeyFile && site.keyFile.empty()) {
-        const std::string stored = GetProfileString(keyFileSetting(accountOf(site)));
+        std::string stored;
+        for (const std::string& place : placesOf(site)) {
+            if (stored.empty()) stored = GetProfileString(keyFileSetting(site.user + place));
+        }
         site.usesKeyFile = stored != noKeyFile;
         if (site.usesKeyFile) site.keyFile = stored;
     }

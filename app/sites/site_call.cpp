@@ -35,9 +35,11 @@ SiteCall::~SiteCall() {
     Cleanse(m_password);
 }
 
-void SiteCall::takeLogin(CMyFtp& site) const {
+bool SiteCall::takeLogin(CMyFtp& site) const {
+    const bool isChanged = site.user != m_user.c_str() || site.password != m_password.c_str();
     site.user = m_user.c_str();
     site.password = m_password.c_str();
+    return isChanged;
 }
 
 std::optional<FtpAddOn> LoadFtpAddOn() {

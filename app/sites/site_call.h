@@ -16,7 +16,7 @@ public:
     SiteCall& operator=(const SiteCall&) = delete;
 
     FtpSiteRequest* request() { return &m_request; }
-    void takeLogin(CMyFtp& site) const;  // which the user may have typed meanwhile
+    bool takeLogin(CMyFtp& site) const;  // true: the user has typed another one, and it worked
 
 private:
     std::string m_user, m_password, m_host, m_folder;

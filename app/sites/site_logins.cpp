@@ -150,6 +150,18 @@ void SealSiteCredentials(CMyFtp& site) {
     site.sealedPassword = *password;
 }
 
+void StoreCorrectedLogin(CMyFtp corrected) {
+    if (!HoldsFtpMasterPassword()) return;
+    for (CMyFtp& stored : LoadFtpSites()) {
+        if (stored.path() != corrected.path() || stored.host != corrected.host || stored.sealedPassword.empty())
+            continue;
+        SealSiteCredentials(corrected);
+        stored.sealedUser = corrected.sealedUser;
+        stored.sealedPassword = corrected.sealedPassword;
+        SaveFtpSite(stored);
+    }
+}
+
 void OnMasterPassword(QWidget* owner, const std::vector<CMyFtp*>& loaded, bool masked) {
     Shown<ChangeDialog>(owner, loaded, masked).ask(Button::Cancel);
 }

@@ -18,6 +18,8 @@ void ForgetFtpMasterPassword();
 bool UnlockFtpLogins(QWidget* owner);
 // Fills the user name, the password and the key file of a site that was loaded. False when the user cancels.
 bool ReadSiteCredentials(QWidget* owner, CMyFtp& site);
+// Stores a login that the user has corrected while connecting, if the site's password is stored at all.
+void StoreCorrectedLogin(CMyFtp corrected);
 // Enciphers the site's login for SaveFtpSite. Without a master password what was sealed before stays.
 void SealSiteCredentials(CMyFtp& site);
 

@@ -57,6 +57,13 @@ TEST(SiteStore, LoginsSurviveRenamingCopyingAndANewMasterPassword) {
     EXPECT_EQ(storedLogin(0, "second"), "three me hush");
     EXPECT_EQ(storedLogin(1, "second"), "コピー ～ three me hush");
 
+    // Of the open site, after the server has taken it.
+    CMyFtp corrected = LoadFtpSites()[0];
+    ASSERT_TRUE(ReadSiteCredentials(nullptr, corrected));
+    corrected.password = "louder";
+    StoreCorrectedLogin(corrected);
+    EXPECT_EQ(storedLogin(0, "second"), "three me louder");
+
     // One login that cannot be read leaves all of them under the old password.
     WriteProfileBinary(Setting("FtpSite\\%s", "PassWord").of("コピー ～ three"), "damaged");
     {
@@ -68,7 +75,7 @@ TEST(SiteStore, LoginsSurviveRenamingCopyingAndANewMasterPassword) {
         });
         Press(&page, HostControl::Master);
     }
-    EXPECT_EQ(storedLogin(0, "second"), "three me hush");
+    EXPECT_EQ(storedLogin(0, "second"), "three me louder");
 }
 
 TEST(SiteStore, WithoutAMasterPasswordNoLoginIsStored) {
@@ -89,6 +96,25 @@ TEST(SiteStore, WithoutAMasterPasswordNoLoginIsStored) {
     EXPECT_EQ(site.user, "me");
     DeleteFtpSite(site, site.name);
     EXPECT_TRUE(ListProfileValues("FtpSite\\SFTP\\PrivateKeyFiles").empty());
+}
+
+TEST(SiteStore, EachPortOfAHostHasItsKeyFile) {
+    const auto save = [](const char* name, int port, const char* keyFile) {
+        SaveFtpSite({.name = name, .host = "host", .user = "me", .keyFile = keyFile, .port = port, .sftp = true});
+    };
+    const auto keyFiles = [] {
+        std::string all;
+        for (CMyFtp site : LoadFtpSites()) all += (LoadPrivateKeyPath(site) ? site.user + site.keyFile : "") + " ";
+        return all;
+    };
+    save("a", 22, "/bin/sh");
+    save("b", 2222, "");
+    EXPECT_EQ(keyFiles(), "me/bin/sh me/bin/sh ") << "which older versions stored for all ports";
+    save("b", 2222, "/bin/ls");
+    EXPECT_EQ(keyFiles(), "me/bin/sh me/bin/ls ");
+    DeleteFtpSite(LoadFtpSites()[1], "b");
+    EXPECT_EQ(keyFiles(), "me/bin/sh ");
+    EXPECT_EQ(ListProfileValues("FtpSite\\SFTP\\PrivateKeyFiles").size(), 1u);
 }
 
 TEST(SiteStore, OnlyTheUsersChoiceTurnsAPassphraseIntoAPassword) {

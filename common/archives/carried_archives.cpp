@@ -20,33 +20,33 @@ uint32_t crc32Of(std::string_view bytes) {
 }
 
 bool isSevenZip(Bytes header) {
-    return header.size() >= 32 && header.number(8) == crc32Of(header.text().substr(12, 20));
+    return header.size() >= 32 && header.u32(8) == crc32Of(header.text().substr(12, 20));
 }
 
 bool isCabinet(Bytes header) {
-    return header.size() >= 36 && header.number(4) == 0 && header.number(8) > 36 && header.at(25) == 1 &&
-           header.number(16) >= 36 && header.number(16) < header.number(8);
+    return header.size() >= 36 && header.u32(4) == 0 && header.u32(8) > 36 && header.at(25) == 1 &&
+           header.u32(16) >= 36 && header.u32(16) < header.u32(8);
 }
 
 bool isArj(Bytes header) {
-    const size_t size = header.word(2);
-    return size > 0 && size + 8 <= header.size() && header.number(4 + size) == crc32Of(header.text().substr(4, size));
+    const size_t size = header.u16(2);
+    return size > 0 && size + 8 <= header.size() && header.u32(4 + size) == crc32Of(header.text().substr(4, size));
 }
 
 // Levels 2 and 3 keep the header's CRC-16 in an extended header of type 0, which counts as zero itself.
 bool isLongLzh(Bytes header) {
     const bool level3 = header.at(20) == 3;
     const size_t width = level3 ? 4 : 2;
-    const size_t total = level3 ? header.number(24) : header.word(0);
-    if (total > header.size() || (level3 && header.word(0) != 4)) return false;
+    const size_t total = level3 ? header.u32(24) : header.u16(0);
+    if (total > header.size() || (level3 && header.u16(0) != 4)) return false;
     size_t at = level3 ? 28 : 24;
     while (at + width + 3 <= total) {
-        const size_t size = level3 ? header.number(at) : header.word(at);
+        const size_t size = level3 ? header.u32(at) : header.u16(at);
         if (size < width + 1) return false;
         if (header.at(at + width) == 0) {
             std::string zeroed(header.text().substr(0, total));
             zeroed[at + width + 1] = zeroed[at + width + 2] = 0;
-            return Crc16(0, zeroed) == header.word(at + width + 1);
+            return Crc16(0, zeroed) == header.u16(at + width + 1);
         }
         at += size;
     }
@@ -153,10 +153,9 @@ Directory directoryOf(Bytes tail, size_t record, uint64_t tailAt) {
     constexpr size_t LocatorSize = 20, Record64Size = 56;
     if (record >= LocatorSize + Record64Size && tail.has(record - LocatorSize, "PK\6\7")) {
         const size_t record64 = record - LocatorSize - Record64Size;
-        if (tail.has(record64, "PK\6\6"))
-            return {tailAt + record64, tail.wide(record64 + 40), tail.wide(record64 + 48)};
+        if (tail.has(record64, "PK\6\6")) return {tailAt + record64, tail.u64(record64 + 40), tail.u64(record64 + 48)};
     }
-    return {tailAt + record, tail.number(record + 12), tail.number(record + 16)};
+    return {tailAt + record, tail.u32(record + 12), tail.u32(record + 16)};
 }
 
 // The lowest place that the directory names; its order need not be that of the file.
@@ -164,9 +163,9 @@ std::optional<uint64_t> firstEntry(Bytes directory) {
     constexpr size_t EntrySize = 46;
     std::optional<uint64_t> first;
     for (size_t at = 0; directory.has(at, "PK\1\2");) {
-        const uint64_t place = directory.number(at + 42);
+        const uint64_t place = directory.u32(at + 42);
         first = std::min(first.value_or(place), place);
-        at += EntrySize + directory.word(at + 28) + directory.word(at + 30) + directory.word(at + 32);
+        at += EntrySize + directory.u16(at + 28) + directory.u16(at + 30) + directory.u16(at + 32);
     }
     return first;
 }
@@ -197,7 +196,7 @@ std::optional<ZipPlace> findZipFromEnd(const ProbedFile& file) {
     for (int i = 0; i < MostRecords && record > 0; ++i) {
         record = bytes.rfind("PK\5\6", record - 1);
         if (record == std::string::npos) break;
-        const size_t end = record + RecordSize + tail.word(record + 20);
+        const size_t end = record + RecordSize + tail.u16(record + 20);
         if (end > bytes.size()) continue;
         if (auto begin = beginOfZip(file, directoryOf(tail, record, tailAt)))
             return ZipPlace{*begin, end == bytes.size()};

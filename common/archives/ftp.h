@@ -41,6 +41,9 @@ static_assert(offsetof(FtpSiteRequest, uploadsAreListed) == 40 && offsetof(FtpSi
 // The record tells the coding of new names. That of the names which the site has is a switch of the command:
 // "-names=2".
 constexpr std::string_view FtpListedCodingSwitch = "-names=";
+// What an edited file was made of, by size and time as they were listed: "-edited=120,133500000000". The user is asked
+// before the upload replaces anything else.
+constexpr std::string_view FtpEditedSwitch = "-edited=";
 
 // The libraries are loaded by name. A function with a result record answers with the code that stands in it, and leaves
 // it to the caller to tell the failures. Paths on the site are as users see them, with or without "/" in front.
@@ -49,7 +52,8 @@ extern "C" {
 // kavftp.so. Its session stays open between the calls.
 uint16_t FtpGetVersion();
 int RunFtpCommand(const ArcCommand*, const FtpSiteRequest*, const ZelborHost*, ArcResult*);
-// Lists the command's `baseFolder`; the items have names, not paths. ArcNoSuchFile when the server refuses that folder.
+// Lists the command's `baseFolder`; the items have names, not paths. ArcNoSuchFile when the server refuses that folder,
+// and ArcSomeFailed when it lists only a part of it.
 int ListFtpEntries(const ArcCommand*, const FtpSiteRequest*, const ZelborHost*, void* owner, ArcListSink, ArcResult*);
 void DisConnectSession();
 

@@ -71,7 +71,7 @@ bool holdsNothing(const ProbedFile& file, const Finding& finding) {
 bool hasGrowthHint(Bytes zip) {
     constexpr size_t nameLengthAt = 26, extraLengthAt = 28, nameAt = 30;
     constexpr uint16_t growthHint = 0xA220;
-    return zip.starts("PK\3\4") && zip.word(extraLengthAt) && zip.word(nameAt + zip.word(nameLengthAt)) == growthHint;
+    return zip.starts("PK\3\4") && zip.u16(extraLengthAt) && zip.u16(nameAt + zip.u16(nameLengthAt)) == growthHint;
 }
 
 // All steps that look into the file; the name decides when they find nothing.

@@ -42,7 +42,7 @@ std::optional<ArchiveTypeCode> typeBySignature(Bytes head) {
     if (head.starts("PK\3\4") || head.starts("PK\5\6") || head.starts("PK\7\10") || head.starts("PK00PK"))
         return ArchiveTypeCode::Zip;
     if (head.starts("MSCF")) return ArchiveTypeCode::Cab;
-    if (head.starts("ISc(") && (head.at(7) & 1)) return ArchiveTypeCode::InstallShield;
+    if (head.starts("ISc(") && (head.at(7) & 7)) return ArchiveTypeCode::InstallShield;
     if (isLzhMethod(head)) return ArchiveTypeCode::Lzh;
     if (head.starts("\x60\xEA") && ((head.at(6) == 1 && head.at(8) == 0x10) || head.at(10) == 2))
         return ArchiveTypeCode::Arj;

@@ -1,48 +1,17 @@
 #pragma once
 
-#include <algorithm>
 #include <cstdint>
-#include <cstring>
 #include <optional>
 #include <string>
 #include <string_view>
 #include <system_error>
 #include <vector>
 
+#include "common/archives/placed_bytes.h"
 #include "common/archives/probe.h"
 #include "common/archives/program_file.h"
 
 // What the parts of the probe share; nobody else includes this.
-
-// Some bytes of a file. Reading beyond them gives 0, so a short file needs no checks of its own.
-class Bytes {
-public:
-    Bytes() = default;
-    explicit Bytes(std::string_view bytes) : bytes(bytes) {}
-
-    size_t size() const { return bytes.size(); }
-    std::string_view text() const { return bytes; }
-    Bytes from(size_t offset) const { return Bytes(bytes.substr(std::min(offset, bytes.size()))); }
-
-    uint8_t at(size_t offset) const { return offset < bytes.size() ? static_cast<uint8_t>(bytes[offset]) : 0; }
-    uint16_t word(size_t offset) const { return static_cast<uint16_t>(at(offset) | at(offset + 1) << 8); }
-    uint32_t number(size_t offset) const { return word(offset) | static_cast<uint32_t>(word(offset + 2)) << 16; }
-    uint64_t wide(size_t offset) const { return number(offset) | static_cast<uint64_t>(number(offset + 4)) << 32; }
-
-    // A literal may hold zero bytes; its own end mark does not count.
-    template <size_t N>
-    bool has(size_t offset, const char (&literal)[N]) const {
-        return bytes.size() >= N - 1 && offset <= bytes.size() - (N - 1) &&
-               std::memcmp(bytes.data() + offset, literal, N - 1) == 0;
-    }
-    template <size_t N>
-    bool starts(const char (&literal)[N]) const {
-        return has(0, literal);
-    }
-
-private:
-    std::string_view bytes;
-};
 
 // The file under examination: its first 4 KiB are there, the rest is read where a test needs it.
 class ProbedFile {

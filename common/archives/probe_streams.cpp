@@ -190,11 +190,11 @@ std::optional<Finding> lookSmall(const ProbedFile& file, const Stream& stream) {
 // There is no signature: only sizes that an encoder writes count.
 bool isLzma(Bytes head) {
     if (!head.starts("\x5D\0\0") || head.size() < 13) return false;
-    const uint32_t dictionary = head.number(1);
+    const uint32_t dictionary = head.u32(1);
     const uint32_t lowest = dictionary & (~dictionary + 1);
     const uint32_t rest = dictionary / (lowest ? lowest : 1);
     if (rest != 1 && rest != 3) return false;
-    const uint64_t length = head.wide(5);
+    const uint64_t length = head.u64(5);
     return length == UINT64_MAX || length < (uint64_t{1} << 40);
 }
 

@@ -7,8 +7,8 @@
 #include <filesystem>
 #include <fstream>
 
-#include "common/archives/parts.h"
 #include "common/archives/program_file.h"
+#include "common/archives/volumes.h"
 #include "common/settings/profile.h"
 
 using namespace std::string_literals;

@@ -32,24 +32,24 @@ uint32_t certificateEntry(uint16_t machine) {
 }  // namespace
 
 std::optional<PeInfo> peInfo(Bytes head) {
-    const uint32_t header = head.number(0x3C);
+    const uint32_t header = head.u32(0x3C);
     if (!head.starts("MZ") || header == 0 || !head.has(header, "PE\0\0")) return {};
     PeInfo info;
-    info.machine = head.word(header + 4);
-    info.isLibrary = head.word(header + 22) & LibraryFlag;
-    info.fileAlignment = head.number(header + 60);
+    info.machine = head.u16(header + 4);
+    info.isLibrary = head.u16(header + 22) & LibraryFlag;
+    info.fileAlignment = head.u32(header + 60);
     if (const uint32_t entry = certificateEntry(info.machine)) {
         info.checksumAt = header + 88;
-        info.checksum = head.number(info.checksumAt);
+        info.checksum = head.u32(info.checksumAt);
         info.certificateTableAt = header + entry;
-        info.certificateOffset = head.number(info.certificateTableAt);
-        info.certificateSize = head.number(info.certificateTableAt + 4);
+        info.certificateOffset = head.u32(info.certificateTableAt);
+        info.certificateSize = head.u32(info.certificateTableAt + 4);
     }
-    const size_t sections = header + 24 + head.word(header + 20);
-    for (size_t i = 0; i < head.word(header + 6); ++i) {
+    const size_t sections = header + 24 + head.u16(header + 20);
+    for (size_t i = 0; i < head.u16(header + 6); ++i) {
         const size_t section = sections + i * 40;
         if (section + 40 > head.size()) break;
-        const uint64_t size = head.number(section + 16), offset = head.number(section + 20);
+        const uint64_t size = head.u32(section + 16), offset = head.u32(section + 20);
         if (size) info.end = std::max(info.end, offset + size);
     }
     return info;
@@ -63,7 +63,7 @@ std::optional<PeInfo> ReadPeInfo(int descriptor) {
 std::optional<SfxBlock> sfxBlock(Bytes block) {
     if (!block.starts("BUDLHA") && !block.starts("BUDZIP") && !block.starts("BUDCAB")) return {};
     const bool wide = block.at(7) == 'U';
-    return SfxBlock{wide, block.number(wide ? 800 : 412)};
+    return SfxBlock{wide, block.u32(wide ? 800 : 412)};
 }
 
 std::optional<SfxBlock> ReadSfxBlock(const ArcFile& archive) {

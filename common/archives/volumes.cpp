@@ -28,15 +28,27 @@ bool countUp(std::string& path, size_t begin, size_t end) {
     return false;
 }
 
+bool isNumber(std::string_view text) {
+    return !text.empty() && text.find_first_not_of("0123456789") == text.npos;
+}
+
+// "002" of "a.7z.002"; empty when the name does not end like that.
+std::string_view pieceNumber(std::string_view path) {
+    if (path.size() < 4 || path[path.size() - 4] != '.') return {};
+    const std::string_view number = path.substr(path.size() - 3);
+    return isNumber(number) ? number : std::string_view();
+}
+
+std::string threeDigits(size_t number) {
+    return std::to_string(1000 + number).substr(1);
+}
+
 bool isPartNumber(const std::string& volume, size_t begin, size_t end) {
     return begin < end && begin >= 5 && FoldCase(volume.substr(begin - 5, 5)) == ".part";
 }
 
 // By the archive's own header: names alone would also join archives that only are called so.
-bool isLaterRarVolume(const std::string& path) {
-    std::array<char, 64> head{};
-    std::ifstream(path, std::ios::binary).read(head.data(), head.size());
-    const std::string_view bytes(head.data(), head.size());
+bool isLaterRarVolume(std::string_view bytes) {
     const auto at = [&](size_t place) { return static_cast<uint8_t>(bytes[place]); };
     if (bytes.starts_with("Rar!\x1A\x07\x01")) {
         size_t place = 12;  // behind signature and checksum: numbers that end with a byte below 128
@@ -58,7 +70,25 @@ bool isLaterRarVolume(const std::string& path) {
     return bytes.starts_with("Rar!\x1A\x07") && at(9) == mainHeader && at(10) & volume && !(at(11) & first);
 }
 
+std::string beginningOfArjSet(const std::string& volume, const std::string& stem) {
+    const std::string kind = FoldCase(volume.substr(std::min(stem.size() + 1, volume.size())));
+    const bool isNumbered = kind.size() == 3 && isNumber(kind.substr(1)) && (kind[0] == 'a' || isNumber(kind));
+    if (!isNumbered) return volume;
+    for (const char* extension : {".arj", ".ARJ"}) {
+        if (IsThere(stem + extension)) return stem + extension;
+    }
+    return volume;
+}
+
 }  // namespace
+
+std::string ArjVolumePath(const std::string& archive, size_t number) {
+    const std::string extension = fs::path(archive).extension();
+    if (number == 0) return archive;
+    const char letter = extension == ".ARJ" ? 'A' : 'a';
+    return fs::path(archive).replace_extension().string() + "." +
+           (number < 100 ? letter + threeDigits(number).substr(1) : threeDigits(number));
+}
 
 std::string CabVolumePath(const std::string& archive, size_t number) {
     char ending[32];
@@ -94,9 +124,13 @@ std::string FollowingVolume(std::string volume) {
     return volume;
 }
 
-std::string BeginningOfRarSet(const std::string& volume) {
-    if (!isLaterRarVolume(volume)) return volume;
+std::string BeginningOfSet(const std::string& volume) {
+    std::array<char, 64> head{};
+    std::ifstream(volume, std::ios::binary).read(head.data(), head.size());
+    const std::string_view bytes(head.data(), head.size());
     const std::string stem = fs::path(volume).replace_extension();
+    if (bytes.starts_with("\x60\xEA")) return beginningOfArjSet(volume, stem);
+    if (!isLaterRarVolume(bytes)) return volume;
     const size_t number = beginOfNumber(stem, stem.size());
     std::vector<std::string> firsts = {stem};
     if (isPartNumber(stem, number, stem.size())) {
@@ -110,4 +144,34 @@ std::string BeginningOfRarSet(const std::string& volume) {
         }
     }
     return volume;
+}
+
+std::string archiveOfPart(const std::string& path) {
+    const fs::path file = path;
+    const std::string extension = file.extension();
+    std::string archive = path.substr(0, path.size() - extension.size());
+    if (!pieceNumber(path).empty())
+        archive += ".001";
+    else if (extension.size() == 4 && (extension[1] == 'z' || extension[1] == 'Z') && isNumber(extension.substr(2)))
+        archive += extension[1] == 'z' ? ".zip" : ".ZIP";
+    else
+        return path;
+    std::error_code ignored;
+    return fs::is_regular_file(archive, ignored) ? archive : path;
+}
+
+bool hasMoreParts(const std::string& archive) {
+    const std::string stem = fs::path(archive).replace_extension();
+    const std::string kind = FoldCase(archive.substr(stem.size()));
+    if (kind == ".001") return IsThere(stem + ".002");
+    if (kind == ".zip") return IsThere(stem + ".z01") || IsThere(stem + ".Z01");
+    return kind == ".rar" && IsThere(FollowingVolume(archive));
+}
+
+bool isSplitPiece(const std::string& path) {
+    const std::string_view digits = pieceNumber(path);
+    if (digits.empty()) return false;
+    const size_t number = std::stoul(std::string(digits));
+    const auto hasPiece = [&](size_t other) { return IsThere(path.substr(0, path.size() - 3) + threeDigits(other)); };
+    return hasPiece(number + 1) || (number > 1 && hasPiece(number - 1));
 }

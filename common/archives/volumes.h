@@ -9,6 +9,9 @@
 // Those of a cabinet are named after it: a.cab is made as a001.CAB, a002.CAB ...
 std::string CabVolumePath(const std::string& archive, size_t number);
 
+// Those of an ARJ archive, whose first one is number 0: a.arj, a.a01 ... a.a99, a.100 ...
+std::string ArjVolumePath(const std::string& archive, size_t number);
+
 // The file by which a new set is opened.
 std::string FirstVolume(const std::string& archive, CompressFormat format);
 
@@ -16,5 +19,20 @@ std::string FirstVolume(const std::string& archive, CompressFormat format);
 // volume has such a name.
 std::string FollowingVolume(std::string volume);
 
-// The first volume of the RAR set that this one belongs to, when it lies beside; else this one itself.
-std::string BeginningOfRarSet(const std::string& volume);
+// The first volume of the RAR or ARJ set that this one belongs to, when it lies beside; else this one itself.
+std::string BeginningOfSet(const std::string& volume);
+
+// The file to open for a part of a split archive: "a.zip" for "a.z01", "a.7z.001" for "a.7z.002". Every other path, and
+// a part whose first file is not beside it, comes back unchanged.
+std::string archiveOfPart(const std::string& path);
+
+// Whether the archive that begins with this file goes on in others beside it, as their names tell: "a.z01" for "a.zip",
+// "a.7z.002" for "a.7z.001", "a.part2.rar" for "a.part1.rar", "a.r00" for "a.rar".
+bool hasMoreParts(const std::string& archive);
+
+// Whether it is one of the numbered pieces of a file that was cut without regard to its contents: "a.001", "a.002" and
+// so on, with the piece before or behind it beside.
+bool isSplitPiece(const std::string& path);
+inline constexpr const char* SplitPieceText =
+    "分割されたファイルの一部です。一緒に作成されたスクリプトまたはプログラムで結合してから開いてください。";
+inline constexpr const char* NextVolumeMissingText = "次のボリュームが見つかりません。";

@@ -52,6 +52,20 @@ fs::path ownFolder(const fs::path& path) {
     return path;
 }
 
+// Somebody else's folder may be a trap. And root, who keeps a user's environment after "su", must not leave a folder
+// there that the user can no longer write.
+bool isOurs(const fs::path& folder) {
+    struct stat status = {};
+    return stat(folder.c_str(), &status) == 0 && S_ISDIR(status.st_mode) && status.st_uid == geteuid();
+}
+
+fs::path runtimeFolder() {
+    const char* given = getenv("XDG_RUNTIME_DIR");
+    const fs::path runtime = given && *given == '/' ? given : "";
+    if (!runtime.empty() && isOurs(runtime) && isOurs(ownFolder(runtime / "kavoro"))) return runtime / "kavoro";
+    return ownFolder(UserFolder(UserPlace::Cache) / "run");
+}
+
 fs::path fileOf(const void* address) {
     Dl_info info{};
     return dladdr(address, &info) && info.dli_fname ? fs::path(info.dli_fname) : fs::path();
@@ -80,8 +94,7 @@ fs::path UserFolder(UserPlace which) {
         case UserPlace::Runtime:
             break;
     }
-    const char* runtime = getenv("XDG_RUNTIME_DIR");
-    return ownFolder(runtime && *runtime == '/' ? fs::path(runtime) / "kavoro" : UserFolder(UserPlace::Cache) / "run");
+    return runtimeFolder();
 }
 
 fs::path GetProgramFolder() {

@@ -124,7 +124,11 @@ std::optional<std::string> SanitizeExtractPath(std::string_view entryPath, const
 }
 
 std::string MakeUniqueName(const fs::path& folder, const std::string& name) {
-    if (!IsThere(folder / name)) return name;
+    return MakeUniqueName(name, [&](const std::string& candidate) { return IsThere(folder / candidate); });
+}
+
+std::string MakeUniqueName(const std::string& name, const std::function<bool(const std::string& name)>& isTaken) {
+    if (!isTaken(name)) return name;
     const size_t dot = extensionStart(name);
     const std::string extension = name.substr(dot);
     std::string base = name.substr(0, dot);
@@ -137,7 +141,7 @@ std::string MakeUniqueName(const fs::path& folder, const std::string& name) {
         const std::string digits = " (" + std::to_string(number) + ")";
         const size_t rest = digits.size() + extension.size();
         const std::string candidate = cutTo(base, longestName - std::min(rest, longestName - 1)) + digits + extension;
-        if (!IsThere(folder / candidate)) return candidate;
+        if (!isTaken(candidate)) return candidate;
     }
 }
 

@@ -1,6 +1,7 @@
 #pragma once
 
 #include <filesystem>
+#include <functional>
 #include <optional>
 #include <string>
 #include <string_view>
@@ -19,6 +20,8 @@ std::optional<std::string> SanitizeExtractPath(std::string_view entryPath, const
 // Unchanged when free, else the first free of "name (1).ext", "name (2).ext" ... Whoever creates the file does so
 // exclusively and asks again when someone was faster.
 std::string MakeUniqueName(const std::filesystem::path& folder, const std::string& name);
+// The same for a caller who knows better what is in the way.
+std::string MakeUniqueName(const std::string& name, const std::function<bool(const std::string& name)>& isTaken);
 
 // folder/name with the archive's name without extension: "data.tar.gz" gives "data". Without its number "data_01.zip"
 // does, too.

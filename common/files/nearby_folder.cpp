@@ -18,7 +18,8 @@ bool NearbyFolder::take() {
     return static_cast<bool>(lock);
 }
 
-NearbyFolder::NearbyFolder(const fs::path& target, std::error_code& reason) : path(PartPath(target.string() + ".new")) {
+NearbyFolder::NearbyFolder(const fs::path& target, std::error_code& reason)
+    : path(PartPath(target.string() + ".new")), note(path) {
     reason.clear();
     if (take()) RemoveFolderTree(path, reason);  // a killed run left it
     lock.reset();

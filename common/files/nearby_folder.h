@@ -4,6 +4,7 @@
 #include <system_error>
 
 #include "common/base/descriptor.h"
+#include "common/files/unfinished.h"
 
 // A private hidden folder beside a target, in which its successor is made: a rename puts it in place. It goes with this
 // object, and one that a killed run left when the next is made for that target. As with SafeFile, a second one for a
@@ -19,5 +20,6 @@ public:
 
 private:
     bool take();
+    const UnfinishedNote note;
     Descriptor lock;
 };

@@ -39,13 +39,6 @@ fs::path behindLinks(fs::path path) {
 
 constexpr std::string_view partBegin = ".kavoro-", partEnd = ".part";
 
-// Whether the descriptor still is the file of that name.
-bool isNamed(int file, const fs::path& path) {
-    struct stat opened = {}, named = {};
-    return fstat(file, &opened) == 0 && lstat(path.c_str(), &named) == 0 && opened.st_dev == named.st_dev &&
-           opened.st_ino == named.st_ino;
-}
-
 bool isLockedElsewhere(int file) {
     return flock(file, LOCK_EX | LOCK_NB) != 0 && errno == EWOULDBLOCK;
 }
@@ -57,7 +50,7 @@ Descriptor makePart(const fs::path& path, mode_t mode, std::error_code& reason) 
         Descriptor file(open(path.c_str(), O_RDWR | O_CREAT | O_EXCL | O_CLOEXEC, mode));
         if (file) {
             // Another writer may have taken it for a leftover before it was locked.
-            if (!isLockedElsewhere(file.get()) && isNamed(file.get(), path)) return file;
+            if (!isLockedElsewhere(file.get()) && IsNamed(file.get(), path)) return file;
             continue;
         }
         if (errno != EEXIST) {
@@ -66,7 +59,7 @@ Descriptor makePart(const fs::path& path, mode_t mode, std::error_code& reason) 
         }
         const Descriptor left(open(path.c_str(), O_RDONLY | O_NOFOLLOW | O_NONBLOCK | O_CLOEXEC));
         if (left && isLockedElsewhere(left.get())) break;
-        if (left && !isNamed(left.get(), path)) continue;
+        if (left && !IsNamed(left.get(), path)) continue;
         if (unlink(path.c_str()) != 0 && errno != ENOENT) {
             reason = lastError();
             return {};
@@ -167,6 +160,12 @@ bool WriteAll(int descriptor, std::string_view bytes, std::error_code& reason) {
     return true;
 }
 
+bool IsNamed(int descriptor, const fs::path& path) {
+    struct stat opened = {}, named = {};
+    return fstat(descriptor, &opened) == 0 && lstat(path.c_str(), &named) == 0 && opened.st_dev == named.st_dev &&
+           opened.st_ino == named.st_ino;
+}
+
 bool FlushFile(const fs::path& path, std::error_code& reason) {
     reason.clear();
     const fs::path folder = path.has_parent_path() ? path.parent_path() : ".";
@@ -179,9 +178,17 @@ bool FlushFile(const fs::path& path, std::error_code& reason) {
 }
 
 fs::path PartPath(const fs::path& target) {
-    std::string name(partBegin);
-    name.append(Xxh64Text(target.filename().string())).append(partEnd);
-    return target.parent_path() / name;
+    constexpr unsigned mostNames = 1000;
+    const fs::path folder = target.parent_path();
+    struct stat above = {}, there = {};
+    const bool isShared = stat(folder.empty() ? "." : folder.c_str(), &above) == 0 && above.st_mode & S_ISVTX;
+    std::string source = target.filename();
+    for (unsigned number = 1;; ++number) {
+        fs::path part = folder / std::string(partBegin).append(Xxh64Text(source)).append(partEnd);
+        const bool isTaken = isShared && lstat(part.c_str(), &there) == 0 && there.st_uid != geteuid();
+        if (!isTaken || number == mostNames) return part;
+        source = target.filename().native() + "/" + std::to_string(number);  // no other target is called so
+    }
 }
 
 bool IsPartFile(std::string_view path) {
@@ -191,7 +198,7 @@ bool IsPartFile(std::string_view path) {
 }
 
 SafeFile::SafeFile(const fs::path& wanted, std::error_code& reason)
-    : target(behindLinks(wanted)), part(PartPath(target)) {
+    : target(behindLinks(wanted)), part(PartPath(target)), note(part) {
     reason.clear();
     struct stat status = {};
     const bool exists = stat(target.c_str(), &status) == 0;
@@ -205,7 +212,7 @@ SafeFile::SafeFile(const fs::path& wanted, std::error_code& reason)
 }
 
 SafeFile::~SafeFile() {
-    if (file && isNamed(file.get(), part)) unlink(part.c_str());
+    if (file && IsNamed(file.get(), part)) unlink(part.c_str());
 }
 
 bool SafeFile::write(std::string_view bytes, std::error_code& reason) {
@@ -222,7 +229,7 @@ bool SafeFile::commit(std::error_code& reason, Target existing, Flush flush) {
         if (old) takeOver(old.get(), file.get());
     }
     if (flush == ToDisk && fsync(file.get()) != 0) return fail(reason);
-    if (!isNamed(file.get(), part)) {  // somebody took it away; what has its name now is not ours
+    if (!IsNamed(file.get(), part)) {  // somebody took it away; what has its name now is not ours
         reason = std::make_error_code(std::errc::device_or_resource_busy);
         return false;
     }

@@ -8,6 +8,7 @@
 #include <system_error>
 
 #include "common/base/descriptor.h"
+#include "common/files/unfinished.h"
 
 // The way to change anything a user would miss: a new hidden file beside the target, put in its place by one rename.
 // Without commit() the old file stays and the new one goes. A link as target keeps being a link: the file behind it is
@@ -32,12 +33,14 @@ public:
 
 private:
     std::filesystem::path target, part;
+    UnfinishedNote note;
     Descriptor file;
     bool ownAttributes = false;
 };
 
 // The hidden name beside the target under which its successor grows. It is made from the target's, so that the next
-// writer finds what a killed one left.
+// writer finds what a killed one left. Where another user has taken it and nobody else may remove his file, as in /tmp,
+// the target has a next such name.
 std::filesystem::path PartPath(const std::filesystem::path& target);
 // Whether the name is such a one: nothing that a user knows of.
 bool IsPartFile(std::string_view path);
@@ -60,6 +63,9 @@ inline bool MoveFile(const std::filesystem::path& source, const std::filesystem:
                      std::error_code& reason) {
     return MoveFile(source, target, true, reason);
 }
+
+// Whether the descriptor still is the file or folder of that name.
+bool IsNamed(int descriptor, const std::filesystem::path& path);
 
 // Puts the file and its name on the disk: needed before anything goes that it was made from.
 bool FlushFile(const std::filesystem::path& path, std::error_code& reason);

@@ -8,6 +8,7 @@
 #include <atomic>
 #include <cerrno>
 #include <mutex>
+#include <optional>
 #include <set>
 #include <utility>
 
@@ -17,13 +18,19 @@
 #include "common/files/folders.h"
 #include "common/files/safe_file.h"
 #include "common/files/times.h"
+#include "common/files/unfinished.h"
 #include "common/settings/profile.h"
 
 namespace fs = std::filesystem;
 
 namespace {
 
+using SystemClock = std::chrono::system_clock;
+
 constexpr const char* lockName = ".lock";
+constexpr const char* cleaningName = ".cleaning";
+constexpr const char* closedName =
+    ".closed";  // in an "opened" folder whose archive is closed; its time is the closing's
 
 // One run of one copy of this library: a folder with a locked file in it for as long as the process lives.
 struct Run {
@@ -36,14 +43,18 @@ struct OwnRuns {
     std::vector<Run> all;
     pid_t process = getpid();
 
-    // A folder that is empty at the end goes; one with something in it waits for CleanTempWorkFolders. What a forked
-    // process does at its end is no concern of its parent's folders.
+    // What a forked process does at its end is no concern of its parent's folders.
     ~OwnRuns() {
-        if (getpid() != process) return;
+        if (getpid() == process) end();
+    }
+
+    // A folder that is empty goes; one with something in it waits for CleanTempWorkFolders.
+    void end() {
         for (const Run& run : all) {
             unlink((run.folder / lockName).c_str());
             rmdir(run.folder.c_str());
         }
+        all.clear();
     }
 };
 
@@ -60,17 +71,30 @@ std::string randomName() {
     return name;
 }
 
-// Held while run folders are made or cleaned, so that a fresh one is never taken for a dead one.
+// Held while a run folder is made or looked at, so that a fresh one is never taken for a dead one.
 Descriptor lockFolder(const fs::path& folder) {
     Descriptor lock(open((folder / lockName).c_str(), O_RDWR | O_CREAT | O_CLOEXEC, 0600));
     if (lock) flock(lock.get(), LOCK_EX);
     return lock;
 }
 
+// In a folder such as /tmp somebody else may have made ours first, to read what will lie in it. Some disks know no
+// modes: there it is as private as the disk.
+bool makePrivate(const fs::path& folder, std::error_code& reason) {
+    if (!MakeFolderTree(folder, reason)) return false;
+    const Descriptor opened(open(folder.c_str(), O_RDONLY | O_DIRECTORY | O_NOFOLLOW | O_CLOEXEC));
+    struct stat status = {};
+    const bool isOurs = opened && fstat(opened.get(), &status) == 0 && status.st_uid == geteuid();
+    if (isOurs)
+        fchmod(opened.get(), 0700);
+    else
+        reason = std::make_error_code(std::errc::permission_denied);
+    return isOurs;
+}
+
 Run makeRun(const fs::path& work, std::error_code& reason) {
     Run run{work};
-    if (!MakeFolderTree(work, reason)) return run;
-    chmod(work.c_str(), 0700);
+    if (!makePrivate(work, reason)) return run;
     const Descriptor guard = lockFolder(work);
     run.folder = work / randomName();
     if (mkdir(run.folder.c_str(), 0700) == 0) {
@@ -115,6 +139,10 @@ fs::path runFolder(const fs::path& place, std::error_code& reason) {
     return runs.all.emplace_back(std::move(run)).folder;
 }
 
+FileTime toFileTime(SystemClock::time_point time) {
+    return std::chrono::duration_cast<std::chrono::nanoseconds>(time.time_since_epoch()).count();
+}
+
 // When the folder was made, or at the latest its run's beginning where the file system does not know.
 FileTime madeAt(const fs::path& folder) {
     struct statx status = {};
@@ -126,13 +154,29 @@ FileTime madeAt(const fs::path& folder) {
     return stat((folder.parent_path() / lockName).c_str(), &lock) == 0 ? WriteTimeOf(lock) : NoTime;
 }
 
+// Nothing for a folder whose archive is open.
+std::optional<FileTime> closedAt(const fs::path& folder) {
+    struct stat status = {};
+    if (lstat((folder / closedName).c_str(), &status) != 0) return std::nullopt;
+    return WriteTimeOf(status);
+}
+
+void markClosed(const fs::path& folder, SystemClock::time_point time) {
+    std::error_code ignored;  // without the mark it goes with its run
+    const fs::path mark = folder / closedName;
+    if (WriteFileOrFolder(mark, std::nullopt, ignored)) SetFileTimes(mark, toFileTime(time), NoTime, ignored);
+}
+
+bool isOpened(const fs::path& folder) {
+    return folder.filename().native().starts_with("opened-");
+}
+
 // Extraction gives a file the write time it had when it was packed, which lies before its work folder was made. Only
-// somebody's change makes it younger.
+// somebody's change makes it younger. What was changed before the archive was closed has been asked about.
 std::vector<fs::path> worthRescuing(const fs::path& folder) {
-    const std::string purpose = folder.filename().string();
-    const bool isNew = purpose.starts_with("new-");
-    if (!isNew && !purpose.starts_with("opened-")) return {};
-    const FileTime made = madeAt(folder);
+    const bool isNew = folder.filename().native().starts_with("new-");
+    if (!isNew && !isOpened(folder)) return {};
+    const FileTime since = closedAt(folder).value_or(madeAt(folder));
     std::vector<fs::path> files;
     std::error_code reason;
     for (fs::recursive_directory_iterator at(folder, fs::directory_options::skip_permission_denied, reason), end;
@@ -140,28 +184,57 @@ std::vector<fs::path> worthRescuing(const fs::path& folder) {
         struct stat status = {};
         const bool isFile = lstat(at->path().c_str(), &status) == 0 && S_ISREG(status.st_mode) && status.st_size > 0;
         const bool isOfficeLock = at->path().filename().native().starts_with(".~lock.");
-        if (isFile && !isOfficeLock && (isNew || WriteTimeOf(status) >= made)) files.push_back(at->path());
+        if (isFile && !isOfficeLock && (isNew || WriteTimeOf(status) >= since)) files.push_back(at->path());
     }
     return files;
 }
 
-// False when something could not be brought to safety; the run's folder must stay then.
-bool rescue(const fs::path& run, std::vector<fs::path>& rescued) {
+// False when it could not be brought to safety. An opened file may be saved once more, so it stays where it is.
+bool rescue(const fs::path& file, bool stays, std::vector<fs::path>& rescued) {
     std::error_code reason;
-    for (const fs::path& purpose : foldersIn(run)) {
-        for (const fs::path& file : worthRescuing(purpose)) {
-            const fs::path folder = UserFolder(UserPlace::Data) / "rescued";
-            if (!MakeFolderTree(folder, reason)) return false;
-            const fs::path target = folder / MakeUniqueName(folder, file.filename().string());
-            if (!MoveFile(file, target, false, reason)) return false;
-            rescued.push_back(target);
-        }
-    }
+    const fs::path folder = UserFolder(UserPlace::Data) / "rescued";
+    if (!MakeFolderTree(folder, reason)) return false;
+    const fs::path target = folder / MakeUniqueName(folder, file.filename().string());
+    if (!(stays ? CopyFile(file, target, false, reason) : MoveFile(file, target, false, reason))) return false;
+    rescued.push_back(target);
     return true;
 }
 
-// Whether the run's program is gone. Its lock file may be missing when it ended in the middle of making or removing it.
+// Looks after a folder that nobody works with any more. False: it must stay for now.
+bool mayGo(const fs::path& folder, Unsaved unsaved, std::vector<fs::path>& rescued) {
+    constexpr FileTime openedFilesStay = 24 * 3600 * 1'000'000'000LL;
+    if (folder.filename().native().starts_with("unfinished-")) RemoveUnfinished(folder);
+    const SystemClock::time_point now = SystemClock::now();
+    const std::vector<fs::path> files = worthRescuing(folder);
+    if (!files.empty() && unsaved == Unsaved::Stays) return false;
+    for (const fs::path& file : files) {
+        if (!rescue(file, isOpened(folder), rescued)) return false;
+    }
+    if (!isOpened(folder)) return true;
+    const std::optional<FileTime> closed = closedAt(folder);
+    if (closed && files.empty()) return toFileTime(now) - *closed > openedFilesStay;
+    markClosed(folder, now);
+    return false;
+}
+
+// Links are not followed. False when something stays.
+bool removeAllBut(const std::set<fs::path>& kept, const fs::path& folder) {
+    std::vector<fs::path> all;
+    std::error_code ignored;
+    for (const fs::directory_entry& entry : fs::directory_iterator(folder, ignored)) all.push_back(entry);
+    bool isEmpty = true;
+    for (const fs::path& path : all) {
+        const bool isFolder = fs::is_directory(fs::symlink_status(path, ignored));
+        const bool goes = !kept.contains(path) && (!isFolder || removeAllBut(kept, path));
+        if (!goes || !RemoveFolderTree(path, ignored)) isEmpty = false;
+    }
+    return isEmpty;
+}
+
+// Whether the run's program is gone. Then nobody else gets the lock. Its lock file may be missing when it ended in the
+// middle of making or removing it.
 bool isOver(const fs::path& run, Descriptor& lock) {
+    const Descriptor guard = lockFolder(run.parent_path());
     lock.reset(open((run / lockName).c_str(), O_RDWR | O_CLOEXEC));
     return lock ? flock(lock.get(), LOCK_EX | LOCK_NB) == 0 : errno == ENOENT;
 }
@@ -183,15 +256,31 @@ fs::path GetUniqueTempPath(std::string_view purpose, const std::string& name, st
     return reason ? fs::path() : folder / name;
 }
 
-std::vector<fs::path> CleanTempWorkFolders() {
+void CloseOpenedFolder(const fs::path& folder, const std::vector<std::string>& lent, SystemClock::time_point since) {
+    std::error_code ignored;  // what is left goes with the run's folder
+    if (removeAllBut({lent.begin(), lent.end()}, folder))
+        RemoveFolderTree(folder, ignored);
+    else
+        markClosed(folder, since);
+}
+
+std::vector<fs::path> CleanTempWorkFolders(Unsaved unsaved) {
     std::vector<fs::path> rescued;
     for (const fs::path& place : std::set{defaultPlace(), placeFor("stage")}) {
         if (!IsThere(place)) continue;
-        const Descriptor guard = lockFolder(place);
+        // One at a time. Who only tidies up does not wait for somebody who rescues large files.
+        const Descriptor turn(open((place / cleaningName).c_str(), O_RDWR | O_CREAT | O_CLOEXEC, 0600));
+        if (turn && flock(turn.get(), unsaved == Unsaved::Stays ? LOCK_EX | LOCK_NB : LOCK_EX) != 0) continue;
         for (const fs::path& run : foldersIn(place)) {
             Descriptor lock;
             std::error_code ignored;
-            if (isOver(run, lock) && rescue(run, rescued)) RemoveFolderTree(run, ignored);
+            const bool isDead = isOver(run, lock);
+            bool isNeeded = !isDead;
+            for (const fs::path& folder : foldersIn(run)) {
+                if (!isDead && !closedAt(folder)) continue;
+                if (!mayGo(folder, unsaved, rescued) || !RemoveFolderTree(folder, ignored)) isNeeded = true;
+            }
+            if (!isNeeded) RemoveFolderTree(run, ignored);
         }
     }
     return rescued;
@@ -202,7 +291,9 @@ void RemoveOwnWorkFolders() {
     const std::lock_guard guard(runs.guard);
     for (const Run& run : runs.all) {
         std::error_code ignored;
-        RemoveFolderTree(run.folder, ignored);
+        for (const fs::path& folder : foldersIn(run.folder)) {
+            if (!closedAt(folder)) RemoveFolderTree(folder, ignored);
+        }
     }
-    runs.all.clear();
+    runs.end();
 }

@@ -6,12 +6,14 @@
 #include <unistd.h>
 
 #include <algorithm>
+#include <csignal>
 #include <fstream>
 #include <iterator>
 
 #include "common/base/places.h"
 #include "common/files/folders.h"
 #include "common/files/times.h"
+#include "common/settings/profile.h"
 
 namespace fs = std::filesystem;
 
@@ -34,45 +36,91 @@ void leaveWork() {
     std::ofstream(CreateTempWorkFolder("stage", reason) / "half") << "half";
 }
 
-TEST(WorkFolders, DeadRunsAreCleanedAndEditsRescued) {
-    int done[2], go[2];
-    ASSERT_TRUE(pipe(done) == 0 && pipe(go) == 0);
-    const pid_t child = fork();
-    if (child == 0) {
-        close(go[1]);  // so that it ends when its parent does
-        leaveWork();
-        char byte = 0;
-        if (write(done[1], "x", 1) != 1 || read(go[0], &byte, 1) != 1) _exit(1);
-        _exit(0);
-    }
-    char byte = 0;
-    ASSERT_EQ(read(done[0], &byte, 1), 1);
-    std::error_code reason;
-    const fs::path own = CreateTempWorkFolder("opened", reason), work = own.parent_path().parent_path();
-    const auto runs = [&] {
-        return std::count_if(fs::directory_iterator(work), {}, [](const auto& entry) { return entry.is_directory(); });
-    };
-    std::ofstream(own / "mine") << "mine";
-    EXPECT_TRUE(CleanTempWorkFolders().empty());
-    EXPECT_EQ(runs(), 2) << "a run that lives keeps its folder";
+fs::path workPlace() {
+    return UserFolder(UserPlace::Cache) / "work";
+}
 
-    ASSERT_EQ(write(go[1], "x", 1), 1);
-    waitpid(child, nullptr, 0);
-    std::vector<std::string> rescued;
+size_t countRuns() {
+    return std::count_if(fs::directory_iterator(workPlace()), {},
+                         [](const auto& entry) { return entry.is_directory(); });
+}
+
+std::vector<std::string> rescuedNow() {
+    std::vector<std::string> names;
     for (const fs::path& file : CleanTempWorkFolders()) {
         EXPECT_EQ(file.parent_path(), UserFolder(UserPlace::Data) / "rescued");
-        rescued.push_back(file.filename());
+        names.push_back(file.filename());
     }
-    std::sort(rescued.begin(), rescued.end());
-    EXPECT_EQ(rescued, (std::vector<std::string>{"$NEWARCHIVE$.TMP", "edited.txt"}));
-    EXPECT_EQ(runs(), 1);
-    EXPECT_TRUE(fs::exists(own / "mine"));
+    std::sort(names.begin(), names.end());
+    return names;
+}
+
+// Does the work in another process, which ends without tidying up.
+void inKilledRun(void (*work)()) {
+    const pid_t child = fork();
+    if (child == 0) {
+        work();
+        raise(SIGKILL);
+    }
+    waitpid(child, nullptr, 0);
+}
+
+TEST(WorkFolders, DeadRunsAreCleanedAndEditsRescued) {
+    std::error_code reason;
+    std::ofstream(CreateTempWorkFolder("opened", reason) / "mine") << "mine";
+    inKilledRun(leaveWork);
+    EXPECT_TRUE(CleanTempWorkFolders(Unsaved::Stays).empty());
+    EXPECT_EQ(countRuns(), 2u) << "what nobody would be told of waits";
+    EXPECT_EQ(rescuedNow(), (std::vector<std::string>{"$NEWARCHIVE$.TMP", "edited.txt"}));
+    EXPECT_EQ(rescuedNow(), std::vector<std::string>()) << "once is enough";
 
     RemoveOwnWorkFolders();
-    EXPECT_EQ(runs(), 0);
-    EXPECT_TRUE(fs::is_directory(CreateTempWorkFolder("opened", reason)));
-    fs::remove_all(work);
+    inKilledRun([] {
+        std::error_code ignored;
+        CreateTempWorkFolder("stage", ignored);
+    });
+    CleanTempWorkFolders(Unsaved::Stays);
+    EXPECT_EQ(countRuns(), 1u) << "only the killed one's opened files stay";
+    fs::remove_all(workPlace());
     EXPECT_TRUE(fs::is_directory(CreateTempWorkFolder("opened", reason))) << "somebody tidied the cache";
+    RemoveOwnWorkFolders();
+}
+
+TEST(WorkFolders, LentFilesOutliveTheirArchiveForADay) {
+    std::error_code reason;
+    const fs::path folder = CreateTempWorkFolder("opened", reason), lent = folder / "item/docs/lent.txt";
+    fs::create_directories(lent.parent_path());
+    for (const fs::path& file : {lent, folder / "item/docs/other.txt", folder / "inner.zip"}) {
+        std::ofstream(file) << "asked about";
+    }
+    CloseOpenedFolder(folder, {lent}, std::chrono::system_clock::now());
+    EXPECT_EQ(std::distance(fs::recursive_directory_iterator(folder), {}), 4) << "two folders, the file and its mark";
+    RemoveOwnWorkFolders();
+    EXPECT_EQ(rescuedNow(), std::vector<std::string>());
+    for (const char* name : {"lent.txt", "lent (1).txt"}) {
+        std::ofstream(lent) << "saved late";
+        EXPECT_EQ(rescuedNow(), std::vector<std::string>{name});
+        EXPECT_TRUE(fs::exists(lent)) << "it may be saved again";
+    }
+    fs::last_write_time(lent, fs::file_time_type::clock::now() - std::chrono::hours(72));
+    CloseOpenedFolder(folder, {lent}, std::chrono::system_clock::now() - std::chrono::hours(48));
+    EXPECT_EQ(rescuedNow(), std::vector<std::string>());
+    EXPECT_FALSE(IsThere(folder));
+}
+
+TEST(WorkFolders, NobodyElseHasMadeThem) {
+    if (geteuid() != 0) GTEST_SKIP() << "only root can make another user's folder";
+    const fs::path shared = fs::temp_directory_path(), planted = shared / "kavoro-work-0";
+    fs::create_directory(planted);
+    EXPECT_EQ(chown(planted.c_str(), 12345, 12345), 0);
+    WriteProfileInt({"Unlha32", "UseTemp"}, 1);
+    WriteProfileString({"Unlha32", "LhaTempDir"}, shared.native());
+    std::error_code reason;
+    CreateTempWorkFolder("stage", reason);
+    EXPECT_EQ(reason, std::errc::permission_denied);
+    EXPECT_TRUE(fs::is_empty(planted));
+    DeleteProfileValue({"Unlha32", "UseTemp"});
+    DeleteProfileValue({"Unlha32", "LhaTempDir"});
 }
 
 TEST(WorkFolders, ArePrivateAndNeverShared) {

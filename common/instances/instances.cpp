@@ -18,6 +18,8 @@
 #include <cerrno>
 #include <charconv>
 #include <cstring>
+#include <map>
+#include <mutex>
 
 #include "common/base/descriptor.h"
 #include "common/base/places.h"
@@ -122,10 +124,27 @@ std::optional<QCborMap> answerOf(QLocalSocket& socket, const QDeadlineTimer& end
         QCborMap answer;
         const Received state = unpack(received, answer);
         if (state == Received::Whole) return answer;
-        if (state == Received::Invalid || end.hasExpired()) return std::nullopt;
+        if (state == Received::Invalid) return std::nullopt;
+        // What has arrived counts also after the end, when another program has used up the time.
         if (!socket.waitForReadyRead(static_cast<int>(end.remainingTime())) && !socket.bytesAvailable())
             return std::nullopt;
     }
+}
+
+// One archive brings up several questions about passwords, and a frozen program would hold up each of them.
+constexpr int passwordTimeLimit = 1000, timeAlone = 30'000;  // milliseconds
+std::mutex silentLock;
+std::map<std::string, QDeadlineTimer> silentPrograms;  // by their sockets, and how long they are not asked
+
+bool isSilent(const std::string& socket) {
+    const std::lock_guard guard(silentLock);
+    const auto found = silentPrograms.find(socket);
+    return found != silentPrograms.end() && !found->second.hasExpired();
+}
+
+void leaveAlone(const std::string& socket) {
+    const std::lock_guard guard(silentLock);
+    silentPrograms[socket].setRemainingTime(timeAlone);
 }
 
 }  // namespace
@@ -228,14 +247,18 @@ std::optional<QCborMap> HandOver(const Instance& instance, const std::string& ar
 std::vector<QCborMap> ExchangePasswordData(const QCborMap& payload) {
     QCborMap request = payload;
     request[QString("request")] = "password";
-    const QDeadlineTimer end(instanceTimeLimit);
+    const QDeadlineTimer end(passwordTimeLimit);
     std::vector<std::unique_ptr<QLocalSocket>> asked;
     for (const Instance& instance : OtherInstances()) {
+        if (isSilent(instance.socket)) continue;
         if (auto socket = ask(instance, request, end)) asked.push_back(std::move(socket));
     }
     std::vector<QCborMap> answers;
     for (const auto& socket : asked) {
-        if (auto answer = answerOf(*socket, end)) answers.push_back(std::move(*answer));
+        if (auto answer = answerOf(*socket, end))
+            answers.push_back(std::move(*answer));
+        else if (end.hasExpired())
+            leaveAlone(FromQString(socket->fullServerName()));
     }
     return answers;
 }

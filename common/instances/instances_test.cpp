@@ -2,6 +2,7 @@
 
 #include <fcntl.h>
 #include <gtest/gtest.h>
+#include <poll.h>
 #include <sys/socket.h>
 #include <sys/un.h>
 #include <unistd.h>
@@ -79,6 +80,25 @@ TEST_F(Instances, AsksAllAndWithoutWaiting) {
     EXPECT_TRUE(given.empty());
     loop.exec();
     EXPECT_NE(given[0].has_value(), given[1].has_value());
+}
+
+// Nobody answers at this one's socket, as when a window hangs.
+TEST_F(Instances, AFrozenProgramDelaysOnlyTheFirstQuestionAboutPasswords) {
+    const Descriptor frozen(::socket(AF_UNIX, SOCK_STREAM | SOCK_CLOEXEC, 0));
+    sockaddr_un address{.sun_family = AF_UNIX};
+    strncpy(address.sun_path, place("3").c_str(), sizeof address.sun_path - 1);
+    ASSERT_EQ(bind(frozen.get(), reinterpret_cast<sockaddr*>(&address), sizeof address), 0);
+    ASSERT_EQ(listen(frozen.get(), 8), 0);
+    onWorker([&] {
+        for (int question = 0; question < 3; ++question) EXPECT_EQ(ExchangePasswordData({}).size(), 2u);
+    });
+    ssize_t asked = 0;
+    for (pollfd waiting = {frozen.get(), POLLIN, 0}; poll(&waiting, 1, 0) == 1;) {
+        char begin = 0;  // others only see whether somebody listens
+        asked += recv(Descriptor(accept(frozen.get(), nullptr, nullptr)).get(), &begin, 1, MSG_DONTWAIT);
+    }
+    EXPECT_EQ(asked, 1);
+    fs::remove(place("3"));
 }
 
 TEST_F(Instances, RefusesWhatIsTooLongOrNoMessage) {

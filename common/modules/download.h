@@ -18,6 +18,13 @@ struct DownloadItem {
 };
 static_assert(sizeof(DownloadItem) == 152);
 
+// What the user was offered, by the names of docs/updates.md.
+struct OfferedPackage {
+    const char* name;     // "kavoro", "zelbor.so"
+    const char* version;  // of the version line
+    bool isBeta;
+};
+
 // What the buffer of CheckLatestVersion names when it is called.
 namespace VersionPage {
 constexpr char Release[] = "", Beta[] = "betaarm64.htm", Modules[] = "software.htm", Ftp[] = "add_modulearm64.htm";
@@ -43,6 +50,9 @@ FRESHKIT_EXPORT int Conncet(const char* address);  // whether it can be opened; 
 // Downloads and checks the packages, then saves or installs them as the user chooses. 1 when all of that went well. A
 // count of -1 means one item, handled by the settings whatever CheckLatestArcLibVersion was asked before.
 FRESHKIT_EXPORT int Download(QWidget* owner, DownloadItem* items, int count);
+// The same for one item, handled by the settings. It is installed only when its signed description says that it is what
+// was offered.
+FRESHKIT_EXPORT int DownloadOffered(QWidget* owner, const DownloadItem* item, const OfferedPackage* offer);
 
 // Host and folder of the maker's pages in the user's language, ending in "/"; empty when the build names no host.
 std::string WebFolder();

@@ -1,11 +1,12 @@
 #include "common/modules/icons.h"
+#include "common/archives/placed_bytes.h"
 
 #include <fcntl.h>
 
 #include <algorithm>
 #include <tuple>
 
-#include "common/modules/checked_bytes.h"
+#include "common/modules/program_bytes.h"
 #include "common/modules/windows_resources.h"
 
 namespace {
@@ -16,7 +17,7 @@ constexpr size_t mostImages = 64;  // bounds the memory that a hostile directory
 constexpr uint32_t longestSide = 4096;
 
 IconImage imageOf(std::string stored) {
-    const CheckedBytes bytes(stored);
+    const Bytes bytes(stored);
     const auto side = [](uint32_t pixels) { return pixels <= longestSide ? static_cast<int>(pixels) : 0; };
     IconImage image;
     image.isPng = stored.starts_with("\x89PNG");
@@ -36,7 +37,7 @@ void append(std::string& bytes, uint64_t number, int length) {
 std::optional<IconGroup> ReadIcoFile(const std::filesystem::path& path) {
     const Descriptor file(open(path.c_str(), O_RDONLY | O_CLOEXEC | O_NONBLOCK | O_NOCTTY));
     const std::string head = ReadProgramBytes(file, 0, headerSize + mostImages * fileEntrySize);
-    const CheckedBytes directory(head);
+    const Bytes directory(head);
     const size_t count = std::min<size_t>(directory.u16(4), mostImages);
     if (directory.u16(0) != 0 || directory.u16(2) != iconType || head.size() < headerSize + count * fileEntrySize)
         return std::nullopt;
@@ -62,7 +63,7 @@ std::optional<IconGroup> ReadIconGroupByIndex(const std::filesystem::path& progr
     if (index >= groups.size()) return std::nullopt;
     const auto images = resources->list(WindowsResources::Icon);
     const std::string stored = resources->read(groups[index]);
-    const CheckedBytes directory(stored);
+    const Bytes directory(stored);
     IconGroup group;
     for (size_t i = 0; i < std::min<size_t>(directory.u16(4), mostImages); ++i) {
         const uint32_t id = directory.u16(headerSize + i * groupEntrySize + 12);

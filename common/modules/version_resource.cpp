@@ -1,4 +1,5 @@
 #include "common/modules/version_resource.h"
+#include "common/archives/placed_bytes.h"
 
 #include <elf.h>
 #include <fcntl.h>
@@ -9,7 +10,7 @@
 #include <vector>
 
 #include "common/base/descriptor.h"
-#include "common/modules/checked_bytes.h"
+#include "common/modules/program_bytes.h"
 #include "common/modules/windows_resources.h"
 #include "common/text/coding.h"
 #include "common/text/names.h"
@@ -22,16 +23,16 @@ using Texts = std::map<std::string, std::string>;
 
 std::optional<Texts> readStamp(const Descriptor& file) {
     const std::string start = ReadProgramBytes(file, 0, sizeof(Elf64_Ehdr));
-    const auto header = CheckedBytes(start).at<Elf64_Ehdr>(0);
+    const auto header = Bytes(start).record<Elf64_Ehdr>(0);
     if (header.e_ident[EI_CLASS] != ELFCLASS64 || header.e_shentsize != sizeof(Elf64_Shdr)) return std::nullopt;
     const std::string table = ReadProgramBytes(file, header.e_shoff, uint64_t{header.e_shnum} * sizeof(Elf64_Shdr));
-    const auto section = [&](size_t number) { return CheckedBytes(table).at<Elf64_Shdr>(number * sizeof(Elf64_Shdr)); };
+    const auto section = [&](size_t number) { return Bytes(table).record<Elf64_Shdr>(number * sizeof(Elf64_Shdr)); };
     const Elf64_Shdr nameSection = section(header.e_shstrndx);
     const std::string names = ReadProgramBytes(file, nameSection.sh_offset, nameSection.sh_size);
 
     constexpr std::string_view wanted(".kavoro.version\0", 16);
     for (size_t number = 0; number < header.e_shnum; ++number) {
-        if (CheckedBytes(names).part(section(number).sh_name, wanted.size()) != wanted) continue;
+        if (Bytes(names).part(section(number).sh_name, wanted.size()) != wanted) continue;
         const std::string block = ReadProgramBytes(file, section(number).sh_offset, section(number).sh_size);
         std::string_view rest = block;
         const auto take = [&] {
@@ -54,7 +55,7 @@ std::optional<Texts> readStamp(const Descriptor& file) {
 std::string textOf(std::string_view utf16) {
     std::u16string text;
     for (size_t i = 0; i + 1 < utf16.size(); i += 2) {
-        const char16_t unit = CheckedBytes(utf16).u16(i);
+        const char16_t unit = Bytes(utf16).u16(i);
         if (unit == 0) break;
         text += unit;
     }
@@ -74,7 +75,7 @@ size_t aligned(size_t offset) {
 
 Node readNode(std::string_view block, int depth = 0) {
     constexpr size_t headerSize = 6;
-    const CheckedBytes bytes(block);
+    const Bytes bytes(block);
     Node node;
     size_t place = headerSize;
     while (place + 1 < block.size() && bytes.u16(place) != 0) place += 2;
@@ -114,7 +115,7 @@ std::optional<Texts> textsOfBlock(std::string_view block) {
     if (!languages) return std::nullopt;
     Texts texts;
     for (size_t i = 0; i + 4 <= languages->value.size(); i += 4) {
-        const CheckedBytes pair(languages->value.substr(i, 4));
+        const Bytes pair(languages->value.substr(i, 4));
         const Node* table = child(child(&root, "StringFileInfo"), languageName(pair.u16(0), pair.u16(2)));
         if (!table) continue;
         for (const Node& text : table->children) {

@@ -1,8 +1,9 @@
 #include "common/modules/windows_resources.h"
+#include "common/archives/placed_bytes.h"
 
 #include <fcntl.h>
 
-#include "common/modules/checked_bytes.h"
+#include "common/modules/program_bytes.h"
 
 namespace {
 
@@ -15,7 +16,7 @@ std::optional<WindowsResources> WindowsResources::open(const std::filesystem::pa
     WindowsResources resources;
     resources.file.reset(::open(path.c_str(), O_RDONLY | O_CLOEXEC | O_NONBLOCK | O_NOCTTY));
     resources.head = ReadProgramBytes(resources.file, 0, 65536);
-    const CheckedBytes head(resources.head);
+    const Bytes head(resources.head);
     const size_t header = head.u32(peOffsetAt);
     if (head.part(0, 2) != "MZ" || head.part(header, 4) != std::string_view("PE\0\0", 4)) return std::nullopt;
 
@@ -30,7 +31,7 @@ std::optional<WindowsResources> WindowsResources::open(const std::filesystem::pa
 
 // Where the bytes lie that a loaded program has at this address.
 std::optional<uint64_t> WindowsResources::fileOffset(uint32_t address) const {
-    const CheckedBytes bytes(head);
+    const Bytes bytes(head);
     const size_t header = bytes.u32(peOffsetAt);
     const size_t sections = header + 24 + bytes.u16(header + 20);
     for (size_t number = 0; number < bytes.u16(header + 6); ++number) {
@@ -46,11 +47,11 @@ std::vector<WindowsResources::Entry> WindowsResources::folder(uint32_t target) c
     if (!root || !(target & subfolder)) return {};
     const uint64_t start = *root + (target & ~subfolder);
     const std::string counts = ReadProgramBytes(file, start, 16);
-    const size_t count = size_t{CheckedBytes(counts).u16(12)} + CheckedBytes(counts).u16(14);
+    const size_t count = size_t{Bytes(counts).u16(12)} + Bytes(counts).u16(14);
     const std::string table = ReadProgramBytes(file, start + 16, count * 8);
     std::vector<Entry> entries;
     for (size_t at = 0; at + 8 <= table.size(); at += 8)
-        entries.push_back({CheckedBytes(table).u32(at), CheckedBytes(table).u32(at + 4)});
+        entries.push_back({Bytes(table).u32(at), Bytes(table).u32(at + 4)});
     return entries;
 }
 
@@ -65,8 +66,8 @@ std::optional<WindowsResources::Place> WindowsResources::place(const Entry& entr
     const std::vector<Entry> languages = folder(entry.target);
     if (languages.empty() || (languages[0].target & subfolder)) return std::nullopt;
     const std::string record = ReadProgramBytes(file, *root + languages[0].target, 8);
-    const auto offset = fileOffset(CheckedBytes(record).u32(0));
-    return offset ? std::optional(Place{*offset, CheckedBytes(record).u32(4)}) : std::nullopt;
+    const auto offset = fileOffset(Bytes(record).u32(0));
+    return offset ? std::optional(Place{*offset, Bytes(record).u32(4)}) : std::nullopt;
 }
 
 std::string WindowsResources::read(const Entry& entry) const {

@@ -200,15 +200,46 @@ TEST(Settings, ChangesOfOthersCountAtOnce) {
 }
 
 TEST(Settings, AFileThatCannotBeOpened) {
-    const std::string damaged = freshFile("damaged");
-    std::ofstream(damaged) << std::string(5000, 'x');
     const std::string folder = freshFile("folder");
     fs::create_directory(folder);
-    for (const std::string& file : {damaged, folder, std::string("/no/such/folder/settings.sqlite")}) {
+    for (const std::string& file : {folder, std::string("/no/such/folder/settings.sqlite")}) {
         SettingsStore store(file);
         EXPECT_TRUE(store.inMemory()) << file;
         EXPECT_TRUE(store.write("a", "b", std::string("kept")));
         EXPECT_EQ(store.read("A", "b"), StoredValue(std::string("kept")));
     }
-    EXPECT_EQ(fs::file_size(damaged), 5000u);  // its owner may want to save what is in it
+}
+
+TEST(Settings, ADamagedFileIsSetAsideOnceByTheFirstOfSeveralPrograms) {
+    const std::string file = freshFile("damaged"), aside = file + ".damaged";
+    const auto contents = [](const std::string& path) {
+        std::ifstream stream(path, std::ios::binary);
+        return std::string(std::istreambuf_iterator<char>(stream), {});
+    };
+    for (const bool isDatabase : {true, false}) {
+        if (isDatabase) {
+            SettingsStore store(file);
+            store.begin();
+            for (int at = 0; at < 2000; ++at) store.write("a", std::to_string(at), std::string("value"));
+            store.end(true);
+        }
+        std::fstream(file, std::ios::in | std::ios::out | std::ios::binary).seekp(isDatabase ? 8192 : 0)
+            << std::string(30000, 'x');
+        const std::string damaged = contents(file);
+        std::vector<pid_t> running;
+        for (int program = 0; program < 4; ++program) {
+            running.push_back(otherProgram([&] {
+                SettingsStore store(file);
+                return !store.inMemory() && store.write("own", std::to_string(program), int64_t{1});
+            }));
+        }
+        for (const pid_t program : running) EXPECT_TRUE(succeeded(program));
+        const std::string name = isDatabase ? aside : aside + "2";
+        EXPECT_TRUE(contents(name) == damaged) << "its owner may want to save what is in it";
+        SettingsStore store(file);
+        EXPECT_EQ(store.values("own").size(), 4u);
+        EXPECT_EQ(store.takeDamagedFile(), name);
+        EXPECT_EQ(store.takeDamagedFile(), "");
+    }
+    EXPECT_FALSE(fs::exists(aside + "3"));
 }

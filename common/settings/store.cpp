@@ -2,9 +2,11 @@
 
 #include <fcntl.h>
 #include <sqlite3.h>
+#include <sys/file.h>
 
 #include <chrono>
 #include <cstring>
+#include <filesystem>
 
 #include "common/base/descriptor.h"
 #include "common/base/places.h"
@@ -12,6 +14,7 @@
 namespace {
 
 constexpr std::chrono::milliseconds waitForOthers{5000};
+constexpr std::string_view ownSection = "SettingsStore";  // what the file keeps about itself
 
 const char* const schema =
     "CREATE TABLE IF NOT EXISTS value ("
@@ -50,6 +53,22 @@ std::string keyOf(std::string_view section, std::string_view name) {
     return key;
 }
 
+// For the user alone; SQLite gives the files beside it the same mode.
+void makePrivateFile(const std::string& path) {
+    Descriptor(::open(path.c_str(), O_WRONLY | O_CREAT | O_EXCL | O_CLOEXEC, 0600)).reset();
+}
+
+// Where the file was renamed to, with the two that SQLite keeps beside it; empty when that was not possible.
+std::string setAside(const std::string& path) {
+    std::error_code reason;
+    std::string aside = path + ".damaged";
+    for (int number = 2; std::filesystem::exists(aside, reason); ++number)
+        aside = path + ".damaged" + std::to_string(number);
+    for (const char* part : {"-wal", "-shm"}) std::filesystem::rename(path + part, aside + part, reason);
+    std::filesystem::rename(path, aside, reason);
+    return reason ? std::string() : aside;
+}
+
 }  // namespace
 
 // --- one connection
@@ -65,6 +84,14 @@ bool SettingsStore::Connection::open(const char* path) {
         std::this_thread::sleep_for(std::chrono::milliseconds(5));
     }
     return true;
+}
+
+bool SettingsStore::Connection::isDamaged() const {
+    const int error = sqlite3_errcode(handle);
+    if (error == SQLITE_CORRUPT || error == SQLITE_NOTADB) return true;
+    if (error != SQLITE_OK) return false;
+    const std::vector<std::string> found = texts("SELECT * FROM pragma_quick_check(1) WHERE ?1=''", "");
+    return found.empty() ? sqlite3_errcode(handle) == SQLITE_CORRUPT : found != std::vector<std::string>{"ok"};
 }
 
 void SettingsStore::Connection::close() {
@@ -123,16 +150,40 @@ SettingsStore& SettingsStore::get() {
 }
 
 SettingsStore::SettingsStore(const std::string& path) {
-    // For the user alone; SQLite gives the files beside it the same mode.
-    Descriptor(::open(path.c_str(), O_WRONLY | O_CREAT | O_EXCL | O_CLOEXEC, 0600)).reset();
-    if (writer.open(path.c_str()) && reader.open(path.c_str())) {
+    makePrivateFile(path);
+    memory = !openFile(path) && !beginAnew(path);
+    if (memory)
+        writer.open(":memory:");
+    else
         watchChanges();
-        return;
-    }
+}
+
+bool SettingsStore::openFile(const std::string& path) {
+    const bool isOpen = writer.open(path.c_str());
+    damaged = writer.isDamaged();
+    if (isOpen && !damaged && reader.open(path.c_str())) return true;
     reader.close();
     writer.close();
-    memory = true;
-    writer.open(":memory:");
+    return false;
+}
+
+bool SettingsStore::beginAnew(const std::string& path) {
+    if (!damaged) return false;
+    // Another program may be doing the same, and its new file must not be set aside.
+    const std::string folder = std::filesystem::path(path).parent_path();
+    const Descriptor lock(::open(folder.c_str(), O_RDONLY | O_DIRECTORY | O_CLOEXEC));
+    if (lock) flock(lock.get(), LOCK_EX);
+    if (openFile(path)) return true;
+    const std::string aside = damaged ? setAside(path) : std::string();
+    if (aside.empty()) return false;
+    makePrivateFile(path);
+    return openFile(path) && write(ownSection, "DamagedFile", aside);
+}
+
+std::string SettingsStore::takeDamagedFile() {
+    const std::optional<StoredValue> path = read(ownSection, "DamagedFile");
+    if (path) removeValue(ownSection, "DamagedFile");
+    return path ? std::get<std::string>(*path) : std::string();
 }
 
 SettingsStore::~SettingsStore() {

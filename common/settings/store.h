@@ -23,7 +23,8 @@ struct StoredBytes {
 using StoredValue = std::variant<int64_t, std::string, StoredBytes>;
 
 // The file behind common/settings/profile.h, for all threads of one copy of this library. Reading never waits for
-// another thread's transaction and does not see it before its end.
+// another thread's transaction and does not see it before its end. A damaged file gets another name, and a new one
+// begins.
 class SettingsStore {
 public:
     static SettingsStore& get();
@@ -34,6 +35,7 @@ public:
     SettingsStore& operator=(const SettingsStore&) = delete;
 
     bool inMemory() const { return memory; }
+    std::string takeDamagedFile();  // the new name of a damaged file, told once; else empty
 
     std::optional<StoredValue> read(std::string_view section, std::string_view name);
     bool write(std::string_view section, std::string_view name, const StoredValue& value);
@@ -56,6 +58,7 @@ private:
         sqlite3_stmt* readStatement = nullptr;
 
         bool open(const char* path);
+        bool isDamaged() const;
         void close();
         bool run(const char* sql) const;
         std::optional<StoredValue> read(std::string_view section, std::string_view name);
@@ -63,14 +66,16 @@ private:
     };
     using WriteLock = std::unique_lock<std::recursive_mutex>;
 
-    WriteLock waitToWrite();  // holds nothing when another thread's transaction took too long
+    bool openFile(const std::string& path);
+    bool beginAnew(const std::string& path);  // when the file was found damaged
+    WriteLock waitToWrite();                  // holds nothing when another thread's transaction took too long
     void watchChanges();
     void forgetWhenChanged();
     bool change(const char* sql, std::string_view section, std::string_view name, const StoredValue* value);
     std::vector<std::string> list(const char* sql, std::string_view section);
     bool readsOwnChanges() const { return memory || owner == std::this_thread::get_id(); }
 
-    bool memory = false;
+    bool memory = false, damaged = false;
 
     std::recursive_mutex writing;
     Connection writer;

@@ -7,6 +7,7 @@
 #include <memory>
 
 #include "common/settings/profile.h"
+#include "common/text/utf.h"
 
 namespace {
 
@@ -313,55 +314,34 @@ std::string EncodeText(std::string_view text, int codePage, bool* lossy) {
     return codePage == 65001 ? std::string(text) : encodeWith(text, charsetOf(codePage), lossy);
 }
 
+std::optional<char32_t> TakeUtf8(std::string_view& text) {
+    const size_t length = utf8Length(text);
+    const std::string_view bytes = text.substr(0, length);
+    text.remove_prefix(std::max<size_t>(length, 1));
+    if (length == 0) return std::nullopt;
+    constexpr uint8_t leadBits[] = {0, 0x7F, 0x1F, 0x0F, 0x07};
+    char32_t letter = static_cast<uint8_t>(bytes[0]) & leadBits[length];
+    for (size_t i = 1; i < length; ++i) letter = letter << 6 | (bytes[i] & 0x3F);
+    return letter;
+}
+
+void AppendUtf8(std::string& text, char32_t letter) {
+    const int more = letter < 0x80 ? 0 : letter < 0x800 ? 1 : letter < 0x10000 ? 2 : 3;
+    constexpr char32_t leads[] = {0, 0xC0, 0xE0, 0xF0};
+    text += static_cast<char>(leads[more] | letter >> 6 * more);
+    for (int left = more - 1; left >= 0; --left) text += static_cast<char>(0x80 | (letter >> 6 * left & 0x3F));
+}
+
 std::string Utf16ToUtf8(std::u16string_view text) {
     std::string result;
-    const auto add = [&](std::initializer_list<unsigned> bytes) {
-        for (const unsigned byte : bytes) result += static_cast<char>(byte);
-    };
-    for (size_t i = 0; i < text.size(); ++i) {
-        uint32_t c = text[i];
-        if (c >= 0xD800 && c < 0xE000) {
-            const uint32_t low = i + 1 < text.size() ? text[i + 1] : 0;
-            if (c < 0xDC00 && low >= 0xDC00 && low < 0xE000) {
-                c = 0x10000 + ((c - 0xD800) << 10) + (low - 0xDC00);
-                ++i;
-            } else {
-                c = 0xFFFD;
-            }
-        }
-        if (c < 0x80)
-            add({c});
-        else if (c < 0x800)
-            add({0xC0 | c >> 6, 0x80 | (c & 0x3F)});
-        else if (c < 0x10000)
-            add({0xE0 | c >> 12, 0x80 | (c >> 6 & 0x3F), 0x80 | (c & 0x3F)});
-        else
-            add({0xF0 | c >> 18, 0x80 | (c >> 12 & 0x3F), 0x80 | (c >> 6 & 0x3F), 0x80 | (c & 0x3F)});
-    }
+    result.reserve(text.size());
+    while (!text.empty()) AppendUtf8(result, TakeUtf16(text));
     return result;
 }
 
 std::u16string Utf8ToUtf16(std::string_view text) {
     std::u16string result;
-    while (!text.empty()) {
-        const size_t length = utf8Length(text);
-        const auto byte = [&](size_t i) { return static_cast<uint32_t>(static_cast<unsigned char>(text[i])); };
-        uint32_t c = 0xFFFD;
-        if (length == 1)
-            c = byte(0);
-        else if (length == 2)
-            c = (byte(0) & 0x1F) << 6 | (byte(1) & 0x3F);
-        else if (length == 3)
-            c = (byte(0) & 0x0F) << 12 | (byte(1) & 0x3F) << 6 | (byte(2) & 0x3F);
-        else if (length == 4)
-            c = (byte(0) & 0x07) << 18 | (byte(1) & 0x3F) << 12 | (byte(2) & 0x3F) << 6 | (byte(3) & 0x3F);
-        if (c >= 0x10000) {
-            result += static_cast<char16_t>(0xD800 + ((c - 0x10000) >> 10));
-            result += static_cast<char16_t>(0xDC00 + ((c - 0x10000) & 0x3FF));
-        } else {
-            result += static_cast<char16_t>(c);
-        }
-        text.remove_prefix(std::max<size_t>(length, 1));
-    }
+    result.reserve(text.size());
+    while (!text.empty()) AppendUtf16(result, TakeUtf8(text).value_or(0xFFFD));
     return result;
 }

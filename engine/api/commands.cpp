@@ -4,7 +4,6 @@
 #include <new>
 #include <utility>
 
-#include "common/archives/parts.h"
 #include "common/archives/probe.h"
 #include "common/archives/protection.h"
 #include "common/archives/volumes.h"
@@ -88,9 +87,10 @@ int runHandler(const ArcCommand& command, const ZelborHost* host, ArcResult& res
         ArcFile file{.path = command.archive, .type = command.type};
         if (IsThere(command.archive)) {
             std::error_code trouble;
-            const bool isRar = command.type == ArchiveTypeCode::Rar;  // read from its beginning, whatever was opened
+            // Sets of volumes are read from their beginning, whatever was opened.
+            const bool mayBeSet = command.type == ArchiveTypeCode::Rar || command.type == ArchiveTypeCode::Arj;
             file =
-                probeArchive(isRar ? BeginningOfRarSet(command.archive) : command.archive, ProbeDepth::Full, trouble);
+                probeArchive(mayBeSet ? BeginningOfSet(command.archive) : command.archive, ProbeDepth::Full, trouble);
             if (trouble) return refuse(result, ArcFailed, command.archive, SystemErrorText(trouble));
         } else if (!makesArchive(command)) {
             return refuse(result, ArcNoSuchFile, command.archive, FormatText(Str::NamedItemNotFound, command.archive));

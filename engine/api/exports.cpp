@@ -20,6 +20,7 @@
 #include "engine/formats/tar/known_tars.h"
 #include "engine/frontend/attributes.h"
 #include "engine/frontend/handler.h"
+#include "engine/frontend/name_code_page.h"
 
 // The functions in the style of the common archiver libraries. They know one archive and one password at a time, and no
 // exception leaves them.
@@ -105,7 +106,11 @@ int ReadArcContents(const ArcCommand* command, const ZelborHost* host, ArcConten
 }
 
 void ForgetArchive(const char* path) {
-    guarded(0, [&] { return ForgetTar(path ? path : ""), 0; });
+    guarded(0, [&] {
+        ForgetTar(path ? path : "");
+        ForgetNameCodePage(path ? path : "");
+        return 0;
+    });
 }
 
 int RetArc(ZelborOwner owner, const char* command, char* log, uint32_t logSize, int type) {

@@ -3,6 +3,7 @@
 #include "engine/formats/cab/cab_handler.h"
 #include "engine/formats/dgca/dgca_handler.h"
 #include "engine/formats/disc/disc_handler.h"
+#include "engine/formats/installshield/installshield_handler.h"
 #include "engine/formats/lzh/lzh_handler.h"
 #include "engine/formats/rar/rar_handler.h"
 #include "engine/formats/sevenzip/handler.h"
@@ -31,6 +32,8 @@ const ArcHandler* findHandler(ArchiveTypeCode type) {
         case ArchiveTypeCode::Rar:
         case ArchiveTypeCode::RarConsole:
             return &rarHandler;
+        case ArchiveTypeCode::InstallShield:
+            return &installShieldHandler;
         case ArchiveTypeCode::Iso:
             return &discHandler;
         default:

@@ -5,66 +5,25 @@
 #include <new>
 
 #include "common/archives/entry.h"
+#include "common/text/utf.h"
 
 namespace sz {
 
 namespace {
 
-constexpr wchar_t firstByte = 0xEF80, lastByte = 0xEFFF;  // stand for the bytes 80 to FF
-
-// Length of the valid UTF-8 sequence at the front, 0 when there is none.
-size_t sequence(std::string_view text, wchar_t& letter) {
-    const auto at = [&](size_t i) { return static_cast<uint8_t>(text[i]); };
-    const uint8_t lead = at(0);
-    const size_t length = lead < 0x80                   ? 1
-                          : lead >= 0xC2 && lead < 0xE0 ? 2
-                          : lead >= 0xE0 && lead < 0xF0 ? 3
-                          : lead >= 0xF0 && lead < 0xF5 ? 4
-                                                        : 0;
-    if (length == 0 || length > text.size()) return 0;
-    uint32_t value = length == 1 ? lead : lead & (0x7Fu >> length);
-    for (size_t i = 1; i < length; ++i) {
-        if ((at(i) & 0xC0) != 0x80) return 0;
-        value = value << 6 | (at(i) & 0x3F);
-    }
-    constexpr uint32_t least[] = {0, 0, 0x80, 0x800, 0x10000};
-    if (value < least[length] || value > 0x10FFFF || (value >= 0xD800 && value < 0xE000)) return 0;
-    letter = static_cast<wchar_t>(value);
-    return length;
-}
-
-void append(std::string& text, uint32_t letter) {
-    const auto tail = [&](int shift) { text += static_cast<char>(0x80 | (letter >> shift & 0x3F)); };
-    if (letter < 0x80) {
-        text += static_cast<char>(letter);
-    } else if (letter < 0x800) {
-        text += static_cast<char>(0xC0 | letter >> 6);
-        tail(0);
-    } else if (letter < 0x10000) {
-        text += static_cast<char>(0xE0 | letter >> 12);
-        tail(6);
-        tail(0);
-    } else {
-        text += static_cast<char>(0xF0 | (letter >> 18 & 7));
-        tail(12);
-        tail(6);
-        tail(0);
-    }
-}
+constexpr char32_t firstByte = 0xEF80, lastByte = 0xEFFF;  // stand for the bytes 80 to FF
 
 std::string narrow(std::wstring_view text, bool withBytes, bool& hasBytes) {
     std::string result;
     result.reserve(text.size());
-    for (size_t i = 0; i < text.size(); ++i) {
-        uint32_t letter = static_cast<uint32_t>(text[i]);
-        if (letter >= 0xD800 && letter < 0xDC00 && i + 1 < text.size() && text[i + 1] >= 0xDC00 && text[i + 1] < 0xE000)
-            letter = 0x10000 + ((letter - 0xD800) << 10) + (static_cast<uint32_t>(text[++i]) - 0xDC00);
+    while (!text.empty()) {
+        const char32_t letter = TakeUtf16(text);
         const bool isByte = letter >= firstByte && letter <= lastByte;
         hasBytes |= isByte;
         if (isByte && withBytes)
             result += static_cast<char>(letter & 0xFF);
         else
-            append(result, letter > 0x10FFFF || (letter >= 0xD800 && letter < 0xE000) ? 0xFFFD : letter);
+            AppendUtf8(result, letter);
     }
     return result;
 }
@@ -75,18 +34,8 @@ std::wstring toWide(std::string_view text) {
     std::wstring wide;
     wide.reserve(text.size());
     while (!text.empty()) {
-        wchar_t letter = 0;
-        size_t length = sequence(text, letter);
-        if (length == 0) {
-            letter = static_cast<wchar_t>(0xEF00 | static_cast<uint8_t>(text[0]));
-            length = 1;
-        }
-        if (letter >= 0x10000) {
-            wide += static_cast<wchar_t>(0xD800 + ((letter - 0x10000) >> 10));
-            letter = 0xDC00 + (letter & 0x3FF);
-        }
-        wide += letter;
-        text.remove_prefix(length);
+        const char32_t asByte = 0xEF00 | static_cast<uint8_t>(text[0]);
+        AppendUtf16(wide, TakeUtf8(text).value_or(asByte));
     }
     return wide;
 }

@@ -97,8 +97,14 @@ std::string_view Deflater::zopfliPart(std::string_view bytes, bool last) {
     ZopfliInitOptions(&options);
     unsigned char bit = 0, *made = nullptr;
     size_t size = 0;
-    ZopfliDeflatePart(&options, 2, last, reinterpret_cast<const unsigned char*>(bytes.data()), 0, bytes.size(), &bit,
-                      &made, &size);
+    constexpr size_t piece = 256 * 1024;  // takes about a second; the next one still looks back into it
+    size_t from = 0;
+    do {
+        const size_t to = std::min(from + piece, bytes.size());
+        ZopfliDeflatePart(&options, 2, last && to == bytes.size(), reinterpret_cast<const unsigned char*>(bytes.data()),
+                          from, to, &bit, &made, &size);
+        from = to;
+    } while (from < bytes.size() && !(isStopped && isStopped()));
     char* packed = room(size + storedHeader);
     std::copy_n(made, size, packed);
     free(made);

@@ -2,6 +2,7 @@
 
 #include <array>
 #include <cstdint>
+#include <functional>
 #include <memory>
 #include <string>
 #include <string_view>
@@ -14,8 +15,10 @@ uint32_t JoinCrc32(uint32_t first, uint32_t second, uint64_t secondLength);
 // Packs raw Deflate data that is in memory. One for each thread.
 class Deflater {
 public:
-    // Level 0 (stored) to 9. Zopfli packs a few percent better and a hundred times as slowly.
-    Deflater(int level, bool zopfli) : level(level), zopfli(zopfli) {}
+    // Level 0 (stored) to 9. Zopfli packs a few percent better and a hundred times as slowly, so it asks `isStopped`
+    // now and then. After a true the result is worthless.
+    Deflater(int level, bool zopfli, std::function<bool()> isStopped = {})
+        : level(level), zopfli(zopfli), isStopped(std::move(isStopped)) {}
 
     // The packed bytes are valid until the next call. What is not worth packing comes back as it is.
     std::string_view whole(std::string_view bytes);
@@ -44,6 +47,7 @@ private:
 
     const int level;
     const bool zopfli;
+    const std::function<bool()> isStopped;
     std::array<std::unique_ptr<libdeflate_compressor, Free>, 11> packers;  // by level, made when first needed
     std::string space;                                                     // it only grows
 };

@@ -92,6 +92,7 @@ public:
         : packed(packed),
           level(std::clamp(options.level, 0, 9)),
           zopfli(options.zopfli),
+          isStopped(options.isStopped),
           name(options.name),
           writeTime(options.writeTime),
           blocks(packed, Deflater::PartSize, options.threads, [this](std::string_view block) { return pack(block); }) {}
@@ -121,7 +122,7 @@ private:
                 idle.pop_back();
             }
         }
-        if (!own) own = std::make_unique<Deflater>(level, zopfli);
+        if (!own) own = std::make_unique<Deflater>(level, zopfli, isStopped);
         std::string bytes(own->part(block, false));
         const std::lock_guard hold(lock);
         idle.push_back(std::move(own));
@@ -144,6 +145,7 @@ private:
     ByteSink& packed;
     const int level;
     const bool zopfli;
+    const std::function<bool()> isStopped;
     std::string name;
     FileTime writeTime;
     uint32_t crc = 0;

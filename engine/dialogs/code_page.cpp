@@ -54,9 +54,7 @@ public:
                                CodePageControl::Prompt);
         label->setBuddy(list);
         column->addWidget(label);
-        for (const CodePage& page : codePages) {
-            list->addItem(QString("%1  %2").arg(page.number).arg(Label(page.japanese, page.english)), page.number);
-        }
+        AddCodePages(*list);
         column->addWidget(list);
 
         // How the name would read, so that nobody has to guess.
@@ -79,6 +77,12 @@ public:
 };
 
 }  // namespace
+
+void AddCodePages(QComboBox& list) {
+    for (const CodePage& page : codePages) {
+        list.addItem(QString("%1  %2").arg(page.number).arg(Label(page.japanese, page.english)), page.number);
+    }
+}
 
 int AskCodePage(QWidget* owner, std::string_view bytes) {
     const Shown<CodePageDialog> dialog(owner, bytes);

@@ -7,6 +7,7 @@
 
 #include "common/archives/host.h"
 
+class QComboBox;
 class QWidget;
 
 // The questions an archive operation may have. All belong to the window thread; names are UTF-8 or whatever bytes a
@@ -35,6 +36,7 @@ void ShowComment(QWidget* owner, const std::string& archive, const std::string& 
 
 // The code page in which these bytes are text, 0 when cancelled.
 int AskCodePage(QWidget* owner, std::string_view bytes);
+void AddCodePages(QComboBox& list);  // each item's data is the number of its page
 
 // The file that goes on where the last volume ends; `wanted` is the name that was looked for.
 std::optional<std::string> AskNextVolume(QWidget* owner, const std::string& wanted);

@@ -9,6 +9,6 @@ constexpr uint16_t DosAttributes = AttributeReadOnly | AttributeHidden | Attribu
 
 bool isLink(const ArcEntry& entry);
 
-// Four letters and a zero: link, folder or archive bit; system; hidden; read-only or writable.
+// Four letters: link, folder or archive bit; system; hidden; read-only or writable.
 std::string attributeText(const ArcEntry& entry);
 uint32_t windowsAttributes(const ArcEntry& entry);

@@ -85,17 +85,17 @@ bool EntrySink::File::isSmall(size_t more) const {
     return !file && item.size <= static_cast<int64_t>(mostInMemory) && contents.size() + more <= mostInMemory;
 }
 
-bool EntrySink::File::refuse(const std::error_code& reason) {
+void EntrySink::File::fail(const std::error_code& reason) {
     leftOut = true;
     if (!sink.run.cancelled()) sink.damaged(item, SystemErrorText(reason), sink.words.skipped);
     file.reset();
-    return false;
 }
 
 bool EntrySink::File::open() {
     if (sink.testing || file || leftOut) return !leftOut;
-    if (S_ISLNK(item.mode)) return refuse(std::make_error_code(std::errc::filename_too_long));
-    if (auto made = sink.output->create(item))
+    if (S_ISLNK(item.mode))
+        fail(std::make_error_code(std::errc::filename_too_long));
+    else if (auto made = sink.output->create(item))
         file.emplace(std::move(*made));
     else
         leftOut = true;
@@ -114,7 +114,9 @@ bool EntrySink::File::write(std::string_view bytes) {
     if (!open()) return false;
     std::error_code reason;
     for (const std::string_view part : {std::string_view(contents), bytes}) {
-        if (!part.empty() && !file->write(part, reason)) return refuse(reason);
+        if (part.empty() || file->write(part, reason)) continue;
+        fail(reason);
+        return false;
     }
     contents = {};
     return true;
@@ -126,9 +128,10 @@ bool EntrySink::File::hole(uint64_t zeros) {
     if (sink.testing) return true;
     if (!open()) return false;
     std::error_code reason;
-    if (!contents.empty() && !file->write(contents, reason)) return refuse(reason);
+    const bool isMade = (contents.empty() || file->write(contents, reason)) && file->hole(zeros, reason);
     contents = {};
-    return file->hole(zeros, reason) || refuse(reason);
+    if (!isMade) fail(reason);
+    return isMade;
 }
 
 void EntrySink::File::restart() {
@@ -147,6 +150,6 @@ void EntrySink::File::keep(const char* remark) {
     } else if (!file) {
         sink.store(std::move(item), std::move(contents));
     } else if (std::error_code reason; !file->keep(reason) && reason) {
-        refuse(reason);
+        fail(reason);
     }
 }

@@ -1,10 +1,14 @@
 #include <sys/stat.h>
 
 #include <algorithm>
+#include <deque>
 #include <unordered_map>
 
 #include "common/files/folders.h"
 #include "common/process/parallel.h"
+#include "common/settings/profile.h"
+#include "common/text/coding.h"
+#include "common/text/names.h"
 #include "common/text/texts.h"
 #include "engine/frontend/change_plan.h"
 #include "engine/frontend/disk_places.h"
@@ -45,14 +49,16 @@ public:
         places.reserve(plan.items.capacity());
         for (uint32_t index = 0; index < old.paths.size(); ++index) {
             plan.items.push_back({.old = index});
-            places.emplace(old.paths[index], index);
-            folders.add(old.paths[index], false);
+            const std::string_view key = keyOf(old.paths[index]);
+            places.emplace(key, index);
+            folders.add(key, false);
         }
         for (NewItem& item : plan.fresh) {
             if (run.cancelled()) break;
             if (item.path.empty() || (item.isFolder && run.has("-j"))) continue;
-            const auto known = places.find(item.path);
-            if (hasOtherKind(item))
+            const std::string_view key = keyOf(item.path);
+            const auto known = places.find(key);
+            if (hasOtherKind(key, item.isFolder))
                 run.failed(item.path, FormatText(Str::CannotAddNameExistsAsOtherKind, item.path));
             else if (known != places.end())
                 meet(item, known->second);
@@ -95,6 +101,11 @@ private:
         }
     }
 
+    // Macs write accents as characters of their own. Where such names are listed composed, they are known so here, too.
+    std::string_view keyOf(const std::string& path) {
+        return compose && !IsAscii(path) ? composed.emplace_back(NfdToNfcName(path, true)) : std::string_view(path);
+    }
+
     // What goes in moves up in `fresh`, over what does not, and stays there.
     uint32_t take(NewItem& item) {
         if (&item != &plan.fresh[taken]) plan.fresh[taken] = std::move(item);
@@ -107,18 +118,19 @@ private:
     }
 
     // A folder may have no entry of its own.
-    bool hasOtherKind(const NewItem& item) const {
+    bool hasOtherKind(std::string_view key, bool comesAsFolder) const {
         const auto isFile = [&](std::string_view path) {
             const auto there = places.find(path);
             return there != places.end() && !isFolder(plan.items[there->second]);
         };
-        return IsBelow(item.path, isFile) || (!item.isFolder && folders.contains(item.path));
+        return IsBelow(key, isFile) || (!comesAsFolder && folders.contains(key));
     }
 
     void append(NewItem& item) {
         const uint32_t fresh = take(item);
-        places.emplace(plan.fresh[fresh].path, static_cast<uint32_t>(plan.items.size()));
-        folders.add(plan.fresh[fresh].path, plan.fresh[fresh].isFolder);
+        const std::string_view key = keyOf(plan.fresh[fresh].path);
+        places.emplace(key, static_cast<uint32_t>(plan.items.size()));
+        folders.add(key, plan.fresh[fresh].isFolder);
         plan.items.push_back({.fresh = fresh});
     }
 
@@ -160,7 +172,7 @@ private:
 
     // In the place of the first entry with that path; the others go.
     void replace(NewItem& item, uint32_t place) {
-        const auto [first, last] = places.equal_range(item.path);
+        const auto [first, last] = places.equal_range(keyOf(item.path));
         for (auto at = first; at != last; ++at) place = std::min(place, at->second);
         for (auto at = first; at != last; ++at) {
             if (at->second != place) plan.items[at->second] = {};
@@ -185,10 +197,12 @@ private:
     EngineRun& run;
     const OldEntries& old;
     const LinksAs links;
+    const bool compose = GetProfileInt({"Option", "NfdToNfc"}) != 0;
     Overwrite overwrite;
     ChangePlan plan;
     uint32_t taken = 0;                                          // of plan.fresh
-    std::unordered_multimap<std::string_view, uint32_t> places;  // in plan.items, by the path of an old or taken one
+    std::unordered_multimap<std::string_view, uint32_t> places;  // in plan.items, by the key of an old or taken one
+    std::deque<std::string> composed;                            // what such keys lie in
     KnownFolders folders;
 };
 

@@ -267,7 +267,7 @@ int EngineRun::overwrite(const ZelborItem& there, const ZelborItem& coming, std:
 
 int EngineRun::codePage(std::string_view bytes) {
     const std::lock_guard hold(askLock);
-    return host.codePage && !cancelled() ? host.codePage(host.owner, bytes.data(), bytes.size()) : 0;
+    return host.codePage && !cancelled() ? host.codePage(host.owner, bytes.data(), bytes.size()) : -1;
 }
 
 std::optional<std::string> EngineRun::nextVolume(const std::string& wanted) {

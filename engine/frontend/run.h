@@ -78,7 +78,7 @@ public:
     Answer password(std::string_view item, const std::optional<std::string>& tried, std::string& password);
     void passwordAccepted(const std::string& password);  // the first one that opens an item is told to the host
     int overwrite(const ZelborItem& there, const ZelborItem& coming, std::string* newName);  // a ZelborAnswer
-    int codePage(std::string_view bytes);                                                    // 0: keep the bytes
+    int codePage(std::string_view bytes);                              // 0: the user chose none, -1: nobody was asked
     std::optional<std::string> nextVolume(const std::string& wanted);  // nothing also when there is none
     // A message box of the system: its flags and answers are numbered as everywhere. -1 when nobody answers.
     // `yes` and `no` are other texts for these buttons.

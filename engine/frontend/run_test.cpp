@@ -90,7 +90,7 @@ TEST(EngineRun, NobodyListening) {
     run.item("x");
     std::string text;
     EXPECT_EQ(run.overwrite({}, {}, &text), ZelborNo);
-    EXPECT_EQ(run.codePage("\xFF"), 0);
+    EXPECT_EQ(run.codePage("\xFF"), -1);
     EXPECT_EQ(run.password("x", std::nullopt, text), EngineRun::Answer::Skip);
     EXPECT_FALSE(run.nextVolume("b.r01"));
     EXPECT_EQ(run.outcome(), ArcPasswordWrong);

@@ -28,6 +28,9 @@ public:
     std::string_view headers() const { return memory; }
     // The next entry of `rest`, which begins as headers(). False at the end.
     bool next(std::string_view& rest, ZipEntry& entry) const;
+    // The first name that is neither UTF-8 nor in this code page; empty when there is none.
+    std::string_view unexplainedName(int codePage) const;
+    void useCodePage(int page) { codePage = page; }  // for names that are not UTF-8; 0: the usual one
 
     uint64_t dataEnd() const { return end; }      // no entry's data goes beyond this
     bool hasEndRecord() const { return hasEnd; }  // else the directory was made from the local headers
@@ -52,6 +55,7 @@ private:
     ZipVolumes archive;
     uint64_t entries = 0, end = 0, shift = 0;
     uint32_t lastDisk = 0;
+    int codePage = 0;
     bool hasEnd = false, whole = true, joined = false, cutNumbers = false;
     std::string remark, memory;
     std::string ownName;  // the archive's, without its extension

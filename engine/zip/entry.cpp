@@ -182,20 +182,20 @@ FileTime ZipTimes::written(const ZipEntry& entry, uint8_t& kind) {
 }
 
 ZipNames::ZipNames()
-    : codePage(OldCodePage()),
+    : oldPage(OldCodePage()),
       compose(GetProfileInt({"Option", "NfdToNfc"})),
       skipMac(GetProfileInt({"Option", "SkipMacRes"})) {}
 
-std::string ZipNames::text(std::string_view bytes) const {
+std::string ZipNames::text(std::string_view bytes, int chosenPage) const {
     if (IsValidUtf8(bytes)) return std::string(bytes);
     bool lossy = false;
-    std::string decoded = DecodeText(bytes, codePage, &lossy);
+    std::string decoded = DecodeText(bytes, chosenPage ? chosenPage : oldPage, &lossy);
     return lossy ? std::string(bytes) : decoded;  // what no page explains keeps its bytes
 }
 
 std::optional<std::string> ZipNames::linkTarget(const ZipEntry& entry, std::string_view contents) const {
     if (!entry.isLink()) return std::nullopt;
-    std::string target = text(contents);
+    std::string target = text(contents, entry.codePage);
     if (isUnix(entry.host())) return target;
     if (std::ranges::any_of(target, [](unsigned char letter) { return letter < ' '; })) return std::nullopt;
     std::ranges::replace(target, '\\', '/');
@@ -206,7 +206,7 @@ std::string_view ZipNames::path(const ZipEntry& entry) {
     std::string_view name = entry.unicodeName.empty() ? entry.rawName : entry.unicodeName;
     const bool ascii = IsAscii(name);
     if (!ascii) {
-        room = text(name);
+        room = text(name, entry.codePage);
         if (compose) room = NfdToNfcName(room, true);
         name = room;
     }

@@ -43,6 +43,7 @@ struct ZipEntry {
     uint16_t madeBy = 0, neededBy = 0, flags = 0, method = 0;
     uint16_t algorithm = 0;   // AES strength 1 to 3, or the number of a strong encryption; 0: none recorded
     uint16_t aesVersion = 0;  // 2: the CRC is not stored
+    int codePage = 0;         // of a name that is not UTF-8, when the user chose one for this archive
     FileTime written = NoTime, created = NoTime;
     uint8_t timeKind = TimeDos;
 
@@ -84,12 +85,12 @@ public:
     std::string_view path(const ZipEntry& entry);
     // Nothing for a file. Windows marks other things than links in the same way; they hold what can be no path.
     std::optional<std::string> linkTarget(const ZipEntry& entry, std::string_view contents) const;
-    std::string text(std::string_view bytes) const;     // comments
-    bool isLeftOut(std::string_view path) const;        // what macOS adds for itself
+    std::string text(std::string_view bytes, int chosenPage = 0) const;  // also comments
+    bool isLeftOut(std::string_view path) const;                         // what macOS adds for itself
     bool keepsDecomposed(std::string_view path) const;  // accents and voice marks are characters of their own
 
 private:
-    int codePage;
+    int oldPage;
     bool compose, skipMac;
     std::string room;
 };

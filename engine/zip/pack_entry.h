@@ -41,8 +41,10 @@ std::unique_ptr<ByteSink> ZipEncoder(const ZipPacking& packing, uint16_t method,
 // Makes whole entries in memory: for all but large files. One for each thread.
 class ZipEntryPacker {
 public:
-    ZipEntryPacker(const EngineRun& run, const ZipPacking& packing)
-        : run(run), packing(packing), deflater(packing.level, packing.zopfli) {}
+    ZipEntryPacker(EngineRun& run, const ZipPacking& packing)
+        : run(run),
+          packing(packing),
+          deflater(packing.level, packing.zopfli, [&run] { return run.cancelledLately(); }) {}
 
     struct Packed {
         ZipRecord record;      // headerAt counts from the beginning of `bytes`
@@ -63,7 +65,7 @@ private:
     bool readContents(const ZipSource& source, std::string_view& contents, bool& changed, std::error_code& reason);
     std::string_view packContents(std::string_view contents, uint16_t& method);
 
-    const EngineRun& run;
+    EngineRun& run;
     const ZipPacking& packing;
     Deflater deflater;
     DosTimes times;

@@ -15,5 +15,5 @@ std::optional<ZipPacking> ZipPackingOf(EngineRun& run);
 // 0 traditional, 1 to 3 AES.
 unsigned ZipStrengthOf(const EngineRun& run);
 
-// What a run that only reads answers when a password is too long for AES.
+// True: the password is longer than this encryption takes, and the result says so.
 bool RefuseLongPassword(EngineRun& run, const ZipEncryption& encryption);

@@ -5,6 +5,7 @@
 
 #include "common/text/coding.h"
 #include "common/text/texts.h"
+#include "engine/frontend/name_code_page.h"
 #include "engine/zip/change_entries.h"
 #include "engine/zip/header_check.h"
 #include "engine/zip/move_program.h"
@@ -148,7 +149,12 @@ bool OpenZip(EngineRun& run, ZipDirectory& directory) {
         run.failed(path, SystemErrorText(reason));
         return false;
     }
-    if (directory.read([&] { return run.cancelled(); })) return true;
+    if (directory.read([&] { return run.cancelled(); })) {
+        const std::optional<int> chosen = ChosenNameCodePage(path);
+        const std::string_view name = chosen ? "" : directory.unexplainedName(OldCodePage());
+        if (chosen || !name.empty()) directory.useCodePage(chosen ? *chosen : ChooseNameCodePage(run, name));
+        return true;
+    }
     if (!run.cancelled()) run.failed(path, GetText(Str::NotRecognisedAsArchive));
     return false;
 }

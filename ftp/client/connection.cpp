@@ -1,10 +1,14 @@
 #include "ftp/client/connection.h"
 
 #include <arpa/inet.h>
+#include <linux/sockios.h>
 #include <netdb.h>
 #include <netinet/tcp.h>
 #include <poll.h>
+#include <sys/ioctl.h>
 
+#include <array>
+#include <climits>
 #include <cstring>
 #include <future>
 #include <thread>
@@ -59,6 +63,16 @@ SiteError resolve(const std::string& host, const Patience& patience, std::vector
     }
     found = answer.get();
     return found.empty() ? SiteError{SiteError::NameNotResolved, host} : SiteError{};
+}
+
+SiteError waitWhileSending(int socket, std::span<pollfd> wanted, const Patience& patience) {
+    Patience::Deadline deadline = patience.deadline();
+    for (int before = INT_MAX, left = 0; ioctl(socket, SIOCOUTQ, &left) == 0 && left > 0; before = left) {
+        if (left < before) deadline = patience.deadline();
+        if (SiteError error = patience.check(deadline)) return error;
+        if (poll(wanted.data(), wanted.size(), static_cast<int>(glance.count())) > 0) break;
+    }
+    return {};
 }
 
 }  // namespace
@@ -156,17 +170,22 @@ SiteError Accept(int listener, const Endpoint& peer, const Patience& patience, D
 
 SiteError SendAll(int socket, std::string_view bytes, const Patience& patience) {
     while (!bytes.empty()) {
-        const Patience::Deadline deadline = patience.deadline();
-        if (SiteError error = patience.check(deadline)) return error;
+        if (SiteError error = patience.check(patience.deadline())) return error;
         const ssize_t count = send(socket, bytes.data(), bytes.size(), MSG_NOSIGNAL);
         if (count >= 0) {
             bytes.remove_prefix(static_cast<size_t>(count));
             continue;
         }
         if (errno != EAGAIN && errno != EINTR) return lost();
-        if (SiteError error = patience.wait(socket, POLLOUT, deadline)) return error;
+        std::array wanted = {pollfd{socket, POLLOUT, 0}};
+        if (SiteError error = waitWhileSending(socket, wanted, patience)) return error;
     }
     return {};
+}
+
+SiteError WaitForDelivery(int socket, int other, const Patience& patience) {
+    std::array wanted = {pollfd{socket, 0, 0}, pollfd{other, POLLIN, 0}};  // without events only the end counts
+    return waitWhileSending(socket, wanted, patience);
 }
 
 SiteError Receive(int socket, std::span<char> room, size_t& count, const Patience& patience,

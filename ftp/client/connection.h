@@ -45,6 +45,10 @@ SiteError Listen(const Endpoint& own, Descriptor& listener);
 SiteError Accept(int listener, const Endpoint& peer, const Patience& patience, Descriptor& socket);
 
 SiteError SendAll(int socket, std::string_view bytes, const Patience& patience);
+// Sent bytes lie in this computer's own buffer at first. This ends when all of them have arrived, or when the peer has
+// closed the connection or said something on `other`. However slow the line is, the time limit begins anew whenever
+// some of them arrive; the same holds while SendAll waits for room.
+SiteError WaitForDelivery(int socket, int other, const Patience& patience);
 // `count` is 0 at the end.
 SiteError Receive(int socket, std::span<char> room, size_t& count, const Patience& patience,
                   Patience::Deadline deadline);

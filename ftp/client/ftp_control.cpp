@@ -4,7 +4,7 @@
 
 namespace {
 constexpr int serviceClosing = 421;
-constexpr size_t codeDigits = 3, longestLine = 1 << 16;
+constexpr size_t codeDigits = 3, longestLine = 1 << 16, longestReply = 1 << 20;
 }  // namespace
 
 FtpControl::~FtpControl() {
@@ -44,6 +44,7 @@ SiteError FtpControl::read(FtpReply& reply) {
     if (reply.line.starts_with(digits + "-")) {
         for (std::string line; line != digits && !line.starts_with(digits + " ");) {
             if (SiteError error = readLine(line, deadline)) return error;
+            if (reply.more.size() < longestReply) reply.more += line + "\n";
         }
     }
     return reply.code == serviceClosing ? reply.as(SiteError::Aborted) : SiteError{};

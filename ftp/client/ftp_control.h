@@ -7,6 +7,7 @@
 struct FtpReply {
     int code = 0;
     std::string line;  // the first one, with the code
+    std::string more;  // those that follow it, each with a line end
 
     bool isPreliminary() const { return code / 100 == 1; }
     bool isDone() const { return code / 100 == 2; }

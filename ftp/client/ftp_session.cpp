@@ -70,8 +70,10 @@ public:
 
     bool hasOwnLineEnds() override {
         FtpReply reply;
-        if (!m_isUnix) m_isUnix = !m_control.ask("SYST", reply) && reply.line.find("UNIX") != reply.line.npos;
-        return !*m_isUnix;
+        if (!m_hasOwnLineEnds)
+            m_hasOwnLineEnds =
+                !m_control.ask("SYST", reply) && reply.isDone() && reply.line.find("UNIX") == reply.line.npos;
+        return *m_hasOwnLineEnds;
     }
 
     // The folder is entered and not named in the command, where servers would take "*" and "-" for more than letters.
@@ -84,8 +86,28 @@ public:
             error = readListing("LIST", text);
             if (!error && !text.empty()) m_listsHidden = false;
         }
-        if (!error) items = ParseListing(text, {FromUnixTime(std::time(nullptr)), m_timeZone});
-        return error;
+        if (!error || error.code == SiteError::Cut)
+            items = ParseListing(text, {FromUnixTime(std::time(nullptr)), m_timeZone});
+        return !error && items.size() >= MostListed ? SiteError{SiteError::Cut} : error;
+    }
+
+    SiteError look(const std::string& path, std::optional<RemoteItem>& item) override {
+        constexpr int unknownCommand = 500, missing = 550;
+        FtpReply reply;
+        if (SiteError error = m_control.ask("MLST " + path, reply)) return error;
+        if (reply.isDone()) item = ParseFacts(reply.more);
+        if (reply.isDone() || reply.code == missing) return {};
+        if (reply.code < unknownCommand) return reply.as(SiteError::Refused);
+        // An older server: it tells the size of a file, and a folder can be entered.
+        if (SiteError error = setType(false)) return error;
+        if (SiteError error = m_control.ask("SIZE " + path, reply)) return error;
+        if (reply.isDone()) {
+            item = {.size = std::strtoll(reply.line.c_str() + 3, nullptr, 10)};
+            return {};
+        }
+        const SiteError entering = m_control.run("CWD " + path);
+        if (!entering) item = {.kind = RemoteItem::Folder};
+        return entering.concernsItem() ? SiteError{} : entering;
     }
 
     SiteError resolveFolder(const std::string& path, std::string& real) override {
@@ -98,13 +120,14 @@ public:
     }
 
     SiteError download(const std::string& path, bool asText, int64_t, const ByteSink& sink) override {
-        const SiteError error = receive("RETR " + path, asText, sink);
+        FtpReply ending;
+        const SiteError error = receive("RETR " + path, asText, sink, ending);
         if (error.code != SiteError::Refused) return error;
         // Some servers give files only from the current folder.
         const size_t slash = path.rfind('/');
         if (const SiteError entering = m_control.run("CWD " + path.substr(0, std::max<size_t>(slash, 1))))
             return entering.concernsItem() ? error : entering;
-        return receive("RETR " + path.substr(slash + 1), asText, sink);
+        return receive("RETR " + path.substr(slash + 1), asText, sink, ending);
     }
 
     SiteError upload(const std::string& path, bool asText, const ByteSource& source) override {
@@ -116,10 +139,13 @@ public:
             if (bytes && bytes->empty()) break;
             error = bytes ? SendAll(data.get(), *bytes, m_patience) : SiteError{SiteError::Stopped};
         }
+        if (!error && shutdown(data.get(), SHUT_WR) == 0)
+            error = WaitForDelivery(data.get(), m_control.socket(), m_patience);
         // An orderly end would tell the server that the file is whole.
         const linger abruptly{.l_onoff = 1, .l_linger = 0};
         if (error) setsockopt(data.get(), SOL_SOCKET, SO_LINGER, &abruptly, sizeof abruptly);
-        return endTransfer(data, error);
+        FtpReply ending;
+        return endTransfer(data, error, ending);
     }
 
     SiteError removeFile(const std::string& path) override { return m_control.run("DELE " + path); }
@@ -130,6 +156,11 @@ public:
     }
     SiteError makeFolder(const std::string& path) override { return m_control.run("MKD " + path); }
 
+    // The server forgets what was to be renamed when another command follows.
+    bool mayRename(const std::string& path) override {
+        FtpReply reply;
+        return !m_control.ask("RNFR " + path, reply) && reply.wantsMore();
+    }
     SiteError rename(const std::string& path, const std::string& target) override {
         FtpReply reply;
         if (SiteError error = m_control.ask("RNFR " + path, reply)) return error;
@@ -145,17 +176,30 @@ public:
 private:
     SiteError readListing(const std::string& command, std::string& text) {
         text.clear();
-        const SiteError error = receive(command, true, [&](std::string_view bytes) {
+        FtpReply ending;
+        const auto take = [&](std::string_view bytes) {
             text += bytes;
             m_patience.user->status(FormatText(Str::ReceivingBytes, text.size()));
             return text.size() <= LongestListing;
-        });
+        };
+        const SiteError error = receive(command, true, take, ending);
+        if (!error) return cutOf(ending);
         // Old servers have this refusal for an empty folder.
         if (error.code == SiteError::Refused && error.detail.find("No files") != error.detail.npos) return {};
         return error.code == SiteError::Stopped ? SiteError{SiteError::Aborted, "ファイルの一覧が長すぎます。"} : error;
     }
 
-    SiteError receive(const std::string& command, bool asText, const ByteSink& sink) {
+    // Pure-FTPd lists 10,000 entries of a folder and says so behind its options: "226 Output truncated to 10000
+    // matches".
+    static SiteError cutOf(const FtpReply& ending) {
+        const std::string words = ending.line + "\n" + ending.more;
+        const size_t mark = words.find("truncated");
+        if (mark == words.npos) return {};
+        const size_t start = words.rfind('\n', mark) + 1;
+        return {SiteError::Cut, ServerWords(words.substr(start, words.find('\n', mark) - start))};
+    }
+
+    SiteError receive(const std::string& command, bool asText, const ByteSink& sink, FtpReply& ending) {
         Descriptor data;
         if (SiteError error = beginTransfer(command, asText, data)) return error;
         SiteError error;
@@ -164,7 +208,7 @@ private:
             if (error || count == 0) break;
             if (!sink({m_piece.data(), count})) error = {SiteError::Stopped};
         }
-        return endTransfer(data, error);
+        return endTransfer(data, error, ending);
     }
 
     // The address in the server's answer is not used: it is often wrong, and could send us to any other computer.
@@ -181,11 +225,15 @@ private:
         return m_control.run(portCommand(Endpoint::ofOwn(listener.get())));
     }
 
+    SiteError setType(bool asText) {
+        if (m_asText == asText) return {};
+        const SiteError error = m_control.run(asText ? "TYPE A" : "TYPE I");
+        if (!error) m_asText = asText;
+        return error;
+    }
+
     SiteError beginTransfer(const std::string& command, bool asText, Descriptor& data) {
-        if (m_asText != asText) {
-            if (SiteError error = m_control.run(asText ? "TYPE A" : "TYPE I")) return error;
-            m_asText = asText;
-        }
+        if (SiteError error = setType(asText)) return error;
         Descriptor listener;
         if (SiteError error = m_passive ? connectPassively(data) : listenActively(listener)) return error;
         FtpReply reply;
@@ -195,12 +243,11 @@ private:
     }
 
     // Only the server's last word makes a transfer good; it also tells why the server broke one off.
-    SiteError endTransfer(Descriptor& data, const SiteError& error) {
+    SiteError endTransfer(Descriptor& data, const SiteError& error, FtpReply& ending) {
         data.reset();
         if (error && error.code != SiteError::Reset) return error;
-        FtpReply reply;
-        if (SiteError reading = m_control.read(reply)) return reading;
-        return reply.isDone() ? error : reply.as(SiteError::TransferBroken);
+        if (SiteError reading = m_control.read(ending)) return reading;
+        return ending.isDone() ? error : ending.as(SiteError::TransferBroken);
     }
 
     const Patience& m_patience;
@@ -209,8 +256,8 @@ private:
     const int m_timeZone;
     Endpoint m_peer;
     std::string m_home;
-    bool m_extended = false;                                // EPSV in place of PASV
-    std::optional<bool> m_asText, m_isUnix, m_listsHidden;  // learnt as they are needed
+    bool m_extended = false;                                        // EPSV in place of PASV
+    std::optional<bool> m_asText, m_hasOwnLineEnds, m_listsHidden;  // learnt as they are needed
     std::vector<char> m_piece = std::vector<char>(pieceSize);
 };
 

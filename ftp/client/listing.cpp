@@ -5,6 +5,8 @@
 #include <charconv>
 #include <ctime>
 
+#include "common/text/names.h"
+
 namespace {
 
 constexpr size_t permissionLetters = 10;
@@ -147,13 +149,33 @@ std::optional<RemoteItem> ParseListingLine(std::string_view line, const ListingC
 
 std::vector<RemoteItem> ParseListing(std::string_view text, const ListingClock& clock) {
     std::vector<RemoteItem> items;
-    while (!text.empty()) {
+    while (!text.empty() && items.size() < MostListed) {
         const size_t end = std::min(text.find('\n'), text.size());
         std::optional<RemoteItem> item = ParseListingLine(text.substr(0, end), clock);
         if (item && IsPlainName(item->name)) items.push_back(std::move(*item));
         text.remove_prefix(std::min(end + 1, text.size()));
     }
     return items;
+}
+
+std::optional<RemoteItem> ParseFacts(std::string_view line) {
+    const std::string facts = FoldCase(std::string(line.substr(0, line.find("; "))));
+    const auto valueOf = [&](std::string_view name) {
+        const size_t at = facts.find(name);
+        return at == facts.npos ? "" : facts.substr(at + name.size(), facts.find(';', at) - at - name.size());
+    };
+    const std::string type = valueOf("type="), mode = valueOf("unix.mode=");
+    if (type.empty()) return std::nullopt;
+    RemoteItem item{.size = numberOf<int64_t>(valueOf("size=")).value_or(-1)};
+    item.kind = type.ends_with("dir") ? RemoteItem::Folder : type == "file" ? RemoteItem::File : RemoteItem::Link;
+    tm parts{};
+    if (strptime(valueOf("modify=").c_str(), "%Y%m%d%H%M%S", &parts)) item.time = FromUnixTime(timegm(&parts));
+    if (!mode.empty()) {
+        constexpr uint32_t types[] = {S_IFREG, S_IFDIR, S_IFLNK};
+        item.permissions =
+            PermissionText(types[item.kind] | static_cast<uint32_t>(std::strtoul(mode.c_str(), nullptr, 8)));
+    }
+    return item;
 }
 
 bool IsPlainName(std::string_view name) {

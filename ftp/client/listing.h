@@ -30,8 +30,13 @@ struct ListingClock {
 
 // Reads a line in the style of "ls -l" or of DOS's "dir". Nothing for a line that is no entry.
 std::optional<RemoteItem> ParseListingLine(std::string_view line, const ListingClock& clock);
-// Entries whose names are not IsPlainName are left out.
+// A folder with more entries is listed in part. Their memory would otherwise be the server's to choose.
+constexpr size_t MostListed = 1'000'000;
+// Entries whose names are not IsPlainName are left out, and all beyond MostListed.
 std::vector<RemoteItem> ParseListing(std::string_view text, const ListingClock& clock);
+
+// Reads what the command MLST tells of one item, but for its name: " type=file;size=1;modify=20240131120000; name".
+std::optional<RemoteItem> ParseFacts(std::string_view line);
 
 // Whether the name stays inside its folder: not empty, "." or "..", and without "/" or a zero byte.
 bool IsPlainName(std::string_view name);

@@ -49,6 +49,17 @@ TEST(SiteListing, ReadsTheLinesOfManyServers) {
     EXPECT_EQ(describe("-rw-r--r-- 1 me staff 1 Jun  1 12:00 a", {midJune2024.now, 0}), "f|a|1|2024-06-01 21:00|me|");
 }
 
+TEST(SiteListing, ReadsTheFactsOfOneItem) {
+    const auto file =
+        ParseFacts(" Type=file;Size=5000000000;Modify=20240131150405.123;UNIX.mode=0751; type=dir;a").value();
+    EXPECT_EQ(std::tuple(file.kind, file.size, file.permissions),
+              std::tuple(RemoteItem::File, 5000000000, "-rwxr-x--x"));
+    EXPECT_EQ(FormatDateTimeText(file.time, "%Y-%m-%d %H:%M"), "2024-02-01 00:04");
+    EXPECT_EQ(ParseFacts("type=dir;sizd=4096; a").value().kind, RemoteItem::Folder);
+    EXPECT_EQ(ParseFacts("type=OS.unix=slink:;size=4; a").value().kind, RemoteItem::Link);
+    EXPECT_FALSE(ParseFacts("End."));
+}
+
 TEST(SiteListing, KeepsAllPermissionBits) {
     for (const uint32_t mode : {0100644u, 040755u, 041777u, 0104750u, 0102640u}) {
         const RemoteItem item = ParseListing(PermissionText(mode) + " 1 a b 0 Jan 1 2000 x", {}).at(0);

@@ -36,8 +36,10 @@ public:
     virtual SiteError ping() = 0;
     virtual bool hasOwnLineEnds() = 0;  // whether the server's text files may differ from those here
 
-    // `text` is the listing as the server wrote it.
+    // `text` is the listing as the server wrote it. After a Cut both hold what there is of it.
     virtual SiteError list(const std::string& folder, std::vector<RemoteItem>& items, std::string& text) = 0;
+    // What the server has under that name, listed or not; nothing when there is nothing.
+    virtual SiteError look(const std::string& path, std::optional<RemoteItem>& item) = 0;
     // Refused unless the path leads to a folder; `real` is what the server calls that.
     virtual SiteError resolveFolder(const std::string& path, std::string& real) = 0;
 
@@ -48,6 +50,7 @@ public:
     virtual SiteError removeFile(const std::string& path) = 0;
     virtual SiteError removeFolder(const std::string& path) = 0;
     virtual SiteError makeFolder(const std::string& path) = 0;
+    virtual bool mayRename(const std::string& path) = 0;
     // Whether a file in the way is replaced is up to the server.
     virtual SiteError rename(const std::string& path, const std::string& target) = 0;
     virtual SiteError changeMode(const std::string& path, uint32_t mode) = 0;

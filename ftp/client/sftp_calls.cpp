@@ -100,9 +100,9 @@ int SftpCalls::putFile(SftpProgressBlock* block, const char* local, const char* 
     const std::string path = pathOf(remote && *remote ? remote : RemoteName(local).c_str());
     SiteProgress progress;
     const SiteError error = run([&] {
-        const SiteEntry* old = nullptr;
-        if (SiteError finding = m_site.find(path, old)) return finding;
-        return UploadFile(m_site, local, path, old ? &old->item : nullptr, {{}, progress});
+        std::optional<RemoteItem> old;
+        if (SiteError finding = m_site.findTaken(path, old)) return finding;
+        return UploadFile(m_site, local, path, old, {{}, progress});
     });
     return transferResult(error, progress, block);
 }

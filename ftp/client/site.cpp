@@ -1,6 +1,7 @@
 #include "ftp/client/site.h"
 
 #include <random>
+#include <sstream>
 
 #include "common/modules/modules.h"
 #include "common/settings/profile.h"
@@ -11,7 +12,9 @@ namespace {
 
 constexpr int mostRetries = 2;
 constexpr uint32_t leastSftpVersion = 140;
-constexpr std::chrono::seconds timeToCleanUp{1};
+constexpr std::chrono::milliseconds timeToPing{2000};
+constexpr std::chrono::seconds timeToCleanUp{10};
+constexpr char temporaryStart[] = "kavoro-", temporaryEnd[] = ".part";
 
 bool isSameAccount(const SiteLogin& a, const SiteLogin& b) {
     return EqualNoCase(a.host, b.host) && a.port == b.port && a.user == b.user && a.password == b.password &&
@@ -28,6 +31,17 @@ SiteError openSftpSession(const SiteLogin& login, const Patience& patience, std:
     return error;
 }
 
+// Nobody who could cancel, but who does not wait for ever.
+class Janitor : public SiteUser {
+    bool cancelled() override { return std::chrono::steady_clock::now() >= m_end; }
+    const std::chrono::steady_clock::time_point m_end = std::chrono::steady_clock::now() + timeToCleanUp;
+};
+
+// The temporary files that are still on a server, a path each line.
+Setting remainsOn(const SiteLogin& login) {
+    return Setting("FtpSite\\SFTP\\Remains", "%s").of(login.host + ":" + std::to_string(login.port));
+}
+
 template <typename Map>
 void eraseWithin(Map& map, const std::string& folder) {
     map.erase(folder);
@@ -37,7 +51,7 @@ void eraseWithin(Map& map, const std::string& folder) {
 }  // namespace
 
 std::string TemporaryRemotePath(const std::string& path) {
-    return RemoteChild(RemoteParent(path), "kavoro-" + std::to_string(std::random_device()()) + ".part");
+    return RemoteChild(RemoteParent(path), temporaryStart + std::to_string(std::random_device()()) + temporaryEnd);
 }
 
 SiteError Site::begin(SiteLogin& login, SiteUser& user) {
@@ -48,14 +62,23 @@ SiteError Site::begin(SiteLogin& login, SiteUser& user) {
     if (!isSameAccount(login, m_login)) disconnect();
     m_login = login;
     if (m_session) {
-        const SiteError error = m_session->ping();
+        const SiteError error = ping();
         if (!error) return {};
-        m_session.reset();
-        if (error.code == SiteError::Cancelled || error.code == SiteError::Timeout) return m_lost = error;
+        if (error.code == SiteError::Cancelled) return m_lost = error;
     }
     m_lost = connect();
+    if (!m_lost) removeRemains();
     login = m_login;
     return m_lost;
+}
+
+void Site::removeRemains() {
+    std::istringstream remains(GetProfileString(remainsOn(m_login)));
+    bool isDone = false;
+    for (std::string path; std::getline(remains, path); isDone = true) {
+        if (const SiteError error = removeFile(path); error && !error.concernsItem()) return;
+    }
+    if (isDone) DeleteProfileValue(remainsOn(m_login));
 }
 
 void Site::end() {
@@ -64,7 +87,16 @@ void Site::end() {
 }
 
 void Site::resume() {
-    if (m_session && m_session->ping()) m_session.reset();
+    if (m_session) ping();
+}
+
+// Routers forget idle connections without a word to either end. A new one is made sooner than it pays to wait long.
+SiteError Site::ping() {
+    const std::chrono::milliseconds usual = std::exchange(m_patience.limit, std::min(m_patience.limit, timeToPing));
+    const SiteError error = m_session->ping();
+    m_patience.limit = usual;
+    if (error) m_session.reset();
+    return error;
 }
 
 void Site::disconnect() {
@@ -99,7 +131,12 @@ SiteError Site::connect() {
 }
 
 bool Site::hasOwnLineEnds() {
-    return m_session && m_session->hasOwnLineEnds();
+    bool has = false;
+    call("/", [&](const std::string&) {
+        has = m_session->hasOwnLineEnds();
+        return SiteError{};
+    });
+    return has;
 }
 
 // A name that the server has goes back in the bytes in which it came.
@@ -137,20 +174,24 @@ SiteError Site::call(const std::string& path, const std::function<SiteError(cons
 
 SiteError Site::list(const std::string& folder, const Folder*& entries) {
     if (const auto known = m_listed.find(folder); known != m_listed.end()) {
-        entries = &known->second;
-        return {};
+        const auto& [seen, trouble] = known->second;
+        if (!trouble || trouble.code == SiteError::Cut) entries = &seen;
+        return trouble;
     }
     std::vector<RemoteItem> items;
     const SiteError error = call(folder, [&](const std::string& bytes) {
         std::string text;
         const SiteError listing = m_session->list(bytes, items, text);
-        if (!listing.concernsItem() || bytes == m_home || !IsRemoteWithin(m_home, bytes)) return listing;
+        if (!listing.concernsItem() || listing.code == SiteError::Cut || bytes == m_home ||
+            !IsRemoteWithin(m_home, bytes))
+            return listing;
         const std::string below = m_home.substr(RemoteChild(bytes, "").size());
         items = {{.name = below.substr(0, below.find('/')), .kind = RemoteItem::Folder}};
         return SiteError{};
     });
-    if (error) return error;
-    Folder& listed = m_listed[folder];
+    if (error && !error.concernsItem()) return error;
+    Folder& listed = m_listed.insert_or_assign(folder, Listed{{}, error}).first->second.entries;
+    if (error && error.code != SiteError::Cut) return error;
     for (SiteEntry& entry : m_names.read(std::move(items))) {
         if (!IsPrintableAscii(entry.name)) {
             const std::string path = RemoteChild(folder, entry.name);
@@ -162,7 +203,7 @@ SiteError Site::list(const std::string& folder, const Folder*& entries) {
         listed.emplace(std::string(entry.name), std::move(entry));
     }
     entries = &listed;
-    return {};
+    return error;
 }
 
 SiteError Site::listingText(const std::string& folder, std::string& text) {
@@ -173,9 +214,21 @@ SiteError Site::listingText(const std::string& folder, std::string& text) {
 SiteError Site::find(const std::string& path, const SiteEntry*& entry) {
     entry = nullptr;
     const Folder* folder = nullptr;
-    if (SiteError error = list(RemoteParent(path), folder)) return error;
-    if (const auto found = folder->find(RemoteName(path)); found != folder->end()) entry = &found->second;
+    const SiteError error = list(RemoteParent(path), folder);
+    if (!folder) return error;
+    const auto found = folder->find(RemoteName(path));
+    if (found == folder->end()) return error;
+    entry = &found->second;
     return {};
+}
+
+SiteError Site::findTaken(const std::string& path, std::optional<RemoteItem>& there) {
+    const SiteEntry* entry = nullptr;
+    const SiteError error = find(path, entry);
+    if (error.concernsItem())
+        return call(path, [&](const std::string& bytes) { return m_session->look(bytes, there); });
+    if (entry) there = entry->item;
+    return error;
 }
 
 SiteError Site::resolveFolder(const std::string& path, std::string& real) {
@@ -215,9 +268,18 @@ SiteError Site::makeFolder(const std::string& path) {
         const SiteError error = m_session->makeFolder(bytes);
         if (error) return error;
         noteAdded(path, bytes, {.kind = RemoteItem::Folder});
-        m_listed[path].clear();
+        m_listed[path] = {};
         return error;
     });
+}
+
+bool Site::mayRename(const std::string& path) {
+    bool may = false;
+    call(path, [&](const std::string& bytes) {
+        may = m_session->mayRename(bytes);
+        return SiteError{};
+    });
+    return may;
 }
 
 SiteError Site::rename(const std::string& path, const std::string& target) {
@@ -227,10 +289,11 @@ SiteError Site::rename(const std::string& path, const std::string& target) {
         return error;
     RemoteItem moved;
     if (const auto folder = m_listed.find(RemoteParent(path)); folder != m_listed.end()) {
-        if (const auto entry = folder->second.find(RemoteName(path)); entry != folder->second.end())
-            moved = entry->second.item;
+        const Folder& entries = folder->second.entries;
+        if (const auto entry = entries.find(RemoteName(path)); entry != entries.end()) moved = entry->second.item;
     }
     noteGone(path);
+    noteGone(target);
     noteAdded(target, targetBytes, std::move(moved));
     return {};
 }
@@ -265,25 +328,30 @@ void Site::forget(const std::string& folder) {
 }
 
 void Site::cleanUp(const std::string& path) {
-    if (m_lost.code == SiteError::Timeout) return;  // it would only make the user wait once more
-    SiteUser nobody;
-    const Patience usual = std::exchange(m_patience, {&nobody, timeToCleanUp});
-    const SiteError lost = std::exchange(m_lost, {});
-    removeFile(path);
-    m_patience = usual;
-    m_lost = lost;
+    SiteError left = m_lost;
+    if (left.code != SiteError::Timeout) {  // else it would only make the user wait once more
+        Janitor janitor;
+        const Patience usual = std::exchange(m_patience, {&janitor, m_patience.limit});
+        const SiteError lost = std::exchange(m_lost, {});
+        left = removeFile(path);
+        m_patience = usual;
+        m_lost = lost;
+    }
+    const std::string name = RemoteName(path);
+    if (!left || left.concernsItem() || !name.starts_with(temporaryStart) || !name.ends_with(temporaryEnd)) return;
+    WriteProfileString(remainsOn(m_login), GetProfileString(remainsOn(m_login)) + path + "\n");
 }
 
 void Site::noteAdded(const std::string& path, const std::string& bytes, RemoteItem item) {
     const auto folder = m_listed.find(RemoteParent(path));
     if (folder == m_listed.end()) return;
     item.name = RemoteName(bytes);
-    folder->second[RemoteName(path)] = {RemoteName(path), m_names.codingOfNewNames(), std::move(item)};
+    folder->second.entries[RemoteName(path)] = {RemoteName(path), m_names.codingOfNewNames(), std::move(item)};
 }
 
 void Site::noteGone(const std::string& path) {
     if (const auto folder = m_listed.find(RemoteParent(path)); folder != m_listed.end())
-        folder->second.erase(RemoteName(path));
+        folder->second.entries.erase(RemoteName(path));
     eraseWithin(m_listed, path);
     eraseWithin(m_folderBytes, path);
 }

@@ -32,11 +32,14 @@ public:
     std::string home() const { return m_names.readPath(m_home); }
     bool hasOwnLineEnds();
 
-    // A folder above the home folder that may not be listed shows the way there. The pointers are valid until the
-    // folder changes or the command ends.
+    // A folder above the home folder that may not be listed shows the way there. After a Cut `entries` are those that
+    // came. The pointers are valid until the folder changes or the command ends.
     SiteError list(const std::string& folder, const Folder*& entries);
     SiteError listingText(const std::string& folder, std::string& text);
     SiteError find(const std::string& path, const SiteEntry*& entry);  // null: its folder has no such entry
+    // What would be in the way of a new entry. The server is asked for the name unless the folder was listed whole; a
+    // link to a folder may then count as one.
+    SiteError findTaken(const std::string& path, std::optional<RemoteItem>& there);
     // Refused unless the path leads to a folder; `real` is its path without links, as far as the server tells.
     SiteError resolveFolder(const std::string& path, std::string& real);
 
@@ -45,18 +48,22 @@ public:
     SiteError removeFile(const std::string& path);
     SiteError removeFolder(const std::string& path);
     SiteError makeFolder(const std::string& path);
+    bool mayRename(const std::string& path);  // as far as the server tells before it is tried
     SiteError rename(const std::string& path, const std::string& target);
     // Puts a file in the place of another, which stays when that fails.
     SiteError replace(const std::string& path, const std::string& target);
     SiteError changeMode(const std::string& path, uint32_t mode);
 
     void forget(const std::string& folder);  // its next listing comes from the server
-    // Removes what a broken upload left, if that can be done in a moment; also after the user has cancelled.
+    // Removes what a broken upload left, also after the user has cancelled. What cannot be reached any more goes when
+    // the next connection is made, if it has a temporary name.
     void cleanUp(const std::string& path);
 
 private:
+    SiteError ping();  // without an answer the session is given up
     SiteError connect();
     SiteError open();
+    void removeRemains();
     SiteError bytesOf(const std::string& path, std::string& bytes);
     SiteError call(const std::string& path, const std::function<SiteError(const std::string& bytes)>& work);
     void noteAdded(const std::string& path, const std::string& bytes, RemoteItem item);
@@ -68,7 +75,12 @@ private:
     SiteError m_lost;  // why there is no session for the rest of this command
     std::string m_home = "/";
     NameCoder m_names;
-    std::map<std::string, Folder> m_listed;
+    struct Listed {
+        Folder entries;
+        SiteError trouble;  // Cut, or why there are no entries
+    };
+
+    std::map<std::string, Listed> m_listed;
     std::map<std::string, std::string> m_folderBytes;  // of folders' names that are not ASCII; kept between commands
 };
 

@@ -33,6 +33,8 @@ std::string textOf(SiteError::Code code) {
             return GetText(Str::ErrorFtpSessionDropped);
         case SiteError::NoPassiveMode:
             return GetText(Str::ErrorNoPassiveMode);
+        case SiteError::Cut:
+            return "サーバーのファイル一覧が途中で切れているため、見えないファイルがあります。";
         case SiteError::Cancelled:
         case SiteError::Stopped:
             return GetText(Str::ErrorOperationCancelled);

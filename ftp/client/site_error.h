@@ -9,6 +9,7 @@ struct SiteError {
         None = 0,
         Other = -1,    // the detail says everything
         Stopped = -2,  // the taker or giver of a transfer's bytes gave up
+        Cut = -3,      // a part of a listing is missing; what came of it is good
         Timeout = 12002,
         Refused = 12003,
         NameNotResolved = 12007,
@@ -28,7 +29,7 @@ struct SiteError {
 
     explicit operator bool() const { return code != None; }
     // Whether it concerns one item only, so that the connection lives on and the next item may be tried.
-    bool concernsItem() const { return code == Refused || code == Other || code == TransferBroken; }
+    bool concernsItem() const { return code == Refused || code == Other || code == TransferBroken || code == Cut; }
 
     std::string line() const;     // for a list of failures
     std::string message() const;  // for a message box, with the number

@@ -75,6 +75,17 @@ TextCoding ListedCodingOf(const ArcCommand& command) {
     return TextCoding::Guess;
 }
 
+bool HasChangedSince(const ArcCommand& command, const RemoteItem& now) {
+    for (const std::string& word : command.switches) {
+        if (!word.starts_with(FtpEditedSwitch)) continue;
+        char* end = nullptr;
+        const int64_t size = std::strtoll(word.c_str() + FtpEditedSwitch.size(), &end, 10);
+        const FileTime time = *end == ',' ? std::strtoll(end + 1, nullptr, 10) : NoTime;
+        return now.size != size || (time != NoTime && now.time != time);
+    }
+    return false;
+}
+
 void CopyToCaller(std::string_view text, char* buffer, size_t room) {
     if (!buffer || room == 0) return;
     buffer[text.copy(buffer, room - 1)] = '\0';

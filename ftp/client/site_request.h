@@ -32,6 +32,8 @@ private:
 
 TextCoding CodingOf(uint8_t stored);                   // what is none counts as Guess
 TextCoding ListedCodingOf(const ArcCommand& command);  // by its switch FtpListedCodingSwitch
+// Whether that is no longer what the command's switch FtpEditedSwitch tells; without the switch never.
+bool HasChangedSince(const ArcCommand& command, const RemoteItem& now);
 
 // Cut so that it fits the room with its terminating zero. Nothing happens without room.
 void CopyToCaller(std::string_view text, char* buffer, size_t room);

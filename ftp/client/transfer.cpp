@@ -14,6 +14,7 @@
 namespace {
 
 constexpr size_t pieceSize = 1 << 18;
+constexpr off_t largestSmallFile = 1 << 20;
 // A file may grow while it is fetched, but what goes on beyond twice its size and this much never ends.
 constexpr uint64_t mostGrowth = uint64_t{64} << 20;
 
@@ -51,18 +52,13 @@ private:
 };
 
 // The whole file is looked at: UTF-16 and many documents begin like plain text.
-struct TextTraits {
-    bool isText = true, hasReturns = false;
-};
-TextTraits traitsOf(int file) {
-    TextTraits traits;
+bool isText(int file) {
     Pieces pieces(file);
     while (true) {
         const std::optional<std::string_view> piece = pieces.next();
-        if (!piece || piece->find('\0') != piece->npos) return {false};
-        if (piece->empty()) return traits;
-        if (piece->starts_with("\xFF\xFE") || piece->starts_with("\xFE\xFF")) return {false};
-        if (piece->find("\r") != piece->npos) traits.hasReturns = true;
+        if (!piece || piece->find('\0') != piece->npos) return false;
+        if (piece->empty()) return true;
+        if (piece->starts_with("\xFF\xFE") || piece->starts_with("\xFE\xFF")) return false;
     }
 }
 
@@ -160,15 +156,17 @@ public:
         return error;
     }
 
-    SiteError sendInPlaceOf(const std::string& path, const RemoteItem& old) {
+    // Under another name first, so that a part is never taken for the whole. `old` is the file that is in the way.
+    SiteError sendAside(const std::string& path, const std::optional<RemoteItem>& old) {
         const std::string part = TemporaryRemotePath(path);
+        const auto sendDirectly = [&] { return old ? send(path) : sendNew(path); };
         SiteError error = sendNew(part);
-        if (error) return error.code == SiteError::Refused && !m_hasBegun ? send(path) : error;
-        if (old.mode()) error = m_site.changeMode(part, old.mode());
-        if (!error || error.concernsItem()) error = m_site.replace(part, path);
+        if (error) return error.code == SiteError::Refused && !m_hasBegun ? sendDirectly() : error;
+        if (old && old->mode()) error = m_site.changeMode(part, old->mode());
+        if (!error || error.concernsItem()) error = old ? m_site.replace(part, path) : m_site.rename(part, path);
         if (!error) return error;
         m_site.cleanUp(part);
-        return error.code == SiteError::Refused ? send(path) : error;
+        return error.code == SiteError::Refused ? sendDirectly() : error;
     }
 
 private:
@@ -189,11 +187,12 @@ TransferRules TransferRules::stored(const ArcCommand& command) {
             GetProfileString({"FtpSite", "Asccii"})};
 }
 
-TransferRules::Type TransferRules::typeOf(const Site& site, const std::string& name) const {
+TransferRules::Type TransferRules::typeOf(Site& site, const std::string& name) const {
     if (site.login().sftp) return Binary;
     if (type == Binary || type == Text) return type;
     if (!MatchAnyPattern(name, textPatterns)) return Binary;
-    return type == ByName ? Text : Automatic;
+    if (type == ByName) return Text;
+    return site.hasOwnLineEnds() ? Automatic : Binary;
 }
 
 SiteError DownloadFile(Site& site, const std::string& path, const RemoteItem& item, const std::filesystem::path& target,
@@ -207,7 +206,7 @@ SiteError DownloadFile(Site& site, const std::string& path, const RemoteItem& it
     // What its contents decide about comes unchanged, and is converted here once it is known to be text.
     const int64_t listed = item.kind == RemoteItem::File ? item.size : -1;
     if (SiteError error = receive(site, path, listed, type == TransferRules::Text, file, watch.progress)) return error;
-    if (type == TransferRules::Text || (type == TransferRules::Automatic && traitsOf(file.descriptor()).hasReturns)) {
+    if (type == TransferRules::Text || (type == TransferRules::Automatic && isText(file.descriptor()))) {
         if (SiteError error = toLocalLineEnds(file.descriptor())) return error;
     }
     if (mode && !replaces) setMode(file.descriptor(), mode);
@@ -217,21 +216,19 @@ SiteError DownloadFile(Site& site, const std::string& path, const RemoteItem& it
                                                                                                  : LocalError(reason);
 }
 
-SiteError UploadFile(Site& site, const std::filesystem::path& source, const std::string& path, const RemoteItem* old,
-                     const TransferWatch& watch) {
+SiteError UploadFile(Site& site, const std::filesystem::path& source, const std::string& path,
+                     const std::optional<RemoteItem>& old, const TransferWatch& watch) {
     const Descriptor file(open(source.c_str(), O_RDONLY | O_CLOEXEC | O_NONBLOCK));
     if (!file) return lastError();
     const TransferRules::Type type = watch.rules.typeOf(site, RemoteName(path));
-    bool asText = type == TransferRules::Text;
-    if (type == TransferRules::Automatic) {
-        // Text with the server's own line ends needs no conversion, which some servers only pretend to undo.
-        const TextTraits traits = traitsOf(file.get());
-        asText = traits.isText && (traits.hasReturns || site.hasOwnLineEnds());
-    }
+    const bool asText = type == TransferRules::Text || (type == TransferRules::Automatic && isText(file.get()));
     showMode(site, asText, watch.progress);
     Sender sender(site, file.get(), asText, watch.progress);
-    if (!old) return sender.sendNew(path);
-    return old->kind == RemoteItem::Link ? sender.send(path) : sender.sendInPlaceOf(path, RemoteItem(*old));
+    if (old) return old->kind == RemoteItem::Link ? sender.send(path) : sender.sendAside(path, old);
+    // A small file is not worth two more answers of the server.
+    struct stat status = {};
+    const bool isLarge = fstat(file.get(), &status) == 0 && status.st_size > largestSmallFile;
+    return isLarge && site.mayRename(RemoteParent(path)) ? sender.sendAside(path, old) : sender.sendNew(path);
 }
 
 OverwriteRule::Verdict OverwriteRule::decide(Site& site, const ZelborItem& there, const ZelborItem& coming) {

@@ -18,8 +18,9 @@ struct TransferRules {
 
     // With the switch "-ol", for copies between archives and sites, nothing is text.
     static TransferRules stored(const ArcCommand& command = {});
-    // Automatic: the file's contents decide. Else Binary or Text.
-    Type typeOf(const Site& site, const std::string& name) const;
+    // Automatic: the file's contents decide. Else Binary or Text. Between systems with the same line ends only the
+    // user's own choice makes anything text.
+    Type typeOf(Site& site, const std::string& name) const;
 };
 
 // Tells the user of a transfer's mode and adds its bytes to `progress`.
@@ -35,8 +36,8 @@ SiteError DownloadFile(Site& site, const std::string& path, const RemoteItem& it
 
 // `old` is what the site has under that name, if anything. A file there is replaced only by a whole one where the
 // server lets files be renamed, and passes its permissions on. Of a broken upload nothing stays.
-SiteError UploadFile(Site& site, const std::filesystem::path& source, const std::string& path, const RemoteItem* old,
-                     const TransferWatch& watch);
+SiteError UploadFile(Site& site, const std::filesystem::path& source, const std::string& path,
+                     const std::optional<RemoteItem>& old, const TransferWatch& watch);
 
 // Decides about files that are in the way, and remembers "all" and "newer only" for the rest of the command.
 class OverwriteRule {

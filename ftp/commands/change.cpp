@@ -14,13 +14,14 @@ SiteError inTheWay() {
 // Servers replace without a word what is in the way, so it is looked for first.
 SiteError move(Site& site, const std::string& path, const std::string& target, bool replaces) {
     if (IsRemoteWithin(target, path)) return LocalError(std::make_error_code(std::errc::invalid_argument));
-    const SiteEntry *moving = nullptr, *there = nullptr;
-    if (SiteError error = site.find(target, there); error && !error.concernsItem()) return error;
+    const SiteEntry* moving = nullptr;
+    std::optional<RemoteItem> there;
+    if (SiteError error = site.findTaken(target, there)) return error;
     if (!there) return site.rename(path, target);
     if (SiteError error = site.find(path, moving)) return error;
     if (!moving) return LocalError(std::make_error_code(std::errc::no_such_file_or_directory));
     const bool isFolder = moving->item.kind == RemoteItem::Folder;
-    if (!replaces || isFolder != (there->item.kind == RemoteItem::Folder)) return inTheWay();
+    if (!replaces || isFolder != (there->kind == RemoteItem::Folder)) return inTheWay();
     if (!isFolder) return site.replace(path, target);
     const Site::Folder* entries = nullptr;
     if (SiteError error = site.list(path, entries)) return error;
@@ -31,8 +32,8 @@ SiteError move(Site& site, const std::string& path, const std::string& target, b
 }
 
 SiteError create(Site& site, const std::string& path, bool isFolder) {
-    const SiteEntry* there = nullptr;
-    if (SiteError error = site.find(path, there); error && !error.concernsItem()) return error;
+    std::optional<RemoteItem> there;
+    if (SiteError error = site.findTaken(path, there)) return error;
     if (there) return inTheWay();
     return isFolder ? site.makeFolder(path) : site.upload(path, false, [] { return std::string_view(); });
 }

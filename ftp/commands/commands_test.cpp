@@ -62,12 +62,11 @@ protected:
 
     SiteError upload(const std::string& name, const std::string& bytes) {
         write(folder / "source", bytes);
-        const SiteEntry* old = nullptr;
+        std::optional<RemoteItem> old;
         if (SiteError error = connect()) return error;
-        if (SiteError error = site.find(server->path(name), old)) return error;
+        if (SiteError error = site.findTaken(server->path(name), old)) return error;
         SiteProgress progress;
-        return UploadFile(site, folder / "source", server->path(name), old ? &old->item : nullptr,
-                          {TransferRules::stored(), progress});
+        return UploadFile(site, folder / "source", server->path(name), old, {TransferRules::stored(), progress});
     }
 
     Names listed(const std::string& path) {
@@ -178,24 +177,30 @@ TEST_F(Sites, JapaneseNamesAreRightInEveryCoding) {
     }
 }
 
-TEST_F(Sites, OnlyTextIsEverConverted) {
-    start("pyftpdlib");
+TEST_F(Sites, OnlyTextIsEverConvertedAndOnItsOwnOnlyBetweenDifferentSystems) {
     const std::string text = "one\r\ntwo\n", late = std::string(300'000, 'x') + std::string("\r\n\0\n", 4);
     const struct {
+        const char* quirk;
         TransferRules::Type type;
         std::string name, bytes, expected;
     } cases[] = {
-        {TransferRules::Automatic, "a.TXT", text, "one\ntwo\n"}, {TransferRules::Automatic, "a.pdf", text, text},
-        {TransferRules::Automatic, "late.txt", late, late},      {TransferRules::Binary, "b.txt", text, text},
-        {TransferRules::Text, "c.dat", text, "one\ntwo\n"},      {TransferRules::ByName, "d.dat", text, text},
+        {"unix", TransferRules::Automatic, "a.TXT", text, text},
+        {"windows", TransferRules::Automatic, "a.TXT", text, "one\ntwo\n"},
+        {"windows", TransferRules::Automatic, "a.pdf", text, text},
+        {"windows", TransferRules::Automatic, "late.txt", late, late},
+        {"windows", TransferRules::Binary, "b.txt", text, text},
+        {"unix", TransferRules::Text, "c.dat", text, "one\ntwo\n"},
+        {"unix", TransferRules::ByName, "d.dat", text, text},
     };
-    for (const auto& [type, name, bytes, expected] : cases) {
+    for (const auto& [quirk, type, name, bytes, expected] : cases) {
+        start("pyftpdlib", {quirk});
         WriteProfileInt({"FtpSite", "TransferType"}, type);
         server->put(name, bytes);
-        EXPECT_EQ(run(DownloadItems, {name}).code, ArcDone);
-        EXPECT_TRUE(read(folder / name) == expected) << name;
+        EXPECT_EQ(run(DownloadItems, {name}, {.overwrite = Overwrite::All}).code, ArcDone);
+        EXPECT_TRUE(read(folder / name) == expected) << quirk << name;
+        EXPECT_EQ(run(CompareItems, {name}).code, ArcDone) << quirk << name;
         EXPECT_EQ(upload("up-" + name, bytes).line(), "");
-        EXPECT_TRUE(read(server->folder / ("up-" + name)) == expected) << name;
+        EXPECT_TRUE(read(server->folder / ("up-" + name)) == expected) << quirk << name;
     }
 }
 
@@ -228,6 +233,23 @@ TEST_F(Sites, AnUploadReplacesOnlyByAWholeFileAndKeepsThePermissions) {
     EXPECT_EQ(fs::status(server->folder / "run.cgi").permissions(), fs::perms(0751));
 }
 
+TEST_F(Sites, WhatABrokenUploadLeavesHasNoFinalNameAndGoesWithTheNextConnection) {
+    start("pyftpdlib", {"drop", "away"});
+    server->put("folder/there", "");
+    EXPECT_TRUE(upload("folder/large", noise(3'000'000)));
+    const Names left = server->names("folder");
+    EXPECT_TRUE(left.size() == 2 && left[0].ends_with(".part")) << left[0];
+    EXPECT_EQ(connect().line(), "");
+    EXPECT_EQ(server->names("folder"), Names{"there"});
+}
+
+TEST_F(Sites, ASlowLineHasAllTheTimeItNeeds) {
+    start("pyftpdlib", {"slow"});
+    WriteProfileInt({"FtpSite", "TimeOut"}, 1500);
+    EXPECT_EQ(upload("up", noise(600'000)).line(), "");
+    EXPECT_EQ(server->names(), Names{"up"});
+}
+
 TEST_F(Sites, NothingLeavesTheDownloadFolder) {
     start("pyftpdlib", {"hostile"});
     server->put("in/x", "");
@@ -244,6 +266,22 @@ TEST_F(Sites, NothingLeavesTheDownloadFolder) {
     EXPECT_EQ(run(DownloadItems, {"deeper/"}).code, ArcFailed);
 }
 
+TEST_F(Sites, WhatTheServerCutsFromAListingIsMissedAndNeverTakenAsFree) {
+    for (const Names& quirks : {Names{"cut"}, Names{"cut", "old"}}) {
+        start("pyftpdlib", quirks);
+        for (const char* name : {"d/a", "d/b", "d/sub/x", "e"}) server->put(name, name);
+        const ArcResult fetched = run(DownloadItems, {"d/"}, {.overwrite = Overwrite::All});
+        EXPECT_EQ(fetched.code, ArcSomeFailed);
+        EXPECT_EQ(fetched.files, 1u) << "what was listed comes";
+        EXPECT_NE(fetched.failures.at(0).reason.find("226 Output truncated"), std::string::npos);
+        EXPECT_EQ(run(CreateItems, {"d/b"}, {.letter = 's'}).code, ArcFailed);
+        EXPECT_EQ(run(MoveItems, {"e"}, {.targets = {"d/b"}, .overwrite = Overwrite::Skip}).code, ArcFailed);
+        EXPECT_EQ(run(MoveItems, {"e"}, {.targets = {"d/sub"}, .overwrite = Overwrite::All}).code, ArcFailed);
+        EXPECT_EQ(read(server->folder / "d/b"), "d/b");
+        EXPECT_EQ(run(MoveItems, {"e"}, {.targets = {"d/c"}, .overwrite = Overwrite::Skip}).code, ArcDone);
+    }
+}
+
 TEST_F(Sites, NewerOnlyIsAskedOnce) {
     start("pyftpdlib");
     for (const char* name : {"older", "newer"}) {
@@ -258,6 +296,9 @@ TEST_F(Sites, NewerOnlyIsAskedOnce) {
 
 TEST_F(Sites, OddServersAreListed) {
     start("pyftpdlib", {"dos", "misleading", "forgetful"});
+    for (int again = 0; again < 2; ++again) EXPECT_EQ(listed("/"), (Names{"a b.txt", "docs/"}));
+    start("pyftpdlib", {"dos", "forgotten"});
+    WriteProfileInt({"FtpSite", "TimeOut"}, 3000);
     for (int again = 0; again < 2; ++again) EXPECT_EQ(listed("/"), (Names{"a b.txt", "docs/"}));
     start("pyftpdlib", {"no-root"});
     server->put("home/me/mine", "");
@@ -294,9 +335,13 @@ TEST_F(Sites, AnUnknownHostIsAskedAboutAndAChangedOneRefused) {
     ASSERT_EQ(person.questions.size(), 2u);
     EXPECT_NE(person.questions[0].find("SHA256:"), std::string::npos);
 
-    write(fs::path(std::getenv("HOME")) / ".ssh/known_hosts",
-          "[127.0.0.1]:" + std::to_string(server->login.port) + " " + read(server->login.keyFile + ".pub"));
+    const fs::path knownHosts = fs::path(std::getenv("HOME")) / ".ssh/known_hosts";
+    write(knownHosts, "[127.0.0.1]:" + std::to_string(server->login.port) + " " + read(server->login.keyFile + ".pub"));
     EXPECT_NE(connect().line().find("以前と異なります"), std::string::npos);
+
+    server->trustHostKey();
+    write(knownHosts, read(knownHosts) + "@revoked * " + read(server->folder.parent_path() / "host.pub"));
+    EXPECT_NE(connect().line().find("失効しています"), std::string::npos);
     EXPECT_EQ(person.questions.size(), 2u);
 }
 

@@ -1,5 +1,6 @@
 #include <fstream>
 
+#include "common/files/private_folder.h"
 #include "common/text/sizes.h"
 #include "common/text/texts.h"
 #include "ftp/client/transfer.h"
@@ -38,6 +39,19 @@ SiteError compareBytes(Site& site, const WalkedItem& one, std::ifstream& local, 
     return error.code == SiteError::Stopped ? SiteError{} : error;
 }
 
+// Text from another system has other line ends there.
+SiteError compareAsDownloaded(Site& site, const WalkedItem& one, const std::string& file, const TransferWatch& watch,
+                              bool& same) {
+    const PrivateFolder folder("compare");
+    if (folder.reason) return LocalError(folder.reason);
+    const std::filesystem::path copy = folder.path / "copy";
+    if (SiteError error = DownloadFile(site, one.path, one.item, copy, 0, watch)) return error;
+    std::ifstream local(file, std::ios::binary), remote(copy, std::ios::binary);
+    using Bytes = std::istreambuf_iterator<char>;
+    same = std::equal(Bytes(local), Bytes(), Bytes(remote), Bytes());
+    return {};
+}
+
 SiteError compareFile(Site& site, const WalkedItem& one, const ArcCommand& command, SiteProgress& progress,
                       ArcResult& result) {
     const std::string name = PathBelow(one.path, command.baseFolder);
@@ -46,12 +60,15 @@ SiteError compareFile(Site& site, const WalkedItem& one, const ArcCommand& comma
     std::ifstream local;
     if (stat(file.c_str(), &status) == 0 && S_ISREG(status.st_mode)) local.open(file, std::ios::binary);
     bool same = false;
-    if (local.is_open() &&
-        (one.item.kind == RemoteItem::Link || one.item.size < 0 || one.item.size == status.st_size)) {
-        if (SiteError error = compareBytes(site, one, local, progress, same)) {
-            result.log += logRow(name, "error.");
-            return error;
-        }
+    SiteError error;
+    if (local.is_open() && (one.item.kind == RemoteItem::Link || one.item.size < 0 || one.item.size == status.st_size))
+        error = compareBytes(site, one, local, progress, same);
+    const TransferRules rules = TransferRules::stored(command);
+    if (local.is_open() && !error && !same && rules.typeOf(site, RemoteName(one.path)) != TransferRules::Binary)
+        error = compareAsDownloaded(site, one, file, {rules, progress}, same);
+    if (error) {
+        result.log += logRow(name, "error.");
+        return error;
     }
     const std::string word = GetText(same              ? Str::CompareSame
                                      : local.is_open() ? Str::CompareDifferent

@@ -2,7 +2,8 @@
 
 SiteError ListRemoteFolder(Site& site, const std::string& folder, std::vector<ListedEntry>& entries) {
     const Site::Folder* listed = nullptr;
-    if (SiteError error = site.list(folder, listed)) return error;
+    const SiteError cut = site.list(folder, listed);
+    if (!listed) return cut;
     entries.reserve(listed->size());
     for (const auto& [name, found] : *listed) {
         ListedEntry& entry = entries.emplace_back(ListedEntry{found, {}, found.item.kind == RemoteItem::Folder});
@@ -17,5 +18,5 @@ SiteError ListRemoteFolder(Site& site, const std::string& folder, std::vector<Li
         const std::string meant = RemotePath(target.starts_with('/') ? target : folder + "/" + target);
         if (std::string place; !site.resolveFolder(meant, place)) entry.target = place;
     }
-    return {};
+    return cut;
 }

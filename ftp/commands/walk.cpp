@@ -48,7 +48,8 @@ private:
         if (m_places.size() > deepest)
             return NoteFailure(m_result, path, {SiteError::Aborted, "フォルダが深すぎます。"});
         const Site::Folder* entries = nullptr;
-        if (SiteError error = m_site.list(path, entries)) return NoteFailure(m_result, path, error);
+        if (SiteError error = m_site.list(path, entries); error && !NoteFailure(m_result, path, error)) return false;
+        if (!entries) return true;
         m_items.push_back({path, std::move(item)});
         m_places.push_back(place);
         for (const auto& [name, entry] : *entries) {

@@ -13,6 +13,7 @@ enum class SftpType : uint8_t {
     Close = 4,
     Read = 5,
     Write = 6,
+    LinkStat = 7,
     SetStat = 9,
     OpenDir = 11,
     ReadDir = 12,

@@ -4,7 +4,7 @@
 
 namespace {
 
-constexpr uint32_t protocolVersion = 3, statusOk = 0, statusEnd = 1, longestPacket = 4 << 20;
+constexpr uint32_t protocolVersion = 3, statusOk = 0, statusEnd = 1, statusNoSuchFile = 2, longestPacket = 4 << 20;
 constexpr uint32_t typeAndNumber = 5;  // the bytes between a packet's length and its fields
 
 SiteError nonsense() {
@@ -21,6 +21,10 @@ std::string packetOf(SftpType type, uint32_t number, const PacketWriter& fields)
 
 bool SftpReply::isEnd() const {
     return type == SftpType::Status && PacketReader(body).u32() == statusEnd;
+}
+
+bool SftpReply::isMissing() const {
+    return type == SftpType::Status && PacketReader(body).u32() == statusNoSuchFile;
 }
 
 SiteError SftpReply::expect(SftpType wanted) const {

@@ -12,6 +12,7 @@ struct SftpReply {
     std::string body;  // behind the request's number
 
     bool isEnd() const;                       // of a file or a folder
+    bool isMissing() const;                   // there is no such file
     SiteError expect(SftpType wanted) const;  // a status is wanted only when it says that all is well
 };
 

@@ -70,12 +70,22 @@ public:
         text.clear();
         const SiteError error = readFolder(handle, items, text);
         m_channel.ignore(m_channel.post(SftpType::Close, PacketWriter().text(handle)));
-        if (error) return error;
+        if (error && error.code != SiteError::Cut) return error;
         for (RemoteItem& item : items) {
             if (item.kind != RemoteItem::Link) continue;
             const SiteError reading = askName(SftpType::ReadLink, RemoteChild(folder, item.name), item.linkTarget);
             if (reading && !reading.concernsItem()) return reading;
         }
+        return error;
+    }
+
+    SiteError look(const std::string& path, std::optional<RemoteItem>& item) override {
+        SftpReply reply;
+        const SiteError error =
+            m_channel.ask(SftpType::LinkStat, PacketWriter().text(path), SftpType::Attributes, reply);
+        if (error) return reply.isMissing() ? SiteError{} : error;
+        PacketReader fields(reply.body);
+        readAttributes(fields, item.emplace());
         return {};
     }
 
@@ -126,6 +136,7 @@ public:
     SiteError makeFolder(const std::string& path) override {
         return m_channel.run(SftpType::MakeDir, PacketWriter().text(path).u32(noAttributes));
     }
+    bool mayRename(const std::string&) override { return true; }
     SiteError rename(const std::string& path, const std::string& target) override {
         if (m_channel.offers(replacingRename))
             return m_channel.run(SftpType::Extended, PacketWriter().text(replacingRename).text(path).text(target));
@@ -163,10 +174,12 @@ private:
                 m_channel.ask(SftpType::ReadDir, PacketWriter().text(handle), SftpType::Name, reply);
             if (error) return error.concernsItem() && reply.isEnd() ? SiteError{} : error;
             PacketReader fields(reply.body);
+            if (PacketReader(reply.body).u32() == 0) return {};  // some servers end so, and others never would
             readNames(fields, items, text);
             if (fields.isBroken()) return {SiteError::Aborted, "サーバーの応答が SFTP ではありません。"};
             received += reply.body.size();
             m_patience.user->status(FormatText(Str::ReceivingBytes, received));
+            if (items.size() >= MostListed) return {SiteError::Cut};
         }
         return {SiteError::Aborted, "ファイルの一覧が長すぎます。"};
     }

@@ -3,9 +3,12 @@
 #include <fcntl.h>
 #include <poll.h>
 
+#include <algorithm>
 #include <filesystem>
+#include <fstream>
 #include <utility>
 
+#include "common/text/names.h"
 #include "ftp/sftp/private_key.h"
 
 namespace {
@@ -20,19 +23,43 @@ std::filesystem::path knownHostsFile() {
     return std::filesystem::path(home ? home : "/") / ".ssh" / "known_hosts";
 }
 
-std::string fingerprintOf(ssh_session session) {
-    ssh_key read = nullptr;
-    if (ssh_get_server_publickey(session, &read) != SSH_OK) return {};
-    const SshKey key(read);
+SshKey keyOf(ssh_session session) {
+    ssh_key key = nullptr;
+    return SshKey(ssh_get_server_publickey(session, &key) == SSH_OK ? key : nullptr);
+}
+
+std::string fingerprintOf(ssh_key key) {
     unsigned char* hash = nullptr;
     size_t length = 0;
-    if (ssh_get_publickey_hash(read, SSH_PUBLICKEY_HASH_SHA256, &hash, &length) != 0) return {};
+    if (!key || ssh_get_publickey_hash(key, SSH_PUBLICKEY_HASH_SHA256, &hash, &length) != 0) return {};
     char* digits = ssh_get_fingerprint_hash(SSH_PUBLICKEY_HASH_SHA256, hash, length);
-    const char* type = ssh_key_type_to_char(ssh_key_type(read));
+    const char* type = ssh_key_type_to_char(ssh_key_type(key));
     const std::string text = digits && type ? std::string(type) + "\n" + digits : "";
     ssh_string_free_char(digits);
     ssh_clean_pubkey_hash(&hash);
     return text;
+}
+
+// Keys that were stolen stand in lines like "@revoked * ssh-ed25519 AAAA...", which libssh passes over.
+bool isRevoked(ssh_key key, const SiteLogin& login) {
+    constexpr std::string_view marker = "@revoked";
+    constexpr uint16_t usualPort = 22;
+    const std::string host = FoldCase(login.host);
+    const std::string name = login.port == usualPort ? host : "[" + host + "]:" + std::to_string(login.port);
+    for (const std::filesystem::path& path : {knownHostsFile(), std::filesystem::path("/etc/ssh/ssh_known_hosts")}) {
+        std::ifstream file(path);
+        for (std::string line; std::getline(file, line);) {
+            if (!line.starts_with(marker)) continue;
+            std::replace(line.begin(), line.end(), '\t', ' ');
+            ssh_knownhosts_entry* entry = nullptr;
+            const bool isMeant =
+                ssh_known_hosts_parse_line(name.c_str(), line.c_str() + marker.size(), &entry) == SSH_OK;
+            const bool isSame = isMeant && ssh_key_cmp(key, entry->publickey, SSH_KEY_CMP_PUBLIC) == 0;
+            ssh_knownhosts_entry_free(entry);
+            if (isSame) return true;
+        }
+    }
+    return false;
 }
 
 }  // namespace
@@ -111,10 +138,17 @@ SiteError SshLink::open(const SiteLogin& login) {
 }
 
 SiteError SshLink::checkHostKey(const SiteLogin& login) {
+    const SshKey key = keyOf(m_session);
+    const std::string fingerprint = fingerprintOf(key.get());
+    if (fingerprint.empty()) return failure(SiteError::CannotConnect);
+    if (isRevoked(key.get(), login)) {
+        return {SiteError::CannotConnect,
+                "'" + login.host + "' のホスト鍵は known_hosts で失効しています。なりすましの恐れがあります。\n\n" +
+                    fingerprint};
+    }
     const ssh_known_hosts_e state = ssh_session_is_known_server(m_session);
     if (state == SSH_KNOWN_HOSTS_OK) return {};
-    const std::string fingerprint = fingerprintOf(m_session);
-    if (state == SSH_KNOWN_HOSTS_ERROR || fingerprint.empty()) return failure(SiteError::CannotConnect);
+    if (state == SSH_KNOWN_HOSTS_ERROR) return failure(SiteError::CannotConnect);
     if (state == SSH_KNOWN_HOSTS_CHANGED || state == SSH_KNOWN_HOSTS_OTHER) {
         return {SiteError::CannotConnect,
                 "'" + login.host + "' のホスト鍵が以前と異なります。なりすましの恐れがあります。\n\n" + fingerprint +

@@ -23,10 +23,28 @@ HOST = "127.0.0.1"
 
 
 def quirky_handler(quirks):
-    from pyftpdlib.handlers import FTPHandler
+    from pyftpdlib.handlers import DTPHandler, FTPHandler, PassiveDTP
+
+    class SlowReader(DTPHandler):
+        ac_in_buffer_size = 8192
+
+        def handle_read_event(self):
+            time.sleep(0.02)
+            super().handle_read_event()
+
+    class SmallWindow(PassiveDTP):
+        def listen(self, backlog):
+            self.socket.setsockopt(socket.SOL_SOCKET, socket.SO_RCVBUF, 8192)
+            super().listen(backlog)
 
     class Handler(FTPHandler):
         auth_failed_timeout = 0
+        absences = 0
+
+        def on_connect(self):
+            if Handler.absences:
+                Handler.absences -= 1
+                self.close()
 
         def answer_with(self, text):
             self.push_dtp_data(text.encode(), cmd="LIST")
@@ -35,6 +53,8 @@ def quirky_handler(quirks):
             if "dos" in quirks:
                 return self.answer_with("01-31-24  03:04PM       <DIR>          docs\r\n"
                                         "01-31-24  12:04AM                    5 a b.txt\r\n")
+            if "cut" in quirks:
+                return self.answer_with(next(self.fs.format_list(path, sorted(self.fs.listdir(path)))).decode())
             if "hostile" in quirks:
                 names = ["../up.txt", "/abs.txt", "a/../../in.txt", "..", "good.txt"]
                 return self.answer_with("".join(f"-rw-r--r-- 1 u g 4 Jan  1  2020 {name}\r\n" for name in names))
@@ -66,6 +86,7 @@ def quirky_handler(quirks):
         def ftp_STOR(self, file, mode="w"):
             if "drop" in quirks:
                 Path(file).write_bytes(b"half")
+                Handler.absences = "away" in quirks
                 self.respond("150 Send it.")
                 return self.close()
             return super().ftp_STOR(file, mode)
@@ -75,9 +96,24 @@ def quirky_handler(quirks):
                 return self.respond("550 It exists.")
             return super().ftp_RNTO(path)
 
-        def ftp_NOOP(self, line):
-            return self.close() if "forgetful" in quirks else super().ftp_NOOP(line)
+        def respond(self, answer, **options):
+            if "cut" in quirks and answer.startswith("226"):
+                answer = "226-Options: -a -l\r\n226 Output truncated to 1 matches"
+            super().respond(answer, **options)
 
+        def ftp_MLST(self, path):
+            return self.respond("500 What?") if "old" in quirks else super().ftp_MLST(path)
+
+        def ftp_SYST(self, line):
+            return self.respond("215 Windows_NT") if "windows" in quirks else super().ftp_SYST(line)
+
+        def ftp_NOOP(self, line):
+            if "forgetful" in quirks:
+                return self.close()
+            return None if "forgotten" in quirks else super().ftp_NOOP(line)
+
+    if "slow" in quirks:
+        Handler.dtp_handler, Handler.passive_dtp = SlowReader, SmallWindow
     if "misleading" in quirks:
         Handler.masquerade_address = "192.0.2.1"
     return Handler

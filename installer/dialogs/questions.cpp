@@ -15,14 +15,15 @@
 
 namespace {
 
-constexpr int lookInterval = 100, silentWait = 20000;  // milliseconds
+constexpr int lookInterval = 100, requestInterval = 1000, silentWait = 20000;  // milliseconds
 constexpr int licenseField = 1010;
 
 QCborMap closeRequest() {
     return {{"request", "close"}};
 }
 
-// Stays open after OK until the windows are gone: one may still have a question for its user.
+// Stays open after OK until the windows are gone. One that has a dialog open refuses, so they are asked again and
+// again.
 class CloseDialog : public QDialog {
 public:
     CloseDialog() {
@@ -49,11 +50,19 @@ public:
     }
 
     void accept() override {
-        for (const Instance& other : OtherInstances()) AskInstance(other, closeRequest(), [](const auto&) {});
+        if (m_waiting->isVisible()) return;
         m_waiting->show();
+        ask();
+        auto* timer = new QTimer(this);
+        connect(timer, &QTimer::timeout, this, &CloseDialog::ask);
+        timer->start(requestInterval);
     }
 
 private:
+    void ask() {
+        for (const Instance& other : OtherInstances()) AskInstance(other, closeRequest(), [](const auto&) {});
+    }
+
     QLabel* m_waiting = new QLabel("Kavoro の終了を待っています。処理中のウィンドウやダイアログは閉じてください。");
 };
 
@@ -106,9 +115,11 @@ bool CloseMainProgram() {
         CloseDialog dialog;
         return RunDialog(&dialog) == QDialog::Accepted;
     }
-    for (const Instance& other : OtherInstances()) AskInstance(other, closeRequest());
-    for (const QDeadlineTimer end(silentWait); !end.hasExpired(); QThread::msleep(lookInterval)) {
-        if (OtherInstances().empty()) return true;
+    for (const QDeadlineTimer end(silentWait); !end.hasExpired();) {
+        for (const Instance& other : OtherInstances()) AskInstance(other, closeRequest(), requestInterval);
+        for (const QDeadlineTimer next(requestInterval); !next.hasExpired(); QThread::msleep(lookInterval)) {
+            if (OtherInstances().empty()) return true;
+        }
     }
     AppMessageBox("起動中の Kavoro が終了しないため、中止しました。", Box::Error);
     return false;

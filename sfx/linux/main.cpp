@@ -1,3 +1,4 @@
+#include <algorithm>
 #include <cstdio>
 #include <new>
 
@@ -8,7 +9,10 @@
 int main(int count, char** arguments) {
     WatchSignals();
     try {
-        return RunProgram({arguments + (count > 0), arguments + count});
+        const std::vector<std::string> words(arguments + (count > 0), arguments + count);
+        const bool isScript = std::ranges::count(words, "-y") != 0;
+        if (!isScript && !CanAskUser()) ContinueInTerminalWindow(words);
+        return RunProgram(words);
     } catch (const std::bad_alloc&) {
         fputs("メモリが足りません。\n", stderr);
         return ExitFailed;

@@ -89,6 +89,28 @@ bool HasDesktop() {
     return isSet(getenv("DISPLAY")) || isSet(getenv("WAYLAND_DISPLAY"));
 }
 
+bool CanAskUser() {
+    return !HasDesktop() || isatty(STDIN_FILENO) || isatty(STDERR_FILENO) || !FindInPath("zenity").empty() ||
+           !FindInPath("kdialog").empty();
+}
+
+void ContinueInTerminalWindow(std::vector<std::string> arguments) {
+    constexpr std::pair<const char*, const char*> terminals[] = {
+        {"x-terminal-emulator", "-e"}, {"gnome-terminal", "--"}, {"konsole", "-e"},   {"xfce4-terminal", "-x"},
+        {"mate-terminal", "-x"},       {"xterm", "-e"},          {"alacritty", "-e"}, {"foot", "--"}};
+    constexpr const char* mark = "KAVORO_SFX_IN_TERMINAL";  // one that gives us no terminal is not tried for ever
+    if (getenv(mark) || setenv(mark, "1", 1) != 0) return;
+    const char* const script = R"("$0" "$@"; printf '\n%s' 'Enter キーを押すと閉じます。'; read -r answer)";
+    arguments.insert(arguments.begin(), {"/bin/sh", "-c", script, OwnProgramPath()});
+    for (const auto& [name, option] : terminals) {
+        const std::string terminal = FindInPath(name);
+        std::vector<char*> words = {const_cast<char*>(terminal.c_str()), const_cast<char*>(option)};
+        for (std::string& argument : arguments) words.push_back(argument.data());
+        words.push_back(nullptr);
+        if (!terminal.empty()) execv(words[0], words.data());
+    }
+}
+
 std::string FindInPath(const std::string& name) {
     const char* const variable = getenv("PATH");
     for (std::string_view folders = variable ? variable : "/usr/bin:/bin"; !folders.empty();) {

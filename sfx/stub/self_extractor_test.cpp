@@ -221,6 +221,24 @@ TEST_F(StubTest, QuestionsGoToTheTerminalOrChangeNothing) {
     EXPECT_EQ(read(out / "new/place/setup.sh"), read(in / "setup.sh"));
 }
 
+TEST_F(StubTest, ADesktopWithoutDialogsGetsATerminalWindowOrAMessage) {
+    build({}, packedBy("zip -qr ../made ."));
+    const auto makeTool = [&](const char* name) {
+        write(folder / "tools" / name, "#!/bin/sh\nprintf '%s|' \"$@\" >../" + std::string(name) + ".words\n");
+        fs::permissions(folder / "tools" / name, fs::perms::owner_all);
+    };
+    const auto startOnDesktop = [&] {
+        return start({"/usr/bin/env", "DISPLAY=:none", "PATH=" + (folder / "tools").string(), program, "-o", "a b"});
+    };
+    makeTool("xmessage");
+    EXPECT_TRUE(ends(startOnDesktop(), 3));
+    EXPECT_NE(read(folder / "xmessage.words").find("-y"), std::string::npos);
+    makeTool("xterm");
+    EXPECT_TRUE(ends(startOnDesktop(), 0));
+    EXPECT_TRUE(read(folder / "xterm.words").ends_with("|" + program.string() + "|-o|a b|"));
+    EXPECT_TRUE(fs::is_empty(out));
+}
+
 TEST_F(StubTest, TheEngineMovesOffsetsWithTheProgram) {
     const auto run = [&](char letter) {
         ArcResult result;

@@ -69,13 +69,17 @@ void PrepareQuickLook() {
 }
 
 std::optional<Look> QuickLook(const Selection& selection, std::chrono::milliseconds patience,
-                              const std::function<Selection(Selection)>& lookAtDisk) {
+                              const std::function<Selection(Selection, const MenuSettings&)>& lookAtDisk) {
     const auto end = std::chrono::steady_clock::now() + patience;
     const auto seen = std::make_shared<std::optional<Selection>>();
     const auto look = [seen, selection, lookAtDisk] {
         std::optional<Selection> result;
         try {
-            result = lookAtDisk(selection);
+            std::unique_lock guard(shared().mutex);
+            shared().reported.wait(guard, [] { return !shared().readingSettings; });
+            const MenuSettings settings = shared().settings.value_or(DefaultMenuSettings());
+            guard.unlock();
+            result = lookAtDisk(selection, settings);
         } catch (const std::exception&) {  // the guess will do
         }
         const std::lock_guard guard(shared().mutex);

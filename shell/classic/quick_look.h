@@ -15,7 +15,8 @@ struct Look {
 
 // Returns within `patience`. What is not there by then is guessed: the item's type by its name, the settings as they
 // were last read. Nothing when Kavoro has been removed since the file manager loaded this library.
-std::optional<Look> QuickLook(const Selection& selection, std::chrono::milliseconds patience,
-                              const std::function<Selection(Selection)>& lookAtDisk = LookAtSelection);
+std::optional<Look> QuickLook(
+    const Selection& selection, std::chrono::milliseconds patience,
+    const std::function<Selection(Selection, const MenuSettings&)>& lookAtDisk = LookAtSelection);
 
 void PrepareQuickLook();

@@ -83,14 +83,18 @@ TEST_F(MenuLibrary, SourcesGoOnlyWhenTheTextSaidSo) {
 
 TEST(QuickLook, DoesNotWaitForADeadMount) {
     const auto mount = std::make_shared<std::promise<void>>();
-    const auto hang = [answer = mount->get_future().share()](Selection selection) { return answer.wait(), selection; };
+    const auto hang = [answer = mount->get_future().share()](Selection selection, const MenuSettings&) {
+        return answer.wait(), selection;
+    };
     for (int turn = 0; turn < 40; ++turn) {
         const auto look = QuickLook({"/mount/a.rar", 10000}, std::chrono::milliseconds(1), hang);
         ASSERT_TRUE(look);
         EXPECT_EQ(look->selection.type, SelectionType::Rar);
     }
     mount->set_value();
-    const auto asZip = [](Selection selection) { return selection.type = SelectionType::Zip, selection; };
+    const auto asZip = [](Selection selection, const MenuSettings&) {
+        return selection.type = SelectionType::Zip, selection;
+    };
     EXPECT_TRUE(eventually(
         [&] { return QuickLook({"/a"}, std::chrono::seconds(60), asZip)->selection.type == SelectionType::Zip; }));
 }

@@ -47,9 +47,9 @@ public:
     int settings();
 
 private:
-    Selection selection(unsigned keys, const std::string& dropFolder = {}) const {
+    Selection selection(const MenuSettings& settings, unsigned keys, const std::string& dropFolder = {}) const {
         return LookAtSelection(
-            {.first = m_paths.front(), .count = m_paths.size(), .dropFolder = dropFolder, .keys = keys});
+            {.first = m_paths.front(), .count = m_paths.size(), .dropFolder = dropFolder, .keys = keys}, settings);
     }
     std::optional<MenuChoice> ReshowMenuAfterToggle(const MenuChoice& toggled, QPoint place);
     int finish(const StartTrouble& trouble);
@@ -72,7 +72,8 @@ bool Kavshell::needWindows() {
 int Kavshell::menu() {
     if (!needWindows()) return exitFailed;
     const QPoint place = QCursor::pos();
-    const PopUpAnswer answer = ShowPopUp(QueryContextMenu(selection(HeldKeys()), ReadMenuSettings()), place);
+    const MenuSettings shown = ReadMenuSettings();
+    const PopUpAnswer answer = ShowPopUp(QueryContextMenu(selection(shown, HeldKeys()), shown), place);
     if (answer.wantsSettings) return settings();
     if (!answer.choice) return exitFailed;
     MenuChoice choice = *answer.choice;
@@ -82,8 +83,9 @@ int Kavshell::menu() {
 
 // A menu closes at every click, so its check items bring it back: the user goes on to the next one, or to a format.
 std::optional<MenuChoice> Kavshell::ReshowMenuAfterToggle(const MenuChoice& toggled, QPoint place) {
-    const auto submenu = BuildCreateArchiveSubmenu(selection(toggled.deleteSources ? Key::Shift : 0, toggled.folder),
-                                                   ReadMenuSettings());
+    const MenuSettings shown = ReadMenuSettings();
+    const auto submenu =
+        BuildCreateArchiveSubmenu(selection(shown, toggled.deleteSources ? Key::Shift : 0, toggled.folder), shown);
     std::optional<MenuChoice> choice = submenu ? ShowSubmenuAlone(*submenu, place) : std::nullopt;
     if (choice) choice->point = toggled.point;
     return choice;

@@ -175,11 +175,12 @@ MenuItems ordinaryMenu(const Selection& selection, const MenuSettings& settings)
 
 }  // namespace
 
-Selection LookAtSelection(Selection selection) {
+Selection LookAtSelection(Selection selection, const MenuSettings& settings) {
     struct stat facts {};
     selection.isFolder = stat(selection.first.c_str(), &facts) == 0 && S_ISDIR(facts.st_mode);
     selection.type = selection.isFolder ? SelectionType::Other : DetectArchiveType(selection.first);
     selection.readOnly = !(facts.st_mode & (S_IWUSR | S_IWGRP | S_IWOTH)) || access(selection.first.c_str(), W_OK) != 0;
+    if (settings.defaultHere && !isRoot(selection)) selection.freeName = FreeNameOfDefaultArchive(selection, settings);
     return selection;
 }
 

@@ -15,12 +15,13 @@ struct Selection {
     bool isFolder = false;
     SelectionType type = SelectionType::Other;  // Unreadable also for an item that is gone
     bool readOnly = false;
+    std::string freeName;    // of the default archive, without extension; empty when nobody has looked
     std::string dropFolder;  // where a drag with the right button ended; empty for the ordinary menu
     unsigned keys = 0;
 };
 
-// Fills in what only the disk knows of the first item.
-Selection LookAtSelection(Selection selection);
+// Fills in what only the disk knows of the first item and its folder.
+Selection LookAtSelection(Selection selection, const MenuSettings& settings);
 
 struct MenuItem {
     std::string text;  // "&" marks the access key; empty for a separator

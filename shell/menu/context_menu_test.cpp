@@ -138,6 +138,7 @@ TEST_F(ContextMenu, TheCheckItemsDecideWhichFormatsCanBeChosen) {
 }
 
 TEST_F(ContextMenu, NamesTheDefaultArchive) {
+    write(folder / "taken.zip", "");
     const std::tuple<Selection, CompressFormat, std::string> cases[] = {
         {{"/README"}, CompressFormat::Zip, "ここに 'README.ZIP' を作成(&H)"},
         {{"/Readme.txt"}, CompressFormat::ZipSfx, "ここに 'Readme.run' を作成(&H)   *ZIP-SFX"},
@@ -146,10 +147,13 @@ TEST_F(ContextMenu, NamesTheDefaultArchive) {
         {{"/a.txt", 2}, CompressFormat::TarGz, "ここに 'a.tgz' を作成(&H)"},
         {{"/a&b\n\xFF%s"}, CompressFormat::Zip, "ここに 'a&&b\uFFFD\uFFFD%s.zip' を作成(&H)"},
         {{.first = "/a", .keys = Key::Shift}, CompressFormat::Zip, "ここに 'a.zip' を作成(&H)  *元ファイルを削除"},
+        {{"/backup.tar.gz"}, CompressFormat::SevenZip, "ここに 'backup.7z' を作成(&H)"},
+        {{folder / "taken.txt"}, CompressFormat::Zip, "ここに 'taken (1).zip' を作成(&H)"},
     };
-    for (const auto& [selection, format, text] : cases) {
+    for (auto [selection, format, text] : cases) {
         MenuSettings settings = DefaultMenuSettings();
         settings.defaultFormat = format;
+        selection.freeName = FreeNameOfDefaultArchive(selection, settings);
         const MenuItem item = BuildDefaultArchiveItem(selection, settings).value();
         EXPECT_EQ(item.text, text);
         EXPECT_EQ(item.choice.deleteSources, text.ends_with("削除"));

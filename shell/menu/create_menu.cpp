@@ -3,10 +3,14 @@
 #include <algorithm>
 #include <filesystem>
 
+#include "common/archives/archive_extension.h"
 #include "common/desktop/menu_choices.h"
+#include "common/files/disk_names.h"
 #include "common/text/coding.h"
 #include "common/text/names.h"
 #include "common/text/texts.h"
+
+namespace fs = std::filesystem;
 
 namespace {
 
@@ -86,7 +90,38 @@ std::string shownName(const std::string& name) {
     return Utf16ToUtf8(shown);
 }
 
+struct NameParts {
+    std::string name, extension;
+};
+
+// As the main program will call the default archive when that name is free.
+NameParts defaultName(const Selection& selection, const MenuSettings& settings) {
+    const Format format = settings.defaultFormat;
+    const fs::path first = selection.first;
+    const bool isBare = isOneFile(selection) && format >= Format::TarGz && format <= Format::TarZst;
+    std::string name = isBare ? first.filename().string()
+                              : WithoutArchiveExtension(selection.isFolder ? first.filename() : first.stem());
+    if (name.empty()) name = "newarc";
+
+    std::string extension = archiveExtension(format, isBare, settings.longTarExtension);
+    if (extension == ".exe" && format != Format::DgcaSfx) extension = ".run";  // the usual one is for Linux
+    if (extension.empty()) extension = ".lzh";
+    const auto isUpper = [](char c) { return c >= 'A' && c <= 'Z'; };
+    if (settings.upperExtension.value_or(isUpper(name[0]) && isUpper(name[1]))) {
+        for (char& c : extension) c = c >= 'a' && c <= 'z' ? static_cast<char>(c - 'a' + 'A') : c;
+    }
+    return {name, extension};
+}
+
 }  // namespace
+
+std::string FreeNameOfDefaultArchive(const Selection& selection, const MenuSettings& settings) {
+    const auto [name, extension] = defaultName(selection, settings);
+    fs::path folder = selection.dropFolder;
+    if (folder.empty()) folder = fs::path(selection.first).parent_path();
+    const std::string free = MakeUniqueName(folder, name + extension);
+    return free.substr(0, free.size() - extension.size());
+}
 
 std::optional<MenuItem> BuildCreateArchiveSubmenu(const Selection& selection, const MenuSettings& settings) {
     const bool deletes = selection.keys & Key::Shift, showsDialog = !deletes && selection.keys & Key::Control;
@@ -112,26 +147,15 @@ std::optional<MenuItem> BuildCreateArchiveSubmenu(const Selection& selection, co
 }
 
 std::optional<MenuItem> BuildDefaultArchiveItem(const Selection& selection, const MenuSettings& settings) {
-    const Format format = settings.defaultFormat;
-    const std::filesystem::path first = selection.first;
-    const bool isBare = isOneFile(selection) && format >= Format::TarGz && format <= Format::TarZst;
-    std::string name = selection.isFolder || isBare ? first.filename() : first.stem();
-    if (name.empty()) name = "newarc";
-
-    std::string extension = archiveExtension(format, isBare, settings.longTarExtension);
-    if (extension == ".exe" && format != Format::DgcaSfx) extension = ".run";  // the usual one is for Linux
-    extension = extension.empty() ? "lzh" : extension.substr(1);
-    const auto isUpper = [](char c) { return c >= 'A' && c <= 'Z'; };
-    if (settings.upperExtension.value_or(isUpper(name[0]) && isUpper(name[1]))) {
-        for (char& c : extension) c = c >= 'a' && c <= 'z' ? static_cast<char>(c - 'a' + 'A') : c;
-    }
-
+    auto [name, extension] = defaultName(selection, settings);
     if (isOneFile(selection) && selection.dropFolder.empty() &&
-        EqualNoCase(first.filename().native(), name + '.' + extension))
+        EqualNoCase(fs::path(selection.first).filename().native(), name + extension))
         return std::nullopt;
+    if (!selection.freeName.empty()) name = selection.freeName;
 
-    MenuItem item{FormatText(Str::CreateNamedArchiveHere, shownName(name), extension), "",
+    MenuItem item{FormatText(Str::CreateNamedArchiveHere, shownName(name), extension.substr(1)), "",
                   choiceFor(selection, MenuCommand::CreateDefaultHere)};
+    const Format format = settings.defaultFormat;
     const FormatNote* note = std::ranges::find(formatNotes, format, &FormatNote::format);
     if (note != std::end(formatNotes)) item.text += "   *" + std::string(note->note);
     if (item.choice.deleteSources) item.text += GetText(Str::NoteDeleteSources);

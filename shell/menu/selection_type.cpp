@@ -42,7 +42,7 @@ SelectionType MatchArchiveSignature(Head head) {
     if (head.has(0, "Rar!\x1A\7")) return Rar;
     if (head.has(0, "\x1F\x8B\x08") || head.has(0, "\x1F\x9D\x90") || head.has(0, "BZh")) return Tar;
     if (head.has(0, "\x60\xEA") && head.has(6, "\1") && head.has(8, "\x10")) return Arj;
-    if (head.has(0, "ISc(") && head.bytes.size() > 7 && head.bytes[7] & 1) return Archive;
+    if (head.has(0, "ISc(") && head.bytes.size() > 7 && head.bytes[7] & 7) return Archive;
     if (head.has(0, "\x5D") && head.has(4, "\xFF\xFF\xFF")) return Archive;
     for (const std::string_view mark :
          {"MSCF"sv, "DGCA "sv, "7z\xBC\xAF\x27\x1C"sv, "\xFD\x37zXZ\0\0"sv, "\xD0\xCF\x11\xE0\xA1\xB1\x1A\xE1"sv,

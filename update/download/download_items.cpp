@@ -65,7 +65,7 @@ FetchResult fetchChecked(DownloadDialog& dialog, const DownloadItem& item, const
     return checkSignature(session, locationOf(item), file);
 }
 
-bool downloadOne(DownloadDialog& dialog, const DownloadItem& item, int number, int count, bool libraryMode) {
+bool downloadOne(DownloadDialog& dialog, const DownloadItem& item, int number, int count, const CInstall::Wish& wish) {
     const auto tell = [&](const QString& text, int flags) {
         return AppMessageBox(text, flags, &dialog, {.caption = "Download"});
     };
@@ -93,14 +93,14 @@ bool downloadOne(DownloadDialog& dialog, const DownloadItem& item, int number, i
         tell(ToQString(result.reason), Box::Error);
         return false;
     }
-    const CInstall::Outcome outcome = CInstall(dialog, file, libraryMode).Run();
+    const CInstall::Outcome outcome = CInstall(dialog, file, wish).Run();
     folder.isKept = outcome == CInstall::Failed;
     return outcome == CInstall::Done;
 }
 
 }  // namespace
 
-bool DownloadItems(QWidget* owner, std::span<const DownloadItem> items, bool libraryMode) {
+bool DownloadItems(QWidget* owner, std::span<const DownloadItem> items, bool libraryMode, const OfferedPackage* offer) {
     if (items.empty()) return true;
     DownloadDialog dialog(owner, firstMode(locationOf(items.front()), libraryMode), !GetUpdateSite().key.empty());
     dialog.start();
@@ -108,7 +108,7 @@ bool DownloadItems(QWidget* owner, std::span<const DownloadItem> items, bool lib
     bool allDone = true;
     for (int at = 0; at < count && !dialog.stopped(); ++at) {
         const bool namesAFile = locationOf(items[at]).find('/', 1) != std::string::npos;
-        if (namesAFile && !downloadOne(dialog, items[at], at + 1, count, libraryMode)) allDone = false;
+        if (namesAFile && !downloadOne(dialog, items[at], at + 1, count, {libraryMode, offer})) allDone = false;
     }
     return allDone;
 }

@@ -61,10 +61,10 @@ fs::path downloadFolder(bool forProgram) {
 
 }  // namespace
 
-CInstall::CInstall(DownloadDialog& dialog, fs::path file, bool libraryMode)
+CInstall::CInstall(DownloadDialog& dialog, fs::path file, const Wish& wish)
     : m_dialog(dialog),
       m_file(std::move(file)),
-      m_libraryMode(libraryMode),
+      m_wish(wish),
       m_isProgram(m_file.filename().string().starts_with("kavo")) {}
 
 int CInstall::tell(const QString& text, int flags, const char* caption) {
@@ -83,13 +83,13 @@ CInstall::Outcome CInstall::Run() {
 CInstall::Outcome CInstall::InstallPackage() {
     std::string reason = GetText(Str::DownloadIsNoArchive);
     const auto facts = DetectArchiveType(m_file) == PackageType::None ? std::nullopt : ReadPackageFacts(m_file, reason);
-    if (const auto refusal = facts ? ReasonAgainstPackage(*facts) : reason) {
+    if (const auto refusal = facts ? ReasonAgainstPackage(*facts, m_wish.offer) : reason) {
         tell(ToQString(*refusal), Box::Error, "Install");
         return Refused;
     }
     const bool done = RunOnWorker([&] {
         return facts->kind == PackageFacts::Program ? startInstaller(m_file, reason)
-                                                    : runRenewer(m_file, *facts, m_libraryMode, reason);
+                                                    : runRenewer(m_file, *facts, m_wish.libraryMode, reason);
     });
     if (!done) {
         tell(Tr(Str::LibraryInstallFailed) + "\n\n" + ToQString(m_file) + "\n\n" + ToQString(reason).trimmed(),
@@ -106,7 +106,7 @@ CInstall::Outcome CInstall::InstallPackage() {
 }
 
 void CInstall::offerReadme(const std::string& library) {
-    if (m_libraryMode || GetProfileInt({"Freshkit", "NotOpenDocument"}) != 0) return;
+    if (m_wish.libraryMode || GetProfileInt({"Freshkit", "NotOpenDocument"}) != 0) return;
     const auto readme = FindLibraryReadme(library);
     if (readme && tell(Tr(Str::OpenReadmeQuestion, library), Box::YesNo | Box::Question, "Install") == Button::Yes)
         QDesktopServices::openUrl(QUrl::fromLocalFile(ToQString(*readme)));

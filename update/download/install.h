@@ -2,6 +2,7 @@
 
 #include <filesystem>
 
+#include "common/modules/download.h"
 #include "update/dialogs/download_dialog.h"
 
 // What happens to one download once its size and signature were found to fit. Every failure is told over the dialog.
@@ -9,7 +10,12 @@ class CInstall {
 public:
     enum Outcome { Done, Refused, Failed };  // Failed: the file is sound, and the user was told where it stays
 
-    CInstall(DownloadDialog& dialog, std::filesystem::path file, bool libraryMode);
+    struct Wish {
+        bool libraryMode;
+        const OfferedPackage* offer;  // null: whatever the package is
+    };
+
+    CInstall(DownloadDialog& dialog, std::filesystem::path file, const Wish& wish);
     Outcome Run();  // as the dialog's mode says
 
 private:
@@ -21,6 +27,6 @@ private:
 
     DownloadDialog& m_dialog;
     const std::filesystem::path m_file;
-    const bool m_libraryMode;
+    const Wish m_wish;
     const bool m_isProgram;  // judged by its name, which only chooses the folder to save it in
 };

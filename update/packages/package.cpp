@@ -95,7 +95,8 @@ std::optional<PackageFacts> parseFacts(const std::string& text) {
     const std::string& name = values["name"];
     const bool isPlainName = !name.empty() && !name.starts_with('.') && name.find_first_of("/?") == name.npos;
     if (!kinds.contains(values["kind"]) || !isPlainName || values["version"].empty()) return std::nullopt;
-    return PackageFacts{kinds.at(values["kind"]), name, values["version"], values["processor"], values["program"]};
+    return PackageFacts{kinds.at(values["kind"]),   name, values["version"], values["processor"], values["program"],
+                        values["channel"] == "beta"};
 }
 
 std::string programVersion() {
@@ -143,7 +144,8 @@ std::optional<PackageFacts> ReadPackageFacts(const fs::path& package, std::strin
     return facts;
 }
 
-std::optional<std::string> ReasonAgainstPackage(const PackageFacts& facts) {
+// The pages and addresses are not signed, so that only the package itself can tell what it is.
+std::optional<std::string> ReasonAgainstPackage(const PackageFacts& facts, const OfferedPackage* offer) {
     utsname system{};
     uname(&system);
     if (facts.processor != system.machine) {
@@ -158,6 +160,13 @@ std::optional<std::string> ReasonAgainstPackage(const PackageFacts& facts) {
         return words(
             "ダウンロードしたファイル (Ver.%s) は、インストールされているもの (Ver.%s) より古いバージョンです。",
             "The download (Ver.%s) is older than what is installed (Ver.%s).", {facts.version, installed});
+    }
+    if (offer && (facts.name != offer->name || CompareVersions(facts.version, offer->version) != 0 ||
+                  facts.isBeta != offer->isBeta)) {
+        return FormatTextValues(
+            "ダウンロードしたファイル (%s Ver.%s%s) は、更新の案内にあったもの (%s Ver.%s%s) ではありません。",
+            {facts.name, facts.version, facts.isBeta ? " BETA" : "", offer->name, offer->version,
+             offer->isBeta ? " BETA" : ""});
     }
     return std::nullopt;
 }

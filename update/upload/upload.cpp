@@ -3,6 +3,7 @@
 #include <set>
 
 #include "common/text/texts.h"
+#include "ftp/client/site_request.h"
 #include "ftp/client/transfer.h"
 
 namespace fs = std::filesystem;
@@ -118,21 +119,13 @@ private:
         return error;
     }
 
-    // A folder that takes uploads may refuse to be listed.
-    SiteError findOld(const std::string& path, const SiteEntry*& old) {
-        if (m_unlisted.contains(RemoteParent(path))) return {};
-        const SiteError error = m_site.find(path, old);
-        if (!error.concernsItem()) return error;
-        m_unlisted.insert(RemoteParent(path));
-        return {};
-    }
-
-    SiteError findFreeName(std::string& path, const SiteEntry*& old) {
+    SiteError findFreeName(std::string& path, std::optional<RemoteItem>& old) {
         const fs::path taken = path;
         for (int number = 1; old; ++number) {
             path = RemoteChild(RemoteParent(path), taken.stem().string() + " (" + std::to_string(number) + ")" +
                                                        taken.extension().string());
-            if (SiteError error = m_site.find(path, old)) return error;
+            old.reset();
+            if (SiteError error = m_site.findTaken(path, old)) return error;
         }
         return {};
     }
@@ -151,17 +144,22 @@ private:
     SiteError transfer(const Source& source) {
         std::string path = source.path;
         bool made = false;
-        const SiteEntry* old = nullptr;
+        std::optional<RemoteItem> old;
         if (SiteError error = ensureFolder(RemoteParent(path), made)) return error;
-        if (SiteError error = findOld(path, old)) return error;
+        if (SiteError error = m_site.findTaken(path, old)) return error;
         if (m_command.overwrite == Overwrite::Rename) {
             if (SiteError error = findFreeName(path, old)) return error;
         }
-        if (old && old->item.kind == RemoteItem::Folder)
-            return LocalError(std::make_error_code(std::errc::is_a_directory));
+        if (old && old->kind == RemoteItem::Folder) return LocalError(std::make_error_code(std::errc::is_a_directory));
+        if (old && HasChangedSince(m_command, *old)) {
+            const std::string question =
+                "'" + path + "' は、開いた後にほかの人またはプログラムが変更しています。\n\n上書きしますか？";
+            if (!m_site.user().confirm(question)) return {SiteError::Cancelled};
+            m_site.resume();
+        }
         if (old) {
             const OverwriteRule::Verdict verdict = m_overwrite.decide(
-                m_site, {path.c_str(), static_cast<uint64_t>(std::max<int64_t>(old->item.size, 0)), old->item.time},
+                m_site, {path.c_str(), static_cast<uint64_t>(std::max<int64_t>(old->size, 0)), old->time},
                 {source.file.c_str(), sizeOf(source), FromUnixTime(source.status.st_mtime)});
             if (verdict == OverwriteRule::Cancel) return {SiteError::Cancelled};
             if (verdict != OverwriteRule::Replace) {
@@ -170,8 +168,7 @@ private:
                 return {};
             }
         }
-        if (SiteError error = UploadFile(m_site, source.file, path, old ? &old->item : nullptr, {m_rules, m_progress}))
-            return error;
+        if (SiteError error = UploadFile(m_site, source.file, path, old, {m_rules, m_progress})) return error;
         ++m_result.files;
         m_result.bytes += sizeOf(source);
         m_result.log += "ok." + codingNote(RemoteName(path), m_site.names().codingOfNewNames()) + "\r\n";
@@ -183,7 +180,7 @@ private:
     ArcResult& m_result;
     OverwriteRule m_overwrite;
     const TransferRules m_rules = TransferRules::stored(m_command);
-    std::set<std::string> m_folders, m_unlisted;  // those known to be there, and those that may not be listed
+    std::set<std::string> m_folders;  // those known to be there
     SiteProgress m_progress;
 };
 

@@ -60,6 +60,13 @@ TEST_F(Uploads, MakeTheirFoldersAndAskBeforeReplacing) {
     EXPECT_TRUE(answers.left.empty());
     EXPECT_EQ(read(server.folder / "new/place/docs/deep/a.bin") + read(server.folder / "new/place/b.bin"),
               "firstsecond");
+
+    const TestServer cut("pyftpdlib", {"cut"});
+    for (const char* name : {"a.bin", "b.bin"}) cut.put(name, "there");
+    TestRequest other(cut);
+    answers.left = {Button::No};
+    EXPECT_EQ(upload(other, {"b.bin"}), 1);
+    EXPECT_EQ(read(cut.folder / "b.bin"), "there") << "the server lists only the first file";
 }
 
 TEST_F(Uploads, GoHomeWhereTheRootIsClosedAndNameFilesInTheSitesCoding) {

@@ -107,6 +107,13 @@ bool decodeText(QWidget* owner, const std::string& text, const fs::path& source,
     std::vector<std::string> failures, written;
     for (const std::string& name : decoder.broken())
         failures.push_back(name + ": データが欠けているか、正しくありません。");
+    for (const std::string& name : decoder.leftOut())
+        failures.push_back((name.empty() ? "名前のない添付ファイル" : name) +
+                           ": この形式の添付ファイルは取り出せません。");
+    if (failures.empty() && decoder.files().empty()) {
+        AppMessageBox(notRecognised, Box::Warning, owner);
+        return false;
+    }
     const std::string folder = decoder.files().empty() ? std::string() : ResolveDecodeFolder(owner, source);
     if (folder.empty() && !decoder.files().empty()) return false;
     RunOnWorker([&] {

@@ -33,6 +33,10 @@ void CDecode::addBroken(std::string_view name) {
     m_broken.push_back(readable(name));
 }
 
+void CDecode::addLeftOut(std::string_view name) {
+    m_leftOut.push_back(readable(name));
+}
+
 EncodedText IsEncodedTextFile(std::string_view text) {
     while (!text.empty()) {
         const std::string_view line = TakeLine(text);

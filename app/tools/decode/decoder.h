@@ -22,15 +22,19 @@ public:
     bool DecodeFile(std::string_view text, const Watcher& watcher = {});  // "begin-base64", MIME, partial messages
 
     const std::vector<DecodedFile>& files() const { return m_files; }
-    const std::vector<std::string>& broken() const { return m_broken; }  // names of files that are cut or lack parts
+    // Names of files that are damaged, cut or lack parts.
+    const std::vector<std::string>& broken() const { return m_broken; }
+    // Attachments in an encoding that is not read here. A name may be empty.
+    const std::vector<std::string>& leftOut() const { return m_leftOut; }
 
     // For the two readers. `name` is as the text has it: any path, in any coding.
     void add(std::string_view name, std::string bytes);
     void addBroken(std::string_view name);
+    void addLeftOut(std::string_view name);
 
 private:
     std::vector<DecodedFile> m_files;
-    std::vector<std::string> m_broken;
+    std::vector<std::string> m_broken, m_leftOut;
 };
 
 // What the first telling line of a text promises.

@@ -16,13 +16,14 @@
 
 namespace {
 
-// "name=bytes|" for each file, then "!name|" for each broken one.
+// "name=bytes|" for each file, then "!name|" for each broken one and "?name|" for each that is left out.
 std::string decoded(const std::string& text) {
     CDecode decoder;
     EXPECT_TRUE(decoder.ScanFile(text) && decoder.DecodeFile(text));
     std::string found;
     for (const auto& [name, bytes] : decoder.files()) found += name + "=" + bytes + "|";
     for (const std::string& name : decoder.broken()) found += "!" + name + "|";
+    for (const std::string& name : decoder.leftOut()) found += "?" + name + "|";
     return found;
 }
 
@@ -60,7 +61,7 @@ TEST(Decoder, FindsWholeFilesUnderSafeNames) {
         {"begin 644 cut\n#86)C\n", "!cut|"},
         {" begin 644 indented\n#86)C\nend\n", ""},
         {"begin 644 a\n#86)C\nEND\nnoise\nBEGIN\n#9&5F\nend\n", "a=abcdef|"},
-        {three + one + one + two, "f=abcdefghi|"},
+        {three + one + "\n" + one + two, "f=abcdefghi|"},
         {one + three, "!f|"},
         {"f part 2/4000000000\nBEGIN\n#86)C\nEND\n", "!f|"},
         {"begin 644 ..\n#86)C\nend\n", "!..|"},
@@ -73,8 +74,33 @@ TEST(Decoder, FindsWholeFilesUnderSafeNames) {
         {"--x\nContent-Type: text/html\n\n<meta name=\"viewport\">\nThanks\n--x--\n", ""},
         {attachment("\"\x95\x5C\x82\xA0\x82\xA2\"", "YWJj"), "表あい=abc|"},
         {attachment("odd", "YWJj\nYWJ"), "!odd|"},
-        {attachment("plain", "Test", "7bit"), ""},
+        {attachment("plain", "Test", "7bit"), "?plain|"},
         {attachment("m", "YWJname=\nYWJj"), "m=" + Base64Decode("YWJname=") + "abc|"},
+    };
+    for (const auto& [text, expected] : cases) EXPECT_EQ(decoded(text), expected) << text;
+}
+
+TEST(Decoder, TellsDamageFromWhatMailersDo) {
+    const std::string full = "M" + std::string(60, '!') + "\n", zeros = "M" + std::string(60, ' ') + "\n";
+    const std::string fullBytes = Base64Decode(std::string(60, 'B')), zeroBytes(45, '\0');
+    const std::string head = "begin 644 a\n", tail = "#86)C\n \nend\n", multipart = "Content-Type: x/y; boundary=x\n\n";
+    std::string changed = full;
+    changed[30] = '~';
+    const std::pair<std::string, std::string> cases[] = {
+        {head + full + tail, "a=" + fullBytes + "abc|"},
+        {head + changed + tail, "!a|"},
+        {head + full + changed + tail, "!a|"},
+        {head + full + changed + "\nend\n", "!a|"},
+        {head + full + "From x\nSubject: part 2\n\n" + full + tail, "a=" + fullBytes + fullBytes + "abc|"},
+        {head + "M\n" + full + "$86)C\n\nend\n", "a=" + zeroBytes + fullBytes + std::string("abc\0", 4) + "|"},
+        {head + zeros + "#86)C  \n  \nend \n", "a=" + zeroBytes + "abc|"},
+        {"We begin.\nbegin 7 days after the release.\nThanks\n", ""},
+        {"begin-base64 664 b\nYWJj \n====\n", "b=abc|"},
+        {"begin-base64 664 b\nYWJj\n", "!b|"},
+        {attachment("c", "YWJj\nYW*j\nYWJj"), "!c|"},
+        {multipart + attachment("c", "YWJj"), "c=abc|"},
+        {multipart + "--x\nContent-Type: a/b; name=c\n\nYWJj\n", "!c|"},
+        {"--x\nContent-Disposition: attachment\n\nYWJj\n--x--\n", "?|"},
     };
     for (const auto& [text, expected] : cases) EXPECT_EQ(decoded(text), expected) << text;
 }

@@ -29,33 +29,62 @@ public:
             return;
         }
         takeHeader(std::exchange(m_header, {}));
+        while (line.ends_with(' ')) line.remove_suffix(1);  // a mailer may have added it
         if (!line.empty() && IsBase64(line)) return takeData(line);
-        close();
-        if (line.starts_with("--")) {  // the next part of the message
-            m_name.clear();
+        const bool isBoundary = line.starts_with("--");
+        if (line.empty() || isBoundary)
+            close();
+        else
+            breakOff();
+        if (isBoundary) {  // the next part of the message
+            leaveAttachment();
             m_isOtherEncoding = false;
+            if (line.ends_with("--")) m_isMultipart = false;
         } else if (const std::string_view name = beginName(line); !name.empty()) {
             m_name = name;
             m_isOtherEncoding = false;
+            m_endsWithMark = true;
         } else if (line.empty()) {
-            if (std::exchange(m_isOtherEncoding, false)) m_name.clear();
+            const bool isNameless = m_isAttachment && m_name.empty();
+            if (std::exchange(m_isOtherEncoding, false) || isNameless) leaveAttachment();
         } else {
             m_header = line;
         }
     }
 
+    void finish() {
+        if (m_isMultipart) breakOff();  // the boundary that ends it is missing
+        close();
+        leaveAttachment();
+    }
+
+private:
     void close() {
+        if (std::exchange(m_endsWithMark, false)) return breakOff();
         if (m_open) m_found.add(m_open->name, std::move(m_open->bytes));
         m_open.reset();
     }
 
-private:
+    void breakOff() {
+        if (m_open) m_found.addBroken(m_open->name);
+        m_open.reset();
+    }
+
+    void leaveAttachment() {
+        if (std::exchange(m_isAttachment, false)) m_found.addLeftOut(m_name);
+        m_name.clear();
+    }
+
     void takeHeader(std::string_view line) {
-        constexpr std::string_view encoding = "content-transfer-encoding:";
+        constexpr std::string_view encoding = "content-transfer-encoding:", disposition = "content-disposition:";
+        const bool isDisposition = StartsWithWord(line, disposition);
+        if (!HeaderParameter(line, "boundary=").empty()) m_isMultipart = true;
+        if (isDisposition && line.find("attachment") != line.npos) m_isAttachment = true;
         // The tags of a message in HTML have names, too.
         const bool isTag = line.find('<') < line.find("name=");
         if (const std::string_view name = HeaderParameter(line, "name="); !name.empty() && !isTag) {
             m_name = DecodeHeaderWords(name);
+            m_isAttachment = isDisposition || StartsWithWord(line, "content-type:");
         } else if (StartsWithWord(line, encoding)) {
             const size_t value = line.find_first_not_of(" \t", encoding.size());
             m_isOtherEncoding = value != line.npos && !StartsWithWord(line.substr(value), "base64");
@@ -65,10 +94,11 @@ private:
     void takeData(std::string_view line) {
         if (!m_open && m_name.empty()) return;
         if (!m_open) m_open = DecodedFile{std::exchange(m_name, {}), {}};
+        m_isAttachment = false;
         if (line.size() % 4 != 0) {
-            m_found.addBroken(m_open->name);
-            m_open.reset();
+            breakOff();
         } else if (line == "====") {
+            m_endsWithMark = false;
             close();
         } else {
             m_open->bytes += Base64Decode(line);
@@ -79,6 +109,9 @@ private:
     std::string m_header;            // until the line that does not go on with it
     std::string m_name;              // for the data that comes next
     bool m_isOtherEncoding = false;  // the header that is being read says that no Base64 follows
+    bool m_isAttachment = false;     // and that it is a file, whose data has not come yet
+    bool m_isMultipart = false;      // a boundary has to come behind the data
+    bool m_endsWithMark = false;     // or "===="
     std::optional<DecodedFile> m_open;
 };
 
@@ -150,7 +183,7 @@ bool CDecode::DecodeFile(std::string_view text, const Watcher& watcher) {
             done += before - rest.size();
             if (watcher && !watcher(done)) return false;
         }
-        reader.close();
+        reader.finish();
         return true;
     };
     const PartialMessages messages(text);

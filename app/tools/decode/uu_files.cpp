@@ -48,11 +48,18 @@ std::string_view beginName(std::string_view line) {
     return line;
 }
 
+// Whether no more data follows.
+bool endsData(std::string_view rest) {
+    const std::string_view next = TakeLine(rest);
+    return next.find_last_not_of(" `") == next.npos || next.starts_with("end");
+}
+
 class UuReader {
 public:
     explicit UuReader(CDecode& found) : m_found(found) {}
 
-    void take(std::string_view line) {
+    void take(std::string_view line, bool isLast) {
+        if (m_section && m_section->hasData && takeData(line, isLast)) return;
         if (const auto header = partHeaderOf(line))
             m_header = header;
         else if (line.starts_with("BEGIN"))
@@ -61,10 +68,10 @@ public:
             endSection();
         else if (const std::string_view name = beginName(line); !name.empty())
             beginFile(name);
-        else if (m_section && line == "end")
+        else if (m_section && line.substr(0, line.find_last_not_of(' ') + 1) == "end")
             endData();
         else if (m_section && m_section->hasData)
-            m_section->file->lines.decode(line, m_section->bytes);
+            (line.empty() ? m_section->hasGap : m_section->hasForeignLines) = true;
     }
 
     void finish() {
@@ -80,14 +87,32 @@ private:
         uint32_t total = 0;  // 0: its parts have no numbers
         std::map<uint32_t, std::string> parts;
         UuLines lines;
-        bool isDone = false;
+        bool isDone = false, isDamaged = false;
+        bool isSure = false;  // data came: until then the "begin" line may be a sentence
     };
     struct Section {
         File* file;
         uint32_t number;
         std::string bytes = {};
         bool hasData = true;
+        bool isDamaged = false;
+        bool hasForeignLines = false, hasGap = false;  // since the last line with data
     };
+
+    bool takeData(std::string_view line, bool isLast) {
+        File& file = *m_section->file;
+        const bool isMark = line.starts_with("BEGIN") || line.starts_with("END");  // no line that lacks its blanks
+        if (!file.lines.decode(line, isLast && !isMark, m_section->bytes)) return false;
+        judgeForeignLines();
+        file.isSure = true;
+        return true;
+    }
+
+    // What a mailbox has between two parts of a file holds an empty line. Other lines amid the data are damaged ones.
+    void judgeForeignLines() {
+        m_section->isDamaged |= m_section->hasForeignLines && !m_section->hasGap;
+        m_section->hasForeignLines = m_section->hasGap = false;
+    }
 
     // A first part waits for its "begin" line; every other one starts here.
     void takeMark() {
@@ -118,17 +143,25 @@ private:
     }
 
     void endSection() {
+        judgeForeignLines();
         File& file = *m_section->file;
-        if (!file.isDone) file.parts.try_emplace(m_section->number, std::move(m_section->bytes));
+        const bool waitsForAnother = file.total && m_section->isDamaged;
+        file.isDamaged |= m_section->isDamaged;
+        if (!file.isDone && !waitsForAnother) file.parts.try_emplace(m_section->number, std::move(m_section->bytes));
         m_section.reset();
         if (file.total && file.parts.size() == file.total) deliver(file);
     }
 
     void endData() {
+        m_section->hasGap = false;  // it stood for the last line, which is a blank
+        judgeForeignLines();
         m_section->hasData = false;
         if (m_section->file != &m_single) return;
         endSection();
-        if (!m_single.name.empty()) deliver(m_single);
+        if (m_single.isDamaged)
+            m_found.addBroken(m_single.name);
+        else if (!m_single.name.empty())
+            deliver(m_single);
         m_single = {};
     }
 
@@ -141,7 +174,7 @@ private:
     }
 
     void dropSingle() {
-        if (!m_single.name.empty()) m_found.addBroken(m_single.name);
+        if (!m_single.name.empty() && m_single.isSure) m_found.addBroken(m_single.name);
         if (m_section && m_section->file == &m_single) m_section.reset();
         m_single = {};
     }
@@ -159,7 +192,8 @@ private:
 bool CDecode::ScanFile(std::string_view text, const Watcher& watcher) {
     UuReader reader(*this);
     for (std::string_view rest = text; !rest.empty();) {
-        reader.take(TakeLine(rest));
+        const std::string_view line = TakeLine(rest);
+        reader.take(line, endsData(rest));
         if (watcher && !watcher(text.size() - rest.size())) return false;
     }
     reader.finish();

@@ -1,5 +1,6 @@
 #include "app/tools/decode/uu_line.h"
 
+#include <algorithm>
 #include <array>
 #include <cstdint>
 
@@ -11,26 +12,35 @@ int UuLines::valueOf(char character, Alphabet alphabet) {
     return character == '+' ? 0 : character == '-' ? 1 : -1;
 }
 
-void UuLines::decode(std::string_view line, std::string& bytes) {
-    for (const Alphabet alphabet : {Alphabet::Uu, Alphabet::Xx}) {
-        if ((m_alphabet == Alphabet::Unknown || m_alphabet == alphabet) && decodeAs(alphabet, line, bytes)) {
-            m_alphabet = alphabet;
-            return;
-        }
+bool UuLines::decode(std::string_view line, bool isLast, std::string& bytes) {
+    constexpr Alphabet alphabets[] = {Alphabet::Uu, Alphabet::Xx};
+    const auto mayBe = [&](Alphabet alphabet) { return m_alphabet == Alphabet::Unknown || m_alphabet == alphabet; };
+    for (const Alphabet alphabet : alphabets) {  // the line without data that ends a file, perhaps with its check
+        const bool isShort = line.find_last_not_of(' ') + 1 <= 2;
+        if (mayBe(alphabet) && !line.empty() && isShort && valueOf(line.front(), alphabet) == 0) return true;
     }
+    for (const Alphabet alphabet : alphabets) {
+        if (!mayBe(alphabet) || !decodeAs(alphabet, line, isLast, bytes)) continue;
+        m_alphabet = alphabet;
+        return true;
+    }
+    return false;
 }
 
-bool UuLines::decodeAs(Alphabet alphabet, std::string_view line, std::string& bytes) {
+bool UuLines::decodeAs(Alphabet alphabet, std::string_view line, bool isLast, std::string& bytes) {
+    constexpr int usualCount = 45;
     const int count = line.empty() ? 0 : valueOf(line.front(), alphabet);
     if (count <= 0) return false;
     const size_t groups = static_cast<size_t>(count + 2) / 3, end = 1 + groups * 4;
-    if (line.size() < end || line.size() > end + 1) return false;
+    const bool mayLackBlanks = alphabet == Alphabet::Uu && !m_usesGrave && (isLast || count == usualCount);
+    if (line.size() < end && !mayLackBlanks) return false;
 
     std::array<char, 63> decoded{};
     int byteSum = 0, characterSum = 0;
     for (size_t group = 0; group < groups; ++group) {
         int bits = 0;
-        for (const char character : line.substr(1 + group * 4, 4)) {
+        for (size_t at = 1 + group * 4; at < 5 + group * 4; ++at) {
+            const char character = at < line.size() ? line[at] : ' ';
             const int value = valueOf(character, alphabet);
             if (value < 0) return false;
             bits = bits << 6 | value;
@@ -42,20 +52,28 @@ bool UuLines::decodeAs(Alphabet alphabet, std::string_view line, std::string& by
             byteSum += byte;
         }
     }
-
-    Ending ending = Ending::Nothing;
-    if (line.size() > end) {
-        const int check = valueOf(line.back(), alphabet);
-        const bool isLetter = line.back() >= 'a' && line.back() <= 'z';
-        if (isLetter && (check < 0 || m_ending == Ending::Letter))
-            ending = Ending::Letter;
-        else if (check == byteSum % 64 || check == characterSum % 64)
-            ending = Ending::CheckCharacter;
-        else
-            return false;
-    }
-    if (m_ending != Ending::Unknown && m_ending != ending) return false;
-    m_ending = ending;
+    if (!checkEnding(line.substr(std::min(end, line.size())), alphabet, byteSum % 64, characterSum % 64)) return false;
+    m_usesGrave |= line.find('`') != line.npos;
     bytes.append(decoded.data(), static_cast<size_t>(count));
+    return true;
+}
+
+bool UuLines::checkEnding(std::string_view ending, Alphabet alphabet, int byteSum, int characterSum) {
+    while (ending.ends_with(' ')) ending.remove_suffix(1);
+    if (ending.size() > 1) return false;
+    const int check = ending.empty() ? 0 : valueOf(ending.front(), alphabet);
+    const bool isLetter = !ending.empty() && ending.front() >= 'a' && ending.front() <= 'z';
+    const bool fits = check == byteSum || check == characterSum;
+    Ending found = Ending::CheckCharacter;
+    if (ending.empty()) {
+        if (fits && m_ending != Ending::Letter) return true;  // the check character may be a blank
+        found = Ending::Nothing;
+    } else if (isLetter && (check < 0 || m_ending == Ending::Letter)) {
+        found = Ending::Letter;
+    } else if (!fits) {
+        return false;
+    }
+    if (m_ending != Ending::Unknown && m_ending != found) return false;
+    m_ending = found;
     return true;
 }

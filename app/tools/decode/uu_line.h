@@ -7,16 +7,20 @@
 // a check character or a counting letter ends each line.
 class UuLines {
 public:
-    // Appends the bytes of the line. One that is not a data line, or fails its check, adds nothing.
-    void decode(std::string_view line, std::string& bytes);
+    // Appends the bytes of the line. One that is not a data line, or fails its check, adds nothing and gives false.
+    // Mailers take blanks from the ends of lines, or add some. Whether a line lacks them is sure only for one of the
+    // usual length, and for the last one.
+    bool decode(std::string_view line, bool isLast, std::string& bytes);
 
 private:
     enum class Alphabet { Unknown, Uu, Xx };
     enum class Ending { Unknown, Nothing, CheckCharacter, Letter };
 
     static int valueOf(char character, Alphabet alphabet);  // -1: not of the alphabet
-    bool decodeAs(Alphabet alphabet, std::string_view line, std::string& bytes);
+    bool decodeAs(Alphabet alphabet, std::string_view line, bool isLast, std::string& bytes);
+    bool checkEnding(std::string_view ending, Alphabet alphabet, int byteSum, int characterSum);
 
     Alphabet m_alphabet = Alphabet::Unknown;
     Ending m_ending = Ending::Unknown;
+    bool m_usesGrave = false;  // in place of blanks, which can get lost
 };

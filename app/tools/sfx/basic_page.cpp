@@ -38,12 +38,10 @@ void addSettingNames(SfxSheetPage* page, CBudSfxSetOpt& build) {
         EditSfxSettingNames(page, build);
         list();
     });
-    const auto loadChosen = [page, names, &build] {
-        if (build.savesDefault) build.load(FromQString(names->currentText()));
+    QObject::connect(names, &QComboBox::activated, page, [page, names, &build] {
+        build.load(FromQString(names->currentText()));
         emit page->changed();
-    };
-    QObject::connect(names, &QComboBox::activated, page, loadChosen);
-    QObject::connect(saves, &QCheckBox::clicked, page, loadChosen);
+    });
     QWidget* row = Row({WideRows({{"設定名(&N):", names}}), edit}, false);
     page->onFill([row, &build] { row->setEnabled(build.savesDefault); });
     page->add(saves);

@@ -18,7 +18,7 @@
 #include "common/look/look.h"
 #include "common/look/message_box.h"
 #include "common/look/worker.h"
-#include "common/modules/checked_bytes.h"
+#include "common/modules/program_bytes.h"
 #include "common/modules/version_info.h"
 #include "common/process/process.h"
 #include "common/settings/profile.h"

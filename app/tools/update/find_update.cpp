@@ -14,14 +14,16 @@ namespace {
 struct OwnModule {
     const char *name, *file;  // in version lines, and in the program's folder
     UpdateOffer::Kind kind;
-    const char *japanesePackage, *englishPackage;
+    const char *package, *japanesePackage, *englishPackage;  // its name, and where it lies
 };
 constexpr OwnModule ownModules[] = {
-    {"ZELBOR.DLL", "zelbor.so", UpdateOffer::Engine, "others/zelborarm64.exe", "others/zelborarm64_en.exe"},
-    {"BUDLHA.EXE", "budlhaw.exe", UpdateOffer::Stubs, "others/budarc.exe", "others/budarc.exe"},
-    {"BUDCAB.EXE", "budcabw.exe", UpdateOffer::Stubs, "others/budarc.exe", "others/budarc.exe"},
-    {"BUDZIP.EXE", "budzipw.exe", UpdateOffer::Stubs, "others/budarc.exe", "others/budarc.exe"},
-    {"KAVFTP.DLL", "kavftp.so", UpdateOffer::Ftp, "kavoro/kavftpdllarm64.exe", "kavoro/kavftpdll_en_arm64.exe"},
+    {"ZELBOR.DLL", "zelbor.so", UpdateOffer::Engine, "zelbor.so", "others/zelborarm64.exe",
+     "others/zelborarm64_en.exe"},
+    {"BUDLHA.EXE", "budlhaw.exe", UpdateOffer::Stubs, "bud*.exe", "others/budarc.exe", "others/budarc.exe"},
+    {"BUDCAB.EXE", "budcabw.exe", UpdateOffer::Stubs, "bud*.exe", "others/budarc.exe", "others/budarc.exe"},
+    {"BUDZIP.EXE", "budzipw.exe", UpdateOffer::Stubs, "bud*.exe", "others/budarc.exe", "others/budarc.exe"},
+    {"KAVFTP.DLL", "kavftp.so", UpdateOffer::Ftp, "kav*ftp.so", "kavoro/kavftpdllarm64.exe",
+     "kavoro/kavftpdll_en_arm64.exe"},
 };
 
 // A missing engine is offered too; the others only replace what is there.
@@ -33,7 +35,8 @@ std::optional<UpdateOffer> moduleOffer(const std::string& lines) {
         const auto installed = GetFileVersionText(GetProgramFolder() / module->file);
         if (installed ? CompareVersions(*installed, line.version) >= 0 : module->kind != UpdateOffer::Engine) continue;
         return UpdateOffer{module->kind,
-                           WebFolder() + (GetUiLanguage() ? module->japanesePackage : module->englishPackage), line};
+                           WebFolder() + (GetUiLanguage() ? module->japanesePackage : module->englishPackage), line,
+                           module->package};
     }
     return std::nullopt;
 }
@@ -47,7 +50,7 @@ std::optional<VersionLine> newerProgram(const std::string& lines) {
 UpdateFinding programOffer(UpdateOffer::Kind kind, const VersionLine& line) {
     if (line.file.empty() || line.size == 0) return {.reason = GetText(Str::NoUpdateInfo)};
     return {true, UpdateOffer{kind, WebFolder() + (kind == UpdateOffer::Beta ? "kavoro/beta/" : "kavoro/") + line.file,
-                              line}};
+                              line, "kavoro"}};
 }
 
 std::string bufferNaming(const char* page) {

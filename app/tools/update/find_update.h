@@ -13,6 +13,7 @@ struct UpdateOffer {
     Kind kind;
     std::string location;  // of the package: host and path
     VersionLine line;
+    std::string package;  // by which name the package knows itself
 
     bool isProgram() const { return kind == Release || kind == Beta; }
     QString question() const;

@@ -118,5 +118,5 @@ void UpdateOneLibrary(QWidget* owner, const OutsideLibrary& library) {
     if (line == lines.end() || line->file.empty())
         AppMessageBox(Tr(Str::NotFoundOnServer, library.file), Box::Warning, owner);
     else
-        module->downloadOne(owner, LibraryFolderOnSite() + line->file, *line);
+        module->downloadOne(owner, LibraryFolderOnSite() + line->file, *line, library.file);
 }

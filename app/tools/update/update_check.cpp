@@ -12,7 +12,8 @@ bool OfferUpdate(QWidget* owner, const UpdateModule& module, const UpdateOffer& 
                       Box::Information);
         return true;
     }
-    return !AskToDownload(owner, module, offer, atStartUp) || module.downloadOne(owner, offer.location, offer.line);
+    return !AskToDownload(owner, module, offer, atStartUp) ||
+           module.downloadOne(owner, offer.location, offer.line, offer.package, offer.kind == UpdateOffer::Beta);
 }
 
 bool CheckLatestVersionOnline(QWidget* owner, bool skipQuestion) {

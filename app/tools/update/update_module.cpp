@@ -11,7 +11,8 @@
 
 namespace fs = std::filesystem;
 
-bool UpdateModule::downloadOne(QWidget* owner, const std::string& location, const VersionLine& line) const {
+bool UpdateModule::downloadOne(QWidget* owner, const std::string& location, const VersionLine& line,
+                               const std::string& package, bool isBeta) const {
     DownloadItem item{.size = line.size};
     if (location.size() + 1 >= sizeof item.location) {
         AppMessageBox(Tr(Str::ErrorInvalidUrl) + "\n\n" + ToQString(location), Box::Error, owner);
@@ -19,8 +20,8 @@ bool UpdateModule::downloadOne(QWidget* owner, const std::string& location, cons
     }
     ("/" + location).copy(item.location, sizeof item.location - 1);
     line.date.copy(item.date, sizeof item.date - 1);
-    constexpr int oneBySettings = -1;
-    return download(owner, &item, oneBySettings) == 1;
+    const OfferedPackage offer{package.c_str(), line.version.c_str(), isBeta};
+    return download(owner, &item, &offer) == 1;
 }
 
 std::optional<UpdateModule> LoadUpdateModule() {
@@ -32,7 +33,7 @@ std::optional<UpdateModule> LoadUpdateModule() {
                                 module->function<decltype(CheckLatestVersionQuietly)>("CheckLatestVersionQuietly"),
                                 module->function<decltype(CheckLatestArcLibVersion)>("CheckLatestArcLibVersion"),
                                 module->function<decltype(GetFix_txt)>("GetFix_txt"),
-                                module->function<decltype(Download)>("Download")};
+                                module->function<decltype(DownloadOffered)>("DownloadOffered")};
     const bool isWhole = found.check && found.checkQuietly && found.checkLibraries && found.notes && found.download;
     return isWhole ? std::optional(found) : std::nullopt;
 }

@@ -12,10 +12,12 @@ struct UpdateModule {
     decltype(&CheckLatestVersionQuietly) checkQuietly;
     decltype(&CheckLatestArcLibVersion) checkLibraries;
     decltype(&GetFix_txt) notes;
-    decltype(&Download) download;
+    decltype(&DownloadOffered) download;
 
-    // Downloads one package with the line's date and size. The settings decide what happens to it.
-    bool downloadOne(QWidget* owner, const std::string& location, const VersionLine& line) const;
+    // Downloads one package with the line's date and size. The settings decide what happens to it. `package` is the
+    // name by which it knows itself.
+    bool downloadOne(QWidget* owner, const std::string& location, const VersionLine& line, const std::string& package,
+                     bool isBeta = false) const;
 };
 
 std::optional<UpdateModule> LoadUpdateModule();                   // nothing when it is missing or too old

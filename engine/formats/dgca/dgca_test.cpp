@@ -183,3 +183,21 @@ TEST_F(Dgca, WithoutTheProgram) {
     EXPECT_EQ(run('t'), ArcFailed);
     EXPECT_NE(failures().find("dgcac"), std::string::npos);
 }
+
+TEST_F(Dgca, AWindowsProgramRunsThroughWine) {
+    const fs::path program = folder / "DGCAC.EXE";
+    std::ofstream(program) << "MZ";
+    WriteProfileString({"Ungca32", "DgcaPath"}, program.string());
+    // Stands in for Wine: the paths that it gets are those of Windows.
+    std::ofstream(folder / "wine")
+        << "#!/bin/bash\nshift\nfor word; do word=${word/#Z:/}; words+=(\"${word//\\\\//}\"); done\n"
+           "exec \"${0%/*}/dgcac\" \"${words[@]}\"\n";
+    chmod((folder / "wine").c_str(), 0755);
+    setenv("PATH", (folder.string() + ":" + getenv("PATH")).c_str(), 1);
+    write("DGCA .");
+    ASSERT_EQ(
+        std::system(("tar -cf - -C '" + (folder / "in").string() + "' docs >> '" + archive.string() + "'").c_str()), 0);
+    EXPECT_EQ(list(), "docs/ docs/長い 名前.txt=4") << failures();
+    EXPECT_EQ(run('x'), ArcDone) << failures();
+    EXPECT_EQ(read(out / "docs/長い 名前.txt"), "text");
+}

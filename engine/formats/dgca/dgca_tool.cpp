@@ -1,35 +1,15 @@
 #include "engine/formats/dgca/dgca_tool.h"
 
 #include <algorithm>
-#include <condition_variable>
-#include <mutex>
-#include <thread>
+#include <fstream>
 
 #include "common/archives/key_file.h"
 #include "common/modules/modules.h"
 #include "common/settings/profile.h"
 #include "common/text/texts.h"
+#include "engine/frontend/cancel_watch.h"
 
 namespace {
-
-// Asks the host now and then whether to go on, while a program works that tells nothing.
-class CancelWatch {
-public:
-    explicit CancelWatch(EngineRun& run) : watcher([this, &run](const std::stop_token& done) { watch(run, done); }) {}
-    std::atomic<bool> cancelled = false;
-
-private:
-    void watch(EngineRun& run, const std::stop_token& done) {
-        std::unique_lock hold(lock);
-        while (!wake.wait_for(hold, done, std::chrono::milliseconds(100), [&] { return done.stop_requested(); })) {
-            run.advance(0);
-            if (run.cancelled()) cancelled = true;
-        }
-    }
-    std::mutex lock;
-    std::condition_variable_any wake;
-    std::jthread watcher;
-};
 
 // It waits behind its question; a listed file may have such a name, too, but stands in a line with a date.
 bool isPasswordQuestion(std::string_view said) {
@@ -51,12 +31,38 @@ std::string firstLine(std::string_view text) {
     return {};
 }
 
+// The program's answers have lines of their own. Others may stand before them: a password's question, or Wine's notes.
+bool hasLine(std::string_view text, std::string_view wanted) {
+    for (size_t at = text.find(wanted); at != text.npos; at = text.find(wanted, at + 1)) {
+        const std::string_view behind = text.substr(at + wanted.size());
+        if ((at == 0 || text[at - 1] == '\n') && (behind.empty() || behind[0] == '\r' || behind[0] == '\n'))
+            return true;
+    }
+    return false;
+}
+
 std::vector<std::string> keyWordsOf(const std::optional<std::string>& password) {
     if (!password || !password->starts_with(KeyFileMark)) return {};
     return {"-k", password->substr(KeyFileMark.size())};
 }
 
+bool isWindowsProgram(const std::optional<std::filesystem::path>& path) {
+    char mark[2] = {};
+    return path && std::ifstream(*path, std::ios::binary).read(mark, sizeof mark) && mark[0] == 'M' && mark[1] == 'Z';
+}
+
+// Wine has the whole disk as drive Z. Options never begin with "/", but "-o" may have a path right behind it.
+std::string forWine(std::string argument) {
+    const size_t begin = argument.starts_with("-o") ? 2 : 0;
+    if (argument.compare(begin, 1, "/") != 0) return argument;
+    std::ranges::replace(argument, '/', '\\');
+    return argument.insert(begin, "Z:");
+}
+
 }  // namespace
+
+DgcaTool::DgcaTool(EngineRun& run)
+    : run(run), program(FindArcLibrary("DGCAC.EXE")), usesWine(isWindowsProgram(program)) {}
 
 int DgcaTool::failure() const {
     return isLocked ? ArcPasswordWrong : run.cancelled() ? run.outcome() : ArcFailed;
@@ -64,16 +70,21 @@ int DgcaTool::failure() const {
 
 std::optional<std::string> DgcaTool::call(const std::vector<std::string>& arguments, const std::string& folder) {
     const std::string& archive = run.command.archive;
-    const auto program = FindArcLibrary("DGCAC.EXE");
-    if (!program) {
-        run.failed(archive, FormatText(Str::NamedItemNotFound, "dgcac"));
+    const std::optional<std::filesystem::path> starter = usesWine ? FindArcLibrary("wine") : program;
+    if (!starter) {
+        run.failed(archive, FormatText(Str::NamedItemNotFound, usesWine ? "wine" : "dgcac"));
         return std::nullopt;
     }
-    std::vector<std::string> words = {*program};
-    words.insert(words.end(), arguments.begin(), arguments.end());
+    std::vector<std::string> words = {*starter};
+    if (usesWine) words.push_back(*program);
+    for (const std::string& argument : arguments) words.push_back(usesWine ? forWine(argument) : argument);
     CancelWatch watch(run);
     ConsoleOptions options{.folder = folder, .cancel = &watch.cancelled, .environment = {{"LC_ALL", "C.UTF-8"}}};
-    options.answers = [this](std::string_view said) { return answer(said); };
+    // On a terminal Wine would mix its own control characters into the output.
+    if (usesWine)
+        options.environment.emplace_back("WINEDEBUG", "-all");
+    else
+        options.answers = [this](std::string_view said) { return answer(said); };
     wasAsked = isLocked = false;
     std::error_code reason;
     const ConsoleResult ended = RunConsoleTool(words, options, reason);
@@ -116,12 +127,11 @@ std::optional<std::string> DgcaTool::list() {
         words.push_back(archive);
         std::optional<std::string> said = call(words);
         if (!said) return std::nullopt;
-        const std::string first = firstLine(*said);
-        if (first == "File Read Error.") {
+        if (hasLine(*said, "File Read Error.")) {
             run.failed(archive, GetText(Str::ArchiveIsBroken));
             return std::nullopt;
         }
-        if (first != "encrypted." && first != "invalid keyfile.") {
+        if (!hasLine(*said, "encrypted.") && !hasLine(*said, "invalid keyfile.")) {
             if (password) run.passwordAccepted(*password);
             return said;
         }

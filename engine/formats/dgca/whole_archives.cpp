@@ -1,5 +1,3 @@
-#include <fcntl.h>
-
 #include <algorithm>
 #include <filesystem>
 
@@ -23,19 +21,6 @@ int refuse(EngineRun& run, const std::string& path, const std::string& reason) {
     return ArcFailed;
 }
 
-void moveFile(EngineRun& run, EntrySink& sink, const fs::path& source, const OutputItem& item) {
-    EntrySink::File file(sink, item);
-    std::error_code reason;
-    const Descriptor from(open(source.c_str(), O_RDONLY | O_NOFOLLOW | O_CLOEXEC));
-    if (!from) reason = lastError();
-    if (from && CopyContents(run, from.get(), 0, static_cast<uint64_t>(item.size), file, reason)) {
-        file.keep();
-        fs::remove(source, reason);  // makes room for the next
-    } else if (reason && !run.cancelled()) {
-        sink.damaged(item, SystemErrorText(reason), words.skipped);
-    }
-}
-
 // What the program put into its private folder goes where the user wants it, by the same rules as everything else.
 void moveIntoPlace(EngineRun& run, EntrySink& sink, const fs::path& from) {
     std::error_code reason;
@@ -53,7 +38,7 @@ void moveIntoPlace(EngineRun& run, EntrySink& sink, const fs::path& from) {
         if (S_ISDIR(status.st_mode))
             sink.folder(item);
         else if (S_ISREG(status.st_mode))
-            moveFile(run, sink, place->path(), item);
+            MoveExtracted(run, sink, place->path(), item);
     }
     if (reason) run.failed(from.string(), SystemErrorText(reason));
 }
@@ -110,7 +95,9 @@ int CreateDgca(EngineRun& run) {
     const NearbyFolder work(archive, reason);
     if (reason) return refuse(run, archive, SystemErrorText(reason));
     const fs::path names = work.path / "names", made = work.path / archive.filename();
-    const std::string list = nameList(run);
+    DgcaTool tool(run);
+    std::string list = nameList(run);
+    if (tool.isForWindows()) std::ranges::replace(list, '/', '\\');
     if (list.empty()) return ArcFailed;
     if (!WriteFileOrFolder(names, list, reason)) return refuse(run, names, SystemErrorText(reason));
 
@@ -122,7 +109,6 @@ int CreateDgca(EngineRun& run) {
         if (isKey) words.push_back(word.substr(2));
     }
     words.insert(words.end(), {made, "-u", "-o" + names.string()});
-    DgcaTool tool(run);
     const std::optional<std::string> said = tool.call(words, command.baseFolder);
     if (!said) return tool.failure();
     run.log(ConsoleLogText(*said));

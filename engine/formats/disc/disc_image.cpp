@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <map>
 #include <unordered_map>
+#include <unordered_set>
 
 #include "common/text/coding.h"
 #include "engine/formats/disc/iso9660.h"
@@ -10,12 +11,22 @@
 
 namespace {
 
-// Joliet cuts names to 64 letters and replaces some. Where Rock Ridge has such a name, only its own tree is right.
-bool hasNamesBeyondJoliet(const DiscTree& unixTree) {
+// Joliet cuts names to 64 letters, some writers to 103, and replaces some letters; where an image has such names, its
+// UDF ones are often made from them. Where Rock Ridge has a name that the other tree lacks, only its own tree is right.
+bool hasNamesBeyond(const DiscTree& other, const DiscTree& unixTree) {
     constexpr size_t longest = 64;
-    return !unixTree.damaged && std::ranges::any_of(unixTree.entries, [](const DiscEntry& entry) {
-        return entry.mode &&
-               (entry.name.find_first_of("*:;?\\") != entry.name.npos || Utf8ToUtf16(entry.name).size() > longest);
+    // Files from 4 GiB on may be cut in the older tree.
+    const auto isLarge = [](const DiscEntry& entry) { return entry.size > UINT32_MAX; };
+    if (unixTree.damaged || std::ranges::any_of(other.entries, isLarge)) return false;
+    std::unordered_set<std::string_view> known;
+    return std::ranges::any_of(unixTree.entries, [&](const DiscEntry& entry) {
+        const bool isDoubtful = entry.mode && (entry.name.find_first_of("*:;?\\") != entry.name.npos ||
+                                               Utf8ToUtf16(entry.name).size() > longest);
+        if (!isDoubtful) return false;
+        if (known.empty()) {
+            for (const DiscEntry& each : other.entries) known.insert(each.name);
+        }
+        return !known.contains(entry.name);
     });
 }
 
@@ -46,7 +57,7 @@ bool DiscImage::read(const std::function<bool()>& stopped) {
     if (volumes.primary) {
         DiscTree primary = emptyTree();
         ReadIsoFolders(file, *volumes.primary, false, primary);
-        if (!IsUdf(file) && hasNamesBeyondJoliet(primary)) {
+        if (hasNamesBeyond(tree, primary)) {
             tree = std::move(primary);
             names = "Iso";
         } else {

@@ -3,7 +3,7 @@
 #include "engine/formats/disc/disc_file.h"
 #include "engine/formats/disc/disc_tree.h"
 
-// The contents of a disc image: those of its UDF file system, else by Joliet names unless these are cut short, else
+// The contents of a disc image: those of its UDF file system, else by Joliet names, unless these are cut short, else
 // those of ISO 9660.
 class DiscImage {
 public:

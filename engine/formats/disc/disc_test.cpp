@@ -88,9 +88,12 @@ TEST_F(Disc, EveryKindOfNames) {
 }
 
 TEST_F(Disc, NamesThatJolietSpoilsComeFromRockRidge) {
-    for (const std::string& name : {std::string(70, 'n') + ".deb", std::string("12:30?")}) {
+    const std::pair<std::string, std::string> cases[] = {{std::string(70, 'n') + ".deb", "-J -R"},
+                                                         {"12:30?", "-J -R"},
+                                                         {std::string(110, 'n') + ".deb", "-udf -J -joliet-long -R"}};
+    for (const auto& [name, options] : cases) {
         put(name, "x");
-        make("-J -R");
+        make(options);
         EXPECT_NE(list().find(name + "=1"), std::string::npos) << list();
         fs::remove(source / name);
     }

@@ -77,16 +77,13 @@ private:
 
     void extract(const DiscEntry& entry, const OutputItem& item) {
         EntrySink::File file(sink, item);
-        std::error_code reason;
         bool isWhole = true;
         for (uint32_t number = 0; isWhole && number < entry.extents; ++number) {
             const DiscExtent& extent = contents.extents[entry.firstExtent + number];
-            isWhole = extent.isStored
-                          ? CopyContents(run, image.bytes().descriptor(), extent.at, extent.length, file, reason)
-                          : file.hole(extent.length);
+            isWhole = extent.isStored ? CopyContents(run, image.bytes().descriptor(), extent.at, extent.length, file)
+                                      : file.hole(extent.length);
         }
-        if (isWhole) return file.keep();
-        if (reason) sink.damaged(item, SystemErrorText(reason), words.skipped);
+        if (isWhole) file.keep();
     }
 
     EngineRun& run;

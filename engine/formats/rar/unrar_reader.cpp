@@ -1,7 +1,9 @@
 #include <sys/stat.h>
 
 #include <algorithm>
+#include <chrono>
 #include <cwchar>
+#include <mutex>
 #include <utility>
 
 #include "common/files/times.h"
@@ -235,20 +237,35 @@ std::optional<UnrarLibrary> installed() {
     return isWhole && version() >= leastVersion ? std::optional(found) : std::nullopt;
 }
 
-const UnrarLibrary*& current() {
-    static const std::optional<UnrarLibrary> library = installed();
-    static const UnrarLibrary* used = library ? &*library : nullptr;
-    return used;
+struct Known {
+    std::mutex lock;
+    std::optional<UnrarLibrary> installed;
+    std::chrono::steady_clock::time_point nextLook;
+    std::optional<const UnrarLibrary*> standIn;
+};
+
+Known& known() {
+    static Known all;
+    return all;
 }
 
 }  // namespace
 
 const UnrarLibrary* UnrarLibrary::find() {
-    return current();
+    Known& here = known();
+    const std::lock_guard hold(here.lock);
+    if (here.standIn) return *here.standIn;
+    // The user may install it meanwhile. Some callers ask for each item, and looking for it takes time.
+    const auto now = std::chrono::steady_clock::now();
+    if (!here.installed && now >= here.nextLook) {
+        here.installed = installed();
+        here.nextLook = now + std::chrono::seconds(1);
+    }
+    return here.installed ? &*here.installed : nullptr;
 }
 
 void UnrarLibrary::replace(const UnrarLibrary* other) {
-    current() = other;
+    known().standIn = other;
 }
 
 std::unique_ptr<RarReader> OpenRarByUnrar(const UnrarLibrary& library, EngineRun& run,

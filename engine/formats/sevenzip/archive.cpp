@@ -7,9 +7,12 @@
 #include <utility>
 
 #include "common/archives/bytes.h"
+#include "common/archives/volumes.h"
 #include "common/settings/profile.h"
 #include "common/text/coding.h"
 #include "common/text/texts.h"
+#include "engine/formats/sevenzip/arj_set.h"
+#include "engine/formats/sevenzip/xar_contents.h"
 #include "engine/frontend/attributes.h"
 #include "engine/frontend/tidy_path.h"
 
@@ -100,6 +103,25 @@ std::string windowsLinkTarget(std::string_view data) {
     return path;
 }
 
+// A 7z archive tells its length at its beginning. The volume that is missing when it was cut and ends before that.
+std::string missingPiece(const std::string& path) {
+    constexpr uint32_t startSize = 32;
+    std::error_code reason;
+    const auto stream = FileReader::open(path, reason);
+    if (!stream) return {};
+    const std::string next = stream->addVolumes(path);
+    std::string start(startSize, 0);
+    uint32_t got = 0;
+    uint64_t size = 0;
+    stream->GetSize(&size);
+    if (next.empty() || stream->Read(start.data(), startSize, &got) != Ok || !start.starts_with("7z\xBC\xAF\x27\x1C"))
+        return {};
+    ByteReader numbers(std::string_view(start).substr(12));
+    const uint64_t directoryAt = numbers.u64(), directorySize = numbers.u64();
+    const bool isWhole = startSize + directoryAt + directorySize <= size;
+    return isWhole ? "" : next;
+}
+
 }  // namespace
 
 Archive::~Archive() {
@@ -135,6 +157,14 @@ bool Archive::tryOpen(const Library& library, const ArcFile& from, const Way& wa
     file = from;
     withoutMac = GetProfileInt({"Option", "SkipMacRes"}) != 0;
     damaged = false;
+    missing.clear();
+    if (way.format == SevenZipFormatId::Arj) {
+        ArjSet set = CompleteArj(library, opened, *stream.get(), from.path);
+        opened = std::move(set.archive);
+        missing = std::move(set.missing);
+    } else if (way.format == SevenZipFormatId::Xar) {
+        opened = CompleteXar(opened);
+    }
     take(std::move(opened), way.format);
     uint64_t size = 0;
     stream->GetSize(&size);
@@ -177,6 +207,7 @@ int Archive::open(EngineRun& run) {
         while (true) {
             callback->wasAsked = false;
             if (tryOpen(library, run.file(), way, callback.get(), reason)) {
+                tellMissingVolume(run);
                 password = callback->given;
                 if (password) run.passwordAccepted(*password);
                 while (goInside(library, run)) {
@@ -190,8 +221,18 @@ int Archive::open(EngineRun& run) {
         }
         if (reason) break;
     }
-    run.failed(run.command.archive, reason ? SystemErrorText(reason) : GetText(Str::NotRecognisedAsArchive));
+    missing = reason ? "" : missingPiece(run.file().path);
+    if (missing.empty())
+        run.failed(run.command.archive, reason ? SystemErrorText(reason) : GetText(Str::NotRecognisedAsArchive));
+    else
+        run.failed(missing, NextVolumeMissingText);
     return ArcFailed;
+}
+
+// Items that go on in that volume are told by themselves; whoever wants everything also misses those behind them.
+void Archive::tellMissingVolume(EngineRun& run) const {
+    const bool wantsAll = run.command.letter != 'l' && run.command.names.empty();
+    if (wantsAll && !missing.empty()) run.failed(missing, NextVolumeMissingText);
 }
 
 int Archive::probe(const ArcFile& from) {
@@ -215,7 +256,8 @@ bool Archive::isListed(uint32_t index, std::string_view path) const {
     using Format = SevenZipFormatId;
     constexpr auto isSecondStream = static_cast<Property>(63);
     if ((kind == Format::Ntfs || kind == Format::Wim) && value(index, isSecondStream).asTruth()) return false;
-    if (path == topFolder) return false;
+    const bool isIndex = kind == Format::Ar && !value(index, UnixMode).asNumber();  // the engine makes a text of it
+    if (path == topFolder || isIndex) return false;
     return !withoutMac || !(path.starts_with("__MACOSX/") || path.ends_with(".DS_Store"));
 }
 
@@ -232,6 +274,10 @@ std::string Archive::path(uint32_t index) const {
     return extension.empty() ? name : name + "." + extension;
 }
 
+bool Archive::needsPassword(uint32_t index) const {
+    return kind != SevenZipFormatId::Arj && value(index, Encrypted).asTruth();
+}
+
 std::string Archive::linkTarget(uint32_t index) const {
     std::string target = text(index, LinkTarget);
     if (!target.empty() || !(value(index, Attributes).asNumber().value_or(0) & windowsLinkBit)) return target;
@@ -240,6 +286,10 @@ std::string Archive::linkTarget(uint32_t index) const {
     const auto raw = as<RawProperties>();
     if (!raw || raw->GetRawProp(index, WindowsLink, &data, &size, &type) != Ok || !data) return {};
     return windowsLinkTarget({static_cast<const char*>(data), size});
+}
+
+std::string Archive::hardLinkTarget(uint32_t index) const {
+    return kind == SevenZipFormatId::SevenZip ? "" : text(index, HardLinkTarget);
 }
 
 std::string Archive::method(uint32_t index) const {
@@ -272,6 +322,7 @@ ArcEntry Archive::facts(uint32_t index) const {
     facts.writeTime = value(index, WriteTime).asTime(facts.timeKind);
     facts.crc = static_cast<uint32_t>(number(Crc).value_or(0));
     if (isFolder) facts.kind = EntryFolder | EntryOwnFolder;
+    if (!hardLinkTarget(index).empty()) facts.kind |= EntryHardLink;
     if (value(index, Encrypted).asTruth()) facts.encryption = password ? EncryptState::Strong : EncryptState::Encrypted;
     facts.osType = UINT8_MAX;
     return facts;

@@ -37,7 +37,9 @@ public:
     std::string path(uint32_t index) const;
     std::string method(uint32_t index) const;
     ArcEntry facts(uint32_t index) const;
+    bool needsPassword(uint32_t index) const;      // encrypted in a way that the engine can undo
     std::string linkTarget(uint32_t index) const;  // not of 7z: there it is the data
+    std::string hardLinkTarget(uint32_t index) const;
     std::string text(uint32_t index, Property property) const { return value(index, property).asText(); }
     OwnValue value(uint32_t index, Property property) const;
 
@@ -57,6 +59,7 @@ private:
                  std::error_code& reason);
     void take(Ref<InArchive> opened, SevenZipFormatId format);
     bool isCut(uint64_t fileSize) const;
+    void tellMissingVolume(EngineRun& run) const;
     Ref<InStream> mainItem(EngineRun& run) const;
     bool goInside(const Library& library, EngineRun& run);
 
@@ -64,6 +67,7 @@ private:
     Ref<InArchive> archive;
     SevenZipFormatId kind = SevenZipFormatId::None;
     ArcFile file;
+    std::string missing;  // the volume that should follow the last one here
     std::optional<std::string> password;
     uint32_t items = 0;
     bool damaged = false, withoutMac = false;

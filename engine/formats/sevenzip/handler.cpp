@@ -14,7 +14,8 @@ int list(EngineRun& run, EntryBatch& batch) {
     for (uint32_t index = 0; index < archive.count(); ++index) {
         const std::string path = archive.path(index);
         if (!archive.isListed(index, path)) continue;
-        const std::string target = archive.linkTarget(index);
+        std::string target = archive.linkTarget(index);
+        if (target.empty()) target = archive.hardLinkTarget(index);
         if (!batch.add(path, archive.method(index), target, archive.facts(index))) return ArcCancelled;
     }
     return archive.isDamaged() ? ArcDamaged : ArcDone;

@@ -5,6 +5,7 @@
 #include "common/text/texts.h"
 #include "engine/formats/sevenzip/archive.h"
 #include "engine/formats/sevenzip/handler.h"
+#include "engine/formats/sevenzip/outcome.h"
 #include "engine/formats/sevenzip/position.h"
 #include "engine/frontend/entry_sink.h"
 #include "engine/frontend/program_report.h"
@@ -14,7 +15,6 @@ namespace sz {
 
 namespace {
 
-constexpr int32_t Good = 0, Unsupported = 1;  // what the engine says of an item's contents
 constexpr EntryWords words = {"Extracting  ", "Testing     ", "Skipping    ", "CreateDir   "};
 
 // Takes the contents of one item. A file that cannot take them is no reason to keep the others from theirs.
@@ -30,19 +30,6 @@ public:
     }
     EntrySink::File file;
 };
-
-const char* outcomeText(int32_t outcome) {
-    constexpr const char* texts[] = {"Unsupported Method",
-                                     "Data Error",
-                                     "CRC Failed",
-                                     "Unavailable data",
-                                     "Unexpected end of data",
-                                     "There are some data after the end of the payload data",
-                                     "Is not archive",
-                                     "Headers Error",
-                                     "Wrong password"};
-    return outcome > 0 && outcome <= 9 ? texts[outcome - 1] : "Error";
-}
 
 // What the engine calls while it reads the wanted items; possibly on threads of its own, but for one item at a time.
 class Reading final : public Served<ExtractCallback, ReadPassword> {
@@ -79,7 +66,7 @@ public:
             const Ref<Destination> written = std::exchange(destination, {});
             if (!std::exchange(wanted, false)) return state();
             // Nothing tells a wrong password from damaged data but that another item could be read with it.
-            if (outcome != Good && outcome != Unsupported && isEncrypted && !accepted) {
+            if (outcome != Good && outcome != UnsupportedMethod && isEncrypted && !accepted) {
                 locked = item.index;
                 return Aborted;
             }
@@ -145,8 +132,8 @@ private:
 
     void finish(int32_t outcome, const Ref<Destination>& written) {
         if (outcome != Good) {
-            const std::string reason = outcomeText(outcome);
-            sink.damaged(item, reason, written ? words.extracted : words.tested, "\t\tError : " + reason);
+            sink.damaged(item, OutcomeReason(outcome, isEncrypted), written ? words.extracted : words.tested,
+                         std::string("\t\tError : ") + OutcomeWords(outcome));
             ++errors;
         } else if (written) {
             written->file.keep();
@@ -195,7 +182,7 @@ int readItems(EngineRun& run) {
     const auto reading = make<Reading>(run, archive, sink, items);
     reading->password = archive.namesPassword();
     reading->accepted = reading->password.has_value();
-    const auto isEncrypted = [&](uint32_t index) { return archive.value(index, Encrypted).asTruth(); };
+    const auto isEncrypted = [&](uint32_t index) { return archive.needsPassword(index); };
     if (!reading->password) {
         const auto first = std::find_if(items.begin(), items.end(), isEncrypted);
         if (first != items.end()) reading->locked = *first;

@@ -8,6 +8,7 @@
 #include <map>
 
 #include "common/testing/folder_test.h"
+#include "common/text/texts.h"
 #include "engine/api/commands.h"
 #include "engine/bridge/library.h"
 #include "engine/bridge/values.h"
@@ -387,7 +388,7 @@ TEST_F(SevenZip, DamagedFilesDoNotArrive) {
     bytes[bytes.find("the text")] ^= 1;
     std::ofstream(archive, std::ios::binary) << bytes;
     EXPECT_EQ(run('t'), ArcSomeFailed);
-    EXPECT_EQ(failures(), "docs/b.txt: CRC Failed\n");
+    EXPECT_EQ(failures(), "docs/b.txt: " + GetText(Str::ArchiveIsBroken) + "\n");
     EXPECT_EQ(run('x'), ArcSomeFailed);
     EXPECT_FALSE(fs::exists(out / "docs/b.txt"));
     EXPECT_EQ(read(out / "docs/deep/日本語.txt"), "c");
@@ -473,18 +474,6 @@ TEST_F(SevenZip, ShowsTheFilesInDiskImagesAndPackages) {
         const std::string compare = "diff -r --no-dereference -x lost+found -x '[[]SYS]' . '" + out.string() + "'";
         EXPECT_EQ(std::system((in + compare).c_str()), 0);
     }
-}
-
-TEST_F(SevenZip, AsksForNoPasswordThatCannotHelp) {
-    archive = folder / "a.arj";
-    ASSERT_EQ(
-        std::system(
-            ("cd '" + source.string() + "' && arj a -gkey '" + archive.string() + "' readme.txt >/dev/null").c_str()),
-        0);
-    answers = {"key", "key"};
-    EXPECT_EQ(run('x'), ArcSomeFailed);
-    EXPECT_EQ(questions, 1u);
-    EXPECT_EQ(failures(), "readme.txt: Unsupported Method\n");
 }
 
 TEST_F(SevenZip, ArchiveTakesTheTimeOfItsNewestEntry) {

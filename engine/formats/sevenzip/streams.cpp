@@ -30,13 +30,14 @@ Ref<FileReader> FileReader::open(const std::string& path, std::error_code& reaso
     return reader;
 }
 
-void FileReader::addVolumes(const std::string& first) {
-    if (!first.ends_with(".001")) return;
+std::string FileReader::addVolumes(const std::string& first) {
+    if (!first.ends_with(".001")) return {};
     std::error_code noMore;
     for (int next = 2; next < 1000; ++next) {
-        const std::string number = std::to_string(1000 + next).substr(1);
-        if (!add(first.substr(0, first.size() - 3) + number, noMore)) break;
+        const std::string volume = first.substr(0, first.size() - 3) + std::to_string(1000 + next).substr(1);
+        if (!add(volume, noMore)) return volume;
     }
+    return {};
 }
 
 Result FileReader::Read(void* data, uint32_t size, uint32_t* processed) {

@@ -14,7 +14,8 @@ class FileReader final : public Served<InStream, StreamSize> {
 public:
     // Null when it cannot be opened.
     static Ref<FileReader> open(const std::string& path, std::error_code& reason, uint64_t begin = 0);
-    void addVolumes(const std::string& first);  // "name.001" was opened: "name.002" and so on follow it
+    // "name.001" was opened: "name.002" and so on follow it. The first one that is not there; empty for other names.
+    std::string addVolumes(const std::string& first);
     explicit FileReader(uint64_t begin) : begin(begin) {}
 
     Result Read(void* data, uint32_t size, uint32_t* processed) override;

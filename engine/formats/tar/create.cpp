@@ -63,6 +63,7 @@ private:
         options.level = static_cast<int>(std::clamp<int64_t>(run.number("-mx=", options.level), 0, 22));
         options.threads = threads;
         options.zopfli = GetProfileInt({"Tar32", "Zopfli"}) != 0;
+        options.isStopped = [this] { return run.cancelledLately(); };
         return options;
     }
 

@@ -8,13 +8,12 @@
 #include "common/base/descriptor.h"
 #include "engine/codecs/stream.h"
 
-// What the engine remembers of tar archives between two commands: the decoded data of a packed one that was listed, in
-// a file without a name, and the code page that the user chose for its names. It holds for one state of the archive
-// and until the host forgets the archive. Packages with packed contents are remembered here, too.
+// What the engine remembers of packed tar archives between two commands: the decoded data of one that was listed, in a
+// file without a name. It holds for one state of the archive and until the host forgets the archive. Packages with
+// packed contents are remembered here, too.
 struct KnownTar {
     std::shared_ptr<const Descriptor> decoded;  // null: none
     uint64_t decodedSize = 0;
-    int codePage = -1;  // -1: nobody was asked
 };
 KnownTar FindKnownTar(const ArcFile& file);
 void RememberTar(const ArcFile& file, const KnownTar& known);

@@ -9,6 +9,7 @@
 #include "common/settings/profile.h"
 #include "common/text/texts.h"
 #include "engine/codecs/file_part.h"
+#include "engine/formats/tar/tar_header.h"
 
 namespace {
 
@@ -101,6 +102,9 @@ bool TarArchive::open(bool keep) {
     total = static_cast<uint64_t>(status.st_size);
     std::optional<StreamCoding> coding = StreamCodingOf(what);
     if (!coding) {
+        constexpr uint64_t typeAt = 156;
+        char type = 0;
+        isLaterVolume = ReadAt(file->get(), typeAt, &type, 1) && type == TarVolumeGoesOn;
         bytes = std::make_unique<TarFileStream>(file, total);
         return true;
     }
@@ -142,6 +146,11 @@ bool TarArchive::finish() {
 }
 
 std::string TarArchive::trouble() const {
-    std::string reason = decoder ? decoder->trouble() : "";
-    return reason.empty() ? GetText(Str::ArchiveIsBroken) : reason;
+    const std::string reason = decoder ? decoder->trouble() : "";
+    if (!reason.empty()) return reason;
+    const bool endsEarly = !isPacked && bytes->position() >= total;
+    if (!endsEarly && !isLaterVolume) return GetText(Str::ArchiveIsBroken);
+    const std::string text = GetText(Str::DataMissingAtEndOrVolume);  // a paragraph of a log
+    const size_t begin = text.find_first_not_of("\r\n");
+    return text.substr(begin, text.find_last_not_of("\r\n") + 1 - begin);
 }

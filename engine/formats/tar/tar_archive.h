@@ -33,7 +33,7 @@ private:
     TarArchiveKind what;
     bool single;
     uint64_t total = 0, told = 0;
-    bool isPacked = false;
+    bool isPacked = false, isLaterVolume = false;
     std::unique_ptr<ByteSource> packed;
     CopyingSource* copy = nullptr;
     ByteSource* decoder = nullptr;

@@ -10,6 +10,7 @@
 // The 512-byte headers of tar archives and the records of their extended headers.
 
 constexpr size_t TarBlockSize = 512;
+constexpr char TarVolumeGoesOn = 'M';              // the type of what is the rest of a file in the volume before
 constexpr int64_t TarLongSize = int64_t{1} << 33;  // from here on sizes are not written in octal digits
 
 inline int64_t TarPadded(int64_t size) {

@@ -3,10 +3,9 @@
 #include <string>
 #include <string_view>
 
-#include "engine/frontend/run.h"
+#include "engine/frontend/name_code_page.h"
 
-// Turns the stored bytes of names into text: UTF-8, else the setting's code page, else the one that the user chooses,
-// who is asked once for each archive.
+// Turns the stored bytes of names into text. The setting's code page comes before the one that the user chooses.
 class TarNames {
 public:
     explicit TarNames(EngineRun& run);
@@ -19,7 +18,6 @@ public:
     bool isCompanion(std::string_view path) const;
 
 private:
-    EngineRun& run;
-    int codePage;
-    bool compose, skipMac, asked = false;
+    NameDecoder decoder;
+    bool compose, skipMac;
 };

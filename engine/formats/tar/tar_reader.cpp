@@ -249,7 +249,8 @@ bool TarReader::next(TarEntry& entry) {
         const bool dataless = flag == '2' || flag == '5' || (flag == '1' && !hasRecords);
         if (dataless) left = 0;
         padding = TarPadded(left) - left;
-        const bool passedOver = flag == '3' || flag == '4' || flag == '6' || flag == 'V' || flag == 'M';
+        const bool passedOver = flag == '3' || flag == '4' || flag == '6' || flag == 'V' || flag == TarVolumeGoesOn;
+        broken |= flag == TarVolumeGoesOn;
         if (!passedOver) {
             entry.form = hasRecords ? TarForm::Pax : TarIsPosixMagic(header) ? TarForm::Posix : TarForm::Gnu;
             entry.index = count++;

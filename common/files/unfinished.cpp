@@ -1,0 +1,98 @@
+#include "common/files/unfinished.h"
+
+#include <fcntl.h>
+#include <sys/file.h>
+#include <unistd.h>
+
+#include <atomic>
+#include <fstream>
+#include <mutex>
+#include <string>
+
+#include "common/base/descriptor.h"
+#include "common/files/folders.h"
+#include "common/files/safe_file.h"
+#include "common/files/work_folders.h"
+
+namespace fs = std::filesystem;
+
+namespace {
+
+constexpr const char* notesName = "names";
+std::atomic<bool> isOff = false;
+
+// One file for this process, in which each name ends with a zero byte. What is finished stays in it until nothing is
+// unfinished and it has grown long: its name leads nowhere any more.
+class Notes {
+public:
+    Notes() { begin(); }  // so that the work folders, which it needs at its end, outlive it
+    ~Notes() {
+        std::error_code ignored;
+        if (process == getpid() && !folder.empty()) RemoveFolderTree(folder, ignored);
+    }
+
+    bool add(const std::string& name) {
+        const std::lock_guard hold(guard);
+        if (process != getpid() || !IsThere(folder)) begin();
+        std::error_code ignored;
+        if (!file || !WriteAll(file.get(), {name.c_str(), name.size() + 1}, ignored)) return false;
+        written += name.size() + 1;
+        ++unfinished;
+        return true;
+    }
+
+    void finish() {
+        constexpr size_t longest = 1 << 16;
+        const std::lock_guard hold(guard);
+        if (process != getpid() || unfinished == 0 || --unfinished > 0 || written < longest) return;
+        if (ftruncate(file.get(), 0) == 0) written = 0;
+    }
+
+private:
+    void begin() {
+        std::error_code reason;
+        folder = CreateTempWorkFolder("unfinished", reason);
+        const fs::path place = folder / notesName;
+        file.reset(reason ? -1 : open(place.c_str(), O_WRONLY | O_CREAT | O_EXCL | O_APPEND | O_CLOEXEC, 0600));
+        process = getpid();
+        unfinished = written = 0;
+    }
+
+    std::mutex guard;
+    fs::path folder;
+    Descriptor file;
+    pid_t process = 0;
+    size_t unfinished = 0, written = 0;
+};
+
+Notes& notes() {
+    static Notes all;
+    return all;
+}
+
+}  // namespace
+
+UnfinishedNote::UnfinishedNote(const fs::path& part) {
+    std::error_code reason;
+    const fs::path full = isOff ? fs::path() : fs::absolute(part, reason);
+    isNoted = !full.empty() && notes().add(full);
+}
+
+UnfinishedNote::~UnfinishedNote() {
+    if (isNoted) notes().finish();
+}
+
+void UnfinishedNote::turnOff() {
+    isOff = true;
+}
+
+void RemoveUnfinished(const fs::path& notes) {
+    std::ifstream file(notes / notesName, std::ios::binary);
+    for (std::string part; std::getline(file, part, '\0');) {
+        if (!IsPartFile(part)) continue;
+        const Descriptor left(open(part.c_str(), O_RDONLY | O_NOFOLLOW | O_NONBLOCK | O_CLOEXEC));
+        if (!left || flock(left.get(), LOCK_EX | LOCK_NB) != 0 || !IsNamed(left.get(), part)) continue;
+        std::error_code ignored;
+        RemoveFolderTree(part, ignored);
+    }
+}

@@ -1,0 +1,23 @@
+#pragma once
+
+#include <filesystem>
+
+// Notes the hidden name under which a new file or folder grows beside the user's, from before it is made until it is
+// finished. When this run is killed, the next start finds the note and removes what has that name.
+class UnfinishedNote {
+public:
+    explicit UnfinishedNote(const std::filesystem::path& part);
+    ~UnfinishedNote();
+    UnfinishedNote(const UnfinishedNote&) = delete;
+    UnfinishedNote& operator=(const UnfinishedNote&) = delete;
+
+    // For the installer, which has a record of its own and must not give a home from which it removes Kavoro a work
+    // folder again.
+    static void turnOff();
+
+private:
+    bool isNoted = false;
+};
+
+// Removes what the notes in a dead run's folder name, except what somebody works on now.
+void RemoveUnfinished(const std::filesystem::path& notes);

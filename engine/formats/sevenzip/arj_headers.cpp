@@ -1,0 +1,91 @@
+#include "engine/formats/sevenzip/arj_headers.h"
+
+#include <sys/stat.h>
+
+#include <string>
+
+#include "common/archives/bytes.h"
+
+namespace sz {
+
+namespace {
+
+constexpr uint16_t headerMark = 0xEA60;
+constexpr size_t longestHeader = 2600, checksumSize = 4;
+enum Flag : uint8_t { GoesOn = 0x04, IsContinued = 0x08 };
+
+// Fewer bytes at the end of the stream.
+std::string readAt(InStream& stream, uint64_t at, size_t size) {
+    std::string bytes(size, 0);
+    size_t done = 0;
+    uint32_t got = 0;
+    if (stream.Seek(static_cast<int64_t>(at), 0, nullptr) != Ok) size = 0;
+    for (; done < size; done += got) {
+        if (stream.Read(bytes.data() + done, static_cast<uint32_t>(size - done), &got) != Ok || got == 0) break;
+    }
+    bytes.resize(done);
+    return bytes;
+}
+
+struct Header {
+    ArjHeaders::Item item;
+    uint8_t flags = 0;
+    uint32_t packedSize = 0;
+};
+
+Header parse(ByteReader header) {
+    enum Host : uint8_t { Unix = 2, Next = 8 };
+    constexpr uint8_t folderType = 3;
+    Header found;
+    const size_t fixedSize = header.u8();
+    header.skip(2);
+    const uint8_t host = header.u8();
+    found.flags = header.u8();
+    header.skip(1);
+    const uint8_t type = header.u8();
+    header.skip(1);
+    const uint32_t time = header.u32();
+    found.packedSize = header.u32();
+    header.skip(10);
+    const uint16_t mode = header.u16();
+    header.skip(2);
+    if (found.flags & IsContinued && fixedSize > header.position()) found.item.begin = header.u32();
+    found.item.goesOn = found.flags & GoesOn;
+    if (host == Unix || host == Next) {
+        found.item.mode = (mode & 07777) | (type == folderType ? S_IFDIR : S_IFREG);
+        found.item.writeTime = FromUnixTime(time);
+    }
+    return found;
+}
+
+}  // namespace
+
+ArjHeaders ReadArjHeaders(InStream& stream) {
+    ArjHeaders found;
+    uint64_t at = 0;
+    for (bool isArchiveItself = true;; isArchiveItself = false) {
+        const std::string bytes = readAt(stream, at, 2 + 2 + longestHeader + checksumSize + 2);
+        ByteReader reader(bytes);
+        const uint16_t mark = reader.u16(), size = reader.u16();
+        if (mark != headerMark || size == 0 || size > longestHeader) return found;
+        const Header header = parse(ByteReader(reader.text(size)));
+        reader.skip(checksumSize);
+        at += reader.position() + 2;
+        for (uint16_t more = reader.u16(); reader.ok() && more != 0;) {
+            at += more + checksumSize;
+            const std::string next = readAt(stream, at, 2);
+            if (next.size() < 2) return found;
+            more = ByteReader(next).u16();
+            at += 2;
+        }
+        if (!reader.ok()) return found;
+        if (isArchiveItself) {
+            found.isFollowed = header.flags & GoesOn;
+            continue;
+        }
+        found.items.push_back(header.item);
+        at += header.packedSize;
+    }
+}
+
+}  // namespace sz

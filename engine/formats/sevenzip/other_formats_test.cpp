@@ -1,0 +1,114 @@
+#include <sys/stat.h>
+
+#include <cstdlib>
+
+#include "common/archives/volumes.h"
+#include "common/text/texts.h"
+#include "engine/frontend/tried_archive.h"
+
+namespace fs = std::filesystem;
+
+namespace {
+
+// Archives that other programs make and the 7-Zip engine reads, but not to the end.
+class OtherFormats : public TriedArchive {
+protected:
+    using FolderTest::write;
+
+    OtherFormats() : TriedArchive(ArchiveTypeCode::SevenZip) {}
+    void SetUp() override {
+        TriedArchive::SetUp();
+        source = folder / "in";
+        fs::create_directories(source);
+    }
+
+    // $A is the archive, and the current folder that of the sources.
+    void make(ArchiveTypeCode type, const std::string& name, const std::string& line) {
+        command.type = type;
+        archive = folder / name;
+        const std::string whole = "cd '" + source.string() + "' && A='" + archive.string() + "' && " + line;
+        ASSERT_EQ(std::system((whole + " >/dev/null 2>&1").c_str()), 0) << line;
+    }
+
+    fs::path source;
+};
+
+}  // namespace
+
+TEST_F(OtherFormats, ArjVolumesAreOneArchive) {
+    std::string text;
+    for (int line = 0; text.size() < 50'000; ++line) text += std::to_string(line) + '\n';
+    write(source / "a.txt", "first");
+    write(source / "large.txt", text);
+    write(source / "z.txt", "last");
+    make(ArchiveTypeCode::Arj, "a.arj", "arj a -y -m0 -v20000 $A a.txt large.txt z.txt");
+    EXPECT_EQ(list(), "a.txt=5 large.txt=" + std::to_string(text.size()) + " z.txt=4");
+    EXPECT_EQ(run('t'), ArcDone) << failures();
+    EXPECT_EQ(result.files, 3u);
+    archive = folder / "a.a01";  // any volume stands for the set
+    EXPECT_EQ(run('x'), ArcDone) << failures();
+    EXPECT_EQ(read(out / "large.txt"), text);
+    EXPECT_EQ(read(out / "z.txt"), "last");
+
+    fs::remove_all(out);
+    fs::remove(folder / "a.a02");
+    const std::string missing = (folder / "a.a02").string() + ": " + NextVolumeMissingText + "\n";
+    EXPECT_EQ(run('x'), ArcSomeFailed);
+    EXPECT_EQ(failures(), missing + "large.txt: " + NextVolumeMissingText + "\n");
+    EXPECT_EQ(read(out / "a.txt"), "first");
+    EXPECT_FALSE(fs::exists(out / "large.txt"));
+    EXPECT_EQ(run('x', {{"a.txt"}}), ArcDone) << failures();
+
+    fs::remove(folder / "a.arj");  // then the rest has no beginning
+    EXPECT_EQ(run('t', {{"large.txt"}}), ArcSomeFailed);
+}
+
+TEST_F(OtherFormats, ArjMadeOnUnixKeepsTimesAndModes) {
+    write(source / "run.sh", "#!/bin/sh\n");
+    chmod((source / "run.sh").c_str(), 0750);
+    make(ArchiveTypeCode::Arj, "a.arj", "touch -d '2021-03-04 05:06:08 UTC' run.sh && arj a -y $A run.sh");
+    list();
+    ASSERT_EQ(entries.size(), 1u);
+    EXPECT_EQ(entries[0].facts.writeTime, FromUnixTime(1'614'834'368));
+    EXPECT_EQ(entries[0].facts.mode, S_IFREG | 0750u);
+    ASSERT_EQ(run('x'), ArcDone) << failures();
+    EXPECT_EQ(fs::status(out / "run.sh").permissions(), static_cast<fs::perms>(0750));
+}
+
+TEST_F(OtherFormats, EncryptedArjIsRefusedWithoutAQuestion) {
+    write(source / "a.txt", "secret");
+    make(ArchiveTypeCode::Arj, "a.arj", "arj a -y -gkey $A a.txt");
+    host.password = [](void*, const char*, const char*, int, char*, size_t) -> int {
+        ADD_FAILURE() << "no password can help";
+        return ZelborCancel;
+    };
+    EXPECT_EQ(run('x'), ArcSomeFailed);
+    EXPECT_EQ(failures(), "a.txt: この暗号化方式には対応していません。\n");
+}
+
+TEST_F(OtherFormats, XarKeepsHardLinksAndNames) {
+    write(source / "a&b.txt", "one file");
+    write(source / "書類/一覧.txt", "list");
+    fs::create_hard_link(source / "a&b.txt", source / "second.txt");
+    make(ArchiveTypeCode::SevenZip, "a.xar", "bsdtar --format xar -cf $A 'a&b.txt' second.txt 書類");
+    EXPECT_EQ(list(), "a&b.txt=8 second.txt>a&b.txt 書類/ 書類/一覧.txt=4");
+    ASSERT_EQ(run('x'), ArcDone) << failures();
+    EXPECT_EQ(read(out / "second.txt"), "one file");
+    EXPECT_EQ(read(out / "書類/一覧.txt"), "list");
+    EXPECT_EQ(run('t'), ArcDone) << failures();
+}
+
+TEST_F(OtherFormats, IndexOfALibraryIsNoFile) {
+    make(ArchiveTypeCode::SevenZip, "a.a", "echo 'int f(){return 1;}' > f.c && cc -c f.c && ar rcs $A f.o");
+    EXPECT_TRUE(list().starts_with("f.o=")) << list();
+    EXPECT_EQ(run('x'), ArcDone) << failures();
+    EXPECT_FALSE(fs::exists(out / "1.txt"));
+}
+
+TEST_F(OtherFormats, MissingPieceOfA7zIsNamed) {
+    write(source / "a.txt", std::string(3000, 'a'));
+    make(ArchiveTypeCode::SevenZip, "a.7z.001", "7z a -mx=0 -v1000b ${A%.001} a.txt");
+    fs::remove(folder / "a.7z.003");
+    EXPECT_EQ(run('x'), ArcFailed);
+    EXPECT_EQ(failures(), (folder / "a.7z.003").string() + ": " + NextVolumeMissingText + "\n");
+}

@@ -1,0 +1,34 @@
+#include "engine/formats/sevenzip/outcome.h"
+
+#include "common/archives/volumes.h"
+#include "common/text/texts.h"
+
+namespace sz {
+
+const char* OutcomeWords(int32_t outcome) {
+    constexpr const char* texts[] = {"Unsupported Method",
+                                     "Data Error",
+                                     "CRC Failed",
+                                     "Unavailable data",
+                                     "Unexpected end of data",
+                                     "There are some data after the end of the payload data",
+                                     "Is not archive",
+                                     "Headers Error",
+                                     "Wrong password"};
+    return outcome > 0 && outcome <= 9 ? texts[outcome - 1] : "Error";
+}
+
+std::string OutcomeReason(int32_t outcome, bool isEncrypted) {
+    switch (outcome) {
+        case UnsupportedMethod:
+            return isEncrypted ? "この暗号化方式には対応していません。" : GetText(Str::MethodNotSupported);
+        case DataUnavailable:
+            return NextVolumeMissingText;
+        case WrongKey:
+            return GetText(Str::WrongPassword);
+        default:
+            return GetText(isEncrypted ? Str::BrokenOrWrongPassword : Str::ArchiveIsBroken);
+    }
+}
+
+}  // namespace sz

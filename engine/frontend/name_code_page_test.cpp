@@ -1,0 +1,72 @@
+#include "engine/frontend/name_code_page.h"
+
+#include "common/settings/profile.h"
+#include "common/text/coding.h"
+#include "engine/frontend/tried_archive.h"
+
+namespace {
+
+constexpr int korean = 949;
+
+class NameCodePage : public TriedArchive {
+protected:
+    NameCodePage() : TriedArchive(ArchiveTypeCode::Zip) {}
+
+    // Of the two names, the first could as well be Japanese.
+    void make(ArchiveTypeCode type) {
+        command.type = type;
+        ForgetNameCodePage(archive);
+        std::ofstream(folder / "make.py") << R"(
+import sys, tarfile, zipfile
+def pack(path, add):
+    for name in ('가나.txt', '한국어.txt'): add(name.encode('cp949').decode('latin1'))
+if sys.argv[1] == 'tar':
+    with tarfile.open(sys.argv[2], 'w', format=tarfile.GNU_FORMAT, encoding='latin1') as out:
+        pack(out, lambda name: out.addfile(tarfile.TarInfo(name)))
+else:
+    zipfile.ZipInfo._encodeFilenameFlags = lambda info: (info.filename.encode('latin1'), 0)
+    with zipfile.ZipFile(sys.argv[2], 'w') as out:
+        pack(out, lambda name: out.writestr(zipfile.ZipInfo(name), ''))
+)";
+        const std::string kind = type == ArchiveTypeCode::Tar ? "tar" : "zip";
+        const std::string line = "python3 '" + (folder / "make.py").string() + "' " + kind + " ";
+        ASSERT_EQ(std::system((line + "'" + archive.string() + "'").c_str()), 0);
+    }
+
+    void answer(int page) {
+        answered = page;
+        asked = 0;
+        host.codePage = [](void*, const char*, size_t) { return ++asked, answered; };
+    }
+
+    static inline int answered = 0, asked = 0;
+};
+
+}  // namespace
+
+TEST_F(NameCodePage, IsAskedOnceForEachArchive) {
+    for (const ArchiveTypeCode type : {ArchiveTypeCode::Zip, ArchiveTypeCode::Tar}) {
+        make(type);
+        answer(korean);
+        const std::string names = list();
+        EXPECT_TRUE(names.ends_with("한국어.txt=0")) << names;
+        EXPECT_TRUE(type == ArchiveTypeCode::Tar || names.starts_with("가나.txt=0")) << names;
+        EXPECT_EQ(run('x'), ArcDone) << failures();
+        EXPECT_TRUE(std::filesystem::exists(out / "한국어.txt"));
+        EXPECT_EQ(asked, 1);
+        ForgetNameCodePage(archive);
+        list();
+        EXPECT_EQ(asked, 2);
+    }
+}
+
+TEST_F(NameCodePage, WithoutAnAnswerTheUsualOneHolds) {
+    WriteProfileInt({"Option", "OldCodePage"}, korean);
+    for (const ArchiveTypeCode type : {ArchiveTypeCode::Zip, ArchiveTypeCode::Tar}) {
+        make(type);
+        host.codePage = nullptr;
+        EXPECT_EQ(list(), "가나.txt=0 한국어.txt=0");
+        answer(0);
+        EXPECT_EQ(list(), "가나.txt=0 한국어.txt=0");
+    }
+}
