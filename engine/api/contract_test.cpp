@@ -1,3 +1,5 @@
+#include <linux/capability.h>
+#include <sys/syscall.h>
 #include <sys/wait.h>
 #include <unistd.h>
 
@@ -62,6 +64,11 @@ TEST_P(Contract, ATreeIsStoredWithAllBelowIt) {
     EXPECT_EQ(names, wanted);
 }
 
+TEST_P(Contract, FoldersStayBehindWhenThatIsWanted) {
+    ASSERT_EQ(run('a', {{"docs", ArcName::Tree}}, {"-j"}), ArcDone) << failures();
+    EXPECT_EQ(list(), "a.txt 日本語.txt");
+}
+
 TEST_P(Contract, EveryJobCountsWhatItDid) {
     put("empty", "");
     ASSERT_EQ(run('a', {{"docs", ArcName::Tree}, {"readme.txt"}, {"empty"}}), ArcDone) << failures();
@@ -107,10 +114,9 @@ TEST_P(Contract, AReadOnlyArchiveStays) {
     fs::permissions(archive, fs::perms::owner_read);
     const pid_t child = fork();
     if (child == 0) {  // for the superuser nothing is read-only
-        constexpr uid_t nobody = 65534;
-        const bool isOther =
-            getuid() != 0 || (std::system(("chown -R 65534 " + folder.string()).c_str()) == 0 && setuid(nobody) == 0);
-        _exit(!isOther ? 2 : run('a', {{"run.sh"}}) == ArcDone);
+        __user_cap_header_struct header{_LINUX_CAPABILITY_VERSION_3, 0};
+        __user_cap_data_struct none[2]{};
+        _exit(syscall(SYS_capset, &header, none) != 0 ? 2 : run('a', {{"run.sh"}}) == ArcDone);
     }
     int status = 0;
     ASSERT_EQ(waitpid(child, &status, 0), child);

@@ -95,6 +95,31 @@ TEST_F(ExtractionTest, NamesArriveAsStoredAndNeverOutside) {
     EXPECT_EQ(result.failures.at(0).path, "..");
 }
 
+TEST_F(ExtractionTest, KnowsWhichEntriesHaveOnePlace) {
+    EngineRun run(command, &host, result);
+    Extraction extraction(run);
+    EXPECT_FALSE(extraction.expect("a/q"));
+    for (const char* path : {"../a/q", "./a/q", "/a/q", "a//q", "a/q"}) EXPECT_TRUE(extraction.expect(path)) << path;
+    EXPECT_FALSE(extraction.expect("a/Q"));
+}
+
+TEST_F(ExtractionTest, AnEntryGivesWayOnlyToASoundOne) {
+    command.overwrite = Overwrite::All;
+    EngineRun run(command, &host, result);
+    Extraction extraction(run);
+    std::vector<OutputItem> items{{.path = "same", .index = 0, .size = 9 << 20},
+                                  {.path = "same", .index = 1, .size = 9 << 20}};
+    for (OutputItem& item : items) item.comesAgain = extraction.expect(item.path);
+    std::optional<OutputFile> sound = extraction.create(items[0]), damaged = extraction.create(items[1]);
+    ASSERT_TRUE(sound && damaged);
+    std::error_code reason;
+    EXPECT_TRUE(sound->write("sound", reason) && damaged->write("damaged", reason) && sound->keep(reason));
+    damaged.reset();
+    extraction.finish();
+    EXPECT_EQ(contents("same"), "sound");
+    EXPECT_EQ(filesBelow(folder), 1u);
+}
+
 TEST_F(ExtractionTest, NothingIsWrittenThroughLinks) {
     fs::create_directories(world / "victim");
     put("../victim/file", "old");
@@ -251,11 +276,14 @@ TEST_F(ExtractionTest, ModesTimesAndFolders) {
     EngineRun run(command, &host, result);
     Extraction extraction(run);
     extraction.folder({.path = "top/mid/locked/", .writeTime = stored, .mode = S_IFDIR | 0500});
+    extraction.folder({.path = "top/mid/typed", .mode = S_IFDIR});
     EXPECT_TRUE(
         extraction.store({.path = "top/mid/locked/run.sh", .writeTime = stored, .mode = S_IFREG | 04755}, "#!"));
     EXPECT_TRUE(extraction.store({.path = "top/middle", .attributes = AttributeReadOnly}, ""));
     extraction.finish();
     struct stat status {};
+    ASSERT_EQ(stat((folder / "typed").c_str(), &status), 0);
+    EXPECT_EQ(status.st_mode & 0700, 0700u) << "the archive knew only that it is a folder";
     ASSERT_EQ(stat((folder / "locked/run.sh").c_str(), &status), 0);
     EXPECT_EQ(status.st_mode & 07777, 0755u);
     EXPECT_EQ(WriteTimeOf(status), stored);
