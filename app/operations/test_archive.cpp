@@ -39,6 +39,7 @@ void TestArchive(CKAVORODoc& document, QWidget* owner) {
         const ArcResult result = GetArc().Command(GetArc().MakeCommand(running.kind, *running.tab), running);
         if (result.code == ArcCancelled || !running.missing.empty()) return;
         log.text = result.log;
+        log.counts = running.counts;
         log.verdict = ToQString(running.tab->title) + "\n" + verdictOf(result);
         log.isGood = result.code == ArcDone;
     }
