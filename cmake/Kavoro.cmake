@@ -80,7 +80,7 @@ endfunction()
 
 # kavoro_tests(<target> FOLDERS <folder>... LIBRARIES <library>...): all *_test.cpp of the folders as one program.
 # Each test runs as a process of its own with an empty home. DESKTOP marks tests with real programs of a desktop, which
-# get more time and do not run under the sanitizers.
+# do not run under the sanitizers.
 function(kavoro_tests target)
     cmake_parse_arguments(ARG "DESKTOP" "" "FOLDERS;LIBRARIES;SOURCES" ${ARGN})
     set(found ${ARG_SOURCES})

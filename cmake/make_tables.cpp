@@ -53,7 +53,7 @@ std::string literal(const std::string& cell) {
 void writeStrings(const std::vector<Row>& rows, std::ostream& header, std::ostream& source) {
     std::map<std::string, std::string> texts;
     header << "#include <cstdint>\n\nenum class Str : uint16_t {\n";
-    source << "const char* const strTexts[][2] = {\n";
+    source << "const char* const strTexts[] = {\n";
     for (const Row& row : rows) {
         const std::string& name = row[2];
         const auto [known, isNew] = texts.try_emplace(name, row[3]);
@@ -61,11 +61,10 @@ void writeStrings(const std::vector<Row>& rows, std::ostream& header, std::ostre
             if (known->second != row[3]) throw std::runtime_error("two texts for " + name);
             continue;
         }
-        const std::string english = row[4].starts_with("~") ? row[4].substr(1) : row[4];
         header << "    " << name << ",\n";
-        source << "    {" << literal(row[3]) << ", " << literal(english) << "},\n";
+        source << "    " << literal(row[3]) << ",\n";
     }
-    header << "};\n\n// For each text its Japanese and its English form.\nextern const char* const strTexts[][2];\n";
+    header << "};\n\nextern const char* const strTexts[];\n";
     source << "};\n";
 }
 

@@ -27,7 +27,8 @@ protected:
     }
     void addForeignProgram() const {
         write(home / ".local/share/applications/other.desktop",
-              "[Desktop Entry]\nType=Application\nName=Other\nExec=true %f\nMimeType=application/zip;\n");
+              "[Desktop Entry]\nType=Application\nName=Other\nExec=true "
+              "%f\nMimeType=application/zip;application/x-cd-image;\n");
         write(home / "dotfiles/mimeapps.list",
               "# mine\n[Added Associations]\napplication/zip=other.desktop;\n\n[Default Applications]\n"
               "# the other one is faster\napplication/zip = other.desktop\ntext/plain=other.desktop;");
@@ -86,7 +87,8 @@ TEST_F(InstallerRun, ArchivesOpenWithKavoroAndRemovalGivesEverythingBack) {
 
     EXPECT_EQ(defaultOf("application/zip"), "kavoro.desktop\n");
     EXPECT_EQ(defaultOf("application/x-compressed-tar"), "kavoro.desktop\n");
-    EXPECT_NE(defaultOf("application/x-cd-image"), "kavoro.desktop\n");
+    EXPECT_EQ(defaultOf("application/x-cd-image"), "other.desktop\n");
+    EXPECT_TRUE(says("gio mime application/x-cd-image", "kavoro.desktop")) << "open with";
     const ConsoleResult validated =
         shell("desktop-file-validate .local/share/{applications,Thunar/sendto}/*.desktop Desktop/*.desktop");
     EXPECT_EQ(validated.exitCode, 0) << validated.output;

@@ -92,6 +92,33 @@ TEST_F(Signing, FailuresHaveWordsAndChangeNothing) {
     EXPECT_TRUE(read(program) == plain);
 }
 
+TEST_F(Signing, ASignatureThatNobodyWouldAcceptIsNotMade) {
+    shell(R"(cd ../keys
+        printf '[ca]\ndefault_ca=a\n[a]\ndatabase=index\nserial=serial\nnew_certs_dir=.\ndefault_md=sha256\npolicy=p\n' >old.cnf
+        printf '[p]\ncommonName=supplied\n' >>old.cnf
+        : >index; echo 01 >serial
+        openssl req -new -key signer.key -subj /CN=old -out old.csr
+        openssl ca -batch -notext -config old.cnf -cert ca.pem -keyfile ca.key -in old.csr -out old.pem \
+            -startdate 20200101000000Z -enddate 20210101000000Z)");
+    const std::string plain = read(GetProgramFolder() / "budzip64w.exe");
+    write(program, plain);
+    CDigitalSign{.certificateFile = keys / "old.pem", .keyFile = keys / "signer.key"}.SaveSettings();
+    EXPECT_TRUE(ends(start({kavoro, "-sign", program}), 1, "有効期限が切れています"));
+    EXPECT_TRUE(read(program) == plain);
+}
+
+TEST_F(Signing, AServerThatNeverAnswersEndsTheSigning) {
+    write(program, "MZ");
+    write(folder / "tool", "#!/bin/sh\nexec sleep 100\n");
+    fs::permissions(folder / "tool", fs::perms::owner_all);
+    WriteProfileString({"DigitalSign", "SignToolPath2"}, (folder / "tool").string());
+    const CDigitalSign with{.certificateFile = keys / "open.pfx", .timestampUrl = "http://127.0.0.1:9"};
+    const SignResult result =
+        SignWithTool(program, {.with = with, .patience = std::chrono::milliseconds(100)}, nullptr);
+    EXPECT_FALSE(result.isSigned);
+    EXPECT_EQ(result.reason, std::errc::timed_out);
+}
+
 TEST_F(Signing, ATimeStampComesFromTheServer) {
     write(
         keys / "tsa.cnf",

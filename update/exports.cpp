@@ -2,6 +2,7 @@
 #include <cstring>
 #include <exception>
 
+#include "common/base/guarded.h"
 #include "common/look/message_box.h"
 #include "common/look/worker.h"
 #include "common/modules/download.h"
@@ -16,16 +17,6 @@ constexpr uint16_t moduleVersion = 107;
 constexpr size_t largestNotes = 1 << 20;
 
 bool libraryMode = false;  // from a check of named libraries until a download with the count -1
-
-// No exception may leave the module.
-template <typename Work>
-int guarded(Work work) {
-    try {
-        return work();
-    } catch (const std::exception&) {
-        return 0;
-    }
-}
 
 // A text that does not fit loses whole lines at its end.
 void give(std::string_view text, char* output, int room) {
@@ -71,7 +62,7 @@ uint16_t FreshkitGetVersion() {
 }
 
 int CheckLatestVersion(QWidget* owner, char* text, int length) {
-    return guarded([&] {
+    return guarded(0, [&] {
         std::string lines;
         bool done = false;
         if (owner) {
@@ -87,7 +78,7 @@ int CheckLatestVersion(QWidget* owner, char* text, int length) {
 }
 
 int CheckLatestVersionQuietly(char* text, int length, const std::atomic<bool>* stop) {
-    return guarded([&] {
+    return guarded(0, [&] {
         std::string lines;
         const FetchResult result = fetchNamedPage(stop, text, length, lines);
         give(result ? lines : result.reason, text, length);
@@ -96,7 +87,7 @@ int CheckLatestVersionQuietly(char* text, int length, const std::atomic<bool>* s
 }
 
 int CheckLatestArcLibVersion(QWidget* owner, char* output, int size, const char* names) {
-    return guarded([&] {
+    return guarded(0, [&] {
         std::vector<std::string> pages = names ? std::vector<std::string>() : UsualLibraryPages();
         for (const char* name = names; name && *name; name += std::strlen(name) + 1) pages.emplace_back(name);
         if (names) libraryMode = true;
@@ -110,7 +101,7 @@ int CheckLatestArcLibVersion(QWidget* owner, char* output, int size, const char*
 }
 
 void GetFix_txt(QWidget* owner, const char* location, char* output, int size) {
-    guarded([&] {
+    guarded(0, [&] {
         CheckDialog dialog(owner, CheckDialog::Small);
         dialog.setTexts(Tr(Str::FetchingUpdateNotes), Tr(Str::PleaseWait));
         std::string notes;
@@ -122,16 +113,16 @@ void GetFix_txt(QWidget* owner, const char* location, char* output, int size) {
 }
 
 int Conncet(const char* address) {
-    return guarded([&] { return CMyInet(nullptr).TestConnection(address); });
+    return guarded(0, [&] { return CMyInet(nullptr).TestConnection(address); });
 }
 
 int Download(QWidget* owner, DownloadItem* items, int count) {
     if (count == -1) libraryMode = false;
     const auto given = static_cast<size_t>(count == -1 ? 1 : std::max(count, 0));
-    return guarded([&] { return DownloadItems(owner, {items, given}, libraryMode, nullptr); });
+    return guarded(0, [&] { return DownloadItems(owner, {items, given}, libraryMode, nullptr); });
 }
 
 int DownloadOffered(QWidget* owner, const DownloadItem* item, const OfferedPackage* offer) {
     libraryMode = false;
-    return guarded([&] { return DownloadItems(owner, {item, 1}, libraryMode, offer); });
+    return guarded(0, [&] { return DownloadItems(owner, {item, 1}, libraryMode, offer); });
 }

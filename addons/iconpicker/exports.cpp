@@ -3,6 +3,7 @@
 
 #include "addons/iconpicker/icon_list_dialog.h"
 #include "common/archives/bytes.h"
+#include "common/base/guarded.h"
 #include "common/look/message_box.h"
 #include "common/modules/icon_picker.h"
 #include "common/text/names.h"
@@ -59,16 +60,6 @@ int32_t pick(QWidget* owner, const std::filesystem::path& file, char* buffer, in
         selected = *index;
     }
     return nothing;
-}
-
-// No exception leaves the library.
-template <typename Result, typename Work>
-Result guarded(Result failed, const Work& work) {
-    try {
-        return work();
-    } catch (const std::exception&) {
-        return failed;
-    }
 }
 
 }  // namespace

@@ -10,6 +10,7 @@
 #include "common/modules/identity_gate.h"
 #include "common/secrets/cipher.h"
 #include "common/secrets/keyring.h"
+#include "common/secrets/stored_master_key.h"
 
 namespace {
 
@@ -31,11 +32,16 @@ bool verifyUser(QWidget* owner) {
     const PamVerdict verdict = RunOnWorker([&] { return askUntilVerified(dialog); }, &dialog.cancelled);
     dialog.hide();
     if (verdict == PamVerdict::Unavailable) {
-        AppMessageBox(Label("このシステムではユーザ認証 (PAM) を利用できません。",
-                            "This system's user check (PAM) is not available."),
-                      Box::Warning, owner);
+        AppMessageBox("このシステムではユーザ認証 (PAM) を利用できません。", Box::Warning, owner);
     }
     return verdict == PamVerdict::Verified;
+}
+
+// A key is made only when the gate is switched on. Later a new one would open nothing.
+KeyringAnswer keyFromKeyring() {
+    const std::string purpose = "password manager";
+    return GetAuthentication() == Authentication::IdentityGate ? FindKeyringKey(purpose, IsMasterKey)
+                                                               : ObtainKeyringKey(purpose);
 }
 
 std::string releaseSecret() {
@@ -43,7 +49,7 @@ std::string releaseSecret() {
     KeyringAnswer answer = {KeyringAnswer::NoKeyring};
     if (RunOnWorker(HasKeyring)) {
         if (!verifyUser(owner)) return {};
-        answer = RunOnWorker([] { return ObtainKeyringKey("password manager"); });
+        answer = RunOnWorker(keyFromKeyring);
     }
     if (answer.key.empty()) AppMessageBox(ToQString(KeyringTroubleText(answer.state)), Box::Warning, owner);
     return std::move(answer.key);

@@ -18,7 +18,7 @@ GateDialog::GateDialog(QWidget* owner)
       m_ok(Numbered(new QPushButton("&OK", this), Button::Ok)) {
     setWindowTitle("Kavoro");
     setModal(true);
-    auto* cancel = Numbered(new QPushButton(Label("キャンセル(&C)", "&Cancel"), this), Button::Cancel);
+    auto* cancel = Numbered(new QPushButton("キャンセル(&C)", this), Button::Cancel);
     connect(m_ok, &QPushButton::clicked, this, &GateDialog::accept);
     connect(cancel, &QPushButton::clicked, this, &GateDialog::reject);
     for (QLabel* label : {m_prompt, m_hint}) label->setTextFormat(Qt::PlainText);
@@ -27,9 +27,7 @@ GateDialog::GateDialog(QWidget* owner)
     auto* question = new QHBoxLayout;
     question->setSpacing(16);
     question->addWidget(IconLabel("dialog-password"));
-    question->addWidget(new QLabel(Label("この操作を続行するには認証が必要です。",
-                                         "Authentication is required to proceed with this operation.")),
-                        1);
+    question->addWidget(new QLabel("この操作を続行するには認証が必要です。"), 1);
     auto* form = new QFormLayout;
     form->addRow(m_prompt, m_field);
     form->addRow(m_hint);

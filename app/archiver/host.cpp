@@ -7,10 +7,12 @@
 #include <utility>
 
 #include "app/archiver/passwords.h"
+#include "app/core/file_jobs.h"
 #include "app/security/arc_passwords.h"
 #include "app/security/master_key.h"
 #include "common/archives/probe.h"
 #include "common/archives/volumes.h"
+#include "common/look/controls.h"
 #include "common/look/look.h"
 #include "common/look/message_box.h"
 #include "common/look/worker.h"
@@ -19,7 +21,6 @@
 #include "engine/dialogs/questions.h"
 
 namespace {
-constexpr int DialogDelay = 500;  // milliseconds; short work shows no window
 
 // False when the text does not fit: half a name or password would be a wrong one.
 bool give(const std::string& text, char* answer, size_t room) {
@@ -30,11 +31,6 @@ bool give(const std::string& text, char* answer, size_t room) {
 
 std::string orEmpty(const char* text) {
     return text ? text : "";
-}
-
-QWidget* owner() {
-    QWidget* modal = QApplication::activeModalWidget();
-    return modal ? modal : QApplication::activeWindow();
 }
 
 void tellUnasked(const std::string& name, const char* what) {
@@ -139,9 +135,7 @@ OperationHost::OperationHost(ArcOperation& operation, const std::optional<std::s
     }
 }
 
-OperationHost::~OperationHost() {
-    delete dialog;
-}
+OperationHost::~OperationHost() = default;
 
 template <typename Change>
 int OperationHost::update(Change change) {
@@ -165,8 +159,6 @@ void OperationHost::show() {
         now = progress;
         told = false;
     }
-    // One run may have several stages, each with its own amount.
-    if (dialog && now.total.bytes != operation.total.bytes) dialog->setTotal(now.total.bytes);
     operation.total = now.total;
     operation.done = now.done;
     operation.currentName = now.name;
@@ -175,14 +167,12 @@ void OperationHost::show() {
     operation.mayCancel = now.mayCancel;
     if (now.letter && !dialog && !finished) openDialog(now.letter);
     if (dialog) {
-        // Never over an open question: it would block it.
-        if (!dialog->isVisible() && running.elapsed() >= DialogDelay && !QApplication::activeModalWidget())
-            dialog->show();
-        dialog->setPosition(now.done.bytes);
-        dialog->setItem(now.name);
+        dialog->setTotal(now.total.bytes);
+        dialog->setDone(now.done.bytes);
+        dialog->setText(now.name);
         if (now.total.items) dialog->setCounts(std::min(now.done.items, now.total.items), now.total.items);
         dialog->setStatus(now.status, now.mayCancel);
-        if (operation.cancel) dialog->reject();  // it says that the work is being stopped
+        if (operation.cancel) dialog->cancelFlag() = true;  // it says that the work is being stopped
         if (dialog->cancelled()) operation.cancel = true;
     }
     if (operation.changed) operation.changed();
@@ -191,15 +181,13 @@ void OperationHost::show() {
 void OperationHost::openDialog(char letter) {
     const std::optional<ProgressKind> kind = dialogKind(operation.kind, letter);
     if (!kind || !HasDisplay() || !GetProfileInt({"Option", "ArcDlgBox"})) return;
-    dialog = new ProgressDialog(QApplication::activeWindow(), *kind);
-    dialog->setTotal(operation.total.bytes);
-    running.start();
+    dialog = std::make_unique<CMyAnimate>(FrontWindow(), *kind);
 }
 
 void OperationHost::finish() {
     finished = true;
     show();
-    delete dialog;
+    dialog.reset();
     if (accepted) operation.password = typedPassword;
 }
 
@@ -213,7 +201,7 @@ int OperationHost::password(const char* archive, const char* item, bool wrong, c
     if (!std::exchange(askedOthers, true)) {
         if (offer(ArcPasswords().FindArcPasswordAnywhere(orEmpty(archive)))) return ZelborYes;
         // Only now, when a password is really wanted, may the password manager ask to be unlocked.
-        if (HasDisplay()) RunInWindow([&] { LoadMasterKey(owner()); });
+        if (HasDisplay()) RunInWindow([&] { LoadMasterKey(FrontWindow()); });
         if (offer(ArcPasswords().FindArcPassword(orEmpty(archive)))) return ZelborYes;
     }
 
@@ -227,8 +215,8 @@ int OperationHost::password(const char* archive, const char* item, bool wrong, c
         const bool takesKeyFile =
             probeArchive(orEmpty(archive), ProbeDepth::Quick, ignored).type == ArchiveTypeCode::Dgca;
         RunInWindow([&] {
-            what = takesKeyFile ? AskPasswordOrKeyFile(owner(), name, typedWrong, typed)
-                                : AskPassword(owner(), name, typedWrong, typed, room - 1);
+            what = takesKeyFile ? AskPasswordOrKeyFile(FrontWindow(), name, typedWrong, typed)
+                                : AskPassword(FrontWindow(), name, typedWrong, typed, room - 1);
         });
     } else {
         if (typedWrong) tellUnasked(name, GetText(Str::WrongPassword).c_str());
@@ -256,7 +244,7 @@ int OperationHost::overwrite(const ZelborItem& there, const ZelborItem& coming, 
     }
     std::string name;
     int answer = ZelborCancel;
-    RunInWindow([&] { answer = AskOverwrite(owner(), there, coming, newName ? &name : nullptr); });
+    RunInWindow([&] { answer = AskOverwrite(FrontWindow(), there, coming, newName ? &name : nullptr); });
     if (answer == ZelborRename && !give(name, newName, room)) return ZelborNo;
     if (answer == ZelborAll || answer == ZelborNewer || answer == ZelborRenameAll) operation.overwriteAnswer = answer;
     return answer;
@@ -269,7 +257,7 @@ int OperationHost::rename(const char* path, const char* why, char* newName, size
         return ZelborNo;
     }
     std::optional<std::string> name;
-    RunInWindow([&] { name = AskRename(owner(), orEmpty(path), orEmpty(why)); });
+    RunInWindow([&] { name = AskRename(FrontWindow(), orEmpty(path), orEmpty(why)); });
     return name && give(*name, newName, room) ? ZelborYes : ZelborNo;
 }
 
@@ -277,14 +265,14 @@ int OperationHost::nextVolume(const char* wanted, char* path, size_t room) {
     if (operation.cancel) return ZelborCancel;
     if (!HasDisplay()) return ZelborNo;  // the engine names what is missing, and goes on with the rest
     std::optional<std::string> chosen;
-    RunInWindow([&] { chosen = AskNextVolume(owner(), orEmpty(wanted)); });
+    RunInWindow([&] { chosen = AskNextVolume(FrontWindow(), orEmpty(wanted)); });
     return chosen && give(*chosen, path, room) ? ZelborYes : ZelborCancel;
 }
 
 int OperationHost::codePage(const char* bytes, size_t length) {
     if (operation.cancel || !HasDisplay()) return 0;
     int page = 0;
-    RunInWindow([&] { page = AskCodePage(owner(), std::string_view(bytes, length)); });
+    RunInWindow([&] { page = AskCodePage(FrontWindow(), std::string_view(bytes, length)); });
     return page;
 }
 
@@ -297,7 +285,7 @@ int OperationHost::comment(const char* old, char* answer, size_t room) {
     std::optional<std::string> changed;
     std::string entry;  // none for the archive's own comment
     update([&](const Progress& now) { entry = now.name; });
-    RunInWindow([&] { changed = AskComment(owner(), entry, orEmpty(old), room - 1); });
+    RunInWindow([&] { changed = AskComment(FrontWindow(), entry, orEmpty(old), room - 1); });
     return changed && give(*changed, answer, room) ? ZelborYes : ZelborCancel;
 }
 

@@ -1,8 +1,6 @@
 #pragma once
 
-#include <QElapsedTimer>
 #include <QObject>
-#include <QPointer>
 #include <memory>
 #include <mutex>
 #include <set>
@@ -11,7 +9,7 @@
 #include "app/archiver/operation.h"
 #include "common/archives/host.h"
 
-class ProgressDialog;
+class CMyAnimate;
 
 // Stands between the engine's worker threads and the window: carries progress to the operation and questions to the
 // user, and answers what is known already. One for each run of the engine; made and destroyed on the thread that waits.
@@ -54,8 +52,7 @@ private:
     Progress progress;
     bool told = false;                  // show() is on its way
     std::unique_ptr<QObject> receiver;  // what is still on its way goes with it
-    QPointer<ProgressDialog> dialog;
-    QElapsedTimer running;  // since the dialog was made; short work never shows it
+    std::unique_ptr<CMyAnimate> dialog;
     bool finished = false;
     std::set<std::string> triedPasswords;
     bool asked = false;

@@ -59,9 +59,7 @@ std::optional<MissingPart> FindMissingPart(const ArcResult& result) {
 }
 
 std::string WordsOf(const MissingPart& part) {
-    return part.package.empty()
-               ? part.text
-               : part.text + FromQString(Label("\n\nインストール:\n", "\n\nTo install it:\n")) + installCommand(part);
+    return part.package.empty() ? part.text : part.text + FromQString("\n\nインストール:\n") + installCommand(part);
 }
 
 bool RequireProgram(const std::string& program, const std::string& package) {
@@ -78,7 +76,7 @@ CNotDLLMsg::CNotDLLMsg(QWidget* owner, const MissingPart& missing) : QDialog(own
     text->addSpacing(12);
     text->addWidget(new TextPane(ToQString(WordsOf(part))), 1);
 
-    auto* close = Numbered(new QPushButton(Label("閉じる", "Close"), this), Button::Cancel);
+    auto* close = Numbered(new QPushButton("閉じる", this), Button::Cancel);
     connect(close, &QPushButton::clicked, this, &QDialog::reject);
     auto* layout = new QVBoxLayout(this);
     layout->setContentsMargins(20, 16, 20, 16);
@@ -88,8 +86,7 @@ CNotDLLMsg::CNotDLLMsg(QWidget* owner, const MissingPart& missing) : QDialog(own
         layout->addLayout(ButtonRow({close}));
         return;
     }
-    const QString what = part.package.empty() ? Label("プログラムを選択...", "Choose the program...")
-                                              : Label("コマンドをコピー", "Copy the command");
+    const QString what = part.package.empty() ? "プログラムを選択..." : "コマンドをコピー";
     auto* helper = Numbered(new QPushButton(what, this), helpButton);
     connect(helper, &QPushButton::clicked, this, &CNotDLLMsg::help);
     layout->addLayout(ButtonRow({helper, close}));

@@ -1,5 +1,3 @@
-#include <QApplication>
-
 #include "app/archiver/arc.h"
 #include "app/archiver/passwords.h"
 #include "app/archiver/switches.h"
@@ -8,6 +6,7 @@
 #include "app/security/master_key.h"
 #include "app/security/password_dialog.h"
 #include "common/files/folders.h"
+#include "common/look/controls.h"
 #include "common/look/look.h"
 #include "common/settings/profile.h"
 #include "engine/dialogs/questions.h"
@@ -39,7 +38,7 @@ std::string nameOf(const std::string& path) {
 std::optional<std::string> ask(const std::string& name, size_t longest) {
     if (!HasDisplay()) return ReadPassword(name);
     std::string typed;
-    const bool given = AskPassword(QApplication::activeWindow(), name, false, typed, longest) == ZelborYes;
+    const bool given = AskPassword(FrontWindow(), name, false, typed, longest) == ZelborYes;
     return given && !typed.empty() ? std::optional(typed) : std::nullopt;
 }
 
@@ -64,13 +63,13 @@ ArcPassword QueryArcPassword(const ArcFile& file, ArcOperation& operation) {
     }
     std::optional<std::string> text = operation.password;
     if (!text && isEncrypted) text = ArcPasswords().FindArcPasswordAnywhere(file.path);
-    if (!text && isEncrypted && LoadMasterKey(HasDisplay() ? QApplication::activeWindow() : nullptr))
+    if (!text && isEncrypted && LoadMasterKey(HasDisplay() ? FrontWindow() : nullptr))
         text = ArcPasswords().FindArcPassword(file.path);
     if (!text && !isEncrypted && GetProfileInt({*section, "UseDefPassWd"}) != 0)
         text = LoadDefaultPassword(section->text);
     if (!text && !isEncrypted && HasDisplay()) {
-        const auto typed = AskNewPassword(QApplication::activeWindow(), nameOf(file.path), type,
-                                          {{}, answer.method, answer.encryptNames});
+        const auto typed =
+            AskNewPassword(FrontWindow(), nameOf(file.path), type, {{}, answer.method, answer.encryptNames});
         if (!typed) return {.cancelled = true};
         text = typed->text;
         answer.method = typed->method;

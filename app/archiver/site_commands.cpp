@@ -1,6 +1,5 @@
 #include "app/archiver/site_commands.h"
 
-#include <QApplication>
 #include <chrono>
 #include <filesystem>
 #include <map>
@@ -10,6 +9,7 @@
 #include "app/sites/open_sites.h"
 #include "app/sites/site_call.h"
 #include "app/sites/site_logins.h"
+#include "common/look/controls.h"
 #include "common/look/message_box.h"
 #include "common/look/worker.h"
 
@@ -42,21 +42,12 @@ std::string childOf(const std::string& folder, const std::string& name) {
     return folder.empty() ? name : folder + "/" + name;
 }
 
-QWidget* frontWindow() {
-    if (QWidget* modal = QApplication::activeModalWidget()) return modal;
-    if (QWidget* active = QApplication::activeWindow()) return active;
-    for (QWidget* window : QApplication::topLevelWidgets()) {
-        if (window->isVisible() && window->windowType() == Qt::Window) return window;
-    }
-    return nullptr;
-}
-
 // Null: the user has cancelled, or was told.
 CMyFtp* siteOf(const std::string& path) {
     if (CMyFtp* open = FindOpenSite(path)) return open;
     for (CMyFtp& site : LoadFtpSites()) {
         if (site.path() != path) continue;
-        if (!ReadSiteCredentials(frontWindow(), site)) return nullptr;
+        if (!ReadSiteCredentials(FrontWindow(), site)) return nullptr;
         AddOpenSite(site);
         return FindOpenSite(path);
     }
@@ -68,7 +59,7 @@ using LibraryCall = std::function<void(const ArcCommand*, const FtpSiteRequest*,
 
 ArcResult callLibrary(CMyFtp& site, ArcCommand command, ArcOperation& operation, const LibraryCall& library) {
     command.switches.push_back(std::string(FtpListedCodingSwitch) + std::to_string(static_cast<int>(site.nameEncode)));
-    SiteCall call(site, frontWindow());
+    SiteCall call(site, FrontWindow());
     OperationHost host(operation, std::nullopt);
     ArcResult result;
     RunOnWorker([&] { library(&command, call.request(), host.record(), &result); }, &operation.cancel);

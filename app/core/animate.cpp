@@ -21,7 +21,7 @@ bool isFree(const QWidget* owner) {
 // The worker only writes numbers; the window looks at them ten times a second.
 struct CMyAnimate::State {
     std::atomic<uint64_t> total = 0, done = 0, number = 0, count = 0;
-    std::atomic<bool> cancelled = false;
+    std::atomic<bool> cancelled = false, mayCancel = true;
     std::mutex lock;  // guards the texts
     std::string text, status;
     QPointer<ProgressDialog> dialog;
@@ -43,9 +43,10 @@ CMyAnimate::CMyAnimate(QWidget* owner, ProgressKind texts) : m_state(std::make_u
         {
             const std::lock_guard guard(state.lock);
             state.dialog->setItem(state.text);
-            state.dialog->setStatus(state.status, true);
+            state.dialog->setStatus(state.status, state.mayCancel);
         }
         if (state.count) state.dialog->setCounts(static_cast<int64_t>(state.number), static_cast<int64_t>(state.count));
+        if (state.cancelled && !state.dialog->cancelled()) state.dialog->reject();
         if (state.dialog->cancelled()) state.cancelled = true;
     });
     state.refresh.start(interval);
@@ -68,7 +69,8 @@ void CMyAnimate::setText(const std::string& path) {
     m_state->text = path;
 }
 
-void CMyAnimate::setStatus(const std::string& text) {
+void CMyAnimate::setStatus(const std::string& text, bool mayCancel) {
+    m_state->mayCancel = mayCancel;
     const std::lock_guard guard(m_state->lock);
     m_state->status = text;
 }

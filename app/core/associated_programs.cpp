@@ -8,6 +8,7 @@
 
 #include <QFile>
 #include <QStringList>
+#include <algorithm>
 #include <filesystem>
 #include <memory>
 #include <mutex>
@@ -119,6 +120,32 @@ bool AssociatedProgram::open(const std::vector<std::string>& files, std::error_c
     return started;
 }
 
+namespace {
+
+constexpr const char* ownName = "Kavoro";
+
+// The desktop never shortens the list, and it is written whole each time. Entries that other programs know, too, stay.
+void removeOldest(GBookmarkFile* list) {
+    constexpr size_t mostOwn = 200;
+    std::vector<std::pair<gint64, std::string>> own;
+    gchar** const all = g_bookmark_file_get_uris(list, nullptr);
+    for (gchar** uri = all; *uri; ++uri) {
+        gsize programs = 0;
+        g_strfreev(g_bookmark_file_get_applications(list, *uri, &programs, nullptr));
+        GDateTime* used = nullptr;
+        if (programs == 1 &&
+            g_bookmark_file_get_application_info(list, *uri, ownName, nullptr, nullptr, &used, nullptr))
+            own.emplace_back(g_date_time_to_unix(used), *uri);
+    }
+    g_strfreev(all);
+    if (own.size() <= mostOwn) return;
+    std::ranges::sort(own);
+    own.resize(own.size() - mostOwn);
+    for (const auto& [time, uri] : own) g_bookmark_file_remove_item(list, uri.c_str(), nullptr);
+}
+
+}  // namespace
+
 void AddToRecentDocuments(const std::string& path) {
     static std::mutex oneAtATime;  // several archives opened at once would overwrite each other's line
     const std::lock_guard lock(oneAtATime);
@@ -129,7 +156,8 @@ void AddToRecentDocuments(const std::string& path) {
     const std::unique_ptr<gchar, Free> uri(g_filename_to_uri(path.c_str(), nullptr, nullptr));
     if (!uri) return;
     g_bookmark_file_set_mime_type(list.get(), uri.get(), contentType(std::filesystem::path(path).filename()).c_str());
-    g_bookmark_file_add_application(list.get(), uri.get(), "Kavoro", "kavoro %u");
+    g_bookmark_file_add_application(list.get(), uri.get(), ownName, "kavoro %u");
+    removeOldest(list.get());
     gsize length = 0;
     const std::unique_ptr<gchar, Free> text(
         reinterpret_cast<gchar*>(g_bookmark_file_to_data(list.get(), &length, nullptr)));

@@ -13,16 +13,15 @@ namespace {
 class ConfirmDialog : public QDialog {
 public:
     ConfirmDialog(QWidget* owner, const QString& question) : QDialog(owner) {
-        setWindowTitle(Label("確認", "Confirm"));
+        setWindowTitle("確認");
         setAccessibleDescription(question);
-        notAgain =
-            Numbered(new QCheckBox(Label("次回からこのメッセージを表示しない", "Don't show this message again")), 1094);
+        notAgain = Numbered(new QCheckBox("次回からこのメッセージを表示しない"), 1094);
         auto* text = new QHBoxLayout;
         text->setSpacing(16);
         text->addWidget(IconLabel("dialog-question"), 0, Qt::AlignTop);
         text->addWidget(new TextPane(question), 1);
         auto* ok = Numbered(new QPushButton("OK", this), Button::Ok);
-        auto* cancel = Numbered(new QPushButton(Label("キャンセル", "Cancel"), this), Button::Cancel);
+        auto* cancel = Numbered(new QPushButton("キャンセル", this), Button::Cancel);
         connect(ok, &QPushButton::clicked, this, [this] { done(Button::Ok); });
         connect(cancel, &QPushButton::clicked, this, [this] { done(Button::Cancel); });
         auto* layout = new QVBoxLayout(this);
@@ -43,8 +42,7 @@ public:
 int ConfirmDlgProc(QWidget* owner, const std::string& file) {
     const bool runs = !file.empty();
     const QString question =
-        runs ? Tr(Str::RunUnsignedProgramQuestion) + "\n\n" + ToQString(file)
-             : Label("解凍先フォルダの履歴を消去します。", "The history of extraction folders will be cleared.");
+        runs ? Tr(Str::RunUnsignedProgramQuestion) + "\n\n" + ToQString(file) : "解凍先フォルダの履歴を消去します。";
     const Shown<ConfirmDialog> dialog(owner, question);
     const int answer = dialog.ask(Button::Cancel);
     if (answer == Button::Ok && dialog->notAgain->isChecked()) {

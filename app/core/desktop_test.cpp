@@ -47,6 +47,20 @@ TEST(Desktop, ArchivesEnterTheListOfRecentDocuments) {
     EXPECT_NE(text().find("file:///data/a%20&amp;%20b.zip"), std::string::npos);
     EXPECT_NE(text().find("file:///data/c.7z"), std::string::npos);
     EXPECT_EQ(fs::status(list).permissions(), fs::perms::owner_read | fs::perms::owner_write);
+
+    // The list keeps what other programs know, and the last ones of ours.
+    std::ofstream(list)
+        << "<xbel version='1.0' xmlns:bookmark='http://www.freedesktop.org/standards/desktop-bookmarks'>"
+           "<bookmark href='file:///data/letter.txt' added='2001-01-01T00:00:00Z' "
+           "modified='2001-01-01T00:00:00Z' visited='2001-01-01T00:00:00Z'><info><metadata "
+           "owner='http://freedesktop.org'><bookmark:applications><bookmark:application name='Editor' "
+           "exec='editor' modified='2001-01-01T00:00:00Z' count='1'/></bookmark:applications></metadata>"
+           "</info></bookmark></xbel>";
+    for (int number = 0; number < 205; ++number) AddToRecentDocuments("/data/" + std::to_string(number) + ".zip");
+    const QString all = text().c_str();
+    EXPECT_EQ(all.count("<bookmark "), 201);
+    EXPECT_TRUE(all.contains("letter.txt"));
+
     std::ofstream(list) << "not what it should be";
     AddToRecentDocuments("/data/c.7z");
     EXPECT_EQ(text(), "not what it should be");

@@ -4,6 +4,9 @@
 #include <QFileDialog>
 #include <QFileIconProvider>
 #include <QHeaderView>
+#include <QIconEngine>
+#include <QMimeDatabase>
+#include <QPainter>
 #include <QScreen>
 #include <QTreeView>
 #include <filesystem>
@@ -23,26 +26,59 @@ QString nearestFolder(std::filesystem::path start) {
     return ToQString(start.has_relative_path() ? start : UserFolder(UserPlace::Home));
 }
 
-// Qt's translations lack the word for a folder.
-class TypeNames : public QFileIconProvider {
+// The theme's large picture for small places too: its small ones have a single colour, and an archive looks like a
+// text.
+class LargePicture : public QIconEngine {
 public:
+    explicit LargePicture(const QIcon& icon) : icon(icon) {}
+    void paint(QPainter* painter, const QRect& place, QIcon::Mode, QIcon::State) override {
+        constexpr int large = 64;
+        painter->setRenderHint(QPainter::SmoothPixmapTransform);
+        painter->drawPixmap(place, icon.pixmap(QSize(large, large), 1.0));
+    }
+    QPixmap pixmap(const QSize& size, QIcon::Mode mode, QIcon::State state) override {
+        QPixmap picture(size);
+        picture.fill(Qt::transparent);
+        QPainter painter(&picture);
+        paint(&painter, picture.rect(), mode, state);
+        return picture;
+    }
+    QIconEngine* clone() const override { return new LargePicture(*this); }
+
+private:
+    QIcon icon;
+};
+
+// Qt's translations lack the word for a folder.
+class FileLook : public QFileIconProvider {
+public:
+    using QFileIconProvider::icon;
+    // Qt's own answer for an archive is the picture of a text.
+    QIcon icon(const QFileInfo& file) const override {
+        const QMimeType type = QMimeDatabase().mimeTypeForFile(file.fileName(), QMimeDatabase::MatchExtension);
+        QIcon found = QFileIconProvider::icon(file);
+        if (!file.isDir() && !type.isDefault())
+            found = QIcon::fromTheme(type.iconName(), QIcon::fromTheme(type.genericIconName(), found));
+        return QIcon(new LargePicture(found));
+    }
     QString type(const QFileInfo& file) const override {
-        return file.isDir() ? Label("フォルダ", "Folder") : QFileIconProvider::type(file);
+        return file.isDir() ? "フォルダ" : QFileIconProvider::type(file);
     }
 };
 
 // For Qt's own dialog, which is used where the desktop brings none.
 void mendOwnDialog(QFileDialog& dialog) {
-    constexpr int nameColumn = 0, dateColumn = 3;
+    constexpr int lettersWide = 130, linesHigh = 32;
     auto* list = dialog.findChild<QTreeView*>();
     if (!list) return;
-    static TypeNames* const names = new TypeNames;  // the dialog's thread may use it until the program ends
-    dialog.setIconProvider(names);
+    static FileLook* const look = new FileLook;  // the dialog's thread may use it until the program ends
+    dialog.setIconProvider(look);
     OfferUserPlaces(dialog);
-    dialog.resize(dialog.size().boundedTo(dialog.screen()->availableSize() * 0.9));
+    const QSize usual(LetterWidth(dialog.fontMetrics()) * lettersWide, dialog.fontMetrics().height() * linesHigh);
+    dialog.resize(dialog.size().expandedTo(usual).boundedTo(dialog.screen()->availableSize() * 0.9));
     list->header()->setStretchLastSection(false);
-    list->header()->setSectionResizeMode(nameColumn, QHeaderView::Stretch);
-    list->header()->setSectionResizeMode(dateColumn, QHeaderView::ResizeToContents);
+    list->header()->setSectionResizeMode(QHeaderView::ResizeToContents);
+    list->header()->setSectionResizeMode(0, QHeaderView::Stretch);  // the names
 }
 
 std::vector<std::string> run(QFileDialog& dialog) {

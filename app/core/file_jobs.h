@@ -10,7 +10,7 @@
 class QWidget;
 enum class ProgressKind;
 
-// Progress of a long file job, shown after half a second. All but the making and the end may be called from the worker.
+// Progress of a long job, shown after half a second. All but the making and the end may be called from the worker.
 class CMyAnimate {
 public:
     explicit CMyAnimate(QWidget* owner, ProgressKind texts = {});
@@ -21,7 +21,8 @@ public:
     void setTotal(uint64_t bytes);
     void setDone(uint64_t bytes);
     void setText(const std::string& path);
-    void setStatus(const std::string& text);          // what is being done, in place of the words of its kind
+    // What is being done, in place of the words of its kind.
+    void setStatus(const std::string& text, bool mayCancel = true);
     void setCounts(uint64_t number, uint64_t count);  // "[ 2 / 5 ]"
     std::atomic<bool>& cancelFlag();                  // set by the user, or by whoever wants the job to stop
     bool cancelled() { return cancelFlag(); }

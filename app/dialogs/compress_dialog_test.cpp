@@ -100,6 +100,16 @@ TEST_F(CreationDialog, PagesDecideNameAndPlan) {
     EXPECT_EQ(ReadHistory({"CompressDirHistory", "File%d"}).front(), "report.tar.xz");
 }
 
+TEST_F(CreationDialog, AccessLettersAreUniqueOnEveryPage) {
+    open();
+    Press(dialog.get(), CompressControl::ShowFormats);
+    auto* tabs = Control<QTabWidget>(dialog.get(), CompressControl::FormatTabs);
+    for (int page = 0; page < tabs->count(); ++page) {
+        tabs->setCurrentIndex(page);
+        EXPECT_EQ(SharedAccessLetters(dialog.get()), "") << FromQString(tabs->tabText(page));
+    }
+}
+
 TEST_F(CreationDialog, TypedExtensionChoosesTheFormat) {
     const struct {
         const char *typed, *made;

@@ -42,7 +42,8 @@ constexpr struct {
 
 void showCodes(QWidget* owner) {
     QString text = "Replacement string\n\n";
-    for (const auto& one : codes) text += QString(one.code) + "\t" + Label(one.japanese, one.english) + "\n";
+    for (const auto& one : codes)
+        text += QString(one.code) + "\t" + (GetUiLanguage() ? one.japanese : one.english) + "\n";
     ShowLogWindow(owner, {.text = FromQString(text), .type = LogWindowType::DateHelp});
 }
 

@@ -102,7 +102,7 @@ void CMeltDlg::ShowFolderFreeSpace(const std::string& folder) {
             if (asked != m_spaceAsked) return;
             const auto& [volume, space] = found;
             m_freeSpace->setText(space ? Tr(Str::ExtractToDriveSpace, volume, FormatSizeText(*space, SizeForm::Scaled))
-                                       : Label("展開先(&F)", "&Folder to extract to"));
+                                       : "展開先(&F)");
         });
 }
 
@@ -127,11 +127,10 @@ void CMeltDlg::accept() {
         m_folder->setFocus();
     };
     if (m_folder->currentText().trimmed().isEmpty()) {
-        return stay(Label("解凍先のフォルダ名を入力して下さい。", "Enter the folder to extract to."));
+        return stay("解凍先のフォルダ名を入力して下さい。");
     }
     if (m_moveArchive->isChecked() && m_moveTo->currentText().trimmed().isEmpty()) {
-        AppMessageBox(Label("書庫の移動先のフォルダ名を入力して下さい。", "Enter the folder to move the archive to."),
-                      Box::Error, this);
+        AppMessageBox("書庫の移動先のフォルダ名を入力して下さい。", Box::Error, this);
         return m_moveTo->setFocus();
     }
     const std::string folder = NfdToNfcName(typedFolder());

@@ -36,8 +36,8 @@ std::string nameOf(const std::string& path) {
     return path.substr(path.rfind('/') + 1);
 }
 
-QCheckBox* box(int number, const char* japanese, const char* english, bool checked) {
-    auto* made = Numbered(new QCheckBox(Label(japanese, english)), number);
+QCheckBox* box(int number, const char* text, bool checked) {
+    auto* made = Numbered(new QCheckBox(text), number);
     made->setChecked(checked);
     return made;
 }
@@ -93,15 +93,13 @@ QString CMeltDlg::titleOf(Mode mode, const ArcFile& archive) const {
     switch (mode) {
         case Everything:
         case Request:
-            return Label("解凍先の指定 (%1 の全解凍)", "Extract all of %1").arg(ToQString(nameOf(archive.path)));
+            return QString("解凍先の指定 (%1 の全解凍)").arg(ToQString(nameOf(archive.path)));
         case Selection:
-            return archive.type == ArchiveTypeCode::Ftp
-                       ? Label("ダウンロード先の指定", "Download to")
-                       : Label("解凍先の指定 (選択ファイルの解凍)", "Extract the selected files");
+            return archive.type == ArchiveTypeCode::Ftp ? "ダウンロード先の指定" : "解凍先の指定 (選択ファイルの解凍)";
         case Restore:
-            return Label("復元先の指定", "Restore to");
+            return "復元先の指定";
         case Decode:
-            return Label("デコード先の指定", "Decode to");
+            return "デコード先の指定";
     }
     return {};
 }
@@ -122,29 +120,27 @@ void CMeltDlg::makeParts(Mode mode, const ArcFile& archive) {
     m_candidates = new CMyIncSerchListBox(m_folder->lineEdit());
 
     const bool isSite = archive.type == ArchiveTypeCode::Ftp;
-    m_makeFolder = box(ExtractControl::MakeFolder, "書庫名でフォルダを作成し、そこへ解凍(&E)",
-                       "&Extract into a folder named after the archive", !isSite && m_plan.folderPerArchive);
+    m_makeFolder =
+        box(ExtractControl::MakeFolder, "書庫名でフォルダを作成し、そこへ解凍(&E)", !isSite && m_plan.folderPerArchive);
     m_makeFolder->setEnabled(!isSite && mode != Restore);
     m_withoutNumber = box(ExtractControl::WithoutNumber, "末尾の数字を削除したフォルダ名を作成(&D)",
-                          "Without the number at the en&d of the name", m_plan.choices.withoutNumber.value_or(false));
+                          m_plan.choices.withoutNumber.value_or(false));
     const bool asks = GetProfileString({"Option", "UserExtractOption"}).find("-c") != std::string::npos;
-    m_confirm = box(ExtractControl::ConfirmOverwrite, "上書時には確認メッセージを表示(&W)", "Ask before over&writing",
+    m_confirm = box(ExtractControl::ConfirmOverwrite, "上書時には確認メッセージを表示(&W)",
                     m_plan.choices.overwrite.value_or(asks ? Overwrite::Ask : Overwrite::All) == Overwrite::Ask);
     m_confirm->setEnabled(mode != Decode);  // decoded files get names that are free
-    m_flat = box(ExtractControl::Flat, "フォルダ構造を無視して展開(&I)", "&Ignore the folders of the archive", false);
+    m_flat = box(ExtractControl::Flat, "フォルダ構造を無視して展開(&I)", false);
     m_flat->setEnabled(isExtraction && archive.type != ArchiveTypeCode::Gca &&
                        archive.type != ArchiveTypeCode::GcaSecond);
     const bool isSet = isWhole && (m_plan.choices.nextVolumes.value_or(false) || isFirstCabinet(archive.path));
-    m_volumes =
-        box(ExtractControl::NextVolumes, "マルチボリューム書庫の連続解凍(&V)", "Go on with the next &volumes", isSet);
+    m_volumes = box(ExtractControl::NextVolumes, "マルチボリューム書庫の連続解凍(&V)", isSet);
     m_volumes->setEnabled(isSet);
-    m_open = box(ExtractControl::OpenAfter, "ファイルマネージャを起動(&A)", "Open the folder &afterwards",
-                 m_plan.opensFolder);
+    m_open = box(ExtractControl::OpenAfter, "ファイルマネージャを起動(&A)", m_plan.opensFolder);
     m_sync = box(ExtractControl::TreeFollows, "ネットワーク・ツリーを同期する(&T)",
-                 "The &tree follows the folder above", GetProfileInt({"Option", "ExtractDlgTree"}) != 0);
+                 GetProfileInt({"Option", "ExtractDlgTree"}) != 0);
     m_tree = Numbered(new CSpecialBrowseFolder, ExtractControl::Tree);
     m_moveArchive = box(ExtractControl::MoveArchive, "書庫を以下のフォルダへ移動(&M)",
-                        "&Move the archive to this folder", mode == Request && GetProfileInt({"Option", "MoveArc"}));
+                        mode == Request && GetProfileInt({"Option", "MoveArc"}));
     m_moveTo = Numbered(new QComboBox, ExtractControl::MoveTo);
     m_moveTo->setEditable(true);
     m_moveTo->setCompleter(nullptr);
@@ -160,13 +156,12 @@ QToolButton* CMeltDlg::folderButton(int number, const char* icon, const QString&
 }
 
 QGroupBox* CMeltDlg::makeArchiveGroup() {
-    auto* group = Numbered(new QGroupBox(Label("展開後の書庫の処理 (アーカイブをゴミ箱等へ移動)",
-                                               "The archive afterwards (to the trash or elsewhere)")),
-                           ExtractControl::ArchiveGroup);
+    auto* group =
+        Numbered(new QGroupBox("展開後の書庫の処理 (アーカイブをゴミ箱等へ移動)"), ExtractControl::ArchiveGroup);
     std::vector<std::string> places = ReadHistory({"MoveArcDirHist", "File%d"});
     if (std::ranges::find(places, ToTrash) == places.end()) places.push_back(ToTrash);
     for (const std::string& place : places)
-        m_moveTo->addItem(place == ToTrash ? Label("ごみ箱", "Trash") : ToQString(place), ToQString(place));
+        m_moveTo->addItem(place == ToTrash ? "ごみ箱" : ToQString(place), ToQString(place));
     m_moveTo->setCurrentIndex(0);
     auto* inside = new QVBoxLayout(group);
     inside->addWidget(m_moveArchive);
@@ -177,25 +172,20 @@ QGroupBox* CMeltDlg::makeArchiveGroup() {
 QLayout* CMeltDlg::makeTreeButtons() {
     auto* tools = new QHBoxLayout;
     tools->setSpacing(2);
-    const auto add = [&](int number, const char* icon, const char* japanese, const char* english,
-                         void (CMeltDlg::*press)()) {
-        QToolButton* button = folderButton(number, icon, Label(japanese, english), press);
+    const auto add = [&](int number, const char* icon, const char* text, void (CMeltDlg::*press)()) {
+        QToolButton* button = folderButton(number, icon, text, press);
         tools->addWidget(button);
         return button;
     };
-    add(ExtractControl::Desktop, "user-desktop", "デスクトップフォルダへ移動", "Go to the desktop",
-        &CMeltDlg::goToDesktop);
-    add(ExtractControl::Documents, "folder-documents", "マイドキュメントフォルダへ移動", "Go to the documents",
-        &CMeltDlg::goToDocuments);
-    add(ExtractControl::ArchiveFolder, "package-x-generic", "書庫のフォルダへ移動", "Go to the archive's folder",
-        &CMeltDlg::goToArchive)
+    add(ExtractControl::Desktop, "user-desktop", "デスクトップフォルダへ移動", &CMeltDlg::goToDesktop);
+    add(ExtractControl::Documents, "folder-documents", "マイドキュメントフォルダへ移動", &CMeltDlg::goToDocuments);
+    add(ExtractControl::ArchiveFolder, "package-x-generic", "書庫のフォルダへ移動", &CMeltDlg::goToArchive)
         ->setEnabled(m_archive.starts_with('/') && !IsWorkCopy(m_archive));
     tools->addSpacing(12);
-    add(ExtractControl::NewFolder, "folder-new", "新しいフォルダの作成", "New folder", &CMeltDlg::newFolder);
-    for (QToolButton* button : {add(ExtractControl::RenameFolder, "edit-rename", "フォルダ名変更", "Rename the folder",
-                                    &CMeltDlg::renameFolder),
-                                add(ExtractControl::DeleteFolder, "edit-delete", "フォルダの削除", "Delete the folder",
-                                    &CMeltDlg::deleteFolder)}) {
+    add(ExtractControl::NewFolder, "folder-new", "新しいフォルダの作成", &CMeltDlg::newFolder);
+    for (QToolButton* button :
+         {add(ExtractControl::RenameFolder, "edit-rename", "フォルダ名変更", &CMeltDlg::renameFolder),
+          add(ExtractControl::DeleteFolder, "edit-delete", "フォルダの削除", &CMeltDlg::deleteFolder)}) {
         button->setEnabled(false);
         connect(m_tree, &QTreeWidget::currentItemChanged, button,
                 [this, button] { button->setEnabled(m_tree->isOwnPlace()); });
@@ -209,10 +199,9 @@ void CMeltDlg::arrange(Mode mode) {
     auto* destination = new QHBoxLayout;
     destination->setSpacing(4);
     destination->addWidget(m_folder, 1);
-    destination->addWidget(folderButton(ExtractControl::Up, "go-up",
-                                        Label("一つ上のフォルダへ", "Go to the folder above"), &CMeltDlg::goUp));
-    destination->addWidget(folderButton(ExtractControl::ShowInTree, "view-refresh",
-                                        Label("ツリーフォルダを同期", "Show it in the tree"), &CMeltDlg::syncTree));
+    destination->addWidget(folderButton(ExtractControl::Up, "go-up", "一つ上のフォルダへ", &CMeltDlg::goUp));
+    destination->addWidget(
+        folderButton(ExtractControl::ShowInTree, "view-refresh", "ツリーフォルダを同期", &CMeltDlg::syncTree));
 
     auto* boxes = new QGridLayout;
     boxes->setHorizontalSpacing(24);
@@ -228,9 +217,9 @@ void CMeltDlg::arrange(Mode mode) {
     boxes->addWidget(m_volumes, 2, 1);
     boxes->setColumnStretch(1, 1);
 
-    auto* clear = Numbered(new QPushButton(Label("履歴のクリア", "Clear history"), this), ExtractControl::ClearHistory);
+    auto* clear = Numbered(new QPushButton("履歴のクリア", this), ExtractControl::ClearHistory);
     auto* ok = Numbered(new QPushButton("&OK", this), Button::Ok);
-    auto* close = Numbered(new QPushButton(Label("閉じる(&C)", "&Close"), this), Button::Cancel);
+    auto* close = Numbered(new QPushButton("閉じる(&C)", this), Button::Cancel);
     clear->setAutoDefault(false);
     connect(clear, &QPushButton::clicked, this, &CMeltDlg::clearHistory);
     connect(ok, &QPushButton::clicked, this, &CMeltDlg::accept);

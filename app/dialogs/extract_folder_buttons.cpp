@@ -78,7 +78,7 @@ void CMeltDlg::renameFolder() {
     if (IsThere(renamed)) trouble = std::make_error_code(std::errc::file_exists);  // an empty one would be replaced
     if (!trouble) fs::rename(old, renamed, trouble);
     if (trouble) {
-        const QString failed = Label("フォルダ名の変更はできませんでした。", "The folder could not be renamed.");
+        const QString failed = "フォルダ名の変更はできませんでした。";
         return ShowSystemErrorBox(trouble, failed, this);
     }
     m_tree->refresh();
@@ -88,8 +88,7 @@ void CMeltDlg::renameFolder() {
 void CMeltDlg::deleteFolder() {
     const std::string folder = m_tree->GetSelectedPath();
     if (!m_tree->isOwnPlace()) return;
-    const QString question =
-        Label("'%1'\n\nこのフォルダをごみ箱に移動しますか？", "'%1'\n\nMove this folder to the trash?");
+    const QString question = "'%1'\n\nこのフォルダをごみ箱に移動しますか？";
     constexpr int flags = Box::YesNo | Box::Question | Box::SecondDefault;
     if (AppMessageBox(question.arg(ToQString(folder)), flags, this) != Button::Yes) return;
     const FileJobResult result = CopyFileWithProgress(this, {folder}, {}, FileJob::Trash);
@@ -104,16 +103,14 @@ void CMeltDlg::deleteFolder() {
 
 void CMeltDlg::showFolderMenu(const QPoint& onScreen) {
     QMenu menu(this);
-    menu.addAction(QIcon::fromTheme("document-open-folder"),
-                   Label("ファイルマネージャで開く(&O)", "&Open in the file manager"),
+    menu.addAction(QIcon::fromTheme("document-open-folder"), "ファイルマネージャで開く(&O)",
                    [this] { OpenFolderWindow(m_tree->GetSelectedPath()); });
     menu.addSeparator();
-    menu.addAction(QIcon::fromTheme("folder-new"), Label("新しいフォルダの作成(&N)...", "&New folder..."), this,
-                   &CMeltDlg::newFolder);
-    QAction* rename = menu.addAction(QIcon::fromTheme("edit-rename"), Label("フォルダ名変更(&R)...", "&Rename..."),
-                                     this, &CMeltDlg::renameFolder);
-    QAction* remove = menu.addAction(QIcon::fromTheme("edit-delete"), Label("フォルダの削除(&D)", "&Delete"), this,
-                                     &CMeltDlg::deleteFolder);
+    menu.addAction(QIcon::fromTheme("folder-new"), "新しいフォルダの作成(&N)...", this, &CMeltDlg::newFolder);
+    QAction* rename =
+        menu.addAction(QIcon::fromTheme("edit-rename"), "フォルダ名変更(&R)...", this, &CMeltDlg::renameFolder);
+    QAction* remove =
+        menu.addAction(QIcon::fromTheme("edit-delete"), "フォルダの削除(&D)", this, &CMeltDlg::deleteFolder);
     rename->setEnabled(m_tree->isOwnPlace());
     remove->setEnabled(m_tree->isOwnPlace());
     menu.exec(onScreen);

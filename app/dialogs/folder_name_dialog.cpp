@@ -22,14 +22,13 @@ class FolderNameDialog : public QDialog {
 public:
     FolderNameDialog(QWidget* owner, const std::string& folder, bool rename)
         : QDialog(owner), m_folder(rename ? folder.substr(0, folder.rfind('/') + 1) : folder) {
-        setWindowTitle(rename ? Label("フォルダ名変更", "Rename folder") : Label("新規フォルダ作成", "New folder"));
+        setWindowTitle(rename ? "フォルダ名変更" : "新規フォルダ作成");
         m_name = Numbered(new QLineEdit, FolderNameControl::Name);
         m_name->setText(ToQString(rename ? folder.substr(folder.rfind('/') + 1)
                                          : MakeUniqueName(folder, GetText(Str::NewFolderName))));
         m_name->selectAll();
         m_name->setMinimumWidth(36 * LetterWidth(fontMetrics()));
-        const QString task = rename ? Label("新しい名前を指定してください。", "Give the new name.")
-                                    : Label("の下にフォルダを作成します。", "The folder is made in there.");
+        const QString task = rename ? "新しい名前を指定してください。" : "の下にフォルダを作成します。";
         auto* text = new QVBoxLayout;
         text->addWidget(Numbered(new TextPane(ToQString(folder), 3), FolderNameControl::Parent));
         text->addWidget(Numbered(new QLabel(task), FolderNameControl::Task));
@@ -39,7 +38,7 @@ public:
         top->addWidget(Numbered(IconLabel("dialog-question"), FolderNameControl::Icon), 0, Qt::AlignTop);
         top->addLayout(text, 1);
         auto* ok = Numbered(new QPushButton("OK", this), Button::Ok);
-        auto* cancel = Numbered(new QPushButton(Label("キャンセル", "Cancel"), this), Button::Cancel);
+        auto* cancel = Numbered(new QPushButton("キャンセル", this), Button::Cancel);
         connect(ok, &QPushButton::clicked, this, &FolderNameDialog::finish);
         connect(cancel, &QPushButton::clicked, this, &QDialog::reject);
         auto* layout = new QVBoxLayout(this);

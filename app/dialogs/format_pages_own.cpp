@@ -152,7 +152,7 @@ public:
     CabPage()
         : m_level(new LevelBox(FormatPageControl::CabLevel)),
           m_volumes(Numbered(new QCheckBox("マルチボリューム書庫(&U)"), FormatPageControl::CabVolumes)),
-          m_size(Numbered(new QPushButton("ボリュームサイズ(&V)..."), FormatPageControl::VolumeSize)) {
+          m_size(Numbered(new QPushButton("ボリュームサイズ(&G)..."), FormatPageControl::VolumeSize)) {
         QWidget* row;
         m_method = radios(this, row,
                           {{FormatPageControl::MsZip, "MS&ZIP形式"},

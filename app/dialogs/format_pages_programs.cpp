@@ -103,7 +103,7 @@ public:
 private:
     QComboBox* m_method = Numbered(new QComboBox, FormatPageControl::RarLevel);
     QSpinBox* m_percent = Numbered(new QSpinBox, FormatPageControl::RecoveryPercent);
-    QPushButton* m_size = Numbered(new QPushButton("ボリュームサイズ(&V)..."), FormatPageControl::VolumeSize);
+    QPushButton* m_size = Numbered(new QPushButton("ボリュームサイズ(&G)..."), FormatPageControl::VolumeSize);
     QCheckBox *m_encrypt = box(FormatPageControl::RarEncrypt, "暗号化書庫(&E)"),
               *m_recovery = box(FormatPageControl::Recovery, "リカバリレコード(&Y)"),
               *m_volumes = box(FormatPageControl::RarVolumes, "マルチボリューム書庫(&U)"),

@@ -19,6 +19,7 @@ constexpr const char* sections[] = {"Zip32", "7-Zip", "7z", "RAR", "Unlha32", "U
 // Opens the format's settings, does something there and presses OK; gives the format that was chosen.
 CompressFormat change(CompressFormat format, std::function<void(QWidget*)> act = {}) {
     WhenDialogOpens([&](QWidget* dialog) {
+        EXPECT_EQ(SharedAccessLetters(dialog), "");
         if (act) act(dialog);
         Press(dialog, Button::Ok);
     });

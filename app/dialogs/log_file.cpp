@@ -11,18 +11,21 @@
 #include "common/look/message_box.h"
 #include "common/process/process.h"
 #include "common/settings/profile.h"
+#include "common/text/coding.h"
 
 namespace {
 
 constexpr char16_t byteOrderMark = 0xFEFF;
 constexpr int equalsSigns = 75;
 
+// A name's bytes that are no UTF-8 stand in a QString as halves of characters, which make no valid UTF-16.
 std::string littleEndian(const QString& text) {
+    const std::u16string units = Utf8ToUtf16(FromQString(text));
     std::string bytes;
-    bytes.reserve(static_cast<size_t>(text.size()) * 2);
-    for (const QChar unit : text) {
-        bytes += static_cast<char>(unit.unicode() & 0xFF);
-        bytes += static_cast<char>(unit.unicode() >> 8);
+    bytes.reserve(units.size() * 2);
+    for (const char16_t unit : units) {
+        bytes += static_cast<char>(unit & 0xFF);
+        bytes += static_cast<char>(unit >> 8);
     }
     return bytes;
 }
@@ -36,7 +39,7 @@ void OpenTextFile(QWidget* owner, const std::string& path) {
     if (editor.size() > 1 && StartProgram(editor, {}, trouble)) return;
     const std::vector<AssociatedProgram> programs = FindAssociatedProgram("text/plain");
     if (!programs.empty() && programs.front().open({path}, trouble)) return;
-    AppMessageBox(Label("テキストエディタが見つかりません。", "No text editor was found."), Box::Warning, owner);
+    AppMessageBox("テキストエディタが見つかりません。", Box::Warning, owner);
 }
 
 QString LogBlock(const QString& text, const QString& time) {
@@ -60,7 +63,7 @@ void SaveLogToFile(QWidget* owner, const QString& text) {
 }
 
 void SaveBlockToLogFile(QWidget* owner, const std::string& proposedName, const LogBlockMaker& makeBlock) {
-    FileRequest request{owner, Label("ログの保存", "Save the log")};
+    FileRequest request{owner, "ログの保存"};
     request.mode = FileRequest::Save;
     request.start = GetProfileString({"Folders", "LogDir"});
     request.name = proposedName;
@@ -76,7 +79,7 @@ void SaveBlockToLogFile(QWidget* owner, const std::string& proposedName, const L
         if (answer != Button::Yes && answer != Button::No) return;
         append = answer == Button::Yes;
     }
-    const QString time = QDateTime::currentDateTime().toString(Label("yyyy/MM/dd HH:mm:ss", "MM/dd/yyyy HH:mm:ss"));
+    const QString time = QDateTime::currentDateTime().toString("yyyy/MM/dd HH:mm:ss");
     std::error_code trouble;
     if (!WriteLogFile(path, append, makeBlock(time, append), trouble))
         return ShowSystemErrorBox(trouble, ToQString(path), owner);

@@ -4,6 +4,7 @@
 #include <QContextMenuEvent>
 #include <QDesktopServices>
 #include <QMenu>
+#include <QScrollBar>
 #include <QSyntaxHighlighter>
 #include <QUrl>
 
@@ -15,6 +16,7 @@
 namespace {
 
 constexpr int smallestPoints = 2, largestPoints = 72;
+constexpr qsizetype layOutStep = 1'000'000;  // letters, some ten thousand lines
 
 class LinkPainter : public QSyntaxHighlighter {
 public:
@@ -38,15 +40,39 @@ private:
 
 LogView::LogView(const QString& text, Links links, QWidget* parent)
     : QPlainTextEdit(parent),
+      m_text(text),
       m_links(links),
       m_hasLinks((links.web && text.contains("http")) || (links.digests && text.contains("SHA256: "))) {
     setLineWrapMode(NoWrap);
     setReadOnly(true);
     setTextInteractionFlags(Qt::TextSelectableByMouse | Qt::TextSelectableByKeyboard);
-    setPlainText(text);
-    if (!m_hasLinks) return;  // a million lines need not be looked at one by one
+    setUndoRedoEnabled(false);
+    layOut(layOutStep);
+    moveCursor(QTextCursor::Start);
+    connect(verticalScrollBar(), &QScrollBar::valueChanged, this, [this](int value) {
+        if (value == verticalScrollBar()->maximum()) layOut(m_laidOut + layOutStep);
+    });
+    if (!m_hasLinks) return;  // thousands of lines need not be looked at one by one
     new LinkPainter(document(), links);
     viewport()->setMouseTracking(true);
+}
+
+// At least up to there, in whole lines.
+void LogView::layOut(qsizetype end) {
+    if (m_laidOut >= std::min(end, m_text.size())) return;
+    const qsizetype lineEnd = end < m_text.size() ? m_text.indexOf('\n', end) : -1;
+    const qsizetype from = std::exchange(m_laidOut, lineEnd < 0 ? m_text.size() : lineEnd);
+    QTextCursor last(document());
+    last.movePosition(QTextCursor::End);
+    last.insertText(m_text.mid(from, m_laidOut - from));
+}
+
+void LogView::keyPressEvent(QKeyEvent* event) {
+    for (const auto key :
+         {QKeySequence::SelectAll, QKeySequence::MoveToEndOfDocument, QKeySequence::SelectEndOfDocument}) {
+        if (event->matches(key)) layOutAll();
+    }
+    QPlainTextEdit::keyPressEvent(event);
 }
 
 void LogView::zoomFont(int steps) {
@@ -57,10 +83,17 @@ void LogView::zoomFont(int steps) {
 
 bool LogView::search(const QString& wanted, QTextDocument::FindFlags direction) {
     if (wanted.isEmpty()) return true;
+    const bool isBack = direction & QTextDocument::FindBackward;
     if (std::exchange(m_startOver, false)) {
-        moveCursor(direction & QTextDocument::FindBackward ? QTextCursor::End : QTextCursor::Start);
+        if (isBack) layOutAll();
+        moveCursor(isBack ? QTextCursor::End : QTextCursor::Start);
     }
     if (find(wanted, direction)) return true;
+    const qsizetype further = isBack ? -1 : m_text.indexOf(wanted, m_laidOut, Qt::CaseInsensitive);
+    if (further >= 0) {
+        layOut(further + wanted.size());
+        return find(wanted, direction);
+    }
     m_startOver = true;
     QApplication::beep();
     return false;
@@ -104,7 +137,7 @@ void LogView::openLink(LogLink::Kind kind, const QString& target) {
         if (MayOpenVirusReport(window())) OpenVirusReportOfDigest(target);
         return;
     }
-    const QString question = target + "\n\n" + Label("接続しますか？", "Connect?");
+    const QString question = target + "\n\n" + QString("接続しますか？");
     if (AppMessageBox(question, Box::OkCancel | Box::Question, window()) == Button::Ok)
         QDesktopServices::openUrl(QUrl(target.trimmed()));
 }
@@ -144,16 +177,14 @@ void LogView::contextMenuEvent(QContextMenuEvent* event) {
         menu.setDefaultAction(menu.addAction(text, this, [this, link] { openLink(link->kind, link->text); }));
         menu.addSeparator();
     }
-    QAction* copy = menu.addAction(QIcon::fromTheme("edit-copy"), Label("コピー(&C)\tCtrl+C", "&Copy\tCtrl+C"), this,
-                                   &QPlainTextEdit::copy);
+    QAction* copy = menu.addAction(QIcon::fromTheme("edit-copy"), "コピー(&C)\tCtrl+C", this, &QPlainTextEdit::copy);
     copy->setEnabled(textCursor().hasSelection());
-    menu.addAction(QIcon::fromTheme("edit-select-all"), Label("全選択(&A)\tCtrl+A", "Select &all\tCtrl+A"), this,
-                   &QPlainTextEdit::selectAll);
-    menu.addAction(QIcon::fromTheme("edit-find"), Label("検索(&F)...\tCtrl+F [F3]", "&Find...\tCtrl+F [F3]"), this,
-                   &LogView::findWanted);
-    menu.addAction(QIcon::fromTheme("document-save"),
-                   Label("ログファイルへ保存(&S)...\tCtrl+S", "&Save to a log file...\tCtrl+S"), this,
-                   &LogView::saveWanted);
+    menu.addAction(QIcon::fromTheme("edit-select-all"), "全選択(&A)\tCtrl+A", this, [this] {
+        layOutAll();
+        selectAll();
+    });
+    menu.addAction(QIcon::fromTheme("edit-find"), "検索(&F)...\tCtrl+F [F3]", this, &LogView::findWanted);
+    menu.addAction(QIcon::fromTheme("document-save"), "ログファイルへ保存(&S)...\tCtrl+S", this, &LogView::saveWanted);
     menu.exec(byKey ? viewport()->mapToGlobal(cursorRect().bottomLeft()) : event->globalPos());
 }
 

@@ -5,7 +5,8 @@
 
 #include "app/dialogs/log_text.h"
 
-// The text of a log: read-only, searched, zoomed, with links that open after a question.
+// The text of a log: read-only, searched, zoomed, with links that open after a question. A long one is laid out bit by
+// bit, as the user scrolls or searches on: a million lines at once would take seconds and a gigabyte.
 class LogView : public QPlainTextEdit {
     Q_OBJECT
 
@@ -14,6 +15,8 @@ public:
         bool web = true, digests = false;
     };
     LogView(const QString& text, Links links, QWidget* parent);
+
+    const QString& text() const { return m_text; }  // all of it
 
     // In points, from 2 to 72; by the wheel with Ctrl and by the keys, too.
     void zoomFont(int steps);
@@ -29,6 +32,7 @@ signals:
     void saveWanted();
 
 protected:
+    void keyPressEvent(QKeyEvent* event) override;
     void mouseMoveEvent(QMouseEvent* event) override;
     void mouseDoubleClickEvent(QMouseEvent* event) override;
     void wheelEvent(QWheelEvent* event) override;
@@ -44,7 +48,11 @@ private:
     std::optional<PlacedLink> linkIn(const QTextCursor& line, std::optional<int> column) const;
     std::optional<PlacedLink> linkAt(const QPoint& place) const;
     bool search(const QString& wanted, QTextDocument::FindFlags direction);
+    void layOut(qsizetype end);
+    void layOutAll() { layOut(m_text.size()); }
 
+    const QString m_text;
+    qsizetype m_laidOut = 0;  // so much of it
     Links m_links;
     bool m_hasLinks;
     bool m_startOver = false;

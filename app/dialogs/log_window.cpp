@@ -32,25 +32,25 @@ struct Kind {
 Kind kindOf(LogWindowType type) {
     switch (type) {
         case LogWindowType::Result:
-            return {Label("結果ログ", "Result log"), true};
+            return {"結果ログ", true};
         case LogWindowType::Test:
-            return {Label("書庫の検査結果", "Test result"), true, true, true};
+            return {"書庫の検査結果", true, true, true};
         case LogWindowType::List:
-            return {Label("書庫内リスト", "Contents of the archive")};
+            return {"書庫内リスト"};
         case LogWindowType::Compare:
-            return {Label("ファイルのバイナリ比較結果", "Result of the binary comparison"), false, false};
+            return {"ファイルのバイナリ比較結果", false, false};
         case LogWindowType::UpdateNotes:
             return {Tr(Str::ChangeNotesTitle), false, true, true};
         case LogWindowType::Comment:
-            return {Label("書庫にコメントがあります...", "The archive has a comment...")};
+            return {"書庫にコメントがあります..."};
         case LogWindowType::Convert:
-            return {Label("変換結果", "Result of the conversion"), false, false};
+            return {"変換結果", false, false};
         case LogWindowType::Output:
-            return {Label("結果ログ", "Result log")};
+            return {"結果ログ"};
         case LogWindowType::Sha256:
             return {"SHA-256 hash value.", false, true, true};
         case LogWindowType::DateHelp:
-            return {Label("日付文字の書式", "Date format")};
+            return {"日付文字の書式"};
     }
     return {};
 }
@@ -145,7 +145,7 @@ private:
         m_findBar = new QWidget(this);
         m_find = new QLineEdit;
         m_find->setClearButtonEnabled(true);
-        auto* label = new QLabel(Label("検索(&D):", "Fin&d:"));
+        auto* label = new QLabel("検索(&D):");
         label->setBuddy(m_find);
         auto* row = new QHBoxLayout(m_findBar);
         row->setContentsMargins(0, 0, 0, 0);
@@ -159,16 +159,15 @@ private:
             connect(button, &QToolButton::clicked, this, [this, back] { find(back); });
             row->addWidget(button);
         };
-        step("go-up", Label("前を検索 (Shift+Enter)", "Find previous (Shift+Enter)"), true);
-        step("go-down", Label("次を検索 (Enter)", "Find next (Enter)"), false);
+        step("go-up", "前を検索 (Shift+Enter)", true);
+        step("go-down", "次を検索 (Enter)", false);
         m_findBar->hide();
         return m_findBar;
     }
 
     QLayout* footer() {
-        const QString text = m_type == LogWindowType::Sha256
-                                 ? Label("次回から CRC&32 の値も表示", "Show CRC&32 values, too, next time")
-                                 : Label("今後は結果ログを表示しない(&N)", "Do &not show result logs any more");
+        const QString text =
+            m_type == LogWindowType::Sha256 ? "次回から CRC&32 の値も表示" : "今後は結果ログを表示しない(&N)";
         m_box = Numbered(new QCheckBox(text, this), boxNumber);
         m_box->setVisible(m_type == LogWindowType::Result || m_type == LogWindowType::Sha256);
         if (m_type == LogWindowType::Sha256) m_box->setChecked(!GetProfileInt({"ShellExt", "OutputSha256"}));
@@ -181,9 +180,9 @@ private:
         QPushButton* virus = button("&Virus Total Website", virusButton, [this] { openReport(); });
         virus->setAutoDefault(false);
         virus->setVisible(m_type == LogWindowType::Test && !m_archive.empty());
-        QPushButton* close = button(Label("閉じる(&C)", "&Close"), closeButton, [this] { accept(); });
-        QPushButton* font = button(Label("フォント(&F)", "&Font"), fontButton, [this] { chooseFont(); });
-        QPushButton* help = button(Label("ヘルプ(&H)", "&Help"), helpButton, [] { ShowOnlineHelp(helpPage); });
+        QPushButton* close = button("閉じる(&C)", closeButton, [this] { accept(); });
+        QPushButton* font = button("フォント(&F)", fontButton, [this] { chooseFont(); });
+        QPushButton* help = button("ヘルプ(&H)", helpButton, [] { ShowOnlineHelp(helpPage); });
         auto* row = new QHBoxLayout;
         row->addWidget(m_box);
         row->addWidget(virus);
@@ -196,7 +195,7 @@ private:
             connect(new QShortcut(keys, this), &QShortcut::activated, this, work);
         };
         const auto openFind = [this] { showFind(); };
-        const auto save = [this] { SaveLogToFile(this, m_view->toPlainText()); };
+        const auto save = [this] { SaveLogToFile(this, m_view->text()); };
         bind(QKeySequence::HelpContents, [] { ShowOnlineHelp(helpPage); });
         bind(QKeySequence("Ctrl+F"), openFind);
         bind(QKeySequence("F3"), [this] { m_findBar->isVisible() ? find(false) : showFind(); });

@@ -5,6 +5,7 @@
 #include <QCheckBox>
 #include <QDialog>
 #include <QLineEdit>
+#include <QScrollBar>
 #include <filesystem>
 #include <fstream>
 
@@ -88,6 +89,14 @@ TEST(LogFile, HasOneMarkAndABlockForEachTime) {
     EXPECT_EQ(contents(), once + once.substr(2));
     EXPECT_TRUE(WriteLogFile(path, false, LogBlock("あ", "now"), reason));
     EXPECT_EQ(contents(), once);
+    EXPECT_TRUE(WriteLogFile(path, false,
+                             ToQString("\xFF"
+                                       "a\U0001F600"),
+                             reason));
+    EXPECT_EQ(contents(), std::string("\xFF\xFE\xFD\xFF"
+                                      "a\0\x3D\xD8\0\xDE",
+                                      10))
+        << "no half characters";
     EXPECT_FALSE(WriteLogFile("/nowhere/kavoro.log", false, LogBlock("", ""), reason));
     EXPECT_TRUE(reason);
 }
@@ -105,4 +114,19 @@ TEST(LogWindow, FindsAndSwitchesItselfOff) {
     });
     ShowLogWindow(nullptr, {.text = "Extracted   a.txt\nExtracted   b.txt\n"});
     EXPECT_EQ(GetProfileInt({"Option", "LogOut"}), 0);
+}
+
+TEST(LogView, LaysOutALongLogOnlyAsItIsWanted) {
+    QString text;
+    for (int line = 0; line < 200'000; ++line) text += "Tested   a file\n";
+    text += "the end";
+    LogView view(text, {}, nullptr);
+    view.show();
+    EXPECT_LT(view.blockCount(), 100'000);
+    const int before = view.blockCount();
+    view.verticalScrollBar()->setValue(view.verticalScrollBar()->maximum());
+    EXPECT_GT(view.blockCount(), before);
+    EXPECT_TRUE(view.findNext("The End"));
+    EXPECT_EQ(view.textCursor().selectedText(), "the end");
+    EXPECT_EQ(view.toPlainText(), text);
 }

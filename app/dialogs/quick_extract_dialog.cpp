@@ -39,13 +39,10 @@ class QuickExtractDialog : public QDialog {
 public:
     QuickExtractDialog(QWidget* owner, const ArcFile& archive, const ExtractPlan& plan)
         : QDialog(owner),
-          makeFolder(
-              Numbered(new QCheckBox(Label("書庫名でフォルダを作成(&M)", "&Make a folder named after the archive")),
-                       QuickExtractControl::MakeFolder)),
+          makeFolder(Numbered(new QCheckBox("書庫名でフォルダを作成(&M)"), QuickExtractControl::MakeFolder)),
           openFolder(
-              Numbered(new QCheckBox(Label("解凍後、ファイルマネージャの自動起動(&A)", "Open the folder &afterwards")),
-                       QuickExtractControl::OpenAfter)) {
-        setWindowTitle(Label("クイック解凍", "Quick extraction"));
+              Numbered(new QCheckBox("解凍後、ファイルマネージャの自動起動(&A)"), QuickExtractControl::OpenAfter)) {
+        setWindowTitle("クイック解凍");
         makeFolder->setChecked(plan.folderPerArchive);
         openFolder->setChecked(plan.opensFolder);
         auto* folder = Numbered(new PathField, QuickExtractControl::Folder);
@@ -58,18 +55,17 @@ public:
 
         auto* text = new QVBoxLayout;
         text->addWidget(folder);
-        text->addWidget(new QLabel(
-            Label("上のフォルダへすべてのファイルが展開されます。", "All files are extracted into this folder.")));
+        text->addWidget(new QLabel("上のフォルダへすべてのファイルが展開されます。"));
         auto* top = new QHBoxLayout;
         top->setSpacing(16);
         top->addWidget(Numbered(IconLabel("archive-extract"), QuickExtractControl::Icon), 0, Qt::AlignTop);
         top->addLayout(text, 1);
-        auto* group = new QGroupBox(Label("オプション", "Options"));
+        auto* group = new QGroupBox("オプション");
         auto* options = new QVBoxLayout(group);
         options->addWidget(makeFolder);
         options->addWidget(openFolder);
         auto* ok = Numbered(new QPushButton("&OK", this), Button::Ok);
-        auto* cancel = Numbered(new QPushButton(Label("キャンセル(&C)", "&Cancel"), this), Button::Cancel);
+        auto* cancel = Numbered(new QPushButton("キャンセル(&C)", this), Button::Cancel);
         connect(ok, &QPushButton::clicked, this, &QDialog::accept);
         connect(cancel, &QPushButton::clicked, this, &QDialog::reject);
         auto* layout = new QVBoxLayout(this);

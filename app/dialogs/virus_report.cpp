@@ -1,8 +1,10 @@
 #include "app/dialogs/virus_report.h"
 
+#include <QApplication>
 #include <QDesktopServices>
 #include <QUrl>
 
+#include "app/core/file_jobs.h"
 #include "common/files/hash.h"
 #include "common/look/message_box.h"
 #include "common/look/worker.h"
@@ -10,6 +12,7 @@
 #include "common/process/process.h"
 #include "common/settings/profile.h"
 #include "common/text/names.h"
+#include "engine/dialogs/progress.h"
 
 bool MayOpenVirusReport(QWidget* owner) {
     constexpr int flags = Box::OkCancel | Box::Question | Box::Help;
@@ -22,12 +25,20 @@ void OpenVirusReportOfDigest(const QString& sha256) {
 }
 
 void OpenVirusReportOfFile(const std::string& file) {
-    std::atomic<bool> stop = false;
     std::error_code trouble;
     CCalcHash hash;
-    if (RunOnWorker([&] { return hash.HashFile(file, &stop, trouble); }, &stop))
+    bool isHashed = false, isCancelled = false;
+    {
+        CMyAnimate progress(QApplication::activeWindow(), ProgressKind::Convert);
+        progress.setStatus(GetText(Str::ComputingHash));
+        progress.setText(file);
+        std::atomic<bool>& stop = progress.cancelFlag();
+        isHashed = RunOnWorker([&] { return hash.HashFile(file, &stop, trouble); }, &stop);
+        isCancelled = stop;
+    }
+    if (isHashed)
         OpenVirusReportOfDigest(ToQString(hash.FinalHex()));
-    else if (!stop)
+    else if (!isCancelled)
         ShowSystemErrorBox(trouble, ToQString(file));
 }
 

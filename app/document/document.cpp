@@ -1,15 +1,17 @@
 #include "app/document/document.h"
 
+#include <QApplication>
 #include <algorithm>
 #include <filesystem>
-#include <optional>
 
 #include "app/archiver/arc.h"
 #include "app/archiver/site_commands.h"
+#include "app/core/volumes.h"
 #include "app/document/running.h"
 #include "app/document/work_archives.h"
 #include "common/files/folders.h"
 #include "common/files/work_folders.h"
+#include "common/instances/instances.h"
 #include "common/look/look.h"
 #include "common/look/message_box.h"
 #include "common/settings/profile.h"
@@ -28,21 +30,33 @@ void putInnerFirst(std::vector<TabData*>& closing, const CKAVORODoc& document) {
     std::ranges::stable_sort(closing, std::greater(), [&](const TabData* tab) { return depthOf(document, *tab); });
 }
 
-// The parent's work folder is about to go. The archive stays open; later changes have no parent to go to, so it counts
-// as unsaved from now on.
-void detachFromParent(TabData& tab) {
-    std::error_code trouble;
-    const std::filesystem::path own = GetUniqueTempPath("new", std::filesystem::path(tab.path).filename(), trouble);
-    if (!trouble) std::filesystem::rename(tab.path, own, trouble);
-    if (trouble) return;  // the window tells that the file is gone when the tab is shown
-    GetArc().ForgetArchive(tab.path);
-    tab.path = own;
-    tab.isNew = isWritable(tab);
+// The same in our other windows, where a tab may have been torn off to.
+bool detachInOtherWindows(const std::string& folder) {
+    return std::ranges::none_of(OtherInstances(), [&](const Instance& other) {
+        const auto answer = AskInstance(other, {{"request", "detach"}, {"folder", QByteArray::fromStdString(folder)}});
+        return answer && answer->value(QLatin1String("answer")).toString() == "refused";
+    });
+}
+
+// Whether closing the archive now would lose something.
+bool holdsUnsavedWork(const TabData& tab) {
+    const auto isLost = [](const OpenedItem& item) { return IsThere(item.file) && item.isEdited(); };
+    return (tab.isNew && IsThere(tab.path)) || std::ranges::any_of(tab.openedItems, isLost);
+}
+
+bool isUserAsked() {
+    return QApplication::activeModalWidget() || QApplication::activePopupWidget();
+}
+
+size_t mostTabs() {
+    return static_cast<size_t>(std::max<int64_t>(GetProfileInt({"Option", "MaxTab"}), 2));
 }
 
 }  // namespace
 
 CKAVORODoc::CKAVORODoc(ReleaseQuestion mayRelease) : m_mayRelease(mayRelease) {
+    m_lookAgain.setSingleShot(true);
+    m_lookAgain.callOnTimeout(this, &CKAVORODoc::goOn);
     m_tabs.push_back(std::make_unique<TabData>());
     m_current = m_tabs.front().get();
     m_current->title = freeTitle();
@@ -68,8 +82,29 @@ size_t CKAVORODoc::placeOf(const TabData& tab) const {
     return static_cast<size_t>(found - m_tabs.begin());
 }
 
-bool CKAVORODoc::isFull() const {
-    return static_cast<int64_t>(m_tabs.size()) >= std::max<int64_t>(GetProfileInt({"Option", "MaxTab"}), 2);
+TabData* CKAVORODoc::spareTab(const TabData* kept) const {
+    const auto hasInner = [this](const TabData& tab) {
+        return std::ranges::any_of(m_tabs, [&](const auto& other) { return ParentTab(*this, *other) == &tab; });
+    };
+    TabData* spare = nullptr;
+    for (const auto& tab : m_tabs) {
+        const bool isWorkedFor = m_operation && m_operation->tab == tab.get();
+        if (tab.get() == m_current || tab.get() == kept || isWorkedFor) continue;
+        if (tab->isFree()) return tab.get();
+        if (!spare && !holdsUnsavedWork(*tab) && !hasInner(*tab)) spare = tab.get();
+    }
+    return spare;
+}
+
+bool CKAVORODoc::mayAddTab() const {
+    return m_tabs.size() < mostTabs() || spareTab();
+}
+
+void CKAVORODoc::closeSurplusTabs(const TabData* kept) {
+    while (m_tabs.size() > mostTabs()) {
+        TabData* spare = spareTab(kept);
+        if (!spare || !closeTab(*spare)) return;
+    }
 }
 
 // "無題", "無題 (1)" ...
@@ -91,6 +126,16 @@ TabData& CKAVORODoc::addTab() {
     return added;
 }
 
+std::vector<TabData*> CKAVORODoc::lostTabs() const {
+    std::vector<TabData*> lost = {m_current};
+    for (const auto& tab : m_tabs) {
+        const bool hasFile = !tab->path.empty() && !tab->isSite();
+        if (tab.get() != m_current && hasFile && !IsThere(tab->path) && !holdsUnsavedWork(*tab))
+            lost.push_back(tab.get());
+    }
+    return lost;
+}
+
 void CKAVORODoc::selectTab(TabData& tab) {
     if (m_current == &tab) return;
     m_current = &tab;
@@ -104,19 +149,35 @@ void CKAVORODoc::moveTab(size_t from, size_t to) {
     m_tabs.insert(m_tabs.begin() + static_cast<std::ptrdiff_t>(to), std::move(tab));
 }
 
-// Putting back and saving take their time, in which nothing else may begin.
+// Putting back and saving take their time, in which nothing else may begin. They are an operation of their own, because
+// a running one holds the password of another archive.
 bool CKAVORODoc::askAboutUnsaved(TabData& tab) {
-    if (!tab.isNew && tab.openedItems.empty()) return true;
-    std::optional<RunningOperation> own;
-    if (!m_operation) own.emplace(*this, OperationKind::WriteBack).tab = &tab;
-    return m_mayRelease(tab, *m_operation);
+    if (!holdsUnsavedWork(tab)) return true;
+    if (m_operation && m_operation->tab != &tab) {
+        AppMessageBox(Str::ArchiverBusy, Box::Warning);
+        return false;
+    }
+    ArcOperation* const listing = std::exchange(m_operation, nullptr);  // of what is to take this archive's place
+    bool mayGo = false;
+    {
+        RunningOperation own(*this, OperationKind::WriteBack);
+        own.tab = &tab;
+        mayGo = m_mayRelease(tab, own);
+    }
+    if (listing) {
+        m_operation = listing;
+        emit busyChanged();
+    }
+    return mayGo;
 }
 
 // The one way out for an archive.
 bool CKAVORODoc::letGo(TabData& tab) {
     if (!askAboutUnsaved(tab)) return false;
-    for (const auto& other : m_tabs) {
-        if (ParentTab(*this, *other) == &tab) detachFromParent(*other);
+    const std::string& folder = tab.workFolder;
+    if (!folder.empty() && !(detachInnerArchives(folder) && detachInOtherWindows(folder))) {
+        AppMessageBox(Str::ArchiverBusy, Box::Warning);
+        return false;
     }
     tab.openedItems.clear();
     std::error_code ignored;  // what is left goes with the run's folder
@@ -124,12 +185,35 @@ bool CKAVORODoc::letGo(TabData& tab) {
     return true;
 }
 
+bool CKAVORODoc::detachInnerArchives(const std::string& folder) {
+    if (m_operation && m_operation->tab && IsBelow(m_operation->tab->path, folder)) return false;
+    for (const auto& tab : m_tabs) {
+        if (!IsBelow(tab->path, folder)) continue;
+        std::error_code trouble;
+        const std::filesystem::path own =
+            GetUniqueTempPath("new", std::filesystem::path(tab->path).filename(), trouble);
+        if (!trouble) std::filesystem::rename(tab->path, own, trouble);
+        if (trouble) continue;  // the window tells that the file is gone when the tab is shown
+        GetArc().ForgetArchive(tab->path);
+        tab->path = own;
+        tab->isNew = isWritable(*tab);
+        emit listingChanged(tab.get());
+    }
+    return true;
+}
+
 bool CKAVORODoc::closeTab(TabData& tab) {
+    if (m_operation && m_operation->tab == &tab && m_operation->kind == OperationKind::List) {
+        m_leaving = &tab;
+        cancelOperation();
+        return true;
+    }
     if (m_operation && m_operation->tab == &tab) {
         AppMessageBox(Str::ArchiverBusy, Box::Warning);
         return false;
     }
     if (!letGo(tab)) return false;
+    if (m_leaving == &tab) m_leaving = nullptr;
     const size_t place = placeOf(tab);
     // It is destroyed at the end, when the views have let go of it.
     const std::unique_ptr<TabData> closed = std::move(m_tabs[place]);
@@ -170,9 +254,17 @@ bool CKAVORODoc::openArchive(const std::string& path, TabData& tab) {
     return true;
 }
 
+bool CKAVORODoc::isAtRest() const {
+    return !m_operation && !isUserAsked();
+}
+
+void CKAVORODoc::whenAtRest(std::function<void()> arrival) {
+    m_waiting.push_back(std::move(arrival));
+    goOn();
+}
+
 void CKAVORODoc::openWhenIdle(const std::string& path, const std::string& inside) {
-    m_waiting.push_back({path, inside});
-    afterOperation();
+    whenAtRest([this, path, inside] { emit openWanted(path, inside); });
 }
 
 bool CKAVORODoc::refresh(TabData& tab) {
@@ -244,11 +336,15 @@ bool CKAVORODoc::load(TabData& tab, ArcFile file, ArcOperation& running) {
     const std::string shown = tab.currentFolder;
     if (tab.isSite() && file.path == tab.path) SyncFtpRemoteDir(tab.path, shown);
     const int code = GetArc().ReadArchiveList(file, running, entries);
-    if (!entries) return false;
-    if (file.path == tab.path) {
+    const bool replaces = file.path != tab.path;
+    // The old archive goes only now that there is something to take its place.
+    if (!entries || (replaces && !letGo(tab))) {
+        if (!findTab(file.path)) GetArc().ForgetArchive(file.path);
+        return false;
+    }
+    if (!replaces) {
         entries->takeMarks(*tab.entries);
     } else {
-        if (!letGo(tab)) return false;  // only now that there is something to take its place
         GetArc().ForgetArchive(tab.path);
         tab.title = std::filesystem::path(file.path).filename();
         tab.currentFolder.clear();
@@ -270,6 +366,7 @@ bool CKAVORODoc::load(TabData& tab, ArcFile file, ArcOperation& running) {
 }
 
 bool CKAVORODoc::mayClose() {
+    if (isUserAsked()) return false;
     if (m_operation) {
         m_closing = true;
         cancelOperation();
@@ -294,19 +391,22 @@ void CKAVORODoc::end() {
     m_operation = nullptr;
     emit busyChanged();
     // What had to wait comes when the handler of this operation has returned.
-    QMetaObject::invokeMethod(this, &CKAVORODoc::afterOperation, Qt::QueuedConnection);
+    QMetaObject::invokeMethod(this, &CKAVORODoc::goOn, Qt::QueuedConnection);
 }
 
-void CKAVORODoc::afterOperation() {
-    if (m_operation) return;
+void CKAVORODoc::goOn() {
+    if (m_operation || (m_waiting.empty() && !m_closing && !m_leaving)) return;
+    constexpr int pause = 100;  // milliseconds; nobody tells when a menu has closed
+    if (!isAtRest()) return m_lookAgain.start(pause);
     if (std::exchange(m_closing, false)) {
         emit closeWanted();
         return;
     }
-    if (m_waiting.empty()) return;
-    const Waiting next = m_waiting.front();
-    m_waiting.erase(m_waiting.begin());
-    emit openWanted(next.path, next.inside);
-    // It may have had no listing of its own, so nothing else would ask for the next one.
-    if (!m_waiting.empty()) QMetaObject::invokeMethod(this, &CKAVORODoc::afterOperation, Qt::QueuedConnection);
+    if (TabData* tab = std::exchange(m_leaving, nullptr)) closeTab(*tab);
+    while (!m_waiting.empty() && isAtRest()) {
+        const std::function<void()> next = std::move(m_waiting.front());
+        m_waiting.erase(m_waiting.begin());
+        next();
+    }
+    if (!m_waiting.empty()) m_lookAgain.start(pause);
 }

@@ -1,6 +1,8 @@
 #pragma once
 
 #include <QObject>
+#include <QTimer>
+#include <functional>
 #include <memory>
 #include <string>
 #include <vector>
@@ -23,12 +25,17 @@ public:
     TabData& current() const { return *m_current; }
     TabData* findTab(const std::string& path) const;  // null: no tab shows that archive
     size_t placeOf(const TabData& tab) const;
-    bool isFull() const;  // as many tabs as the setting MaxTab allows
-    TabData& addTab();    // an empty one after all others, not shown yet
+    // The setting MaxTab limits them. Beyond it an empty tab makes room, else the first whose archive can go without a
+    // question; never the shown one.
+    bool mayAddTab() const;
+    void closeSurplusTabs(const TabData* kept = nullptr);  // after a new one has been filled
+    TabData& addTab();                                     // an empty one after all others, not shown yet
+    // The shown tab, whose file has vanished, and the others that lost theirs and hold nothing unsaved.
+    std::vector<TabData*> lostTabs() const;
     void selectTab(TabData& tab);
     void moveTab(size_t from, size_t to);
     // Asks about what would be lost and lets the archive go. False when the user wants to keep it, or with a message
-    // while an operation works for it. The last tab stays, empty.
+    // while an operation works for it. A listing is stopped instead, and the tab goes then. The last tab stays, empty.
     bool closeTab(TabData& tab);
     bool closeOtherTabs(const TabData* kept);  // null: all of them; stops at the first one that stays
 
@@ -43,8 +50,12 @@ public:
     // has been told when it is false.
     bool openArchive(const std::string& path, TabData& tab);
     bool openArchive(const std::string& path) { return openArchive(path, *m_current); }
-    // For archives that come while an operation runs: openWanted follows when it has ended.
-    void openWhenIdle(const std::string& path, const std::string& inside = {});
+    // Whether nothing is under way that counts on what is shown: no operation, no dialog, no menu.
+    bool isAtRest() const;
+    // Whatever comes from outside changes the window only at rest: at once, or as soon as it is, in the order in which
+    // it came.
+    void whenAtRest(std::function<void()> arrival);
+    void openWhenIdle(const std::string& path, const std::string& inside = {});  // openWanted follows at rest
     bool refresh(TabData& tab);  // reads the same archive again; selection and open folders stay
     bool refresh(TabData& tab, ArcOperation& running);
     bool refreshIfChanged(TabData& tab);  // false: the archive's file is as it was, or cannot be read now
@@ -57,8 +68,12 @@ public:
     // `name` is for formats that name their one entry after the file.
     bool startNewArchive(TabData& tab, ArchiveTypeCode type, const std::string& name = {});
 
-    // For the window's close event: asks about every tab. False when the user wants to keep one, and while an operation
-    // runs: it is asked to stop, and closeWanted comes when it has ended.
+    // Archives that were opened from inside another one stay open when its work folder goes. Later changes have no
+    // parent to go to, so they count as unsaved from then on. False: one of them is being worked on.
+    bool detachInnerArchives(const std::string& folder);
+
+    // For the window's close event: asks about every tab. False when the user wants to keep one or is in a dialog or a
+    // menu, and while an operation runs: it is asked to stop, and closeWanted comes when it has ended.
     bool mayClose();
 
 signals:
@@ -73,22 +88,22 @@ signals:
 
 private:
     friend struct RunningOperation;
-    struct Waiting {
-        std::string path, inside;
-    };
     bool letGo(TabData& tab);
     bool askAboutUnsaved(TabData& tab);
     std::string freeTitle() const;
+    TabData* spareTab(const TabData* kept = nullptr) const;
     bool load(TabData& tab, ArcFile file, ArcOperation& running);
     void begin(ArcOperation& operation);
     void end();
-    void afterOperation();
+    void goOn();
 
     ReleaseQuestion m_mayRelease;
     std::vector<std::unique_ptr<TabData>> m_tabs;
     TabData* m_current;
     ArcOperation* m_operation = nullptr;
-    std::vector<Waiting> m_waiting;  // archives that came while busy
+    std::vector<std::function<void()>> m_waiting;  // what came when the document was not at rest
+    QTimer m_lookAgain;
+    TabData* m_leaving = nullptr;  // closes as soon as its listing has stopped
     bool m_bListFocus = true;
     bool m_closing = false;  // the window was to be closed while busy
 };

@@ -6,6 +6,7 @@
 #include <fstream>
 
 #include "app/core/scripted_user.h"
+#include "app/document/running.h"
 #include "app/document/work_archives.h"
 #include "app/operations/release_tab.h"
 #include "common/files/folders.h"
@@ -118,11 +119,60 @@ TEST(Document, TabsAreNumberedMovedAndClosed) {
     EXPECT_EQ(document.tabs().size(), 1u);
 }
 
-TEST(Document, TheSettingLimitsTabsToAtLeastTwo) {
-    WriteProfileInt({"Option", "MaxTab"}, 0);
+TEST(Document, BeyondTheLimitTheLeastNeededTabMakesRoom) {
+    WriteProfileInt({"Option", "MaxTab"}, 0);  // counts as two
     CKAVORODoc document{AskBeforeRelease};
-    EXPECT_FALSE(document.isFull());
+    const TabData* shown = &newArchive(document);
+    ASSERT_TRUE(document.openArchive(temporary("saved.zip"), document.addTab()));
     document.addTab();
-    EXPECT_TRUE(document.isFull());
+    EXPECT_TRUE(document.mayAddTab());
+    document.closeSurplusTabs();
+    ASSERT_EQ(document.tabs().size(), 2u);
+    EXPECT_EQ(document.tabs()[1]->title, "saved.zip") << "the empty one goes first";
+    EXPECT_TRUE(document.mayAddTab());
+    document.selectTab(document.addTab());
+    document.closeSurplusTabs();
+    ASSERT_EQ(document.tabs().size(), 2u);
+    EXPECT_EQ(document.tabs()[0].get(), shown) << "what is unsaved stays";
+    EXPECT_FALSE(document.mayAddTab());
     DeleteProfileValue({"Option", "MaxTab"});
+}
+
+TEST(Document, PuttingBackKnowsNoOtherArchivesPassword) {
+    static bool isAsked;
+    CKAVORODoc document{[](TabData&, ArcOperation& operation) {
+        isAsked = true;
+        return !operation.password;
+    }};
+    ASSERT_TRUE(document.openArchive(temporary("edited.zip")));
+    const std::string file = fs::temp_directory_path() / "plain.txt";
+    std::ofstream(file) << "edited";
+    TabData& edited = document.current();
+    edited.openedItems.push_back({"plain.txt", file});
+    document.selectTab(document.addTab());
+    {
+        RunningOperation running(document, OperationKind::Add);
+        running.password = "of the other archive";
+        ScriptedUser user;
+        EXPECT_FALSE(document.closeTab(edited));
+        EXPECT_EQ(user.said, std::vector{Tr(Str::ArchiverBusy)});
+        EXPECT_FALSE(isAsked);
+    }
+    EXPECT_TRUE(document.closeTab(edited));
+    EXPECT_TRUE(isAsked);
+}
+
+TEST(Document, ClosingATabStopsItsListing) {
+    CKAVORODoc document{AskBeforeRelease};
+    ScriptedUser user;
+    TabData& listed = document.addTab();
+    {
+        RunningOperation running(document, OperationKind::List);
+        running.tab = &listed;
+        EXPECT_TRUE(document.closeTab(listed));
+        EXPECT_TRUE(running.cancel);
+        EXPECT_EQ(document.tabs().size(), 2u);
+    }
+    EXPECT_TRUE(WaitFor([&] { return document.tabs().size() == 1; }));
+    EXPECT_TRUE(user.said.empty());
 }

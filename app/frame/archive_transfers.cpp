@@ -146,7 +146,7 @@ void ArchiveTransfers::take(QDropEvent& event, TabData& tab) {
 Qt::DropAction ArchiveTransfers::actionFor(const QDropEvent& event, const Transfer::Target& target) {
     if (event.type() != QEvent::Drop) m_isRightDrag = event.buttons() & Qt::RightButton;
     const QMimeData& data = *event.mimeData();
-    if (m_window.document().operation() || event.source() == &m_tabs || !HoldsTransfer(&data)) return Qt::IgnoreAction;
+    if (!m_window.document().isAtRest() || event.source() == &m_tabs || !HoldsTransfer(&data)) return Qt::IgnoreAction;
     const auto* own = qobject_cast<const TransferData*>(&data);
     if (!own && event.source() == &m_window.tree()) return Qt::IgnoreAction;  // the archive file itself
     const bool isInside = own && own->transfer().archive == target.tab->path;

@@ -213,7 +213,8 @@ TEST_F(Transfers, CopiedEntriesAreFilesForOtherPrograms) {
     ASSERT_EQ(files.size(), 2u);
     EXPECT_TRUE(fs::exists(files[0] + "/a.txt"));
     EXPECT_EQ(fs::file_size(files[1]), 7u);
-    EXPECT_TRUE(data.data("x-special/gnome-copied-files").startsWith("copy\nfile:///"));
+    for (const char* format : {"x-special/gnome-copied-files", "x-special/mate-copied-files"})
+        EXPECT_TRUE(data.data(format).startsWith("copy\nfile:///")) << format;
 }
 
 TEST_F(Transfers, CutEntriesMoveOnceWhenPasted) {
@@ -245,6 +246,7 @@ TEST_F(Transfers, FilesCutInAFileManagerGoWhenTheyAreStored) {
         bool isCut;
     } const cases[] = {{"x-special/gnome-copied-files", "cut\n", true},
                        {"x-special/gnome-copied-files", "copy\n", false},
+                       {"x-special/mate-copied-files", "cut\n", true},
                        {"application/x-kde-cutselection", "1", true},
                        {"application/x-kde-cutselection", "0", false}};
     int number = 0;

@@ -24,18 +24,13 @@
 
 namespace {
 
-constexpr int beside = 25;                                                  // pixels right and down of another window
-constexpr int narrowestTree = 2, narrowestWindow = 200, screenMargin = 40;  // pixels
+constexpr int beside = 25;        // pixels right and down of another window
+constexpr int narrowestTree = 2;  // pixels
 constexpr int firstTreeLetters = 34, firstWindowLetters = 222, firstWindowLines = 42;  // sizes for a new user
 constexpr int tabWindow = 2, oneWindow = 0;                                            // Option/ManyInstance
-constexpr int shownNormal = 9, shownMaximized = 3;                                     // WindowSize/Show
 
 bool setting(SettingName name) {
     return GetProfileInt({"Settings", name}) != 0;
-}
-
-int placeValue(SettingName name) {
-    return static_cast<int>(GetProfileInt({"WindowSize", name}));
 }
 
 }  // namespace
@@ -57,7 +52,7 @@ void CMainFrame::restoreBars() {
     setTabMode(wantsTabs());
 
     const int treeWidth = HasProfileValue({"WindowSize", "SplitterX"})
-                              ? std::max(placeValue("SplitterX"), narrowestTree)
+                              ? std::max(static_cast<int>(GetProfileInt({"WindowSize", "SplitterX"})), narrowestTree)
                               : LetterWidth(fontMetrics()) * firstTreeLetters;
     m_panes->setSizes({treeWidth, 10 * treeWidth});
 }
@@ -70,12 +65,7 @@ void CMainFrame::saveSettings() const {
     WriteProfileInt({"Settings", "FixReBar"}, !m_toolBar->isMovable());
     WriteProfileInt({"Settings", "StatusBar"}, !m_status->isHidden());
     if (!m_besideOther) {
-        const QRect place = normalGeometry();
-        WriteProfileInt({"WindowSize", "Left"}, place.left());
-        WriteProfileInt({"WindowSize", "Top"}, place.top());
-        WriteProfileInt({"WindowSize", "Right"}, place.right());
-        WriteProfileInt({"WindowSize", "Bottom"}, place.bottom());
-        WriteProfileInt({"WindowSize", "Show"}, isMaximized() ? shownMaximized : shownNormal);
+        WriteProfileBinary({"WindowSize", "Place"}, saveGeometry().toStdString());
         WriteProfileBinary({"BarState", "ToolReBar"}, saveState().toStdString());
     }
     if (!m_treePane->isHidden()) WriteProfileInt({"WindowSize", "SplitterX"}, m_panes->sizes().front());
@@ -98,30 +88,26 @@ void CMainFrame::writeReopenList(const std::vector<std::string>& archives) const
 }
 
 void CMainFrame::place(const std::optional<QRect>& wish, const std::optional<QRect>& otherWindow) {
-    const QRect screen = QApplication::primaryScreen()->availableGeometry();
-    QRect wanted(QPoint(placeValue("Left"), placeValue("Top")), QPoint(placeValue("Right"), placeValue("Bottom")));
     m_besideOther = otherWindow && !wish;
+    if (!wish && !otherWindow && restoreGeometry(QByteArray::fromStdString(GetProfileBinary({"WindowSize", "Place"}))))
+        return FitOnScreen(this);
+    QRect wanted;
     if (wish) {
         wanted = *wish;
     } else if (otherWindow) {
         wanted = otherWindow->translated(beside, beside);
-        if (wanted.right() > screen.right() || wanted.bottom() > screen.bottom()) wanted.moveTopLeft(screen.topLeft());
-    } else if (!HasProfileValue({"WindowSize", "Right"})) {
+        const QScreen* there = QApplication::screenAt(otherWindow->center());
+        if (there && !there->availableGeometry().contains(wanted))
+            wanted.moveTopLeft(there->availableGeometry().topLeft());
+    } else {
+        const QRect room = screen()->availableGeometry();
         const QSize usual(LetterWidth(fontMetrics()) * firstWindowLetters, fontMetrics().height() * firstWindowLines);
-        wanted = QRect(QPoint(), usual.boundedTo(screen.size() * 0.9));
-        wanted.moveCenter(screen.center());
+        wanted = QRect(QPoint(), usual.boundedTo(room.size() * 0.9));
+        wanted.moveCenter(room.center());
     }
-    const QList<QScreen*> screens = QApplication::screens();
-    const bool isSeen = std::any_of(screens.begin(), screens.end(),
-                                    [&](const QScreen* one) { return one->availableGeometry().intersects(wanted); });
-    if (!isSeen || wanted.width() < narrowestWindow) wanted = screen - (QMargins() + screenMargin);
-    // The title bar stands above this place. One that was stored under Wayland is always the screen's corner.
-    if (const QScreen* holder = QApplication::screenAt(wanted.center())) {
-        const int title = style()->pixelMetric(QStyle::PM_TitleBarHeight, nullptr, this);
-        wanted.moveTop(std::max(wanted.top(), holder->availableGeometry().top() + title));
-    }
+    if (QScreen* holder = QApplication::screenAt(wanted.center())) setScreen(holder);
     setGeometry(wanted);
-    if (!wish && !otherWindow && placeValue("Show") == shownMaximized) setWindowState(Qt::WindowMaximized);
+    FitOnScreen(this);
 }
 
 void CMainFrame::lockBars(bool locked) {

@@ -39,7 +39,7 @@ void CMainFrame::bindChangeCommands() {
         Cmd::Refresh,
         [this] {
             TabData& tab = m_document.current();
-            if (!tab.isSite() && !IsThere(tab.path)) return checkArchive();  // which tells it, once
+            if (!tab.isSite() && !IsThere(tab.path)) return closeLostArchives();
             WriteBackOpenedItems(m_document, tab);
             m_document.refresh(tab);
         },
@@ -113,9 +113,11 @@ void CMainFrame::OnDelete() {
 }
 
 void CMainFrame::OnSplitFile() {
-    if (!SaveArchiveIfNew(m_document, this)) return;
-    const RunningOperation running(m_document, OperationKind::Other);
-    if (running) ShowSplitDialog(this, {.file = m_document.current().path});
+    TabData* const saved = SaveArchiveIfNew(m_document, this);
+    if (!saved) return;
+    RunningOperation running(m_document, OperationKind::Other);
+    running.tab = saved;
+    if (running) ShowSplitDialog(this, {.file = saved->path});
 }
 
 void CMainFrame::beginRename() {

@@ -2,6 +2,7 @@
 
 #include <QMenuBar>
 #include <QRegularExpression>
+#include <QScopedValueRollback>
 #include <algorithm>
 #include <cassert>
 #include <set>
@@ -111,7 +112,10 @@ QAction* CommandTable::find(int command) const {
 
 void CommandTable::bind(Cmd command, Handler handler, Rule enabled) {
     QAction* bound = action(command);
-    connect(bound, &QAction::triggered, this, [this, handler = std::move(handler)] {
+    // A key that comes twice before a command has shown its dialog must not open two.
+    connect(bound, &QAction::triggered, this, [this, handler = std::move(handler), isRunning = false]() mutable {
+        if (isRunning) return;
+        const QScopedValueRollback once(isRunning, true);
         handler();
         update();
     });

@@ -10,6 +10,7 @@
 #include "app/frame/main_frame.h"
 #include "app/frame/notification_icon.h"
 #include "app/frame/tool_bar.h"
+#include "app/search/search_window.h"
 #include "app/sites/open_sites.h"
 #include "app/views/entry_view.h"
 #include "common/files/folders.h"
@@ -23,10 +24,9 @@ bool isOneOf(ArchiveTypeCode type, std::initializer_list<ArchiveTypeCode> types)
 }
 
 bool isSearchWindowOpen() {
-    const QString title = Tr(Str::FindInArchivesTitle);
-    const QWidgetList windows = QApplication::topLevelWidgets();
-    return std::any_of(windows.begin(), windows.end(),
-                       [&](const QWidget* window) { return window->isVisible() && window->windowTitle() == title; });
+    return std::ranges::any_of(QApplication::topLevelWidgets(), [](const QWidget* window) {
+        return window->isVisible() && dynamic_cast<const CLzhFind*>(window);
+    });
 }
 
 bool clipboardHolds(bool (QMimeData::*kind)() const) {
@@ -55,7 +55,6 @@ CommandTable::Conditions CMainFrame::conditions() {
     const auto selected = [this] { return m_list->selectedCount(); };
     CommandTable::Conditions conditions = {
         {"not busy", [this] { return isIdle(); }},
-        {"no operation running", [this] { return isIdle(); }},
         {"no listing running", [this] { return isIdle() || m_document.operation()->kind != OperationKind::List; }},
         {"no thumbnail being fetched",
          [this] { return isIdle() || m_document.operation()->kind != OperationKind::Thumbnails; }},
@@ -116,6 +115,12 @@ CommandTable::Conditions CMainFrame::conditions() {
         {"list active", [this] { return m_document.listFocus(); }},
         {"not in the top folder", [=] { return !tab().currentFolder.empty(); }},
         {"something selected in the list", [=] { return selected() > 0; }},
+        {"a file selected in the list",
+         [=, this] {
+             const ArcEntryMap& entries = *tab().entries;
+             return std::ranges::any_of(m_list->selectedEntries(),
+                                        [&](uint32_t one) { return !entries.isFolder(one); });
+         }},
         {"exactly one entry selected", [=] { return selected() == 1; }},
         {"in the list exactly one entry selected", [=, this] { return !m_document.listFocus() || selected() == 1; }},
         {"not everything selected yet", [=, this] { return !m_list->isAllSelected(); }},

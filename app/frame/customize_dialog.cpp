@@ -31,19 +31,19 @@ public:
     CustomizeDialog(CMainToolBar& bar, const CommandTable& commands, QWidget* owner)
         : QDialog(owner), m_bar(bar), m_commands(commands) {
         setWindowTitle(Tr(Str::CustomizeToolBarTitle));
-        m_others = list(Label("利用できるボタン(&V):", "A&vailable buttons:"), 0);
-        m_shown = list(Label("現在のツール バー ボタン(&T):", "Current &tool bar buttons:"), 2);
+        m_others = list("利用できるボタン(&V):", 0);
+        m_shown = list("現在のツール バー ボタン(&T):", 2);
         m_shown->setDragDropMode(QAbstractItemView::InternalMove);
 
-        m_add = button(Label("追加(&A) →", "&Add →"), [this] { add(); });
-        m_remove = button(Label("← 削除(&R)", "← &Remove"), [this] { remove(); });
-        m_up = button(Label("上へ(&U)", "Move &up"), [this] { move(-1); });
-        m_down = button(Label("下へ(&D)", "Move &down"), [this] { move(1); });
-        auto* reset = button(Label("リセット(&E)", "R&eset"), [this] {
+        m_add = button("追加(&A) →", [this] { add(); });
+        m_remove = button("← 削除(&R)", [this] { remove(); });
+        m_up = button("上へ(&U)", [this] { move(-1); });
+        m_down = button("下へ(&D)", [this] { move(1); });
+        auto* reset = button("リセット(&E)", [this] {
             fill(CommandTable::firstToolBar());
             apply();
         });
-        auto* close = button(Label("閉じる(&C)", "&Close"), [this] { accept(); });
+        auto* close = button("閉じる(&C)", [this] { accept(); });
         close->setDefault(true);
         auto* middle = new QVBoxLayout;
         middle->addStretch();
@@ -53,7 +53,7 @@ public:
         auto* right = new QVBoxLayout;
         right->addWidget(close);
         right->addWidget(reset);
-        right->addWidget(button(Label("ヘルプ(&H)", "&Help"), [] { ShowOnlineHelp("TOOLCUST.htm"); }));
+        right->addWidget(button("ヘルプ(&H)", [] { ShowOnlineHelp("TOOLCUST.htm"); }));
         right->addSpacing(16);
         right->addWidget(m_up);
         right->addWidget(m_down);

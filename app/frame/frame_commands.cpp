@@ -65,13 +65,16 @@ void CMainFrame::bindFileCommands() {
     });
     m_commands.bind(Cmd::OpenArchive, [this] { OnFileOpen(); });
     m_commands.bind(Cmd::CloseArchive, [this] { m_document.closeTab(m_document.current()); });
-    // The window is gone before the command's caller has returned, so it closes a moment later.
-    const auto closeSoon = [this] { QMetaObject::invokeMethod(this, &QWidget::close, Qt::QueuedConnection); };
-    m_commands.bind(Cmd::Exit, closeSoon);
-    m_commands.bind(Cmd::CloseAllWindows, [closeSoon] {
+    m_commands.bind(Cmd::Exit, [this] { closeSoon(); });
+    m_commands.bind(Cmd::CloseAllWindows, [this] {
         for (const Instance& other : OtherInstances()) AskInstance(other, {{"request", "close"}}, [](const auto&) {});
         closeSoon();
     });
+}
+
+// The window is gone before the command's caller has returned, so it closes a moment later.
+void CMainFrame::closeSoon() {
+    QMetaObject::invokeMethod(this, &QWidget::close, Qt::QueuedConnection);
 }
 
 void CMainFrame::bindEditCommands() {
@@ -153,10 +156,14 @@ void CMainFrame::OnFileOpen() {
 
 void CMainFrame::OnAddTab() {
     if (!isIdle()) return;
-    if (m_document.isFull())
+    if (!m_document.mayAddTab()) {
         AppMessageBox(Str::TooManyTabs, Box::Warning, this);
-    else if (WriteBackOpenedItems(m_document, m_document.current()))
-        m_document.selectTab(m_document.addTab());
+        return;
+    }
+    const TabData* const left = &m_document.current();
+    if (!WriteBackOpenedItems(m_document, m_document.current())) return;
+    m_document.selectTab(m_document.addTab());
+    m_document.closeSurplusTabs(left);
 }
 
 void CMainFrame::OnFolderUp() {
@@ -176,6 +183,6 @@ void CMainFrame::OnEscape() {
     } else if (m_addressBar->isAncestorOf(focusWidget())) {
         m_list->setFocus();
     } else if (!m_transfers->takeBackCut() && GetProfileInt({"Option", "WaytoExit"})) {
-        close();
+        closeSoon();  // Esc must be heard again while it puts entries back
     }
 }

@@ -46,7 +46,7 @@ void explainRefusedChange(CMainFrame& window, const QKeyEvent& key) {
 bool CMainFrame::event(QEvent* event) {
     // Later, because a message box that closes brings us here too.
     if (event->type() == QEvent::WindowActivate) {
-        QMetaObject::invokeMethod(this, &CMainFrame::checkArchive, Qt::QueuedConnection);
+        QMetaObject::invokeMethod(this, &CMainFrame::checkSoon, Qt::QueuedConnection);
     }
     if (event->type() == QEvent::PaletteChange) m_toolBar->takePictures();
     if (event->type() == QEvent::KeyPress) explainRefusedChange(*this, *static_cast<QKeyEvent*>(event));
@@ -102,11 +102,10 @@ QCborMap CMainFrame::answerInstance(const QCborMap& request) {
                 {"place", QCborArray{at.x(), at.y(), at.width(), at.height()}}};
     }
     if (wanted == "close") {
-        if (QApplication::activeModalWidget())
-            return {{"answer", "refused"}};  // the user is in the middle of something
         QMetaObject::invokeMethod(this, &QWidget::close, Qt::QueuedConnection);
-        return {{"answer", isIdle() ? "done" : "refused"}};
+        return {{"answer", m_document.isAtRest() ? "done" : "refused"}};
     }
+    if (wanted == "detach") return {{"answer", m_document.detachInnerArchives(bytes("folder")) ? "done" : "refused"}};
     if (wanted != "open") return {{"answer", "failed"}, {"reason", "unknown request"}};
 
     const OpenPlace place = text("mode") == "tab"    ? OpenPlace::Behind
@@ -115,19 +114,14 @@ QCborMap CMainFrame::answerInstance(const QCborMap& request) {
     std::string archive = bytes("archive");
     if (!fs::path(archive).is_absolute() && !IsFtpUrl(archive))
         return {{"answer", "failed"}, {"reason", "no full path"}};
-    const bool needsTab = m_tabMode && !m_document.current().isFree() && !m_document.findTab(archive);
-    if (needsTab && place != OpenPlace::Here && m_document.isFull()) return {{"answer", "full"}};
+    if (place != OpenPlace::Here && !hasRoomFor(archive)) return {{"answer", "full"}};
     archive = keptArchive(archive);
     if (archive.empty()) return {{"answer", "failed"}, {"reason", "the archive cannot be copied"}};
-    if (place != OpenPlace::Behind) BringToFront(*this, request[QLatin1String("token")].toByteArray());
+    const bool closesMenu = QApplication::activePopupWidget();  // which the user is reading in this window
+    if (place != OpenPlace::Behind && !closesMenu) BringToFront(*this, request[QLatin1String("token")].toByteArray());
+    const bool isAtRest = m_document.isAtRest();
+    const auto open = [this, archive, place, inside = bytes("inside")] { openArchive(archive, inside, place); };
     QMetaObject::invokeMethod(
-        this,
-        [this, archive, place, inside = bytes("inside")] {
-            if (isIdle())
-                openArchive(archive, inside, place);
-            else
-                m_document.openWhenIdle(archive, inside);
-        },
-        Qt::QueuedConnection);
-    return {{"answer", isIdle() ? "opened" : "waiting"}};
+        this, [this, open] { m_document.whenAtRest(open); }, Qt::QueuedConnection);
+    return {{"answer", isAtRest ? "opened" : "waiting"}};
 }

@@ -14,6 +14,7 @@
 #include "app/views/entry_view.h"
 #include "app/views/folder_tree.h"
 #include "app/widgets/file_types.h"
+#include "common/base/places.h"
 #include "common/files/disk_names.h"
 #include "common/look/message_box.h"
 #include "common/settings/history.h"
@@ -122,8 +123,7 @@ void CMainFrame::makeDestinationMenu() {
 
 QList<QAction*> CMainFrame::addRecentItems(QMenu& menu, QAction* before) {
     m_application.recentFiles().removeMissing();
-    std::error_code ignored;
-    const std::string here = std::filesystem::current_path(ignored);
+    const std::string here = StartFolder();
     QList<QAction*> items;
     for (const std::string& archive : m_application.recentFiles().archives()) {
         constexpr int digits = 10;  // the tenth has the key 0

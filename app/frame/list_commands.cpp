@@ -5,6 +5,7 @@
 #include "app/frame/status_bar.h"
 #include "app/views/entry_view.h"
 #include "app/views/folder_tree.h"
+#include "app/views/zoom_gesture.h"
 #include "common/look/text.h"
 
 namespace {
@@ -98,6 +99,7 @@ void CMainFrame::bindListCommands() {
     });
     connect(m_list, &CKAVOROView::lookChanged, &m_commands, &CommandTable::update);
     connect(m_list, &CKAVOROView::listFontChanged, m_tree, &QWidget::setFont);
+    new ZoomGesture(*m_tree, [this](int direction) { return m_list->zoom(direction); });
     m_tree->setFont(m_list->font());
     connect(m_tree, &CKAVOROTree::folderOpened, this, PlayNavigateSound);
     connect(m_list, &CKAVOROView::entryOpened, this, [this](uint32_t entry) {

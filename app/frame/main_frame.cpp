@@ -144,7 +144,7 @@ void CMainFrame::arrange() {
 void CMainFrame::connectDocument() {
     connect(&m_document, &CKAVORODoc::tabsChanged, m_tabs, &CMyTabCtrl::refill);
     connect(&m_document, &CKAVORODoc::currentChanged, this, &CMainFrame::showTab);
-    connect(&m_document, &CKAVORODoc::currentChanged, this, &CMainFrame::checkArchive, Qt::QueuedConnection);
+    connect(&m_document, &CKAVORODoc::currentChanged, this, &CMainFrame::checkSoon, Qt::QueuedConnection);
     connect(&m_document, &CKAVORODoc::listingChanged, this, [this](TabData* tab) {
         if (!tab->path.empty() && !IsWorkCopy(tab->path)) m_application.recentFiles().add(tab->path);
         if (tab == &m_document.current())
@@ -188,18 +188,24 @@ void CMainFrame::readSettings() {
     m_commands.update();
 }
 
+// Whether it can be shown without the loss of something unsaved.
+bool CMainFrame::hasRoomFor(const std::string& archive) const {
+    return !m_tabMode || m_document.current().isFree() || m_document.findTab(archiveOfPart(archive)) ||
+           m_document.mayAddTab();
+}
+
 void CMainFrame::openArchives(const std::vector<std::string>& archives, const std::string& inside) {
-    for (const std::string& archive : archives) {
-        const std::string& place = &archive == &archives.front() ? inside : std::string();
-        if (!isIdle()) {
-            m_document.openWhenIdle(archive, place);
-            continue;
+    m_document.whenAtRest([this, archives, inside] {
+        int refused = 0;
+        for (const std::string& archive : archives) {
+            if (hasRoomFor(archive))
+                openArchive(archive, &archive == &archives.front() ? inside : std::string());
+            else
+                ++refused;
         }
-        const bool hasNoRoom = m_tabMode && m_document.isFull() && !m_document.current().isFree() &&
-                               !m_document.findTab(archiveOfPart(archive));
-        openArchive(archive, place);
-        if (hasNoRoom) return;  // told once for all that are left
-    }
+        const QString count = "\n\n開かなかった書庫の数: " + QString::number(refused);
+        if (refused > 0) AppMessageBox(Tr(Str::TooManyTabs) + count, Box::Warning, this);
+    });
 }
 
 void CMainFrame::openArchive(const std::string& given, const std::string& inside, OpenPlace place) {
@@ -211,17 +217,15 @@ void CMainFrame::openArchive(const std::string& given, const std::string& inside
         return;
     }
     TabData* tab = &m_document.current();
+    const TabData* const left = tab;
     const bool ownTab = m_tabMode && !tab->isFree() && place != OpenPlace::Here;
-    if (ownTab && m_document.isFull()) {
-        AppMessageBox(Str::TooManyTabs, Box::Warning, this);
-        return;
-    }
     if (ownTab && place != OpenPlace::Behind && !WriteBackOpenedItems(m_document, *tab)) return;
     if (ownTab) tab = &m_document.addTab();
     tab->selectAfterLoad = inside;
     if (place != OpenPlace::Behind) m_document.selectTab(*tab);
     if (m_document.openArchive(archive, *tab)) {
         if (!IsWorkCopy(archive) && !tab->isSite()) NoteRecentDocument(archive);
+        if (ownTab) m_document.closeSurplusTabs(left);
         return;
     }
     tab->selectAfterLoad.clear();
@@ -313,10 +317,9 @@ void CMainFrame::showBusy() {
 
 // Without an outcome the status bar tells of the selection, and without that in which folder the user is.
 void CMainFrame::showOutcome(const QString& text) {
-    if (!isIdle()) {
-        m_outcome = text;
-        return;
-    }
+    if (!isIdle() || !text.isEmpty())
+        m_outcome = text;  // the end of the operation, which is still to be told, keeps it
+    if (!isIdle()) return;
     const std::string& folder = m_document.current().currentFolder;
     const QString place = folder.empty() ? QString() : ToQString(folder) + "/";
     m_status->showText(!text.isEmpty() ? text : !m_selected.isEmpty() ? m_selected : place);
@@ -330,18 +333,30 @@ void CMainFrame::updateTitle() {
 }
 
 // The user comes back: another program may have changed or removed the archive.
+void CMainFrame::checkSoon() {
+    m_document.whenAtRest([this] { checkArchive(); });
+}
+
 void CMainFrame::checkArchive() {
     TabData& tab = m_document.current();
-    if (!isIdle() || tab.path.empty() || QApplication::activeModalWidget()) return;
+    if (tab.path.empty()) return;
     if (tab.isSite() || IsThere(tab.path)) {
         WriteBackOpenedItems(m_document, tab);
         if (!m_document.refreshIfChanged(tab)) updateTitle();  // it may have become read-only
-        return;
+    } else if (tab.stamp != fileStamp(tab.path)) {
+        closeLostArchives();
     }
-    const std::string missing = tab.path;
-    AppMessageBox(Tr(Str::NamedItemNotFound, missing), Box::Error, this);
-    m_application.recentFiles().remove(missing);
-    while (TabData* gone = m_document.findTab(missing)) {
-        if (!m_document.closeTab(*gone)) return;
+}
+
+// With a disk all its archives go, and are told of together.
+void CMainFrame::closeLostArchives() {
+    const std::vector<TabData*> lost = m_document.lostTabs();
+    std::string names;
+    for (const TabData* tab : lost) names += (names.empty() ? "" : "\n") + ShownPath(m_document, *tab);
+    AppMessageBox(Tr(Str::NamedItemNotFound, names), Box::Error, this);
+    for (TabData* tab : lost) {
+        m_application.recentFiles().remove(tab->path);
+        tab->stamp = fileStamp(tab->path);  // told once, also when the user keeps the tab for its edited entries
+        m_document.closeTab(*tab);
     }
 }

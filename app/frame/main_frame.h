@@ -42,7 +42,8 @@ public:
     // Beside another window it stands a little lower and to the right, and stores no place of its own.
     void place(const std::optional<QRect>& wish, const std::optional<QRect>& otherWindow = {});
     // The first archive goes into the current tab when that is empty, every other one into a tab of its own; without
-    // tabs each takes the place of the last. An archive that is open already is shown.
+    // tabs each takes the place of the last. An archive that is open already is shown. All of them wait for the end of
+    // an operation, a dialog or a menu.
     void openArchives(const std::vector<std::string>& archives, const std::string& inside = {});
     // Into the shown folder; an empty tab gets a new archive for them. False: not everything is there.
     bool addFiles(const std::vector<std::string>& files, bool move = false);
@@ -71,9 +72,12 @@ private:
     void updateTitle();
     enum class OpenPlace { OwnTab, Behind, Here };  // Behind: a tab that is not shown; Here: in place of what is shown
     void openArchive(const std::string& given, const std::string& inside, OpenPlace place = OpenPlace::OwnTab);
+    bool hasRoomFor(const std::string& archive) const;
     std::vector<std::string> openPaths() const;  // the current one first
     void showInside(const std::string& inside);
+    void checkSoon();
     void checkArchive();
+    void closeLostArchives();
     uint32_t currentFolder();
 
     // bars.cpp: what comes back at the next start
@@ -97,6 +101,7 @@ private:
     void OnAddTab();
     void OnFolderUp();
     void OnEscape();
+    void closeSoon();
 
     // extract_commands.cpp
     void bindExtractCommands();

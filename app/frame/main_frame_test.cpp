@@ -7,6 +7,7 @@
 #include <QLabel>
 #include <QMenuBar>
 #include <QStatusBar>
+#include <QWheelEvent>
 #include <filesystem>
 #include <fstream>
 #include <memory>
@@ -95,12 +96,19 @@ TEST_F(MainFrame, OtherProgramsChooseTheTab) {
     EXPECT_EQ(document.current().path, archive("three.zip"));
 
     WriteProfileInt({"Option", "MaxTab"}, 2);
-    EXPECT_EQ(ask(window, "plain", archive("four.zip")), "full");
-    EXPECT_EQ(ask(window, "plain", archive("two.zip")), "opened") << "it has a tab already";
-    EXPECT_EQ(document.current().path, archive("two.zip"));
+    EXPECT_EQ(ask(window, "plain", archive("four.zip")), "opened");
+    ASSERT_EQ(document.tabs().size(), 2u);
+    EXPECT_FALSE(document.findTab(archive("two.zip"))) << "not the one that the user has just left";
+    TabData& unsaved = *document.findTab(archive("three.zip"));
+    unsaved.isNew = true;
+    EXPECT_EQ(ask(window, "plain", archive("five.zip")), "full");
+    EXPECT_EQ(ask(window, "plain", archive("three.zip")), "opened") << "it has a tab already";
+    document.findTab(archive("four.zip"))->isNew = true;
     ScriptedUser user;
-    window.openArchives({archive("four.zip"), archive("five.zip")});
-    EXPECT_EQ(user.said, std::vector{Tr(Str::TooManyTabs)});
+    window.openArchives({archive("five.zip"), archive("three.zip"), archive("six.zip")});
+    ASSERT_EQ(user.said.size(), 1u);
+    EXPECT_TRUE(user.said[0].startsWith(Tr(Str::TooManyTabs)));
+    EXPECT_TRUE(user.said[0].endsWith("2"));
     EXPECT_EQ(document.tabs().size(), 2u);
     DeleteProfileValue({"Option", "MaxTab"});
 }
@@ -121,6 +129,26 @@ TEST_F(MainFrame, ComingBackNoticesWhatOthersDidToTheArchive) {
     activate(window);
     EXPECT_EQ(user.said, std::vector{Tr(Str::NamedItemNotFound, path)});
     EXPECT_TRUE(window.document().current().isFree());
+}
+
+TEST_F(MainFrame, ALostDiskIsToldOfOnce) {
+    CMainFrame window(application);
+    CKAVORODoc& document = window.document();
+    window.openArchives({archive("a.zip"), archive("b.zip"), archive("edited.zip"), archive("c.zip")});
+    const fs::path copy = fs::temp_directory_path() / "edited.txt";
+    std::ofstream(copy) << "edited";
+    TabData& edited = *document.findTab(folder / "edited.zip");
+    edited.openedItems = {{.entry = "edited.txt", .file = copy}};
+    fs::remove_all(folder);
+    ScriptedUser user({{Button::Ok}, {Button::Ok}, {Button::Cancel}});
+    activate(window);
+    ASSERT_GE(user.said.size(), 2u) << "the lost ones together, then the one with the edited entry";
+    EXPECT_TRUE(user.said[0].contains("a.zip\n") && user.said[0].contains("c.zip"));
+    ASSERT_EQ(document.tabs().size(), 1u);
+    activate(window);
+    activate(window);
+    EXPECT_EQ(&document.current(), &edited);
+    EXPECT_EQ(user.said.size(), 3u) << "the user keeps it, and is not asked for ever";
 }
 
 TEST_F(MainFrame, BarsComeBackAsTheyWereLeft) {
@@ -220,6 +248,19 @@ TEST_F(FrameWithTar, NoTwoItemsOfAMenuShareTheirLetter) {
     ExpectOwnLetters(window);
     const std::unique_ptr<QMenu> ofBars(static_cast<QMainWindow&>(window).createPopupMenu());
     ExpectOwnLetters(ofBars->actions());
+}
+
+TEST_F(FrameWithTar, TheTreeZoomsTheListToo) {
+    const int before = window.list().font().pointSize();
+    QKeyEvent plus(QEvent::KeyPress, Qt::Key_Plus, Qt::ControlModifier);
+    QCoreApplication::sendEvent(&window.tree(), &plus);
+    EXPECT_EQ(window.list().font().pointSize(), before + 1);
+    const QPointF place = window.tree().viewport()->rect().center();
+    QWheelEvent wheel(place, window.tree().viewport()->mapToGlobal(place), {}, {0, -240}, Qt::NoButton,
+                      Qt::ControlModifier, Qt::NoScrollPhase, false);
+    QCoreApplication::sendEvent(window.tree().viewport(), &wheel);
+    EXPECT_EQ(window.list().font().pointSize(), before);
+    EXPECT_EQ(window.tree().font().pointSize(), before);
 }
 
 TEST_F(FrameWithTar, KeysThatWouldChangeItSayWhyTheyCannot) {

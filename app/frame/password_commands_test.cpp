@@ -20,6 +20,7 @@
 #include "app/security/password_dialog.h"
 #include "app/security/password_manager.h"
 #include "app/security/password_tree.h"
+#include "common/desktop/desktop_places.h"
 #include "common/desktop/install_record.h"
 #include "common/look/message_box.h"
 #include "common/modules/identity_gate.h"
@@ -29,6 +30,7 @@
 #include "common/testing/folder_test.h"
 #include "common/testing/test_keyring.h"
 #include "common/testing/window_tests.h"
+#include "common/text/names.h"
 
 namespace fs = std::filesystem;
 
@@ -185,6 +187,7 @@ TEST_F(PasswordCommands, FindsCopiesDeletesAndOpens) {
             Press(manager, Manager::Find);
             return tree->currentArchive();
         };
+        EXPECT_EQ(SharedAccessLetters(manager), "");
         EXPECT_FALSE(Control(manager, Manager::Copy)->isEnabled());
         Press(manager, Manager::ShowMissing);
         EXPECT_EQ(find("other"), std::nullopt);
@@ -215,9 +218,25 @@ TEST_F(PasswordCommands, AnExportOpensWithSevenZipAndComesBack) {
     EXPECT_EQ(ArcPasswords().archives(true), (std::vector<std::string>{folder / "out.txt.zip", archive}));
     fs::copy_file(GetPasswordFilePath(), folder / "password.dat");
 
-    ASSERT_TRUE(ArcPasswords().reset() && ArcPasswords().SetMasterPassword("another", Authentication::MasterPassword));
-    inManager({choose(folder / "back/out.txt")}, press(Manager::Import));
-    EXPECT_EQ(ArcPasswords().FindArcPassword(archive), "of the archive");
+    fs::path copy;
+    for (const auto& entry : fs::directory_iterator(GetPasswordFilePath().parent_path())) {
+        if (MatchAnyPattern(entry.path().filename().string(), "password2*.dat")) copy = entry.path();
+    }
+
+    const std::pair<fs::path, std::deque<Step>> sources[] = {
+        {folder / "back/out.txt", {}},
+        {folder / "out.txt.zip", {typeEverywhere("master")}},
+        {copy, {typeEverywhere("master")}},
+    };
+    for (auto [source, steps] : sources) {
+        ASSERT_TRUE(ArcPasswords().reset() &&
+                    ArcPasswords().SetMasterPassword("another", Authentication::MasterPassword));
+        steps.push_front(choose(source));
+        inManager(steps, press(Manager::Import));
+        EXPECT_EQ(ArcPasswords().FindArcPassword(archive), "of the archive") << source;
+    }
+    const QStringList said = inManager({choose(folder / "a.txt"), press(Button::Ok)}, press(Manager::Import));
+    EXPECT_TRUE(said.value(0).contains("パスワードファイルではありません")) << FromQString(said.join('\n'));
 
     ArcPasswords().RememberArcPassword(archive, "changed");
     inManager({choose(folder / "password.dat"), typeEverywhere("master")}, press(Manager::Import));
@@ -258,6 +277,15 @@ TEST_F(PasswordCommands, TheIdentityGateReleasesItsKeyOnlyAfterPamAgrees) {
     keyring.start(false);
     EXPECT_EQ(refusal({ok, logIn({"right"}), ok}), KeyringTroubleText(KeyringAnswer::Locked));
     keyring.stop();
+    // A login keyring that was reset gets no new key, which would open nothing.
+    const fs::path keyrings = DataHome() / "keyrings", old = folder / "keyrings";
+    fs::rename(keyrings, old);
+    keyring.start();
+    for (int times = 0; times < 2; ++times)
+        EXPECT_EQ(refusal({ok, logIn({"right"}), ok}), KeyringTroubleText(KeyringAnswer::Absent));
+    keyring.stop();
+    fs::remove_all(keyrings);
+    fs::rename(old, keyrings);
     keyring.start();
     Answering({ok, logIn({"right"})}, [&] { EXPECT_TRUE(LoadMasterKey(&window)); });
     EXPECT_EQ(ArcPasswords().FindArcPassword(archive), "of the archive");

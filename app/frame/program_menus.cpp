@@ -70,12 +70,11 @@ void AddOpenWithMenu(QMenu& menu, CMainFrame& window, const std::vector<uint32_t
     QMenu* list = menu.addMenu("プログラムから開く(&H)");
     for (const AssociatedProgram& program : programsFor(kindsOf(tab, entries))) {
         const auto open = [&window, entries, program, isSame = sameListing(window)] {
-            if (!isSame() || (entries.empty() && !SaveArchiveIfNew(window.document(), &window))) return;
+            if (!isSame()) return;
+            if (!entries.empty()) return OpenWithProgram(window.document(), &window, entries, program);
+            const TabData* archive = SaveArchiveIfNew(window.document(), &window);
             std::error_code trouble;
-            if (!entries.empty())
-                OpenWithProgram(window.document(), &window, entries, program);
-            else if (!program.open({window.document().current().path}, trouble))
-                ShowSystemErrorBox(trouble, program.name, &window);
+            if (archive && !program.open({archive->path}, trouble)) ShowSystemErrorBox(trouble, program.name, &window);
         };
         list->addAction(program.icon, QString(program.name).replace("&", "&&"), &window, open);
     }

@@ -8,6 +8,7 @@
 #include "app/frame/bring_to_front.h"
 #include "app/frame/main_frame.h"
 #include "app/search/search_window.h"
+#include "common/base/places.h"
 #include "common/settings/profile.h"
 
 namespace {
@@ -24,8 +25,7 @@ std::string startFolder(const TabData& tab) {
         folder = GetProfileString({"Folders", "SaveDir"});
     else if (!tab.path.empty() && !tab.isSite() && !IsWorkCopy(tab.path))
         folder = std::filesystem::path(tab.path).parent_path();
-    std::error_code ignored;
-    return folder.empty() ? std::filesystem::current_path(ignored).string() : folder;
+    return folder.empty() ? StartFolder().string() : folder;
 }
 
 CLzhFind* makeWindow(CMainFrame& frame) {

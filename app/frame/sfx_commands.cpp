@@ -12,10 +12,12 @@ void BindSfxCommands(CMainFrame& window) {
     CKAVORODoc& document = window.document();
     window.commands().bind(Cmd::CreateSelfExtractor, [&] { CreateSfxOfArchive(document, &window); });
     window.commands().bind(Cmd::SignDigitally, [&] {
-        if (!document.current().path.empty() && !SaveArchiveIfNew(document, &window)) return;
+        TabData* const saved = SaveArchiveIfNew(document, &window);
+        if (!saved) return;
         RunningOperation running(document, OperationKind::Other);
         if (!running) return;
-        const TabData& tab = *running.tab;
+        running.tab = saved;
+        const TabData& tab = *saved;
         const bool isFile = tab.type != ArchiveTypeCode::Ftp && !tab.path.empty();
         if (SignCodeFile(&window, isFile ? tab.path : std::string()))
             running.changesArchive = isFile && fileStamp(tab.path) != tab.stamp;

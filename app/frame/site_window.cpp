@@ -112,8 +112,10 @@ private:
 };
 
 void uploadArchive(CMainFrame& window, const CMyFtp& site) {
-    if (!SaveArchiveIfNew(window.document(), &window)) return;
+    TabData* const saved = SaveArchiveIfNew(window.document(), &window);
+    if (!saved) return;
     RunningOperation running(window.document(), OperationKind::Other);
+    running.tab = saved;
     if (running && StartFtpUpload(&window, site, {running.tab->path}, {}, running))
         window.showOutcome(Tr(Str::FilesUploadedCount, 1));
 }

@@ -8,11 +8,13 @@
 #include "app/views/entry_texts.h"
 #include "common/look/look.h"
 #include "common/look/text.h"
+#include "common/look/work_dialog.h"
 #include "common/text/sizes.h"
 
 namespace {
 
-constexpr int progressSteps = 1000;
+constexpr int progressSteps = 1000, progressLetters = 32;
+constexpr int textNumber = 1, textMargin = 6;
 
 // "a.txt を解凍中..."
 std::string runningText(const ArcOperation& operation) {
@@ -50,12 +52,11 @@ bool isAtWork(const ArcOperation& operation) {
 }  // namespace
 
 ArchiveStatusBar::ArchiveStatusBar(QWidget* parent)
-    : QStatusBar(parent), m_text(new QLabel(this)), m_counts(new QLabel(this)), m_progress(new QProgressBar(this)) {
-    m_text->setSizePolicy(QSizePolicy::Ignored, QSizePolicy::Preferred);
-    m_text->setContentsMargins(6, 0, 0, 0);
-    m_text->setTextFormat(Qt::PlainText);  // whatever marks a name holds
-    m_counts->setContentsMargins(0, 0, 6, 0);
-    m_progress->setFixedWidth(LetterWidth(fontMetrics()) * 32);
+    : QStatusBar(parent),
+      m_text(new StatusLine(textNumber)),
+      m_counts(new QLabel(this)),
+      m_progress(new QProgressBar(this)) {
+    m_counts->setContentsMargins(0, 0, textMargin, 0);
     m_progress->hide();
     addWidget(m_text, 1);
     addPermanentWidget(m_counts);
@@ -75,25 +76,30 @@ void ArchiveStatusBar::showCounts(const TabData& tab, const EntryListModel& rows
     const QString size = ToQString(FormatSizeText(tab.size, SizeForm::Short));
     const QString total = number(uint64_t(tab.totals.folders) + tab.totals.files);
     m_counts->setText(tab.isSite() ? inView : size + "   " + inView + "  Total: " + total);
+    shareRoom();
 }
 
 void ArchiveStatusBar::showText(const QString& text) {
-    m_fullText = OneLine(text);
-    fitText();
+    m_text->setText(OneLine(text));
+    shareRoom();
 }
 
-void ArchiveStatusBar::fitText() {
-    m_text->setText(m_text->fontMetrics().elidedText(m_fullText, Qt::ElideMiddle, m_text->width() - 8));
+// In a small window the counts give way to the text.
+void ArchiveStatusBar::shareRoom() {
+    const int text = m_text->text().isEmpty() ? 0 : m_text->fontMetrics().horizontalAdvance(m_text->text());
+    const bool isTight = text > 0 && text + m_counts->sizeHint().width() + 8 * textMargin > width();
+    m_counts->setVisible(!m_progress->isVisibleTo(this) && !isTight);
+    m_progress->setFixedWidth(std::min(LetterWidth(fontMetrics()) * progressLetters, width() / 4));
 }
 
 void ArchiveStatusBar::resizeEvent(QResizeEvent* event) {
     QStatusBar::resizeEvent(event);
-    fitText();
+    shareRoom();
 }
 
 void ArchiveStatusBar::showProgress(const ArcOperation* operation) {
     m_progress->setVisible(operation && isAtWork(*operation));
-    m_counts->setVisible(!m_progress->isVisibleTo(this));
+    shareRoom();
     if (!operation) return;
     const uint64_t total = operation->total.bytes;
     m_progress->setRange(0, total ? progressSteps : 0);  // without a total the bar only shows that something goes on

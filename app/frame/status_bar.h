@@ -21,10 +21,9 @@ public:
 
 private:
     void resizeEvent(QResizeEvent* event) override;
-    void fitText();
+    void shareRoom();
 
     QLabel* m_text;
     QLabel* m_counts;
     QProgressBar* m_progress;
-    QString m_fullText;
 };

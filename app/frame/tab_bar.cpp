@@ -163,7 +163,8 @@ TabData* CMyTabCtrl::tabUnder(const QPoint& place) const {
 QRect CMyTabCtrl::crossOf(int tab) const {
     const TabData& data = tabOf(tab);
     const ArcOperation* operation = m_document.operation();
-    const bool mayClose = (count() > 1 || !data.isFree()) && !(operation && operation->tab == &data);
+    const bool isWorkedFor = operation && operation->tab == &data && operation->kind != OperationKind::List;
+    const bool mayClose = (count() > 1 || !data.isFree()) && !isWorkedFor;
     if (!mayClose || m_closeMode < 0 || (m_closeMode > 0 && tab != m_hovered)) return {};
     const QRect place = tabRect(tab);
     return {place.right() - crossEdge - gap / 2, place.center().y() - crossEdge / 2 + 1, crossEdge, crossEdge};

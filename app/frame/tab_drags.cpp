@@ -216,9 +216,11 @@ void TabDrags::handToNewWindow(const TabData& tab, const std::set<std::string>& 
         timer->deleteLater();
         if (started == others.end()) return;
         const std::optional<QCborMap> answer = HandOver(*started, archive, inside, HandOverMode::Here);
-        const bool isTaken = answer && (*answer)[QLatin1String("answer")].toString() == "opened";
-        TabData* left = m_window.document().findTab(archive);
-        if (isTaken && left) m_window.document().closeTab(*left);
+        const QString taken = answer ? (*answer)[QLatin1String("answer")].toString() : QString();
+        if (taken != "opened" && taken != "waiting") return;
+        m_window.document().whenAtRest([this, archive] {
+            if (TabData* left = m_window.document().findTab(archive)) m_window.document().closeTab(*left);
+        });
     };
     connect(timer, &QTimer::timeout, this, look);
     timer->start(pause);

@@ -76,7 +76,7 @@ void bindFileTools(CMainFrame& window) {
         if (running) ExtractAndRunSetup(&window, *running.tab, SetupWait::No, running);
     });
     commands.bind(Cmd::SendArchiveByMail, [&] {
-        if (SaveArchiveIfNew(document, &window)) SendArchiveByMail(&window, document.current().path);
+        if (const TabData* saved = SaveArchiveIfNew(document, &window)) SendArchiveByMail(&window, saved->path);
     });
     commands.bind(Cmd::WriteDiscImage, [&] { WriteDiscImage(&window, document.current().path); });
 }

@@ -61,8 +61,7 @@ bool settleFolder(QWidget* owner, const ArcFile& archive, const ArcEntryMap* ent
 }
 
 QString downloadText(const ArcResult& result, const std::string& folder) {
-    if (result.code == ArcDone)
-        return Label("'%1' にダウンロードしました。", "Downloaded to '%1'.").arg(ToQString(folder));
+    if (result.code == ArcDone) return QString("'%1' にダウンロードしました。").arg(ToQString(folder));
     return Tr(result.code == ArcCancelled ? Str::TransferStopped : Str::DownloadFailed).section('\n', 0, 0);
 }
 
@@ -122,7 +121,7 @@ ExtractOutcome ExtractByPlan(QWidget* owner, const ArcFile& archive, const ArcEn
     outcome.shown = folderToShow(archive, entries, plan, outcome.folder);
     outcome.whole = outcome.done && result.skipped == 0;
     outcome.text = outcome.done                  ? Tr(Str::ExtractedTo, outcome.folder)
-                   : result.code == ArcCancelled ? Label("解凍を中止しました。", "The extraction was stopped.")
+                   : result.code == ArcCancelled ? "解凍を中止しました。"
                                                  : Tr(Str::CouldNotExtract);
     if (archive.type == ArchiveTypeCode::Ftp) outcome.text = downloadText(result, outcome.folder);
     return outcome;

@@ -59,12 +59,14 @@ void OpenInEditor(CKAVORODoc& document, QWidget* owner, const std::vector<uint32
 
 void SendToTarget(CKAVORODoc& document, QWidget* owner, const std::vector<uint32_t>& entries,
                   const std::filesystem::path& target) {
-    if (entries.empty() && !SaveArchiveIfNew(document, owner)) return;
+    TabData* const archive = entries.empty() ? SaveArchiveIfNew(document, owner) : &document.current();
+    if (!archive) return;
     std::error_code ignored;
     const OpenFor purpose = std::filesystem::is_directory(target, ignored) ? OpenFor::Showing : OpenFor::Running;
     const std::vector<std::string> files =
-        entries.empty() ? std::vector{document.current().path} : TakeOutForOpening(document, owner, entries, purpose);
+        entries.empty() ? std::vector{archive->path} : TakeOutForOpening(document, owner, entries, purpose);
     if (files.empty()) return;
-    const RunningOperation running(document, OperationKind::Other);  // the tab, and its copies, stay meanwhile
+    RunningOperation running(document, OperationKind::Other);
+    running.tab = archive;  // it and its copies stay meanwhile
     if (running) SendFilesTo(owner, target, files);
 }

@@ -242,3 +242,27 @@ TEST(RunGuard, KnowsProgramsAndTheirDisguises) {
     EXPECT_FALSE(MayTakeOut(nullptr, "photo.jpg" + blanks + ".exe"));
     EXPECT_EQ(user.said, (std::vector<QString>{Tr(Str::DisguisedExtension), Tr(Str::OddFileNameQuestion)}));
 }
+
+TEST(RunGuard, RefusesAChangedProgramUnderEveryNameThatStartsIt) {
+    const fs::path folder = fs::temp_directory_path() / "guard";
+    fs::create_directories(folder);
+    std::ofstream(folder / "tool") << "#!/bin/sh\necho 'Calculated message digest : 53 MISMATCH!!!'; exit 1\n";
+    fs::permissions(folder / "tool", fs::perms::owner_all);
+    WriteProfileString({"DigitalSign", "SignToolPath2"}, (folder / "tool").string());
+    const struct {
+        const char *name, *contents;
+        bool isRefused;
+    } cases[] = {
+        {"a.exe", "MZ", true},       {"a.SCR", "MZ", true},    {"a.com", "MZ", true},
+        {"a.msi", "\xD0\xCF", true}, {"a.bat", "@echo", true}, {"setup", "MZ", true},
+        {"a.dat", "MZ", true},       {"a.txt", "text", false}, {"a.js", "let a", false},
+    };
+    for (const auto& one : cases) {
+        std::ofstream(folder / one.name) << one.contents;
+        for (const RunWish wish : {RunWish::Open, RunWish::Run}) {
+            ScriptedUser user({ScriptedUser::Answer{Button::Ok}});
+            EXPECT_EQ(MayRun(nullptr, folder / one.name, wish), !one.isRefused) << one.name;
+            EXPECT_EQ(user.said.size(), one.isRefused ? 1u : 0u) << one.name;
+        }
+    }
+}

@@ -13,6 +13,7 @@
 #include "app/operations/virus_check.h"
 #include "app/operations/write_back.h"
 #include "app/tools/send_to/send_to.h"
+#include "common/base/places.h"
 #include "common/look/message_box.h"
 #include "common/settings/profile.h"
 #include "common/testing/folder_test.h"
@@ -88,6 +89,19 @@ TEST_F(OutsidePrograms, ALinkIsNoSetupProgram) {
     EXPECT_EQ(user.said.back(), Tr(Str::CouldNotRun)) << FromQString(user.said.at(1));
 }
 
+TEST_F(OutsidePrograms, ASetupThatWasChangedAfterItsSigningDoesNotRun) {
+    script(folder / "tool", "echo 'Calculated message digest : 53 MISMATCH!!!'; exit 1");
+    WriteProfileString({"DigitalSign", "SignToolPath2"}, (folder / "tool").string());
+    script(folder / "in/setup.exe", "touch '" + called.string() + "'");
+    ASSERT_EQ(std::system(("cd '" + folder.string() + "/in' && zip -q ../b.zip setup.exe").c_str()), 0);
+    ASSERT_TRUE(document.openArchive(folder / "b.zip"));
+    ArcOperation operation;
+    ScriptedUser user({{Button::Ok}, {Button::Ok}});
+    EXPECT_FALSE(ExtractAndRunSetup(nullptr, document.current(), SetupWait::ToItsEnd, operation));
+    EXPECT_TRUE(user.said.back().startsWith("デジタル署名の後で")) << FromQString(user.said.back());
+    EXPECT_FALSE(fs::exists(called));
+}
+
 TEST_F(OutsidePrograms, TheScannerGetsTheContentsOrTheArchiveAndIsHeard) {
     script(folder / "my scanner",
            "echo \"$1\"; if [ -d \"$2\" ]; then cat \"$2/docs/b.txt\"; else echo \"$2\"; fi; exit 1");
@@ -123,7 +137,14 @@ TEST_F(OutsidePrograms, TheDiscWriterGetsTheImageOrIsMissed) {
     EXPECT_EQ(user.said, std::vector{Tr(Str::DiscImageWriterNotFound)});
 }
 
-TEST_F(OutsidePrograms, SendToOffersFoldersProgramsAndDesktopFiles) {
+TEST_F(OutsidePrograms, SendToOffersTheUsersTargetsAndTheDesktops) {
+    const fs::path home = UserFolder(UserPlace::Home), data = UserFolder(UserPlace::Data).parent_path();
+    write(UserFolder(UserPlace::Config).parent_path() / "user-dirs.dirs", "XDG_DOCUMENTS_DIR=\"$HOME/papers\"\n");
+    fs::create_directories(home / "papers");
+    write(data / "Thunar/sendto/thunar-sendto-email.desktop",
+          "[Desktop Entry]\nType=Application\nName=Post\nExec=true %F\n");
+    write(data / "Thunar/sendto/gone.desktop",
+          "[Desktop Entry]\nType=Application\nName=Gone\nExec=no-such-program %F\n");
     const fs::path targets = GetSendToFolder();
     fs::create_directories(folder / "box");
     fs::create_directory_symlink(folder / "box", targets / "a box");
@@ -134,8 +155,15 @@ TEST_F(OutsidePrograms, SendToOffersFoldersProgramsAndDesktopFiles) {
     QMenu menu;
     FillSendToMenu(menu, [&](const fs::path& target) { EXPECT_TRUE(SendFilesTo(nullptr, target, {file})); });
     const QList<QAction*> items = menu.actions();
-    ASSERT_EQ(items.size(), 3);
-    EXPECT_EQ(items[0]->text() + "|" + items[1]->text() + "|" + items[2]->text(), "more|a box|b");
+    QStringList texts;
+    for (const QAction* item : items) texts += item->text();
+    EXPECT_EQ(texts.first(4).join('|'), "more|a box|B|") << "a line behind the user's own";
+    EXPECT_EQ(texts.count("ドキュメント"), 1);
+    EXPECT_EQ(texts.count("Post"), 1) << "and not the system's launcher of that name";
+    EXPECT_FALSE(texts.contains("Gone"));
+    EXPECT_TRUE(texts.last().startsWith("「送る」フォルダを開く"));
+    items[texts.indexOf("ドキュメント")]->trigger();
+    EXPECT_EQ(read(home / "papers/-a \"1\".txt"), "first");
 
     items[1]->trigger();
     EXPECT_EQ(read(folder / "box/-a \"1\".txt"), "first");

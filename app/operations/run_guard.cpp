@@ -18,6 +18,9 @@ constexpr std::string_view windowsPrograms[] = {".bat", ".exe", ".msi", ".msix",
                                                 ".pif", ".cmd", ".reg", ".hta",  ".js",   ".wsf",        ".cpl",
                                                 ".jse", ".vbs", ".vbe", ".vbx",  ".wsh",  ".msc",        ".url"};
 constexpr std::string_view ownPrograms[] = {".desktop", ".appimage", ".run", ".jar"};
+// What Wine runs when the desktop hands it over. Desktops open the others, such as ".js", in an editor or a browser.
+constexpr std::string_view startedByWine[] = {".exe", ".com", ".scr", ".pif", ".msi", ".bat", ".cmd",
+                                              ".cpl", ".lnk", ".vbs", ".vbe", ".jse", ".wsf", ".hta"};
 
 std::string_view nameOf(std::string_view path) {
     return path.substr(path.rfind('/') + 1);
@@ -32,6 +35,18 @@ template <typename List>
 bool isOneOf(std::string_view extension, const List& list) {
     return std::any_of(std::begin(list), std::end(list),
                        [&](std::string_view known) { return EqualNoCase(extension, known); });
+}
+
+std::string beginningOf(const std::string& file) {
+    char start[4] = {};
+    std::ifstream stream(file, std::ios::binary);
+    stream.read(start, sizeof start);
+    return {start, static_cast<size_t>(stream.gcount())};
+}
+
+// Desktops know a Windows program by its beginning too, whatever its name.
+bool isForWindows(const std::string& file) {
+    return isOneOf(extensionOf(nameOf(file)), startedByWine) || beginningOf(file).starts_with("MZ");
 }
 
 }  // namespace
@@ -52,9 +67,7 @@ Disguise DisguiseOf(std::string_view path) {
 
 bool RunsByItself(const std::string& file) {
     if (isOneOf(extensionOf(nameOf(file)), ownPrograms)) return true;
-    char start[4] = {};
-    std::ifstream(file, std::ios::binary).read(start, sizeof start);
-    const std::string_view bytes(start, sizeof start);
+    const std::string bytes = beginningOf(file);
     return bytes.starts_with(
                "\x7F"
                "ELF") ||
@@ -75,8 +88,8 @@ bool MayTakeOut(QWidget* owner, const std::string& entryPath) {
     }
 }
 
-bool MayRun(QWidget* owner, const std::string& file) {
-    if (EqualNoCase(extensionOf(nameOf(file)), ".exe")) {
+bool MayRun(QWidget* owner, const std::string& file, RunWish wish) {
+    if (isForWindows(file)) {
         const Signature signature = RunOnWorker([&] { return CheckSignature(file); });
         if (signature == Signature::Valid) return true;
         if (signature == Signature::Broken) {
@@ -87,5 +100,6 @@ bool MayRun(QWidget* owner, const std::string& file) {
     } else if (!RunsByItself(file)) {
         return true;
     }
-    return GetProfileInt({"Option", "ExecuteMsg"}) || ConfirmDlgProc(owner, std::string(nameOf(file))) == Button::Ok;
+    return wish == RunWish::Run || GetProfileInt({"Option", "ExecuteMsg"}) ||
+           ConfirmDlgProc(owner, std::string(nameOf(file))) == Button::Ok;
 }

@@ -20,6 +20,10 @@ bool RunsByItself(const std::string& file);
 // Before anything is extracted. False: a disguised program that the user was warned of, and does not want.
 bool MayTakeOut(QWidget* owner, const std::string& entryPath);
 
-// The copy is there and about to be opened. False: it is a program, and the user does not want it to run, or its
-// signature is broken.
-bool MayRun(QWidget* owner, const std::string& file);
+// The copy is there and about to be handed to whatever opens or starts it. False: it is a program, and the user does
+// not want it to run, or it was changed after it was signed.
+enum class RunWish {
+    Open,  // it may be a program without the user's knowing
+    Run,   // the user has chosen it as a program
+};
+bool MayRun(QWidget* owner, const std::string& file, RunWish wish = RunWish::Open);

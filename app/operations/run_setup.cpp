@@ -109,8 +109,8 @@ bool ExtractAndRunSetup(QWidget* owner, const ArcFile& archive, SetupWait wait, 
     ShowSystemErrorBox(trouble, Tr(Str::CannotCreateFolder), owner);
     if (trouble) return false;
     const fs::path file = folder / SanitizeExtractPath(entry, folder).value_or("");
-    const bool hasRun =
-        extractAll(archive, folder, operation) && liesIn(owner, file, folder) && start(owner, file, wait, operation);
+    const bool hasRun = extractAll(archive, folder, operation) && liesIn(owner, file, folder) &&
+                        MayRun(owner, file, RunWish::Run) && start(owner, file, wait, operation);
     if (!hasRun || wait == SetupWait::ToItsEnd) RemoveFolderTree(folder, trouble);
     return hasRun;
 }

@@ -272,9 +272,10 @@ void SaveArchiveAs(CKAVORODoc& document, QWidget* owner) {
     running.finish();
 }
 
-bool SaveArchiveIfNew(CKAVORODoc& document, QWidget* owner) {
-    if (document.current().isNew) SaveArchiveAs(document, owner);
-    return !document.current().isNew;
+TabData* SaveArchiveIfNew(CKAVORODoc& document, QWidget* owner) {
+    TabData& tab = document.current();
+    if (tab.isNew) SaveArchiveAs(document, owner);
+    return tab.isNew ? nullptr : &tab;
 }
 
 bool SaveBeforeSourcesGo(CKAVORODoc& document, QWidget* owner, TabData& tab, ArcOperation& operation) {

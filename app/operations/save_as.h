@@ -11,8 +11,9 @@ struct TabData;
 void SaveArchiveAs(CKAVORODoc& document, QWidget* owner);
 
 // For commands that give the archive's file to somebody else: a new archive has no name yet, so it is saved first.
-// False: it is still unsaved.
-bool SaveArchiveIfNew(CKAVORODoc& document, QWidget* owner);
+// Gives the tab that was shown when that began; the user may have gone to another one meanwhile. Null: it is still
+// unsaved.
+TabData* SaveArchiveIfNew(CKAVORODoc& document, QWidget* owner);
 
 // Saving for an archive that is about to be closed. A new one that nobody has saved is moved, any other copied. Gives
 // where it is now; empty: it is as it was, and the user has cancelled or been told.

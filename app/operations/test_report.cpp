@@ -33,6 +33,9 @@ std::string logLine(const std::string& archive, const ArcResult& result) {
         case ArcDgcaError:
             text = FormatText(Str::LogArchiveBroken, archive);
             break;
+        case ArcPasswordWrong:
+            text = "'" + archive + "'  ==> パスワードが必要か、間違っているため、検査できませんでした。\n";
+            break;
         case ArcImpossible:
             text = FormatText(Str::LogTestNotSupported, archive);
             break;
@@ -49,19 +52,22 @@ std::string logLine(const std::string& archive, const ArcResult& result) {
 
 void TestReport::add(const std::string& archive, const ArcResult& result) {
     m_log += logLine(archive, result);
-    ++m_tested;
-    if (!isSound(result)) ++m_unsound;
+    ++m_archives;
+    const bool isUntested =
+        result.code == ArcPasswordWrong || result.code == ArcImpossible || result.code == ArcCancelled;
+    if (!isSound(result)) ++(isUntested ? m_untested : m_damaged);
 }
 
 void TestReport::addUntestable(const std::string& archive, const std::string& reason) {
     m_log += FormatText(Str::LogTestNotSupported, archive) + "    " + reason + "\n";
-    ++m_tested;
-    ++m_unsound;
+    ++m_archives;
+    ++m_untested;
 }
 
 void TestReport::show(QWidget* owner) const {
-    const QString verdict = isGood()
-                                ? QString("%1 個の書庫を検査しました。すべて正常です。").arg(m_tested)
-                                : QString("%1 個の書庫のうち、%2 個に問題があります。").arg(m_tested).arg(m_unsound);
+    QString verdict = QString("%1 個の書庫を検査しました。すべて正常です。").arg(m_archives);
+    if (!isGood()) verdict = QString("%1 個の書庫のうち、").arg(m_archives);
+    if (m_damaged) verdict += QString("%1 個に問題があります。").arg(m_damaged);
+    if (m_untested) verdict += QString("%1 個は検査できませんでした。").arg(m_untested);
     ShowLogWindow(owner, {.text = m_log, .type = LogWindowType::Test, .verdict = verdict, .isGood = isGood()});
 }

@@ -12,13 +12,13 @@ public:
     void add(const std::string& archive, const ArcResult& result);
     void addUntestable(const std::string& archive, const std::string& reason);
 
-    bool isEmpty() const { return m_tested == 0; }
-    bool isGood() const { return m_unsound == 0; }
+    bool isEmpty() const { return m_archives == 0; }
+    bool isGood() const { return m_damaged + m_untested == 0; }
     void show(QWidget* owner) const;  // waits until it is closed
 
 private:
     std::string m_log;
-    int m_tested = 0, m_unsound = 0;
+    int m_archives = 0, m_damaged = 0, m_untested = 0;
 };
 
 // Every entry is whole; an archive may lack its end mark.

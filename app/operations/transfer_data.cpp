@@ -16,7 +16,7 @@
 namespace {
 
 // File managers tell in formats of their own whether files were cut. "cut" or "copy" and the files, line by line:
-constexpr auto gnomeFiles = "x-special/gnome-copied-files";
+constexpr const char* lineFormats[] = {"x-special/gnome-copied-files", "x-special/mate-copied-files"};
 constexpr auto kdeCut = "application/x-kde-cutselection";  // "1"
 constexpr auto whileOthersCopy = std::chrono::minutes(10);
 
@@ -25,10 +25,20 @@ std::set<std::string>& lentFolders() {
     return folders;
 }
 
+const char* lineFormatOf(const QMimeData& data) {
+    const auto* format = std::ranges::find_if(lineFormats, [&](const char* one) { return data.hasFormat(one); });
+    return format == std::end(lineFormats) ? nullptr : *format;
+}
+
+QByteArray linesIn(const QMimeData& data) {
+    const char* const format = lineFormatOf(data);
+    return format ? data.data(format) : QByteArray();
+}
+
 QList<QUrl> urlsIn(const QMimeData& data) {
     if (data.hasUrls()) return data.urls();
     QList<QUrl> urls;
-    const QList<QByteArray> lines = data.data(gnomeFiles).split('\n');
+    const QList<QByteArray> lines = linesIn(data).split('\n');
     for (const QByteArray& line : lines.mid(1)) urls.push_back(QUrl::fromEncoded(line.trimmed()));
     return urls;
 }
@@ -71,7 +81,7 @@ TransferData::TransferData(Transfer transfer, const std::vector<std::string>& fi
         lines += '\n' + urls.back().toEncoded();
     }
     setUrls(urls);
-    setData(gnomeFiles, lines);
+    for (const char* format : lineFormats) setData(format, lines);
 }
 
 QVariant TransferData::retrieveData(const QString& type, QMetaType preferred) const {
@@ -85,10 +95,10 @@ Transfer ReadTransfer(const QMimeData& data) {
     for (const QUrl& url : urlsIn(data)) {
         if (std::string path = LocalPath(url); !path.empty()) transfer.files.push_back(std::move(path));
     }
-    transfer.move = data.data(kdeCut).startsWith('1') || data.data(gnomeFiles).startsWith("cut");
+    transfer.move = data.data(kdeCut).startsWith('1') || linesIn(data).startsWith("cut");
     return transfer;
 }
 
 bool HoldsTransfer(const QMimeData* data) {
-    return data && (qobject_cast<const TransferData*>(data) || data->hasUrls() || data->hasFormat(gnomeFiles));
+    return data && (qobject_cast<const TransferData*>(data) || data->hasUrls() || lineFormatOf(*data));
 }

@@ -62,14 +62,14 @@ void showLibraryReadme(QWidget* owner, const LibraryLine& line) {
 class CAboutDlg : public QDialog {
 public:
     explicit CAboutDlg(QWidget* owner) : QDialog(owner) {
-        setWindowTitle(Label("バージョン情報", "About"));
+        setWindowTitle("バージョン情報");
         auto* column = new QVBoxLayout(this);
         column->setContentsMargins(20, 20, 20, 16);
         column->setSpacing(10);
         column->addLayout(versions());
         addLibraries(column);
         auto* ok = Numbered(new QPushButton("&OK", this), Button::Ok);
-        auto* help = Numbered(new QPushButton(Label("ヘルプ(&H)", "&Help"), this), Number::Help);
+        auto* help = Numbered(new QPushButton("ヘルプ(&H)", this), Number::Help);
         connect(ok, &QPushButton::clicked, this, &QDialog::accept);
         connect(help, &QPushButton::clicked, this, [] { ShowOnlineHelp("ARCHIVERDLL.htm"); });
         column->addLayout(ButtonRow({ok, help}));
@@ -115,7 +115,7 @@ private:
             picture->setPixmap(windowIcon().pixmap(iconSize));
             return picture;
         }
-        QToolButton* button = iconButton(Number::ProgramIcon, windowIcon(), Label("ホームページ", "Home page"));
+        QToolButton* button = iconButton(Number::ProgramIcon, windowIcon(), "ホームページ");
         connect(button, &QToolButton::clicked, this,
                 [base] { QDesktopServices::openUrl(QUrl(base.left(base.lastIndexOf("/archiver") + 1))); });
         return button;
@@ -132,8 +132,7 @@ private:
         GetWindowsVersionText(&system);
         m_system = text(Number::System, system);
         const std::vector<AssociatedProgram> browsers = FindAssociatedProgram("x-scheme-handler/https");
-        m_browser =
-            text(Number::Browser, browsers.empty() ? "" : Label("ブラウザ: ", "Browser: ") + browsers.front().name);
+        m_browser = text(Number::Browser, browsers.empty() ? "" : "ブラウザ: " + browsers.front().name);
         m_browser->setHidden(browsers.empty());
         m_modules = text(Number::Modules, ModuleVersionsText());
 
@@ -152,8 +151,7 @@ private:
             grid->addWidget(rule, row + 1, icon ? 1 : 0, 1, -1);
         };
         addRow(programIcon(), {m_title, text(Number::Legal, ToQString(legal))});
-        QToolButton* details =
-            iconButton(Number::SystemIcon, QIcon::fromTheme("computer"), Label("システム情報", "System information"));
+        QToolButton* details = iconButton(Number::SystemIcon, QIcon::fromTheme("computer"), "システム情報");
         connect(details, &QToolButton::clicked, this, [this] {
             ShowLogWindow(this, {SystemInformationText(), LogWindowType::Output});
         });
@@ -163,8 +161,7 @@ private:
     }
 
     void addLibraries(QVBoxLayout* column) {
-        auto* copy =
-            Numbered(new QPushButton(Label("情報コピー(&C)", "&Copy the information"), this), Number::CopyInfo);
+        auto* copy = Numbered(new QPushButton("情報コピー(&C)", this), Number::CopyInfo);
         connect(copy, &QPushButton::clicked, this, [this] { OnCopyInfo(); });
         m_list = Numbered(new QListWidget(this), Number::Libraries);
         m_list->setFont(QFontDatabase::systemFont(QFontDatabase::FixedFont));
@@ -173,7 +170,7 @@ private:
         m_list->setContextMenuPolicy(Qt::CustomContextMenu);
         connect(m_list, &QWidget::customContextMenuRequested, this, [this](QPoint place) { ShowLibraryMenu(place); });
         connect(m_list, &QListWidget::itemDoubleClicked, this, [this] { OnLibraryDblClk(); });
-        auto* label = new QLabel(Label("&Archiver DLL バージョン情報:", "Versions of the &archiver libraries:"));
+        auto* label = new QLabel("&Archiver DLL バージョン情報:");
         label->setBuddy(m_list);
         auto* head = new QHBoxLayout;
         head->addWidget(label, 1);
@@ -191,28 +188,27 @@ private:
         };
         const int row = m_list->currentRow();
         const LibraryLine line = row < 0 ? LibraryLine() : m_lines[static_cast<size_t>(row)];
-        add(Number::ShowFile, Label("&DLL インストール先フォルダを開く", "Open the library's fol&der"),
+        add(Number::ShowFile, "&DLL インストール先フォルダを開く",
             [&] { OpenFolderWindow(line.path.empty() ? GetProgramFolder() : line.path); });
         const fs::path packages = LibraryPackageFolder({}).parent_path();
         if (IsThere(packages) || !GetProfileString({"Freshkit", "ArcLibInstFolder64"}).empty()) {
-            add(Number::ShowPackages, Label("&ArchiveDLL フォルダを開く", "Open the &ArchiveDLL folder"), [&] {
+            add(Number::ShowPackages, "&ArchiveDLL フォルダを開く", [&] {
                 if (IsThere(packages)) return OpenFolderWindow(packages);
                 AppMessageBox(Tr(Str::NamedItemNotFound, "'ArchiverDLL Folder'"), Box::Warning, this);
             });
         }
         if (row >= 0) {
             menu.addSeparator();
-            add(Number::OpenPage, Label("個別ライブラリ所在サイトへ接続(&C)", "&Connect to the library's site"), [&] {
+            add(Number::OpenPage, "個別ライブラリ所在サイトへ接続(&C)", [&] {
                 openLibraryPage(this, line);
             })->setEnabled(!line.page.empty());
             if (line.isMarked) {
-                add(Number::Update, Label("ライブラリ単体をバージョンアップ(&U)", "&Update this library"), [&] {
+                add(Number::Update, "ライブラリ単体をバージョンアップ(&U)", [&] {
                     updateLibrary(line);
                 })->setEnabled(HasUpdateSite());
             }
             menu.addSeparator();
-            add(Number::Readme, Label("Readme を参照(&B)", "Show the &read-me"),
-                [&] { showLibraryReadme(this, line); });
+            add(Number::Readme, "Readme を参照(&B)", [&] { showLibraryReadme(this, line); });
         }
         menu.exec(m_list->viewport()->mapToGlobal(place));
     }

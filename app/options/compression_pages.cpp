@@ -7,6 +7,7 @@
 
 #include "app/archiver/file_filter.h"
 #include "app/dialogs/format_settings.h"
+#include "app/widgets/date_typing.h"
 #include "app/widgets/name_list_dialog.h"
 #include "app/widgets/parts.h"
 #include "app/widgets/settings_page.h"
@@ -167,6 +168,8 @@ void addDateFilter(SettingsPage& page) {
     date->setDisplayFormat("yyyy/MM/dd");
     auto* time = Numbered(new QTimeEdit, Time);
     time->setDisplayFormat("HH:mm:ss");
+    MakeTypable(date);
+    MakeTypable(time);
     const auto showSlot = [=] {
         const QDateTime stored = QDateTime::fromSecsSinceEpoch(GetProfileInt(dates[slot->currentIndex()]));
         date->setDate(stored.date());

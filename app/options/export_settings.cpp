@@ -118,7 +118,7 @@ QString askAndExport(CKAVORODoc& document, QWidget* owner) {
     const std::string today = FromQString(QDate::currentDate().toString(Qt::ISODate));
     std::error_code trouble;
     fs::path folder = GetProfileString({"Option", "RegPath"});
-    if (folder.empty()) folder = fs::current_path(trouble);
+    if (folder.empty()) folder = StartFolder();
     const Shown<ExportSettingsDialog> dialog(owner, folder / ("Kavoro" + today + ".sqlite"));
     if (dialog.ask(QDialog::Rejected) != QDialog::Accepted) return {};
 

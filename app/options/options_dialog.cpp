@@ -24,7 +24,7 @@ namespace {
 uint32_t lastOptionsPage = 0;
 bool optionsTreeExpandAll = false;
 
-constexpr int linesWide = 55, linesHigh = 38;
+constexpr int linesWide = 55, linesHigh = 42;
 
 void setBold(QTreeWidgetItem* item, bool bold) {
     QFont font = item->font(0);

@@ -11,6 +11,7 @@
 #include "app/dialogs/compress_dialog.h"
 #include "app/options/colour_dialog.h"
 #include "app/options/compression_pages.h"
+#include "app/options/page_table.h"
 #include "app/options/themes.h"
 #include "app/views/entry_colours.h"
 #include "app/widgets/check_tree.h"
@@ -19,6 +20,7 @@
 #include "common/look/message_box.h"
 #include "common/settings/profile.h"
 #include "common/settings/store.h"
+#include "common/testing/window_tests.h"
 
 using namespace OptionsPage;
 
@@ -61,6 +63,13 @@ struct Case {
 };
 
 }  // namespace
+
+TEST_F(Options, AccessLettersAreUniqueOnEveryPage) {
+    for (const OptionsPageRow& row : OptionsPages()) {
+        const std::unique_ptr<SettingsPage> page(row.make());
+        EXPECT_EQ(SharedAccessLetters(page.get()), "") << FromQString(row.label);
+    }
+}
 
 TEST_F(Options, EveryControlIsStoredAndShownAgain) {
     // clang-format off

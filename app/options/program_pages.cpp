@@ -131,7 +131,7 @@ SettingsPage* MakeScannerPage() {
     grid->addWidget(withButton(program, ScannerButton, "参照(&B)..."), 0, 1);
     grid->addWidget(LabelFor("起動オプション(&O):", options), 1, 0);
     grid->addWidget(options, 1, 1);
-    inside->addWidget(page->box(ScanExtracted, "作業フォルダに解凍し、それをチェック(&T)", {"Editor", "ScanMode"}));
+    inside->addWidget(page->box(ScanExtracted, "作業フォルダに解凍し、それをチェック(&E)", {"Editor", "ScanMode"}));
     // It may be installed later, so it is stored all the same.
     page->onCheck([program]() -> std::optional<SettingsPage::Refusal> {
         const std::vector<std::string> words = SplitArguments(FromQString(program->text()));

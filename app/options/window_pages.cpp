@@ -257,7 +257,7 @@ SettingsPage* MakeWindowPage() {
                                  {"Settings", "NotUseCoolMenu"}),
                        page->box(KeepOrder, "書庫リストのソート順を保存(&S)", {"Option", "NotSortList"}, 0, 1),
                        page->box(OpenTree, "ツリーフォルダをすべて開いて表示(&F)", {"Option", "OpenTree"}),
-                       page->box(HeaderAlways, "リストビューのヘッダはチェックボックスを付け常に表示(&H)",
+                       page->box(HeaderAlways, "リストビューのヘッダはチェックボックスを付け常に表示(&J)",
                                  {"Option", "HeaderInallViews"}),
                    });
     addAll(page->group(SettingsPage::Left, "サムネイル表示"),

@@ -67,7 +67,7 @@ CTeikeiList::CTeikeiList(QWidget* owner, int number, const std::optional<PresetJ
     groups->addWidget(makeMethodGroup(), 1, 1);
     groups->setColumnStretch(0, 1);
     layout->addLayout(groups);
-    QPushButton *openIni = button(OpenIni, "設定ファイルを参照(&I)...", &CTeikeiList::OnOpenIniFile),
+    QPushButton *openIni = button(OpenIni, "設定ファイルを参照(&S)...", &CTeikeiList::OnOpenIniFile),
                 *update = button(Update, "設定ファイルを更新(&U)", &CTeikeiList::OnUpdate);
     QHBoxLayout* buttons = ButtonRow({button(Button::Ok, "OK", &CTeikeiList::accept),
                                       button(Button::Cancel, "キャンセル(&C)", &CTeikeiList::reject)});
@@ -124,7 +124,7 @@ QWidget* CTeikeiList::makeEntryList() {
 QWidget* CTeikeiList::makeStorageGroup() {
     m_relative = Numbered(new QRadioButton("相対パス"), Relative);
     m_absolute = Numbered(new QRadioButton("絶対パス"), Absolute);
-    m_storesFolders = Numbered(new QCheckBox("フォルダ有効(&V)"), StoreFolders);
+    m_storesFolders = Numbered(new QCheckBox("フォルダ有効(&B)"), StoreFolders);
     m_recurses = Numbered(new QCheckBox("再帰圧縮(&R)"), Recurse);
     m_base = new QLabel;
     m_base->setTextFormat(Qt::PlainText);
@@ -144,7 +144,7 @@ QWidget* CTeikeiList::makeStorageGroup() {
 
 QWidget* CTeikeiList::makeFormatGroup() {
     m_formats = new QButtonGroup(this);
-    m_encrypt = Numbered(new QCheckBox("暗号化書庫を作成(&E)"), Encrypt);
+    m_encrypt = Numbered(new QCheckBox("暗号化書庫を作成(&Y)"), Encrypt);
     m_cryptMethod = Numbered(new QComboBox, CryptMethod);
     m_cryptMethod->addItems(Tr(Str::ZipEncryptionList).split(';', Qt::SkipEmptyParts));
     connect(m_encrypt, &QCheckBox::toggled, this, &CTeikeiList::UpdateFormatControls);

@@ -135,6 +135,7 @@ TEST_F(Presets, ThePasswordIsAskedForOnceAndKeptWithTheUsersKey) {
 TEST_F(Presets, TheEditorWritesANewJob) {
     WriteProfileString({"Folders", "SaveDir"}, folder.string());
     CTeikeiList editor(nullptr, 1, std::nullopt);
+    EXPECT_EQ(SharedAccessLetters(&editor), "");
     const auto drop = [&](const fs::path& path, Answers answers) {
         QMimeData data;
         data.setUrls({FileUrl(path)});

@@ -5,6 +5,7 @@
 #include <QMenu>
 #include <QScopedValueRollback>
 #include <QStyledItemDelegate>
+#include <algorithm>
 
 #include "app/views/drop_area.h"
 #include "common/look/look.h"
@@ -44,7 +45,6 @@ CMyListCtrl::CMyListCtrl(QWidget* parent) : QTableView(parent) {
     verticalHeader()->setMinimumSectionSize(0);
     verticalHeader()->setDefaultSectionSize(fontMetrics().height() * 3 / 2);
     horizontalHeader()->setHighlightSections(false);
-    horizontalHeader()->setStretchLastSection(true);
     for (int column = 0; column < SearchResultModel::ColumnCount; ++column)
         setColumnWidth(column, lettersInColumn[column] * LetterWidth(fontMetrics()));
     showOrder();
@@ -59,6 +59,14 @@ CMyListCtrl::CMyListCtrl(QWidget* parent) : QTableView(parent) {
     });
     m_longPress.setSingleShot(true);
     connect(&m_longPress, &QTimer::timeout, this, &QTableView::resizeColumnsToContents);
+}
+
+// What the other columns leave is for the names.
+void CMyListCtrl::resizeEvent(QResizeEvent* event) {
+    QTableView::resizeEvent(event);
+    const int spare = viewport()->width() - horizontalHeader()->length();
+    const int least = std::min(columnWidth(0), lettersInColumn[0] * LetterWidth(fontMetrics()));
+    setColumnWidth(0, std::max(least, columnWidth(0) + spare));
 }
 
 int CMyListCtrl::selectedRow() const {

@@ -14,6 +14,7 @@
 #include "app/widgets/incremental_list.h"
 #include "app/widgets/name_list_dialog.h"
 #include "app/widgets/parts.h"
+#include "common/base/places.h"
 #include "common/files/folders.h"
 #include "common/look/controls.h"
 #include "common/look/message_box.h"
@@ -215,7 +216,7 @@ bool SearchForm::takeFolder(SearchRequest& request) {
     }
     const std::string typed = FromQString(m_folder->currentText());
     std::error_code ignored;
-    request.folder = TypedFolder(typed, std::filesystem::current_path(ignored));
+    request.folder = TypedFolder(typed, StartFolder());
     if (typed.empty() || !std::filesystem::is_directory(request.folder, ignored)) {
         AppMessageBox(typed.empty() ? Str::EnterSearchFolder : Str::SearchFolderMissing, Box::Warning, window());
         if (const int known = m_folder->findText(m_folder->currentText()); known >= 0) m_folder->removeItem(known);

@@ -45,6 +45,19 @@ std::vector<std::string> switchesOf(const SignRequest& request) {
     return words;
 }
 
+// osslsigncode waits for a time-stamp server as long as that keeps the connection.
+std::chrono::milliseconds timeLimitFor(const SignRequest& request, const fs::path& file) {
+    if (request.with.timestampUrl.empty()) return {};
+    constexpr uintmax_t leastBytesInMillisecond = 10'000;
+    std::error_code ignored;
+    return request.patience + std::chrono::milliseconds(fs::file_size(file, ignored) / leastBytesInMillisecond);
+}
+
+bool hasExpiredSigner(const fs::path& file) {
+    const auto end = CertificateEnd(VerifySignature(file).output);
+    return end && *end < std::chrono::system_clock::now();
+}
+
 }  // namespace
 
 CDigitalSign CDigitalSign::LoadSettings() {
@@ -88,9 +101,12 @@ SignResult SignWithTool(const fs::path& given, const SignRequest& request, const
     std::vector<std::string> words = switchesOf(request);
     words.insert(words.begin(), {FindSignTool().value_or("osslsigncode"), "sign"});
     words.insert(words.end(), {"-in", file, "-out", copy});
-    const ConsoleResult run = RunConsoleTool(words, {.input = request.password, .cancel = cancel}, result.reason);
+    const ConsoleResult run = RunConsoleTool(
+        words, {.input = request.password, .cancel = cancel, .timeLimit = timeLimitFor(request, file)}, result.reason);
     result.output = run.output;
     if (run.exitCode != 0) return result;
+    result.certificateHasExpired = hasExpiredSigner(copy);
+    if (result.certificateHasExpired) return result;
     const fs::perms mode = fs::status(file, result.reason).permissions();
     if (!result.reason) fs::permissions(copy, mode, result.reason);
     result.isSigned = !result.reason && FlushFile(copy, result.reason) && MoveFile(copy, file, result.reason);

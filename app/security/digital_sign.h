@@ -1,6 +1,7 @@
 #pragma once
 
 #include <atomic>
+#include <chrono>
 #include <filesystem>
 #include <string>
 #include <system_error>
@@ -27,11 +28,13 @@ struct SignRequest {
     CDigitalSign with;
     std::string password;  // of the key, or the token's PIN; reaches the tool through a pipe
     std::string description, moreInfoUrl;
+    std::chrono::milliseconds patience = std::chrono::minutes(1);  // with a time-stamp server
 };
 
 struct SignResult {
     bool isSigned = false;
-    std::string output;  // what the tool wrote
+    bool certificateHasExpired = false;  // nobody would accept the signature
+    std::string output;                  // what the tool wrote
     std::error_code reason;
 };
 

@@ -50,8 +50,7 @@ bool ResetPasswordManager(QWidget* owner) {
 }
 
 void SaveWaitingPasswords() {
-    const QString warning = Label("保存できていないパスワードがあります。このまま終了すると失われます。",
-                                  "Some passwords are not stored yet. They are lost when the program ends now.");
+    const QString warning = "保存できていないパスワードがあります。このまま終了すると失われます。";
     while (!TellStoreResult(ArcPasswords().SavePasswordFile())) {
         if (AppMessageBox(warning, Box::RetryCancel | Box::Warning) != Button::Retry) return;
     }

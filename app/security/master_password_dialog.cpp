@@ -15,14 +15,13 @@ using Mode = MasterPasswordMode;
 class MasterPasswordDialog : public MasterPasswordForm {
 public:
     MasterPasswordDialog(QWidget* owner, Mode mode, bool* authenticateOnly)
-        : MasterPasswordForm(owner, {mode, Label("マスターパスワードの指定", "Master password"), "ARC_MASTERPASS.htm"}),
+        : MasterPasswordForm(owner, {mode, "マスターパスワードの指定", "ARC_MASTERPASS.htm"}),
           m_mode(mode),
           m_authenticateOnly(authenticateOnly) {
         if (mode == Mode::Change && GetAuthentication() == Authentication::IdentityGate)
             showCurrent("????????????????", false);  // that key was never typed
         if (!authenticateOnly) return;
-        m_onlyBox = Numbered(new QCheckBox(Label("認証のみをおこなう(&A)", "&Authenticate only")),
-                             MasterPasswordControl::AuthenticateOnly);
+        m_onlyBox = Numbered(new QCheckBox("認証のみをおこなう(&A)"), MasterPasswordControl::AuthenticateOnly);
         m_onlyBox->setChecked(GetProfileInt({"Option", "PassManageAuthOnly"}) != 0);
         addOption(m_onlyBox);
     }

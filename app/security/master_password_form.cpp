@@ -31,17 +31,14 @@ MasterPasswordForm::MasterPasswordForm(QWidget* owner, const Options& options)
     auto* question = new QHBoxLayout;
     question->setSpacing(16);
     question->addWidget(IconLabel("dialog-password"));
-    question->addWidget(new QLabel(Label("マスターパスワードを入力してください。", "Enter the master password.")), 1);
+    question->addWidget(new QLabel("マスターパスワードを入力してください。"), 1);
     column->addLayout(question);
     column->addLayout(m_form);
 
-    if (changes) m_current = addField(Label("現在のパスワード(&O):", "&Old password:"), Number::Current);
-    m_password = addField(changes ? Label("変更後のパスワード(&N):", "&New password:") : Tr(Str::MasterPasswordLabel),
-                          Number::Password);
-    if (options.mode != Mode::Unlock)
-        m_confirmation = addField(Label("パスワードの確認(&P):", "Confirm the &password:"), Number::Confirmation);
-    auto* readable =
-        Numbered(new QCheckBox(Label("パスワードをマスクしない(&N)", "Do not mas&k the password")), Number::Readable);
+    if (changes) m_current = addField("現在のパスワード(&O):", Number::Current);
+    m_password = addField(changes ? "変更後のパスワード(&N):" : Tr(Str::MasterPasswordLabel), Number::Password);
+    if (options.mode != Mode::Unlock) m_confirmation = addField("パスワードの確認(&P):", Number::Confirmation);
+    auto* readable = Numbered(new QCheckBox("パスワードをマスクしない(&N)"), Number::Readable);
     m_form->addRow(QString(), readable);
     connect(readable, &QCheckBox::toggled, this, [this](bool shown) {
         for (QLineEdit* field : findChildren<QLineEdit*>()) {
@@ -52,8 +49,8 @@ MasterPasswordForm::MasterPasswordForm(QWidget* owner, const Options& options)
     if (!options.note.isEmpty()) column->addWidget(Numbered(new QLabel(options.note), Number::Note));
 
     auto* ok = Numbered(new QPushButton("&OK", this), Button::Ok);
-    auto* cancel = Numbered(new QPushButton(Label("キャンセル(&C)", "&Cancel"), this), Button::Cancel);
-    auto* help = Numbered(new QPushButton(Label("ヘルプ(&H)", "&Help"), this), Number::Help);
+    auto* cancel = Numbered(new QPushButton("キャンセル(&C)", this), Button::Cancel);
+    auto* help = Numbered(new QPushButton("ヘルプ(&H)", this), Number::Help);
     connect(ok, &QPushButton::clicked, this, [this] { accept(); });
     connect(cancel, &QPushButton::clicked, this, [this] { reject(); });
     connect(help, &QPushButton::clicked, this, [topic = options.helpTopic] { ShowOnlineHelp(topic); });

@@ -39,22 +39,22 @@ QMimeData* secretData(const QString& text) {
 struct Method {
     int number;
     const char* name;
-    const char *japanese, *english;
+    const char* text;
 };
 constexpr Method methods[] = {
-    {PasswordControl::ZipCrypto, "ZipCrypto", "&Zip 2.0互換", "&Zip 2.0 compatible"},
-    {PasswordControl::Aes128, "AES128", "AES-&128bit", "AES-&128bit"},
-    {PasswordControl::Aes256, "AES256", "AES-&256bit (暗号強度最高)", "AES-&256bit (strongest)"},
+    {PasswordControl::ZipCrypto, "ZipCrypto", "&Zip 2.0互換"},
+    {PasswordControl::Aes128, "AES128", "AES-&128bit"},
+    {PasswordControl::Aes256, "AES256", "AES-&256bit (暗号強度最高)"},
 };
 
 struct CharacterBox {
     int number, bit;
-    const char *japanese, *english;
+    const char* text;
 };
 constexpr CharacterBox characterBoxes[] = {
-    {PasswordControl::Letters, PasswordLetters, "英文字を含む(&A)", "Letters (&A)"},
-    {PasswordControl::Digits, PasswordDigits, "数字を含む(&D)", "&Digits"},
-    {PasswordControl::Symbols, PasswordSymbols, "記号文字を含む(&S)", "&Symbols"},
+    {PasswordControl::Letters, PasswordLetters, "英文字を含む(&A)"},
+    {PasswordControl::Digits, PasswordDigits, "数字を含む(&D)"},
+    {PasswordControl::Symbols, PasswordSymbols, "記号文字を含む(&S)"},
 };
 
 int storedCharacters() {
@@ -71,7 +71,7 @@ class PasswordDialog : public QDialog {
 public:
     PasswordDialog(QWidget* owner, const std::string& archive, ArchiveTypeCode type, const NewPassword& proposed)
         : QDialog(owner), m_isZip(type == ArchiveTypeCode::Zip || type == ArchiveTypeCode::ZipWrite) {
-        setWindowTitle(Label("パスワードの入力", "Enter the password"));
+        setWindowTitle("パスワードの入力");
         const bool encryptsNames = type == ArchiveTypeCode::Rar || type == ArchiveTypeCode::SevenZip;
         auto* column = new QVBoxLayout(this);
         column->setContentsMargins(20, 20, 20, 16);
@@ -79,8 +79,7 @@ public:
         column->addLayout(question(archive));
         column->addLayout(fields(proposed));
         if (encryptsNames) {
-            m_names =
-                Numbered(new QCheckBox(Label("ヘッダも暗号化する(&H)", "Encrypt the &headers, too")), namesNumber);
+            m_names = Numbered(new QCheckBox("ヘッダも暗号化する(&H)"), namesNumber);
             m_names->setChecked(proposed.encryptNames);
             column->addWidget(m_names);
         }
@@ -123,8 +122,7 @@ private:
     QLayout* question(const std::string& archive) {
         const bool isNameless = archive.empty() || archive.starts_with(GetText(Str::NewArchivePlaceholder));
         if (!isNameless) m_archiveLine = "'" + ToQString(archive) + "'\n\n";
-        const QString text = Label("書庫を暗号化します。パスワードを入力してください。",
-                                   "The archive will be encrypted. Enter a password.");
+        const QString text = "書庫を暗号化します。パスワードを入力してください。";
         m_question = Numbered(new TextPane(m_archiveLine + text, 8), PasswordControl::Prompt);
         auto* row = new QHBoxLayout;
         row->setSpacing(16);
@@ -136,10 +134,9 @@ private:
     QLayout* fields(const NewPassword& proposed) {
         m_field = Numbered(new QLineEdit(ToQString(proposed.text)), fieldNumber);
         m_confirm = Numbered(new QLineEdit, confirmNumber);
-        m_confirmLabel = new QLabel(Label("確認(&F):", "Con&firm:"));
+        m_confirmLabel = new QLabel("確認(&F):");
         m_confirmLabel->setBuddy(m_confirm);
-        m_readable =
-            Numbered(new QCheckBox(Label("パスワードをマスクしない(&M)", "Do not &mask the password")), readableNumber);
+        m_readable = Numbered(new QCheckBox("パスワードをマスクしない(&M)"), readableNumber);
         m_readable->setChecked(GetProfileInt({"Unzip32", "NotUsePasswordMask"}) != 0);
         connect(m_readable, &QCheckBox::toggled, this, [this](bool readable) { showText(readable); });
         connect(m_readable, &QCheckBox::clicked, this, [this](bool readable) {
@@ -154,11 +151,11 @@ private:
     }
 
     QWidget* generator() {
-        auto* group = new QGroupBox(Label("パスワード自動生成(&P)", "Generate a &password"));
+        auto* group = new QGroupBox("パスワード自動生成(&P)");
         auto* boxes = new QHBoxLayout;
         const int chosen = storedCharacters();
         for (const CharacterBox& one : characterBoxes) {
-            auto* box = Numbered(new QCheckBox(Label(one.japanese, one.english)), one.number);
+            auto* box = Numbered(new QCheckBox(one.text), one.number);
             box->setChecked(chosen & one.bit);
             connect(box, &QCheckBox::clicked, this, [this, box] { chooseCharacters(box); });
             m_characters.append(box);
@@ -171,7 +168,7 @@ private:
             m_length->addItem(QString::number(count));
         m_length->setCurrentText(QString::number(storedLength()));
         connect(m_length, &QComboBox::activated, this, [this] { generate(); });
-        auto* label = new QLabel(Label("パスワード文字の長さ(&L):", "&Length of the password:"));
+        auto* label = new QLabel("パスワード文字の長さ(&L):");
         label->setBuddy(m_length);
         m_generate = Numbered(new QPushButton(Tr(Str::GeneratePasswordButton)), generateNumber);
         m_generate->setAutoDefault(false);
@@ -184,7 +181,7 @@ private:
         auto* row = new QHBoxLayout;
         row->addWidget(label);
         row->addWidget(m_length);
-        row->addWidget(new QLabel(Label("桁", "characters")));
+        row->addWidget(new QLabel("桁"));
         row->addStretch();
         row->addWidget(m_generate);
 
@@ -195,12 +192,12 @@ private:
     }
 
     QWidget* methodChoice(const std::string& proposed) {
-        auto* group = new QGroupBox(Label("暗号化方法(&W)", "Encryption method (&W)"));
+        auto* group = new QGroupBox("暗号化方法(&W)");
         auto* row = new QHBoxLayout(group);
         m_methods = new QButtonGroup(this);
         for (int at = 0; at < static_cast<int>(std::size(methods)); ++at) {
             const Method& one = methods[at];
-            auto* button = Numbered(new QRadioButton(Label(one.japanese, one.english)), one.number);
+            auto* button = Numbered(new QRadioButton(one.text), one.number);
             button->setChecked(at == 0 || proposed == one.name);
             m_methods->addButton(button, at);
             row->addWidget(button);
@@ -211,8 +208,8 @@ private:
 
     QLayout* buttons() {
         m_ok = Numbered(new QPushButton("&OK", this), Button::Ok);
-        auto* help = Numbered(new QPushButton(Label("ヘルプ(&H)", "&Help"), this), helpButton);
-        auto* cancel = Numbered(new QPushButton(Label("キャンセル", "Cancel"), this), Button::Cancel);
+        auto* help = Numbered(new QPushButton("ヘルプ(&H)", this), helpButton);
+        auto* cancel = Numbered(new QPushButton("キャンセル", this), Button::Cancel);
         connect(m_ok, &QPushButton::clicked, this, [this] { accept(); });
         connect(help, &QPushButton::clicked, this,
                 [this] { ShowOnlineHelp(m_isZip ? "ENCRYPT.htm" : "ENCRYPT2.htm"); });

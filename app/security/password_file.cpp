@@ -17,7 +17,6 @@ namespace fs = std::filesystem;
 namespace {
 
 const Setting keySetting = {"Option", "PassManageMasterKey"}, waySetting = {"Option", "UseWindowHello"};
-constexpr std::string_view protectedMark("\xFF\xFF\0\1", 4);
 
 fs::path waitingFile() {
     return GetPasswordFilePath() += ".new";
@@ -38,7 +37,7 @@ bool storeKey(const std::string& key, Authentication way) {
     const auto block = CryptAesBuffer(key, key);
     if (!block || !ProfileIsStored()) return false;
     ProfileTransaction transaction;
-    if (!WriteProfileBinary(keySetting, std::string(protectedMark) + *block) ||
+    if (!WriteProfileBinary(keySetting, std::string(ProtectedKeyMark) + *block) ||
         !WriteProfileInt(waySetting, static_cast<int>(way)) || !transaction.commit())
         return false;
     SettingsStore::get().flush();
@@ -49,22 +48,6 @@ bool storeKey(const std::string& key, Authentication way) {
 
 fs::path GetPasswordFilePath() {
     return UserFolder(UserPlace::Data) / "password.dat";
-}
-
-MasterKeyState GetMasterKeyState() {
-    if (!HasProfileValue(keySetting)) return MasterKeyState::None;
-    return GetProfileBinary(keySetting).starts_with(protectedMark) ? MasterKeyState::Protected : MasterKeyState::Legacy;
-}
-
-bool IsMasterKey(const std::string& text) {
-    const std::string value = GetProfileBinary(keySetting);
-    return value.starts_with(protectedMark) && CallCryptAes(text, value.substr(protectedMark.size())) == text;
-}
-
-Authentication GetAuthentication() {
-    if (GetMasterKeyState() == MasterKeyState::None) return Authentication::None;
-    const bool usesGate = GetProfileInt(waySetting) == static_cast<int>(Authentication::IdentityGate);
-    return usesGate ? Authentication::IdentityGate : Authentication::MasterPassword;
 }
 
 std::optional<PasswordRecords> DecipherPasswordFile(const std::string& key, std::string_view bytes) {

@@ -6,20 +6,13 @@
 
 #include "app/security/password_records.h"
 #include "common/base/descriptor.h"
+#include "common/secrets/stored_master_key.h"
 
-// The stored side of the password manager: password.dat, one block enciphered with the master key, and the setting
-// PassManageMasterKey, which holds that key enciphered with itself so that a typed one can be checked.
+// The stored side of the password manager: password.dat, one block enciphered with the master key, and the stored form
+// of that key.
 
 std::filesystem::path GetPasswordFilePath();
 constexpr size_t LargestPasswordFile = 805'306'366;
-
-enum class MasterKeyState { None, Legacy, Protected };  // Legacy: enciphered with Option/BuiltInCipherKey
-MasterKeyState GetMasterKeyState();
-bool IsMasterKey(const std::string& text);  // only a protected value confirms a text
-
-// How the user gets at the master key. The numbers are those of the setting UseWindowHello.
-enum class Authentication { None = -1, MasterPassword = 0, IdentityGate = 1 };
-Authentication GetAuthentication();  // None whenever no key is stored
 
 struct StoreResult {
     enum Code { Done, NoEngine, WrongKey, Damaged, Unreadable, Unwritable, KeyNotStored };

@@ -33,10 +33,11 @@ constexpr int widthInLetters = 100, heightInLines = 40;
 
 class PasswordManager : public QDialog {
 public:
-    PasswordManager(QWidget* owner, const std::vector<std::string>& open, const PackWithPassword& pack, bool hasKeyring)
-        : QDialog(owner), m_pack(pack) {
+    PasswordManager(QWidget* owner, const std::vector<std::string>& open, const ExportArchives& archives,
+                    bool hasKeyring)
+        : QDialog(owner), m_archives(archives) {
         for (const std::string& archive : open) m_open.push_back(ResolveLinkTarget(archive).value_or(archive));
-        setWindowTitle(Label("パスワード マネージャ", "Password manager"));
+        setWindowTitle("パスワード マネージャ");
         setWindowIcon(QIcon::fromTheme("dialog-password"));
         auto* column = new QVBoxLayout(this);
         column->setContentsMargins(16, 16, 16, 16);
@@ -97,7 +98,7 @@ private:
         m_tree->deletePressed = [this] { deleteSelected(); };
         connect(m_tree, &QTreeWidget::currentItemChanged, this, [this] { showRecord(); });
         connect(m_tree, &QTreeWidget::itemDoubleClicked, this, [this] { openCurrent(); });
-        auto* label = new QLabel(Label("暗号化された書庫ファイル(&L):", "Encrypted archive fi&les:"));
+        auto* label = new QLabel("暗号化された書庫ファイル(&L):");
         label->setBuddy(m_tree);
         column->addWidget(label);
         column->addWidget(m_tree, 1);
@@ -112,11 +113,11 @@ private:
         m_search->setEditable(true);
         m_search->setInsertPolicy(QComboBox::NoInsert);
         m_search->setSizeAdjustPolicy(QComboBox::AdjustToMinimumContentsLengthWithIcon);
-        m_search->setAccessibleName(Label("ファイル検索", "Find a file"));
+        m_search->setAccessibleName("ファイル検索");
         LoadHistoryCombo(m_search, searchHistory);
         grid->addWidget(m_search, 0, 0, 1, 2);
-        grid->addWidget(button(Number::Find, Label("ファイル検索(&F)", "&Find"), [this] { findNext(); }), 0, 2);
-        m_openButton = button(Number::Open, Label("書庫を開く(&A)", "Open &archive"), [this] { openCurrent(); });
+        grid->addWidget(button(Number::Find, "ファイル検索(&F)", [this] { findNext(); }), 0, 2);
+        m_openButton = button(Number::Open, "書庫を開く(&A)", [this] { openCurrent(); });
         grid->addWidget(m_openButton, 0, 3);
 
         m_password = Numbered(new QLineEdit(this), Number::Password);
@@ -130,29 +131,27 @@ private:
         grid->addWidget(m_copy, 1, 2);
         grid->addWidget(m_delete, 1, 3);
 
-        m_readable = checkBox(Number::Readable, Label("パスワードをマスクしない(&N)", "Do not mas&k the password"),
-                              {"Option", "PassConfirmNotMask"});
-        m_showMissing = checkBox(Number::ShowMissing,
-                                 Label("存在しない暗号化書庫ファイルを表示(&S)", "&Show archives that no longer exist"),
+        m_readable = checkBox(Number::Readable, "パスワードをマスクしない(&K)", {"Option", "PassConfirmNotMask"});
+        m_showMissing = checkBox(Number::ShowMissing, "存在しない暗号化書庫ファイルを表示(&S)",
                                  {"Option", "SavePassNonExistentArc"});
         connect(m_readable, &QCheckBox::toggled, this, [this] { showRecord(); });
         connect(m_showMissing, &QCheckBox::toggled, this, [this] { refresh(); });
         grid->addWidget(m_readable, 2, 0, 1, 2);
         grid->addWidget(m_showMissing, 3, 0, 1, 2);
         const auto exportAll = [this] {
-            if (isUnlocked()) ExportPasswords(this, m_pack);
+            if (isUnlocked()) ExportPasswords(this, m_archives);
             refresh();
         };
         const auto importFile = [this] {
-            if (isUnlocked()) ImportPasswords(this);
+            if (isUnlocked()) ImportPasswords(this, m_archives);
             refresh();
         };
-        grid->addWidget(button(Number::Export, Label("エクスポート(&E)", "&Export"), exportAll), 3, 2);
-        grid->addWidget(button(Number::Import, Label("インポート(&I)", "&Import"), importFile), 3, 3);
+        grid->addWidget(button(Number::Export, "エクスポート(&E)", exportAll), 3, 2);
+        grid->addWidget(button(Number::Import, "インポート(&I)", importFile), 3, 3);
     }
 
     void addAuthentication(QVBoxLayout* column, bool hasKeyring) {
-        auto* group = new QGroupBox(Label("認証方法", "Authentication"), this);
+        auto* group = new QGroupBox("認証方法", this);
         auto* grid = new QGridLayout(group);
         grid->setColumnStretch(2, 1);
         column->addWidget(group);
@@ -163,23 +162,22 @@ private:
             grid->addWidget(radio, row, 0);
             return radio;
         };
-        auto* gate = add(0, Number::ByGate, Label("ログインパスワードで認証(&W)", "By the pass&word of the login"));
+        auto* gate = add(0, Number::ByGate, "ログインパスワードで認証(&W)");
         gate->setEnabled(hasKeyring);
         if (!hasKeyring) gate->setToolTip(ToQString(KeyringTroubleText(KeyringAnswer::NoKeyring)));
-        add(1, Number::ByMaster, Label("マスターパスワードで認証(&P)", "By a master &password"));
-        add(2, Number::ByNothing, Label("認証機能を使わない(&N)", "&No authentication"));
-        m_setMaster = button(Number::SetMaster, Label("マスターパスワード設定(&M)", "Set the &master password"),
-                             [this] { setMasterPassword(); });
+        add(1, Number::ByMaster, "マスターパスワードで認証(&P)");
+        add(2, Number::ByNothing, "認証機能を使わない(&N)");
+        m_setMaster = button(Number::SetMaster, "マスターパスワード設定(&M)", [this] { setMasterPassword(); });
         grid->addWidget(m_setMaster, 1, 1);
         EnabledBy(m_ways->button(Number::ByMaster), {m_setMaster});
         connect(m_ways, &QButtonGroup::idClicked, this, [this](int number) { chooseAuthentication(number); });
     }
 
     void addButtons(QVBoxLayout* column) {
-        column->addLayout(ButtonRow(
-            {button(Button::Ok, "&OK", [this] { accept(); }),
-             button(Button::Cancel, Label("キャンセル", "Cancel"), [this] { reject(); }),
-             button(Number::Help, Label("ヘルプ(&H)", "&Help"), [] { ShowOnlineHelp("MANAGE_PASSWORDS.htm"); })}));
+        column->addLayout(
+            ButtonRow({button(Button::Ok, "&OK", [this] { accept(); }),
+                       button(Button::Cancel, "キャンセル", [this] { reject(); }),
+                       button(Number::Help, "ヘルプ(&H)", [] { ShowOnlineHelp("MANAGE_PASSWORDS.htm"); })}));
         m_copy->setDefault(true);
     }
 
@@ -265,7 +263,7 @@ private:
         return false;
     }
 
-    const PackWithPassword m_pack;
+    const ExportArchives m_archives;
     std::vector<std::string> m_open;
     PasswordRecords m_records;
     PasswordTree* m_tree;
@@ -279,7 +277,7 @@ private:
 }  // namespace
 
 std::optional<std::string> ShowPasswordManager(QWidget* owner, const std::vector<std::string>& open,
-                                               const PackWithPassword& pack) {
-    const Shown<PasswordManager> dialog(owner, open, pack, RunOnWorker(HasKeyring));
+                                               const ExportArchives& archives) {
+    const Shown<PasswordManager> dialog(owner, open, archives, RunOnWorker(HasKeyring));
     return dialog.ask(Button::Cancel) == Button::Ok ? dialog->wanted : std::nullopt;
 }

@@ -10,7 +10,7 @@
 // protects them. `open` are the archives of the window's tabs, the shown one first. Gives the archive that the user
 // wants opened, if any.
 std::optional<std::string> ShowPasswordManager(QWidget* owner, const std::vector<std::string>& open,
-                                               const PackWithPassword& pack);
+                                               const ExportArchives& archives);
 
 namespace PasswordManagerControl {
 constexpr int Tree = 1210, Delete = 1232, Readable = 1938, ByGate = 1966, ByNothing = 1967, Help = 1970,

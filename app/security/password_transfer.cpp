@@ -40,7 +40,7 @@ fs::path askExportPlace(QWidget* owner) {
 
 // The engine reads the text through a link to a file that exists only in memory.
 bool packText(QWidget* owner, std::string text, const fs::path& place, const std::string& password,
-              const PackWithPassword& pack) {
+              const ExportArchives& archives) {
     const PrivateFolder folder("stage");
     const fs::path link = folder.path / place.filename(), made = link.string() + ".zip";
     const Descriptor memory(memfd_create("export", MFD_CLOEXEC));
@@ -51,7 +51,7 @@ bool packText(QWidget* owner, std::string text, const fs::path& place, const std
     }
     Cleanse(text);
     if (!reason) {
-        if (!pack(made, link, password)) return false;
+        if (!archives.pack(made, link, password)) return false;
         ArcPasswords().ForgetArcPassword(made);
         if (const auto bytes = ReadWholeFile(made, LargestPasswordFile, reason))
             WritePrivateFile(place.string() + ".zip", *bytes, reason);
@@ -60,18 +60,51 @@ bool packText(QWidget* owner, std::string text, const fs::path& place, const std
     return !reason;
 }
 
-// A copy from before the master password was changed opens with the password of its time.
-std::optional<PasswordRecords> decipherCopy(QWidget* owner, const fs::path& file, const std::string& bytes) {
-    std::string key;
-    for (bool wrong = false; AskPassword(owner, file.filename(), wrong, key) == ZelborYes; wrong = true) {
-        if (auto records = DecipherPasswordFile(key, bytes)) return records;
+// For whoever has no Kavoro, or has lost its settings: the key of the identity gate may be gone by then.
+void keepCopy(QWidget* owner, const PasswordRecords& records, const std::string& password) {
+    const fs::path copy = UserFolder(UserPlace::Data) / DatedPasswordFileName(".dat");
+    std::string text = FormatPasswordData(records);
+    const auto block = CryptAesBuffer(password, text);
+    Cleanse(text);
+    std::error_code reason = std::make_error_code(std::errc::invalid_argument);
+    if (!block || !WritePrivateFile(copy, *block, reason)) ShowSystemErrorBox(reason, ToQString(copy), owner);
+}
+
+// Gives nothing when the user cancelled.
+template <typename Open>
+auto openWithPassword(QWidget* owner, const fs::path& file, const Open& open) -> decltype(open({})) {
+    std::string typed;
+    for (bool wrong = false; AskPassword(owner, file.filename(), wrong, typed) == ZelborYes; wrong = true) {
+        if (auto opened = open(typed)) return opened;
     }
     return std::nullopt;
 }
 
+std::optional<std::string> readExport(QWidget* owner, const fs::path& file, const ExportArchives& archives) {
+    const auto read = [&](const std::string& password) { return archives.read(file, password); };
+    const std::string master = ArcPasswords().masterKey();
+    for (const std::string& known : {ArcPasswords().FindArcPassword(file).value_or(master), master}) {
+        if (auto text = read(known)) return text;
+    }
+    return openWithPassword(owner, file, read);
+}
+
+// A block begins with the lower 16 bits of the size of its rest.
+bool mayBeBlock(std::string_view bytes) {
+    constexpr size_t countSize = 2;
+    if (bytes.size() <= countSize) return false;
+    const auto byte = [&](size_t at) { return static_cast<unsigned char>(bytes[at]); };
+    return (byte(0) | byte(1) << 8) == static_cast<int>((bytes.size() - countSize) & 0xFFFF);
+}
+
+// A copy from before the master password was changed opens with the password of its time.
+std::optional<PasswordRecords> decipherCopy(QWidget* owner, const fs::path& file, const std::string& bytes) {
+    return openWithPassword(owner, file, [&](const std::string& key) { return DecipherPasswordFile(key, bytes); });
+}
+
 }  // namespace
 
-void ExportPasswords(QWidget* owner, const PackWithPassword& pack) {
+void ExportPasswords(QWidget* owner, const ExportArchives& archives) {
     const PasswordRecords records = ArcPasswords().records();
     const fs::path place = records.empty() ? fs::path() : askExportPlace(owner);
     if (place.empty()) return;
@@ -82,33 +115,36 @@ void ExportPasswords(QWidget* owner, const PackWithPassword& pack) {
         if (!typed) return;
         password = *typed;
     }
-    if (!packText(owner, FormatPasswordExport(records), place, password, pack)) return;
+    if (!packText(owner, FormatPasswordExport(records), place, password, archives)) return;
     ArcPasswords().RememberArcPassword(archive, password);
     AppMessageBox(Tr(Str::PasswordsExported, archive), Box::Information, owner);
-
-    const fs::path copy = UserFolder(UserPlace::Data) / DatedPasswordFileName(".dat");
-    std::error_code reason;
-    if (!CopyFile(GetPasswordFilePath(), copy, reason)) ShowSystemErrorBox(reason, ToQString(copy), owner);
+    keepCopy(owner, records, password);
 }
 
-void ImportPasswords(QWidget* owner) {
-    const auto chosen = ShowFileDialog(
-        {.owner = owner,
-         .title = Tr(Str::ChoosePasswordExportTitle),
-         .start = UserFolder(UserPlace::Data),
-         .types = {{"password data files", "password*.txt password*.dat password*.bak"}, {"All files", "*"}}});
+void ImportPasswords(QWidget* owner, const ExportArchives& archives) {
+    const char* const patterns = "password*.txt password*.txt.zip password*.dat password*.bak";
+    const auto chosen = ShowFileDialog({.owner = owner,
+                                        .title = Tr(Str::ChoosePasswordExportTitle),
+                                        .start = UserFolder(UserPlace::Data),
+                                        .types = {{"password data files", patterns}, {"All files", "*"}}});
     if (chosen.empty()) return;
+    const std::string& file = chosen.front();
     std::error_code reason;
-    const auto bytes = ReadWholeFile(chosen.front(), LargestPasswordFile, reason);
-    if (!bytes) return ShowSystemErrorBox(reason, ToQString(chosen.front()), owner);
+    std::optional<std::string> bytes = ReadWholeFile(file, LargestPasswordFile, reason);
+    if (!bytes) return ShowSystemErrorBox(reason, ToQString(file), owner);
+    if (bytes->starts_with("PK\3\4")) bytes = readExport(owner, file, archives);
+    if (!bytes) return;
     // The count at the start of a block may happen to look like the mark of an export.
     std::optional<PasswordRecords> records = DecipherPasswordFile(ArcPasswords().masterKey(), *bytes);
     if (!records) records = ParsePasswordExport(*bytes);
-    if (!records) records = decipherCopy(owner, chosen.front(), *bytes);
-    if (!records) return;
-    if (records->empty()) {  // the rest of that text advises a reset, which is no cure for a file from elsewhere
-        AppMessageBox(Tr(Str::PasswordDataDamaged).section('\n', 0, 0), Box::Warning, owner);
+    if (!records && mayBeBlock(*bytes)) {
+        records = decipherCopy(owner, file, *bytes);
+        if (!records) return;
+    }
+    Cleanse(*bytes);
+    if (records && !records->empty()) {
+        TellStoreResult(ArcPasswords().addRecords(*records), owner);
         return;
     }
-    TellStoreResult(ArcPasswords().addRecords(*records), owner);
+    AppMessageBox(ToQString(file) + "\n\nKavoro のパスワードファイルではありません。", Box::Warning, owner);
 }

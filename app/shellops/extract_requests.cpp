@@ -107,14 +107,15 @@ private:
                 return Result::Cancelled;
             plan = wanted;
         }
-        operation.result = {.code = ArcCancelled};  // what stays when a question before the work is cancelled
+        operation.result = {};
         placeIcons(*archive);
         const ExtractOutcome outcome = ExtractByPlan(nullptr, *archive, nullptr, {}, *plan, operation);
         finish(*archive, outcome);
         if (outcome.done)
             return FinishExtractRequest(given, outcome.folder, operation) == exitDone ? Result::Done : Result::Failed;
-        if (!outcome.text.isEmpty()) FailRequest(given, FromQString(outcome.text));
-        return operation.cancel || operation.result.code == ArcCancelled ? Result::Cancelled : Result::Failed;
+        if (outcome.text.isEmpty()) return Result::Cancelled;  // at a question before the work
+        FailRequest(given, FromQString(outcome.text));
+        return WasCancelled(operation) ? Result::Cancelled : Result::Failed;
     }
 
     // The archive's own folder, or the only item at its top.

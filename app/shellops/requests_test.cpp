@@ -43,6 +43,19 @@ protected:
         opened = answer.start.archives;
         return answer.exitCode;
     }
+    // Closes every question, and gives the text of the log that comes last.
+    QString logOf(const Names& arguments) {
+        QString text;
+        QTimer reader;
+        QObject::connect(&reader, &QTimer::timeout, [&] {
+            QWidget* window = QApplication::activeModalWidget();
+            if (const auto* log = window ? window->findChild<QPlainTextEdit*>() : nullptr) text = log->toPlainText();
+            if (window) window->close();
+        });
+        reader.start(1);
+        EXPECT_EQ(RunRequests(arguments).exitCode, exitFailed);
+        return text;
+    }
     int asScript(Names arguments, const std::string& input = {}) {
         arguments.insert(arguments.begin(), GetProgramFolder() / "kavoro");
         return tool(arguments, input);
@@ -151,10 +164,43 @@ TEST_F(Requests, SourcesGoOnlyWithTheUsersConsent) {
     EXPECT_EQ(said.front(), Tr(Str::AddFilesQuestion));
     EXPECT_EQ(namesIn("."), (Names{"README.TXT", "notes.txt", "out", "pics"})) << "not the folder of a source";
 
-    write(folder / "notes.txt", "changed");  // a script is not asked, so the older entry stays
-    EXPECT_EQ(asScript({"-m", "out/notes.zip", "notes.txt", "README.TXT"}), exitFailed);
-    EXPECT_EQ(read("notes.txt"), "changed");
+    write(folder / "notes.txt", "changed");
+    EXPECT_EQ(asScript({"-m", "/O:skip", "out/notes.zip", "notes.txt", "README.TXT"}), exitFailed);
+    EXPECT_EQ(read("notes.txt"), "changed") << "the older entry stays, and so does the file";
     EXPECT_FALSE(fs::exists("README.TXT"));
+}
+
+TEST_F(Requests, ScriptsSayWhatHappensToThingsThatAreThere) {
+    const fs::path source = folder / "notes.txt", extracted = folder / "out/notes.txt";
+    ASSERT_EQ(asScript({"-a", "a.zip", "notes.txt"}), exitDone) << printed;
+    const auto entry = [&] { return tool({"unzip", "-p", "a.zip"}), printed; };
+    const struct {
+        const char* rule;
+        std::chrono::hours age;  // of the file that is added
+        std::string stored;
+    } adding[] = {{"", -std::chrono::hours(1), "changed"},
+                  {"", std::chrono::hours(1), "notes.txt"},
+                  {"/O:all", std::chrono::hours(1), "changed"},
+                  {"/O:skip", -std::chrono::hours(1), "notes.txt"}};
+    for (const auto& [rule, age, stored] : adding) {
+        write(source, "notes.txt");
+        ASSERT_EQ(asScript({"-a", "/O:all", "a.zip", "notes.txt"}), exitDone) << printed;
+        write(source, "changed");
+        fs::last_write_time(source, fs::file_time_type::clock::now() - age);
+        Names call = {"-a", "a.zip", "notes.txt"};
+        if (*rule) call.insert(call.begin() + 1, rule);
+        EXPECT_EQ(asScript(call), exitDone) << printed;
+        EXPECT_EQ(entry(), stored) << rule << " " << age.count();
+    }
+
+    ASSERT_EQ(asScript({"-a", "/O:all", "a.zip", "notes.txt"}), exitDone);
+    write(extracted, "old");
+    EXPECT_EQ(asScript({"-x", "a.zip", "out"}), exitFailed);
+    EXPECT_EQ(asScript({"-x", "/O:skip", "a.zip", "out"}), exitDone);
+    EXPECT_EQ(read(extracted), "old");
+    EXPECT_EQ(asScript({"-x", "/O:all", "a.zip", "out"}), exitDone);
+    EXPECT_EQ(read(extracted), "changed");
+    EXPECT_EQ(asScript({"-x", "/O:other", "a.zip", "out"}), exitWrongCall);
 }
 
 TEST_F(Requests, SourcesAreFoundWholeInEveryFormat) {
@@ -185,16 +231,7 @@ TEST_F(Requests, SeveralArchivesEndWithASummary) {
     ASSERT_EQ(withWindows({"-c-", "/A:2", ".", "notes.txt", "README.TXT"}), exitDone);
     write(folder / "cut.zip", "no archive");
     WriteProfileInt({"Option", "LogOut"}, 1);
-    QString summary;
-    QTimer reader;
-    QObject::connect(&reader, &QTimer::timeout, [&] {
-        QWidget* window = QApplication::activeModalWidget();
-        if (const auto* log = window ? window->findChild<QPlainTextEdit*>() : nullptr) summary = log->toPlainText();
-        if (window) window->close();
-    });
-    reader.start(1);
-    EXPECT_EQ(RunRequests({"-weh", "out", "notes.zip", "pics", "cut.zip", "README.ZIP"}).exitCode, exitFailed);
-    reader.stop();
+    const QString summary = logOf({"-weh", "out", "notes.zip", "pics", "cut.zip", "README.ZIP"});
     EXPECT_EQ(summary.trimmed(), "'notes.zip'  ==> No error.\n'cut.zip'  ==> Error !\n'README.ZIP'  ==> No error.");
     EXPECT_EQ(read("out/README/README.TXT"), "README.TXT");
 
@@ -208,6 +245,22 @@ TEST_F(Requests, SeveralArchivesEndWithASummary) {
         EXPECT_EQ(withWindows({"-we", "notes.zip", "README.ZIP"}), exitFailed);
         EXPECT_EQ(said.size(), asksOnce ? 1u : 2u);
     }
+}
+
+TEST_F(Requests, ACancelledQuestionAsksAboutTheOtherArchives) {
+    ASSERT_EQ(tool({"zip", "-q", "a.zip", "notes.txt"}) + tool({"zip", "-q", "b.zip", "x.doc"}), 0);
+    ASSERT_EQ(tool({"zip", "-qP", "secret", "c.zip", "notes.txt"}), 0);
+    write(folder / "out/notes.txt", "old");
+    const QString stops = Tr(Str::StopRemainingQuestion);
+    for (const char* first : {"a.zip", "c.zip"}) {  // asks about the old file, or for a password
+        EXPECT_EQ(withWindows({"-weh", "/n", "out", first, "b.zip"}, {{Button::Cancel}, {Button::Yes}}), exitFailed);
+        ASSERT_EQ(said.size(), 2u) << first;
+        EXPECT_EQ(said.back(), stops);
+        EXPECT_FALSE(fs::exists("out/x.doc"));
+    }
+    EXPECT_EQ(withWindows({"-weh", "/n", "out", "a.zip", "b.zip"}, {{Button::Cancel}, {Button::No}}), exitFailed);
+    EXPECT_TRUE(fs::exists("out/x.doc"));
+    EXPECT_EQ(read("out/notes.txt"), "old");
 }
 
 TEST_F(Requests, AllVolumesOfASetMeanOneArchive) {
@@ -244,13 +297,10 @@ TEST_F(Requests, ATestReadsTheDataAndGivesEachArchiveALine) {
     std::string bytes = read("good.zip");
     bytes[bytes.find("PK\1\2") - 1] ^= 1;
     write(folder / "bad.zip", bytes);
-    QString log;
-    WhenDialogOpens([&](QWidget* window) {
-        log = window->findChild<QPlainTextEdit*>()->toPlainText();
-        window->close();
-    });
-    EXPECT_EQ(RunRequests({"--window", "-t", "good.zip", "bad.zip"}).exitCode, exitFailed);
-    EXPECT_TRUE(log.startsWith("'good.zip'  ==> check ok!\n'bad.zip'  ==> crc error!\n")) << log.toStdString();
+    ASSERT_EQ(tool({"zip", "-qP", "secret", "locked.zip", "notes.txt"}), 0);
+    const QString log = logOf({"--window", "-t", "locked.zip", "good.zip", "bad.zip"});
+    EXPECT_TRUE(log.startsWith("'locked.zip'  ==> パスワードが必要")) << log.toStdString();
+    EXPECT_TRUE(log.contains("'good.zip'  ==> check ok!\n'bad.zip'  ==> crc error!\n")) << log.toStdString();
 }
 
 TEST(RequestForms, SayWhereTheyAnswer) {

@@ -50,14 +50,12 @@ std::optional<QString> resealStoredSites(const std::string& old, const std::stri
 
 MasterPasswordForm::Options formOptions(MasterPasswordMode mode, bool masked) {
     return {.mode = mode,
-            .title = Label("FTP マスターパスワードの指定", "FTP master password"),
+            .title = "FTP マスターパスワードの指定",
             .helpTopic = "OPT_FTP_MASTERPASS.htm",
             .note = mode == MasterPasswordMode::Unlock
                         ? QString()
-                        : Label("ユーザ名とパスワードは、このパスワードで暗号化して保存されます。\n"
-                                "マスターパスワード自体はどこにも保存されません。",
-                                "User names and passwords are stored enciphered with this password,\n"
-                                "which itself is stored nowhere."),
+                        : "ユーザ名とパスワードは、このパスワードで暗号化して保存されます。\n"
+                          "マスターパスワード自体はどこにも保存されません。",
             .masked = masked};
 }
 
@@ -122,7 +120,7 @@ bool UnlockFtpLogins(QWidget* owner) {
     while (HasSealedLogins() && !HoldsFtpMasterPassword()) {
         if (Shown<UnlockDialog>(owner).ask(Button::Cancel) != Button::Ok) return false;
         if (HoldsFtpMasterPassword()) break;
-        const BoxExtras extras{.yes = Label("再入力(&R)", "&Retry"), .no = Label("使わずに続行(&G)", "&Go on without")};
+        const BoxExtras extras{.yes = "再入力(&R)", .no = "使わずに続行(&G)"};
         if (AppMessageBox(Str::WrongMasterPassword, Box::YesNo | Box::Error, owner, extras) == Button::No) break;
     }
     return true;

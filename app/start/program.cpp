@@ -30,6 +30,7 @@
 #include "app/security/arc_passwords.h"
 #include "app/security/master_key.h"
 #include "app/security/password_dialog.h"
+#include "app/security/private_memory.h"
 #include "app/shellops/hand_over.h"
 #include "app/shellops/requests.h"
 #include "common/base/places.h"
@@ -39,6 +40,7 @@
 #include "common/look/look.h"
 #include "common/look/message_box.h"
 #include "common/settings/profile.h"
+#include "common/settings/store.h"
 
 namespace {
 
@@ -101,6 +103,14 @@ std::optional<QRect> otherWindow() {
     return QRect(number(0), number(1), number(2), number(3));
 }
 
+// Once, where somebody can read it.
+void tellOfDamagedSettings() {
+    const std::string aside = SettingsStore::get().takeDamagedFile();
+    if (aside.empty()) return;
+    const QString text = "設定ファイルが壊れていたので、最初の設定から始めます。壊れたファイルは残してあります。\n\n";
+    AppMessageBox(text + ToQString(aside), Box::Warning);
+}
+
 }  // namespace
 
 Program::Program(bool hasDisplay) : m_hasDisplay(hasDisplay) {
@@ -112,13 +122,17 @@ Program::~Program() = default;
 
 int Program::run(const std::vector<std::string>& arguments) {
     startLook();
+    if (m_hasDisplay || isatty(STDERR_FILENO)) tellOfDamagedSettings();
+    HideMemory();
     watchSignals();
     rememberProgramFolder();
     RequestAnswer answer = RunRequests(arguments);
     int exitCode = answer.exitCode;
     if (!answer.ends && m_hasDisplay && !SortGivenPaths(answer.start))
         answer = {.ends = true, .exitCode = exitCode = 1};
-    if (!answer.ends) {
+    if (m_signalled) {  // a question that the signal has closed got no answer
+        exitCode = 1;
+    } else if (!answer.ends) {
         if (m_hasDisplay && !answer.start.ownWindow) m_startLock = startLock();
         if (m_hasDisplay && arguments.empty()) answer.start.archives = takeReopenList();
         exitCode = m_hasDisplay && HandOverArchives(answer.start) ? 0 : runWindow(answer.start);
@@ -142,7 +156,9 @@ void Program::startLook() {
     if (!std::filesystem::is_directory(UserFolder(UserPlace::Data), ignored)) {
         AppMessageBox("設定などを保存するフォルダを作成できません。", Box::Warning);
     } else if (!ProfileIsStored()) {
-        AppMessageBox("設定ファイルを開けません。変更した設定は、終了すると失われます。", Box::Warning);
+        AppMessageBox("設定ファイルを開けません。変更した設定は、終了すると失われます。\n\n" +
+                          ToQString(UserFolder(UserPlace::Config) / "settings.sqlite"),
+                      Box::Warning);
     }
 }
 
@@ -152,6 +168,7 @@ int Program::runWindow(const StartWishes& wishes) {
                      "ディスプレイなしで解凍するには: kavoro -x 書庫 フォルダ\n";
         return 1;
     }
+    LeaveStartFolder();
     CMainFrame window(m_application);
     m_channel = std::make_unique<InstanceChannel>();
     m_channel->listen([&window](const QCborMap& request) {
@@ -187,10 +204,12 @@ int Program::runWindow(const StartWishes& wishes) {
                 window.close();
         },
         Qt::QueuedConnection);
-    return QApplication::exec();
+    const int exitCode = QApplication::exec();
+    m_channel.reset();  // its requests are answered by the window
+    return exitCode;
 }
 
-// TERM, INT and HUP end the program in the usual order. The handler itself may only write a byte.
+// TERM, INT and HUP end the program in the usual order, but nobody is asked. The handler itself may only write a byte.
 void Program::watchSignals() {
     if (socketpair(AF_UNIX, SOCK_STREAM | SOCK_CLOEXEC, 0, signalSockets) != 0) return;
     auto* notifier = new QSocketNotifier(signalSockets[1], QSocketNotifier::Read, this);
@@ -210,9 +229,11 @@ void Program::watchSignals() {
 }
 
 void Program::end() {
-    SaveWaitingPasswords();
+    if (m_signalled)
+        ArcPasswords().SavePasswordFile();
+    else
+        SaveWaitingPasswords();
     QThreadPool::globalInstance()->waitForDone();
-    m_channel.reset();
     if (!m_signalled && !TransferFolder::areLent()) RemoveOwnWorkFolders();
     if (m_hasDisplay && !m_signalled && GeneratedPasswordIsOnClipboard()) {
         ArcPasswords().forgetAll();

@@ -1,21 +1,29 @@
-// Starts the program as a user without a display does.
+// Starts the program as users do, with and without a display.
 
 #include <gtest/gtest.h>
+#include <sys/resource.h>
+#include <unistd.h>
 
 #include <QCoreApplication>
 #include <QDropEvent>
 #include <QMimeData>
 #include <QUrl>
+#include <csignal>
 #include <cstdlib>
 #include <filesystem>
 #include <fstream>
 
 #include "app/core/application.h"
+#include "app/core/scripted_user.h"
 #include "app/frame/main_frame.h"
+#include "app/security/arc_passwords.h"
+#include "app/start/program.h"
 #include "app/views/entry_view.h"
 #include "app/views/folder_tree.h"
 #include "common/base/places.h"
+#include "common/files/folders.h"
 #include "common/look/look.h"
+#include "common/look/message_box.h"
 #include "common/modules/modules.h"
 #include "common/process/process.h"
 #include "common/settings/profile.h"
@@ -146,6 +154,42 @@ TEST_F(ProgramStart, ANewPasswordIsTypedTwiceAndControlCBreaksOff) {
         EXPECT_EQ(fs::exists(folder / "locked.zip"), one.made);
         EXPECT_EQ(asked, one.typed.size());
     }
+}
+
+TEST_F(ProgramStart, ASignalEndsItWithoutAQuestion) {
+    WhenDialogOpens([](QWidget*) {
+        raise(SIGTERM);
+        WhenDialogOpens([](QWidget* dialog) {
+            ADD_FAILURE() << "asks on: " << dialog->windowTitle().toStdString();
+            QCoreApplication::exit(0);
+        });
+    });
+    EXPECT_EQ(Program(true).run({"sample.zip", "broken.zip"}), 1);
+}
+
+TEST_F(ProgramStart, AfterItsWindowItAnswersNobodyAnyMore) {
+    const std::string socket = UserFolder(UserPlace::Runtime) / std::to_string(getpid());
+    rlimit limit{};
+    getrlimit(RLIMIT_FSIZE, &limit);
+    std::signal(SIGXFSZ, SIG_IGN);
+    ASSERT_TRUE(ArcPasswords().SetMasterPassword("master", Authentication::MasterPassword));
+    QTimer::singleShot(0, [&] {
+        EXPECT_TRUE(WaitFor([&] { return IsThere(socket); }));
+        const rlimit full = {10, limit.rlim_max};
+        setrlimit(RLIMIT_FSIZE, &full);
+        EXPECT_FALSE(ArcPasswords().addRecords({{"/a.zip", {"waits"}}}));
+        QApplication::closeAllWindows();
+    });
+    WhenDialogOpens([&](QWidget* told) {
+        EXPECT_FALSE(IsThere(socket));
+        setrlimit(RLIMIT_FSIZE, &limit);
+        WhenDialogOpens([](QWidget* question) { Press(question, Button::Retry); });
+        told->close();
+    });
+    EXPECT_EQ(Program(true).run({}), 0);
+    CMemArcPassData stored;
+    ASSERT_TRUE(stored.unlock("master"));
+    EXPECT_EQ(stored.records().count("/a.zip"), 1u);
 }
 
 TEST_F(ProgramStart, WindowOpensBrowsesAndExtracts) {

@@ -17,7 +17,7 @@ class ColumnDialog : public QDialog {
 public:
     ColumnDialog(QWidget* owner, const ArcFile& archive, const ColumnChoice& choice)
         : QDialog(owner), m_archive(archive) {
-        setWindowTitle(Label("カラムの設定", "Columns"));
+        setWindowTitle("カラムの設定");
         fillLists(choice);
         arrange();
         connect(m_columns, &QListWidget::currentRowChanged, this, &ColumnDialog::update);
@@ -96,25 +96,21 @@ private:
         groups->setSpacing(16);
         rows->addLayout(groups);
 
-        QVBoxLayout* buttons =
-            addGroup(groups, Label("カラムの基本設定", "Columns"), m_columns, ColumnControl::Columns);
-        m_up = addButton(buttons, Label("上へ(&U)", "&Up"), ColumnControl::Up, &ColumnDialog::moveUp);
-        m_down = addButton(buttons, Label("下へ(&D)", "&Down"), ColumnControl::Down, &ColumnDialog::moveDown);
+        QVBoxLayout* buttons = addGroup(groups, "カラムの基本設定", m_columns, ColumnControl::Columns);
+        m_up = addButton(buttons, "上へ(&U)", ColumnControl::Up, &ColumnDialog::moveUp);
+        m_down = addButton(buttons, "下へ(&D)", ColumnControl::Down, &ColumnDialog::moveDown);
         buttons->addStretch();
         m_take = addButton(buttons, "=&>", ColumnControl::TakeLine, &ColumnDialog::takeLine);
-        m_take->setAccessibleName(Label("「並べて表示」に加える", "Add to the tiles"));
+        m_take->setAccessibleName("「並べて表示」に加える");
 
-        buttons = addGroup(groups, Label("「並べて表示」のラベル項目の表示設定", "Lines of a tile"), m_lines,
-                           ColumnControl::Lines);
-        m_lineUp = addButton(buttons, Label("上へ(&P)", "U&p"), ColumnControl::LineUp, &ColumnDialog::moveLineUp);
-        m_lineDown =
-            addButton(buttons, Label("下へ(&W)", "Do&wn"), ColumnControl::LineDown, &ColumnDialog::moveLineDown);
-        m_remove = addButton(buttons, Label("削除(&X)", "&Remove (X)"), ColumnControl::RemoveLine,
-                             &ColumnDialog::removeCurrentLine);
+        buttons = addGroup(groups, "「並べて表示」のラベル項目の表示設定", m_lines, ColumnControl::Lines);
+        m_lineUp = addButton(buttons, "上へ(&P)", ColumnControl::LineUp, &ColumnDialog::moveLineUp);
+        m_lineDown = addButton(buttons, "下へ(&W)", ColumnControl::LineDown, &ColumnDialog::moveLineDown);
+        m_remove = addButton(buttons, "削除(&X)", ColumnControl::RemoveLine, &ColumnDialog::removeCurrentLine);
         buttons->addStretch();
 
         auto* ok = Numbered(new QPushButton("OK", this), Button::Ok);
-        auto* cancel = Numbered(new QPushButton(Label("キャンセル(&C)", "&Cancel"), this), Button::Cancel);
+        auto* cancel = Numbered(new QPushButton("キャンセル(&C)", this), Button::Cancel);
         connect(ok, &QPushButton::clicked, this, &QDialog::accept);
         connect(cancel, &QPushButton::clicked, this, &QDialog::reject);
         rows->addLayout(ButtonRow({ok, cancel}));

@@ -50,7 +50,8 @@ QString ratioCategory(int64_t thousandths) {
                                      {800, "*360% - 79.9%"},
                                      {1000, "*480% - 99.9%"}};
     if (thousandths < 0 || thousandths >= 1010) return {};
-    return thousandths < 1000 ? stepOf(steps, thousandths) : Label("*5100% [非圧縮]", "*5100% [NoCompression]");
+    if (thousandths < 1000) return stepOf(steps, thousandths);
+    return GetUiLanguage() ? "*5100% [非圧縮]" : "*5100% [NoCompression]";
 }
 
 // By the first character as the old Japanese code page writes it; nothing when it is of no such kind.

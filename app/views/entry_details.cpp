@@ -2,6 +2,7 @@
 
 #include <QEvent>
 #include <QPainter>
+#include <QScrollBar>
 #include <QStyledItemDelegate>
 #include <algorithm>
 
@@ -114,6 +115,13 @@ void EntryDetails::setSortShade(const QColor& ascending, const QColor& descendin
 void EntryDetails::fitRows() {
     m_rows.setRowHeight(std::max(fontMetrics().height() + 10, 26));  // air above and below the text
     scheduleDelayedItemsLayout();
+}
+
+// A click on a column that is only half in view would move the names out of it.
+void EntryDetails::scrollTo(const QModelIndex& index, ScrollHint hint) {
+    const int left = horizontalScrollBar()->value();
+    QTreeView::scrollTo(index, hint);
+    horizontalScrollBar()->setValue(left);
 }
 
 void EntryDetails::scrollContentsBy(int dx, int dy) {

@@ -26,7 +26,8 @@ public:
     QRect boxOf(const QModelIndex& index) const;   // that selects the entry; empty: there is none
     QRect nameOf(const QModelIndex& index) const;  // its text, beside box and icon
     void setSortShade(const QColor& ascending, const QColor& descending);
-    void fitRows();  // their height follows the font
+    void fitRows();                                                                     // their height follows the font
+    void scrollTo(const QModelIndex& index, ScrollHint hint = EnsureVisible) override;  // up and down only
 
 protected:
     void scrollContentsBy(int dx, int dy) override;

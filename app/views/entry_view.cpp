@@ -9,13 +9,13 @@
 #include <QScrollBar>
 #include <QToolTip>
 #include <QVBoxLayout>
-#include <QWheelEvent>
 #include <algorithm>
 
 #include "app/views/column_filter.h"
 #include "app/views/drop_area.h"
 #include "app/views/name_field.h"
 #include "app/views/right_drag.h"
+#include "app/views/zoom_gesture.h"
 #include "app/widgets/file_types.h"
 #include "common/look/controls.h"
 #include "common/look/text.h"
@@ -24,7 +24,6 @@
 namespace {
 
 constexpr int longPress = 400, afterScrolling = 100;  // milliseconds
-constexpr int wheelForStep = 240;                     // two notches of an ordinary wheel
 constexpr Qt::KeyboardModifiers addingKeys = Qt::ControlModifier | Qt::ShiftModifier;
 
 }  // namespace
@@ -36,12 +35,12 @@ CKAVOROView::CKAVOROView(QWidget* parent)
       m_grid(new EntryGrid(m_rows, m_selection, m_background, this)),
       m_hint(new QWidget(this)),
       m_hintText(new QLabel),
-      m_nameFollowsWindow(!HasProfileValue({"Column", "Column(1)"})) {
+      m_nameFollowsWindow(GetProfileInt({"Column", "NameFollowsWindow"}) != 0) {
     addWidget(m_details);
     addWidget(m_grid);
     setContextMenuPolicy(Qt::CustomContextMenu);
-    m_details->setAccessibleName(Label("ファイル一覧", "Files"));
-    m_grid->setAccessibleName(Label("ファイル一覧", "Files"));
+    m_details->setAccessibleName("ファイル一覧");
+    m_grid->setAccessibleName("ファイル一覧");
     makeHint();
 
     connectView(m_details);
@@ -113,6 +112,7 @@ void CKAVOROView::connectView(QAbstractItemView* view) {
     });
     view->installEventFilter(this);
     view->viewport()->installEventFilter(this);
+    new ZoomGesture(*view, [this](int direction) { return zoom(direction); });
     view->setContextMenuPolicy(Qt::CustomContextMenu);
     connect(view, &QWidget::customContextMenuRequested, this, [this, view](const QPoint& place) {
         emit customContextMenuRequested(mapFromGlobal(view->viewport()->mapToGlobal(place)));
@@ -280,13 +280,6 @@ bool CKAVOROView::eventFilter(QObject* watched, QEvent* event) {
         case QEvent::Leave:
             m_selectLater.stop();
             break;
-        case QEvent::Wheel: {
-            const auto* wheel = static_cast<QWheelEvent*>(event);
-            if (wheel->modifiers() != Qt::ControlModifier) break;
-            m_wheel += wheel->angleDelta().y();
-            if (std::abs(m_wheel) >= wheelForStep) zoom(std::exchange(m_wheel, 0));
-            return true;
-        }
         case QEvent::MouseButtonPress:
             m_selectLater.stop();
             if (pressBox(*static_cast<QMouseEvent*>(event))) return true;
@@ -333,16 +326,8 @@ bool CKAVOROView::pressBox(const QMouseEvent& click) {
     return true;
 }
 
-// Where plus and minus lie differs between keyboards; both want Shift on some.
 bool CKAVOROView::takeKey(const QKeyEvent& key) {
     if (key.matches(QKeySequence::Copy)) return true;  // no command took it, and the view would copy the name as text
-    const bool hasShift = key.modifiers() & Qt::ShiftModifier;
-    if (key.modifiers() & Qt::ControlModifier) {
-        if (key.key() == Qt::Key_Plus || (key.key() == Qt::Key_Equal && !hasShift)) return zoom(1);
-        const bool isMinus =
-            key.key() == Qt::Key_Minus || key.key() == Qt::Key_Underscore || key.key() == Qt::Key_Equal;
-        return isMinus && zoom(-1);
-    }
     if (key.key() != Qt::Key_Down || key.modifiers() != Qt::AltModifier) return false;
     showFilterMenu(static_cast<Column>(std::max(sortColumn(), 0)), view()->viewport()->mapToGlobal(QPoint(0, 0)));
     return true;

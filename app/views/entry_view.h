@@ -121,6 +121,7 @@ private:
     void placeColumns();
     void placeHint();
     void fitNameColumn();
+    void scaleColumns(int letterBefore);
     int defaultWidth(Column column) const;
 
     std::shared_ptr<ArcEntryMap> m_entries;
@@ -135,9 +136,9 @@ private:
     QLabel* m_hintText;
     QTimer m_fitLater, m_selectLater;
     ViewMode m_mode = ViewMode::Details;
+    ViewMode m_modeBefore = ViewMode::Details;  // to which the end of the pictures leads back
     bool m_thumbnails = false;
     int m_thumbnailSize = 96;
-    int m_wheel = 0;              // turned so far, until it is enough for a step
     bool m_keepsRelease = false;  // a press was taken from the view, which must not get its end either
     bool m_filling = false;       // rows change without the user's doing
     bool m_nameFollowsWindow;     // until the user gives the name column a width

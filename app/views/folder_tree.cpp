@@ -71,7 +71,7 @@ private:
 CKAVOROTree::CKAVOROTree(QWidget* parent) : QTreeView(parent) {
     setModel(&m_folders);
     setItemDelegate(new FolderPainter(this));
-    setAccessibleName(Label("フォルダツリー", "Folders"));
+    setAccessibleName("フォルダツリー");
     setHeaderHidden(true);
     setUniformRowHeights(true);
     setEditTriggers(NoEditTriggers);

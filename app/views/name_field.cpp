@@ -10,6 +10,10 @@
 
 NameField::NameField(QAbstractItemView& view, std::function<QRect()> place, const QString& name, Selected selected)
     : QLineEdit(name, view.viewport()), m_view(view), m_place(std::move(place)) {
+    // One name at a time. While a message is still in front, an earlier field does not notice that the keyboard goes.
+    for (NameField* earlier : view.window()->findChildren<NameField*>()) {
+        if (earlier != this) earlier->end(false);
+    }
     setObjectName("name");
     setAccessibleName("名前");
     setFont(view.font());
@@ -92,14 +96,17 @@ SlowClick::SlowClick(QAbstractItemView& view) : QObject(&view), m_view(view) {
 }
 
 bool SlowClick::isSecond(const QMouseEvent& click) const {
+    // The click has given the view its keyboard by now, or the desktop has, shortly before.
+    const bool hadKeyboard =
+        m_view.hasFocus() && m_sinceFocus.isValid() && m_sinceFocus.hasExpired(QApplication::doubleClickInterval());
     const QModelIndex index = m_view.indexAt(click.pos());
     const QItemSelection selection = m_view.selectionModel()->selection();
     const auto isThatRow = [&](const QItemSelectionRange& range) {
         return range.top() == index.row() && range.height() == 1;
     };
-    return click.button() == Qt::LeftButton && click.modifiers() == Qt::NoModifier && m_view.hasFocus() &&
-           index.isValid() && index.column() == 0 && index == m_view.currentIndex().siblingAtColumn(0) &&
-           !selection.isEmpty() && std::ranges::all_of(selection, isThatRow);
+    return click.button() == Qt::LeftButton && click.modifiers() == Qt::NoModifier && hadKeyboard && index.isValid() &&
+           index.column() == 0 && index == m_view.currentIndex().siblingAtColumn(0) && !selection.isEmpty() &&
+           std::ranges::all_of(selection, isThatRow);
 }
 
 bool SlowClick::eventFilter(QObject* watched, QEvent* event) {
@@ -113,6 +120,9 @@ bool SlowClick::eventFilter(QObject* watched, QEvent* event) {
             break;
         case QEvent::MouseMove:
             if (static_cast<QMouseEvent*>(event)->buttons()) m_armed = false;
+            break;
+        case QEvent::FocusIn:
+            m_sinceFocus.start();
             break;
         case QEvent::MouseButtonDblClick:
         case QEvent::KeyPress:

@@ -1,6 +1,7 @@
 #pragma once
 
 #include <QAbstractItemView>
+#include <QElapsedTimer>
 #include <QLineEdit>
 #include <QTimer>
 #include <functional>
@@ -32,7 +33,8 @@ private:
     bool m_ended = false;
 };
 
-// A second click on the one selected name, too slow for a double click, means to change it.
+// A second click on the one selected name, too slow for a double click, means to change it. One that brings the
+// keyboard to the view, or the window to the front, is no second click.
 class SlowClick : public QObject {
     Q_OBJECT
 
@@ -50,5 +52,6 @@ private:
 
     QAbstractItemView& m_view;
     QTimer m_timer;
+    QElapsedTimer m_sinceFocus;
     bool m_armed = false;
 };

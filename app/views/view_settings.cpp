@@ -28,26 +28,6 @@ constexpr int64_t detailsLineWithThumbnails = 1024;  // in Settings/IconStyle
 constexpr int narrowestColumn = 10;
 constexpr int smallestFont = 2, largestFont = 72;
 
-SettingName widthName(int column) {
-    static constexpr SettingName names[] = {"Column(1)", "Column(2)", "Column(3)", "Column(4)", "Column(5)",
-                                            "Column(6)", "Column(7)", "Column(8)", "Column(9)", "Column(10)"};
-    return names[column];
-}
-
-bool isDigits(const std::string& text) {
-    return text.find_first_not_of("0123456789") == std::string::npos;
-}
-
-// The shown columns in their order, one digit each.
-std::string storedColumns() {
-    const std::string order = GetProfileString({"Column", "Order"});
-    const bool isRight = !order.empty() && order.size() == static_cast<size_t>(GetProfileInt({"Column", "Count"})) &&
-                         isDigits(order) && std::all_of(order.begin(), order.end(), [&](char digit) {
-                             return std::count(order.begin(), order.end(), digit) == 1;
-                         });
-    return isRight ? order : "012345678";
-}
-
 // Places in the header, each once; whatever else the setting holds is taken out of it.
 std::string storedTileOrder() {
     const std::string stored = GetProfileString({"Column", "TileOrder"});
@@ -73,6 +53,7 @@ void CKAVOROView::readViewMode() {
     const auto size = static_cast<int>(GetProfileInt({"Option", "Thumbs"}));
     m_thumbnailSize = std::ranges::find(thumbnailSizes, size) != std::end(thumbnailSizes) ? size : usualThumbnail;
     m_thumbnails = GetProfileInt({"Option", "AllIconMenu"}) && GetProfileInt({"Settings", "AllIconBit"}) & thumbnailsOn;
+    m_modeBefore = m_mode;
     if (m_thumbnails) m_mode = ViewMode::LargeIcons;
     const auto* sort = std::ranges::find(sortNumbers, GetProfileInt({"Option", "SortType"}));
     const int64_t direction = GetProfileInt({"Option", "SortFlag"});
@@ -114,12 +95,14 @@ void CKAVOROView::showNextViewMode() {
 }
 
 void CKAVOROView::setThumbnails(bool on) {
+    if (on && !m_thumbnails) m_modeBefore = m_mode;
+    if (on || m_mode == ViewMode::LargeIcons) m_mode = on ? ViewMode::LargeIcons : m_modeBefore;
     m_thumbnails = on;
-    if (on) m_mode = ViewMode::LargeIcons;
     applyLook();
 }
 
 void CKAVOROView::setThumbnailSize(int pixels) {
+    if (!m_thumbnails) m_modeBefore = m_mode;
     m_thumbnailSize = pixels;
     m_thumbnails = true;
     if (m_mode != ViewMode::Tiles || pixels != largeIcon) m_mode = ViewMode::LargeIcons;
@@ -175,10 +158,22 @@ bool CKAVOROView::zoom(int direction) {
     if (points < smallestFont || points > largestFont) return false;
     larger.setPointSize(points);
     StoreListFont(larger);
+    const int letter = LetterWidth(fontMetrics());
     setFont(larger);
-    fitColumns();
+    scaleColumns(letter);
     emit listFontChanged(larger);
     return true;
+}
+
+// After a change of the font they keep their proportions.
+void CKAVOROView::scaleColumns(int letterBefore) {
+    if (m_autoFit == AutoFit::Always) return fitColumns();
+    EntryHeader& header = m_details->header();
+    const double by = static_cast<double>(LetterWidth(fontMetrics())) / letterBefore;
+    for (int column = 0; column < columnCount; ++column) {
+        if (!header.isSectionHidden(column)) header.resizeSection(column, qRound(header.sectionSize(column) * by));
+    }
+    fitNameColumn();
 }
 
 void CKAVOROView::fitColumns() {
@@ -263,29 +258,23 @@ void CKAVOROView::showColumnSettings() {
     applyLook();
 }
 
-// The stored width, but never less than the column's title and a usual value need.
+// What the column's title and a usual value need.
 int CKAVOROView::defaultWidth(Column column) const {
     static constexpr const char* samples[columnCount] = {
-        "",      "999,999 KB", "MMMMMMMMMMMMMM",     "2026/12/28 23:59:59", "99,999 KB", "100.0%", "Deflate:Normal",
-        "-SHRG", "DDDDDDDD",   "2026/12/28 23:59:59"};
+        "MMMMMMMMMMMMMM", "999,999 KB", "MMMMMMMMMMMMMM", "2026/12/28 23:59:59", "99,999 KB", "100.0%",
+        "Deflate:Normal", "-SHRG",      "DDDDDDDD",       "2026/12/28 23:59:59"};
     const auto number = static_cast<int>(column);
     const int value = fontMetrics().horizontalAdvance(samples[number]) + 2 * LetterWidth(fontMetrics()) + 12;
-    return std::max({static_cast<int>(GetProfileInt({"Column", widthName(number)})),
-                     m_details->header().titleWidth(number), value});
+    return std::max(m_details->header().titleWidth(number), value);
 }
 
 void CKAVOROView::placeColumns() {
     EntryHeader& header = m_details->header();
-    const std::string order = storedColumns();
+    if (header.restoreState(QByteArray::fromStdString(GetProfileBinary({"Column", "State"})))) return;
     for (int column = 0; column < columnCount; ++column) {
-        const auto width = static_cast<int>(GetProfileInt({"Column", widthName(column)}));
-        const bool isOwn = HasProfileValue({"Column", widthName(column)}) && width > 0;
-        header.resizeSection(column, isOwn ? width : defaultWidth(static_cast<Column>(column)));
-        header.setSectionHidden(column,
-                                column != 0 && order.find(static_cast<char>('0' + column)) == std::string::npos);
+        header.resizeSection(column, defaultWidth(static_cast<Column>(column)));
     }
-    int place = 0;
-    for (char digit : order) header.moveSection(header.visualIndex(digit - '0'), place++);
+    header.setSectionHidden(static_cast<int>(Column::Created), true);
 }
 
 void CKAVOROView::fitNameColumn() {
@@ -297,21 +286,11 @@ void CKAVOROView::fitNameColumn() {
 }
 
 void CKAVOROView::saveSettings() const {
-    const EntryHeader& header = m_details->header();
-    std::string order;
-    for (int place = 0; place < columnCount; ++place) {
-        const int column = header.logicalIndex(place);
-        if (header.isSectionHidden(column)) continue;
-        order += static_cast<char>('0' + column);
-        if (column == 0 && m_nameFollowsWindow) continue;
-        const bool isDefault = header.sectionSize(column) == defaultWidth(static_cast<Column>(column));
-        if (isDefault && !HasProfileValue({"Column", widthName(column)})) continue;
-        WriteProfileInt({"Column", widthName(column)}, header.sectionSize(column));
-    }
-    WriteProfileInt({"Column", "Count"}, static_cast<int64_t>(order.size()));
-    WriteProfileString({"Column", "Order"}, order);
+    WriteProfileBinary({"Column", "State"}, m_details->header().saveState().toStdString());
+    WriteProfileInt({"Column", "NameFollowsWindow"}, m_nameFollowsWindow);
 
-    WriteProfileInt({"Settings", "IconStyle"}, static_cast<int>(m_mode));
+    const bool showsPictures = m_thumbnails && m_mode == ViewMode::LargeIcons;
+    WriteProfileInt({"Settings", "IconStyle"}, static_cast<int>(showsPictures ? m_modeBefore : m_mode));
     WriteProfileInt({"Option", "Thumbs"}, m_thumbnailSize);
     const int64_t kinds = GetProfileInt({"Settings", "AllIconBit"}) & ~thumbnailsOn;
     WriteProfileInt({"Settings", "AllIconBit"}, m_thumbnails ? kinds | thumbnailsOn : kinds);

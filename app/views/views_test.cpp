@@ -4,11 +4,14 @@
 #include <QApplication>
 #include <QClipboard>
 #include <QEventLoop>
+#include <QHeaderView>
 #include <QKeyEvent>
+#include <QLineEdit>
 #include <QListWidget>
 #include <QMenu>
 #include <QMouseEvent>
 #include <QTimer>
+#include <QTreeView>
 
 #include "app/views/control_numbers.h"
 #include "app/views/entry_list_model.h"
@@ -252,6 +255,84 @@ TEST(EntryList, WhereOneClickOpensADoubleClickOpensOnce) {
     EXPECT_EQ(opened, std::vector{first}) << "nor what lies there in the folder above";
 }
 
+TEST(EntryList, AClickThatBringsTheKeyboardChangesNoName) {
+    constexpr int interval = 20;  // milliseconds
+    QApplication::setDoubleClickInterval(interval);
+    QWidget window;
+    CKAVOROView view(&window);
+    QLineEdit elsewhere(&window);
+    view.resize(900, 600);
+    window.show();
+    QApplication::setActiveWindow(&window);
+    elsewhere.setFocus();
+    const auto table = sampleTable();
+    view.showFolder(table, ArcEntryMap::None);
+    view.selectEntry(table->find("b9.txt"));
+    int wanted = 0;
+    QObject::connect(&view, &CKAVOROView::renameWanted, [&] { ++wanted; });
+    auto* list = static_cast<QAbstractItemView*>(view.currentWidget());
+    const QPointF name = list->visualRect(list->currentIndex()).center();
+    const auto click = [&] {
+        list->setFocus(Qt::MouseFocusReason);  // as a click has done when it arrives
+        for (const QEvent::Type type : {QEvent::MouseButtonPress, QEvent::MouseButtonRelease}) {
+            QMouseEvent event(type, name, list->viewport()->mapToGlobal(name), Qt::LeftButton,
+                              type == QEvent::MouseButtonPress ? Qt::LeftButton : Qt::NoButton, Qt::NoModifier);
+            QApplication::sendEvent(list->viewport(), &event);
+        }
+    };
+    ASSERT_TRUE(elsewhere.hasFocus());
+    click();
+    QEventLoop longer;
+    QTimer::singleShot(3 * interval, &longer, &QEventLoop::quit);
+    longer.exec();
+    EXPECT_EQ(wanted, 0);
+    click();
+    EXPECT_TRUE(WaitFor([&] { return wanted == 1; }));
+}
+
+TEST(EntryList, OnlyOneNameIsTypedAtATime) {
+    CKAVOROView view;  // not in front, as after a refused name
+    view.showFolder(sampleTable(), ArcEntryMap::None);
+    view.editNewItem(true, "first");
+    view.editNewItem(true, "second");
+    QCoreApplication::sendPostedEvents(nullptr, QEvent::DeferredDelete);
+    const QList<QLineEdit*> fields = view.findChildren<QLineEdit*>("name");
+    ASSERT_EQ(fields.size(), 1);
+    EXPECT_EQ(fields.front()->text(), "second");
+}
+
+TEST(EntryList, ZoomingKeepsTheProportionsOfTheColumns) {
+    CKAVOROView view;
+    view.setViewMode(ViewMode::Details);
+    view.resize(900, 600);
+    view.show();
+    view.showFolder(sampleTable(), ArcEntryMap::None);
+    const QHeaderView& header = *static_cast<QTreeView*>(view.currentWidget())->header();
+    const auto proportion = [&] {
+        return double(header.sectionSize(int(Column::Modified))) / header.sectionSize(int(Column::Size));
+    };
+    const double before = proportion();
+    const int width = header.sectionSize(int(Column::Size));
+    for (int step = 0; step < 5; ++step) EXPECT_TRUE(view.zoom(1));
+    EXPECT_GT(header.sectionSize(int(Column::Size)), width);
+    EXPECT_NEAR(proportion(), before, 0.1);
+}
+
+TEST(EntryList, AfterThePicturesTheFormerViewComesBack) {
+    WriteProfileInt({"Option", "AllIconMenu"}, 1);
+    {
+        CKAVOROView view;
+        view.setViewMode(ViewMode::Tiles);
+        view.setThumbnails(true);
+        EXPECT_EQ(view.viewMode(), ViewMode::LargeIcons);
+        view.saveSettings();
+    }
+    CKAVOROView view;
+    ASSERT_TRUE(view.showsThumbnails());
+    view.setThumbnails(false);
+    EXPECT_EQ(view.viewMode(), ViewMode::Tiles);
+}
+
 TEST(EntryList, LookComesBackAtTheNextStart) {
     {
         CKAVOROView view;
@@ -293,8 +374,14 @@ TEST(EntryList, ColumnDialogShowsHidesAndOrders) {
     });
     view.showColumnSettings();
     view.saveSettings();
-    EXPECT_EQ(GetProfileString({"Column", "Order"}), "10345678");
-    EXPECT_EQ(GetProfileInt({"Column", "Count"}), 8);
+    const CKAVOROView next;
+    const QHeaderView& header = *next.findChild<QTreeView*>()->header();
+    std::string order;
+    for (int place = 0; place < header.count(); ++place) {
+        const int column = header.logicalIndex(place);
+        if (!header.isSectionHidden(column)) order += std::to_string(column);
+    }
+    EXPECT_EQ(order, "10345678");
     EXPECT_EQ(GetProfileString({"Column", "TileOrder"}), "20") << "the third column on the only line";
 }
 

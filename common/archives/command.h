@@ -66,5 +66,5 @@ constexpr int ArcDgcaError = 0x8048;
 struct ArcListItem {
     std::string_view path, method, linkTarget;
     ArcEntry facts;
-};                                                                                   // valid during the call
+};
 using ArcListSink = int (*)(void* owner, const ArcListItem* items, uint32_t count);  // -1: stop

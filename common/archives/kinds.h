@@ -5,7 +5,7 @@
 #include <string>
 #include <string_view>
 
-// "Kind of archive" has five ranges of numbers that settings, other hosts and saved jobs hold. Nothing converts between
+// "Kind of archive" has four ranges of numbers that settings, other hosts and saved jobs hold. Nothing converts between
 // them but the functions below.
 
 enum class ArchiveTypeCode : int32_t {  // what the user has open

@@ -71,6 +71,8 @@ fs::path fileOf(const void* address) {
     return dladdr(address, &info) && info.dli_fname ? fs::path(info.dli_fname) : fs::path();
 }
 
+fs::path leftFolder;  // empty until the program leaves it
+
 }  // namespace
 
 fs::path UserFolder(UserPlace which) {
@@ -105,4 +107,15 @@ fs::path GetProgramFolder() {
         return (own.extension() == ".so" ? fs::absolute(own, ignored) : program).parent_path();
     }();
     return folder;
+}
+
+fs::path StartFolder() {
+    std::error_code ignored;
+    return leftFolder.empty() ? fs::current_path(ignored) : leftFolder;
+}
+
+void LeaveStartFolder() {
+    leftFolder = StartFolder();
+    std::error_code ignored;
+    fs::current_path("/", ignored);
 }

@@ -3,6 +3,7 @@
 #include <gio/gio.h>
 
 #include <algorithm>
+#include <memory>
 #include <vector>
 
 #include "common/desktop/desktop_places.h"
@@ -87,14 +88,22 @@ Texts::iterator findDefault(Texts& lines, std::string_view type) {
     return found;
 }
 
-void take(Texts& lines, const std::string& type, std::string_view launcher, ReplacedDefaults& replaced) {
+// The line of that type; an empty one is made where it has none.
+Texts::iterator obtainDefault(Texts& lines, std::string_view type, ReplacedDefaults& replaced) {
     if (findHeader(lines) == lines.end()) {
         lines.insert(lines.end(), {std::string(defaultsHeader), ""});
         replaced.madeGroup = true;
     }
-    auto line = findDefault(lines, type);
-    if (line == lines.end()) line = lines.insert(findHeader(lines) + 1, "");
-    if (!beginsWithOurs(*line) || !replaced.lines.contains(type)) replaced.lines[type] = *line;
+    const auto line = findDefault(lines, type);
+    return line == lines.end() ? lines.insert(findHeader(lines) + 1, "") : line;
+}
+
+void take(Texts& lines, const std::string& type, std::string_view launcher, ReplacedDefaults& replaced) {
+    const auto line = obtainDefault(lines, type, replaced);
+    const auto kept = replaced.kept.find(type);
+    const bool isKept = kept != replaced.kept.end() && *line == lineOf(type, {kept->second});
+    if (!beginsWithOurs(*line) || !replaced.lines.contains(type)) replaced.lines[type] = isKept ? "" : *line;
+    replaced.kept.erase(type);
     Texts programs = otherProgramsOf(*line);
     programs.emplace(programs.begin(), launcher);
     *line = lineOf(type, programs);
@@ -109,7 +118,16 @@ void giveBack(Texts& lines, const std::string& type, const std::string& former) 
         *line = beginsWithOurs(former) ? lineOf(type, otherProgramsOf(former)) : former;
 }
 
-void removeEmptyGroup(Texts& lines) {
+using Program = std::unique_ptr<GAppInfo, decltype([](GAppInfo* program) { g_object_unref(program); })>;
+
+std::string launcherOf(GAppInfo* program) {
+    const char* launcher = g_app_info_get_id(program);
+    return launcher ? launcher : "";
+}
+
+void removeEmptyGroup(Texts& lines, ReplacedDefaults& replaced) {
+    if (!replaced.madeGroup || !replaced.lines.empty() || !replaced.kept.empty()) return;
+    replaced.madeGroup = false;
     const auto header = findHeader(lines);
     if (header == lines.end()) return;
     const auto next = std::find_if(header + 1, lines.end(), [](const std::string& line) { return !line.empty(); });
@@ -130,10 +148,25 @@ std::string WithDefaultPrograms(std::string_view list, const std::set<std::strin
     }
     std::erase_if(replaced.lines, [&](const auto& line) { return !types.contains(line.first); });
     for (const std::string& type : types) take(lines, type, launcher, replaced);
-    if (types.empty() && replaced.madeGroup) {
-        removeEmptyGroup(lines);
-        replaced.madeGroup = false;
+    removeEmptyGroup(lines, replaced);
+    return joinedLines(lines);
+}
+
+std::string WithKeptPrograms(std::string_view list, const std::map<std::string, std::string>& programs,
+                             ReplacedDefaults& replaced) {
+    Texts lines = split(list, '\n');
+    std::erase_if(replaced.kept, [&](const auto& kept) {
+        if (programs.contains(kept.first)) return false;
+        const auto line = findDefault(lines, kept.first);
+        if (line != lines.end() && *line == lineOf(kept.first, {kept.second})) lines.erase(line);
+        return true;
+    });
+    for (const auto& [type, program] : programs) {
+        if (findDefault(lines, type) != lines.end()) continue;
+        *obtainDefault(lines, type, replaced) = lineOf(type, {program});
+        replaced.kept[type] = program;
     }
+    removeEmptyGroup(lines, replaced);
     return joinedLines(lines);
 }
 
@@ -156,10 +189,18 @@ bool IsOurDefault(std::string_view list, std::string_view type) {
 }
 
 bool DesktopOpensWithKavoro(const std::string& type) {
-    GAppInfo* program = g_app_info_get_default_for_type(type.c_str(), FALSE);
-    if (!program) return false;
-    const char* launcher = g_app_info_get_id(program);
-    const bool ours = launcher && isOurs(launcher);
-    g_object_unref(program);
-    return ours;
+    const Program program(g_app_info_get_default_for_type(type.c_str(), FALSE));
+    return program && isOurs(launcherOf(program.get()));
+}
+
+std::string ProgramBehindKavoro(const std::string& type) {
+    if (!DesktopOpensWithKavoro(type)) return {};
+    std::string other;
+    GList* const programs = g_app_info_get_all_for_type(type.c_str());
+    for (const GList* program = programs; program && other.empty(); program = program->next) {
+        const std::string launcher = launcherOf(static_cast<GAppInfo*>(program->data));
+        if (!isOurs(launcher)) other = launcher;
+    }
+    g_list_free_full(programs, g_object_unref);
+    return other;
 }

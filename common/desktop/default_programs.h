@@ -15,6 +15,7 @@ inline constexpr std::string_view extractLauncher = "kavoro-extract.desktop";  /
 // What has to be known to undo the changes.
 struct ReplacedDefaults {
     std::map<std::string, std::string> lines;  // by MIME type the line that stood there; empty for none
+    std::map<std::string, std::string> kept;   // by MIME type the other program that was entered, so that it stays
     bool madeFile = false, madeGroup = false;
 };
 
@@ -25,10 +26,19 @@ std::filesystem::path DefaultProgramsPath();
 std::string WithDefaultPrograms(std::string_view list, const std::set<std::string>& types, std::string_view launcher,
                                 ReplacedDefaults& replaced);
 
+// The text with these programs (launchers by MIME type) as the defaults of types without one. Desktops would otherwise
+// prefer our launcher, which names those types too. Lines from an earlier call that are not asked for again go.
+std::string WithKeptPrograms(std::string_view list, const std::map<std::string, std::string>& programs,
+                             ReplacedDefaults& replaced);
+
 // The text without any mention of our launchers, such as a file manager adds after "open with".
 std::string WithoutOurLaunchers(std::string_view list);
 
 bool IsOurDefault(std::string_view list, std::string_view type);
+
+// The launcher with which the desktop would open that type if ours were not there. Empty when there is none, or when it
+// prefers another one to ours anyway.
+std::string ProgramBehindKavoro(const std::string& type);
 
 // Asks the desktop, for which a list like gnome-mimeapps.list may win over the user's.
 bool DesktopOpensWithKavoro(const std::string& type);

@@ -34,4 +34,18 @@ TEST(DefaultPrograms, ATypeThatAnotherProgramTookMeanwhileStaysWithIt) {
               "[Default Applications]\na/zip=y.desktop\n[Added Associations]\na/zip=y.desktop;\n");
 }
 
+TEST(DefaultPrograms, AnotherProgramStaysUntilItsTypeIsTaken) {
+    const std::string list = "[Default Applications]\na/tar=x.desktop\n";
+    const std::map<std::string, std::string> others = {{"a/zip", "y.desktop"}, {"a/tar", "y.desktop"}};
+    ReplacedDefaults replaced;
+    std::string kept = WithKeptPrograms(list, others, replaced);
+    EXPECT_EQ(kept, "[Default Applications]\na/zip=y.desktop;\na/tar=x.desktop\n");
+    EXPECT_EQ(WithKeptPrograms(kept, others, replaced), kept);
+
+    kept = WithDefaultPrograms(kept, types, mainLauncher, replaced);
+    EXPECT_TRUE(IsOurDefault(kept, "a/zip") && replaced.kept.empty()) << kept;
+    kept = WithKeptPrograms(WithDefaultPrograms(kept, {}, mainLauncher, replaced), others, replaced);
+    EXPECT_EQ(WithKeptPrograms(kept, {}, replaced), list);
+}
+
 }  // namespace

@@ -51,6 +51,7 @@ void takeLine(InstallRecord& record, std::vector<std::string> fields) {
     if (word == "kind") record.kinds.insert(first);
     if (word == "icon") record.icons[first] = {second, std::atoi(fields[3].c_str())};
     if (word == "default") record.defaults.lines[first] = second;
+    if (word == "kept-default") record.defaults.kept[first] = second;
     if (word == "made-defaults-file") record.defaults.madeFile = true;
     if (word == "made-defaults-group") record.defaults.madeGroup = true;
     if (word == "fixed-commands") record.fixedCommands = true;
@@ -79,6 +80,7 @@ bool WriteInstallRecord(const InstallRecord& record, std::error_code& reason) {
     for (const std::string& kind : record.kinds) text += lineOf("kind", {kind});
     for (const auto& [kind, icon] : record.icons) text += lineOf("icon", {kind, icon.file, std::to_string(icon.index)});
     for (const auto& [type, line] : record.defaults.lines) text += lineOf("default", {type, line});
+    for (const auto& [type, line] : record.defaults.kept) text += lineOf("kept-default", {type, line});
     if (record.defaults.madeFile) text += lineOf("made-defaults-file");
     if (record.defaults.madeGroup) text += lineOf("made-defaults-group");
     if (record.fixedCommands) text += lineOf("fixed-commands");

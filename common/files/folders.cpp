@@ -12,6 +12,7 @@
 
 #include "common/base/descriptor.h"
 #include "common/base/last_error.h"
+#include "common/base/places.h"
 #include "common/files/safe_file.h"
 #include "common/text/names.h"
 
@@ -148,10 +149,10 @@ bool IsThere(const fs::path& path) {
 }
 
 fs::path FullPath(const fs::path& typed) {
-    std::error_code ignored;
-    const fs::path full = fs::absolute(typed, ignored);
-    if (full.empty()) return typed;  // the current folder is gone
+    const fs::path full = typed.empty() ? typed : StartFolder() / typed;
+    if (!full.is_absolute()) return typed;  // the folder is gone
     if (std::find(full.begin(), full.end(), "..") == full.end()) return full.lexically_normal();
+    std::error_code ignored;
     // Behind a link ".." leads elsewhere than the names say.
     if (full.filename() == "..") return fs::weakly_canonical(full, ignored);
     return fs::weakly_canonical(full.parent_path(), ignored) / full.filename();

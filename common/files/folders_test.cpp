@@ -62,6 +62,10 @@ TEST(Folders, TypedPathsBecomeWhole) {
     fs::current_path("gone");
     fs::remove(top / "a/gone");
     EXPECT_EQ(FullPath("x.zip"), "x.zip");
+    fs::current_path(top);
+    LeaveStartFolder();
+    EXPECT_EQ(fs::current_path(), "/");
+    EXPECT_EQ(FullPath("x.zip"), top / "x.zip");
     fs::current_path(before);
 }
 

@@ -5,6 +5,7 @@
 #include <QTextDocument>
 #include <QTimer>
 #include <QWindow>
+#include <algorithm>
 #include <cmath>
 #include <memory>
 
@@ -64,6 +65,16 @@ QHBoxLayout* ButtonRow(std::initializer_list<QPushButton*> buttons) {
     }
     (*buttons.begin())->setDefault(true);
     return row;
+}
+
+QWidget* FrontWindow() {
+    if (QWidget* modal = QApplication::activeModalWidget()) return modal;
+    if (QWidget* active = QApplication::activeWindow()) return active;
+    const QWidgetList windows = QApplication::topLevelWidgets();
+    const auto shown = std::ranges::find_if(windows, [](const QWidget* window) {
+        return window->windowType() == Qt::Window && window->isVisible() && !window->isMinimized();
+    });
+    return shown == windows.end() ? nullptr : *shown;
 }
 
 int RunDialog(QDialog* dialog) {

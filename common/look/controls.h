@@ -14,11 +14,6 @@
 
 // Small parts that all dialogs are made of. A control's number is its objectName, so that tests find it.
 
-// A label's text in the user's language; dialogs carry their own labels.
-inline QString Label(const char* japanese, const char* english) {
-    return QString::fromUtf8(GetUiLanguage() ? japanese : english);
-}
-
 template <typename Control>
 Control* Numbered(Control* control, int number) {
     control->setObjectName(QString::number(number));
@@ -48,10 +43,15 @@ private:
 // of the dialog already, or it does not learn of its default.
 QHBoxLayout* ButtonRow(std::initializer_list<QPushButton*> buttons);
 
+// The window that a question belongs to when its caller names none: the open dialog, else the active window, else one
+// that is shown, because none is active while the program starts or one box follows another.
+QWidget* FrontWindow();
+
 // Shows the dialog in front of everything, also when its owner was minimised, and waits for its answer.
 int RunDialog(QDialog* dialog);
 
-// A dialog that may lose its owner, and with it its life, while it is open.
+// A dialog that may lose its owner, and with it its life, while it is open. Without an owner it gets the FrontWindow:
+// one that belongs to none can vanish behind the others, and the program seems to hang.
 template <typename Dialog>
 class Shown {
 public:
@@ -64,6 +64,7 @@ public:
     // The number of the button; `closed` when there was none, and without a display.
     int ask(int closed) const {
         if (!HasDisplay()) return closed;
+        if (!dialog->parentWidget()) dialog->setParent(FrontWindow(), dialog->windowFlags());
         const int answer = RunDialog(dialog);
         return dialog && answer != QDialog::Rejected ? answer : closed;
     }

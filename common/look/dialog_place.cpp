@@ -1,18 +1,15 @@
 #include <QEvent>
 #include <QGuiApplication>
 #include <QHeaderView>
-#include <QLayout>
 #include <QPointer>
 #include <QScreen>
 #include <QStyle>
-#include <string>
+#include <algorithm>
 
 #include "common/look/look.h"
 #include "common/settings/profile.h"
 
 namespace {
-
-constexpr SettingName columnNames[] = {"Column(1)", "Column(2)", "Column(3)", "Column(4)", "Column(5)", "Column(6)"};
 
 // Lives as long as the window that it watches.
 class PlaceKeeper : public QObject {
@@ -30,49 +27,19 @@ private:
         return false;
     }
 
-    int columns() const { return std::min<int>(header->count(), std::size(columnNames)); }
-
     void restore() {
-        if (header) {
-            for (int i = 0; i < columns(); ++i) {
-                if (!HasProfileValue({section, columnNames[i]})) continue;
-                const auto width = static_cast<int>(GetProfileInt({section, columnNames[i]}));
-                if (width > 0) header->resizeSection(i, width);
-            }
-        }
-        const int title = window->style()->pixelMetric(QStyle::PM_TitleBarHeight, nullptr, window);
-        for (SettingName name : {SettingName("Left"), {"Top"}, {"Right"}, {"Bottom"}}) {
-            if (!HasProfileValue({section, name})) {  // stays over the middle of its owner
-                window->resize(window->size().boundedTo(window->screen()->availableSize() - QSize(0, title)));
-                return;
-            }
-        }
-        const auto read = [&](SettingName name) { return static_cast<int>(GetProfileInt({section, name})); };
-        const QPoint corner(read("Left"), read("Top"));
-        const QSize least = window->minimumSize().expandedTo(window->minimumSizeHint());
-        const QSize size = QSize(read("Right") - corner.x(), read("Bottom") - corner.y()).expandedTo(least);
-        const QScreen* screen = QGuiApplication::screenAt(QRect(corner, size).center());
-        if (!screen) screen = window->screen();
-        const QRect room = screen->availableGeometry();
-        const QSize fitting = size.boundedTo(room.size());
-        const int top = room.top() + title;
-        window->setGeometry({{qBound(room.left(), corner.x(), qMax(room.left(), room.right() + 1 - fitting.width())),
-                              qBound(top, corner.y(), qMax(top, room.bottom() + 1 - fitting.height()))},
-                             fitting});
+        const auto stored = [this](SettingName name) {
+            return QByteArray::fromStdString(GetProfileBinary({section, name}));
+        };
+        if (header) header->restoreState(stored("Columns"));
+        window->restoreGeometry(stored("Place"));
+        FitOnScreen(window);
     }
 
     void store() {
         ProfileTransaction together;
-        if (header) {
-            for (int i = 0; i < columns(); ++i) WriteProfileInt({section, columnNames[i]}, header->sectionSize(i));
-        }
-        const bool full = window->isMaximized() || window->isMinimized();
-        // Without the frame: nobody knows its size when the window comes back.
-        const QRect place = full ? window->normalGeometry() : window->geometry();
-        WriteProfileInt({section, "Left"}, place.left());
-        WriteProfileInt({section, "Top"}, place.top());
-        WriteProfileInt({section, "Right"}, place.left() + place.width());
-        WriteProfileInt({section, "Bottom"}, place.top() + place.height());
+        if (header) WriteProfileBinary({section, "Columns"}, header->saveState().toStdString());
+        WriteProfileBinary({section, "Place"}, window->saveGeometry().toStdString());
         together.commit();
     }
 
@@ -83,6 +50,18 @@ private:
 };
 
 }  // namespace
+
+void FitOnScreen(QWidget* window) {
+    if (window->isMaximized()) return;
+    QRect place = window->geometry();
+    const QScreen* screen = QGuiApplication::screenAt(place.center());
+    QRect room = (screen ? screen : window->screen())->availableGeometry();
+    room.setTop(room.top() + window->style()->pixelMetric(QStyle::PM_TitleBarHeight, nullptr, window));
+    place.setSize(place.size().boundedTo(room.size()));
+    place.moveBottomRight({std::min(place.right(), room.right()), std::min(place.bottom(), room.bottom())});
+    place.moveTopLeft({std::max(place.left(), room.left()), std::max(place.top(), room.top())});
+    window->setGeometry(place);
+}
 
 void KeepDialogPlace(QWidget* window, SettingSection section, QHeaderView* header) {
     new PlaceKeeper(window, section, header);

@@ -12,9 +12,11 @@
 #include <QProxyStyle>
 #include <QStyleOption>
 #include <QThread>
+#include <QWindow>
 #include <atomic>
-#include <filesystem>
 
+#include "common/look/session_bus.h"
+#include "common/look/title_bar.h"
 #include "common/settings/profile.h"
 
 namespace {
@@ -56,14 +58,8 @@ private:
     }
 
     explicit DesktopWish(QObject* parent) : QObject(parent) {
-        // Without a bus Qt would try to start one.
-        std::error_code ignored;
-        const std::string runtime = qgetenv("XDG_RUNTIME_DIR").toStdString();
-        if (qEnvironmentVariableIsEmpty("DBUS_SESSION_BUS_ADDRESS") &&
-            !std::filesystem::exists(runtime + "/bus", ignored))
-            return;
+        if (!HasSessionBus()) return;
         QDBusConnection bus = QDBusConnection::sessionBus();
-        if (!bus.isConnected()) return;
         bus.connect(portal, portalPath, portalSettings, "SettingChanged", this, SLOT(changed(QDBusMessage)));
         QDBusMessage question = QDBusMessage::createMethodCall(portal, portalPath, portalSettings, "Read");
         question << appearance << colorScheme;
@@ -94,6 +90,8 @@ public:
     void polish(QWidget* widget) override {
         QProxyStyle::polish(widget);
         if (auto* view = qobject_cast<QAbstractItemView*>(widget)) view->viewport()->setAttribute(Qt::WA_Hover);
+        // About to be shown.
+        if (widget->isWindow() && widget->windowHandle()) SetDarkTitleBar(*widget->windowHandle(), IsDarkMode());
     }
 
     void drawPrimitive(PrimitiveElement element, const QStyleOption* option, QPainter* painter,
@@ -141,6 +139,12 @@ public:
             return QProxyStyle::drawControl(element, &same, painter, widget);
         }
         const auto* item = qstyleoption_cast<const QStyleOptionMenuItem*>(option);
+        // The menu title that the keyboard has reached, before its menu opens.
+        if (item && element == CE_MenuBarItem && widget && widget->hasFocus() && item->state & State_Selected) {
+            QStyleOptionMenuItem reached = *item;
+            reached.state |= State_Sunken;
+            return QProxyStyle::drawControl(element, &reached, painter, widget);
+        }
         if (!item || item->menuItemType != QStyleOptionMenuItem::Separator || !isDark(option->palette))
             return QProxyStyle::drawControl(element, option, painter, widget);
         const QRect& room = item->rect;
@@ -296,6 +300,7 @@ void ApplyLook() {
     QApplication::setPalette(dark ? darkPalette() : desktopIsDark ? lightPalette() : QPalette());
     setListPalette(dark);
     if (hasOwnColors()) setOwnListColors();
+    for (const QWindow* window : QGuiApplication::topLevelWindows()) SetDarkTitleBar(*window, dark);
 
     QStringList places = QIcon::themeSearchPaths();  // without a desktop session Qt does not know the system's folder
     if (!places.contains("/usr/share/icons")) QIcon::setThemeSearchPaths(places << "/usr/share/icons");

@@ -21,9 +21,12 @@ void ApplyLook();
 // What a letter of running text takes. QFontMetrics::averageCharWidth tells the full width of fonts with kanji.
 int LetterWidth(const QFontMetrics& font);
 
+// Before it is shown: a window that would reach beyond the screen, its title bar counted, is moved and made smaller.
+void FitOnScreen(QWidget* window);
+
 class QHeaderView;
-// Size and place come back from Left, Top, Right, Bottom of that section when the window is first shown and are stored
-// when it closes; with a header also Column(1) ... Never smaller than its layout, never off every screen.
+// Size and place come back from that section's Place when the window is first shown and are stored when it closes, with
+// a header also its Columns. They fit the screen that is there.
 void KeepDialogPlace(QWidget* window, SettingSection section, QHeaderView* header = nullptr);
 
 // The page of that topic ("EXT_COMPRESS.htm#anchor") in the browser. Only Help buttons call it.

@@ -113,18 +113,20 @@ TEST(DialogPlace, ComesBackAndStaysOnTheScreen) {
         QDialog dialog;
         dialog.setMinimumSize(100, 80);
         KeepDialogPlace(&dialog, "LogDlgSize");
+        dialog.resize(5000, 4000);
         dialog.show();
+        const QRect screen = dialog.screen()->availableGeometry();
+        const int title = dialog.style()->pixelMetric(QStyle::PM_TitleBarHeight);
+        EXPECT_TRUE(screen.contains(dialog.geometry().adjusted(0, -title, 0, 0)));
         act(dialog);
         dialog.close();
     };
     show([](QDialog& dialog) { dialog.setGeometry(40, 50, 300, 200); });
-    show([](QDialog& dialog) { EXPECT_EQ(dialog.geometry(), QRect(40, 50, 300, 200)); });
-    for (SettingName name : std::vector<SettingName>{"Left", "Top"}) WriteProfileInt({"LogDlgSize", name}, 90000);
-    for (SettingName name : std::vector<SettingName>{"Right", "Bottom"}) WriteProfileInt({"LogDlgSize", name}, 90010);
     show([](QDialog& dialog) {
-        EXPECT_TRUE(dialog.screen()->availableGeometry().contains(dialog.geometry().center()));
-        EXPECT_EQ(dialog.size(), QSize(100, 80));
+        EXPECT_EQ(dialog.geometry(), QRect(40, 50, 300, 200));
+        dialog.setGeometry(90000, 90000, 3000, 2000);
     });
+    show([](QDialog&) {});
 }
 
 TEST(Help, OpensALocalPage) {

@@ -42,19 +42,19 @@ QString buttonText(int number, const BoxExtras& extras) {
     if (number == Button::No && !extras.no.isEmpty()) return extras.no;
     switch (number) {
         case Button::Cancel:
-            return Label("キャンセル", "Cancel");
+            return "キャンセル";
         case Button::Abort:
-            return Label("中止(&A)", "&Abort");
+            return "中止(&A)";
         case Button::Retry:
-            return Label("再試行(&R)", "&Retry");
+            return "再試行(&R)";
         case Button::Ignore:
-            return Label("無視(&I)", "&Ignore");
+            return "無視(&I)";
         case Button::Yes:
-            return Label("はい(&Y)", "&Yes");
+            return "はい(&Y)";
         case Button::No:
-            return Label("いいえ(&N)", "&No");
+            return "いいえ(&N)";
         case helpButton:
-            return Label("ヘルプ(&H)", "&Help");
+            return "ヘルプ(&H)";
         default:
             return "OK";
     }
@@ -164,19 +164,7 @@ private:
     int secondsLeft = 0;
 };
 
-// While one box follows another the desktop has not made the window active again.
-QWidget* shownWindow() {
-    const QWidgetList windows = QApplication::topLevelWidgets();
-    const auto shown = std::find_if(windows.begin(), windows.end(), [](const QWidget* window) {
-        return window->windowType() == Qt::Window && window->isVisible() && !window->isMinimized();
-    });
-    return shown == windows.end() ? nullptr : *shown;
-}
-
 int showBox(const QString& text, int flags, QWidget* owner, const BoxExtras& extras) {
-    if (!owner) owner = QApplication::activeModalWidget();
-    if (!owner) owner = QApplication::activeWindow();
-    if (!owner) owner = shownWindow();
     const int icon = flags & iconMask;
     if (icon == Box::Error || icon == Box::Warning) QApplication::beep();
     return Shown<MessageBox>(text, flags, owner, extras).ask(Button::Closed);

@@ -8,6 +8,7 @@
 #include <QTextBrowser>
 #include <QThread>
 
+#include "common/look/controls.h"
 #include "common/look/look.h"
 #include "common/settings/profile.h"
 #include "common/testing/window_tests.h"
@@ -32,6 +33,17 @@ TEST(MessageBox, EveryWayOutHasItsNumber) {
         WhenDialogOpens([](QWidget* box) { PressKey(box, Qt::Key_Escape); });
         EXPECT_EQ(AppMessageBox("?", flags), escape) << flags;
     }
+}
+
+TEST(Dialogs, BelongToTheShownWindowBeforeAnyIsActive) {
+    QWidget window;
+    window.setAttribute(Qt::WA_ShowWithoutActivating);
+    window.show();
+    WhenDialogOpens([&](QWidget* dialog) {
+        EXPECT_EQ(dialog->parentWidget(), &window);
+        dialog->close();
+    });
+    Shown<QDialog>().ask(QDialog::Rejected);
 }
 
 TEST(MessageBox, TheUnderlinedLetterAnswers) {

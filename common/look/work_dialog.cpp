@@ -66,7 +66,7 @@ QProgressBar* WorkDialog::makeBar() {
 }
 
 QPushButton* WorkDialog::makeStopButton() {
-    auto* button = Numbered(new QPushButton(Label("中止(&A)", "&Abort"), this), WorkControl::Stop);
+    auto* button = Numbered(new QPushButton("中止(&A)", this), WorkControl::Stop);
     connect(button, &QPushButton::clicked, this, &WorkDialog::reject);
     return button;
 }

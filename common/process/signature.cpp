@@ -1,6 +1,10 @@
 #include "common/process/signature.h"
 
 #include <algorithm>
+#include <ctime>
+#include <iomanip>
+#include <locale>
+#include <sstream>
 #include <system_error>
 #include <vector>
 
@@ -60,4 +64,15 @@ SignatureReport VerifySignature(const std::string& file, const std::filesystem::
         result = run();
     }
     return {SignatureVerdict(result.exitCode, result.output), std::move(result.output)};
+}
+
+std::optional<std::chrono::system_clock::time_point> CertificateEnd(std::string_view output) {
+    constexpr std::string_view label = "\tnotAfter : ";
+    const size_t found = output.find(label);
+    if (found == output.npos) return std::nullopt;
+    std::istringstream date{std::string(output.substr(found + label.size(), 64))};
+    date.imbue(std::locale::classic());
+    std::tm time{};
+    if (!(date >> std::get_time(&time, "%b %d %H:%M:%S %Y"))) return std::nullopt;
+    return std::chrono::system_clock::from_time_t(timegm(&time));
 }

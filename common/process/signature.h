@@ -1,5 +1,6 @@
 #pragma once
 
+#include <chrono>
 #include <filesystem>
 #include <optional>
 #include <string>
@@ -31,3 +32,6 @@ inline Signature CheckSignature(const std::string& file) {
 
 // What a run of "osslsigncode verify" means; versions 2.5 to 2.9 word it differently.
 Signature SignatureVerdict(int exitCode, std::string_view output);
+
+// When the signer's certificate ends, by the output of such a run; nothing when it does not tell.
+std::optional<std::chrono::system_clock::time_point> CertificateEnd(std::string_view output);

@@ -32,6 +32,13 @@ TEST(SignatureTest, VerdictsOfBothVersionsOfTheTool) {
     for (const auto& one : cases) EXPECT_EQ(SignatureVerdict(one.exitCode, one.output), one.verdict) << one.name;
 }
 
+TEST(SignatureTest, ReadsWhenTheCertificateEnds) {
+    const auto end = CertificateEnd("\t\tSubject: /CN=notAfter : x\n\t\t\tnotAfter : Jan  1 00:00:00 2021 GMT\n");
+    ASSERT_TRUE(end);
+    EXPECT_EQ(std::chrono::system_clock::to_time_t(*end), 1'609'459'200);
+    EXPECT_FALSE(CertificateEnd("No signature found\n"));
+}
+
 using SignToolTest = FolderTest;
 
 TEST_F(SignToolTest, AnOldToolIsAskedAgainWithoutTheSwitchItLacks) {

@@ -38,17 +38,36 @@ Owned<SecretService> connect() {
         secret_service_open_sync(SECRET_TYPE_SERVICE, nullptr, SECRET_SERVICE_OPEN_SESSION, nullptr, nullptr));
 }
 
-KeyringAnswer search(SecretService* service, const std::string& purpose) {
+using KeyTest = std::function<bool(const std::string& key)>;
+
+bool isAny(const std::string& key) {
+    return !key.empty();
+}
+
+std::string keyIn(SecretItem* item) {
+    SecretValue* const value = secret_item_get_secret(item);
+    if (!value) return {};
+    gsize length = 0;
+    const char* bytes = secret_value_get(value, &length);
+    std::string key(bytes, length);
+    secret_value_unref(value);
+    return key;
+}
+
+KeyringAnswer search(SecretService* service, const std::string& purpose, const KeyTest& fits) {
     GError* trouble = nullptr;
-    const auto flags = static_cast<SecretSearchFlags>(SECRET_SEARCH_UNLOCK | SECRET_SEARCH_LOAD_SECRETS);
+    const auto flags =
+        static_cast<SecretSearchFlags>(SECRET_SEARCH_ALL | SECRET_SEARCH_UNLOCK | SECRET_SEARCH_LOAD_SECRETS);
     GList* items =
         secret_service_search_sync(service, keySchema(), attributesFor(purpose).get(), flags, nullptr, &trouble);
-    KeyringAnswer answer = {items || trouble ? KeyringAnswer::Locked : KeyringAnswer::Absent};
-    if (SecretValue* value = items ? secret_item_get_secret(static_cast<SecretItem*>(items->data)) : nullptr) {
-        gsize length = 0;
-        const char* bytes = secret_value_get(value, &length);
-        answer = {KeyringAnswer::Found, std::string(bytes, length)};
-        secret_value_unref(value);
+    KeyringAnswer answer = {trouble ? KeyringAnswer::Locked : KeyringAnswer::Absent};
+    for (const GList* item = items; item && answer.state != KeyringAnswer::Found; item = item->next) {
+        std::string key = keyIn(static_cast<SecretItem*>(item->data));
+        if (key.empty())
+            answer.state = KeyringAnswer::Locked;
+        else if (fits(key))
+            answer = {KeyringAnswer::Found, key};
+        Cleanse(key);
     }
     g_list_free_full(items, g_object_unref);
     g_clear_error(&trouble);
@@ -65,17 +84,17 @@ bool unlockDefaultCollection(SecretService* service) {
 }
 
 // Some keyrings find nothing at all while they are locked.
-KeyringAnswer find(SecretService* service, const std::string& purpose) {
+KeyringAnswer find(SecretService* service, const std::string& purpose, const KeyTest& fits) {
     if (!service) return {KeyringAnswer::NoKeyring};
-    KeyringAnswer answer = search(service, purpose);
+    KeyringAnswer answer = search(service, purpose, fits);
     if (answer.state != KeyringAnswer::Absent) return answer;
-    return unlockDefaultCollection(service) ? search(service, purpose) : KeyringAnswer{KeyringAnswer::Locked};
+    return unlockDefaultCollection(service) ? search(service, purpose, fits) : KeyringAnswer{KeyringAnswer::Locked};
 }
 
 }  // namespace
 
-KeyringAnswer FindKeyringKey(const std::string& purpose) {
-    return find(connect().get(), purpose);
+KeyringAnswer FindKeyringKey(const std::string& purpose, const KeyTest& fits) {
+    return find(connect().get(), purpose, fits);
 }
 
 KeyringAnswer ObtainKeyringKey(const std::string& purpose) {
@@ -83,7 +102,7 @@ KeyringAnswer ObtainKeyringKey(const std::string& purpose) {
     std::error_code ignored;
     const Descriptor lock = WaitForLockFile(UserFolder(UserPlace::Runtime) / "keyring.lock", ignored);
     const Owned<SecretService> service = connect();
-    KeyringAnswer answer = find(service.get(), purpose);
+    KeyringAnswer answer = find(service.get(), purpose, isAny);
     if (answer.state != KeyringAnswer::Absent) return answer;
 
     std::string key = MakeRandomKey();
@@ -95,7 +114,7 @@ KeyringAnswer ObtainKeyringKey(const std::string& purpose) {
     secret_value_unref(value);
     Cleanse(key);
     // Only what can be read back counts.
-    return stored ? search(service.get(), purpose) : KeyringAnswer{KeyringAnswer::Locked};
+    return stored ? search(service.get(), purpose, isAny) : KeyringAnswer{KeyringAnswer::Locked};
 }
 
 bool HasKeyring() {
@@ -103,16 +122,15 @@ bool HasKeyring() {
 }
 
 std::string KeyringTroubleText(KeyringAnswer::State state) {
-    const bool japanese = GetUiLanguage();
     switch (state) {
         case KeyringAnswer::Found:
             return {};
         case KeyringAnswer::Absent:
-            return japanese ? "キーリングに Kavoro の鍵がありません。" : "The keyring holds no key of Kavoro.";
+            return "キーリングに Kavoro の鍵がありません。";
         case KeyringAnswer::Locked:
-            return japanese ? "キーリングがロックされています。" : "The keyring is locked.";
+            return "キーリングがロックされています。";
         case KeyringAnswer::NoKeyring:
             break;
     }
-    return japanese ? "キーリング (Secret Service) が見つかりません。" : "No keyring (Secret Service) was found.";
+    return "キーリング (Secret Service) が見つかりません。";
 }

@@ -1,5 +1,6 @@
 #pragma once
 
+#include <functional>
 #include <string>
 
 // Random keys in the desktop's keyring (the Secret Service), one for each purpose. A locked keyring asks its user, and
@@ -11,7 +12,9 @@ struct KeyringAnswer {
     std::string key = {};
 };
 
-KeyringAnswer FindKeyringKey(const std::string& purpose);
+// There may be several keys for a purpose, when a keyring was replaced and has come back. Gives the first that fits;
+// Absent also when none does.
+KeyringAnswer FindKeyringKey(const std::string& purpose, const std::function<bool(const std::string& key)>& fits);
 
 // Makes the key when a search of the unlocked keyring proves that there is none. A key that merely cannot be reached is
 // never replaced, since everything enciphered with it would be lost.

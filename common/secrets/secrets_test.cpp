@@ -1,3 +1,5 @@
+#include <libsecret/secret.h>
+
 #include "common/base/places.h"
 #include "common/process/process.h"
 #include "common/secrets/cipher.h"
@@ -81,6 +83,30 @@ TEST_F(Secrets, TheKeyringsKeySurvivesItsRestartAndIsNeverReplaced) {
     keyring.stop();
     keyring.start();
     EXPECT_EQ(DecipherSecret(login, reason), "login");
+}
+
+TEST_F(Secrets, AmongSeveralKeysTheOneThatFitsIsFound) {
+    TestKeyring keyring;
+    const std::string first = ObtainKeyringKey("test").key, second = "of a keyring that came back";
+    ASSERT_FALSE(first.empty());
+    const SecretSchema schema = {"org.kavoro.Key", SECRET_SCHEMA_NONE, {{"purpose", SECRET_SCHEMA_ATTRIBUTE_STRING}}};
+    ASSERT_TRUE(secret_password_store_sync(&schema, SECRET_COLLECTION_SESSION, "second", second.c_str(), nullptr,
+                                           nullptr, "purpose", "test", nullptr));
+    for (const std::string& wanted : {first, second})
+        EXPECT_EQ(FindKeyringKey("test", [&](const std::string& key) { return key == wanted; }).key, wanted);
+    EXPECT_EQ(FindKeyringKey("test", [](const std::string&) { return false; }).state, KeyringAnswer::Absent);
+}
+
+TEST_F(Secrets, ADamagedKeyFileEnciphersNothingAndIsKept) {
+    const std::string block = EncipherSecret("secret", SecretUse::Unattended, reason).value(), key = read(keyFile);
+    for (const std::string& damaged : {std::string(), key.substr(1), std::string(100'000, 'x')}) {
+        write(keyFile, damaged);
+        EXPECT_FALSE(DecipherSecret(block, reason));
+        EXPECT_NE(reason.find(keyFile), reason.npos) << reason;
+        EXPECT_EQ(DecipherSecret(EncipherSecret("new", SecretUse::Unattended, reason).value(), reason), "new");
+        EXPECT_EQ(read(keyFile).size(), key.size());
+        EXPECT_EQ(read(keyFile.string() + ".damaged"), damaged);
+    }
 }
 
 }  // namespace

@@ -1,6 +1,8 @@
 #include "common/secrets/user_secrets.h"
 
 #include "common/base/places.h"
+#include "common/files/folders.h"
+#include "common/files/safe_file.h"
 #include "common/secrets/cipher.h"
 #include "common/secrets/keyring.h"
 #include "common/secrets/private_file.h"
@@ -16,28 +18,40 @@ std::filesystem::path keyFile() {
     return UserFolder(UserPlace::Data) / "user.key";
 }
 
-// A file that is there but cannot be read is never replaced.
+std::filesystem::path damagedKeyFile() {
+    return keyFile() += ".damaged";
+}
+
+// What is left of a key after a crash or on a full disk must not encipher anything.
+bool isWholeKey(const std::string& text) {
+    constexpr size_t keySize = 32;
+    return BlockFromText("0x" + text).value_or("").size() == keySize;
+}
+
+// A file that is there but cannot be read is never replaced. A damaged one is kept under another name.
 std::optional<std::string> obtainFileKey(std::error_code& reason) {
     const Descriptor lock = WaitForLockFile(keyFile() += ".lock", reason);
     if (!lock) return std::nullopt;
-    if (auto key = ReadWholeFile(keyFile(), longestKey, reason)) return key;
-    if (reason != std::errc::no_such_file_or_directory) return std::nullopt;
+    const auto stored = ReadWholeFile(keyFile(), longestKey, reason);
+    if (stored && isWholeKey(*stored)) return stored;
+    const bool isDamaged = stored || reason == std::errc::file_too_large;
+    if (!isDamaged && reason != std::errc::no_such_file_or_directory) return std::nullopt;
     reason.clear();
+    if (isDamaged && !MoveFile(keyFile(), damagedKeyFile(), reason)) return std::nullopt;
     std::string key = MakeRandomKey();
     if (key.empty() || !WritePrivateFile(keyFile(), key, reason)) return std::nullopt;
     return key;
 }
 
-std::optional<std::string> fail(std::string& reason, const char* japanese, const char* english,
-                                const std::string& detail) {
-    reason = GetUiLanguage() ? japanese : english;
+std::optional<std::string> fail(std::string& reason, const char* what, const std::string& detail) {
+    reason = what;
     if (!detail.empty()) reason += "\n" + detail;
     return std::nullopt;
 }
 
 std::string engineTrouble() {
     if (CipherIsAvailable()) return {};
-    return GetUiLanguage() ? "zelbor.so が見つかりません。" : "zelbor.so was not found.";
+    return "zelbor.so が見つかりません。";
 }
 
 }  // namespace
@@ -49,25 +63,30 @@ std::optional<std::string> EncipherSecret(std::string_view text, SecretUse use, 
     auto block = CryptAesBuffer(key, text);
     Cleanse(key);
     if (block) return block;
-    return fail(reason, "パスワードを暗号化できませんでした。", "The password could not be enciphered.",
+    return fail(reason, "パスワードを暗号化できませんでした。",
                 trouble ? keyFile().string() + ": " + SystemErrorText(trouble) : engineTrouble());
 }
 
 std::optional<std::string> DecipherSecret(std::string_view block, std::string& reason) {
-    const auto tryKey = [&](std::string key) {
-        auto text = CallCryptAes(key, block);
-        Cleanse(key);
-        return text;
+    std::optional<std::string> text;
+    const auto fits = [&](const std::string& key) {
+        text = CallCryptAes(key, block);
+        return text.has_value();
     };
     std::error_code ignored;
-    if (auto text = tryKey(ReadWholeFile(keyFile(), longestKey, ignored).value_or(""))) return text;
-    if (auto text = tryKey(GetProfileString({"Option", "BuiltInCipherKey"}))) return text;
+    std::string key = ReadWholeFile(keyFile(), longestKey, ignored).value_or("");
+    const bool isDamaged = !ignored && !isWholeKey(key);
+    const bool isOpen = fits(key) || fits(GetProfileString({"Option", "BuiltInCipherKey"}));
+    Cleanse(key);
+    if (isOpen) return text;
     std::string detail = engineTrouble();
     if (detail.empty()) {
-        KeyringAnswer answer = FindKeyringKey(keyPurpose);
-        if (auto text = tryKey(std::move(answer.key))) return text;
+        KeyringAnswer answer = FindKeyringKey(keyPurpose, fits);
+        Cleanse(answer.key);
+        if (text) return text;
         detail = KeyringTroubleText(answer.state);
+        if (isDamaged || IsThere(damagedKeyFile()))
+            detail += "\n鍵のファイルが壊れています: " + (isDamaged ? keyFile() : damagedKeyFile()).string();
     }
-    return fail(reason, "保存されたパスワードを復号できませんでした。", "The stored password could not be deciphered.",
-                detail);
+    return fail(reason, "保存されたパスワードを復号できませんでした。", detail);
 }

@@ -47,10 +47,9 @@ int64_t defaultNumber(const SettingRow& row) {
 
 std::string defaultText(const SettingRow& row) {
     const std::string_view rule = row.text;
-    std::error_code ignored;
     if (rule == "(desktop folder)") return UserFolder(UserPlace::Desktop).string();
     if (rule == "(program's folder)") return GetProgramFolder().string();
-    if (rule == "(current folder)") return std::filesystem::current_path(ignored).string();
+    if (rule == "(current folder)") return StartFolder().string();
     if (rule == "(short date pattern)") return GetUiLanguage() ? "yyyyMMdd" : "mmddyyyy";
     if (rule == "(long date pattern)") return GetUiLanguage() ? "yyyy-MM-dd" : "mm-dd-yyyy";
     if (rule == "(library download site of the build)") return KAVORO_WEB_HOST;

@@ -6,8 +6,12 @@
 
 #include <QApplication>
 #include <QElapsedTimer>
+#include <QGroupBox>
 #include <QKeyEvent>
+#include <QKeySequence>
+#include <QLabel>
 #include <QTimer>
+#include <map>
 
 #include "common/testing/test_main.h"
 
@@ -39,4 +43,20 @@ void PressKey(QWidget* widget, int key) {
     QKeyEvent press(QEvent::KeyPress, key, Qt::NoModifier), release(QEvent::KeyRelease, key, Qt::NoModifier);
     QApplication::sendEvent(widget, &press);
     QApplication::sendEvent(widget, &release);
+}
+
+std::string SharedAccessLetters(const QWidget* window) {
+    std::map<QString, QStringList> texts;
+    for (const QWidget* part : window->findChildren<QWidget*>()) {
+        const auto* label = qobject_cast<const QLabel*>(part);
+        const bool isNamed = qobject_cast<const QAbstractButton*>(part) || (label && label->buddy());
+        const QString text = part->property(isNamed ? "text" : "title").toString();
+        const QString letter = QKeySequence::mnemonic(text).toString();
+        if (!letter.isEmpty() && part->isVisibleTo(window)) texts[letter] << text;
+    }
+    QStringList shared;
+    for (const auto& [letter, sharing] : texts) {
+        if (sharing.size() > 1) shared << sharing;
+    }
+    return shared.join('\n').toStdString();
 }

@@ -4,6 +4,7 @@
 #include <QString>
 #include <QWidget>
 #include <functional>
+#include <string>
 
 // Does something with the next dialog that opens. Set up before the call that opens it.
 void WhenDialogOpens(std::function<void(QWidget* dialog)> act);
@@ -23,3 +24,6 @@ inline void Press(const QWidget* dialog, int number) {
 bool WaitFor(const std::function<bool()>& done);
 
 void PressKey(QWidget* widget, int key);
+
+// The visible controls that share an access letter, one below the other; empty when each has its own.
+std::string SharedAccessLetters(const QWidget* window);

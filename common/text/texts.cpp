@@ -7,37 +7,37 @@ namespace {
 
 struct ErrorText {
     std::errc error;
-    const char *japanese, *english;
+    const char* text;
 };
 
 const ErrorText errorTexts[] = {
-    {std::errc::no_such_file_or_directory, "ファイルまたはフォルダが見つかりません。", "No such file or folder."},
-    {std::errc::permission_denied, "アクセスが許可されていません。", "Permission denied."},
-    {std::errc::operation_not_permitted, "この操作は許可されていません。", "Operation not permitted."},
-    {std::errc::file_exists, "同じ名前のファイルまたはフォルダがあります。", "A file or folder of that name exists."},
-    {std::errc::is_a_directory, "フォルダです。", "It is a folder."},
-    {std::errc::not_a_directory, "フォルダではありません。", "It is not a folder."},
-    {std::errc::directory_not_empty, "フォルダが空ではありません。", "The folder is not empty."},
-    {std::errc::no_space_on_device, "ディスクの空き容量が足りません。", "No space left on the disk."},
-    {static_cast<std::errc>(EDQUOT), "割り当てられたディスク容量を使い切りました。", "The disk quota is used up."},
-    {std::errc::file_too_large, "ファイルが大きすぎます。", "The file is too large."},
-    {std::errc::read_only_file_system, "書き込みできないディスクです。", "The disk is read-only."},
-    {std::errc::filename_too_long, "ファイル名が長すぎます。", "The file name is too long."},
-    {std::errc::text_file_busy, "実行中のファイルです。", "The file is being run."},
-    {std::errc::device_or_resource_busy, "ほかの処理が使用中です。", "In use by another operation."},
-    {std::errc::too_many_links, "リンクが多すぎます。", "Too many links."},
-    {std::errc::too_many_symbolic_link_levels, "リンクをたどれません。", "The link cannot be followed."},
-    {std::errc::too_many_files_open, "開いているファイルが多すぎます。", "Too many open files."},
-    {std::errc::invalid_argument, "指定が正しくありません。", "Invalid argument."},
-    {std::errc::operation_not_supported, "この操作には対応していません。", "Operation not supported."},
-    {std::errc::io_error, "読み書き中にエラーが発生しました。", "Input/output error."},
-    {std::errc::connection_refused, "接続できません。", "No connection."},
-    {std::errc::connection_reset, "接続が切れました。", "The connection was lost."},
-    {std::errc::network_unreachable, "ネットワークに接続できません。", "The network cannot be reached."},
-    {std::errc::host_unreachable, "サーバに接続できません。", "The server cannot be reached."},
-    {std::errc::timed_out, "時間切れです。", "The time limit has passed."},
-    {std::errc::operation_canceled, "中止されました。", "Cancelled."},
-    {std::errc::not_enough_memory, "メモリが足りません。", "Not enough memory."},
+    {std::errc::no_such_file_or_directory, "ファイルまたはフォルダが見つかりません。"},
+    {std::errc::permission_denied, "アクセスが許可されていません。"},
+    {std::errc::operation_not_permitted, "この操作は許可されていません。"},
+    {std::errc::file_exists, "同じ名前のファイルまたはフォルダがあります。"},
+    {std::errc::is_a_directory, "フォルダです。"},
+    {std::errc::not_a_directory, "フォルダではありません。"},
+    {std::errc::directory_not_empty, "フォルダが空ではありません。"},
+    {std::errc::no_space_on_device, "ディスクの空き容量が足りません。"},
+    {static_cast<std::errc>(EDQUOT), "割り当てられたディスク容量を使い切りました。"},
+    {std::errc::file_too_large, "ファイルが大きすぎます。"},
+    {std::errc::read_only_file_system, "書き込みできないディスクです。"},
+    {std::errc::filename_too_long, "ファイル名が長すぎます。"},
+    {std::errc::text_file_busy, "実行中のファイルです。"},
+    {std::errc::device_or_resource_busy, "ほかの処理が使用中です。"},
+    {std::errc::too_many_links, "リンクが多すぎます。"},
+    {std::errc::too_many_symbolic_link_levels, "リンクをたどれません。"},
+    {std::errc::too_many_files_open, "開いているファイルが多すぎます。"},
+    {std::errc::invalid_argument, "指定が正しくありません。"},
+    {std::errc::operation_not_supported, "この操作には対応していません。"},
+    {std::errc::io_error, "読み書き中にエラーが発生しました。"},
+    {std::errc::connection_refused, "接続できません。"},
+    {std::errc::connection_reset, "接続が切れました。"},
+    {std::errc::network_unreachable, "ネットワークに接続できません。"},
+    {std::errc::host_unreachable, "サーバに接続できません。"},
+    {std::errc::timed_out, "時間切れです。"},
+    {std::errc::operation_canceled, "中止されました。"},
+    {std::errc::not_enough_memory, "メモリが足りません。"},
 };
 
 bool isConversion(char c) {
@@ -76,7 +76,7 @@ std::string formatNumber(const std::string& flags, char conversion, const TextVa
 }  // namespace
 
 std::string GetText(Str text) {
-    return strTexts[static_cast<size_t>(text)][GetUiLanguage() ? 0 : 1];
+    return strTexts[static_cast<size_t>(text)];
 }
 
 std::string FormatTextValues(std::string_view pattern, const std::vector<TextValue>& values) {
@@ -115,7 +115,7 @@ std::string FormatTextValues(std::string_view pattern, const std::vector<TextVal
 
 std::string SystemErrorText(const std::error_code& reason) {
     for (const ErrorText& known : errorTexts) {
-        if (reason == known.error) return GetUiLanguage() ? known.japanese : known.english;
+        if (reason == known.error) return known.text;
     }
     const std::string text = reason.message();
     if (text.empty() || text.starts_with("Unknown error")) return "Unknown error " + std::to_string(reason.value());

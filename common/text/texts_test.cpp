@@ -27,7 +27,7 @@ TEST(Texts, ValuesTakeThePlacesInOrder) {
 
 TEST(Texts, Reasons) {
     const auto known = SystemErrorText(std::make_error_code(std::errc::no_space_on_device));
-    EXPECT_EQ(known, GetUiLanguage() ? "ディスクの空き容量が足りません。" : "No space left on the disk.");
+    EXPECT_EQ(known, "ディスクの空き容量が足りません。");
     EXPECT_EQ(SystemErrorText({ENOSPC, std::system_category()}), known);
     EXPECT_EQ(SystemErrorText({99999, std::system_category()}), "Unknown error 99999");
 }

@@ -9,6 +9,7 @@
 #include <string>
 
 #include "common/archives/probe.h"
+#include "common/base/guarded.h"
 #include "common/text/coding.h"
 #include "engine/api/commands.h"
 #include "engine/api/handlers.h"
@@ -49,15 +50,6 @@ bool isOneOf(int type, std::initializer_list<ArchiveTypeCode> types) {
 
 bool isServed(int type) {
     return isOneOf(type, {Lzh, Zip, Tar, Cab, CabSfx, Dgca, Rar, SevenZip, Iso});
-}
-
-template <typename Result, typename Work>
-Result guarded(Result otherwise, Work work) {
-    try {
-        return work();
-    } catch (...) {
-        return otherwise;
-    }
 }
 
 const OpenedArchive::Item* currentItem() {

@@ -59,7 +59,7 @@ std::optional<std::string> AskComment(QWidget* owner, const std::string& archive
 }
 
 void ShowComment(QWidget* owner, const std::string& archive, const std::string& comment) {
-    const QString title = Label("書庫にコメントがあります", "The archive has a comment");
+    const QString title = "書庫にコメントがあります";
     Shown<CommentDialog>(owner, archive.empty() ? title : title + " - " + ToQString(archive), comment, comment.size(),
                          false)
         .ask(cancelButton);

@@ -46,5 +46,5 @@ protected:
 constexpr int okButton = 1, cancelButton = 2;
 
 inline QString CancelText() {
-    return Label("キャンセル(&C)", "&Cancel");
+    return "キャンセル(&C)";
 }

@@ -14,14 +14,13 @@ constexpr int longestPassword = 128;
 
 class KeyDialog : public EngineDialog {
 public:
-    KeyDialog(QWidget* owner, const std::string& name, bool wrong)
-        : EngineDialog(owner, Label("パスワードの入力", "Enter the password")) {
-        QString question = Label("'%1'\n\nは暗号化されています。", "'%1'\n\nis encrypted.").arg(ToQString(name));
+    KeyDialog(QWidget* owner, const std::string& name, bool wrong) : EngineDialog(owner, "パスワードの入力") {
+        QString question = QString("'%1'\n\nは暗号化されています。").arg(ToQString(name));
         if (wrong) question += "\n" + Tr(Str::WrongPassword);
         addQuestion(IconLabel("dialog-password"), new TextPane(question, 8));
 
-        auto* byPassword = Numbered(new QRadioButton(Label("パスワード(&P)", "&Password")), passwordChoice);
-        auto* browse = Numbered(new QPushButton(Label("参照(&B)", "&Browse")), browseButton);
+        auto* byPassword = Numbered(new QRadioButton("パスワード(&P)"), passwordChoice);
+        auto* browse = Numbered(new QPushButton("参照(&B)"), browseButton);
         QCheckBox* show = UnmaskBox(password);
         password->setMaxLength(longestPassword);
         browse->setAutoDefault(false);
@@ -57,7 +56,7 @@ public:
 
 private:
     QLineEdit *password = Numbered(new QLineEdit, passwordField), *file = Numbered(new QLineEdit, fileField);
-    QRadioButton* byFile = Numbered(new QRadioButton(Label("キーファイル入力(&K)", "&Key file")), fileChoice);
+    QRadioButton* byFile = Numbered(new QRadioButton("キーファイル入力(&K)"), fileChoice);
 };
 
 }  // namespace

@@ -8,7 +8,7 @@
 std::optional<std::string> AskNextVolume(QWidget* owner, const std::string& wanted) {
     if (!HasDisplay()) return std::nullopt;
     const std::filesystem::path path = wanted;
-    const QString filter = QString::fromUtf8(GetUiLanguage() ? "すべてのファイル" : "All files") + " (*)";
+    const QString filter = "すべてのファイル (*)";
     const QString title = Tr(Str::ChooseNextVolume) + " - " + ToQString(path.filename());
     const QString chosen = QFileDialog::getOpenFileName(owner, title, ToQString(path.parent_path()), filter);
     if (chosen.isEmpty()) return std::nullopt;

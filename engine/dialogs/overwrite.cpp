@@ -28,21 +28,16 @@ class OverwriteDialog : public EngineDialog {
 public:
     OverwriteDialog(QWidget* owner, const ZelborItem& there, const ZelborItem& coming, std::string* newName,
                     const std::string& wanted)
-        : EngineDialog(owner, Label("ファイル上書きの確認", "Overwrite the file?")),
-          path(coming.path),
-          newName(newName) {
+        : EngineDialog(owner, "ファイル上書きの確認"), path(coming.path), newName(newName) {
         const QString name = ToQString(there.path);
         const QString question = !wanted.empty() ? ToQString(wanted)
-                                 : newName ? Label("展開先には既に '%1' のファイルが存在します。",
-                                                   "'%1' already exists at the place of extraction.")
-                                                 .arg(name)
+                                 : newName ? QString("展開先には既に '%1' のファイルが存在します。").arg(name)
                                            : Tr(Str::CompressTargetExists, there.path);
         addQuestion(Numbered(IconLabel("dialog-question"), OverwriteControl::Icon),
                     Numbered(new TextPane(question, 8), OverwriteControl::Question));
-        addFile(Label("現在のファイル", "The file there"), name, there, OverwriteControl::ThereIcon,
-                OverwriteControl::ThereFacts);
-        addFile(Label("に新しい次のファイルを上書きしますか？", "Replace it with this one?"), name, coming,
-                OverwriteControl::ComingIcon, OverwriteControl::ComingFacts);
+        addFile("現在のファイル", name, there, OverwriteControl::ThereIcon, OverwriteControl::ThereFacts);
+        addFile("に新しい次のファイルを上書きしますか？", name, coming, OverwriteControl::ComingIcon,
+                OverwriteControl::ComingFacts);
         addButtons();
         column->setSizeConstraint(QLayout::SetFixedSize);
     }
@@ -65,23 +60,22 @@ private:
     void addButtons() {
         auto* grid = new QGridLayout;
         grid->setSpacing(8);
-        const auto add = [&](const char* japanese, const char* english, int number, OverwriteAnswer answer, int row,
-                             int place) {
-            auto* button = Numbered(new QPushButton(Label(japanese, english), this), number);
+        const auto add = [&](const char* text, int number, OverwriteAnswer answer, int row, int place) {
+            auto* button = Numbered(new QPushButton(text, this), number);
             connect(button, &QPushButton::clicked, this, [this, answer] { choose(answer); });
             grid->addWidget(button, row, place);
             return button;
         };
         using enum OverwriteAnswer;
-        add("はい(&Y)", "&Yes", 6, Overwrite, 0, 0);
-        QPushButton* no = add("いいえ(&N)", "&No", 7, Skip, 0, 1);
-        add("全て上書き(&A)", "Overwrite &all", OverwriteControl::All, All, 0, 2);
-        add("新しいもののみ(&U)", "Only newer ones (&U)", OverwriteControl::NewerOnly, NewerOnly, 0, 3);
+        add("はい(&Y)", 6, Overwrite, 0, 0);
+        QPushButton* no = add("いいえ(&N)", 7, Skip, 0, 1);
+        add("全て上書き(&A)", OverwriteControl::All, All, 0, 2);
+        add("新しいもののみ(&U)", OverwriteControl::NewerOnly, NewerOnly, 0, 3);
         if (newName) {
-            add("名前を変更して展開(&H)", "Extract under anot&her name", OverwriteControl::Rename, Rename, 1, 0);
-            add("自動的にリネーム(&R)", "&Rename automatically", OverwriteControl::RenameAll, RenameAll, 1, 1);
+            add("名前を変更して展開(&H)", OverwriteControl::Rename, Rename, 1, 0);
+            add("自動的にリネーム(&R)", OverwriteControl::RenameAll, RenameAll, 1, 1);
         }
-        add("キャンセル(&C)", "&Cancel", OverwriteControl::Cancel, Cancel, newName ? 1 : 0, newName ? 3 : 4);
+        add("キャンセル(&C)", OverwriteControl::Cancel, Cancel, newName ? 1 : 0, newName ? 3 : 4);
         no->setDefault(true);
         no->setFocus();
         column->addLayout(grid);

@@ -11,10 +11,9 @@ namespace {
 class PasswordDialog : public EngineDialog {
 public:
     PasswordDialog(QWidget* owner, const std::string& name, bool wrong, const std::string& old, size_t longest)
-        : EngineDialog(owner, Label("パスワードの入力", "Enter the password")), longest(longest) {
-        const QString question = Label("'%1'\n\nは暗号化されています。パスワードを入力してください。",
-                                       "'%1'\n\nis encrypted. Enter the password.")
-                                     .arg(ToQString(name));
+        : EngineDialog(owner, "パスワードの入力"), longest(longest) {
+        const QString question =
+            QString("'%1'\n\nは暗号化されています。パスワードを入力してください。").arg(ToQString(name));
         addQuestion(IconLabel("dialog-password"), Numbered(new TextPane(question, 8), AskPasswordControl::Question));
         edit = Numbered(new QLineEdit(ToQString(old)), AskPasswordControl::Password);
         QVBoxLayout* field = addField("&Password:", edit);
@@ -30,8 +29,8 @@ public:
 
         auto* ok = Numbered(new QPushButton("&OK", this), okButton);
         connect(ok, &QPushButton::clicked, this, [this] { accept(); });
-        column->addLayout(ButtonRow({ok, addAnswer(CancelText(), cancelButton),
-                                     addAnswer(Label("スキップ(&S)", "&Skip"), AskPasswordControl::Skip)}));
+        column->addLayout(ButtonRow(
+            {ok, addAnswer(CancelText(), cancelButton), addAnswer("スキップ(&S)", AskPasswordControl::Skip)}));
         column->setSizeConstraint(QLayout::SetFixedSize);
 
         edit->setFocus();
@@ -42,10 +41,8 @@ public:
 
     void accept() override {
         if (password().size() <= longest) return done(okButton);
-        AppMessageBox(Label("パスワードが長すぎます。%1 バイト以内で入力してください。",
-                            "The password is too long. It may have %1 bytes.")
-                          .arg(longest),
-                      Box::Warning, this);
+        AppMessageBox(QString("パスワードが長すぎます。%1 バイト以内で入力してください。").arg(longest), Box::Warning,
+                      this);
         edit->setFocus();
         edit->selectAll();
     }

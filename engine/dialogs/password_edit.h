@@ -10,7 +10,7 @@
 inline QCheckBox* UnmaskBox(QLineEdit* edit) {
     static constexpr Setting notMasked("Zelbor\\Settings", "NotPasswordMask");
     constexpr int number = 1009;
-    auto* show = Numbered(new QCheckBox(Label("入力文字をマスクしない(&M)", "Do not &mask what is typed")), number);
+    auto* show = Numbered(new QCheckBox("入力文字をマスクしない(&M)"), number);
     const auto mask = [edit](bool clear) { edit->setEchoMode(clear ? QLineEdit::Normal : QLineEdit::Password); };
     show->setChecked(GetProfileInt(notMasked) != 0);
     mask(show->isChecked());

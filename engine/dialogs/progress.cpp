@@ -20,16 +20,15 @@ struct KindTexts {
 };
 
 KindTexts textsOf(ProgressKind kind) {
-    const QString title = Label("進捗状況", "Progress"), copying = Tr(Str::Copying);
-    const QString updating = Tr(Str::UpdatingArchiveKind, "").trimmed(),
-                  converting = Label("変換中...", "Converting...");
+    const QString title = "進捗状況", copying = Tr(Str::Copying);
+    const QString updating = Tr(Str::UpdatingArchiveKind, "").trimmed(), converting = "変換中...";
     switch (kind) {
         case ProgressKind::Copy:
-            return {copying, Label("チェック...", "Checking...")};
+            return {copying, "チェック..."};
         case ProgressKind::Extract:
-            return {Label("書庫を展開しています...", "Extracting the archive..."), Label("展開中...", "Extracting...")};
+            return {"書庫を展開しています...", "展開中..."};
         case ProgressKind::Test:
-            return {Label("書庫を検査しています...", "Testing the archive..."), Label("チェック...", "Checking...")};
+            return {"書庫を検査しています...", "チェック..."};
         case ProgressKind::Create:
             return {Tr(Str::CreatingArchiveKind, "").trimmed(), Tr(Str::Compressing)};
         case ProgressKind::Update:
@@ -39,17 +38,17 @@ KindTexts textsOf(ProgressKind kind) {
         case ProgressKind::Rewrite:
             return {updating, copying};
         case ProgressKind::Comment:
-            return {Label("コメントの編集", "Edit the comment"), Label("更新中...", "Updating...")};
+            return {"コメントの編集", "更新中..."};
         case ProgressKind::Convert:
             return {title, converting};
         case ProgressKind::Encrypt:
             return {Tr(Str::ConvertingToEncryptedZip), converting};
         case ProgressKind::Decrypt:
-            return {Tr(Str::RemovingEncryption), Label("復号化...", "Decrypting...")};
+            return {Tr(Str::RemovingEncryption), "復号化..."};
         case ProgressKind::Repair:
-            return {Label("書庫を修復しています...", "Repairing the archive..."), copying};
+            return {"書庫を修復しています...", copying};
         case ProgressKind::Offsets:
-            return {copying, Label("オフセット調整...", "Adjusting offsets...")};
+            return {copying, "オフセット調整..."};
         case ProgressKind::Split:
             return {title, copying};
     }
@@ -62,12 +61,12 @@ int barStep(uint64_t bytes) {
 
 // "残り時間 1時間 5分 3秒"
 QString timeText(uint64_t seconds) {
-    QString text = Label("残り時間 ", "Time left ");
+    QString text = "残り時間 ";
     const uint64_t hours = seconds / 3600, minutes = seconds / 60 % 60;
     if (hours >= 48) return {};
-    if (hours) text += Label("%1時間 ", "%1 h ").arg(hours);
-    if (hours || minutes) text += Label("%1分 ", "%1 min ").arg(minutes);
-    return text + Label("%1秒", "%1 s").arg(seconds % 60);
+    if (hours) text += QString("%1時間 ").arg(hours);
+    if (hours || minutes) text += QString("%1分 ").arg(minutes);
+    return text + QString("%1秒").arg(seconds % 60);
 }
 
 }  // namespace
@@ -165,9 +164,9 @@ void ProgressDialog::reject() {
     if (!mayCancel || cancelWanted) return;
     cancelWanted = true;
     updateCancel();
-    const QString stopping = Label("処理を中断しています...", "Stopping...");
+    const QString stopping = "処理を中断しています...";
     setWindowTitle(stopping);
-    timeLeft->setText(stopping + Label("しばらく待ちください...", " Please wait..."));
+    timeLeft->setText(stopping + "しばらく待ちください...");
 }
 
 void ProgressDialog::showTimeLeft() {

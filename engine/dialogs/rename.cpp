@@ -10,16 +10,13 @@ namespace {
 class RenameDialog : public EngineDialog {
 public:
     RenameDialog(QWidget* owner, const std::string& path, const std::string& why)
-        : EngineDialog(owner, Label("ファイル名の入力", "Enter a file name")),
-          old(ToQString(std::string_view(path).substr(path.rfind('/') + 1))) {
+        : EngineDialog(owner, "ファイル名の入力"), old(ToQString(std::string_view(path).substr(path.rfind('/') + 1))) {
         const QString text =
-            !why.empty() ? ToQString(why)
-                         : Label("名前を変更して展開します。\n下の名前と違う名前を指定してください。",
-                                 "The file is extracted under another name.\nGive a name that differs from this one.");
+            !why.empty() ? ToQString(why) : "名前を変更して展開します。\n下の名前と違う名前を指定してください。";
         addQuestion(Numbered(IconLabel("edit-rename", 32), RenameControl::Icon), new TextPane(text, 8));
         edit = Numbered(new QLineEdit(old), RenameControl::Name);
         edit->setMinimumWidth(edit->fontMetrics().lineSpacing() * 24);
-        addField(Label("ファイル名(&F):", "&File name:"), edit);
+        addField("ファイル名(&F):", edit);
         auto* ok = Numbered(new QPushButton("&OK", this), okButton);
         connect(ok, &QPushButton::clicked, this, [this] { accept(); });
         column->addLayout(ButtonRow({ok, addAnswer(CancelText(), cancelButton)}));

@@ -304,11 +304,16 @@ bool Extraction::isTrusted(const std::string& entryPath) {
 }
 
 // The user has listed names of Windows' own programs, which others imitate. False: the run is to stop.
-bool Extraction::isGenuine(const OutputFile& output) {
+bool Extraction::isGenuine(OutputFile& output) {
     const auto isIt = [&](const std::string& name) { return EqualNoCase(name, output.name); };
     if (std::ranges::none_of(guardedPrograms, isIt)) return true;
-    const std::string path = "/proc/" + std::to_string(getpid()) + "/fd/" + std::to_string(output.file.get());
-    if (CheckSignature(path) == Signature::Valid) return true;
+    // The tool that looks at it needs a real path: other programs may not see our open files below /proc.
+    if (!output.isNameless || giveName(output)) {
+        std::error_code ignored;
+        const std::filesystem::path folder = std::filesystem::read_symlink(pathOf(*output.folder), ignored);
+        const std::string& name = output.partName.empty() ? output.name : output.partName;
+        if (CheckSignature(folder / name) == Signature::Valid) return true;
+    }
     if (run.confirm(FormatText(Str::NotAWindowsApplicationStopQuestion, output.name), EngineRun::StandsOn::Yes))
         run.cancel();
     return !run.cancelled();

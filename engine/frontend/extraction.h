@@ -114,7 +114,7 @@ private:
     std::optional<std::string> diskPath(std::string_view entryPath) const;
     std::optional<OutputFile> createForTaker(const OutputItem& item);
     bool isTrusted(const std::string& entryPath);
-    bool isGenuine(const OutputFile& output);
+    bool isGenuine(OutputFile& output);
     Folder openFolder(const std::string& path, std::error_code& reason);
     Existing judge(const OutputItem& item, const Folder& folder, std::string& path, std::string& name);
     Existing decide(const OutputItem& item, const Folder& folder, const struct stat& there, std::string& path,

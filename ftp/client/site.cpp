@@ -31,7 +31,7 @@ SiteError openSftpSession(const SiteLogin& login, const Patience& patience, std:
     return error;
 }
 
-// Nobody who could cancel, but who does not wait for ever.
+// Cleaning up goes on after the user has cancelled, but not for long, however slowly each answer comes.
 class Janitor : public SiteUser {
     bool cancelled() override { return std::chrono::steady_clock::now() >= m_end; }
     const std::chrono::steady_clock::time_point m_end = std::chrono::steady_clock::now() + timeToCleanUp;
@@ -328,8 +328,11 @@ void Site::forget(const std::string& folder) {
 }
 
 void Site::cleanUp(const std::string& path) {
+    const std::string name = RemoteName(path);
+    const bool isTemporary = name.starts_with(temporaryStart) && name.ends_with(temporaryEnd);
     SiteError left = m_lost;
-    if (left.code != SiteError::Timeout) {  // else it would only make the user wait once more
+    // Where nothing answers, only a part with its final name is worth another wait.
+    if (left.code != SiteError::Timeout || !isTemporary) {
         Janitor janitor;
         const Patience usual = std::exchange(m_patience, {&janitor, m_patience.limit});
         const SiteError lost = std::exchange(m_lost, {});
@@ -337,9 +340,8 @@ void Site::cleanUp(const std::string& path) {
         m_patience = usual;
         m_lost = lost;
     }
-    const std::string name = RemoteName(path);
-    if (!left || left.concernsItem() || !name.starts_with(temporaryStart) || !name.ends_with(temporaryEnd)) return;
-    WriteProfileString(remainsOn(m_login), GetProfileString(remainsOn(m_login)) + path + "\n");
+    if (isTemporary && left && !left.concernsItem())
+        WriteProfileString(remainsOn(m_login), GetProfileString(remainsOn(m_login)) + path + "\n");
 }
 
 void Site::noteAdded(const std::string& path, const std::string& bytes, RemoteItem item) {

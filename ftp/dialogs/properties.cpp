@@ -32,7 +32,7 @@ QString codingText(TextCoding coding) {
         case TextCoding::Utf8Mark:
             return "UTF-8";
         default:
-            return Label("S-JIS", "ASCII");
+            return "S-JIS";
     }
 }
 
@@ -53,12 +53,10 @@ QLabel* fact(const QString& text, int number) {
 class PermissionBox : public QGroupBox {
 public:
     explicit PermissionBox(const RemoteItem& item)
-        : QGroupBox(Label("パーミッション:", "Permissions:")),
-          m_octal(Numbered(new QLineEdit, PropertyControl::Octal)) {
+        : QGroupBox("パーミッション:"), m_octal(Numbered(new QLineEdit, PropertyControl::Octal)) {
         auto* grid = new QGridLayout(this);
-        const QString classes[] = {Label("所有者(&O)", "&Owner"), Label("グループ(&G)", "&Group"),
-                                   Label("その他(&T)", "O&thers")};
-        const QString rights[] = {Label("読み取り", "Read"), Label("書き込み", "Write"), Label("実行", "Execute")};
+        const QString classes[] = {"所有者(&O)", "グループ(&G)", "その他(&T)"};
+        const QString rights[] = {"読み取り", "書き込み", "実行"};
         for (int place = 0; const int number : PropertyControl::Permissions) {
             auto* box = Numbered(new QCheckBox(rights[place % rightsPerClass]), number);
             connect(box, &QCheckBox::clicked, this, [this, place] { change(m_bits ^ firstBit >> place); });
@@ -72,7 +70,7 @@ public:
         m_octal->setMaxLength(octalDigits);
         m_octal->setMaximumWidth(LetterWidth(fontMetrics()) * 8);
         connect(m_octal, &QLineEdit::textEdited, this, &PermissionBox::readOctal);
-        addRow(grid, Label("&8進数:", "Octal (&8):"), m_octal);
+        addRow(grid, "&8進数:", m_octal);
         for (int column = 1; column <= rightsPerClass; ++column) grid->setColumnStretch(column, 1);
         // Three digits would take away what other letters stand for.
         setEnabled(item.mode() && item.permissions.find_first_not_of("-drwx") == std::string::npos);
@@ -121,7 +119,7 @@ QWidget* listingPage(const std::string& listing) {
     text->setReadOnly(true);
     text->setLineWrapMode(QPlainTextEdit::NoWrap);
     text->setFont(QFontDatabase::systemFont(QFontDatabase::FixedFont));
-    auto* copy = Numbered(new QPushButton(Label("コピー(&C)", "&Copy")), PropertyControl::Copy);
+    auto* copy = Numbered(new QPushButton("コピー(&C)"), PropertyControl::Copy);
     copy->setAutoDefault(false);
     copy->setEnabled(!listing.empty());
     QObject::connect(copy, &QPushButton::clicked, text,
@@ -137,14 +135,14 @@ public:
     PropertiesSheet(QWidget* owner, const SiteProperties& properties)
         : QDialog(owner), permissions(new PermissionBox(properties.first.item)) {
         const QString name = ToQString(properties.first.name) + (properties.count > 1 ? ",..." : "");
-        setWindowTitle(Label("%1のプロパティ", "%1 Properties").arg(WithoutTurns(name)));
+        setWindowTitle(QString("%1のプロパティ").arg(WithoutTurns(name)));
         auto* pages = new QTabWidget;
         pages->addTab(generalPage(name, properties), Tr(Str::GeneralPageTitle));
         if (properties.count == 1 && properties.first.item.kind == RemoteItem::Folder)
-            pages->addTab(listingPage(properties.listing), Label("ファイルリスト", "File list"));
+            pages->addTab(listingPage(properties.listing), "ファイルリスト");
         pages->setMinimumWidth(LetterWidth(fontMetrics()) * 64);
         auto* ok = Numbered(new QPushButton("OK", this), Button::Ok);
-        auto* cancel = Numbered(new QPushButton(Label("キャンセル", "Cancel"), this), Button::Cancel);
+        auto* cancel = Numbered(new QPushButton("キャンセル", this), Button::Cancel);
         connect(ok, &QPushButton::clicked, this, &QDialog::accept);
         connect(cancel, &QPushButton::clicked, this, &QDialog::reject);
         auto* layout = new QVBoxLayout(this);
@@ -166,13 +164,13 @@ private:
         heading->addWidget(IconLabel(kind.icon));
         heading->addWidget(fact(name, PropertyControl::Name), 1);
         auto* rows = new QFormLayout;
-        rows->addRow(Label("ファイルの種類:", "Type:"), fact(kind.text, PropertyControl::Kind));
-        rows->addRow(Label("場所:", "Location:"), fact(ToQString(properties.folder), PropertyControl::Place));
+        rows->addRow("ファイルの種類:", fact(kind.text, PropertyControl::Kind));
+        rows->addRow("場所:", fact(ToQString(properties.folder), PropertyControl::Place));
         rows->addRow("Filename encoding form:", fact(codingText(properties.first.coding), PropertyControl::Coding));
-        rows->addRow(Label("ファイルサイズ:", "Size:"),
+        rows->addRow("ファイルサイズ:",
                      fact(isOne && isFolder ? "--" : sizeText(properties.size), PropertyControl::Size));
         QLabel* time = fact(isOne ? LongTimeText(item.time) : QString(), PropertyControl::Time);
-        rows->addRow(Label("更新日時:", "Modified:"), time);
+        rows->addRow("更新日時:", time);
         rows->labelForField(time)->setEnabled(!time->text().isEmpty());
         auto* layout = new QVBoxLayout(page);
         layout->setSpacing(12);

@@ -24,10 +24,10 @@ public:
         m_password->setEchoMode(QLineEdit::Password);
         m_user->setMinimumWidth(LetterWidth(fontMetrics()) * 36);
         auto* fields = new QFormLayout;
-        fields->addRow(Label("ユーザ名(&U):", "&User name:"), m_user);
-        fields->addRow(Label("パスワード(&P):", "&Password:"), m_password);
+        fields->addRow("ユーザ名(&U):", m_user);
+        fields->addRow("パスワード(&P):", m_password);
         auto* ok = Numbered(new QPushButton("OK", this), Button::Ok);
-        auto* cancel = Numbered(new QPushButton(Label("キャンセル(&C)", "&Cancel"), this), Button::Cancel);
+        auto* cancel = Numbered(new QPushButton("キャンセル(&C)", this), Button::Cancel);
         connect(ok, &QPushButton::clicked, this, &LoginDialog::check);
         connect(cancel, &QPushButton::clicked, this, &QDialog::reject);
         auto* layout = new QVBoxLayout(this);
@@ -59,35 +59,31 @@ class OverwriteDialog : public QDialog {
 public:
     OverwriteDialog(QWidget* owner, TransferWay way, const ZelborItem& there, const ZelborItem& coming)
         : QDialog(owner) {
-        setWindowTitle(Label("ファイル上書きの確認", "Confirm overwriting"));
+        setWindowTitle("ファイル上書きの確認");
         const std::string name = RemoteName(there.path);
         const bool isUpload = way == TransferWay::Upload;
-        const QString question =
-            (isUpload
-                 ? Label("アップロード先には既に '%1' のファイルが存在します。", "The site has a file '%1' already.")
-                 : Label("ダウンロード先には既に '%1' のファイルが存在します。", "The folder has a file '%1' already."))
-                .arg(WithoutTurns(ToQString(name)));
+        const QString question = QString(isUpload ? "アップロード先には既に '%1' のファイルが存在します。"
+                                                  : "ダウンロード先には既に '%1' のファイルが存在します。")
+                                     .arg(WithoutTurns(ToQString(name)));
         setAccessibleDescription(question);
         auto* layout = new QVBoxLayout(this);
         layout->setContentsMargins(20, 16, 20, 16);
         layout->setSpacing(10);
         layout->addWidget(Numbered(new TextPane(question), OverwriteControl::Question));
         const QString icon = FileKindOf(name, false).icon;
-        layout->addWidget(new QLabel(Label("現在のファイル", "Replace the file")));
+        layout->addWidget(new QLabel("現在のファイル"));
         layout->addLayout(facts(icon, there, OverwriteControl::There));
-        layout->addWidget(new QLabel(Label("を次のファイルで上書きしますか？", "with this one?")));
+        layout->addWidget(new QLabel("を次のファイルで上書きしますか？"));
         layout->addLayout(facts(icon, coming, OverwriteControl::Coming));
-        layout->addLayout(
-            ButtonRow({button(Label("はい(&Y)", "&Yes"), Button::Yes), button(Label("いいえ(&N)", "&No"), Button::No),
-                       button(Label("全て上書き(&A)", "Overwrite &all"), OverwriteControl::All),
-                       button(Label("新しいもののみ(&U)", "Only newer (&U)"), OverwriteControl::Newer),
-                       button(Label("キャンセル(&C)", "&Cancel"), OverwriteControl::Cancel)}));
+        layout->addLayout(ButtonRow({button("はい(&Y)", Button::Yes), button("いいえ(&N)", Button::No),
+                                     button("全て上書き(&A)", OverwriteControl::All),
+                                     button("新しいもののみ(&U)", OverwriteControl::Newer),
+                                     button("キャンセル(&C)", OverwriteControl::Cancel)}));
     }
 
 private:
     static QLayout* facts(const QString& icon, const ZelborItem& item, int number) {
-        const QString text =
-            ToQString(FormatThousands(item.size)) + Label(" バイト\n", " bytes\n") + LongTimeText(item.writeTime);
+        const QString text = ToQString(FormatThousands(item.size)) + " バイト\n" + LongTimeText(item.writeTime);
         auto* row = new QHBoxLayout;
         row->addSpacing(16);
         row->addWidget(IconLabel(icon, 32));

@@ -19,9 +19,9 @@ QString doingText(WindowUser::Job job) {
         case WindowUser::Compare:
             return Tr(Str::ComparingHostAndLocal);
         case WindowUser::Upload:
-            return Label("アップロード中...", "Uploading...");
+            return "アップロード中...";
         default:
-            return Label("ダウンロード中...", "Downloading...");
+            return "ダウンロード中...";
     }
 }
 

@@ -31,6 +31,39 @@ const std::vector<AssociationKind>& AssociationKinds() {
     return kinds;
 }
 
+std::set<std::string> UsualKinds() {
+    std::set<std::string> names;
+    for (const AssociationKind& kind : AssociationKinds()) {
+        if (kind.name != "iso") names.insert(kind.name);
+    }
+    return names;
+}
+
+std::set<std::string> OpenedTypes() {
+    std::set<std::string> types = {"application/ovf",
+                                   "application/vnd.android.package-archive",
+                                   "application/vnd.comicbook+zip",
+                                   "application/vnd.comicbook-rar",
+                                   "application/vnd.ms-htmlhelp",
+                                   "application/vnd.snap",
+                                   "application/vnd.squashfs",
+                                   "application/x-apple-diskimage",
+                                   "application/x-cb7",
+                                   "application/x-cbt",
+                                   "application/x-java-archive",
+                                   "application/x-ms-wim",
+                                   "application/x-qemu-disk",
+                                   "application/x-raw-disk-image",
+                                   "application/x-source-rpm",
+                                   "application/x-vdi-disk",
+                                   "application/x-vhd-disk",
+                                   "application/x-vhdx-disk",
+                                   "application/x-vmdk-disk",
+                                   "application/x-xar"};
+    for (const AssociationKind& kind : AssociationKinds()) types.insert(kind.types.begin(), kind.types.end());
+    return types;
+}
+
 std::string MissingMimeFacts(const std::string& type) {
     const auto glob = [](const std::string& extension) { return "    <glob pattern=\"*." + extension + "\"/>\n"; };
     if (type == "application/zip") return glob("war") + glob("ear");

@@ -1,6 +1,7 @@
 #pragma once
 
 #include <array>
+#include <set>
 #include <string>
 #include <vector>
 
@@ -13,6 +14,14 @@ struct AssociationKind {
     int box, radio;  // its control numbers on the wizard's page and in the dialog of icons
 };
 const std::vector<AssociationKind>& AssociationKinds();
+
+// The kinds that a first installation proposes: all but discs, which most desktops mount.
+std::set<std::string> UsualKinds();
+
+// Every MIME type that "open with" offers Kavoro for, whatever the user has chosen for a double click. Documents,
+// films and Windows programs are not among them: desktops prefer a user's own launchers, also to programs for these
+// types that are installed later.
+std::set<std::string> OpenedTypes();
 
 // Kavoro's own icons, as the dialog of icons lists them.
 inline constexpr std::array ownIcons = {"kavoro",          "kavoro-lzh",     "kavoro-zip",      "kavoro-cab",

@@ -22,6 +22,7 @@ InstallChoices LoadInstallerState() {
         if (record.kinds.contains(kind.name) && IsOurDefault(defaults, kind.types.front()))
             choices.kinds.insert(kind.name);
     }
+    if (!installed) choices.kinds = UsualKinds();
     choices.icons = record.icons;
     for (const auto& [kind, icon] : record.icons) {
         if (!icon.file.empty()) choices.pictures[kind] = ContentsOf(OwnPicturePath(kind));
@@ -38,8 +39,6 @@ InstallChoices SilentChoices(bool openExtract) {
     choices.shellExt = choices.changeAssociations = true;
     choices.desktopShortcut = choices.sendToShortcut = choices.programMenu = choices.findItem = true;
     choices.openExtract |= openExtract;
-    for (const AssociationKind& kind : AssociationKinds()) {
-        if (kind.name != "iso") choices.kinds.insert(kind.name);  // most desktops mount these
-    }
+    choices.kinds.merge(UsualKinds());
     return choices;
 }

@@ -70,7 +70,7 @@ std::string mainLauncherText(const InstallChoices& choices) {
                                            {"Icon", "kavoro"},
                                            {"Exec", ExecValue({choices.folder / "kavoro"}, "%F")},
                                            {"Categories", "Utility;Archiving;Compression;Qt;"},
-                                           {"MimeType", listOf(ChosenTypes(choices))},
+                                           {"MimeType", listOf(OpenedTypes())},
                                            {"NoDisplay", flag(!choices.programMenu)},
                                            {"StartupWMClass", "Kavoro"},
                                            {"Actions", ids}}) +

@@ -136,7 +136,7 @@ void PlanFileManagerMenus(const InstallChoices& choices, const std::string& icon
             plan.push_back({path, choices.folder / loaderName, PlannedFile::Link});
     }
     if (choices.shellExt) {
-        const char* name = GetUiLanguage() ? "Kavoro のメニュー..." : "Kavoro menu...";
+        const char* name = "Kavoro のメニュー...";
         planMenu(menuOfOne({"kavoro-menu", name, "kavoro", {kavshell, "menu", "--"}}), isMissing(nautilusPython), plan);
     }
     if (choices.findItem) {

@@ -77,8 +77,19 @@ Outcome syncFilesAndDatabases(const std::vector<PlannedFile>& plan, InstallRecor
     return trouble;
 }
 
-// `forGood` also takes away what the desktop noted about our launchers.
-Outcome setDefaultPrograms(const std::set<std::string>& types, std::string_view launcher, bool forGood,
+// Whatever opens the other types now must go on doing so beside our launcher.
+std::map<std::string, std::string> programsToKeep(const std::string& list, const ReplacedDefaults& replaced) {
+    std::map<std::string, std::string> programs = replaced.kept;
+    for (const std::string& type : OpenedTypes()) {
+        if (programs.contains(type) || IsOurDefault(list, type)) continue;
+        if (const std::string program = ProgramBehindKavoro(type); !program.empty()) programs[type] = program;
+    }
+    return programs;
+}
+
+// Without `types` those that open with Kavoro stay as they are. `forGood` also takes away what the desktop noted about
+// our launchers.
+Outcome setDefaultPrograms(const std::optional<std::set<std::string>>& types, std::string_view launcher, bool forGood,
                            InstallRecord& record) {
     const fs::path path = DefaultProgramsPath();
     const auto failed = [&](std::error_code reason) {
@@ -89,11 +100,14 @@ Outcome setDefaultPrograms(const std::set<std::string>& types, std::string_view 
     const std::string before = ContentsOf(path);
     ReplacedDefaults replaced = record.defaults;
     replaced.madeFile |= !IsThere(path);
-    std::string after = WithDefaultPrograms(before, types, launcher, replaced);
+    std::string after = types ? WithDefaultPrograms(before, *types, launcher, replaced) : before;
+    after = WithKeptPrograms(after, forGood ? std::map<std::string, std::string>() : programsToKeep(after, replaced),
+                             replaced);
     if (forGood) after = WithoutOurLaunchers(after);
 
     // Until the list is written, the record holds both what is taken and what is given back.
     for (const auto& [type, line] : replaced.lines) record.defaults.lines[type] = line;
+    for (const auto& [type, program] : replaced.kept) record.defaults.kept[type] = program;
     record.defaults.madeFile = replaced.madeFile;
     record.defaults.madeGroup |= replaced.madeGroup;
     if (Outcome trouble = SaveRecord(record)) return trouble;
@@ -173,10 +187,8 @@ Outcome Installation::applyToDesktop(const InstallChoices& choices, bool withDef
     record.icons = choices.icons;
     record.fixedCommands = choices.fixedCommands && IsThere(choices.folder / "shkavoro11.so");
     Outcome first = syncFilesAndDatabases(PlanDesktopFiles(choices, m_dark), record);
-    if (withDefaults) {
-        keepFirst(first, setDefaultPrograms(ChosenTypes(choices), choices.openExtract ? extractLauncher : mainLauncher,
-                                            false, record));
-    }
+    keepFirst(first, setDefaultPrograms(withDefaults ? std::optional(ChosenTypes(choices)) : std::nullopt,
+                                        choices.openExtract ? extractLauncher : mainLauncher, false, record));
     RemoveEmptyFolders(record);
     record.folder = choices.folder;
     keepFirst(first, SaveRecord(record));
@@ -218,7 +230,7 @@ Outcome Installation::UninstallProduct(bool withUserData) {
     InstallRecord record = currentRecord();
     record.folder.clear();
     record.kinds.clear();
-    Outcome first = setDefaultPrograms({}, mainLauncher, true, record);
+    Outcome first = setDefaultPrograms(std::set<std::string>(), mainLauncher, true, record);
     keepFirst(first, syncFilesAndDatabases({}, record));
     if (first) return first;  // the installer stays, so that the user can try again
     for (const fs::path& file : record.productFiles) keepFirst(first, RemoveInstalledFile(file));

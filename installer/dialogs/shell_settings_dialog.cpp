@@ -38,6 +38,7 @@ public:
 private:
     QCheckBox* box(int number, const char* text, SettingName name);
     QWidget* contextMenuGroup();
+    QWidget* subMenuGroup();
     QWidget* dragMenuGroup();
     QWidget* dropGroup();
     QWidget* fixedCommandsGroup(bool installed);
@@ -59,6 +60,7 @@ ShellSettingsDialog::ShellSettingsDialog(bool fixedCommands, QWidget* owner) : Q
     auto* columns = new QHBoxLayout;
     columns->addWidget(contextMenuGroup());
     auto* right = new QVBoxLayout;
+    right->addWidget(subMenuGroup());
     right->addWidget(dragMenuGroup());
     right->addWidget(dropGroup());
     right->addWidget(fixedCommandsGroup(fixedCommands));
@@ -99,7 +101,12 @@ QWidget* ShellSettingsDialog::contextMenuGroup() {
                             box(MenuBox::Upload, "「FTP アップロード(&L)」を追加", "FtpUpload"),
                             box(MenuBox::Expand, "「MS-E&XPAND 形式の復元」を追加", "ExpandMenu")})
         layout->addWidget(item);
-    layout->addStretch();
+    return group;
+}
+
+QWidget* ShellSettingsDialog::subMenuGroup() {
+    auto* group = new QGroupBox("コンテキストメニューの形");
+    auto* layout = new QVBoxLayout(group);
     layout->addWidget(m_subMenu = box(MenuBox::SubMenu, "サブメニュー化する(&B)", "SubMenu"));
     m_title = Numbered(new QLineEdit(ToQString(GetProfileString({"ShellExt", "PopMenuString"}))), titleField);
     m_title->setMaxLength(longestTitle);

@@ -13,6 +13,7 @@
 #include "common/settings/profile.h"
 #include "common/testing/folder_test.h"
 #include "common/testing/window_tests.h"
+#include "installer/core/archive_kinds.h"
 #include "installer/core/installation.h"
 #include "installer/dialogs/shell_settings_dialog.h"
 
@@ -37,8 +38,9 @@ TEST_F(InstallWizard, InstallsWhatItsPagesSay) {
         }
         Control<QLineEdit>(wizard, Wizard::Folder)->setText(ToQString(UserFolder(UserPlace::Home) / "my programs/"));
         wizard->next();
-        EXPECT_FALSE(Control(wizard, Wizard::Icons)->isEnabled());
-        Press(wizard, zipBox);
+        for (const AssociationKind& kind : AssociationKinds())
+            EXPECT_EQ(Control<QCheckBox>(wizard, kind.box)->isChecked(), kind.name != "iso") << kind.name;
+        Press(wizard, tarBox);
         WhenDialogOpens([](QWidget* icons) {
             Control<QListWidget>(icons, iconList)->setCurrentRow(splitIcon);
             Press(icons, Button::Ok);
@@ -54,10 +56,10 @@ TEST_F(InstallWizard, InstallsWhatItsPagesSay) {
     }));
 
     EXPECT_EQ(InstalledFolder(), UserFolder(UserPlace::Home) / "my programs");
-    EXPECT_NE(read(DataHome() / "applications/kavoro.desktop")
-                  .find("MimeType=application/x-xpinstall;application/zip;\nNoDisplay=true\n"),
-              std::string::npos);
-    EXPECT_NE(read(DataHome() / "mime/icons").find("application/zip:kavoro-split\n"), std::string::npos);
+    const std::string launcher = read(DataHome() / "applications/kavoro.desktop");
+    EXPECT_NE(launcher.find("application/x-cd-image;"), launcher.npos) << "not ticked, and yet among \"open with\"";
+    EXPECT_NE(launcher.find("\nNoDisplay=true\n"), launcher.npos);
+    EXPECT_NE(read(DataHome() / "mime/icons").find("application/x-lha:kavoro-split\n"), std::string::npos);
 
     choices = LoadInstallerState();
     WhenDialogOpens([](QWidget* dialog) {

@@ -1,4 +1,5 @@
-#include <algorithm>
+#include <sys/prctl.h>
+
 #include <cstdio>
 #include <new>
 
@@ -7,12 +8,14 @@
 #include "sfx/stub/user.h"
 
 int main(int count, char** arguments) {
+#ifdef NDEBUG
+    prctl(PR_SET_DUMPABLE, 0);  // a core file would hold the archive's password
+#endif
     WatchSignals();
     try {
-        const std::vector<std::string> words(arguments + (count > 0), arguments + count);
-        const bool isScript = std::ranges::count(words, "-y") != 0;
-        if (!isScript && !CanAskUser()) ContinueInTerminalWindow(words);
-        return RunProgram(words);
+        const bool isDoubleClick = count <= 1;  // a script gives arguments
+        if (isDoubleClick && !CanAskUser()) ContinueInTerminalWindow();
+        return RunProgram({arguments + (count > 0), arguments + count});
     } catch (const std::bad_alloc&) {
         fputs("メモリが足りません。\n", stderr);
         return ExitFailed;

@@ -94,14 +94,14 @@ bool CanAskUser() {
            !FindInPath("kdialog").empty();
 }
 
-void ContinueInTerminalWindow(std::vector<std::string> arguments) {
+void ContinueInTerminalWindow() {
     constexpr std::pair<const char*, const char*> terminals[] = {
         {"x-terminal-emulator", "-e"}, {"gnome-terminal", "--"}, {"konsole", "-e"},   {"xfce4-terminal", "-x"},
         {"mate-terminal", "-x"},       {"xterm", "-e"},          {"alacritty", "-e"}, {"foot", "--"}};
     constexpr const char* mark = "KAVORO_SFX_IN_TERMINAL";  // one that gives us no terminal is not tried for ever
     if (getenv(mark) || setenv(mark, "1", 1) != 0) return;
-    const char* const script = R"("$0" "$@"; printf '\n%s' 'Enter キーを押すと閉じます。'; read -r answer)";
-    arguments.insert(arguments.begin(), {"/bin/sh", "-c", script, OwnProgramPath()});
+    const char* const script = R"("$0"; printf '\n%s' 'Enter キーを押すと閉じます。'; read -r answer)";
+    std::vector<std::string> arguments = {"/bin/sh", "-c", script, OwnProgramPath()};
     for (const auto& [name, option] : terminals) {
         const std::string terminal = FindInPath(name);
         std::vector<char*> words = {const_cast<char*>(terminal.c_str()), const_cast<char*>(option)};
@@ -109,6 +109,9 @@ void ContinueInTerminalWindow(std::vector<std::string> arguments) {
         words.push_back(nullptr);
         if (!terminal.empty()) execv(words[0], words.data());
     }
+    // The X server's own program, which often has no other letters than these.
+    const std::string message = "Please start this program in a terminal:\n\n" + OwnProgramPath();
+    RunChild({.arguments = {FindInPath("xmessage"), "-center", message}}, "", false);
 }
 
 std::string FindInPath(const std::string& name) {

@@ -11,8 +11,9 @@ bool StopWasSignalled();
 bool HasDesktop();
 // Whether there is a terminal, or a tool that shows dialogs. Without a desktop nothing better can be had.
 bool CanAskUser();
-// Goes on in a terminal window, which stays open until the user has read the end. Returns only when there is none.
-void ContinueInTerminalWindow(std::vector<std::string> arguments);
+// Goes on in a terminal window, which stays open until the user has read the end. Returns only when there is none,
+// after a message that says so.
+void ContinueInTerminalWindow();
 std::string FindInPath(const std::string& name);  // empty when there is none
 
 struct Child {

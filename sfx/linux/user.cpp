@@ -1,5 +1,4 @@
-// Questions go to the terminal; without one to zenity or kdialog, and without those to a terminal window. Where there
-// is none either, a message of the X server's own program tells so.
+// Questions go to the terminal, which main() opens where there is none; without one to zenity or kdialog.
 
 #include "sfx/stub/user.h"
 
@@ -86,19 +85,11 @@ std::optional<ChildOutput> showBox(const std::string& title, const Words& zenity
     return output;
 }
 
-void showPlainMessage(const std::string& text) {
-    if (HasDesktop()) RunChild({.arguments = {FindInPath("xmessage"), "-center", Printable(text)}}, "", false);
-}
-
 std::optional<ChildOutput> askBox(const std::string& title, const std::string& question, const Words& zenity,
                                   const Words& kdialog) {
     const std::optional<ChildOutput> answer = showBox(title, zenity, kdialog);
-    if (!answer) {
-        const std::string text =
-            question + "\n端末もダイアログも使えないため中止します。-y を付けると何も尋ねずに実行します。\n";
-        print(text);
-        showPlainMessage(text);
-    }
+    if (!answer)
+        print(question + "\n端末もダイアログも使えないため中止します。-y を付けると何も尋ねずに実行します。\n");
     return answer;
 }
 
@@ -197,15 +188,13 @@ std::optional<std::string> User::askPassword(const std::string& question) {
 void User::tellTrouble(const std::string& text) {
     endProgress();
     print(text + "\n");
-    if (isScript || hasTerminal() || isatty(STDERR_FILENO)) return;
-    if (!showBox(title, {"--error", "--text", withoutMarkup(text, true)}, {"--error", withoutMarkup(text, false)}))
-        showPlainMessage(text);
+    if (!isScript && !hasTerminal() && !isatty(STDERR_FILENO))
+        showBox(title, {"--error", "--text", withoutMarkup(text, true)}, {"--error", withoutMarkup(text, false)});
 }
 
 void User::tellDone(const std::string& text) {
     endProgress();
     puts(Printable(text).c_str());
-    if (isScript || hasTerminal() || isatty(STDOUT_FILENO)) return;
-    if (!showBox(title, {"--info", "--text", withoutMarkup(text, true)}, {"--msgbox", withoutMarkup(text, false)}))
-        showPlainMessage(text);
+    if (!isScript && !hasTerminal() && !isatty(STDOUT_FILENO))
+        showBox(title, {"--info", "--text", withoutMarkup(text, true)}, {"--msgbox", withoutMarkup(text, false)});
 }

@@ -228,14 +228,14 @@ TEST_F(StubTest, ADesktopWithoutDialogsGetsATerminalWindowOrAMessage) {
         fs::permissions(folder / "tools" / name, fs::perms::owner_all);
     };
     const auto startOnDesktop = [&] {
-        return start({"/usr/bin/env", "DISPLAY=:none", "PATH=" + (folder / "tools").string(), program, "-o", "a b"});
+        return start({"/usr/bin/env", "DISPLAY=:none", "PATH=" + (folder / "tools").string(), program});
     };
     makeTool("xmessage");
     EXPECT_TRUE(ends(startOnDesktop(), 3));
-    EXPECT_NE(read(folder / "xmessage.words").find("-y"), std::string::npos);
+    EXPECT_NE(read(folder / "xmessage.words").find(program.string()), std::string::npos);
     makeTool("xterm");
     EXPECT_TRUE(ends(startOnDesktop(), 0));
-    EXPECT_TRUE(read(folder / "xterm.words").ends_with("|" + program.string() + "|-o|a b|"));
+    EXPECT_TRUE(read(folder / "xterm.words").ends_with("|" + program.string() + "|"));
     EXPECT_TRUE(fs::is_empty(out));
 }
 

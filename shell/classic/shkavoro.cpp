@@ -5,6 +5,7 @@
 #include <memory>
 
 #include "common/base/descriptor.h"
+#include "common/base/guarded.h"
 #include "common/base/places.h"
 #include "common/files/safe_file.h"
 #include "common/process/launch.h"
@@ -26,15 +27,6 @@ namespace {
 
 // Half of what a menu may take altogether.
 constexpr std::chrono::milliseconds patience{25};
-
-template <typename Result, typename Work>
-Result guarded(Result failed, Work work) noexcept {
-    try {
-        return work();
-    } catch (...) {
-        return failed;
-    }
-}
 
 void addRows(const MenuItems& items, int depth, std::vector<KavoroMenu::Row>& rows) {
     for (const MenuItem& item : items) {
@@ -100,7 +92,10 @@ void KavoroMenuClose(KavoroMenu* menu) {
 }
 
 int KavoroHasSettingsPage(const char* path) {
-    return guarded(false, [&] { return path && IsArchiveType(TypeByExtension(path)); });
+    return guarded(false, [&] {
+        const SelectionType type = path ? TypeByExtension(path) : SelectionType::Other;
+        return type == SelectionType::Archive || type == SelectionType::Zip;
+    });
 }
 
 const char* KavoroSettingsText(size_t index) {

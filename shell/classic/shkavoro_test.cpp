@@ -89,7 +89,7 @@ TEST(QuickLook, DoesNotWaitForADeadMount) {
     for (int turn = 0; turn < 40; ++turn) {
         const auto look = QuickLook({"/mount/a.rar", 10000}, std::chrono::milliseconds(1), hang);
         ASSERT_TRUE(look);
-        EXPECT_EQ(look->selection.type, SelectionType::Rar);
+        EXPECT_EQ(look->selection.type, SelectionType::Archive);
     }
     mount->set_value();
     const auto asZip = [](Selection selection, const MenuSettings&) {

@@ -35,10 +35,15 @@ void fill(QMenu* menu, const MenuItems& items, std::optional<MenuChoice>& chosen
 }
 
 void run(QMenu& menu, QPoint place) {
-    // Wayland allows a pop-up only beside a window of its program, and there is none.
+    // Wayland allows a pop-up only beside a window of its program, and there is none. A window of its own notices
+    // neither a choice nor a click elsewhere, and finds its submenus only when it believes to stand at the origin.
     if (IsWayland()) {
         menu.setWindowFlags(Qt::Dialog);
         QObject::connect(&menu, &QMenu::triggered, &menu, &QWidget::close);
+        QObject::connect(qGuiApp, &QGuiApplication::applicationStateChanged, &menu, [&menu](Qt::ApplicationState now) {
+            if (now == Qt::ApplicationInactive) menu.close();
+        });
+        place = {};
     }
     menu.exec(place);
 }

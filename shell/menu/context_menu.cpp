@@ -21,10 +21,10 @@ struct Offers {
 
 Offers offersFor(const Selection& selection, const MenuSettings& settings) {
     const SelectionType type = selection.isFolder ? SelectionType::Other : selection.type;
-    const bool office = type == SelectionType::Office, one = selection.count == 1;
+    const bool office = type == SelectionType::Office, zip = type == SelectionType::Zip, one = selection.count == 1;
     return {.oneFile = one && !selection.isFolder,
-            .archives = IsArchiveType(type) || (office && !settings.officeIsDocument),
-            .zip = type == SelectionType::Zip && !(one && selection.readOnly),
+            .archives = zip || type == SelectionType::Archive || (office && !settings.officeIsDocument),
+            .zip = zip && !(one && selection.readOnly),
             .office = office};
 }
 

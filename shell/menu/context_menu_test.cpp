@@ -38,22 +38,22 @@ std::string formatsOf(const MenuItem& menu) {
 
 TEST_F(ContextMenu, TellsArchivesByNameAndThenByContents) {
     const std::string zip = "PK\3\4....", filler(2000, '.');
-    const std::string program = "MZ" + std::string(58, '.') + "\x40\0\0\0PE\0\0"s;
+    ASSERT_EQ(std::system(("cd '" + folder.string() + "' && touch a.txt && tar cf a a.txt").c_str()), 0);
+    const std::string tar = read(folder / "a");
     const std::tuple<const char*, std::string, Type> cases[] = {
-        {"archive.TAR.GZ", "", Type::Tar},
-        {"setup.exe", "", Type::Archive},
-        {"data.dl_", "", Type::MsExpand},
+        {"archive.TAR.GZ", "text", Type::Archive},
+        {"setup.exe", "MZ", Type::Archive},
+        {"data.dl_", "text", Type::MsExpand},
         {"report.docx", zip, Type::Office},
         {"report.bin", zip, Type::Zip},
         {"a.zip/inside", "text", Type::Other},
         {"tiny", "abc", Type::Tiny},
-        {"a.dll", program + filler, Type::Archive},
-        {"short.dll", program, Type::Other},
-        {"far.dll", "MZ" + std::string(58, '.') + "\xFF\xFF\xFF\x7F" + filler, Type::Other},
-        {"arj", "\x60\xEA....\1.\x10", Type::Arj},
-        {"a.tzs", "\x28\xB5\x2F\xFD", Type::Archive},
-        {"hfs", std::string(1024, '.') + "H+\0\4"s, Type::Archive},
-        {"packed", "\x1F\x1E..", Type::Other},
+        {"machine.ova", tar, Type::Archive},
+        {"no ending", tar, Type::Archive},
+        {"tool.snap", "hsqs" + filler, Type::Archive},
+        {"install.esd", "MSWIM\0\0\0"s + filler, Type::Archive},
+        {"letter.ish", "text", Type::Other},
+        {"letter", "text", Type::Other},
     };
     for (const auto& [name, contents, type] : cases) {
         write(folder / name, contents);
@@ -86,7 +86,7 @@ TEST_F(ContextMenu, OffersWhatTheSelectionAllows) {
 }
 
 TEST_F(ContextMenu, TheItemsOfADragGiveUpAccessKeysThatAreTaken) {
-    const MenuItems items = QueryContextMenu({.first = "/R&D.rar", .type = Type::Rar}, ReadMenuSettings());
+    const MenuItems items = QueryContextMenu({.first = "/R&D.rar", .type = Type::Archive}, ReadMenuSettings());
     EXPECT_EQ(items.at(1).text, "ここに解凍");
     EXPECT_EQ(items.at(2).text, "ここにフォルダを作成して解凍(&K)");
     EXPECT_TRUE(items.at(5).text.starts_with("ここに 'R&&D.") && items.at(5).text.ends_with("を作成"))

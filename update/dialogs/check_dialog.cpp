@@ -7,12 +7,10 @@ CheckDialog::CheckDialog(QWidget* owner, Kind kind)
       subjectLine(new StatusLine(WorkControl::Subject, Qt::AlignHCenter)),
       stateLine(new StatusLine(WorkControl::State, Qt::AlignHCenter)),
       escapeLine(new StatusLine(WorkControl::EscapeHint, Qt::AlignHCenter)) {
-    escapeLine->setText(Label("※ ESC キーでチェックを中止", "* Press ESC to stop the check"));
+    escapeLine->setText("※ ESC キーでチェックを中止");
     for (StatusLine* line : {subjectLine, stateLine, escapeLine}) column->addWidget(line);
     if (kind == Small) return;
-    auto* hint =
-        new QLabel(Label("チェックが遅い場合は、[接続設定] - [高度な設定]  から、接続先を変更してみてください。",
-                         "If the check is slow, try another site under [Connection] - [Advanced]."));
+    auto* hint = new QLabel("チェックが遅い場合は、[接続設定] - [高度な設定]  から、接続先を変更してみてください。");
     hint->setWordWrap(true);
     column->addWidget(hint);
 }

@@ -21,7 +21,7 @@ DownloadDialog::DownloadDialog(QWidget* owner, AfterDownloadMode mode, bool mayI
 }
 
 QWidget* DownloadDialog::makeChoices(bool mayInstall) {
-    auto* group = new QGroupBox(Label("ダウンロード後の処理方法", "After the download"));
+    auto* group = new QGroupBox("ダウンロード後の処理方法");
     auto* rows = new QVBoxLayout(group);
     const auto add = [&](int number, AfterDownloadMode mode, const QString& text) {
         auto* button = Numbered(new QRadioButton(text), number);
@@ -30,13 +30,11 @@ QWidget* DownloadDialog::makeChoices(bool mayInstall) {
         button->setEnabled(mayInstall || mode == AfterDownloadMode::SaveOnly);
         connect(button, &QRadioButton::clicked, this, [this, mode] { chosen = mode; });
     };
-    add(WorkControl::Install, AfterDownloadMode::Install,
-        Label("自動インストールをおこなう(&I)", "&Install automatically"));
+    add(WorkControl::Install, AfterDownloadMode::Install, "自動インストールをおこなう(&I)");
     add(WorkControl::SaveOnly, AfterDownloadMode::SaveOnly,
-        Label("「ダウンロードファイル保存先」 へアーカイブの保存のみ(&S)",
-              "Only &save the archive in the download folder"));
+        "「ダウンロードファイル保存先」 へアーカイブの保存のみ(&S)");
     add(WorkControl::InstallAndSave, AfterDownloadMode::InstallAndSave,
-        Label("自動インストールを実行後、アーカイブも保存(&T)", "Install automatically, &then save the archive too"));
+        "自動インストールを実行後、アーカイブも保存(&T)");
     return group;
 }
 

@@ -31,8 +31,8 @@ AfterDownloadMode firstMode(const std::string& location, bool libraryMode) {
     return mode == AfterDownloadMode::Install && hasOwnFolder ? AfterDownloadMode::InstallAndSave : mode;
 }
 
-FetchResult refusal(const char* japanese, const char* english) {
-    return {FetchResult::Failed, FromQString(Label(japanese, english))};
+FetchResult refusal(const char* reason) {
+    return {FetchResult::Failed, reason};
 }
 
 FetchResult checkSignature(CMyInet& session, const std::string& location, const fs::path& file) {
@@ -44,8 +44,7 @@ FetchResult checkSignature(CMyInet& session, const std::string& location, const 
         return {FetchResult::Failed, GetText(Str::DownloadHasNoSignature)};
     if (!result || VerifyPackageSignature(file, signature, key)) return result;
     return refusal(
-        "ダウンロードしたファイルのデジタル署名が一致しません。\nファイルが壊れているか、書き換えられています。",
-        "The signature of the download does not fit.\nThe file is damaged or was altered.");
+        "ダウンロードしたファイルのデジタル署名が一致しません。\nファイルが壊れているか、書き換えられています。");
 }
 
 // On a worker. The file is closed before it is checked, and lies where nobody else can change it afterwards.
@@ -59,7 +58,7 @@ FetchResult fetchChecked(DownloadDialog& dialog, const DownloadItem& item, const
     output.reset();
     std::error_code ignored;
     if (result.code == FetchResult::TooLarge || (result && item.size && fs::file_size(file, ignored) != item.size))
-        return refusal("ダウンロードしたファイルのサイズが違います。", "The download has the wrong size.");
+        return refusal("ダウンロードしたファイルのサイズが違います。");
     if (!result) return result;
     if (GetProfileInt({"Freshkit", "DateTime"}) != 0) SetFileTimes(file, result.modified, NoTime, ignored);
     return checkSignature(session, locationOf(item), file);

@@ -5,6 +5,7 @@
 #include <QFileDialog>
 #include <QUrl>
 
+#include "common/archives/probe.h"
 #include "common/desktop/dialogs/side_program.h"
 #include "common/files/safe_file.h"
 #include "common/look/message_box.h"
@@ -14,12 +15,16 @@
 #include "common/settings/profile.h"
 #include "update/download/update_folder.h"
 #include "update/packages/package.h"
-#include "update/packages/package_type.h"
 #include "update/packages/renewal.h"
 
 namespace fs = std::filesystem;
 
 namespace {
+
+ArchiveTypeCode typeOf(const fs::path& package) {
+    std::error_code ignored;
+    return probeArchive(package, ProbeDepth::Quick, ignored).type;
+}
 
 // The installer asks the running windows to close, this one too, so it is not waited for.
 bool startInstaller(const fs::path& package, std::string& reason) {
@@ -43,7 +48,7 @@ bool runRenewer(const fs::path& package, const PackageFacts& facts, bool library
                           .folder = isModule ? package.parent_path() / "unpacked" : LibraryPackageFolder(facts.name),
                           .library = facts.name,
                           .intoProgramFolder = isModule || GetProfileInt({"Freshkit", "UseOtherFolder"}) != 0,
-                          .type = EngineTypeOf(DetectArchiveType(package)),
+                          .type = static_cast<int>(typeOf(package)),
                           .libraryMode = isModule || libraryMode});
     arguments.insert(arguments.begin(), "renewer");
     std::error_code trouble;
@@ -82,7 +87,7 @@ CInstall::Outcome CInstall::Run() {
 
 CInstall::Outcome CInstall::InstallPackage() {
     std::string reason = GetText(Str::DownloadIsNoArchive);
-    const auto facts = DetectArchiveType(m_file) == PackageType::None ? std::nullopt : ReadPackageFacts(m_file, reason);
+    const auto facts = typeOf(m_file) == ArchiveTypeCode::Unknown ? std::nullopt : ReadPackageFacts(m_file, reason);
     if (const auto refusal = facts ? ReasonAgainstPackage(*facts, m_wish.offer) : reason) {
         tell(ToQString(*refusal), Box::Error, "Install");
         return Refused;
@@ -98,9 +103,7 @@ CInstall::Outcome CInstall::InstallPackage() {
     }
     if (facts->kind == PackageFacts::Library) offerReadme(facts->name);
     if (facts->kind == PackageFacts::Module) {
-        tell(Label("モジュールを更新しました。Kavoro を次に起動したときから有効になります。",
-                   "The module was updated. It is used from the next start of Kavoro."),
-             Box::Information, "Install");
+        tell("モジュールを更新しました。Kavoro を次に起動したときから有効になります。", Box::Information, "Install");
     }
     return Done;
 }

@@ -112,10 +112,6 @@ std::string installedVersion(const PackageFacts& facts) {
     return library ? OutsideLibraryVersion(*library).value_or("") : "";
 }
 
-std::string words(const char* japanese, const char* english, const std::vector<TextValue>& values = {}) {
-    return FormatTextValues(GetUiLanguage() ? japanese : english, values);
-}
-
 }  // namespace
 
 bool VerifyPackageSignature(const fs::path& file, std::string_view signature, const std::string& key) {
@@ -138,9 +134,7 @@ std::optional<PackageFacts> ReadPackageFacts(const fs::path& package, std::strin
     for (std::optional<std::string> path; !facts && (path = reader.next());) {
         if (path == "package.txt") facts = parseFacts(reader.read());
     }
-    if (!facts && !reader.failed(reason))
-        reason = words("ダウンロードしたファイルは Kavoro のパッケージではありません。",
-                       "The download is no package of Kavoro.");
+    if (!facts && !reader.failed(reason)) reason = "ダウンロードしたファイルは Kavoro のパッケージではありません。";
     return facts;
 }
 
@@ -149,17 +143,15 @@ std::optional<std::string> ReasonAgainstPackage(const PackageFacts& facts, const
     utsname system{};
     uname(&system);
     if (facts.processor != system.machine) {
-        return words("ダウンロードしたファイルは別のプロセッサ (%s) 用です。",
-                     "The download is for another processor (%s).", {facts.processor});
+        return FormatTextValues("ダウンロードしたファイルは別のプロセッサ (%s) 用です。", {facts.processor});
     }
     if (facts.kind == PackageFacts::Module && CompareVersions(facts.program, programVersion()) != 0) {
-        return words("ダウンロードしたモジュールは Kavoro Ver.%s 用です。",
-                     "The downloaded module is for Kavoro Ver.%s.", {facts.program});
+        return FormatTextValues("ダウンロードしたモジュールは Kavoro Ver.%s 用です。", {facts.program});
     }
     if (const std::string installed = installedVersion(facts); CompareVersions(facts.version, installed) < 0) {
-        return words(
+        return FormatTextValues(
             "ダウンロードしたファイル (Ver.%s) は、インストールされているもの (Ver.%s) より古いバージョンです。",
-            "The download (Ver.%s) is older than what is installed (Ver.%s).", {facts.version, installed});
+            {facts.version, installed});
     }
     if (offer && (facts.name != offer->name || CompareVersions(facts.version, offer->version) != 0 ||
                   facts.isBeta != offer->isBeta)) {

@@ -1,7 +1,6 @@
 #include "common/base/places.h"
 #include "common/process/process.h"
 #include "common/testing/folder_test.h"
-#include "update/packages/package_type.h"
 #include "update/packages/renewal.h"
 #include "update/web/version_pages.h"
 
@@ -11,23 +10,6 @@ using namespace std::string_literals;
 namespace {
 
 using Packages = FolderTest;
-
-TEST_F(Packages, AreRecognisedByNameOrHeader) {
-    const std::string filling(100, 'x'), program = "MZ\0"s + std::string(70'000, 'x');
-    const std::tuple<const char*, std::string, PackageType> cases[] = {
-        {"a.TAR", "", PackageType::Tar},
-        {"a", "PK\3\4\x14\0"s + filling, PackageType::Zip},
-        {"a", "PK\3\4\x14\0"s + std::string(25, 'x'), PackageType::None},
-        {"a", filling + "Rar!" + filling, PackageType::None},
-        {"a.exe", program + "7z\xBC\xAF\x27\x1C\0"s + filling, PackageType::SevenZip},
-        {"a.exe", program + "..-lh5-123456789012\x20\2" + filling, PackageType::Lzh},
-        {"a.exe", program + std::string(200'000, 'x') + "Rar!" + filling, PackageType::UnknownBinary},
-    };
-    for (const auto& [name, bytes, type] : cases) {
-        write(folder / name, bytes);
-        EXPECT_EQ(DetectArchiveType(folder / name), type) << bytes.size();
-    }
-}
 
 TEST_F(Packages, OnlyTheQuotedMarkerMakesAVersionLine) {
     EXPECT_EQ(VersionLinesOf("WWWC\n\"WwWc\"\na \"Wwwc\"\nb \"WWWC\""), "a \"Wwwc\"\nb \"WWWC\"\n");

@@ -93,8 +93,7 @@ bool Renew(const Renewal& renewal, std::string& reason) {
         if (!WildcardMatch(file.filename().string(), renewal.library)) continue;
         if (!fitsThisMachine(file)) {
             return fail(reason, Str::CopyingLibraryFailed,
-                        file.filename().string() +
-                            (GetUiLanguage() ? " はこのプロセッサでは動きません。" : " is not for this processor."));
+                        file.filename().string() + " はこのプロセッサでは動きません。");
         }
         files.push_back(file);
     }

@@ -10,8 +10,8 @@ struct Renewal {
     std::filesystem::path package, folder;  // it is unpacked into that folder
     std::string library;                    // the name of the file to install, or a pattern for several
     bool intoProgramFolder = false;         // else into InstalledLibrariesFolder()
-    int type = 0;                           // EngineTypeOf the package; only carried, since unpacking finds it out
-    bool libraryMode = false;               // the folder is not opened afterwards, whatever the settings say
+    int type = 0;              // ArchiveTypeCode of the package; only carried, since unpacking finds it out
+    bool libraryMode = false;  // the folder is not opened afterwards, whatever the settings say
 };
 
 // Its two arguments: the package, and "folder?library?destination:type:flags". The second is read from its end, so the

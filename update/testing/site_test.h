@@ -7,6 +7,7 @@
 
 #include "common/process/launch.h"
 #include "common/process/process.h"
+#include "common/testing/eventually.h"
 #include "common/testing/folder_test.h"
 
 // For tests with an update site of their own: a real HTTPS server and a proxy (serve.py), filled by make_site.py.
@@ -41,12 +42,6 @@ protected:
     void publish(const std::string& what, std::vector<std::string> arguments, const std::string& key = "key.pem") {
         arguments.insert(arguments.begin(), {source / "make_site.py", what, "--level", "0", "site", key});
         run(arguments);
-    }
-    template <typename Condition>
-    static bool eventually(Condition holds) {
-        for (int tries = 0; tries < 6000 && !holds(); ++tries)
-            std::this_thread::sleep_for(std::chrono::milliseconds(10));
-        return holds();
     }
 
     const std::filesystem::path source = KAVORO_UPDATE_SOURCE, web = folder / "site/archiver";

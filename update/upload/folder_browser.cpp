@@ -22,12 +22,12 @@ class FolderBrowser : public QDialog {
 public:
     FolderBrowser(QWidget* owner, const FtpSiteRequest& request, const std::string& start)
         : QDialog(owner), m_request(request), m_start(start), m_user(this, WindowUser::Brief, {}) {
-        setWindowTitle(Label("ディレクトリの参照", "Browse directories"));
+        setWindowTitle("ディレクトリの参照");
         m_tree->setHeaderHidden(true);
         m_tree->setUniformRowHeights(true);
         m_tree->setMinimumSize(LetterWidth(fontMetrics()) * 56, fontMetrics().lineSpacing() * 15);
         m_ok->setEnabled(false);
-        auto* cancel = Numbered(new QPushButton(Label("キャンセル(&C)", "&Cancel"), this), Button::Cancel);
+        auto* cancel = Numbered(new QPushButton("キャンセル(&C)", this), Button::Cancel);
         auto* layout = new QVBoxLayout(this);
         layout->addWidget(Numbered(new QLabel(Tr(Str::ChooseDefaultHostDirectory)), BrowserControl::Prompt));
         layout->addWidget(m_status);
@@ -109,10 +109,11 @@ private:
         return nullptr;
     }
 
-    // A folder that cannot be listed has no subfolders.
+    // A folder that cannot be listed has no subfolders, and one that is listed in part those that came.
     SiteError listFolders(const std::string& path, std::vector<std::string>& names) {
         const Site::Folder* entries = nullptr;
-        if (const SiteError error = m_site.list(path, entries)) return error.concernsItem() ? SiteError{} : error;
+        const SiteError listing = m_site.list(path, entries);
+        if (!entries) return listing.concernsItem() ? SiteError{} : listing;
         for (const auto& [name, entry] : *entries) {
             if (entry.item.kind == RemoteItem::File || (name.starts_with('.') && !m_site.login().sftp)) continue;
             std::string real;

@@ -56,7 +56,7 @@ TEST(Decoder, FindsWholeFilesUnderSafeNames) {
     const std::pair<std::string, std::string> cases[] = {
         {"hello\r\nbegin 644 dir/sub/a.txt \r\n#86)C\r\n`\r\nend", "a.txt=abc|"},
         {"begin 644 x\n1MK7X\n+\nend\n", "x=abc|"},
-        {"begin 644 checked\n#86)CF\n#9&5FA\n#86)CF\nend\n", "checked=abcabc|"},
+        {"begin 644 checked\n#86)CF\n#86)CF\nend\n", "checked=abcabc|"},
         {"begin 644 lettered\n#86)Cz\n#9&5Fy\nend\n", "lettered=abcdef|"},
         {"begin 644 cut\n#86)C\n", "!cut|"},
         {" begin 644 indented\n#86)C\nend\n", ""},
@@ -90,6 +90,7 @@ TEST(Decoder, TellsDamageFromWhatMailersDo) {
         {head + full + tail, "a=" + fullBytes + "abc|"},
         {head + changed + tail, "!a|"},
         {head + full + changed + tail, "!a|"},
+        {head + "#86)CF\n#9&5FA\n#86)CF\nend\n", "!a|"},  // a check character that does not fit
         {head + full + changed + "\nend\n", "!a|"},
         {head + full + "From x\nSubject: part 2\n\n" + full + tail, "a=" + fullBytes + fullBytes + "abc|"},
         {head + "M\n" + full + "$86)C\n\nend\n", "a=" + zeroBytes + fullBytes + std::string("abc\0", 4) + "|"},

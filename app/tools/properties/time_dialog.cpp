@@ -9,6 +9,7 @@
 
 #include "app/tools/properties/page_parts.h"
 #include "app/views/columns.h"
+#include "app/widgets/date_typing.h"
 #include "common/look/controls.h"
 #include "common/look/look.h"
 #include "common/look/message_box.h"
@@ -64,6 +65,8 @@ CChangeDatetime::Pickers CChangeDatetime::makePickers(const QString& text, Contr
     made.date->setDisplayFormat("yyyy/MM/dd");
     made.date->setCalendarPopup(true);
     made.time->setDisplayFormat("HH:mm:ss");
+    MakeTypable(made.date);
+    MakeTypable(made.time);
     const auto follow = [made, isTimeLocked](bool changes) {
         made.date->setEnabled(changes);
         made.time->setEnabled(changes && !isTimeLocked);

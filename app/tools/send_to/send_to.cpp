@@ -1,14 +1,18 @@
 #include "app/tools/send_to/send_to.h"
 
 #include <QMenu>
+#include <QStandardPaths>
 #include <algorithm>
+#include <set>
 
 #include "app/core/desktop.h"
 #include "app/core/file_jobs.h"
+#include "app/core/user_places.h"
 #include "app/views/entry_texts.h"
 #include "app/widgets/file_types.h"
 #include "common/base/places.h"
 #include "common/look/message_box.h"
+#include "common/modules/modules.h"
 #include "common/process/process.h"
 #include "common/text/names.h"
 
@@ -17,6 +21,8 @@ namespace {
 namespace fs = std::filesystem;
 
 constexpr int mostItems = 64;
+constexpr const char* mailProgram = "xdg-email";                     // of xdg-utils
+constexpr const char* mailLauncher = "thunar-sendto-email.desktop";  // does the same
 
 struct SendToItem {
     fs::path path;
@@ -40,28 +46,62 @@ bool isDesktopFile(const fs::path& target) {
     return target.extension() == ".desktop";
 }
 
-QIcon iconOf(const fs::path& target) {
+QString menuText(const QString& name) {
+    return OneLine(name).replace("&", "&&");
+}
+
+// How the menu shows it.
+struct Face {
+    QIcon icon;
+    QString text;
+};
+
+Face faceOf(const AssociatedProgram& program) {
+    return {program.icon.isNull() ? ColourIcon("application-x-executable") : program.icon, menuText(program.name)};
+}
+
+Face faceOf(const fs::path& target) {
+    std::error_code ignored;
+    if (fs::is_directory(target, ignored)) return {ColourIcon("folder"), menuText(ToQString(target.filename()))};
     const std::optional<AssociatedProgram> program = isDesktopFile(target) ? ReadDesktopFile(target) : std::nullopt;
-    return program && !program->icon.isNull() ? program->icon : ColourIcon("application-x-executable");
+    return faceOf(program.value_or(AssociatedProgram{ToQString(target.stem())}));
 }
 
-QString menuText(const fs::path& name) {
-    return OneLine(ToQString(name)).replace("&", "&&");
+using Chosen = std::function<void(const fs::path&)>;
+
+void addTarget(QMenu& menu, const Face& face, const fs::path& target, const Chosen& chosen) {
+    menu.addAction(face.icon, face.text, &menu, [chosen, target] { chosen(target); });
 }
 
-void fillLevel(QMenu& menu, const fs::path& folder, int& room, const std::function<void(const fs::path&)>& chosen) {
+void fillLevel(QMenu& menu, const fs::path& folder, int& room, const Chosen& chosen) {
     for (const auto& [path, isSubMenu] : itemsOf(folder)) {
         if (room-- <= 0) break;
-        std::error_code ignored;
-        const bool isFolder = fs::is_directory(path, ignored);
-        const QIcon icon = isFolder ? ColourIcon("folder") : iconOf(path);
-        const QString text = menuText(isFolder ? path.filename() : path.stem());
-        if (isSubMenu)
-            fillLevel(*menu.addMenu(icon, text), path, room, chosen);
-        else
-            menu.addAction(icon, text, &menu, [chosen, target = path] { chosen(target); });
+        const Face face = faceOf(path);
+        if (!isSubMenu) {
+            addTarget(menu, face, path, chosen);
+            continue;
+        }
+        QMenu* below = menu.addMenu(face.icon, face.text);
+        fillLevel(*below, path, room, chosen);
+        if (below->isEmpty()) below->addAction(QString("(%1 は空です)").arg(face.text))->setEnabled(false);
     }
-    if (menu.isEmpty()) menu.addAction(QString("(%1 は空です)").arg(menuText(folder)))->setEnabled(false);
+}
+
+// The launchers that Thunar shows in its own menu of this name; one in the user's folder hides the system's.
+void addDesktopTargets(QMenu& menu, const Chosen& chosen) {
+    std::set<fs::path> known;
+    const QStringList folders = QStandardPaths::locateAll(QStandardPaths::GenericDataLocation, "Thunar/sendto",
+                                                          QStandardPaths::LocateDirectory);
+    for (const QString& folder : folders) {
+        for (const auto& [path, isFolder] : itemsOf(ToPath(folder))) {
+            if (!isDesktopFile(path) || !known.insert(path.filename()).second) continue;
+            const std::optional<AssociatedProgram> program = ReadDesktopFile(path);
+            if (program) addTarget(menu, faceOf(*program), path, chosen);
+        }
+    }
+    if (known.contains(mailLauncher) || FindAssociatedProgram("x-scheme-handler/mailto").empty()) return;
+    if (const std::optional<fs::path> program = FindArcLibrary(mailProgram))
+        addTarget(menu, {ColourIcon("mail-send"), "メール (添付ファイル)"}, *program, chosen);
 }
 
 }  // namespace
@@ -75,7 +115,17 @@ fs::path GetSendToFolder() {
 
 void FillSendToMenu(QMenu& menu, const std::function<void(const fs::path&)>& chosen) {
     int room = mostItems;
-    fillLevel(menu, GetSendToFolder(), room, chosen);
+    const fs::path own = GetSendToFolder();
+    fillLevel(menu, own, room, chosen);
+    if (!menu.isEmpty()) menu.addSeparator();
+    const std::string home = UserFolder(UserPlace::Home);
+    for (const Place& place : UsualPlaces()) {
+        if (place.path != home && place.path != "/")
+            addTarget(menu, {ColourIcon(place.icon), menuText(place.name)}, place.path, chosen);
+    }
+    addDesktopTargets(menu, chosen);
+    menu.addSeparator();
+    menu.addAction(ColourIcon("folder-open"), "「送る」フォルダを開く(&O)", &menu, [own] { OpenFolderWindow(own); });
 }
 
 bool SendFilesTo(QWidget* owner, const fs::path& target, const std::vector<std::string>& files) {
@@ -87,8 +137,16 @@ bool SendFilesTo(QWidget* owner, const fs::path& target, const std::vector<std::
             ShowSystemErrorBox(copied.failures.front().reason, ToQString(copied.failures.front().path), owner);
         return copied.done;
     }
-    std::vector<std::string> arguments = files;
-    arguments.insert(arguments.begin(), target);
+    const bool isMail = target.filename() == mailProgram;
+    std::vector<std::string> arguments = {target};
+    for (const std::string& file : files) {
+        if (isMail && fs::is_directory(file, trouble)) {
+            AppMessageBox("フォルダはメールに添付できません。中のファイルを選んでください。", Box::Warning, owner);
+            return false;
+        }
+        if (isMail) arguments.push_back("--attach");
+        arguments.push_back(file);
+    }
     const bool isStarted = isDesktopFile(target) ? AssociatedProgram{.id = target}.open(files, trouble)
                                                  : StartProgram(arguments, {}, trouble);
     if (!isStarted) ShowSystemErrorBox(trouble, Tr(Str::CouldNotRun) + "\n" + ToQString(target), owner);

@@ -12,7 +12,9 @@ class QWidget;
 // and programs. Its sub-folders become sub-menus.
 std::filesystem::path GetSendToFolder();
 
-// Fills the menu with the targets as they are now: folders first, at most 64, without hidden ones.
+// Fills the menu with the targets as they are now: at most 64 of the user's own, folders first and without hidden ones;
+// then the user's usual places, what the file manager offers in its menu of this name, and mail. The last item opens
+// the user's folder.
 void FillSendToMenu(QMenu& menu, const std::function<void(const std::filesystem::path& target)>& chosen);
 
 // Copies the files into a folder, or starts a program with them. False: the user has cancelled or been told why not.

@@ -72,9 +72,15 @@ bool completeRequest(QWidget* owner, const fs::path& file, SignRequest& request)
     return true;
 }
 
-void tellFailure(QWidget* owner, const fs::path& file, const SignResult& result) {
+void tellFailure(QWidget* owner, const fs::path& file, const SignRequest& request, const SignResult& result) {
     QString text = ToQString(file) + "\n\n署名できませんでした。ファイルは変更していません。";
+    if (result.reason == std::errc::timed_out)
+        text += "\nタイム スタンプ サーバーが応答しません: " + ToQString(request.with.timestampUrl);
     if (result.reason) return ShowSystemErrorBox(result.reason, text, owner);
+    if (result.certificateHasExpired) {
+        AppMessageBox(text + "\n\n証明書の有効期限が切れています。", Box::Error, owner);
+        return;
+    }
     if (isNamed(file, packages) && result.output.find("Unrecognized file type") != std::string::npos)
         text += "\nアプリパッケージの署名には osslsigncode 2.9 以降が必要です。";
     AppMessageBox(text + "\n\n" + ToQString(result.output).trimmed(), Box::Error, owner);
@@ -126,7 +132,7 @@ bool SignProgramFile(QWidget* owner, const std::string& file) {
             return isValid || !isPackage;  // Windows installs no package whose signature is not trusted
         }
         if (result.reason == std::errc::operation_canceled) break;
-        tellFailure(owner, file, result);
+        tellFailure(owner, file, request, result);
         if (!HasDisplay()) break;
     }
     return false;

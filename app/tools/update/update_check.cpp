@@ -18,9 +18,7 @@ bool OfferUpdate(QWidget* owner, const UpdateModule& module, const UpdateOffer& 
 
 bool CheckLatestVersionOnline(QWidget* owner, bool skipQuestion) {
     if (!HasUpdateSite()) {
-        AppMessageBox(Label("この Kavoro にはアップデートサイトが設定されていません。",
-                            "This build of Kavoro names no update site."),
-                      Box::Warning, owner);
+        AppMessageBox("この Kavoro にはアップデートサイトが設定されていません。", Box::Warning, owner);
         return false;
     }
     if (owner && !skipQuestion && GetProfileInt({"Freshkit", "NotShowConnectDlg"}) == 0 && !AskToConnect(owner))

@@ -61,12 +61,9 @@ void showNotes(QWidget* owner, const UpdateModule& module, const UpdateOffer& of
 }  // namespace
 
 bool AskToConnect(QWidget* owner) {
-    const Shown<UpdateQuestion> dialog(owner, Label("インターネット接続の確認", "Connection to the Internet"),
-                                       Tr(Str::ConnectToWebSiteQuestion));
-    const QCheckBox* box =
-        dialog->addBox(Number::DoNotAskAgain, Label("次回からこのメッセージを表示しない(&N)", "Do &not ask again"));
-    dialog->addButtons("&OK", CancelText(), Number::ConnectionSettings,
-                       Label("接続設定(&F)...", "Connection &settings..."),
+    const Shown<UpdateQuestion> dialog(owner, "インターネット接続の確認", Tr(Str::ConnectToWebSiteQuestion));
+    const QCheckBox* box = dialog->addBox(Number::DoNotAskAgain, "次回からこのメッセージを表示しない(&N)");
+    dialog->addButtons("&OK", CancelText(), Number::ConnectionSettings, "接続設定(&F)...",
                        [](QWidget* question) { ShowOptions(question, OptionsPage::Update, OptionsPage::ForUpdates); });
     if (dialog.ask(Button::Cancel) != Button::Ok) return false;
     if (box->isChecked()) WriteProfileInt({"Freshkit", "NotShowConnectDlg"}, 1);
@@ -76,15 +73,13 @@ bool AskToConnect(QWidget* owner) {
 bool AskToDownload(QWidget* owner, const UpdateModule& module, const UpdateOffer& offer, bool atStartUp) {
     const Shown<UpdateQuestion> dialog(owner, "Kavoro", offer.question());
     if (atStartUp) {
-        const QCheckBox* box = dialog->addBox(
-            Number::NoCheckAtStart,
-            Label("次回から起動時に最新版モジュールの自動チェックをしない(&A)", "Do not chec&k at the start any more"));
+        const QCheckBox* box =
+            dialog->addBox(Number::NoCheckAtStart, "次回から起動時に最新版モジュールの自動チェックをしない(&A)");
         QObject::connect(box, &QCheckBox::toggled, [](bool off) {
             WriteProfileInt({"Option", "CheckLatestVersion"}, !off);
         });
     }
-    dialog->addButtons(Tr(Str::UpdateAutomaticallyButton), Label("いいえ(&N)", "&No"), Number::Notes,
-                       Label("修正内容の確認(&F)...", "What has &changed..."),
+    dialog->addButtons(Tr(Str::UpdateAutomaticallyButton), "いいえ(&N)", Number::Notes, "修正内容の確認(&F)...",
                        [&](QWidget* question) { showNotes(question, module, offer); });
     return dialog.ask(Button::Cancel) == Button::Ok;
 }

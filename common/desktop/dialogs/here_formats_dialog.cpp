@@ -28,14 +28,13 @@ constexpr int rows = std::size(formats) / 2;
 
 std::optional<uint32_t> AskHereFormats(QWidget* owner) {
     QDialog dialog(owner);
-    dialog.setWindowTitle(Label("追加メニュー設定", "Formats in the menu"));
+    dialog.setWindowTitle("追加メニュー設定");
     auto* grid = new QGridLayout;
     grid->setHorizontalSpacing(24);
     const uint32_t stored = HereFormats();
     std::vector<QCheckBox*> boxes;
     for (const auto& format : formats) {
-        auto* box =
-            Numbered(new QCheckBox(Label("%1 書庫を作成", "Create %1 archive").arg(format.name)), format.number);
+        auto* box = Numbered(new QCheckBox(QString("%1 書庫を作成").arg(format.name)), format.number);
         box->setChecked(stored & format.bit);
         const int place = static_cast<int>(boxes.size());
         grid->addWidget(box, place % rows, place / rows);

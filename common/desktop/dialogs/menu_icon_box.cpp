@@ -14,7 +14,7 @@ constexpr int shownAsAutomatic = -1;  // a spin box can give a name only to its 
 
 MenuIconBox::MenuIconBox(int spinNumber) : m_spin(Numbered(new QSpinBox, spinNumber)) {
     m_spin->setRange(shownAsAutomatic, automaticMenuIcon - 1);
-    m_spin->setSpecialValueText(Label("自動", "Automatic"));
+    m_spin->setSpecialValueText("自動");
     auto* label = new QLabel("icon#");
     label->setBuddy(m_spin);
     auto* preview = Numbered(new QLabel, previewNumber);

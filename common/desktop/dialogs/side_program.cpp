@@ -40,8 +40,7 @@ QIcon ProgramIcon(std::string_view name) {
 
 QHBoxLayout* OkCancelRow(QDialog* dialog, const QString& ok, const QString& cancel) {
     auto* accept = Numbered(new QPushButton(ok, dialog), Button::Ok);
-    auto* reject =
-        Numbered(new QPushButton(cancel.isEmpty() ? Label("キャンセル", "Cancel") : cancel, dialog), Button::Cancel);
+    auto* reject = Numbered(new QPushButton(cancel.isEmpty() ? "キャンセル" : cancel, dialog), Button::Cancel);
     QObject::connect(accept, &QPushButton::clicked, dialog, &QDialog::accept);
     QObject::connect(reject, &QPushButton::clicked, dialog, &QDialog::reject);
     return ButtonRow({accept, reject});

@@ -245,6 +245,16 @@ TEST_F(Tar, DamageIsToldAndLeavesNoHalfFiles) {
     EXPECT_EQ(result.failures.at(0).reason, "CRC error!");
 }
 
+TEST_F(Tar, PiecesOfASetOfVolumesAreCalledThat) {
+    shell("head -c 150000 /dev/urandom > source/big && tar -c -M -L 100 -f 1.tar -f 2.tar -C source big");
+    // The second one has no beginning of a file, so nothing can be listed.
+    for (const auto& [piece, code] : {std::pair("1.tar", ArcDamaged), std::pair("2.tar", ArcFailed)}) {
+        list(folder / piece, code);
+        ASSERT_FALSE(result.failures.empty());
+        EXPECT_NE(result.failures[0].reason.find("マルチボリューム書庫の一部"), std::string::npos) << piece;
+    }
+}
+
 TEST_F(Tar, StoppedAtTheLastMomentMakesNoArchive) {
     shell("seq 1 20000 >source/numbers");
     for (const TarArchiveKind kind : {TarArchiveKind::Tar, TarArchiveKind::TarGz, TarArchiveKind::TarXz}) {

@@ -1,0 +1,147 @@
+#include <gtest/gtest.h>
+
+#include <QApplication>
+#include <QDialog>
+#include <QMenu>
+#include <QTimer>
+#include <filesystem>
+#include <fstream>
+
+#include "app/core/application.h"
+#include "app/core/scripted_user.h"
+#include "app/document/running.h"
+#include "app/frame/main_frame.h"
+#include "common/files/folders.h"
+#include "common/files/work_folders.h"
+
+namespace fs = std::filesystem;
+
+namespace {
+
+const fs::path folder = fs::temp_directory_path() / "frame events";
+
+// Archives without entries need no engine.
+std::string archive(const char* name) {
+    fs::create_directories(folder);
+    std::ofstream(folder / name, std::ios::binary) << std::string("PK\5\6") + std::string(18, '\0');
+    return folder / name;
+}
+
+void settle() {
+    for (int turn = 0; turn < 10; ++turn) QCoreApplication::processEvents();
+}
+
+QString ask(CMainFrame& window, QCborMap request) {
+    const QString answer = window.answerInstance(request)[QLatin1String("answer")].toString();
+    settle();
+    return answer;
+}
+
+QString handOver(CMainFrame& window, const char* mode) {
+    const QByteArray other = QByteArray::fromStdString(archive("other.zip"));
+    return ask(window, {{"request", "open"}, {"archive", other}, {"mode", QLatin1String(mode)}});
+}
+
+// Does it while the window is in use.
+void during(const std::string& use, CMainFrame& window, const std::function<void()>& act) {
+    if (use == "operation") {
+        const RunningOperation running(window.document(), OperationKind::Extract);
+        act();
+    } else if (use == "dialog") {
+        QDialog dialog(&window);
+        QTimer::singleShot(0, &dialog, [&] {
+            act();
+            dialog.close();
+        });
+        dialog.exec();
+    } else {
+        QMenu menu(&window);
+        menu.addAction("item");
+        menu.popup(QPoint());
+        act();
+        menu.close();
+    }
+}
+
+}  // namespace
+
+TEST(FrameEvents, WhatArrivesWhileTheWindowIsInUseWaits) {
+    struct Arrival {
+        const char* name;
+        std::function<void(CMainFrame&)> comes;
+        size_t tabs;        // afterwards
+        const char* shown;  // afterwards
+    };
+    const Arrival arrivals[] = {
+        {"an archive", [](CMainFrame& window) { EXPECT_EQ(handOver(window, "plain"), "waiting"); }, 2, "other.zip"},
+        {"one for a tab behind", [](CMainFrame& window) { EXPECT_EQ(handOver(window, "tab"), "waiting"); }, 2,
+         "first.zip"},
+        {"one for this place", [](CMainFrame& window) { EXPECT_EQ(handOver(window, "here"), "waiting"); }, 1,
+         "other.zip"},
+        {"a hit of the search", [](CMainFrame& window) { window.openArchives({archive("other.zip")}); }, 2,
+         "other.zip"},
+        {"the user, after the archive has changed",
+         [](CMainFrame& window) {
+             fs::last_write_time(folder / "first.zip",
+                                 fs::last_write_time(folder / "first.zip") + std::chrono::hours(1));
+             QEvent event(QEvent::WindowActivate);
+             QCoreApplication::sendEvent(&window, &event);
+             settle();
+         },
+         1, "first.zip"},
+    };
+    for (const Arrival& arrival : arrivals) {
+        for (const char* use : {"dialog", "menu", "operation"}) {
+            SCOPED_TRACE(std::string(arrival.name) + " during: " + use);
+            CKAVOROApp application;
+            CMainFrame window(application);
+            window.openArchives({archive("first.zip")});
+            settle();
+            const CKAVORODoc& document = window.document();
+            const std::shared_ptr<ArcEntryMap> listing = document.current().entries;
+            int listings = 0;
+            QObject::connect(&document, &CKAVORODoc::listingChanged, [&] { ++listings; });
+            during(use, window, [&] {
+                arrival.comes(window);
+                EXPECT_EQ(document.tabs().size(), 1u);
+                EXPECT_EQ(document.current().entries, listing) << "commands still hold its numbers";
+            });
+            EXPECT_TRUE(WaitFor([&] { return listings > 0; }));
+            EXPECT_EQ(document.tabs().size(), arrival.tabs);
+            EXPECT_EQ(document.current().title, arrival.shown);
+        }
+    }
+}
+
+TEST(FrameEvents, OthersCloseTheWindowOnlyWhenTheUserIsInNoDialogOrMenu) {
+    CKAVOROApp application;
+    CMainFrame window(application);
+    window.show();
+    for (const char* use : {"dialog", "menu"}) {
+        during(use, window, [&] { EXPECT_EQ(ask(window, {{"request", "close"}}), "refused") << use; });
+        settle();
+        EXPECT_TRUE(window.isVisible()) << use;
+    }
+    EXPECT_EQ(ask(window, {{"request", "close"}}), "done");
+    EXPECT_FALSE(window.isVisible());
+}
+
+TEST(FrameEvents, AnArchiveFromInsideAnotherOutlivesThatOnesWindow) {
+    CKAVOROApp application;
+    CMainFrame window(application);
+    std::error_code trouble;
+    const fs::path parents = CreateTempWorkFolder("opened", trouble);
+    const fs::path inner = parents / "item/inner.zip";
+    fs::create_directory(parents / "item");
+    fs::copy_file(archive("inner.zip"), inner);
+    window.openArchives({inner});
+    const TabData& tab = window.document().current();
+    ASSERT_EQ(tab.path, inner);
+
+    const QCborMap request = {{"request", "detach"}, {"folder", QByteArray::fromStdString(parents)}};
+    during("operation", window, [&] { EXPECT_EQ(ask(window, request), "refused"); });
+    EXPECT_EQ(ask(window, request), "done");
+    fs::remove_all(parents);
+    EXPECT_TRUE(IsThere(tab.path));
+    EXPECT_TRUE(tab.isNew) << "it is offered for saving";
+}

@@ -1,0 +1,34 @@
+#include "common/settings/profile.h"
+#include "engine/frontend/archive_test.h"
+
+namespace {
+
+template <ArchiveTypeCode Type>
+class Adding : public ArchiveTest {
+protected:
+    Adding() : ArchiveTest(Type, "archive") {}
+
+    void replacesDecomposedNames() {
+        constexpr const char* name = "か\u3099.txt";  // as Macs write it, with the voice mark as a character of its own
+        WriteProfileInt({"Option", "NfdToNfc"}, 1);
+        for (const char* text : {"old", "new"}) {
+            put(name, text);
+            ASSERT_EQ(run('a', {{name}}), ArcDone) << failures();
+        }
+        EXPECT_EQ(list(), "が.txt");
+        ASSERT_EQ(run('x'), ArcDone) << failures();
+        EXPECT_EQ(read(out / "が.txt"), "new");
+    }
+};
+using AddingToLzh = Adding<ArchiveTypeCode::Lzh>;
+using AddingToZip = Adding<ArchiveTypeCode::Zip>;
+
+}  // namespace
+
+TEST_F(AddingToLzh, ReplacesDecomposedNames) {
+    replacesDecomposedNames();
+}
+
+TEST_F(AddingToZip, ReplacesDecomposedNames) {
+    replacesDecomposedNames();
+}
