@@ -34,6 +34,12 @@ std::optional<std::string> ReasonAgainstChange(const ArcFile& file) {
     return ProtectionOf(file);
 }
 
+std::optional<std::string> ReasonAgainstChange(const TabData& tab) {
+    const bool isGone = !tab.isFree() && !tab.isNew && !tab.isSite() && !IsThere(tab.path);
+    return isGone ? FormatText(Str::NamedItemNotFound, tab.path)
+                  : ReasonAgainstChange(static_cast<const ArcFile&>(tab));
+}
+
 bool IsSplitArchive(const ArcFile& file) {
     return IsCabinetVolume(file) || hasMoreParts(file.path);
 }
@@ -41,9 +47,11 @@ bool IsSplitArchive(const ArcFile& file) {
 bool CArc::MayChange(const ArcFile& file, ArcOperation& operation) {
     operation.changesArchive = true;
     if (!CheckDll(file.type, &operation)) return false;
-    if (const auto reason = ReasonAgainstChange(file)) {
+    TabData* const tab = operation.tab && operation.tab->path == file.path ? operation.tab : nullptr;
+    if (const auto reason = tab ? ReasonAgainstChange(*tab) : ReasonAgainstChange(file)) {
         const bool takesNothing = operation.kind == OperationKind::Add && !isWritable(file.type);
         AppMessageBox(takesNothing ? Tr(Str::CannotAddToFormat) : ToQString(*reason), Box::Warning);
+        if (tab && !IsThere(tab->path)) tab->stamp = {};  // the window need not say once more that it is gone
         return false;
     }
     const bool warned = operation.tab && operation.tab->officeWarned;

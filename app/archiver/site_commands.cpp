@@ -25,8 +25,6 @@ struct SiteListing {
     std::map<std::string, std::vector<ListedItem>> folders;
     std::map<std::string, bool> marked;  // to be listed next, and whether they have been before
     std::set<std::string> cut;           // of which the server lists only a part, as the user knows
-    // What the user has opened, as it was then. Nothing for a file that was put back: the next listing tells.
-    std::map<std::string, std::optional<ArcEntry>> opened;
 };
 
 std::map<std::string, SiteListing>& listings() {
@@ -86,10 +84,6 @@ void takeFolder(SiteListing& listing, const std::string& folder, std::vector<Lis
     std::set<std::string> subfolders;
     for (const ListedItem& item : items) {
         if (item.facts.kind & EntryFolder) subfolders.insert(item.name);
-    }
-    for (const ListedItem& item : items) {
-        const auto opened = listing.opened.find(childOf(folder, item.name));
-        if (opened != listing.opened.end() && !opened->second) opened->second = item.facts;
     }
     const std::string start = childOf(folder, "");
     std::erase_if(listing.folders, [&](const auto& seen) {
@@ -176,44 +170,6 @@ void markChanged(const ArcCommand& command) {
     }
 }
 
-// Copies of them may be edited and go back.
-void noteOpened(const ArcCommand& command) {
-    std::set<std::string> wanted;
-    for (const ArcName& name : command.names) wanted.insert(name.path);
-    const auto isBelowWanted = [&](std::string folder) {
-        while (!folder.empty() && !wanted.contains(folder)) folder = parentOf(folder);
-        return !folder.empty();
-    };
-    SiteListing& listing = listings()[command.archive];
-    for (const auto& [folder, items] : listing.folders) {
-        const bool all = isBelowWanted(folder);
-        for (const ListedItem& item : items) {
-            const std::string path = childOf(folder, item.name);
-            if (all || wanted.contains(path)) listing.opened[path] = item.facts;
-        }
-    }
-}
-
-std::optional<ArcEntry>* findOpened(const std::string& site, const std::string& path) {
-    const auto listing = listings().find(site);
-    if (listing == listings().end()) return nullptr;
-    const auto opened = listing->second.opened.find(path);
-    return opened == listing->second.opened.end() ? nullptr : &opened->second;
-}
-
-// A file that goes back must not take the place of what somebody else has saved there meanwhile.
-ArcResult uploadTo(CMyFtp& site, ArcCommand command, ArcOperation& operation) {
-    const bool mayGoBack = command.names.size() == 1 && command.overwrite == Overwrite::All;
-    const std::string path = mayGoBack ? childOf(command.outputFolder, command.names.front().path) : "";
-    if (const auto* opened = findOpened(command.archive, path); opened && *opened) {
-        command.switches.push_back(std::string(FtpEditedSwitch) + std::to_string((*opened)->size) + "," +
-                                   std::to_string((*opened)->writeTime));
-    }
-    const ArcResult result = GetArc().FtpUpload(site, command, operation);
-    if (auto* opened = findOpened(command.archive, path); opened && result.code == ArcDone) opened->reset();
-    return result;
-}
-
 }  // namespace
 
 int ReadSiteList(ArcFile& file, ArcOperation& operation, std::shared_ptr<ArcEntryMap>& entries) {
@@ -259,9 +215,8 @@ ArcResult RunSiteCommand(const ArcCommand& command, ArcOperation& operation) {
     if (command.letter != 'x' && command.letter != 't') markChanged(command);
     CMyFtp site = *siteOf(command.archive);  // its tab may be closed while the command works for another one
     const bool uploads = command.letter == 'a';
-    if (operation.kind == OperationKind::ToWorkFolder) noteOpened(command);
-    const ArcResult result =
-        uploads ? uploadTo(site, command, operation) : callLibrary(site, command, operation, LoadFtpAddOn()->run);
+    const ArcResult result = uploads ? GetArc().FtpUpload(site, command, operation)
+                                     : callLibrary(site, command, operation, LoadFtpAddOn()->run);
     if (CMyFtp* open = FindOpenSite(command.archive)) {
         open->user = site.user;
         open->password = site.password;

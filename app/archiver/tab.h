@@ -14,6 +14,8 @@ struct OpenedItem {
     FileStamp stamp;
     FileStamp archive = {};  // the archive's, of which this is a copy
     FileStamp offered = {};  // the last state that the user was asked about
+    ArcEntry packed = {};    // the entry when this was made of it, or put back
+    bool isLent = false;     // to another program, which may save it at any time
     bool isEdited() const { return fileStamp(file) != stamp; }
 };
 

@@ -2,6 +2,7 @@
 
 #include <QApplication>
 #include <algorithm>
+#include <chrono>
 #include <filesystem>
 
 #include "app/archiver/arc.h"
@@ -173,15 +174,18 @@ bool CKAVORODoc::askAboutUnsaved(TabData& tab) {
 
 // The one way out for an archive.
 bool CKAVORODoc::letGo(TabData& tab) {
+    const auto asked = std::chrono::system_clock::now();
     if (!askAboutUnsaved(tab)) return false;
     const std::string& folder = tab.workFolder;
     if (!folder.empty() && !(detachInnerArchives(folder) && detachInOtherWindows(folder))) {
         AppMessageBox(Str::ArchiverBusy, Box::Warning);
         return false;
     }
-    tab.openedItems.clear();
-    std::error_code ignored;  // what is left goes with the run's folder
-    if (!tab.workFolder.empty()) RemoveFolderTree(std::exchange(tab.workFolder, {}), ignored);
+    std::vector<std::string> lent;
+    for (const OpenedItem& item : std::exchange(tab.openedItems, {})) {
+        if (item.isLent) lent.push_back(item.file);
+    }
+    if (!tab.workFolder.empty()) CloseOpenedFolder(std::exchange(tab.workFolder, {}), lent, asked);
     return true;
 }
 

@@ -93,6 +93,8 @@ TEST(Document, NoArchiveIsShownInAWorkFolder) {
     TabData& middle = openInside(outer, "docs/middle.7z");
     const TabData& inner = openInside(middle, "inner.lzh");
     EXPECT_EQ(ShownPath(document, inner), "/data/outer.zip/docs/middle.7z/inner.lzh");
+    EXPECT_EQ(WithShownPaths(document, "a " + inner.path + ", " + inner.path + ": sound"),
+              "a /data/outer.zip/docs/middle.7z/inner.lzh, /data/outer.zip/docs/middle.7z/inner.lzh: sound");
     outer.workFolder.clear();  // as if another window had opened it
     EXPECT_EQ(ShownPath(document, inner), "middle.7z/inner.lzh");
     EXPECT_EQ(ShownPath(document, newArchive(document)), "無題");

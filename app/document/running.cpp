@@ -1,6 +1,7 @@
 #include "app/document/running.h"
 
 #include "app/document/document.h"
+#include "app/document/work_archives.h"
 #include "common/look/message_box.h"
 #include "common/settings/profile.h"
 
@@ -23,6 +24,6 @@ void RunningOperation::finish() {
     const bool isSite = tab && tab->isSite();
     if (GetProfileInt(isSite ? Setting("FtpSite", "LogOut") : Setting("Option", "LogOut")) && !log.empty() &&
         document) {
-        emit document->logWanted(log, result.code == ArcCancelled);
+        emit document->logWanted(WithShownPaths(*document, log), counts);
     }
 }

@@ -46,3 +46,15 @@ std::string ShownPath(const CKAVORODoc& document, const TabData& tab) {
     const auto item = std::ranges::find(parent->openedItems, tab.path, &OpenedItem::file);
     return ShownPath(document, *parent) + "/" + (item == parent->openedItems.end() ? tab.title : item->entry);
 }
+
+std::string WithShownPaths(const CKAVORODoc& document, std::string text) {
+    for (const auto& tab : document.tabs()) {
+        if (!IsWorkCopy(tab->path) || text.find(tab->path) == text.npos) continue;
+        std::string shown;
+        size_t from = 0;
+        for (size_t at; (at = text.find(tab->path, from)) != text.npos; from = at + tab->path.size())
+            shown.append(text, from, at - from).append(ShownPath(document, *tab));
+        text = shown.append(text, from);
+    }
+    return text;
+}

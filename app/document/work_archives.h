@@ -23,3 +23,6 @@ const TabData* ParentTab(const CKAVORODoc& document, const TabData& tab);
 // Where the user knows the archive to be, which is never a work folder: "/data/outer.zip/docs/inner.zip" for one from
 // inside another, and only its title for one that has no place yet.
 std::string ShownPath(const CKAVORODoc& document, const TabData& tab);
+
+// For logs: the same in place of each such path that stands in the text.
+std::string WithShownPaths(const CKAVORODoc& document, std::string text);

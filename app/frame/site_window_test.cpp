@@ -169,7 +169,7 @@ TEST_P(SiteWindow, EditsGoBackAndSourcesGoOnlyWhenTheyHaveArrived) {
 
     write(folder / "a.bin", "other!");
     write(folder / "fresh.bin", "fresh");
-    answers.left = {Button::No, Button::Ok, Button::Ok};  // what differs on the site, and what therefore stays here
+    answers.left = {Button::No, Button::Ok};  // what differs on the site and therefore stays here
     window.addFiles({folder / "a.bin", folder / "fresh.bin"}, true);
     EXPECT_TRUE(fs::exists(folder / "a.bin"));
     EXPECT_FALSE(fs::exists(folder / "fresh.bin"));

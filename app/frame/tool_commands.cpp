@@ -4,6 +4,7 @@
 #include <filesystem>
 
 #include "app/document/running.h"
+#include "app/document/work_archives.h"
 #include "app/frame/main_frame.h"
 #include "app/frame/program_menus.h"
 #include "app/operations/convert_names.h"
@@ -58,7 +59,8 @@ void bindFileTools(CMainFrame& window) {
     commands.bind(Cmd::ListSha256, [&] {
         if (!SaveArchiveIfNew(document, &window)) return;
         const RunningOperation running(document, OperationKind::Other);
-        if (running) ShowHashList(&window, openArchives(document));
+        const auto worded = [&](std::string text) { return WithShownPaths(document, std::move(text)); };
+        if (running) ShowHashList(&window, openArchives(document), UsualHashCrc(), worded);
     });
     commands.bind(Cmd::DecodeClipboard, [&] {
         const RunningOperation running(document, OperationKind::Other);

@@ -199,6 +199,22 @@ TEST_P(ChangesIn, CutEntriesLeaveOnlyWhenTheyArrived) {
     EXPECT_EQ(listed(to), "docs|docs/a.txt|docs/sub|docs/sub/a.txt|docs/sub/c|docs/sub/sub|docs/sub/sub/c|readme|");
     EXPECT_TRUE(paste(to, {"readme"}, to, "", false)) << "a copy beside the first one";
     EXPECT_TRUE(listed(to).ends_with("readme|readme (1)|"));
+    for (int times = 0; times < 2; ++times) EXPECT_TRUE(paste(from, {"docs"}, from, "", false));
+    EXPECT_TRUE(paste(to, {"docs/sub/sub"}, to, "docs/sub", false));
+    EXPECT_EQ(listed(from), "docs|docs (1)|docs (2)|readme|");
+    EXPECT_NE(listed(to).find("|docs/sub/sub (1)|docs/sub/sub (1)/c|docs/sub/sub/c|"), std::string::npos);
+}
+
+TEST_F(Changes, AVanishedArchiveDoesNotBeginAnew) {
+    TabData& tab = open(makeArchive("a", zip));
+    fs::remove(tab.path);
+    for (int times = 0; times < 2; ++times) {
+        ScriptedUser user;
+        EXPECT_FALSE(take(tab, "", {folder / "in/readme"}, false));
+        document.refreshIfChanged(tab);  // the window is active again
+        EXPECT_EQ(user.said, std::vector{Tr(Str::NamedItemNotFound, tab.path)});
+        EXPECT_FALSE(IsThere(tab.path));
+    }
 }
 
 TEST_F(Changes, SourcesGoOnlyWhenTheirEntriesAreThere) {
@@ -222,10 +238,11 @@ TEST_F(Changes, SourcesGoOnlyWhenTheirEntriesAreThere) {
         // The user does not want the archive's own file replaced.
         ScriptedUser user({ScriptedUser::Answer{Button::No}});
         WriteProfileInt({"Option", "Update"}, 2);
-        const std::string other = write("other/readme", "another");
-        take(tab, "", {other}, true);
-        EXPECT_FALSE(user.said.empty());
+        const std::string other = write("other/readme", "another"), fresh = write("other/fresh", "fresh");
+        take(tab, "", {other, fresh}, true);
+        EXPECT_EQ(user.said.size(), 2u) << "the question, and what stays for it";
         EXPECT_TRUE(IsThere(other));
+        EXPECT_FALSE(IsThere(fresh));
         WriteProfileInt({"Option", "Update"}, 0);
     }
     {
@@ -274,7 +291,11 @@ TEST_F(Changes, SourcesGoOnlyWhenTheirEntriesAreThere) {
 TEST_F(Changes, EditedCopiesGoBackOrStay) {
     TabData& tab = open(makeArchive("a", zip));
     const std::string copy = write("opened/docs/a.txt", "letter a");
-    tab.openedItems = {{.entry = "docs/a.txt", .file = copy, .stamp = fileStamp(copy), .archive = tab.stamp}};
+    tab.openedItems = {{.entry = "docs/a.txt",
+                        .file = copy,
+                        .stamp = fileStamp(copy),
+                        .archive = tab.stamp,
+                        .packed = (*tab.entries)[tab.entries->find("docs/a.txt")]}};
     const auto sizeInArchive = [&] { return (*tab.entries)[tab.entries->find("docs/a.txt")].size; };
     {
         ScriptedUser user({{Button::No}, {Button::Yes}});
@@ -285,7 +306,7 @@ TEST_F(Changes, EditedCopiesGoBackOrStay) {
         WriteBackOpenedItems(document, tab);
         WriteBackOpenedItems(document, tab);
         EXPECT_EQ(user.said.size(), 1u) << "declined: not asked again for the same";
-        EXPECT_TRUE(tab.openedItems.front().isEdited());
+        EXPECT_FALSE(tab.openedItems.front().isEdited()) << "neither when the archive is closed";
         fs::rename(write("opened/docs/.a.swp", "second"), copy);
         WriteBackOpenedItems(document, tab);
         EXPECT_EQ(user.said.size(), 2u);

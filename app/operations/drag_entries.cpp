@@ -1,6 +1,7 @@
 #include "app/operations/drag_entries.h"
 
 #include <QGuiApplication>
+#include <QPointer>
 #include <QTimer>
 #include <algorithm>
 #include <memory>
@@ -60,36 +61,41 @@ void DragEntries(CKAVORODoc& document, QWidget* source, const std::vector<uint32
         AppMessageBox(Str::ArchiverBusy, Box::Warning, source);
         return;
     }
-    std::error_code trouble;
-    const auto folder = std::make_shared<TransferFolder>("drag", trouble);
-    if (trouble) {
-        ShowSystemErrorBox(trouble, Tr(Str::CannotCreateFolder), source);
-        return;
-    }
     Transfer transfer;
     transfer.archive = tab.path;
     transfer.entries = SelectedNames(*tab.entries, entries);
     transfer.gesture = Transfer::Drag;
-    const std::vector<std::string> files = PlacesInTemp(tab, entries, folder->path);
-    const auto takeOut = [&document, &tab, entries, listing = tab.entries, folder] {
+    std::error_code trouble;
+    const auto folder = FolderForDrag(*source, tab, transfer.entries, trouble);
+    if (trouble) {
+        ShowSystemErrorBox(trouble, Tr(Str::CannotCreateFolder), source);
+        return;
+    }
+    std::vector<std::string> files = PlacesInTemp(tab, entries, folder->path);
+    if (folder->isFilled) std::erase_if(files, [](const std::string& file) { return !IsThere(file); });
+    auto* data = new TransferData(transfer, files, folder);
+    const auto takeOut = [&document, &tab, entries, listing = tab.entries, folder, data = QPointer(data)] {
+        if (folder->isFilled) return folder->isLent = true;
         RunningOperation running(document, OperationKind::ToWorkFolder);
         if (!running || tab.entries != listing) return false;
         running.tab = &tab;
-        folder->isLent = !ExtractForTransfer(tab, entries, folder->path, running).empty();
-        return folder->isLent;
+        const std::vector<std::string> there = ExtractForTransfer(tab, entries, folder->path, running);
+        if (data) data->setFiles(there);  // a question has ended the drag
+        folder->isFilled = !there.empty();
+        folder->isWhole = running.result.code == ArcDone;
+        return folder->isLent = folder->isFilled;
     };
-    auto* data = new TransferData(transfer, files, folder);
     // There the desktop keeps the mouse to itself until the drag is over.
     if (IsWayland()) data->makeWhenRead([takeOut] { takeOut(); });
     DragRun drag{source, data, pictureOf(tab, entries, *source), takeOut, [&document] { document.cancelOperation(); }};
     // File managers may move the files out of our folder, which is quicker; only Shift means the entries, too.
     const DragRun::End end = drag.run(Qt::CopyAction | Qt::MoveAction);
     if (!folder->isLent) return;
-    if (end.isInterrupted) {  // the password is known now
-        folder->isLent = false;
+    if (end.isInterrupted) {
+        KeepForNextDrag(*source, folder);
         AppMessageBox("準備ができました。もう一度ドラッグしてください。", Box::Information, source);
-    } else if (end.wantsMove && end.action != Qt::IgnoreAction && !entries.empty() && isWritable(tab) &&
-               !tab.isSite()) {
+    } else if (end.wantsMove && end.action != Qt::IgnoreAction && folder->isWhole && !entries.empty() &&
+               isWritable(tab) && !tab.isSite()) {
         deleteWhenTaken(document, source->window(), transfer, files);
     }
 }

@@ -31,6 +31,18 @@ std::string typeOf(const std::string& file) {
     return QMimeDatabase().mimeTypeForFileNameAndData(name, QByteArray::fromStdString(start)).name().toStdString();
 }
 
+// From now on other programs may save the files, or what lies in the folders, at any time.
+void noteLent(CKAVORODoc& document, const std::vector<std::string>& paths) {
+    const std::unordered_set<std::string> lent(paths.begin(), paths.end());
+    const auto isLent = [&](fs::path path) {
+        while (!lent.contains(path) && path.has_relative_path()) path = path.parent_path();
+        return path.has_relative_path();
+    };
+    for (const auto& tab : document.tabs()) {
+        for (OpenedItem& item : tab->openedItems) item.isLent |= isLent(item.file);
+    }
+}
+
 void start(QWidget* owner, const std::string& file) {
     std::error_code trouble;
     // What a link leads to is not ours to change.
@@ -64,6 +76,7 @@ bool isOtherArchiver(const std::vector<AssociatedProgram>& programs) {
 void openHere(CKAVORODoc& document, QWidget* owner, const std::string& file) {
     constexpr int tabWindow = 2;
     if (GetProfileInt({"Option", "ManyInstance"}) == tabWindow) return document.openWhenIdle(file);
+    noteLent(document, {file});
     std::error_code trouble;
     if (!StartProgram({GetProgramFolder() / "kavoro", "--own", "--", file}, {}, trouble))
         ShowSystemErrorBox(trouble, ToQString(file), owner);
@@ -74,9 +87,13 @@ void openFile(CKAVORODoc& document, QWidget* owner, const std::string& file) {
     // Only a link that leads out of the archive can be a folder here.
     if (fs::is_directory(file, trouble)) return OpenFolderWindow(ResolveLinkTarget(file).value_or(file));
     const std::string type = typeOf(file);
-    if (isStartedDirectly(file, type)) return start(owner, file);
+    if (isStartedDirectly(file, type)) {
+        noteLent(document, {file});
+        return start(owner, file);
+    }
     const std::vector<AssociatedProgram> programs = FindAssociatedProgram(type);
     if (!isOtherArchiver(programs) && isArchive(file)) return openHere(document, owner, file);
+    noteLent(document, {file});
     const std::optional<AssociatedProgram> program =
         programs.empty() ? ChooseProgram(owner, fs::path(file).filename()) : programs.front();
     if (program && !program->open({file}, trouble)) ShowSystemErrorBox(trouble, program->name, owner);
@@ -88,6 +105,27 @@ bool isThere(QWidget* owner, const std::string& file) {
     if (fs::exists(file, trouble)) return true;
     AppMessageBox("Target path for the SymLink could not be obtained.", Box::Warning, owner);
     return false;
+}
+
+std::vector<std::string> takeOut(CKAVORODoc& document, QWidget* owner, const std::vector<uint32_t>& entries,
+                                 OpenFor purpose) {
+    const std::shared_ptr<ArcEntryMap> table = document.current().entries;
+    std::vector<std::string> paths;
+    for (const uint32_t entry : entries) paths.push_back(table->path(entry));
+    paths = MayTakeOut(owner, std::move(paths));
+    const std::unordered_set<std::string> allowed(paths.begin(), paths.end());
+    std::vector<uint32_t> trusted = entries;
+    std::erase_if(trusted, [&](uint32_t entry) { return !allowed.contains(table->path(entry)); });
+    // The archive may have been read again during a question; the numbers then mean other entries.
+    if (trusted.empty() || table != document.current().entries) return {};
+    const std::vector<std::string> files = purpose == OpenFor::Trial
+                                               ? std::vector{OpenedCopyAmongAll(document, trusted.front())}
+                                               : OpenedCopies(document, trusted);
+    for (const std::string& file : files) {
+        if (file.empty() || !isThere(owner, file)) return {};
+        if (purpose != OpenFor::Showing && !MayRun(owner, file)) return {};
+    }
+    return files;
 }
 
 }  // namespace
@@ -118,26 +156,14 @@ std::vector<uint32_t> FilesAmong(const ArcEntryMap& table, const std::vector<uin
 
 std::vector<std::string> TakeOutForOpening(CKAVORODoc& document, QWidget* owner, const std::vector<uint32_t>& entries,
                                            OpenFor purpose) {
-    const std::shared_ptr<ArcEntryMap> table = document.current().entries;
-    for (uint32_t entry : entries) {
-        if (!MayTakeOut(owner, table->path(entry))) return {};
-    }
-    // The archive may have been read again during a question; the numbers then mean other entries.
-    if (entries.empty() || table != document.current().entries) return {};
-    const std::vector<std::string> files = purpose == OpenFor::Trial
-                                               ? std::vector{OpenedCopyAmongAll(document, entries.front())}
-                                               : OpenedCopies(document, entries);
-    for (const std::string& file : files) {
-        if (file.empty() || !isThere(owner, file)) return {};
-        if (purpose != OpenFor::Showing && !MayRun(owner, file)) return {};
-    }
+    std::vector<std::string> files = takeOut(document, owner, entries, purpose);
+    noteLent(document, files);
     return files;
 }
 
 void RunItem(CKAVORODoc& document, QWidget* owner, uint32_t entry, RunMode mode) {
     const OpenFor purpose = mode == RunMode::Trial ? OpenFor::Trial : OpenFor::Running;
-    for (const std::string& file : TakeOutForOpening(document, owner, {entry}, purpose))
-        openFile(document, owner, file);
+    for (const std::string& file : takeOut(document, owner, {entry}, purpose)) openFile(document, owner, file);
 }
 
 void OpenWithProgram(CKAVORODoc& document, QWidget* owner, const std::vector<uint32_t>& entries,

@@ -17,6 +17,7 @@
 #include "app/operations/expand_command.h"
 #include "app/operations/release_tab.h"
 #include "app/operations/run_guard.h"
+#include "app/operations/transfer_data.h"
 #include "app/operations/work_copies.h"
 #include "common/files/folders.h"
 #include "common/files/work_folders.h"
@@ -94,6 +95,51 @@ TEST_F(Opening, CopiesLiveAloneAndPrivateUntilTheArchiveIsClosed) {
     ScriptedUser user({ScriptedUser::Answer{Button::No}});
     EXPECT_TRUE(document.closeTab(document.current()));
     EXPECT_FALSE(fs::exists(copy));
+}
+
+TEST_F(Opening, WhatAnotherProgramSavesAfterTheEndIsFoundAtTheNextStart) {
+    const std::string lent = TakeOutForOpening(document, nullptr, {find("docs/a.txt")}, OpenFor::Showing).at(0);
+    const std::string own = OpenedCopies(document, {find("docs/sub/b \"1\".txt")}).at(0);
+    std::ofstream(lent) << "edited";
+    ScriptedUser user({ScriptedUser::Answer{Button::No}});
+    EXPECT_TRUE(document.mayClose());
+    RemoveOwnWorkFolders();
+    EXPECT_FALSE(IsThere(own)) << "nobody got it";
+    EXPECT_TRUE(CleanTempWorkFolders().empty()) << "the user said No to that one";
+    std::ofstream(lent) << "saved late";
+    const std::vector<fs::path> rescued = CleanTempWorkFolders();
+    ASSERT_EQ(rescued.size(), 1u);
+    EXPECT_EQ(contents(rescued[0]), "saved late");
+}
+
+TEST_F(Opening, WhatCannotBeTakenOutStopsNothingElse) {
+    ASSERT_TRUE(document.openArchive(folder / "links.zip"));
+    const std::vector<uint32_t> entries = {find("out"), find("run.sh")};
+    const auto namesOf = [](const std::vector<std::string>& files) {
+        std::vector<std::string> names;
+        for (const std::string& file : files) names.push_back(fs::path(file).filename());
+        return names;
+    };
+    ScriptedUser user({{Button::No}, {Button::Ok}});
+    ASSERT_TRUE(EntriesToClipboard(document, entries, ClipboardUse::Copy));
+    EXPECT_EQ(user.said.size(), 2u) << "the question about the link, and that it is left out";
+    std::vector<std::string> copied;
+    for (const QUrl& url : QGuiApplication::clipboard()->mimeData()->urls()) copied.push_back(LocalPath(url));
+    EXPECT_EQ(namesOf(copied), std::vector<std::string>{"run.sh"});
+    QGuiApplication::clipboard()->clear();
+}
+
+TEST_F(Opening, ADragAfterAQuestionFindsItsFiles) {
+    QObject source;
+    std::error_code trouble;
+    const TabData& tab = document.current();
+    const auto first = FolderForDrag(source, tab, {{"run.sh"}}, trouble);
+    first->isFilled = true;
+    KeepForNextDrag(source, first);
+    EXPECT_EQ(FolderForDrag(source, tab, {{"run.sh"}}, trouble), first);
+    KeepForNextDrag(source, first);
+    EXPECT_FALSE(FolderForDrag(source, tab, {{"docs"}}, trouble)->isFilled);
+    EXPECT_FALSE(FolderForDrag(source, tab, {{"run.sh"}}, trouble)->isFilled) << "kept for one drag only";
 }
 
 TEST_F(Opening, ProgramsStayProgramsOnTheClipboardAndInATrialRun) {
@@ -237,10 +283,11 @@ TEST(RunGuard, KnowsProgramsAndTheirDisguises) {
         EXPECT_EQ(IsExecutableName(one.name), one.runs) << one.name;
         EXPECT_EQ(DisguiseOf(one.name), one.disguise) << one.name;
     }
+    const std::string turned = "docs/\u202Egpj.exe", blank = "photo.jpg" + blanks + ".exe";
     ScriptedUser user({{Button::Ok}, {Button::No}});
-    EXPECT_FALSE(MayTakeOut(nullptr, "\u202Egpj.exe"));
-    EXPECT_FALSE(MayTakeOut(nullptr, "photo.jpg" + blanks + ".exe"));
-    EXPECT_EQ(user.said, (std::vector<QString>{Tr(Str::DisguisedExtension), Tr(Str::OddFileNameQuestion)}));
+    EXPECT_EQ(MayTakeOut(nullptr, {"a.txt", turned, blank, "b.exe"}), (std::vector<std::string>{"a.txt", "b.exe"}));
+    EXPECT_EQ(user.said, (std::vector<QString>{Tr(Str::DisguisedExtension) + "\n\n" + ToQString(turned),
+                                               Tr(Str::OddFileNameQuestion) + "\n\n" + ToQString(blank)}));
 }
 
 TEST(RunGuard, RefusesAChangedProgramUnderEveryNameThatStartsIt) {

@@ -2,13 +2,11 @@
 
 #include <filesystem>
 
-#include "app/core/file_dialogs.h"
-#include "app/core/file_jobs.h"
+#include "app/archiver/may_change.h"
 #include "app/operations/save_as.h"
 #include "app/operations/write_back.h"
 #include "common/files/folders.h"
 #include "common/look/message_box.h"
-#include "common/settings/profile.h"
 
 namespace fs = std::filesystem;
 
@@ -33,25 +31,19 @@ bool askSaveNewArchive(TabData& tab, ArcOperation& operation) {
 
 // Entries that were edited in other programs and are not in the archive yet.
 bool askAboutEditedItems(TabData& tab) {
-    std::vector<std::string> edited;
+    constexpr size_t mostNames = 10;
+    std::vector<OpenedItem*> edited;
     QString names;
-    for (const OpenedItem& item : tab.openedItems) {
+    for (OpenedItem& item : tab.openedItems) {
         if (!IsThere(item.file) || !item.isEdited()) continue;
-        edited.push_back(item.file);
-        if (edited.size() <= 10) names += "\n" + ToQString(item.entry);
+        edited.push_back(&item);
+        if (edited.size() <= mostNames) names += "\n" + ToQString(item.entry);
     }
     if (edited.empty()) return true;
-    const int answer = AppMessageBox("書庫から開いたファイルが編集されています。別のフォルダに保存しますか？\n" + names,
-                                     Box::YesNoCancel | Box::Question);
-    if (answer == Button::No) return true;
-    if (answer != Button::Yes) return false;
-    const std::string folder = BrowseForFolder(nullptr, "保存先のフォルダ", GetProfileString({"Folders", "SaveDir"}));
-    if (folder.empty()) return false;
-    const FileJobResult copied = CopyFileWithProgress(nullptr, edited, folder + "/", FileJob::Copy);
-    if (!copied.failures.empty()) {
-        ShowSystemErrorBox(copied.failures.front().reason, ToQString(copied.failures.front().path));
-    }
-    return copied.done;
+    const std::optional<std::string> reason = ReasonAgainstChange(tab);
+    const QString why = reason ? ToQString(*reason) + "\n\n" : QString();
+    return OfferToSaveElsewhere(
+        why + "書庫から開いたファイルが編集されています。別のフォルダに保存しますか？\n" + names, edited);
 }
 
 }  // namespace

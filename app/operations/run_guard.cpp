@@ -74,18 +74,23 @@ bool RunsByItself(const std::string& file) {
            bytes.starts_with("#!");
 }
 
-bool MayTakeOut(QWidget* owner, const std::string& entryPath) {
-    switch (DisguiseOf(entryPath)) {
-        case Disguise::RightToLeft:
-            AppMessageBox(Str::DisguisedExtension, Box::Error, owner);
-            return false;
-        case Disguise::Blanks: {
-            constexpr int flags = Box::YesNo | Box::Warning | Box::SecondDefault;
-            return AppMessageBox(Str::OddFileNameQuestion, flags, owner) == Button::Yes;
-        }
-        default:
-            return true;
-    }
+std::vector<std::string> MayTakeOut(QWidget* owner, std::vector<std::string> entryPaths) {
+    constexpr size_t mostNames = 10;
+    size_t count = 0;
+    QString names;
+    std::erase_if(entryPaths, [&](const std::string& path) {
+        if (DisguiseOf(path) != Disguise::RightToLeft) return false;
+        if (++count <= mostNames) names += "\n" + ToQString(path);
+        return true;
+    });
+    if (count > mostNames) names += "\n...";
+    if (count > 0) AppMessageBox(Tr(Str::DisguisedExtension) + "\n" + names, Box::Error, owner);
+    std::erase_if(entryPaths, [&](const std::string& path) {
+        constexpr int flags = Box::YesNo | Box::Warning | Box::SecondDefault;
+        return DisguiseOf(path) == Disguise::Blanks &&
+               AppMessageBox(Tr(Str::OddFileNameQuestion) + "\n\n" + ToQString(path), flags, owner) != Button::Yes;
+    });
+    return entryPaths;
 }
 
 bool MayRun(QWidget* owner, const std::string& file, RunWish wish) {

@@ -2,6 +2,7 @@
 
 #include <string>
 #include <string_view>
+#include <vector>
 
 class QWidget;
 
@@ -17,8 +18,9 @@ Disguise DisguiseOf(std::string_view path);
 // By its contents or extension: this system starts it without another program. Reads the beginning of the file.
 bool RunsByItself(const std::string& file);
 
-// Before anything is extracted. False: a disguised program that the user was warned of, and does not want.
-bool MayTakeOut(QWidget* owner, const std::string& entryPath);
+// Before anything is extracted: all but the disguised programs, which the user was warned of by their names, and does
+// not want.
+std::vector<std::string> MayTakeOut(QWidget* owner, std::vector<std::string> entryPaths);
 
 // The copy is there and about to be handed to whatever opens or starts it. False: it is a program, and the user does
 // not want it to run, or it was changed after it was signed.

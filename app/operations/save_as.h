@@ -4,6 +4,7 @@
 
 class CKAVORODoc;
 class QWidget;
+struct ArcFile;
 struct ArcOperation;
 struct TabData;
 
@@ -22,6 +23,9 @@ std::string SaveArchive(const TabData& tab, ArcOperation& operation, QWidget* ow
 // Before the sources of what was moved into the archive are removed. An archive in a work folder could still be thrown
 // away: a new one is saved now, and the tab shows it there. False: the sources must stay, and the user has been told.
 bool SaveBeforeSourcesGo(CKAVORODoc& document, QWidget* owner, TabData& tab, ArcOperation& operation);
+
+// With its dot, as the program proposes it for an archive of that kind.
+std::string UsualExtension(const ArcFile& archive);
 
 // Another name for the file of the shown archive, in its folder. Nothing there is replaced.
 bool RenameArchiveFile(CKAVORODoc& document, QWidget* owner, TabData& tab, const std::string& name);

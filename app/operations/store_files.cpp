@@ -5,6 +5,7 @@
 #include <set>
 
 #include "app/core/file_jobs.h"
+#include "app/core/volumes.h"
 #include "app/operations/create_sfx.h"
 #include "common/archives/failures.h"
 #include "common/files/folders.h"
@@ -60,18 +61,42 @@ private:
     std::set<fs::path> stored;
 };
 
+// What was found in the archive as it is on disk, and what was not, as the user knows.
+struct Verified {
+    std::vector<std::string> stored, missing;
+};
+
+Verified verify(const ArcFile& archive, const std::vector<std::string>& files, const StoredFiles& stored,
+                const std::string& folder, ArcOperation& operation) {
+    if (!stored.done() || operation.cancel) return {};
+    const ArcResult result = GetArc().VerifyStored(archive, stored.sources, folder, operation);
+    if (result.code != ArcDone && result.code != ArcSomeFailed) return {};
+    return RunOnWorker([&] {
+        Verified verified;
+        const Removable removable(stored.sources, result.failures);
+        for (const std::string& file : files) removable.collect(plainPath(file), verified.stored);
+        for (const ArcFailure& failure : result.failures)
+            verified.missing.push_back((fs::path(stored.sources.baseFolder) / failure.path).lexically_normal());
+        return verified;
+    });
+}
+
 // False: some of the files are still there, and the user has been told why.
-bool areGone(QWidget* owner, const ArcFile& archive, const std::vector<std::string>& files) {
+bool areGone(QWidget* owner, const ArcFile& archive, const std::vector<std::string>& files,
+             const std::vector<std::string>& known) {
     std::vector<ArcFailure> staying;
+    bool areAllGone = true;
     for (const std::string& file : files) {
         const fs::path path = plainPath(file);
         if (!IsThere(path)) continue;
+        areAllGone = false;
+        if (std::any_of(known.begin(), known.end(), [&](const auto& one) { return IsBelow(one, path); })) continue;
         const bool holdsArchive = archive.path.starts_with((path / "").string());
         staying.push_back({path, holdsArchive ? "書庫がこの中にあるため、削除していません。"
                                               : "書庫に格納していないため、削除していません。"});
     }
     if (!staying.empty()) AppMessageBox(ToQString(FailureLines(staying)), Box::Warning, owner);
-    return staying.empty();
+    return areAllGone;
 }
 
 }  // namespace
@@ -105,26 +130,18 @@ StoredFiles StoreSources(const ArcFile& archive, ArcSources sources, const std::
 std::vector<std::string> FindStoredSources(const ArcFile& archive, const std::vector<std::string>& files,
                                            const StoredFiles& stored, const std::string& folder,
                                            ArcOperation& operation) {
-    if (!stored.done() || operation.cancel) return {};
-    const ArcResult verified = GetArc().VerifyStored(archive, stored.sources, folder, operation);
-    if (verified.code != ArcDone && verified.code != ArcSomeFailed) return {};
-    return RunOnWorker([&] {
-        const Removable removable(stored.sources, verified.failures);
-        std::vector<std::string> paths;
-        for (const std::string& file : files) removable.collect(plainPath(file), paths);
-        return paths;
-    });
+    return verify(archive, files, stored, folder, operation).stored;
 }
 
 bool RemoveStoredSources(QWidget* owner, const ArcFile& archive, const std::vector<std::string>& files,
                          const StoredFiles& stored, const std::string& folder, SourcesGo how, ArcOperation& operation) {
-    const std::vector<std::string> paths = FindStoredSources(archive, files, stored, folder, operation);
-    if (paths.empty() && (!stored.done() || operation.cancel)) return false;
+    const Verified verified = verify(archive, files, stored, folder, operation);
+    if (verified.stored.empty() && (!stored.done() || operation.cancel)) return false;
     const FileJob job = how == SourcesGo::ToTrash ? FileJob::Trash : FileJob::Delete;
-    const FileJobResult removed = CopyFileWithProgress(owner, paths, {}, job);
+    const FileJobResult removed = CopyFileWithProgress(owner, verified.stored, {}, job);
     if (!removed.failures.empty()) {
         const FileJobResult::Failure& first = removed.failures.front();
         ShowSystemErrorBox(first.reason, ToQString(first.path), owner);
     }
-    return removed.done && areGone(owner, archive, files);
+    return removed.done && areGone(owner, archive, files, verified.missing);
 }

@@ -118,14 +118,17 @@ public:
             return false;
         }
         // Only everything or nothing: one damaged entry stops it before the target has changed.
-        if (!extract()) return false;
+        if (!extract() || (isBesideOriginals() && !renameFolders())) return false;
         const StoredFiles stored = store();
         if (stored.done() && transfer.move && !running.cancel &&
             SaveBeforeSourcesGo(document, QApplication::activeWindow(), target, running)) {
             removeOriginals(stored);
         }
-        if (stored.result.files + stored.result.folders > 0)
-            SelectArrived(target, transfer.target.folder, transfer.entries);
+        if (stored.result.files + stored.result.folders > 0) {
+            std::vector<ArcName> names;
+            for (const std::string& file : files) names.push_back({InnerName(file)});
+            SelectArrived(target, transfer.target.folder, names);
+        }
         return stored.done();
     }
 
@@ -143,13 +146,37 @@ private:
         return std::all_of(files.begin(), files.end(), [](const std::string& file) { return IsThere(file); });
     }
 
+    bool isBesideOriginals() const {
+        return source.path == target.path && InnerFolder(transfer.entries.front().path) == transfer.target.folder;
+    }
+
+    // A copied folder gets a name of its own there, "docs (1)", as the engine gives one to a file.
+    bool renameFolders() {
+        for (std::string& file : files) {
+            std::error_code trouble;
+            if (!fs::is_directory(fs::symlink_status(file, trouble))) continue;
+            const std::string name = InnerName(file);
+            const auto isTaken = [&](const std::string& other) {
+                return IsThere(stage.path / other) ||
+                       target.entries->find(InnerPath(transfer.target.folder, other)) != ArcEntryMap::None;
+            };
+            std::string other = name;
+            for (int number = 1; isTaken(other); ++number) other = name + " (" + std::to_string(number) + ")";
+            fs::rename(file, stage.path / other, trouble);
+            if (trouble) {
+                ShowSystemErrorBox(trouble, ToQString(name));
+                return false;
+            }
+            file = stage.path / other;
+        }
+        return true;
+    }
+
     StoredFiles store() {
         running.password.reset();         // the source's
         running.choices.filter = {0, 0};  // the user chose these entries
         running.choices.faithful = true;
-        const bool sameFolder =
-            source.path == target.path && InnerFolder(transfer.entries.front().path) == transfer.target.folder;
-        if (sameFolder) running.choices.overwrite = Overwrite::Rename;  // a copy beside the first one
+        if (isBesideOriginals()) running.choices.overwrite = Overwrite::Rename;  // a copy beside the first one
         return StoreFiles(target, files, transfer.target.folder, running);
     }
 

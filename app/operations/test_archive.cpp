@@ -5,6 +5,7 @@
 #include "app/dialogs/log_window.h"
 #include "app/document/document.h"
 #include "app/document/running.h"
+#include "app/document/work_archives.h"
 #include "common/look/text.h"
 
 namespace {
@@ -38,7 +39,8 @@ void TestArchive(CKAVORODoc& document, QWidget* owner) {
         log.archive = running.tab->path;
         const ArcResult result = GetArc().Command(GetArc().MakeCommand(running.kind, *running.tab), running);
         if (result.code == ArcCancelled || !running.missing.empty()) return;
-        log.text = result.log;
+        log.text = WithShownPaths(document, result.log);
+        log.counts = running.counts;
         log.verdict = ToQString(running.tab->title) + "\n" + verdictOf(result);
         log.isGood = result.code == ArcDone;
     }

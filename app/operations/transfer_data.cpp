@@ -11,6 +11,7 @@
 #include <utility>
 
 #include "app/core/file_urls.h"
+#include "common/archives/probe.h"
 #include "common/files/folders.h"
 #include "common/files/work_folders.h"
 
@@ -21,6 +22,8 @@ constexpr const char* lineFormats[] = {"x-special/gnome-copied-files", "x-specia
 constexpr auto urlList = "text/uri-list";
 constexpr auto kdeCut = "application/x-kde-cutselection";  // "1"
 constexpr auto whileOthersCopy = std::chrono::minutes(10);
+
+constexpr auto keptFolder = "keptFolder";  // a widget's property
 
 std::set<std::string>& lentFolders() {
     static std::set<std::string> folders;
@@ -78,9 +81,31 @@ bool TransferFolder::areLent() {
     });
 }
 
+std::shared_ptr<TransferFolder> FolderForDrag(QObject& source, const ArcFile& archive,
+                                              const std::vector<ArcName>& entries, std::error_code& reason) {
+    // Another state of the archive may have other contents under the same names.
+    std::string text = archive.path + "\n" + std::to_string(archive.stamp.writeTime);
+    for (const ArcName& entry : entries) text += "\n" + entry.path + "\n" + std::to_string(entry.index);
+    const auto kept = source.property(keptFolder).value<std::shared_ptr<TransferFolder>>();
+    source.setProperty(keptFolder, {});
+    if (kept && kept->entries == text && IsThere(kept->path)) return kept;
+    const auto folder = std::make_shared<TransferFolder>("drag", reason);
+    folder->entries = std::move(text);
+    return folder;
+}
+
+void KeepForNextDrag(QObject& source, const std::shared_ptr<TransferFolder>& folder) {
+    folder->isLent = false;
+    source.setProperty(keptFolder, QVariant::fromValue(folder));
+}
+
 TransferData::TransferData(Transfer transfer, std::vector<std::string> files,
                            std::shared_ptr<const TransferFolder> folder)
     : m_transfer(std::move(transfer)), m_files(std::move(files)), m_folder(std::move(folder)) {}
+
+void TransferData::setFiles(std::vector<std::string> files) {
+    m_files = std::move(files);
+}
 
 QStringList TransferData::formats() const {
     return {urlList, lineFormats[0], lineFormats[1]};

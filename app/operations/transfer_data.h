@@ -10,6 +10,8 @@
 
 #include "app/operations/transfer.h"
 
+struct ArcFile;
+
 // The private folder in which entries become files for other programs. It goes with its last owner, or some time later
 // when another program may still be copying from it.
 class TransferFolder {
@@ -20,11 +22,20 @@ public:
     TransferFolder& operator=(const TransferFolder&) = delete;
 
     const std::string path;
-    bool isLent = false;  // another program got the files
+    std::string entries;    // which ones a drag takes out here
+    bool isFilled = false;  // what can be taken out is here
+    bool isWhole = false;   // and that was everything
+    bool isLent = false;    // another program got the files
 
     // At the end of the program: whether another one may still be copying. Then the next start removes the files.
     static bool areLent();
 };
+
+// For a drag that begins at `source`. A question while the entries are taken out ends the drag; its folder is then kept
+// for the next drag of the same entries, which finds its files there.
+std::shared_ptr<TransferFolder> FolderForDrag(QObject& source, const ArcFile& archive,
+                                              const std::vector<ArcName>& entries, std::error_code& reason);
+void KeepForNextDrag(QObject& source, const std::shared_ptr<TransferFolder>& folder);
 
 // Entries on the clipboard or under the mouse. This window takes the Transfer; other programs see the files, whose
 // names are put together when somebody asks for them: there may be a million.
@@ -35,6 +46,7 @@ public:
     TransferData(Transfer transfer, std::vector<std::string> files, std::shared_ptr<const TransferFolder> folder);
 
     const Transfer& transfer() const { return m_transfer; }
+    void setFiles(std::vector<std::string> files);  // what other programs see
     // Where nothing tells when the mouse is released, the files are made when somebody first asks for them.
     void makeWhenRead(std::function<void()> make) { m_make = std::move(make); }
 
@@ -46,7 +58,7 @@ protected:
 
 private:
     const Transfer m_transfer;
-    const std::vector<std::string> m_files;
+    std::vector<std::string> m_files;
     const std::shared_ptr<const TransferFolder> m_folder;
     mutable std::function<void()> m_make;
 };

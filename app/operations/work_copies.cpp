@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <filesystem>
+#include <map>
 
 #include "app/archiver/arc.h"
 #include "app/archiver/switches.h"
@@ -33,12 +34,25 @@ std::string folderForItem(TabData& tab) {
 // An edited copy is the user's work; any other one is as good as new while the archive is the same.
 const OpenedItem* findOpened(const TabData& tab, uint32_t entry, const std::string& path) {
     const ArcEntryMap& entries = *tab.entries;
-    if (entries.find(path) != entry || entries.findNext(entry) != ArcEntryMap::None) return nullptr;
+    const bool isOnly = entries.find(path) == entry && entries.findNext(entry) == ArcEntryMap::None;
     for (auto item = tab.openedItems.rbegin(); item != tab.openedItems.rend(); ++item) {
-        if (item->entry == path && IsThere(item->file) && (item->isEdited() || item->archive == tab.stamp))
-            return &*item;
+        const bool isSameArchive = item->archive == tab.stamp;
+        const bool isMeant = isOnly || (isSameArchive && item->packed.archiveIndex == entries[entry].archiveIndex);
+        if (item->entry == path && isMeant && IsThere(item->file) && (item->isEdited() || isSameArchive)) return &*item;
     }
     return nullptr;
+}
+
+// Entries of one name would take each other's place, so each part gets a folder of its own.
+std::vector<std::vector<uint32_t>> withoutNamesakes(const ArcEntryMap& entries, const std::vector<uint32_t>& all) {
+    std::vector<std::vector<uint32_t>> parts;
+    std::map<std::string, size_t> count;
+    for (const uint32_t entry : all) {
+        const size_t part = count[entries.path(entry)]++;
+        parts.resize(std::max(parts.size(), part + 1));
+        parts[part].push_back(entry);
+    }
+    return parts;
 }
 
 // Notes the entry's copy in `folder`, or of a folder all files below it. Gives where the entry lies.
@@ -57,7 +71,9 @@ std::string noteOpened(TabData& tab, uint32_t entry, const std::string& folder) 
         const std::string path = tab.entries->path(next), file = placeOf(path);
         std::error_code ignored;
         if (fs::is_symlink(file, ignored)) continue;  // what it leads to is no copy of this entry
-        tab.openedItems.push_back({path, file, fileStamp(file), tab.stamp});
+        const FileStamp stamp = fileStamp(file);
+        tab.openedItems.push_back(
+            {.entry = path, .file = file, .stamp = stamp, .archive = tab.stamp, .packed = (*tab.entries)[next]});
     }
     return placeOf(tab.entries->path(entry));
 }
@@ -82,8 +98,15 @@ std::vector<std::string> PlacesInTemp(const TabData& tab, const std::vector<uint
     return placesOf(tab, selection.names, selection.baseFolder, folder);
 }
 
-std::vector<std::string> ExtractToTemp(const TabData& tab, const std::vector<uint32_t>& wanted,
-                                       const std::string& folder, CopyPaths paths, ArcOperation& operation) {
+namespace {
+
+struct TakenOut {
+    int code = ArcFailed;
+    std::vector<std::string> places;  // of what was wanted, there or not
+};
+
+TakenOut takeOut(const TabData& tab, const std::vector<uint32_t>& wanted, const std::string& folder, CopyPaths paths,
+                 ArcOperation& operation) {
     if (tab.type == ArchiveTypeCode::Dgca && !wanted.empty()) {
         AppMessageBox(Str::DgcaNoSingleExtraction, Box::Warning);
         return {};
@@ -102,15 +125,25 @@ std::vector<std::string> ExtractToTemp(const TabData& tab, const std::vector<uin
             return {};
         }
     }
-    if (GetArc().Command(command, operation).code != ArcDone) return {};
-    const bool areThere = RunOnWorker([&] { return std::ranges::all_of(places, IsThere); });
-    return areThere ? places : std::vector<std::string>();
+    return {GetArc().Command(command, operation).code, places};
+}
+
+}  // namespace
+
+std::vector<std::string> ExtractToTemp(const TabData& tab, const std::vector<uint32_t>& entries,
+                                       const std::string& folder, CopyPaths paths, ArcOperation& operation) {
+    TakenOut all = takeOut(tab, entries, folder, paths, operation);
+    const bool isWhole = all.code == ArcDone && RunOnWorker([&] { return std::ranges::all_of(all.places, IsThere); });
+    return isWhole ? std::move(all.places) : std::vector<std::string>();
 }
 
 std::vector<std::string> ExtractForTransfer(const TabData& tab, const std::vector<uint32_t>& entries,
                                             const std::string& folder, ArcOperation& operation) {
     operation.choices.attributes = HasOption(GetProfileString({"Option", "UserExtractOption"}), "-a1");
-    return ExtractToTemp(tab, entries, folder, CopyPaths::OwnNames, operation);
+    TakenOut all = takeOut(tab, entries, folder, CopyPaths::OwnNames, operation);
+    if (operation.cancel || all.code == ArcCancelled) return {};
+    RunOnWorker([&] { std::erase_if(all.places, [](const std::string& place) { return !IsThere(place); }); });
+    return std::move(all.places);
 }
 
 std::vector<std::string> OpenedCopies(CKAVORODoc& document, const std::vector<uint32_t>& entries) {
@@ -125,15 +158,19 @@ std::vector<std::string> OpenedCopies(CKAVORODoc& document, const std::vector<ui
     RunningOperation running(document, OperationKind::ToWorkFolder);
     if (!running) return {};
     TabData& tab = *running.tab;
-    const std::string folder = folderForItem(tab);
-    if (folder.empty()) return {};
-    if (ExtractToTemp(tab, missing, folder, CopyPaths::AsInArchive, running).empty()) {
-        std::error_code ignored;
-        RemoveFolderTree(folder, ignored);
-        return {};
+    std::map<uint32_t, std::string> folders;
+    for (const std::vector<uint32_t>& part : withoutNamesakes(*tab.entries, missing)) {
+        const std::string folder = folderForItem(tab);
+        if (folder.empty()) return {};
+        if (ExtractToTemp(tab, part, folder, CopyPaths::AsInArchive, running).empty()) {
+            std::error_code ignored;
+            RemoveFolderTree(folder, ignored);
+            return {};
+        }
+        for (const uint32_t entry : part) folders[entry] = folder;
     }
     for (size_t i = 0; i < entries.size(); ++i) {
-        if (copies[i].empty()) copies[i] = noteOpened(tab, entries[i], folder);
+        if (copies[i].empty()) copies[i] = noteOpened(tab, entries[i], folders[entries[i]]);
     }
     return copies;
 }

@@ -20,7 +20,8 @@ enum class CopyPaths { AsInArchive, OwnNames };
 std::vector<std::string> ExtractToTemp(const TabData& tab, const std::vector<uint32_t>& entries,
                                        const std::string& folder, CopyPaths paths, ArcOperation& operation);
 
-// The same for a drag or the clipboard. The user keeps these files, so they get their modes as extracted ones do.
+// The same for a drag or the clipboard, which get what can be taken out. The user keeps these files, so they get their
+// modes as extracted ones do.
 std::vector<std::string> ExtractForTransfer(const TabData& tab, const std::vector<uint32_t>& entries,
                                             const std::string& folder, ArcOperation& operation);
 

@@ -1,15 +1,20 @@
 #include "app/operations/write_back.h"
 
 #include <algorithm>
+#include <cstdlib>
 #include <filesystem>
 
 #include "app/archiver/arc.h"
 #include "app/archiver/may_change.h"
+#include "app/core/file_dialogs.h"
+#include "app/core/file_jobs.h"
 #include "app/document/document.h"
 #include "app/document/running.h"
 #include "app/operations/inner_path.h"
+#include "common/archives/ftp.h"
 #include "common/files/folders.h"
 #include "common/look/message_box.h"
+#include "common/settings/profile.h"
 
 namespace fs = std::filesystem;
 
@@ -32,14 +37,69 @@ bool takesBack(const TabData& tab) {
     return isWritable(tab) && tab.type != ArchiveTypeCode::Cab && tab.type != ArchiveTypeCode::CabSfx;
 }
 
-bool store(const TabData& tab, const OpenedItem& item, ArcOperation& operation) {
+// Whether the entry still holds what the copy was made of. Its time counts only where the archive keeps no checksum:
+// the user may have set it here.
+bool isUnchanged(const ArcEntry& now, const ArcEntry& then) {
+    constexpr FileTime mostRounding = 2'000'000'000;  // a DOS time has steps of two seconds
+    if (now.size != then.size) return false;
+    if (now.crc && then.crc) return now.crc == then.crc;
+    return now.writeTime == NoTime || then.writeTime == NoTime ||
+           std::abs(now.writeTime - then.writeTime) <= mostRounding;
+}
+
+// The archive as it is now. Null: it is gone or unreadable.
+std::shared_ptr<ArcEntryMap> presentEntries(const TabData& tab, ArcOperation& operation) {
+    if (fileStamp(tab.path) == tab.stamp) return tab.entries;
+    ArcFile file = tab;
+    std::shared_ptr<ArcEntryMap> entries;
+    if (IsThere(tab.path)) GetArc().ReadArchiveList(file, operation, entries);
+    return entries;
+}
+
+// Looks for the entry that the copy was made of, which may have another place now. False: there is none any more.
+bool findAgain(const ArcEntryMap& entries, OpenedItem& item) {
+    uint32_t found = ArcEntryMap::None;
+    for (uint32_t at = entries.find(item.entry); at != ArcEntryMap::None; at = entries.findNext(at)) {
+        if (!isUnchanged(entries[at], item.packed)) continue;
+        if (found == ArcEntryMap::None || entries[at].archiveIndex == item.packed.archiveIndex) found = at;
+    }
+    if (found != ArcEntryMap::None) item.packed = entries[found];
+    return found != ArcEntryMap::None;
+}
+
+// Why the copy must not go back: somebody else has changed the archive. Empty: nobody has.
+QString changeByOthers(const TabData& tab, OpenedItem& item, ArcOperation& operation) {
+    const std::shared_ptr<ArcEntryMap> entries = presentEntries(tab, operation);
+    if (!entries) return Tr(Str::NamedItemNotFound, tab.path);
+    if (findAgain(*entries, item)) return {};
+    return ToQString("'" + item.entry + "'\n\nこのファイルは、開いた後に書庫の中で変更または削除されています。");
+}
+
+// The size of an entry that went back to its site: only the next listing tells how it lies there.
+constexpr int64_t notListed = -1;
+
+void takeListed(const ArcEntryMap& entries, OpenedItem& item) {
+    const uint32_t entry = item.packed.size == notListed ? entries.find(item.entry) : ArcEntryMap::None;
+    if (entry != ArcEntryMap::None) item.packed = entries[entry];
+}
+
+bool store(const TabData& tab, OpenedItem& item, const FileStamp& now, ArcOperation& operation) {
     if (!GetArc().MayChange(tab, operation)) return false;
     const fs::path file = item.file;
     ArcCommand command = GetArc().MakeCommand(OperationKind::WriteBack, tab);
     command.baseFolder = file.parent_path();
-    command.names = {{.path = file.filename()}};
+    command.names = {{.path = file.filename(), .index = item.packed.archiveIndex}};
     command.outputFolder = InnerFolder(item.entry);
-    return GetArc().Command(command, operation).code == ArcDone;
+    if (tab.isSite() && item.packed.size != notListed) {
+        command.switches.push_back(std::string(FtpEditedSwitch) + std::to_string(item.packed.size) + "," +
+                                   std::to_string(item.packed.writeTime));
+    }
+    if (GetArc().Command(command, operation).code != ArcDone) return false;
+    item.stamp = now;  // saved again meanwhile: offered again
+    item.packed.size = tab.isSite() ? notListed : static_cast<int64_t>(now.size);
+    item.packed.writeTime = now.writeTime;
+    item.packed.crc = 0;
+    return true;
 }
 
 }  // namespace
@@ -54,15 +114,17 @@ bool WriteBackOpenedItems(TabData& tab, WriteBackWhen when, ArcOperation& operat
             AppMessageBox(Tr(Str::OpenedFileChangedUpdateQuestion, item.entry), Box::YesNoCancel | Box::Question);
         item.offered = now;
         if (answer == Button::No) {
-            if (when == WriteBackWhen::Closing) item.stamp = now;
+            item.stamp = now;
             continue;
         }
         if (answer != Button::Yes) {  // no more questions for now: neither about the others
             for (OpenedItem& other : tab.openedItems) other.offered = fileStamp(other.file);
             return false;
         }
-        if (store(tab, item, operation)) {
-            item.stamp = now;  // saved again meanwhile: offered again
+        const QString change = tab.isSite() ? QString() : changeByOthers(tab, item, operation);
+        if (!change.isEmpty()) {
+            OfferToSaveElsewhere(change + "\n\n編集したファイルを別のフォルダに保存しますか？", {&item});
+        } else if (store(tab, item, now, operation)) {
             if (when == WriteBackWhen::Returning) tab.selectAfterLoad = item.entry;
         } else {
             AppMessageBox(Tr(tab.isSite() ? Str::UploadFailed : Str::CouldNotCompress) +
@@ -84,7 +146,30 @@ bool WriteBackOpenedItems(CKAVORODoc& document, TabData& tab) {
     const bool goesOn = WriteBackOpenedItems(tab, WriteBackWhen::Returning, running);
     running.finish();
     for (OpenedItem& item : tab.openedItems) {
-        if (item.archive == before) item.archive = tab.stamp;  // what it is a copy of has not changed
+        if (tab.isSite()) takeListed(*tab.entries, item);
+        if (item.archive == before && (tab.isSite() || findAgain(*tab.entries, item))) item.archive = tab.stamp;
     }
     return goesOn;
+}
+
+bool OfferToSaveElsewhere(const QString& question, const std::vector<OpenedItem*>& items) {
+    std::vector<FileStamp> stamps;
+    std::vector<std::string> files;
+    for (const OpenedItem* item : items) {
+        stamps.push_back(fileStamp(item->file));
+        files.push_back(item->file);
+    }
+    const int answer = AppMessageBox(question, Box::YesNoCancel | Box::Question);
+    if (answer != Button::Yes && answer != Button::No) return false;
+    if (answer == Button::Yes) {
+        const std::string folder =
+            BrowseForFolder(nullptr, "保存先のフォルダ", GetProfileString({"Folders", "SaveDir"}));
+        if (folder.empty()) return false;
+        const FileJobResult copied = CopyFileWithProgress(nullptr, files, folder + "/", FileJob::Copy);
+        if (!copied.failures.empty())
+            ShowSystemErrorBox(copied.failures.front().reason, ToQString(copied.failures.front().path));
+        if (!copied.done) return false;
+    }
+    for (size_t at = 0; at < items.size(); ++at) items[at]->stamp = stamps[at];
+    return true;
 }

@@ -1,16 +1,24 @@
 #pragma once
 
+#include <QString>
+#include <vector>
+
 #include "app/archiver/tab.h"
 
 class CKAVORODoc;
 struct ArcOperation;
 
-// Offers entries that were edited in other programs for putting back into the tab's archive, each state of a file once.
-// What the user declines or what fails stays edited and is offered again when the archive is about to be closed; only a
-// No there gives it up. False: the user cancelled, and what was to follow is off.
+// Offers entries that were edited in other programs for putting back into the tab's archive, each state of a file once:
+// a No holds until the file is edited again. What somebody else has changed in the archive meanwhile is never replaced;
+// the user may save the edited file elsewhere. What fails stays edited and is offered again when the archive is about
+// to be closed. False: the user cancelled, and what was to follow is off.
 enum class WriteBackWhen { Returning, Closing };
 bool WriteBackOpenedItems(TabData& tab, WriteBackWhen when, ArcOperation& operation);
 
 // The same for the user who comes back to the window, refreshes it or leaves the tab; the list shows what came of it.
 // Does nothing while an operation runs.
 bool WriteBackOpenedItems(CKAVORODoc& document, TabData& tab);
+
+// For edited copies that cannot go back: `question` says why and asks whether to save them in another folder. False:
+// they are not saved, and the user did not say No either.
+bool OfferToSaveElsewhere(const QString& question, const std::vector<OpenedItem*>& items);

@@ -52,7 +52,7 @@ void DragFoundEntry(QWidget* source, const CData& hit) {
     const std::optional<ArcFile> file = archiveOf(hit);
     if (!file) return;
     std::error_code trouble;
-    const auto folder = std::make_shared<TransferFolder>("drag", trouble);
+    const auto folder = FolderForDrag(*source, *file, {{hit.name, ArcName::Entry, hit.index}}, trouble);
     if (trouble) return ShowSystemErrorBox(trouble, Tr(Str::CannotCreateFolder), source);
 
     // A listing of just this entry takes it out the way that a window's list does.
@@ -68,9 +68,9 @@ void DragFoundEntry(QWidget* source, const CData& hit) {
     const auto operation = std::make_shared<ArcOperation>();
     operation->kind = OperationKind::ToWorkFolder;
     const auto takeOut = [archive, entries, folder, operation] {
-        if (!folder->isLent)
-            folder->isLent = !ExtractToTemp(archive, entries, folder->path, CopyPaths::OwnNames, *operation).empty();
-        return folder->isLent;
+        if (!folder->isFilled)
+            folder->isFilled = !ExtractToTemp(archive, entries, folder->path, CopyPaths::OwnNames, *operation).empty();
+        return folder->isLent = folder->isFilled;
     };
     const std::vector<std::string> files = PlacesInTemp(archive, entries, folder->path);
     Transfer transfer;
@@ -84,7 +84,7 @@ void DragFoundEntry(QWidget* source, const CData& hit) {
                  [operation] { operation->cancel = true; }};
     drag.preparesForOwnWindows = true;
     if (!drag.run(Qt::CopyAction | Qt::MoveAction).isInterrupted || !folder->isLent) return;
-    folder->isLent = false;  // the password is known now
+    KeepForNextDrag(*source, folder);
     AppMessageBox("準備ができました。もう一度ドラッグしてください。", Box::Information, source);
 }
 

@@ -25,6 +25,7 @@
 #include "app/core/show_options.h"
 #include "app/frame/main_frame.h"
 #include "app/frame/update_commands.h"
+#include "app/operations/rescued_work.h"
 #include "app/operations/transfer_data.h"
 #include "app/options/options_dialog.h"
 #include "app/security/arc_passwords.h"
@@ -190,7 +191,7 @@ int Program::runWindow(const StartWishes& wishes) {
     StartUpdateCheck(window);
     // Not for requests and handed over archives: a script must not wait for a message, nor may it get lost.
     QThreadPool::globalInstance()->start([this] {
-        const std::vector<std::filesystem::path> rescued = CleanTempWorkFolders();
+        const std::vector<std::filesystem::path> rescued = RescueLeftWork();
         if (!rescued.empty())
             QMetaObject::invokeMethod(
                 this, [rescued] { tellRescued(rescued); }, Qt::QueuedConnection);
@@ -235,6 +236,7 @@ void Program::end() {
         SaveWaitingPasswords();
     QThreadPool::globalInstance()->waitForDone();
     if (!m_signalled && !TransferFolder::areLent()) RemoveOwnWorkFolders();
+    if (!m_signalled) CleanTempWorkFolders(Unsaved::Stays);  // what killed requests left, also where no window opens
     if (m_hasDisplay && !m_signalled && GeneratedPasswordIsOnClipboard()) {
         ArcPasswords().forgetAll();
         std::cerr << "Kavoro: 生成したパスワードを貼り付けられるよう、他のものがコピーされるまで待機します。\n";

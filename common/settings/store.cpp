@@ -150,8 +150,18 @@ SettingsStore& SettingsStore::get() {
 }
 
 SettingsStore::SettingsStore(const std::string& path) {
+    // While one program gives a damaged file another name, no other may be opening it: SQLite finds the two files
+    // beside it by its name.
+    const std::string folder = std::filesystem::path(path).parent_path();
+    const Descriptor lock(::open(folder.c_str(), O_RDONLY | O_DIRECTORY | O_CLOEXEC));
+    if (lock) flock(lock.get(), LOCK_SH);
     makePrivateFile(path);
-    memory = !openFile(path) && !beginAnew(path);
+    bool isOpen = openFile(path);
+    if (!isOpen && damaged) {
+        if (lock) flock(lock.get(), LOCK_EX);
+        isOpen = openFile(path) || (damaged && beginAnew(path));  // another program may have done it meanwhile
+    }
+    memory = !isOpen;
     if (memory)
         writer.open(":memory:");
     else
@@ -168,13 +178,7 @@ bool SettingsStore::openFile(const std::string& path) {
 }
 
 bool SettingsStore::beginAnew(const std::string& path) {
-    if (!damaged) return false;
-    // Another program may be doing the same, and its new file must not be set aside.
-    const std::string folder = std::filesystem::path(path).parent_path();
-    const Descriptor lock(::open(folder.c_str(), O_RDONLY | O_DIRECTORY | O_CLOEXEC));
-    if (lock) flock(lock.get(), LOCK_EX);
-    if (openFile(path)) return true;
-    const std::string aside = damaged ? setAside(path) : std::string();
+    const std::string aside = setAside(path);
     if (aside.empty()) return false;
     makePrivateFile(path);
     return openFile(path) && write(ownSection, "DamagedFile", aside);

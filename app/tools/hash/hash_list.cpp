@@ -31,8 +31,10 @@ HashCrc UsualHashCrc() {
     return GetProfileInt({"ShellExt", "OutputSha256"}) ? HashCrc::None : HashCrc::Crc32;
 }
 
-bool ShowHashList(QWidget* owner, const std::vector<std::string>& paths, HashCrc crc) {
-    const HashListing listing = hashWithProgress(owner, paths, crc);
+bool ShowHashList(QWidget* owner, const std::vector<std::string>& paths, HashCrc crc,
+                  const std::function<std::string(std::string)>& worded) {
+    HashListing listing = hashWithProgress(owner, paths, crc);
+    if (worded) listing.text = worded(std::move(listing.text));
     if (!listing.text.empty())
         ShowOrPrintLog(owner, {.text = listing.text, .type = LogWindowType::Sha256});
     else if (!listing.cancelled)
