@@ -11,6 +11,18 @@
 
 namespace {
 
+// What the screen has for the window below its title bar.
+QRect roomFor(const QWidget* window) {
+    const QScreen* screen = QGuiApplication::screenAt(window->geometry().center());
+    QRect room = (screen ? screen : window->screen())->availableGeometry();
+    room.setTop(room.top() + window->style()->pixelMetric(QStyle::PM_TitleBarHeight, nullptr, window));
+    return room;
+}
+
+bool fits(const QSize& size, const QSize& room) {
+    return size.boundedTo(room) == size;
+}
+
 // Lives as long as the window that it watches.
 class PlaceKeeper : public QObject {
 public:
@@ -32,8 +44,9 @@ private:
             return QByteArray::fromStdString(GetProfileBinary({section, name}));
         };
         if (header) header->restoreState(stored("Columns"));
-        window->restoreGeometry(stored("Place"));
-        FitOnScreen(window);
+        const bool hasPlace = window->restoreGeometry(stored("Place"));
+        // Qt puts a new dialog before its owner, but only one that nobody has moved.
+        if (hasPlace || !fits(window->size(), roomFor(window).size())) FitOnScreen(window);
     }
 
     void store() {
@@ -54,9 +67,7 @@ private:
 void FitOnScreen(QWidget* window) {
     if (window->isMaximized()) return;
     QRect place = window->geometry();
-    const QScreen* screen = QGuiApplication::screenAt(place.center());
-    QRect room = (screen ? screen : window->screen())->availableGeometry();
-    room.setTop(room.top() + window->style()->pixelMetric(QStyle::PM_TitleBarHeight, nullptr, window));
+    const QRect room = roomFor(window);
     place.setSize(place.size().boundedTo(room.size()));
     place.moveBottomRight({std::min(place.right(), room.right()), std::min(place.bottom(), room.bottom())});
     place.moveTopLeft({std::max(place.left(), room.left()), std::max(place.top(), room.top())});

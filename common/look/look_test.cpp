@@ -108,6 +108,17 @@ TEST(Look, OwnColoursAreForListsOnly) {
     }
 }
 
+TEST(DialogPlace, IsBeforeTheOwnerAtFirst) {
+    QWidget owner;
+    owner.setGeometry(300, 250, 300, 200);
+    owner.show();
+    QDialog dialog(&owner);
+    dialog.resize(100, 80);
+    KeepDialogPlace(&dialog, "ExtractDlgSize");
+    dialog.show();
+    EXPECT_TRUE(owner.geometry().contains(dialog.geometry().center()));
+}
+
 TEST(DialogPlace, ComesBackAndStaysOnTheScreen) {
     const auto show = [](auto act) {
         QDialog dialog;
