@@ -125,6 +125,8 @@ std::string FollowingVolume(std::string volume) {
 }
 
 std::string BeginningOfSet(const std::string& volume) {
+    std::error_code ignored;
+    if (!fs::is_regular_file(volume, ignored)) return volume;  // opening a named pipe would wait for its writer
     std::array<char, 64> head{};
     std::ifstream(volume, std::ios::binary).read(head.data(), head.size());
     const std::string_view bytes(head.data(), head.size());

@@ -1,6 +1,9 @@
 #include "common/archives/volumes.h"
 
 #include <gtest/gtest.h>
+#include <sys/stat.h>
+
+#include <filesystem>
 
 TEST(Volumes, EachNameLeadsToTheNext) {
     const std::pair<const char*, const char*> cases[] = {
@@ -22,4 +25,13 @@ TEST(Volumes, EachNameLeadsToTheNext) {
     };
     for (const auto& [volume, next] : cases) EXPECT_EQ(FollowingVolume(volume), next) << volume;
     EXPECT_EQ(FirstVolume("x/a.b.cab", CompressFormat::CabVolumes), "x/a.b001.CAB");
+}
+
+// It would wait for a program that writes into the pipe.
+TEST(Volumes, ANamedPipeIsNotOpened) {
+    const std::string pipe = std::filesystem::temp_directory_path() / "volumes_test.pipe";
+    std::filesystem::remove(pipe);
+    ASSERT_EQ(mkfifo(pipe.c_str(), 0600), 0);
+    EXPECT_EQ(BeginningOfSet(pipe), pipe);
+    std::filesystem::remove(pipe);
 }
