@@ -204,7 +204,7 @@ TEST(OperationHost, GivesHarmlessAnswersWithoutADisplay) {
     const ZelborItem item{"x", 1, 0};
     char answer[64];
     EXPECT_EQ(record.overwrite(record.owner, &item, &item, answer, sizeof answer), ZelborNo);
-    EXPECT_EQ(record.nextVolume(record.owner, "x.002", answer, sizeof answer), ZelborCancel);
+    EXPECT_EQ(record.nextVolume(record.owner, "x.002", answer, sizeof answer), ZelborNo);
     EXPECT_EQ(record.codePage(record.owner, "\x83", 1), 0);
     SetHasDisplay(true);
 }

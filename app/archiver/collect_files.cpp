@@ -202,7 +202,12 @@ private:
         const bool isFolder = S_ISDIR(status.st_mode), isLink = S_ISLNK(status.st_mode);
         if (filter.leavesOut(item.name, isFolder) || IsPartFile(path)) return;
         if (isFolder) {
-            if (!folder.liesIn(status)) item.inside.reset(new Folder{&folder, status.st_dev, status.st_ino});
+            if (!folder.liesIn(status))
+                item.inside.reset(new Folder{&folder, status.st_dev, status.st_ino});
+            else if (isZip)  // its writer keeps such a link, too
+                item.isTaken = true;
+            else
+                item.leave("リンク先がそのリンクを含むフォルダのため、格納できません。");
             return;
         }
         if (!isLink && !S_ISREG(status.st_mode)) return item.leave("通常のファイルではないため、格納できません。");

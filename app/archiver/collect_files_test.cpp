@@ -53,16 +53,19 @@ protected:
 
 TEST_F(CollectFiles, WalksFoldersOnceAndNamesWhatCannotGoIn) {
     EXPECT_EQ(collect({"docs/sub/", "docs", "pictures/b c.jpg"}),
-              "docs|docs/9.txt|docs/10.txt|docs/lost|docs/sub|docs/sub/cache|docs/sub/cache/a|docs/sub/x.SWP|pictures/"
+              "docs|docs/9.txt|docs/10.txt|docs/lost|docs/sub|docs/sub/cache|docs/sub/cache/a|docs/sub/up|docs/sub/"
+              "x.SWP|pictures/"
               "b c.jpg|");
     EXPECT_EQ(sources.baseFolder, folder);
-    EXPECT_EQ(sources.files, 6u);
+    EXPECT_EQ(sources.files, 7u);
 
     ASSERT_EQ(sources.left.size(), 1u);
     EXPECT_EQ(operation.left.size(), 1u);
 
     WriteProfileInt({"Zip32", "DirHeader"}, 0);
-    EXPECT_EQ(collect({"docs/sub"}), "sub/cache/a|sub/x.SWP|");
+    EXPECT_EQ(collect({"docs/sub"}), "sub/cache/a|sub/up|sub/x.SWP|");
+    EXPECT_EQ(collect({"docs/sub"}, ArchiveTypeCode::Lzh), "sub|sub/cache|sub/cache/a|sub/x.SWP|");
+    EXPECT_EQ(sources.left.size(), 1u) << "the link has no contents of its own";
     EXPECT_EQ(sources.baseFolder, folder / "docs");
 
     WriteProfileInt({"Zip32", "Symlnk"}, 1);
@@ -89,7 +92,7 @@ TEST_F(CollectFiles, ManyFilesKeepTheirOrderWhoeverLooksAtThem) {
 TEST_F(CollectFiles, LeavesOutWhatTheSetsInForceName) {
     WriteProfileInt({"Option", "UseExcept"}, 2);
     WriteProfileString({"Option", "ExceptFile2"}, "-jx*.swp -jxb c.* -jxsub\\cache\\* ");
-    EXPECT_EQ(collect({"docs/sub", "pictures"}), "docs/sub|pictures|");
+    EXPECT_EQ(collect({"docs/sub", "pictures"}), "docs/sub|docs/sub/up|pictures|");
     operation.choices.filter.exclusionSet = 0;
     EXPECT_EQ(collect({"pictures"}), "pictures|pictures/b c.jpg|");
 

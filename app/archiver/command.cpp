@@ -92,6 +92,14 @@ int runChange(const ArcCommand& command, const ZelborHost* host, ArcOperation& o
     return (code == ArcDone || code == ArcNothingToDo) && !result.failures.empty() ? ArcSomeFailed : code;
 }
 
+// The logs of sites have such numbers already.
+void count(LogCounts& counts, const ArcCommand& command, const ArcResult& result) {
+    if (counts.letter != command.letter) counts = {.letter = command.letter};
+    counts.files += result.files;
+    counts.folders += result.folders;
+    if (result.code == ArcCancelled || command.type == ArchiveTypeCode::Ftp) counts = {};
+}
+
 // An archive that replaces another one grows in a hidden folder beside it. The user knows only the place that it gets.
 void nameFinalPlace(const std::string& archive, ArcResult& result) {
     const std::filesystem::path hidden = std::filesystem::path(archive).parent_path();
@@ -153,7 +161,10 @@ ArcResult CArc::Command(const ArcCommand& wanted, ArcOperation& operation) {
         if (operation.kind != OperationKind::Thumbnails && !hasOwnWords) TellFailures(wanted, result);
     }
     // A listing is the answer and no record of work. Logs may be very long, so the operation holds each only once.
-    if (wanted.letter != 'l') operation.log += result.log;
+    if (wanted.letter != 'l') {
+        operation.log += result.log;
+        count(operation.counts, wanted, result);
+    }
     std::string log = std::exchange(result.log, {});
     operation.result = result;
     result.log = std::move(log);

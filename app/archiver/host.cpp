@@ -262,10 +262,7 @@ int OperationHost::rename(const char* path, const char* why, char* newName, size
 
 int OperationHost::nextVolume(const char* wanted, char* path, size_t room) {
     if (operation.cancel) return ZelborCancel;
-    if (!HasDisplay()) {
-        tellUnasked(orEmpty(wanted), NextVolumeMissingText);
-        return ZelborCancel;
-    }
+    if (!HasDisplay()) return ZelborNo;  // the engine names what is missing, and goes on with the rest
     std::optional<std::string> chosen;
     RunInWindow([&] { chosen = AskNextVolume(FrontWindow(), orEmpty(wanted)); });
     return chosen && give(*chosen, path, room) ? ZelborYes : ZelborCancel;

@@ -60,6 +60,10 @@ struct ArcAmount {
     uint64_t bytes = 0;
     uint32_t items = 0;
 };
+struct LogCounts {  // what the commands did that a log tells of
+    char letter = 0;
+    uint32_t files = 0, folders = 0;
+};
 struct ArcOperation {  // one operation as the user sees it
     OperationKind kind = OperationKind::Other;
     bool changesArchive = false;
@@ -69,6 +73,7 @@ struct ArcOperation {  // one operation as the user sees it
     bool passwordWasTyped = false;        // just now, for the next command: if it does not fit, the user is told so
     ArcAmount total, done;
     std::string currentName, log;
+    LogCounts counts;                    // goes with the log; nothing after a cancelled command
     std::string status;                  // what goes on beside the entries, empty for nothing special
     std::string comment;                 // the archive's own, met while it was opened
     bool mayCancel = true;               // false: Esc does not help now

@@ -230,7 +230,11 @@ private:
     int remove() {
         std::vector<std::string> names;
         for (const ArcName& name : command.names) std::ranges::move(entriesOf(name), std::back_inserter(names));
-        return names.empty() ? nothingToDo() : call({"d", "-r-"}, names, work->path);
+        if (names.empty()) return nothingToDo();
+        const int code = call({"d", "-r-"}, names, work->path);
+        if (code != ArcDone) return code;
+        for (const std::string& path : names) ++(table[path].kind & EntryFolder ? result.folders : result.files);
+        return code;
     }
 
     // The program would keep both of two entries that get the same name, so the one in the way is deleted first.

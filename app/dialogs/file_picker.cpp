@@ -14,6 +14,7 @@
 #include "app/dialogs/control_numbers.h"
 #include "app/views/columns.h"
 #include "app/widgets/file_types.h"
+#include "common/base/places.h"
 #include "common/look/controls.h"
 #include "common/look/message_box.h"
 #include "common/text/sizes.h"
@@ -138,7 +139,8 @@ private:
 }  // namespace
 
 PickedFiles PickFilesAndFolders(QWidget* owner, const QString& title, const std::string& start, PickFor purpose) {
-    const Shown<CCompressFileDlg> dialog(owner, title, start, purpose);
+    // Qt's own choice would be the current folder, and the main window has left the one where it was started.
+    const Shown<CCompressFileDlg> dialog(owner, title, start.empty() ? StartFolder().string() : start, purpose);
     if (dialog.ask(QDialog::Rejected) != QDialog::Accepted) return {};
     return dialog->picked();
 }

@@ -92,7 +92,7 @@ public:
         : QDialog(owner), m_type(log.type), m_isOfSite(log.isOfSite), m_archive(log.archive), m_kind(kindOf(log.type)) {
         setWindowTitle(m_kind.title);
         setWindowFlag(Qt::WindowMaximizeButtonHint);
-        const QString text = m_kind.isCounted ? BuildLogText(log.text, !log.cancelled) : ToQString(log.text);
+        const QString text = m_kind.isCounted ? BuildLogText(log.text, log.counts) : ToQString(log.text);
         m_view = new LogView(text, {m_kind.webLinks, m_kind.digests}, this);
         m_view->setFont(storedFont(m_type));
         m_view->setAccessibleName(m_kind.title);

@@ -3,6 +3,8 @@
 #include <QString>
 #include <string>
 
+#include "app/archiver/operation.h"
+
 class QWidget;
 
 // What a report is about decides title, links and the box below it.
@@ -22,7 +24,7 @@ enum class LogWindowType {
 struct CLogWindowParam {
     std::string text;
     LogWindowType type = LogWindowType::Result;
-    bool cancelled = false;    // then no last line counts the files
+    LogCounts counts = {};     // for the last line, which a cancelled operation lacks
     std::string archive = {};  // can be looked up at the virus scanning service
     QString verdict = {};      // in words, above the text
     bool isGood = true;        // the verdict

@@ -23,23 +23,17 @@
 namespace fs = std::filesystem;
 
 TEST(LogText, EndsInASummary) {
-    const std::string digits(64, 'a');
     const struct {
-        const char* log;
+        LogCounts counts;
         const char* end;
     } cases[] = {
-        {"header\r\nMelted   a.txt\r\nMelted   b.txt\r\n", "\n----\nExtracted 2 File(s).\n"},
-        {"Frozen   docs/\nFrozen   docs/a.txt\n", "\n----\nCompressed 1 Folder(s) 1 File(s)\n"},
-        {"Extracting from archive : a.zip\n\nExtracted   a.txt\nSkipped  b.txt\n", "\n----\nExtracted 1 File(s).\n"},
-        {"Tested   docs/\nTested   docs/a.txt\n", "\n----\nTested 1 Folder(s) 1 File(s)\n"},
-        {"Deleting archive : a.zip\nDeleted  a.txt", "\n----\nDeleted 1 File(s).\n"},
-        {"Tested   a.txt\n\naborted.\n", "aborted.\n"},
-        {"List of extracted\nExtracted   a.txt\n", "a.txt\n"},
-        {"Extract the file\n", "file\n"},
-        {"\n\n", ""},
+        {{'x', 2, 0}, "a.txt\n\n----\nExtracted 2 File(s).\n"},
+        {{'a', 1, 1}, "a.txt\n\n----\nCompressed 1 Folder(s) 1 File(s)\n"},
+        {{'n', 1, 0}, "a.txt\n"},
+        {{'d', 0, 0}, "a.txt\n"},
     };
-    for (const auto& one : cases) EXPECT_TRUE(BuildLogText(one.log, true).endsWith(one.end)) << one.log;
-    EXPECT_EQ(BuildLogText("\r\nMelted   a\r\n", false), "Melted   a\n");
+    for (const auto& one : cases)
+        EXPECT_EQ(BuildLogText("\r\nMelted   a.txt\r\n\n", one.counts), QString("Melted   ") + one.end);
 }
 
 TEST(LogText, FindsWhatCanBeOpened) {
@@ -54,43 +48,32 @@ TEST(LogText, FindsWhatCanBeOpened) {
     EXPECT_EQ(found("http:/example.org"), "");
 }
 
-// Whatever family an archive is of, its log is counted.
-class EngineLog : public testing::TestWithParam<CompressFormat> {};
-INSTANTIATE_TEST_SUITE_P(Formats, EngineLog,
-                         testing::Values(CompressFormat::Zip, CompressFormat::SevenZip, CompressFormat::TarGz,
-                                         CompressFormat::Lzh));
-
-TEST_P(EngineLog, IsCounted) {
+TEST(LogCounts, AreThoseOfTheCommands) {
     const fs::path folder = fs::temp_directory_path() / "counted";
     fs::remove_all(folder);
-    fs::create_directories(folder / "in");
-    for (const char* name : {"in/a.txt", "in/archive.txt", "in/c.txt"}) std::ofstream(folder / name) << name;
+    fs::create_directories(folder / "in/docs");
+    for (const char* name : {"in/a.txt", "in/docs/Extracted"}) std::ofstream(folder / name) << name;
     ScriptedUser user;
     ArcOperation operation;
-    operation.choices.format = GetParam();
-    const std::string archive = folder / "archive";
+    operation.choices.format = CompressFormat::Zip;
+    const std::string archive = folder / "archive.zip";
     ArcCommand create = GetArc().MakeCommand(OperationKind::Create, {.path = archive}, operation.choices);
     create.baseFolder = folder / "in";
-    create.names = {{.path = "a.txt"}, {.path = "archive.txt"}, {.path = "c.txt"}};
-    const ArcResult created = GetArc().Command(create, operation);
-    ASSERT_EQ(created.code, ArcDone);
-    const auto expectCounted = [](const ArcResult& result, LogOperation operation) {
-        const LogCounts counts = CountLogLines(result.log);
-        EXPECT_EQ(counts.operation, operation) << result.log;
-        EXPECT_EQ(counts.files, 3) << result.log;
-        EXPECT_EQ(counts.folders, 0) << result.log;
+    create.names = {{.path = "a.txt"}, {.path = "docs"}, {.path = "docs/Extracted"}};
+    const auto expectCounts = [&](char letter, uint32_t files, uint32_t folders) {
+        EXPECT_EQ(operation.counts.letter, letter);
+        EXPECT_EQ(operation.counts.files, files);
+        EXPECT_EQ(operation.counts.folders, folders);
     };
-    expectCounted(created, LogOperation::Compressed);
+    ASSERT_EQ(GetArc().Command(create, operation).code, ArcDone);
+    expectCounts('a', 2, 1);
     std::error_code trouble;
-    const ArcFile file = GetArc().GetArcType(archive, trouble);
-    expectCounted(GetArc().Command(GetArc().MakeCommand(OperationKind::Test, file), operation), LogOperation::Tested);
-    ArcCommand extract = GetArc().MakeCommand(OperationKind::ExtractAll, file);
-    extract.outputFolder = folder / "out";
-    expectCounted(GetArc().Command(extract, operation), LogOperation::Extracted);
-    if (GetParam() != CompressFormat::Zip) return;
-    operation.password = "pass";
-    expectCounted(GetArc().Command(GetArc().MakeCommand(OperationKind::Encrypt, file), operation),
-                  LogOperation::Encrypted);
+    ArcCommand extract = GetArc().MakeCommand(OperationKind::ExtractAll, GetArc().GetArcType(archive, trouble));
+    for (const uint32_t times : {1, 2}) {  // several archives have one log
+        extract.outputFolder = folder / std::to_string(times);
+        ASSERT_EQ(GetArc().Command(extract, operation).code, ArcDone);
+        expectCounts('x', 2 * times, times);
+    }
 }
 
 TEST(LogFile, HasOneMarkAndABlockForEachTime) {

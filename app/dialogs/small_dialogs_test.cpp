@@ -1,6 +1,7 @@
 #include <gtest/gtest.h>
 
 #include <QApplication>
+#include <QFileDialog>
 #include <QLineEdit>
 #include <QTreeView>
 #include <QTreeWidget>
@@ -13,6 +14,7 @@
 #include "app/dialogs/name_menu.h"
 #include "app/widgets/control_numbers.h"
 #include "app/widgets/name_list_dialog.h"
+#include "common/base/places.h"
 #include "common/files/folders.h"
 #include "common/files/work_folders.h"
 #include "common/look/message_box.h"
@@ -68,6 +70,17 @@ TEST(FilePicker, TakesFilesAndFoldersTogether) {
     EXPECT_EQ(picked.paths, (std::vector<std::string>{folder / "a", folder / "sub"}));
     EXPECT_TRUE(picked.removeSources);
     RemoveFolderTree(folder, reason);
+}
+
+TEST(FilePicker, BeginsWhereTheProgramWasStarted) {
+    const std::filesystem::path started = std::filesystem::current_path();
+    LeaveStartFolder();
+    WhenDialogOpens([&](QWidget* dialog) {
+        EXPECT_EQ(static_cast<QFileDialog*>(dialog)->directory().path().toStdString(), started);
+        Press(dialog, PickerControl::Cancel);
+    });
+    PickFilesAndFolders(nullptr, "", "", PickFor::Archive);
+    std::filesystem::current_path(started);
 }
 
 TEST(DateFormat, IsStoredAsTypedWhenItFitsFileNames) {

@@ -79,10 +79,10 @@ public:
 signals:
     void tabsChanged();
     void currentChanged();
-    void listingChanged(TabData* tab);                       // another table, or the archive is another one
-    void busyChanged();                                      // an operation began or ended; ask operation()
-    void operationChanged();                                 // its progress, name or status
-    void logWanted(const std::string& log, bool cancelled);  // to be shown in the log window
+    void listingChanged(TabData* tab);                         // another table, or the archive is another one
+    void busyChanged();                                        // an operation began or ended; ask operation()
+    void operationChanged();                                   // its progress, name or status
+    void logWanted(const std::string& log, LogCounts counts);  // to be shown in the log window
     void openWanted(const std::string& path, const std::string& inside);  // an archive that had to wait
     void closeWanted();                                                   // the window should close now
 

@@ -24,6 +24,6 @@ void RunningOperation::finish() {
     const bool isSite = tab && tab->isSite();
     if (GetProfileInt(isSite ? Setting("FtpSite", "LogOut") : Setting("Option", "LogOut")) && !log.empty() &&
         document) {
-        emit document->logWanted(WithShownPaths(*document, log), result.code == ArcCancelled);
+        emit document->logWanted(WithShownPaths(*document, log), counts);
     }
 }

@@ -54,8 +54,8 @@ void CMainFrame::bindEntryCommands() {
     // The handler that wrote the log ends first.
     connect(
         &m_document, &CKAVORODoc::logWanted, this,
-        [this](const std::string& log, bool cancelled) {
-            ShowLogWindow(this, {.text = log, .cancelled = cancelled, .isOfSite = m_document.current().isSite()});
+        [this](const std::string& log, LogCounts counts) {
+            ShowLogWindow(this, {.text = log, .counts = counts, .isOfSite = m_document.current().isSite()});
         },
         Qt::QueuedConnection);
 }

@@ -19,6 +19,7 @@
 #include "app/frame/notification_icon.h"
 #include "app/frame/tab_bar.h"
 #include "app/frame/tool_bar.h"
+#include "app/operations/store_files.h"
 #include "app/views/entry_view.h"
 #include "app/views/folder_tree.h"
 #include "common/files/work_folders.h"
@@ -68,20 +69,27 @@ TEST_F(MainFrame, CommandsThatNeedAWebSiteAreHiddenWithoutOne) {
 TEST_F(MainFrame, LeavingATabOffersItsEditedEntries) {
     CMainFrame window(application);
     CKAVORODoc& document = window.document();
-    window.openArchives({archive("other.zip"), archive("edited.zip")});
+    const std::string other = archive("other.zip");
+    const fs::path copy = folder / "note.txt";
+    std::ofstream(copy) << "packed";
+    ArcOperation operation;
+    const ArcFile file{.path = folder / "edited.zip", .type = ArchiveTypeCode::Zip};
+    ASSERT_TRUE(StoreFiles(file, {copy}, {}, operation).done());
+    window.openArchives({other, file.path});
     settle();
     TabData& edited = document.current();
-    const fs::path copy = folder / "note.txt";
-    edited.openedItems = {{.entry = "note.txt", .file = copy}};
+    const uint32_t entry = edited.entries->find("note.txt");
+    ASSERT_NE(entry, ArcEntryMap::None);
+    edited.openedItems = {{.entry = "note.txt", .file = copy, .packed = (*edited.entries)[entry]}};
     ScriptedUser user({{Button::Cancel}, {Button::Yes}});
 
     std::ofstream(copy) << "first";
     window.findChild<CMyTabCtrl*>()->step(1);
     EXPECT_EQ(&document.current(), &edited) << "Cancel keeps the tab";
-    std::ofstream(copy) << "second";
+    std::ofstream(copy) << "the second";
     window.findChild<CMyTabCtrl*>()->step(1);
     EXPECT_NE(&document.current(), &edited);
-    EXPECT_NE(edited.entries->find("note.txt"), ArcEntryMap::None);
+    EXPECT_EQ((*edited.entries)[edited.entries->find("note.txt")].size, 10);
 }
 
 TEST_F(MainFrame, OtherProgramsChooseTheTab) {

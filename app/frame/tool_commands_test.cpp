@@ -3,7 +3,6 @@
 #include <QApplication>
 #include <QContextMenuEvent>
 #include <QMouseEvent>
-#include <QPlainTextEdit>
 
 #include "app/core/application.h"
 #include "app/core/scripted_user.h"
@@ -11,6 +10,7 @@
 #include "app/operations/store_files.h"
 #include "app/views/entry_view.h"
 #include "app/views/right_drag.h"
+#include "app/widgets/long_text.h"
 #include "common/files/hash.h"
 #include "common/look/text.h"
 #include "common/testing/folder_test.h"
@@ -56,7 +56,7 @@ TEST_F(ToolCommands, PropertiesMeanThePaneInUse) {
 TEST_F(ToolCommands, TheHashListCoversAllTabs) {
     QString listing;
     WhenDialogOpens([&](QWidget* dialog) {
-        listing = dialog->findChild<QPlainTextEdit*>()->toPlainText();
+        listing = dialog->findChild<LongText*>()->text();
         dialog->close();
     });
     run(Cmd::ListSha256);

@@ -2,7 +2,6 @@
 #include <gtest/gtest.h>
 
 #include <QMenu>
-#include <QPlainTextEdit>
 
 #include "app/core/scripted_user.h"
 #include "app/document/document.h"
@@ -13,6 +12,7 @@
 #include "app/operations/virus_check.h"
 #include "app/operations/write_back.h"
 #include "app/tools/send_to/send_to.h"
+#include "app/widgets/long_text.h"
 #include "common/base/places.h"
 #include "common/look/message_box.h"
 #include "common/settings/profile.h"
@@ -113,7 +113,7 @@ TEST_F(OutsidePrograms, TheScannerGetsTheContentsOrTheArchiveAndIsHeard) {
         CheckForVirus(document, &window);
         QString log;
         WhenDialogOpens([&](QWidget* dialog) {
-            log = dialog->findChild<QPlainTextEdit*>()->toPlainText().trimmed();
+            log = dialog->findChild<LongText*>()->text().trimmed();
             dialog->close();
         });
         ASSERT_TRUE(WaitFor([&] { return !log.isEmpty(); }));

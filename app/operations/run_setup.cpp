@@ -52,7 +52,7 @@ std::string chooseEntry(QWidget* owner, const ArcFile& archive, ArcOperation& op
 // Setup programs start their neighbours, so unlike opened copies the files keep their modes.
 bool extractAll(const ArcFile& archive, const fs::path& folder, ArcOperation& operation) {
     ArcCommand command =
-        GetArc().MakeCommand(OperationKind::ExtractAll, archive, {.overwrite = Overwrite::All, .attributes = true});
+        GetArc().MakeCommand(OperationKind::ExtractAll, archive, {.overwrite = Overwrite::Rename, .attributes = true});
     command.outputFolder = folder;
     return GetArc().Command(command, operation).code == ArcDone;
 }

@@ -159,11 +159,31 @@ bool hasEmptyFolder(const ArcEntryMap& entries) {
 
 bool extractAll(const TabData& tab, const fs::path& folder, ArcOperation& operation) {
     ArcChoices choices;
-    choices.overwrite = Overwrite::All;
+    choices.overwrite = Overwrite::Rename;  // so that of several entries with one name all arrive
     choices.faithful = true;
     ArcCommand command = GetArc().MakeCommand(OperationKind::ExtractAll, tab, choices);
     command.outputFolder = folder;
     return GetArc().Command(command, operation).code == ArcDone;
+}
+
+// A format without links gets what they lead to. Those that lead nowhere, out of the archive or to a folder around them
+// are left out; gives their names.
+std::vector<std::string> leaveOutStrayLinks(const fs::path& files) {
+    std::error_code reason;
+    const std::string root = fs::canonical(files, reason) / "";
+    std::vector<fs::path> strays;
+    for (fs::recursive_directory_iterator at(files, reason), end; !reason && at != end; at.increment(reason)) {
+        std::error_code trouble;
+        if (!at->is_symlink(trouble)) continue;
+        const std::string target = fs::canonical(at->path(), trouble) / "";
+        const std::string place = fs::canonical(at->path().parent_path(), trouble) / "";
+        if (trouble || !target.starts_with(root) || place.starts_with(target)) strays.push_back(at->path());
+    }
+    std::vector<std::string> names;
+    for (const fs::path& link : strays) {
+        if (fs::remove(link, reason)) names.push_back(link.lexically_relative(files));
+    }
+    return names;
 }
 
 // The old file stays until the new archive is whole.
@@ -194,15 +214,22 @@ bool convert(const TabData& tab, const Wish& wish, ArcOperation& operation, QWid
         if (!operation.cancel) AppMessageBox(Str::CouldNotExtract, Box::Warning, owner);
         return false;
     }
+    const bool holdsLinks = made.type != ArchiveTypeCode::Lzh && made.type != ArchiveTypeCode::Cab;
+    const std::vector<std::string> left = holdsLinks ? std::vector<std::string>() : leaveOutStrayLinks(files);
     std::vector<std::string> items;
     for (const fs::directory_entry& item : fs::directory_iterator(files, trouble)) items.push_back(item.path());
     operation.choices = {.faithful = true, .filter = {0, 0}};
     if (isEncrypted) operation.choices.encrypt = canEncrypt(made.type);
     made.path = workshop.path / fs::path(wish.path).filename();
     if (!StoreFiles(made, items, {}, operation).done()) return false;
-    if (MoveFile(made.path, wish.path, trouble)) return true;
-    ShowSystemErrorBox(trouble, ToQString(wish.path), owner);
-    return false;
+    if (!MoveFile(made.path, wish.path, trouble)) {
+        ShowSystemErrorBox(trouble, ToQString(wish.path), owner);
+        return false;
+    }
+    QString text = "この形式では次のリンクを保存できないため、除いて保存しました。\n";
+    for (const std::string& link : left) text += "\n" + ToQString(link);
+    if (!left.empty()) AppMessageBox(text, Box::Information, owner);
+    return true;
 }
 
 }  // namespace

@@ -79,10 +79,18 @@ TEST_F(SavingAs, EntriesStayWhatTheyAreInEveryFormat) {
     });
     const std::string old = tab().path;
     saveAs("LZH");
-    EXPECT_EQ(tab().path, old);
+    EXPECT_NE(tab().path, old);
+    EXPECT_EQ(facts(), "docs/ docs/a.txt empty/ link run* ");
     ASSERT_TRUE(user && user->said.size() == 1);
-    EXPECT_TRUE(user->said.front().contains("out: ")) << user->said.front().toStdString();
+    EXPECT_TRUE(user->said.front().endsWith("\n\nout")) << user->said.front().toStdString();
     document.disconnect();
+}
+
+TEST_F(SavingAs, EntriesOfOneNameAllArrive) {
+    ASSERT_TRUE(run("for i in 1 2 3; do echo $i > same; tar rf same.tar same; done"));
+    ASSERT_TRUE(document.openArchive(folder / "same.tar"));
+    saveAs("7Z");
+    EXPECT_EQ(facts(), "same same (1) same (2) ");
 }
 
 TEST_F(SavingAs, ASplitArchiveBecomesAWholeOne) {

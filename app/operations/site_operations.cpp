@@ -44,7 +44,7 @@ bool StartFtpUpload(QWidget* owner, CMyFtp site, const std::vector<std::string>&
     if (result.code == ArcDone) QApplication::beep();
     if (result.code == ArcCancelled) AppMessageBox(Str::UploadStopped, Box::Warning, owner);
     if (GetProfileInt({"FtpSite", "LogOut"}) && !result.log.empty())
-        ShowLogWindow(owner, {.text = result.log, .cancelled = result.code == ArcCancelled, .isOfSite = true});
+        ShowLogWindow(owner, {.text = result.log, .isOfSite = true});
     return result.code == ArcDone;
 }
 
@@ -64,9 +64,8 @@ void CompareWithLocalFiles(CKAVORODoc& document, QWidget* owner, std::vector<Arc
         command.outputFolder = *local;
         const ArcResult result = GetArc().Command(command, running);
         log.text = result.log;
-        log.cancelled = result.code == ArcCancelled;
         log.isGood = result.code == ArcDone;
-        if (!log.cancelled) log.verdict = verdictOf(result);
+        if (result.code != ArcCancelled) log.verdict = verdictOf(result);
     }
     if (!log.text.empty()) ShowLogWindow(owner, log);
 }

@@ -40,6 +40,7 @@ void TestArchive(CKAVORODoc& document, QWidget* owner) {
         const ArcResult result = GetArc().Command(GetArc().MakeCommand(running.kind, *running.tab), running);
         if (result.code == ArcCancelled || !running.missing.empty()) return;
         log.text = WithShownPaths(document, result.log);
+        log.counts = running.counts;
         log.verdict = ToQString(running.tab->title) + "\n" + verdictOf(result);
         log.isGood = result.code == ArcDone;
     }

@@ -155,8 +155,7 @@ private:
         std::string log = operation.log;
         if (code == ArcDone && log.empty()) log = plan.archive() + ": 新しい項目はありません。\n";
         if (code == ArcDone) log += "\n--\nBackup completed successfully.\n";
-        if (run.showsLog && !log.empty())
-            ShowOrPrintLog(owner, {.text = log, .type = LogWindowType::Output, .cancelled = code == ArcCancelled});
+        if (run.showsLog && !log.empty()) ShowOrPrintLog(owner, {.text = log, .type = LogWindowType::Output});
         const bool isTold = code == ArcSomeFailed;  // each item with its reason
         if (code == ArcDone || code == ArcCancelled || isTold) return;
         std::string text = "'" + plan.archive() + "'\n\n" + GetText(Str::CouldNotCompress);

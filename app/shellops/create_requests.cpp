@@ -151,7 +151,7 @@ int compress(CFromExt& job, const CompressPlan& plan, Naming naming) {
                                                                : CreateArchives(nullptr, plan, operation, steps);
     const bool isSingle = !plan.oneEach && created.made.size() <= 1;
     if (HasDisplay() && isSingle && isOn({"Option", "LogOut"}) && !operation.log.empty())
-        ShowLogWindow(nullptr, {.text = operation.log, .cancelled = operation.cancel});
+        ShowLogWindow(nullptr, {.text = operation.log, .counts = operation.counts});
     if (created.done && naming != Naming::Given) PlayCompletionSound();
     job.toOpen = created.toOpen;
     const bool nothingNew =

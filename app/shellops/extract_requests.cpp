@@ -146,8 +146,8 @@ private:
 
     void showLog() {
         const std::string log = std::exchange(operation.log, {});
-        if (showsLogs && job.form != "-weh" && !log.empty())
-            ShowLogWindow(nullptr, {.text = log, .cancelled = operation.cancel});
+        const LogCounts counts = std::exchange(operation.counts, {});
+        if (showsLogs && job.form != "-weh" && !log.empty()) ShowLogWindow(nullptr, {.text = log, .counts = counts});
     }
 
     const CFromExt& job;

@@ -3,11 +3,11 @@
 #include "app/shellops/requests.h"
 
 #include <QComboBox>
-#include <QPlainTextEdit>
 
 #include "app/archiver/arc.h"
 #include "app/core/scripted_user.h"
 #include "app/dialogs/archive_name.h"
+#include "app/widgets/long_text.h"
 #include "common/base/places.h"
 #include "common/files/list_file.h"
 #include "common/look/message_box.h"
@@ -49,7 +49,7 @@ protected:
         QTimer reader;
         QObject::connect(&reader, &QTimer::timeout, [&] {
             QWidget* window = QApplication::activeModalWidget();
-            if (const auto* log = window ? window->findChild<QPlainTextEdit*>() : nullptr) text = log->toPlainText();
+            if (const auto* log = window ? window->findChild<LongText*>() : nullptr) text = log->text();
             if (window) window->close();
         });
         reader.start(1);

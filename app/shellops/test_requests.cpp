@@ -41,7 +41,8 @@ int TestArchivesFromShell(CFromExt& job) {
         report.add(given, result);
         if (const std::string part = programPart(result.log); !part.empty() && !HasDisplay()) TellRequest(part);
         if (isSound(result)) {
-            TellRequest(given + ": 正常です。");
+            const bool lacksEndMark = result.code == ArcEndMarkMissing;
+            TellRequest(given + ": 正常です。" + (lacksEndMark ? GetText(Str::EndMarkMissing) : ""));
             continue;
         }
         for (const ArcFailure& failure : result.failures) FailRequest(failure.path, failure.reason);

@@ -60,11 +60,9 @@ std::unique_ptr<QTextLayout> LongText::layOut(const Line& line) const {
     return made;
 }
 
-// Letters of different scripts come from different fonts; all lines get the height of the highest.
+// Letters of other scripts come from fonts with more room around them; they are drawn into the same lines.
 void LongText::measureFont() {
-    const auto sample = layOut({0, "Agあ漢"});
-    m_lineHeight = std::max(1, qCeil(sample->lineAt(0).height()));
-    m_ascent = qCeil(sample->lineAt(0).ascent());
+    m_lineHeight = std::max(1, fontMetrics().lineSpacing());
     m_widest = 0;
     fitScrollBars();
 }
@@ -93,7 +91,9 @@ void LongText::paintEvent(QPaintEvent*) {
         const qsizetype to = std::clamp<qsizetype>(selectionEnd() - one.start, 0, one.text.size());
         selected.start = static_cast<int>(from);
         selected.length = static_cast<int>(to - from);
-        const QPointF place(margin - horizontalScrollBar()->value(), top + m_ascent - layout->lineAt(0).ascent());
+        const QPointF place(margin - horizontalScrollBar()->value(),
+                            top + fontMetrics().ascent() - layout->lineAt(0).ascent());
+        painter.setClipRect(0, top, viewport()->width(), m_lineHeight);
         layout->draw(&painter, place, to > from ? QList{selected} : QList<QTextLayout::FormatRange>());
         if (hasFocus() && lineNumber(m_caret) == number)
             layout->drawCursor(&painter, place, static_cast<int>(m_caret - one.start));

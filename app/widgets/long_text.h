@@ -62,7 +62,7 @@ private:
     QString m_text;
     std::vector<qsizetype> m_starts;  // of the lines
     qsizetype m_anchor = 0, m_caret = 0;
-    int m_lineHeight = 1, m_ascent = 0;
+    int m_lineHeight = 1;
     int m_widest = 0;             // of the lines seen so far
     QBasicTimer m_scrolling;      // while the mouse selects beyond the edge
     QElapsedTimer m_doubleClick;  // a third click selects the line

@@ -32,8 +32,17 @@ private:
             return QByteArray::fromStdString(GetProfileBinary({section, name}));
         };
         if (header) header->restoreState(stored("Columns"));
-        window->restoreGeometry(stored("Place"));
+        if (!window->restoreGeometry(stored("Place"))) centre();
         FitOnScreen(window);
+    }
+
+    // Qt does that for dialogs without a place, but only after this.
+    void centre() {
+        const QWidget* owner = window->parentWidget();
+        const QRect around = owner ? owner->window()->frameGeometry() : window->screen()->availableGeometry();
+        QRect place = window->geometry();
+        place.moveCenter(around.center());
+        window->setGeometry(place);
     }
 
     void store() {

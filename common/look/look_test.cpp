@@ -108,6 +108,16 @@ TEST(Look, OwnColoursAreForListsOnly) {
     }
 }
 
+TEST(DialogPlace, BeginsInTheMiddleOfItsOwner) {
+    QWidget owner;
+    owner.setGeometry(100, 100, 501, 401);
+    QDialog dialog(&owner);
+    KeepDialogPlace(&dialog, "FindDlgSize");
+    dialog.resize(301, 201);
+    dialog.show();
+    EXPECT_EQ(dialog.geometry().center(), owner.geometry().center());
+}
+
 TEST(DialogPlace, ComesBackAndStaysOnTheScreen) {
     const auto show = [](auto act) {
         QDialog dialog;

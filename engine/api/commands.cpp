@@ -27,11 +27,12 @@ bool makesArchive(const ArcCommand& command) {
     return command.letter == 'a' || (command.letter == 'j' && !command.names.empty());
 }
 
+// An archive may have no entries, but a file without any bytes is a download that broke off at once.
 int readNothing(EngineRun& run) {
-    for (const std::string& name : Selection(run.command.names).notFound()) {
-        run.failed(name, FormatText(Str::NamedItemNotFound, name));
-    }
-    return ArcDone;
+    ReportNotFound(run, Selection(run.command.names).notFound());
+    if (run.file().size > 0 || run.contentsTaker) return ArcDone;
+    run.failed(run.command.archive, "ファイルが空です。");
+    return ArcDamaged;
 }
 
 bool onlyReads(char letter) {
@@ -128,6 +129,8 @@ int runCommand(const ArcCommand& command, const ZelborHost* host, ArcResult& res
         if (run.cancelled()) return ArcCancelled;
         return run.file().isEmpty ? readNothing(run) : handler.run(run);
     });
+    const bool isStored = result.code == ArcDone || result.code == ArcSomeFailed;
+    if (changes && !isStored) result.files = result.folders = result.bytes = 0;  // all is as it was
     const size_t title = result.log.find("\n\n");  // the log begins with the archive's name
     result.log.insert(title == std::string::npos ? 0 : title + 2, report);
     if (result.code == ArcCancelled && !result.log.ends_with("aborted.\n")) result.log += "\naborted.\n";

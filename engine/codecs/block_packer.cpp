@@ -25,10 +25,7 @@ bool BlockPacker::submit() {
 
 bool BlockPacker::add(std::string whole) {
     if (results.size() >= most && !writeFirst()) return false;
-    auto work =
-        std::make_shared<std::packaged_task<std::string()>>([this, whole = std::move(whole)] { return pack(whole); });
-    results.push_back(work->get_future());
-    tasks.add([work] { (*work)(); });
+    results.push_back(tasks.ask([this, whole = std::move(whole)] { return pack(whole); }));
     return true;
 }
 

@@ -150,12 +150,9 @@ private:
         }
         const size_t first = begin / 8 - dropped, end = nextMark == nowhere ? bytes.size() : nextMark / 8 + 1;
         if (nextMark != nowhere) nextMark += dropped * 8;
-        auto work =
-            std::make_shared<std::packaged_task<Decoded()>>([this, begin, own = bytes.substr(first, end - first)] {
-                return decode(own, begin / 8, begin, mostExpanded);
-            });
-        jobs.push_back({begin, work->get_future()});
-        tasks->add([work] { (*work)(); });
+        jobs.push_back({begin, tasks->ask([this, begin, own = bytes.substr(first, end - first)] {
+                            return decode(own, begin / 8, begin, mostExpanded);
+                        })});
     }
 
     // `data` begins at the byte `origin`.

@@ -4,8 +4,12 @@
 #include <deque>
 #include <exception>
 #include <functional>
+#include <future>
+#include <memory>
 #include <mutex>
 #include <thread>
+#include <type_traits>
+#include <utility>
 #include <vector>
 
 // Threads that do tasks in the order in which they come. The queue is short, so that whoever makes the tasks waits when
@@ -18,6 +22,13 @@ public:
     TaskQueue& operator=(const TaskQueue&) = delete;
 
     void add(std::function<void()> task);
+    // The same for a task whose answer is wanted. What it throws comes through the future, too.
+    template <typename Task>
+    std::future<std::invoke_result_t<Task>> ask(Task task) {
+        const auto work = std::make_shared<std::packaged_task<std::invoke_result_t<Task>()>>(std::move(task));
+        add([work] { (*work)(); });
+        return work->get_future();
+    }
     void finish();  // returns when all are done; the first exception of a task is thrown here
 
 private:

@@ -39,7 +39,8 @@ struct ChangePlan {
     bool changes = false;
 };
 
-// How a symbolic link goes in: as itself, as what it leads to, or as itself only when it leads nowhere.
+// How a symbolic link goes in: as itself, as what it leads to, or as itself only when it leads nowhere or to a folder
+// that it lies in.
 enum class LinksAs { Links, Contents, ContentsOrLinks };
 
 // The entries that an archive has already, in its order. Paths of folders have no "/" at their end.
@@ -47,6 +48,19 @@ struct OldEntries {
     std::vector<std::string> paths;
     std::function<ArcEntry(uint32_t index)> facts;  // asked only for those that matter
 };
+
+// The folders of an archive, also those that only stand in the paths of its entries. No file can have such a path.
+class KnownFolders {
+public:
+    // All folders above this path, and the path itself when it is one. The text must stay.
+    void add(std::string_view path, bool isFolder);
+    bool contains(std::string_view path) const { return folders.contains(path); }
+
+private:
+    std::unordered_set<std::string_view> folders;
+};
+// Whether something above this path is what `isFile` looks for: nothing can stand below a file.
+bool IsBelow(std::string_view path, const std::function<bool(std::string_view above)>& isFile);
 
 // Each makes the plan for its letters; what cannot be done is in the failures.
 ChangePlan planAdding(EngineRun& run, const OldEntries& old, LinksAs links);            // a, f

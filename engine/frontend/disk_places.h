@@ -1,5 +1,10 @@
 #pragma once
 
+#include <fcntl.h>
+#include <unistd.h>
+
+#include <cerrno>
+#include <cstdio>
 #include <string>
 
 #include "common/base/descriptor.h"
@@ -23,4 +28,13 @@ inline std::string nameOf(const std::string& path) {
 // A path by which functions that want one reach an open folder.
 inline std::string pathOf(const Descriptor& folder) {
     return "/proc/self/fd/" + std::to_string(folder.get());
+}
+
+// Within an open folder. Like renameat(), but it fails with EEXIST where something has the new name.
+inline int RenameToFreeName(int folder, const char* from, const char* to) {
+    const int moved = renameat2(folder, from, folder, to, RENAME_NOREPLACE);
+    if (moved == 0 || errno != EINVAL) return moved;  // not every disk knows the flag
+    if (faccessat(folder, to, F_OK, AT_SYMLINK_NOFOLLOW) != 0) return renameat(folder, from, folder, to);
+    errno = EEXIST;
+    return -1;
 }

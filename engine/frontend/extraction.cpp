@@ -16,6 +16,7 @@
 #include "common/text/names.h"
 #include "common/text/texts.h"
 #include "engine/frontend/disk_places.h"
+#include "engine/frontend/log_name.h"
 
 namespace {
 
@@ -51,8 +52,9 @@ bool IsLater(FileTime first, FileTime second, FileTime stored, uint8_t timeKind)
     return first / 100 > second / 100;
 }
 
-Extraction::Extraction(EngineRun& run)
+Extraction::Extraction(EngineRun& run, const EntryWords& words)
     : run(run),
+      words(words),
       origin(run),
       withoutFolders(run.has("-j")),
       plainAttributes(run.has("-g")),
@@ -133,7 +135,14 @@ Extraction::Folder Extraction::openFolder(const std::string& path, std::error_co
     return folders[path] = std::make_shared<const Descriptor>(std::move(opened));
 }
 
-// Something has the name already. Gives another path and name when it is to be used.
+bool Extraction::expect(std::string_view entryPath) {
+    if (!root) return false;
+    const std::optional<std::string> path = diskPath(entryPath);
+    return path && !written.insert(*path);
+}
+
+// Something has the name already. Gives another path and name when it is to be used. Who gives way to another entry of
+// the archive without the user's word for it is named.
 Extraction::Existing Extraction::judge(const OutputItem& item, const Folder& folder, std::string& path,
                                        std::string& name) {
     const std::lock_guard hold(question);
@@ -145,12 +154,19 @@ Extraction::Existing Extraction::judge(const OutputItem& item, const Folder& fol
         run.failed(item.path, SystemErrorText(std::make_error_code(std::errc::is_a_directory)));
         return Existing::Skip;
     }
-    {
-        const std::lock_guard holdWritten(lock);
-        const WrittenFiles::File* own = written.find(path);
-        const auto entry = static_cast<uint32_t>(written.digest(item.path));
-        if (own && (!withoutFolders || own->entry == entry)) return Existing::Replace;
+    const bool isOtherEntry = hasArrived(path), byRule = overwrite != Overwrite::Ask;
+    const Existing decision = decide(item, folder, there, path, name);
+    if (!isOtherEntry || run.cancelled() || decision == Existing::OtherName) return decision;
+    if (decision == Existing::Replace) {
+        run.gaveWay(static_cast<uint64_t>(there.st_size));
+        run.skipped();
     }
+    if (byRule) run.failed(item.path, SameNameText);
+    return decision;
+}
+
+Extraction::Existing Extraction::decide(const OutputItem& item, const Folder& folder, const struct stat& there,
+                                        std::string& path, std::string& name) {
     const auto rename = [&](const std::string& wanted) {
         name = MakeUniqueName(pathOf(*folder), wanted);
         path = join(folderOf(path), name);
@@ -200,12 +216,18 @@ Extraction::Existing Extraction::judge(const OutputItem& item, const Folder& fol
     return skip();
 }
 
+bool Extraction::hasArrived(const std::string& path) {
+    const std::lock_guard hold(lock);
+    const WrittenFiles::File* file = written.find(path);
+    return file && file->isThere;
+}
+
 // Small new files get their name at once and lose it when they fail; all others are renamed when they are complete.
-bool Extraction::open(OutputFile& output, const OutputItem& item, mode_t mode) {
+bool Extraction::open(OutputFile& output, mode_t mode) {
     constexpr int flags = O_RDWR | O_CREAT | O_EXCL | O_NOFOLLOW | O_CLOEXEC;
-    const std::string planned = output.path;
+    const OutputItem& item = output.item;
     const bool isLarge = item.size < 0 || item.size >= largeFile;
-    for (bool replace = false;;) {
+    for (bool replace = item.comesAgain;;) {
         if (isLarge && !replace) {
             struct stat there {};
             if (fstatat(output.folder->get(), output.name.c_str(), &there, AT_SYMLINK_NOFOLLOW) == 0)
@@ -235,12 +257,10 @@ bool Extraction::open(OutputFile& output, const OutputItem& item, mode_t mode) {
         if (existing == Existing::Skip) return false;
         replace = output.replaces = existing == Existing::Replace;
     }
+    if (item.comesAgain) return true;
     const std::lock_guard hold(lock);
-    WrittenFiles::File& own = written[output.path];
-    own.index = std::max(own.index, item.index);
-    own.isThere |= output.partName.empty();
-    own.entry = static_cast<uint32_t>(written.digest(item.path));
-    if (output.path != planned) otherNames[planned] = output.name;
+    written[output.path] = {item.index, output.partName.empty()};
+    if (output.path != output.planned) otherNames[output.planned] = output.name;
     return true;
 }
 
@@ -258,19 +278,22 @@ bool Extraction::giveName(OutputFile& output) {
     return true;
 }
 
-// Of several entries with one path the last one stays. A file that somebody else made meanwhile stays, too.
+// A file that somebody else made meanwhile stays.
 bool Extraction::moveIntoPlace(OutputFile& output) {
-    const std::lock_guard hold(lock);
-    WrittenFiles::File& own = written[output.path];
-    const int folder = output.folder->get();
-    if (own.index > output.index) return output.isNameless || unlinkat(folder, output.partName.c_str(), 0) == 0;
     if (output.isNameless && !giveName(output)) return false;
+    const int folder = output.folder->get();
     const char *from = output.partName.c_str(), *to = output.name.c_str();
-    const bool mayReplace = output.replaces || own.isThere;
-    int moved = renameat2(folder, from, folder, to, mayReplace ? 0 : RENAME_NOREPLACE);
-    if (moved != 0 && errno == EINVAL) moved = renameat(folder, from, folder, to);  // not every disk knows the flag
-    own.isThere |= moved == 0;
-    return moved == 0;
+    if ((output.replaces ? renameat(folder, from, folder, to) : RenameToFreeName(folder, from, to)) != 0) return false;
+    const std::lock_guard hold(lock);
+    written[output.path].isThere = true;
+    return true;
+}
+
+void Extraction::arrived(const OutputItem& item, const std::string& planned, const std::string& path, uint64_t bytes) {
+    const bool hasOtherName = path != planned;
+    const std::string after = hasOtherName ? item.remark + (" -> " + LogName(nameOf(path))) : std::string();
+    run.done({words.extracted, item.path, hasOtherName ? after : item.remark, item.index}, EngineRun::Kind::File,
+             bytes);
 }
 
 // A name can pretend to have another extension. The user hears of it once and may stop.
@@ -307,6 +330,12 @@ std::optional<OutputFile> Extraction::createForTaker(const OutputItem& item) {
 
 std::optional<OutputFile> Extraction::create(const OutputItem& item) {
     if (run.contentsTaker) return createForTaker(item);
+    std::optional<OutputFile> output = make(item);
+    if (!output && !run.cancelled()) run.told({words.skipped, item.path, "", item.index});
+    return output;
+}
+
+std::optional<OutputFile> Extraction::make(const OutputItem& item) {
     if (!root || run.cancelled() || !isTrusted(item.path)) return std::nullopt;
     const std::optional<std::string> path = diskPath(item.path);
     if (!path) {
@@ -321,16 +350,15 @@ std::optional<OutputFile> Extraction::create(const OutputItem& item) {
         return std::nullopt;
     }
     output.extraction = this;
-    output.path = *path;
+    output.item = item;
+    output.planned = output.path = *path;
     output.name = nameOf(*path);
-    output.index = item.index;
-    output.writeTime = item.writeTime;
     mode_t mode = 0666;
     if (!plainAttributes && item.mode & 0777)
         mode = item.mode & 0777;
     else if (!plainAttributes && item.attributes & AttributeReadOnly)
         mode = 0444;
-    if (!open(output, item, mode)) return std::nullopt;
+    if (!open(output, mode)) return std::nullopt;
     return output;
 }
 
@@ -349,7 +377,8 @@ void Extraction::folder(const OutputItem& item) {
     if (!path) return;  // the destination itself
     std::error_code reason;
     if (!openFolder(*path, reason)) return report(item.path, reason);
-    run.count(true, 0);
+    const char* const end = item.path.ends_with('/') ? "" : "/";
+    run.done({words.folder, item.path, *item.remark ? item.remark : end, item.index}, EngineRun::Kind::Folder, 0);
     const std::lock_guard hold(lock);
     deferred.push_back({Kind::Folder, item, *path});
 }

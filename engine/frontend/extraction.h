@@ -23,16 +23,26 @@
 // What is known of an entry when it goes to disk.
 struct OutputItem {
     std::string path;             // as the archive lists it
-    uint32_t index = UINT32_MAX;  // place in the archive: of several entries with one path the last one stays
+    uint32_t index = UINT32_MAX;  // place in the archive
     int64_t size = -1;
     FileTime writeTime = NoTime;
     uint32_t mode = 0;  // Unix mode with type bits, 0: none stored
     uint16_t attributes = 0;
     uint8_t timeKind = TimeUnix;  // how exact writeTime is
+    bool comesAgain = false;      // an earlier entry goes to the same place: see Extraction::expect
+    const char* remark = "";      // for the log, behind the path
+};
+
+// With these a family's log begins its lines.
+struct EntryWords {
+    std::string_view extracted = "Extracted   ", tested = "Tested   ", skipped = "Skipped  ";
+    std::string_view folder = extracted;
 };
 
 // Whether `first` is later, told as exactly as an archive keeps `stored`, which is one of the two.
 bool IsLater(FileTime first, FileTime second, FileTime stored, uint8_t timeKind);
+
+constexpr const char* SameNameText = "同じ名前の項目がほかにもあるため、そのうちの一つだけを残しました。";
 
 class Extraction;
 
@@ -53,22 +63,27 @@ private:
     std::shared_ptr<const Descriptor> folder;
     Descriptor file;
     std::unique_ptr<ArcContentsReader> reader;  // in place of the file, when the run has a taker
-    std::string path, name, partName;  // place below the destination; last part; hidden name until it is complete
-    bool isNameless = false;           // gets partName only then: the disk forgets it when the program dies
-    uint32_t index = 0;
-    bool replaces = false;  // an older file, with the user's consent
+    OutputItem item;
+    std::string planned, path;   // place below the destination
+    std::string name, partName;  // last part; hidden name until it is complete
+    bool isNameless = false;     // gets partName only then: the disk forgets it when the program dies
+    bool replaces = false;       // an older file, with the user's consent
     uint64_t written = 0;
-    FileTime writeTime = NoTime;
 };
 
 // Where the entries of one command arrive: below the output folder whatever they are called, through no link, by the
-// command's overwrite rule. Every family extracts through this and reports only its own troubles: what arrives is
-// counted here, what is refused is in the failures. Calls may come from several threads, but finish() comes last.
+// command's overwrite rule. What arrives is counted and logged here, what is refused is in the failures. Calls may come
+// from several threads, but finish() comes last.
 class Extraction {
 public:
-    explicit Extraction(EngineRun& run);
+    explicit Extraction(EngineRun& run, const EntryWords& words = {});
+    ~Extraction();
     bool ready() const { return root || run.contentsTaker; }  // else the reason is in the result
     bool hasRoom(uint64_t bytes);  // on the disk; without it nothing begins, and the result says why
+
+    // Called for each file and link in the archive's order. True when an earlier one has the same place. Such an entry
+    // waits until all others have arrived, and is then judged by the overwrite rule like any other.
+    bool expect(std::string_view entryPath);
 
     // Nothing when the entry is left out: skipped, refused or cancelled; the result says so already.
     std::optional<OutputFile> create(const OutputItem& item);
@@ -88,6 +103,12 @@ private:
         OutputItem item;
         std::string target;
     };
+    // A complete file that waits for its turn under a hidden name.
+    struct Waiting {
+        OutputItem item;
+        std::string path, partName;
+        uint64_t written;
+    };
     enum class Existing { Replace, Skip, OtherName };
 
     std::optional<std::string> diskPath(std::string_view entryPath) const;
@@ -96,10 +117,18 @@ private:
     bool isGenuine(OutputFile& output);
     Folder openFolder(const std::string& path, std::error_code& reason);
     Existing judge(const OutputItem& item, const Folder& folder, std::string& path, std::string& name);
-    bool open(OutputFile& output, const OutputItem& item, mode_t mode);
+    Existing decide(const OutputItem& item, const Folder& folder, const struct stat& there, std::string& path,
+                    std::string& name);
+    bool hasArrived(const std::string& path);
+    std::optional<OutputFile> make(const OutputItem& item);
+    bool open(OutputFile& output, mode_t mode);
     std::string nextPartName();
     bool giveName(OutputFile& output);
     bool moveIntoPlace(OutputFile& output);
+    bool wait(OutputFile& output, std::error_code& reason);
+    void placeWaiting();
+    bool place(const Waiting& file, const Folder& folder, std::string& path, std::error_code& reason);
+    void arrived(const OutputItem& item, const std::string& planned, const std::string& path, uint64_t bytes);
     bool place(const Deferred& wanted, const Folder& folder, const std::string& name, std::error_code& reason);
     void makeLinks(std::vector<Deferred> links);
     void replaceNamesOfLinks(std::vector<Deferred>& links) const;
@@ -110,6 +139,7 @@ private:
     void report(const std::string& path, const std::error_code& reason);
 
     EngineRun& run;
+    const EntryWords words;
     const OriginMark origin;
     Descriptor root;
     DiskRules rules = DiskRules::Unix;
@@ -124,6 +154,7 @@ private:
     std::unordered_set<std::string> ownFolders;               // made by this run
     std::unordered_map<std::string, std::string> otherNames;  // of files that could not have their own
     WrittenFiles written;
+    std::vector<Waiting> waiting;
     std::vector<Deferred> deferred;
     std::optional<bool> linksOutside;  // the user's answer
 };

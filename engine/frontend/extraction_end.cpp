@@ -12,6 +12,67 @@
 
 // The end of an extraction: what can only be made when everything else has arrived.
 
+// Work that broke off leaves nothing behind.
+Extraction::~Extraction() {
+    if (waiting.empty()) return;
+    run.cancel();
+    placeWaiting();
+}
+
+// A complete file whose place another entry has, or will have.
+bool Extraction::wait(OutputFile& output, std::error_code& reason) {
+    if (output.isNameless && !giveName(output)) {
+        reason = lastError();
+        return false;
+    }
+    if (::close(output.file.release()) != 0 && errno != EINTR) {
+        reason = lastError();
+        unlinkat(output.folder->get(), output.partName.c_str(), 0);
+        return false;
+    }
+    const std::lock_guard hold(lock);
+    waiting.push_back({output.item, output.path, output.partName, output.written});
+    return true;
+}
+
+// In the archive's order, whichever thread was faster.
+void Extraction::placeWaiting() {
+    std::ranges::stable_sort(waiting, {}, [](const Waiting& file) { return file.item.index; });
+    for (const Waiting& file : waiting) {
+        std::error_code reason;
+        const Folder folder = openFolder(folderOf(file.path), reason);
+        std::string path = file.path;
+        if (folder && !run.cancelled() && place(file, folder, path, reason)) {
+            arrived(file.item, file.path, path, file.written);
+            continue;
+        }
+        if (folder) unlinkat(folder->get(), file.partName.c_str(), 0);
+        if (run.cancelled()) continue;
+        if (reason) report(file.item.path, reason);
+        run.told({words.skipped, file.item.path, "", file.item.index});
+    }
+    waiting.clear();
+}
+
+bool Extraction::place(const Waiting& file, const Folder& folder, std::string& path, std::error_code& reason) {
+    const char* const from = file.partName.c_str();
+    std::string name = nameOf(path);
+    while (RenameToFreeName(folder->get(), from, name.c_str()) != 0) {
+        if (errno != EEXIST) {
+            reason = lastError();
+            return false;
+        }
+        const Existing existing = judge(file.item, folder, path, name);
+        if (existing == Existing::Skip) return false;
+        if (existing == Existing::OtherName) continue;
+        if (renameat(folder->get(), from, folder->get(), name.c_str()) == 0) break;
+        reason = lastError();
+        return false;
+    }
+    written[path] = {file.item.index, true};
+    return true;
+}
+
 // One attempt to make the link under a name that is still free.
 bool Extraction::place(const Deferred& wanted, const Folder& folder, const std::string& name, std::error_code& reason) {
     int made = -1;
@@ -58,11 +119,15 @@ std::optional<std::string> Extraction::makeLink(const Deferred& wanted) {
         report(wanted.item.path, why);
         return std::nullopt;
     };
-    const auto entry = static_cast<uint32_t>(written.digest(wanted.item.path));
     const WrittenFiles::File* own = written.find(*planned);
-    const bool isOwnName = wanted.kind == Kind::HardLink && diskPath(wanted.target) == planned;
-    if (own && own->isThere && (isOwnName || (own->entry == entry && own->index > wanted.item.index)))
-        return std::nullopt;  // of several entries with one path the last one stays
+    if (own && own->isThere) {
+        if (wanted.kind == Kind::HardLink && diskPath(wanted.target) == planned) return std::nullopt;  // it is itself
+        if (own->index > wanted.item.index) {  // links come last, and are no later entries for that
+            run.skipped();
+            run.failed(wanted.item.path, SameNameText);
+            return std::nullopt;
+        }
+    }
     const Folder folder = openFolder(folderOf(*planned), reason);
     if (!folder) return refuse(reason);
     std::string path = *planned, name = nameOf(path);
@@ -82,7 +147,7 @@ std::optional<std::string> Extraction::makeLink(const Deferred& wanted) {
         const timespec times[2] = {ToTimespec(NoTime), ToTimespec(wanted.item.writeTime)};
         utimensat(folder->get(), name.c_str(), times, AT_SYMLINK_NOFOLLOW);
     }
-    written[path] = {wanted.item.index, entry, true};
+    written[path] = {wanted.item.index, true};
     return path;
 }
 
@@ -127,7 +192,7 @@ void Extraction::makeSymbolicLinks(std::vector<Deferred> links) {
     // A link that came later may have replaced something on the way of an earlier one.
     for (const auto& [place, link] : made) {
         if (isInside(place, link) || mayLeadOutside(link))
-            run.count(false, 0);
+            arrived(link.item, *diskPath(link.item.path), place, 0);
         else
             unlinkat(root.get(), place.c_str(), 0);
     }
@@ -143,8 +208,10 @@ void Extraction::makeLinks(std::vector<Deferred> links) {
     std::ranges::stable_sort(links, {}, [](const Deferred& link) { return link.item.index; });
     replaceNamesOfLinks(links);
     std::erase_if(links, [&](const Deferred& link) {
-        if (link.kind == Kind::HardLink && !run.cancelled() && makeLink(link)) run.count(false, 0);
-        return link.kind == Kind::HardLink;
+        if (link.kind != Kind::HardLink) return false;
+        if (const auto place = run.cancelled() ? std::nullopt : makeLink(link))
+            arrived(link.item, *diskPath(link.item.path), *place, 0);
+        return true;
     });
     makeSymbolicLinks(std::move(links));
 }
@@ -155,7 +222,7 @@ void Extraction::finishFolder(const Deferred& wanted) {
     const Folder folder = openFolder(wanted.target, reason);
     if (!folder) return;
     struct stat status {};
-    if (wanted.item.mode && !plainAttributes && ownFolders.contains(wanted.target) &&
+    if (wanted.item.mode & 0777 && !plainAttributes && ownFolders.contains(wanted.target) &&
         fstat(folder->get(), &status) == 0) {
         fchmod(folder->get(), status.st_mode & wanted.item.mode & 0777);
     }
@@ -164,6 +231,7 @@ void Extraction::finishFolder(const Deferred& wanted) {
 }
 
 void Extraction::finish() {
+    placeWaiting();
     std::vector<Deferred> last;
     last.swap(deferred);
     const auto links =

@@ -26,7 +26,7 @@ struct Answers {
 int answerOverwrite(void* owner, const ZelborItem*, const ZelborItem*, char* newName, size_t room) {
     auto& answers = *static_cast<Answers*>(owner);
     ++answers.asked;
-    answers.newName.copy(newName, room - 1);
+    (answers.newName + std::to_string(answers.asked)).copy(newName, room - 1);
     return answers.answer;
 }
 
@@ -95,6 +95,31 @@ TEST_F(ExtractionTest, NamesArriveAsStoredAndNeverOutside) {
     EXPECT_EQ(result.failures.at(0).path, "..");
 }
 
+TEST_F(ExtractionTest, KnowsWhichEntriesHaveOnePlace) {
+    EngineRun run(command, &host, result);
+    Extraction extraction(run);
+    EXPECT_FALSE(extraction.expect("a/q"));
+    for (const char* path : {"../a/q", "./a/q", "/a/q", "a//q", "a/q"}) EXPECT_TRUE(extraction.expect(path)) << path;
+    EXPECT_FALSE(extraction.expect("a/Q"));
+}
+
+TEST_F(ExtractionTest, AnEntryGivesWayOnlyToASoundOne) {
+    command.overwrite = Overwrite::All;
+    EngineRun run(command, &host, result);
+    Extraction extraction(run);
+    std::vector<OutputItem> items{{.path = "same", .index = 0, .size = 9 << 20},
+                                  {.path = "same", .index = 1, .size = 9 << 20}};
+    for (OutputItem& item : items) item.comesAgain = extraction.expect(item.path);
+    std::optional<OutputFile> sound = extraction.create(items[0]), damaged = extraction.create(items[1]);
+    ASSERT_TRUE(sound && damaged);
+    std::error_code reason;
+    EXPECT_TRUE(sound->write("sound", reason) && damaged->write("damaged", reason) && sound->keep(reason));
+    damaged.reset();
+    extraction.finish();
+    EXPECT_EQ(contents("same"), "sound");
+    EXPECT_EQ(filesBelow(folder), 1u);
+}
+
 TEST_F(ExtractionTest, NothingIsWrittenThroughLinks) {
     fs::create_directories(world / "victim");
     put("../victim/file", "old");
@@ -146,6 +171,7 @@ TEST_F(ExtractionTest, LinksAreJudgedByWhereTheyReallyLead) {
         {"cheated", "swapped/../..", false},
         {"swapped", ".", true},
     };
+    command.overwrite = Overwrite::All;
     EngineRun run(command, &host, result);
     Extraction extraction(run);
     uint32_t index = 0;
@@ -157,7 +183,7 @@ TEST_F(ExtractionTest, LinksAreJudgedByWhereTheyReallyLead) {
     }
     extraction.finish();
     for (const auto& link : links) EXPECT_EQ(fs::is_symlink(folder / link.path), link.stays) << link.path;
-    EXPECT_EQ(result.failures.size(), 4u);
+    EXPECT_EQ(result.failures.size(), 4u + 1) << "the first of the two called 'swapped' is named, too";
     EXPECT_EQ(contents("d/link") + contents("early"), "texttext");
 }
 
@@ -179,7 +205,7 @@ TEST_F(ExtractionTest, OverwriteRules) {
         {Overwrite::Ask, ZelborNo, "old", "old", 2},
         {Overwrite::Ask, ZelborAll, "1", "2", 1},
         {Overwrite::Ask, ZelborNewer, "old", "old", 1},
-        {Overwrite::Ask, ZelborRename, "old", "old", 2, "other"},
+        {Overwrite::Ask, ZelborRename, "old", "old", 2, "other2"},
         {Overwrite::Ask, ZelborRenameAll, "old", "old", 1, "2 (1)"},
         {Overwrite::Ask, ZelborCancel, "old", "old", 1},
         {Overwrite::Ask, 0, "old", "old", 0, "1 (1)", 1},
@@ -193,7 +219,7 @@ TEST_F(ExtractionTest, OverwriteRules) {
         command.overwrite = c.rule;
         WriteProfileInt({"Zelbor\\Settings", "AutoRename"}, c.autoRename);
         answers = {c.answer, "../other"};
-        EXPECT_EQ(extract({"1", "2", "new", "new"}), c.answer == ZelborCancel ? ArcCancelled : ArcDone);
+        EXPECT_EQ(extract({"1", "2", "new"}), c.answer == ZelborCancel ? ArcCancelled : ArcDone);
         EXPECT_EQ(contents("1"), c.first);
         EXPECT_EQ(contents("2"), c.second);
         EXPECT_EQ(answers.asked, c.asked);
@@ -250,11 +276,14 @@ TEST_F(ExtractionTest, ModesTimesAndFolders) {
     EngineRun run(command, &host, result);
     Extraction extraction(run);
     extraction.folder({.path = "top/mid/locked/", .writeTime = stored, .mode = S_IFDIR | 0500});
+    extraction.folder({.path = "top/mid/typed", .mode = S_IFDIR});
     EXPECT_TRUE(
         extraction.store({.path = "top/mid/locked/run.sh", .writeTime = stored, .mode = S_IFREG | 04755}, "#!"));
     EXPECT_TRUE(extraction.store({.path = "top/middle", .attributes = AttributeReadOnly}, ""));
     extraction.finish();
     struct stat status {};
+    ASSERT_EQ(stat((folder / "typed").c_str(), &status), 0);
+    EXPECT_EQ(status.st_mode & 0700, 0700u) << "the archive knew only that it is a folder";
     ASSERT_EQ(stat((folder / "locked/run.sh").c_str(), &status), 0);
     EXPECT_EQ(status.st_mode & 07777, 0755u);
     EXPECT_EQ(WriteTimeOf(status), stored);
@@ -276,26 +305,29 @@ TEST_F(ExtractionTest, ModesTimesAndFolders) {
 }
 
 TEST_F(ExtractionTest, ManyThreadsAndTheLastOfOnePath) {
+    command.overwrite = Overwrite::All;
     EngineRun run(command, &host, result);
     Extraction extraction(run);
+    std::vector<OutputItem> items;
+    for (uint32_t index = 0; index < 2000; ++index) {
+        const std::string own = "d" + std::to_string(index % 300) + "/" + std::to_string(index);
+        items.push_back({.path = index % 500 ? own : "same", .index = index});
+        items.back().comesAgain = extraction.expect(items.back().path);
+    }
     std::vector<std::thread> workers;
-    for (uint32_t worker = 0; worker < 8; ++worker) {
+    for (size_t worker = 0; worker < 8; ++worker) {
         workers.emplace_back([&, worker] {
-            for (uint32_t i = worker; i < 2000; i += 8) {
-                const std::string path = "d" + std::to_string(i % 300) + "/" + std::to_string(i);
-                extraction.store({.path = path, .index = i}, path);
-            }
+            for (size_t i = worker; i < items.size(); i += 8) extraction.store(items[i], std::to_string(i));
         });
     }
     for (std::thread& worker : workers) worker.join();
-    EXPECT_TRUE(extraction.store({.path = "same", .index = 3001}, "later"));
-    EXPECT_TRUE(extraction.store({.path = "same", .index = 3000}, "earlier"));
     extraction.finish();
-    EXPECT_EQ(run.outcome(), ArcDone);
-    EXPECT_EQ(result.files, 2002u);
-    EXPECT_EQ(contents("same"), "later");
-    EXPECT_EQ(contents("d7/1807"), "d7/1807");
-    EXPECT_EQ(filesBelow(folder), 2301u);
+    EXPECT_EQ(run.outcome(), ArcSomeFailed);
+    EXPECT_EQ(result.failures.size(), 3u) << "whose place the last one has";
+    EXPECT_EQ(result.files, 1997u);
+    EXPECT_EQ(contents("same"), "1500");
+    EXPECT_EQ(contents("d7/1807"), "1807");
+    EXPECT_EQ(filesBelow(folder), 1997u + 300);
 }
 
 TEST_F(ExtractionTest, SameNamesFromSeveralFoldersAreNotLostSilently) {

@@ -3,6 +3,7 @@
 #include <cstdio>
 
 #include "engine/frontend/attributes.h"
+#include "engine/frontend/log_name.h"
 
 namespace {
 
@@ -26,7 +27,7 @@ int addRows(void* owner, const ArcListItem* items, uint32_t count) {
         char columns[120];
         snprintf(columns, sizeof columns, "%s  %s %12s %12s  ", time.c_str(), attributeText(facts).c_str(),
                  column(facts.size, rows.size).c_str(), column(facts.packedSize, rows.packed).c_str());
-        rows.text.append(columns).append(items[i].path) += '\n';
+        rows.text.append(columns).append(LogName(items[i].path)) += '\n';
         ++(facts.kind & EntryFolder ? rows.folders : rows.files);
     }
     return 0;

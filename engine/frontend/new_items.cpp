@@ -23,6 +23,15 @@ uint32_t attributesOf(uint32_t mode, bool plain) {
     return attributes | hasUnixMode | mode << 16;
 }
 
+// A link to a folder that it lies in.
+bool leadsUp(const std::filesystem::path& path) {
+    std::error_code reason;
+    if (!std::filesystem::is_symlink(std::filesystem::symlink_status(path, reason))) return false;
+    const std::string target = std::filesystem::canonical(path, reason) / "";
+    const std::string place = std::filesystem::canonical(path.parent_path(), reason) / "";
+    return !reason && place.starts_with(target);
+}
+
 FileTime now() {
     return std::chrono::duration_cast<std::chrono::nanoseconds>(std::chrono::system_clock::now().time_since_epoch())
         .count();
@@ -54,8 +63,9 @@ std::optional<NewItem> findSource(const EngineRun& run, const ArcName& name, Lin
     const auto isFound = [&](int flags) {
         return statx(AT_FDCWD, source, flags, STATX_BASIC_STATS | STATX_BTIME, &status) == 0;
     };
-    if ((links == LinksAs::Links || !isFound(0)) && (links == LinksAs::Contents || !isFound(AT_SYMLINK_NOFOLLOW)))
-        return refuse(lastError());
+    const bool hasContents = links != LinksAs::Links && isFound(0) &&
+                             (links == LinksAs::Contents || !S_ISDIR(status.stx_mode) || !leadsUp(item.source));
+    if (!hasContents && (links == LinksAs::Contents || !isFound(AT_SYMLINK_NOFOLLOW))) return refuse(lastError());
     const FileStamp& archive = run.file().stamp;
     const dev_t device = makedev(status.stx_dev_major, status.stx_dev_minor);
     if (archive.inode && archive.inode == status.stx_ino && archive.device == device) return std::nullopt;

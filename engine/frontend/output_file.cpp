@@ -14,7 +14,7 @@ OutputFile::~OutputFile() {
         if (!isNameless) unlinkat(folder->get(), partName.c_str(), 0);
         return;
     }
-    // A later entry of the same path may have taken the name meanwhile.
+    // Somebody else may have taken the name meanwhile.
     struct stat own {};
     struct stat there {};
     if (fstat(file.get(), &own) == 0 && fstatat(folder->get(), name.c_str(), &there, AT_SYMLINK_NOFOLLOW) == 0 &&
@@ -54,10 +54,11 @@ bool OutputFile::keep(std::error_code& reason) {
     }
     if (!extraction->isGenuine(*this)) return false;
     extraction->origin.put(file.get());
-    if (writeTime != NoTime) {
-        const timespec times[2] = {ToTimespec(NoTime), ToTimespec(writeTime)};
+    if (item.writeTime != NoTime) {
+        const timespec times[2] = {ToTimespec(NoTime), ToTimespec(item.writeTime)};
         futimens(file.get(), times);  // a time that the disk cannot keep is no reason to lose the file
     }
+    if (item.comesAgain) return extraction->wait(*this, reason);
     if (!partName.empty() && !extraction->moveIntoPlace(*this)) {
         reason = lastError();
         return false;
@@ -68,6 +69,6 @@ bool OutputFile::keep(std::error_code& reason) {
         unlinkat(folder->get(), name.c_str(), 0);
         return false;
     }
-    extraction->run.count(false, written);
+    extraction->arrived(item, planned, path, written);
     return true;
 }

@@ -49,14 +49,19 @@ public:
         places.reserve(plan.items.capacity());
         for (uint32_t index = 0; index < old.paths.size(); ++index) {
             plan.items.push_back({.old = index});
-            places.emplace(keyOf(old.paths[index]), index);
+            const std::string_view key = keyOf(old.paths[index]);
+            places.emplace(key, index);
+            folders.add(key, false);
         }
         for (NewItem& item : plan.fresh) {
             if (run.cancelled()) break;
             if (item.path.empty() || (item.isFolder && run.has("-j"))) continue;
-            const auto known = places.find(keyOf(item.path));
+            const std::string_view key = keyOf(item.path);
+            const auto known = places.find(key);
             if (meansOne(item))
                 meet(item, item.meant);
+            else if (hasOtherKind(key, item.isFolder))
+                run.failed(item.path, FormatText(Str::CannotAddNameExistsAsOtherKind, item.path));
             else if (known != places.end())
                 meet(item, known->second);
             else if (!onlyKnown)
@@ -110,19 +115,32 @@ private:
         return taken++;
     }
 
+    bool isFolder(const ChangePlan::Item& item) const {
+        return item.fresh != None ? plan.fresh[item.fresh].isFolder : (old.facts(item.old).kind & EntryFolder) != 0;
+    }
+
+    // A folder may have no entry of its own.
+    bool hasOtherKind(std::string_view key, bool comesAsFolder) const {
+        const auto isFile = [&](std::string_view path) {
+            const auto there = places.find(path);
+            return there != places.end() && !isFolder(plan.items[there->second]);
+        };
+        return IsBelow(key, isFile) || (!comesAsFolder && folders.contains(key));
+    }
+
     void append(NewItem& item) {
         const uint32_t fresh = take(item);
-        places.emplace(keyOf(plan.fresh[fresh].path), static_cast<uint32_t>(plan.items.size()));
+        const std::string_view key = keyOf(plan.fresh[fresh].path);
+        places.emplace(key, static_cast<uint32_t>(plan.items.size()));
+        folders.add(key, plan.fresh[fresh].isFolder);
         plan.items.push_back({.fresh = fresh});
     }
 
     void meet(NewItem& item, uint32_t place) {
         const ChangePlan::Item there = plan.items[place];
-        const bool isFolder =
-            there.fresh != None ? plan.fresh[there.fresh].isFolder : (old.facts(there.old).kind & EntryFolder) != 0;
-        if (isFolder != item.isFolder) {
+        if (isFolder(there) != item.isFolder) {
             run.failed(item.path, FormatText(Str::CannotAddNameExistsAsOtherKind, item.path));
-        } else if (isFolder) {
+        } else if (item.isFolder) {
             return;
         } else if (there.fresh != None) {  // one may be named twice, two cannot have one place
             if (plan.fresh[there.fresh].source != item.source)
@@ -192,6 +210,7 @@ private:
     uint32_t taken = 0;                                          // of plan.fresh
     std::unordered_multimap<std::string_view, uint32_t> places;  // in plan.items, by the key of an old or taken one
     std::deque<std::string> composed;                            // what such keys lie in
+    KnownFolders folders;
 };
 
 }  // namespace

@@ -8,6 +8,14 @@
 #include "engine/frontend/log_name.h"
 #include "engine/frontend/selection.h"
 
+namespace {
+
+EngineRun::Kind kindOf(const OldEntries& old, uint32_t index) {
+    return old.facts(index).kind & EntryFolder ? EngineRun::Kind::Folder : EngineRun::Kind::File;
+}
+
+}  // namespace
+
 ChangePlan planDeleting(EngineRun& run, const OldEntries& old, std::string_view line) {
     ChangePlan plan;
     if (run.command.names.empty()) return plan;  // nobody means everything by naming nothing here
@@ -15,13 +23,25 @@ ChangePlan planDeleting(EngineRun& run, const OldEntries& old, std::string_view 
     selection.settle({old.paths.begin(), old.paths.end()});
     for (uint32_t index = 0; index < old.paths.size(); ++index) {
         if (selection.wants(old.paths[index], index))
-            run.log(std::string(line) + LogName(old.paths[index]));
+            run.done({line, old.paths[index]}, kindOf(old, index), 0);
         else
             plan.items.push_back({.old = index});
     }
-    for (const std::string& name : selection.notFound()) run.failed(name, FormatText(Str::NamedItemNotFound, name));
+    ReportNotFound(run, selection.notFound());
     plan.changes = plan.items.size() < old.paths.size();
     return plan;
+}
+
+void KnownFolders::add(std::string_view path, bool isFolder) {
+    size_t end = isFolder ? path.size() : path.rfind('/');
+    while (end != path.npos && end > 0 && folders.insert(path.substr(0, end)).second) end = path.rfind('/', end - 1);
+}
+
+bool IsBelow(std::string_view path, const std::function<bool(std::string_view above)>& isFile) {
+    for (size_t end = path.rfind('/'); end != path.npos && end > 0; end = path.rfind('/', end - 1)) {
+        if (isFile(path.substr(0, end))) return true;
+    }
+    return false;
 }
 
 namespace {
@@ -62,7 +82,7 @@ public:
             if (gone.contains(index)) continue;
             ChangePlan::Item item{.old = index};
             if (const auto path = moved.find(index); path != moved.end()) {
-                run.log("Renaming  " + LogName(old.paths[index]) + " -> " + LogName(path->second));
+                run.done({"Renaming  ", old.paths[index], " -> " + LogName(path->second)}, kindOf(old, index), 0);
                 item.renamed = static_cast<uint32_t>(plan.paths.size());
                 plan.paths.push_back(std::move(path->second));
             }
@@ -84,15 +104,26 @@ private:
     bool settle() {
         gone.clear();
         std::unordered_map<std::string_view, uint32_t> staying;
-        std::unordered_set<std::string_view> taken;
+        std::unordered_set<std::string_view> taken, movedFiles;
+        KnownFolders folders;
         for (uint32_t index = 0; index < old.paths.size(); ++index) {
-            if (!moved.contains(index)) staying.emplace(old.paths[index], index);
+            const auto path = moved.find(index);
+            if (path == moved.end())
+                staying.emplace(old.paths[index], index);
+            else if (!isFolder(index))
+                movedFiles.insert(path->second);
+            folders.add(path == moved.end() ? old.paths[index] : path->second, isFolder(index));
         }
+        const auto isFile = [&](std::string_view path) {
+            const auto there = staying.find(path);
+            return movedFiles.contains(path) || (there != staying.end() && !isFolder(there->second));
+        };
         std::vector<uint32_t> refused;
         for (const auto& [index, path] : moved) {
             const auto there = staying.find(path);
             const bool isFree = there == staying.end();
-            if (!taken.insert(path).second || (!isFree && !makesRoom(index, there->second)))
+            const bool isOtherKind = IsBelow(path, isFile) || (!isFolder(index) && folders.contains(path));
+            if (isOtherKind || !taken.insert(path).second || (!isFree && !makesRoom(index, there->second)))
                 refused.push_back(index);
             else if (!isFree)
                 gone.insert(isFolder(index) ? index : there->second);  // two folders become one
@@ -104,7 +135,7 @@ private:
         return refused.empty();
     }
 
-    bool isFolder(uint32_t index) const { return (old.facts(index).kind & EntryFolder) != 0; }
+    bool isFolder(uint32_t index) const { return kindOf(old, index) == EngineRun::Kind::Folder; }
 
     bool makesRoom(uint32_t coming, uint32_t there) const {
         return isFolder(coming) == isFolder(there) && (isFolder(there) || run.command.overwrite == Overwrite::All);

@@ -10,6 +10,7 @@
 #include <utility>
 
 #include "common/text/texts.h"
+#include "engine/frontend/log_name.h"
 
 namespace {
 
@@ -54,7 +55,7 @@ int64_t EngineRun::number(std::string_view word, int64_t otherwise) const {
 }
 
 void EngineRun::start(uint64_t bytes, uint32_t items) {
-    done = 0;
+    doneBytes = 0;
     {
         const std::lock_guard hold(nameLock);
         itemsBegun = 0;
@@ -63,11 +64,11 @@ void EngineRun::start(uint64_t bytes, uint32_t items) {
 }
 
 void EngineRun::tellPosition() {
-    if (host.position && host.position(host.owner, done.load(std::memory_order_relaxed)) == -1) cancel();
+    if (host.position && host.position(host.owner, doneBytes.load(std::memory_order_relaxed)) == -1) cancel();
 }
 
 void EngineRun::advance(uint64_t bytes) {
-    done.fetch_add(bytes, std::memory_order_relaxed);
+    doneBytes.fetch_add(bytes, std::memory_order_relaxed);
     if (!isDue(nextPosition)) return;
     tellPosition();
     tellName();
@@ -102,9 +103,57 @@ void EngineRun::status(const std::string& text, bool mayCancel) {
     if (host.status) host.status(host.owner, text.c_str(), mayCancel);
 }
 
+void EngineRun::write(const EntryLine& line) {
+    std::string& log = result.log;
+    const size_t begin = log.size(), path = begin + line.before.size();
+    log.append(line.before).append(line.path);
+    std::replace_if(log.begin() + static_cast<ptrdiff_t>(path), log.end(), IsLineEnd, '_');
+    log.append(line.after).push_back('\n');
+    unsettle(begin, line.index);
+}
+
+// What belongs to no entry stays behind the line before it.
+void EngineRun::unsettle(size_t begin, uint32_t index) {
+    if (index == EntryLine::InOrder && unsettled.empty()) return;
+    if (index == EntryLine::InOrder) index = unsettled.back().index;
+    unsettled.push_back({index, begin, result.log.size() - begin});
+}
+
+void EngineRun::done(const EntryLine& line, Kind kind, uint64_t bytes) {
+    const std::lock_guard hold(resultLock);
+    write(line);
+    ++(kind == Kind::Folder ? result.folders : result.files);
+    result.bytes += bytes;
+}
+
+void EngineRun::refused(const EntryLine& line, std::string_view reason) {
+    const std::lock_guard hold(resultLock);
+    write(line);
+    if (!broken) result.failures.push_back({std::string(line.path), std::string(reason)});
+}
+
+void EngineRun::told(const EntryLine& line) {
+    const std::lock_guard hold(resultLock);
+    write(line);
+}
+
+void EngineRun::settleLog() {
+    const std::lock_guard hold(resultLock);
+    if (!std::ranges::is_sorted(unsettled, {}, &LogPart::index)) {
+        std::ranges::stable_sort(unsettled, {}, &LogPart::index);
+        const size_t begin = std::ranges::min(unsettled, {}, &LogPart::begin).begin;
+        const std::string text = result.log.substr(begin);
+        result.log.resize(begin);
+        for (const LogPart& part : unsettled) result.log.append(text, part.begin - begin, part.length);
+    }
+    unsettled.clear();
+}
+
 void EngineRun::log(std::string_view line) {
     const std::lock_guard hold(resultLock);
+    const size_t begin = result.log.size();
     result.log.append(line).push_back('\n');
+    unsettle(begin, EntryLine::InOrder);
 }
 
 void EngineRun::expectLog(size_t bytes) {
@@ -128,6 +177,12 @@ void EngineRun::count(bool folder, uint64_t bytes) {
     const std::lock_guard hold(resultLock);
     ++(folder ? result.folders : result.files);
     result.bytes += bytes;
+}
+
+void EngineRun::gaveWay(uint64_t bytes) {
+    const std::lock_guard hold(resultLock);
+    --result.files;
+    result.bytes -= std::min(bytes, result.bytes);
 }
 
 void EngineRun::skipped() {
@@ -217,13 +272,11 @@ int EngineRun::codePage(std::string_view bytes) {
 
 std::optional<std::string> EngineRun::nextVolume(const std::string& wanted) {
     const std::lock_guard hold(askLock);
-    if (cancelled()) return std::nullopt;
+    if (cancelled() || !host.nextVolume) return std::nullopt;
     std::array<char, 4097> room{};
-    if (!host.nextVolume || host.nextVolume(host.owner, wanted.c_str(), room.data(), room.size() - 1) != ZelborYes) {
-        cancel();
-        return std::nullopt;
-    }
-    return std::string(room.data());
+    const int answer = host.nextVolume(host.owner, wanted.c_str(), room.data(), room.size() - 1);
+    if (answer == ZelborCancel) cancel();
+    return answer == ZelborYes ? std::optional(std::string(room.data())) : std::nullopt;
 }
 
 int EngineRun::message(int flags, const std::string& text, const char* help, const std::string& yes,
@@ -267,7 +320,7 @@ int EngineRun::outcome() const {
 
 int EngineRun::failure() const {
     const int code = outcome();
-    return code == ArcDone ? ArcFailed : code;
+    return code == ArcDone || code == ArcSomeFailed ? ArcFailed : code;
 }
 
 void EngineRun::end(int code) {

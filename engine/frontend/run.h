@@ -17,6 +17,13 @@
 
 class ArcContentsTaker;
 
+// How the log tells of an entry. Whatever its path holds, it cannot begin another line.
+struct EntryLine {
+    static constexpr uint32_t InOrder = UINT32_MAX;
+    std::string_view before, path, after = {};
+    uint32_t index = InOrder;  // its place in the archive, when several threads read: see settleLog()
+};
+
 // One command under way: its request, the road to the host, progress and result. Handlers and their workers share it;
 // everything may be called from any thread.
 class EngineRun {
@@ -47,11 +54,19 @@ public:
     }
     bool cancelledNow();  // asks the host without delay: before what cannot be taken back
 
+    // The one way in which entries are counted and logged, whatever the command does with them.
+    enum class Kind : bool { File, Folder };
+    void done(const EntryLine& line, Kind kind, uint64_t bytes);
+    void refused(const EntryLine& line, std::string_view reason);  // a failure, too
+    void told(const EntryLine& line);                              // neither done nor a failure
+    void settleLog();                                              // all are told: their lines get the archive's order
+
     void log(std::string_view line);                              // without line end
     void expectLog(size_t bytes);                                 // spares a very long one its growing
     void failed(std::string_view path, std::string_view reason);  // this item; the others go on
     void abort(std::string_view path, std::string_view reason);   // nothing more can work, as on a full disk; told once
     void count(bool folder, uint64_t bytes);
+    void gaveWay(uint64_t bytes);  // a file that was done has lost its place to another entry
     void skipped();
     void archiveGone();                    // the last entry was deleted and the file with it
     void lacks(std::string_view library);  // an item needed it; by its logical name
@@ -63,8 +78,8 @@ public:
     Answer password(std::string_view item, const std::optional<std::string>& tried, std::string& password);
     void passwordAccepted(const std::string& password);  // the first one that opens an item is told to the host
     int overwrite(const ZelborItem& there, const ZelborItem& coming, std::string* newName);  // a ZelborAnswer
-    int codePage(std::string_view bytes);  // 0: the user chose none, -1: nobody was asked
-    std::optional<std::string> nextVolume(const std::string& wanted);
+    int codePage(std::string_view bytes);                              // 0: the user chose none, -1: nobody was asked
+    std::optional<std::string> nextVolume(const std::string& wanted);  // nothing also when there is none
     // A message box of the system: its flags and answers are numbered as everywhere. -1 when nobody answers.
     // `yes` and `no` are other texts for these buttons.
     // With a help topic the box gets a Help button.
@@ -81,22 +96,29 @@ public:
 
     // The result's code from what happened: cancelled, some failed, or done.
     int outcome() const;
-    int failure() const;  // the same for work that broke off, which is never done
+    int failure() const;  // the same for work that broke off, so that nothing is done
     void end(int code);   // the last word to the host
 
 private:
     void tellPosition();
     void tellName();
+    void write(const EntryLine& line);
+    void unsettle(size_t begin, uint32_t index);
 
     ZelborHost host{};
     ArcResult& result;
     ArcFile archive;
     std::atomic<bool> stop = false, broken = false, withoutPassword = false;
-    std::atomic<uint64_t> done = 0;
+    std::atomic<uint64_t> doneBytes = 0;
     std::mutex nameLock;  // for the next two
     std::string untold;   // the item that began last, until the host has heard of it
     uint32_t itemsBegun = 0;
-    mutable std::mutex askLock, resultLock;               // never both
+    mutable std::mutex askLock, resultLock;  // never both
+    struct LogPart {
+        uint32_t index;  // of the entry that it tells of
+        size_t begin, length;
+    };
+    std::vector<LogPart> unsettled;                       // the end of the log
     std::atomic<int64_t> nextPosition = 0, nextName = 0;  // milliseconds
     std::vector<std::string> passwords;                   // the command's, then the host's answers
     size_t fitting = 0;                                   // the one of them that opened an item last

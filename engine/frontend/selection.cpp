@@ -1,6 +1,7 @@
 #include "engine/frontend/selection.h"
 
 #include "common/text/names.h"
+#include "common/text/texts.h"
 
 namespace {
 
@@ -78,4 +79,8 @@ std::vector<std::string> Selection::notFound() const {
         if (!(marks[i] & Found)) missing.push_back(names[i].path);
     }
     return missing;
+}
+
+void ReportNotFound(EngineRun& run, const std::vector<std::string>& names) {
+    for (const std::string& name : names) run.failed(name, FormatText(Str::NamedItemNotFound, name));
 }

@@ -6,6 +6,7 @@
 #include <vector>
 
 #include "common/archives/command.h"
+#include "engine/frontend/run.h"
 
 // Which entries a command's names mean. No names mean everything. Made for 100,000 names and a million entries; used
 // from one thread.
@@ -33,3 +34,5 @@ private:
     std::vector<uint8_t> marks;
     bool hasTrees = false;
 };
+
+void ReportNotFound(EngineRun& run, const std::vector<std::string>& names);  // each is a failure

@@ -7,24 +7,25 @@
 #include <string_view>
 #include <unordered_map>
 
-// The files that one run has put on disk. Digests stand for the names, so that a million files need little memory; the
+// The files that one run puts on disk. Digests stand for the names, so that a million files need little memory; the
 // seed keeps an archive from choosing names that are taken for others.
 class WrittenFiles {
 public:
     struct File {
         uint32_t index = 0;    // place of its entry in the archive
-        uint32_t entry = 0;    // digest of the entry's whole path
         bool isThere = false;  // under its final name
     };
 
+    bool insert(std::string_view path) { return files.try_emplace(digest(path)).second; }  // false: it is known
     File& operator[](std::string_view path) { return files[digest(path)]; }
     const File* find(std::string_view path) const {
         const auto known = files.find(digest(path));
         return known == files.end() ? nullptr : &known->second;
     }
-    uint64_t digest(std::string_view text) const { return XXH3_64bits_withSeed(text.data(), text.size(), seed); }
 
 private:
+    uint64_t digest(std::string_view text) const { return XXH3_64bits_withSeed(text.data(), text.size(), seed); }
+
     uint64_t seed = std::random_device{}() | uint64_t{std::random_device{}()} << 32;
     std::unordered_map<uint64_t, File> files;
 };

@@ -41,6 +41,7 @@ private:
         source.name = std::move(item.path);
         if (source.path.empty()) source.kind = item.isFolder ? ArcName::NewFolder : ArcName::NewFile;
         source.size = item.linkTarget.empty() ? item.size : 0;
+        source.isLink = !item.linkTarget.empty();
         source.folder = item.isFolder;
         source.replaces = replaced;
         // An entry that is only written back keeps its own.

@@ -52,7 +52,6 @@ int writeAnew(EngineRun& run, NewZip& zip, const std::vector<Fate>& fates) {
         if (isTouched(fate)) {
             const ZipEntry entry = zip.oldEntry(index);
             run.item(names.path(entry));
-            run.count(entry.isFolder(), 0);
         }
         if (fate.dropped) continue;
         if (!(fate.change ? zip.keep(index, *fate.change) : zip.keep(index))) return run.failure();
@@ -103,8 +102,9 @@ int ChangeZipEntries(EngineRun& run) {
         change.written = wanted.writeTime;
         change.created = wanted.createTime;
         if (wanted.attributes) change.external = withAttributes(zip.oldEntry(index), *wanted.attributes);
+        run.count(zip.oldEntry(index).isFolder(), 0);
     }
-    for (const std::string& name : selection.notFound()) run.failed(name, FormatText(Str::NamedItemNotFound, name));
+    ReportNotFound(run, selection.notFound());
     return writeAnew(run, zip, fates);
 }
 
@@ -120,10 +120,12 @@ int ConvertZipNames(EngineRun& run) {
         taken.insert(path);
         const bool isMarked = IsAscii(path) || (entry.flags & ZipFlagUtf8);
         if (path == entry.rawName && isMarked) continue;
-        if (IsValidUtf8(path))
+        if (IsValidUtf8(path)) {
             fates[index].change.emplace().name = path;
-        else
+            run.count(entry.isFolder(), 0);
+        } else {
             run.failed(path, GetText(Str::NameHasForbiddenCharacters));
+        }
     }
     return writeAnew(run, zip, fates);
 }

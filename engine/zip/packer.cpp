@@ -6,7 +6,6 @@
 #include "common/text/texts.h"
 #include "engine/codecs/in_order.h"
 #include "engine/codecs/inflate.h"
-#include "engine/frontend/log_name.h"
 
 namespace {
 
@@ -170,16 +169,15 @@ bool ZipPacker::take(const Unit& unit, Piece& piece) {
 
 bool ZipPacker::refuse(const ZipSource& source, const std::error_code& reason) {
     const std::string text = SystemErrorText(reason);
-    run.failed(source.name, text);
-    run.log(" Skipped:" + LogName(source.name) + "  " + text);
+    run.refused({" Skipped:", source.name, "  " + text}, text);
     return source.replaces == UINT32_MAX || zip.keep(source.replaces);
 }
 
 void ZipPacker::tell(const ZipSource& source, bool folder, uint64_t size, bool changed) {
     ++count;
-    run.count(folder, size);
     const char* const replacing = run.command.letter == 'f' ? " Freshening: " : " Updating: ";
-    run.log((source.replaces != UINT32_MAX ? replacing : " Adding: ") + LogName(source.name) + (folder ? "/" : ""));
+    run.done({source.replaces != UINT32_MAX ? replacing : " Adding: ", source.name, folder ? "/" : ""},
+             folder ? EngineRun::Kind::Folder : EngineRun::Kind::File, size);
     if (changed) run.failed(source.name, changedText);
 }
 

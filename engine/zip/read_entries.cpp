@@ -6,8 +6,7 @@
 #include "common/process/parallel.h"
 #include "common/settings/profile.h"
 #include "common/text/texts.h"
-#include "engine/frontend/extraction.h"
-#include "engine/frontend/log_name.h"
+#include "engine/frontend/entry_sink.h"
 #include "engine/frontend/selection.h"
 #include "engine/zip/header_check.h"
 #include "engine/zip/passwords.h"
@@ -19,13 +18,14 @@ namespace {
 constexpr uint64_t mostGrowth = 1032;  // of Deflate data
 constexpr int warningBox = 0x30, informationBox = 0x40;
 constexpr const char* repairHelp = "REPAIR.htm";
+constexpr EntryWords words;
 
 // Where one entry stands: enough to parse it again when its turn comes.
 struct Place {
     uint64_t headerAt, end;  // end: where the next entry's header stands
     uint64_t recordAt;       // in the directory
     uint32_t index;
-    bool wanted, small;
+    bool wanted, small, comesAgain;
 };
 
 struct Plan {
@@ -76,11 +76,12 @@ private:
 class Job {
 public:
     Job(EngineRun& run, const ZipDirectory& directory)
-        : run(run), directory(directory), testing(run.command.letter == 't') {}
+        : run(run), directory(directory), sink(run, words), testing(sink.isTesting()) {}
 
     int all() {
         run.log((testing ? "Processing archive : " : "Extracting from archive : ") + run.command.archive + "\n");
         threads = WorkerCount(run.number("--threads=", GetProfileInt({"Zip32", "DecCpuThread"})));
+        if (!sink.begin()) return ArcFailed;
         makePlan();
         cutIntoStretches(plan, threads);
         if (testing) {
@@ -91,25 +92,15 @@ public:
             run.message(informationBox, GetText(Str::UsingLocalHeaders), repairHelp);
         }
         run.start(plan.bytes, static_cast<uint32_t>(plan.places.size()));
-        if (!testing) {
-            output.emplace(run);
-            if (!output->ready() || !output->hasRoom(plan.credible)) return ArcFailed;
-        }
+        if (!sink.hasRoom(plan.credible)) return ArcFailed;
         std::vector<std::unique_ptr<Worker>> workers;
         const size_t stretches = plan.stretches.size() - 1;
         for (unsigned i = 0; i < threads; ++i) workers.push_back(std::make_unique<Worker>(run, directory));
-        std::vector<std::string> logs(stretches);
         RunParallel(stretches, threads, [&](size_t stretch, unsigned worker) {
             readStretch(*workers[worker], plan.stretches[stretch], plan.stretches[stretch + 1]);
-            logs[stretch].swap(workers[worker]->log);
             return !run.cancelled();
         });
-        for (std::string& log : logs) {
-            if (log.empty()) continue;
-            log.pop_back();
-            run.log(log);
-        }
-        if (output) output->finish();
+        sink.finish();
         plainSecret = std::ranges::any_of(workers, [](const auto& worker) { return worker->reader.sawPlainSecret(); });
         return finish();
     }
@@ -118,12 +109,8 @@ private:
     struct Worker {
         Worker(EngineRun& run, const ZipDirectory& directory)
             : reader(directory, [&run] { return run.cancelledLately(); }), passwords(run, reader) {}
-        void note(std::string_view text, std::string_view path) {
-            log.append(text).append(LogName(path)).push_back('\n');
-        }
         ZipReader reader;
         ZipPasswords passwords;
-        std::string log;  // of one stretch, so that the whole one has the archive's order
         ZipNames names;
         ZipTimes times;
     };
@@ -140,13 +127,14 @@ private:
             const std::string_view path = names.path(entry);
             const bool wanted = (testing || !names.isLeftOut(path)) && selection.wants(path, index);
             const bool small = entry.size <= ZipReader::Small && entry.packedSize <= ZipReader::Small;
-            plan.places.push_back({entry.headerAt, 0, recordAt, index, wanted, small});
+            const bool comesAgain = wanted && !entry.isFolder() && sink.expect(path);
+            plan.places.push_back({entry.headerAt, 0, recordAt, index, wanted, small, comesAgain});
             if (wanted) plan.bytes += entry.size;
             if (wanted)
                 plan.credible += std::min(entry.size, std::min(entry.packedSize, directory.fileSize()) * mostGrowth);
             ++found;
         }
-        for (const std::string& name : selection.notFound()) run.failed(name, FormatText(Str::NamedItemNotFound, name));
+        ReportNotFound(run, selection.notFound());
 
         const auto byPlace = [](const Place& a, const Place& b) { return a.headerAt < b.headerAt; };
         if (!std::ranges::is_sorted(plan.places, byPlace)) std::ranges::stable_sort(plan.places, byPlace);
@@ -184,39 +172,37 @@ private:
         item.writeTime = worker.times.written(entry, item.timeKind);
         item.mode = entry.isLink() ? 0 : entry.mode();
         item.attributes = static_cast<uint16_t>(entry.external & ZipDosBits);
+        item.comesAgain = place.comesAgain;
+        item.remark = remark(worker.names.keepsDecomposed(item.path), false);
         run.item(item.path);
-
-        if (entry.isFolder()) {
-            if (output)
-                output->folder(item);
-            else
-                run.count(true, 0);
-            return done(worker, item.path);
-        }
+        if (entry.isFolder()) return sink.folder(item);
         const ZipState state =
             place.small ? readSmall(worker, place, entry, item) : readLarge(worker, place, entry, item);
         if (place.small) run.advance(entry.size);
-        if (state == ZipState::Stopped && !run.cancelled())
-            worker.note(testing ? "skipped  " : "Skipped  ", item.path);
-        else if (state != ZipState::Good && state != ZipState::Stopped)
-            refuse(worker, state, entry, item.path);
+        if (state != ZipState::Good && state != ZipState::Stopped) refuse(state, entry, item);
     }
 
-    ZipState readSmall(Worker& worker, const Place& place, const ZipEntry& entry, const OutputItem& item) {
+    static const char* remark(bool isDecomposed, bool hasOtherName) {
+        constexpr const char* remarks[] = {"", "\t[NFD]", "   *Local header or Central header is corrupted.",
+                                           "\t[NFD]   *Local header or Central header is corrupted."};
+        return remarks[isDecomposed + 2 * hasOtherName];
+    }
+
+    const char* testRemark(Worker& worker, const OutputItem& item) const {
+        return testing ? remark(*item.remark, worker.reader.sawOtherName()) : item.remark;
+    }
+
+    ZipState readSmall(Worker& worker, const Place& place, const ZipEntry& entry, OutputItem& item) {
         std::string_view contents;
         const ZipState state =
             worker.passwords.read(entry, item.path, [&] { return worker.reader.contents(entry, place.end, contents); });
+        if (state == ZipState::Stopped) tellSkipped(item);
         if (state != ZipState::Good) return state;
-        if (testing) {
-            passed(worker, item.path, entry.size);
-        } else if (auto target = worker.names.linkTarget(entry, contents)) {
-            output->link(item, std::move(*target));
-            done(worker, item.path);
-        } else if (output->store(item, contents)) {
-            done(worker, item.path);
-        } else {
-            worker.note("Skipped  ", item.path);
-        }
+        item.remark = testRemark(worker, item);
+        if (auto target = testing ? std::nullopt : worker.names.linkTarget(entry, contents))
+            sink.link(item, std::move(*target));
+        else
+            sink.whole(item, contents);
         return state;
     }
 
@@ -228,50 +214,35 @@ private:
 
     ZipState readLarge(Worker& worker, const Place& place, const ZipEntry& entry, const OutputItem& item) {
         if (entry.isLink()) return ZipState::BadData;  // no target is that long
-        std::optional<OutputFile> file;
-        std::error_code reason;
-        // Nothing appears on disk, and nobody is asked, before the data shows itself readable.
-        const auto hasFile = [&] {
-            if (!file) {
-                if (auto made = output->create(item)) file.emplace(std::move(*made));
-            }
-            return file.has_value();
-        };
+        EntrySink::File file(sink, item);
         const ZipState state = worker.passwords.read(entry, item.path, [&] {
-            file.reset();
-            const auto sink = [&](std::string_view bytes) {
+            file.restart();
+            const auto take = [&](std::string_view bytes) {
                 run.advance(bytes.size());
-                return !run.cancelled() && (testing || (hasFile() && file->write(bytes, reason)));
+                return file.write(bytes);
             };
-            return worker.reader.stream(entry, place.end, sink, threadsFor(entry));
+            return worker.reader.stream(entry, place.end, take, threadsFor(entry));
         });
-        if (state == ZipState::Good && testing) passed(worker, item.path, entry.size);
-        if (state == ZipState::Good && !testing && hasFile() && file->keep(reason)) done(worker, item.path);
-        if (reason && !run.cancelled()) run.failed(item.path, SystemErrorText(reason));
+        if (state == ZipState::Good) file.keep(testRemark(worker, item));
+        if (state == ZipState::Stopped && !file.isLeftOut()) tellSkipped(item);
         return state;
     }
 
-    void passed(Worker& worker, const std::string& path, uint64_t size) {
-        run.count(false, size);
-        done(worker, path, worker.reader.sawOtherName() ? "   *Local header or Central header is corrupted." : "");
+    // The user has no password for it.
+    void tellSkipped(const OutputItem& item) {
+        if (!run.cancelled()) run.told({testing ? "skipped  " : words.skipped, item.path, "", item.index});
     }
 
-    void done(Worker& worker, const std::string& path, const char* remark = "") const {
-        worker.note(testing ? "Tested   " : "Extracted   ",
-                    worker.names.keepsDecomposed(path) ? path + "\t[NFD]" + remark : path + remark);
-    }
-
-    void refuse(Worker& worker, ZipState state, const ZipEntry& entry, const std::string& path) {
+    void refuse(ZipState state, const ZipEntry& entry, const OutputItem& item) {
         const std::string reason = ZipStateText(state, entry);
-        run.failed(path, reason);
         if (state == ZipState::Cut) isCut = true;
         crcErrors += state == ZipState::BadData;
         if (state != ZipState::BadData)
-            worker.note(reason + "  ", path);
+            sink.damaged(item, reason, reason + "  ");
         else if (testing)
-            worker.note("Tested  *", path + "    " + reason);
+            sink.damaged(item, reason, "Tested  *", "    " + reason);
         else
-            worker.note("*CRC err!   ", path);
+            sink.damaged(item, reason, "*CRC err!   ");
     }
 
     int finish() {
@@ -305,6 +276,7 @@ private:
 
     EngineRun& run;
     const ZipDirectory& directory;
+    EntrySink sink;
     const bool testing;
     Plan plan;
     unsigned threads = 1;
@@ -313,7 +285,6 @@ private:
     bool plainSecret = false;
     std::atomic<int> crcErrors = 0;
     std::atomic<bool> isCut = false;
-    std::optional<Extraction> output;
 };
 
 }  // namespace

@@ -8,7 +8,6 @@
 #include "engine/codecs/file_part.h"
 #include "engine/codecs/in_order.h"
 #include "engine/codecs/inflate.h"
-#include "engine/frontend/log_name.h"
 #include "engine/zip/encrypt.h"
 #include "engine/zip/passwords.h"
 #include "engine/zip/write_entries.h"
@@ -135,8 +134,8 @@ private:
     }
 
     void tell(const ZipEntry& entry) {
-        run.count(entry.isFolder(), entry.size);
-        run.log((getsEncrypted(entry) ? "Encrypted   " : "Decrypted   ") + LogName(names.path(entry)));
+        run.done({getsEncrypted(entry) ? "Encrypted   " : "Decrypted   ", names.path(entry)},
+                 entry.isFolder() ? EngineRun::Kind::Folder : EngineRun::Kind::File, entry.size);
     }
 
     // Gives the entry's new header and data to `out`.

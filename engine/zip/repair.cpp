@@ -2,7 +2,6 @@
 
 #include "common/archives/bytes.h"
 #include "common/text/texts.h"
-#include "engine/frontend/log_name.h"
 #include "engine/frontend/new_archive_file.h"
 #include "engine/zip/header_check.h"
 #include "engine/zip/salvage.h"
@@ -48,14 +47,13 @@ private:
     void tell(const SalvagedEntry& salvaged) {
         std::string room;
         const ZipEntry entry = ZipEntryOf(salvaged.record, room);
-        const std::string path(names.path(entry)), shown = LogName(path);
-        if (salvaged.state == SalvagedEntry::Lost) {
-            run.log("Lost       " + shown);
-            return run.failed(path, "データが破損しているか欠けているため、復元できませんでした。");
-        }
-        run.count(entry.isFolder(), entry.size);
-        run.log(salvaged.state == SalvagedEntry::Sound ? "Recovered  " + shown
-                                                       : "Unchecked  " + shown + "    (" + ZipMethodText(entry) + ")");
+        const std::string_view path = names.path(entry);
+        if (salvaged.state == SalvagedEntry::Lost)
+            return run.refused({"Lost       ", path}, "データが破損しているか欠けているため、復元できませんでした。");
+        const bool isChecked = salvaged.state == SalvagedEntry::Sound;
+        const std::string method = isChecked ? "" : "    (" + std::string(ZipMethodText(entry)) + ")";
+        run.done({isChecked ? "Recovered  " : "Unchecked  ", path, method},
+                 entry.isFolder() ? EngineRun::Kind::Folder : EngineRun::Kind::File, entry.size);
     }
 
     bool keep(SalvagedEntry& entry) {

@@ -48,6 +48,7 @@ bool ZipSourceFile::open(const ZipSource& source, bool links, std::error_code& r
         written = lastRead = created = FromUnixTime(now.tv_sec, now.tv_nsec);
         return true;
     }
+    links |= source.isLink;
     const int follow = links ? O_NOFOLLOW : 0;
     file.reset(::open(source.path.c_str(), O_RDONLY | O_CLOEXEC | O_NONBLOCK | O_NOCTTY | follow));
     if (!file) {

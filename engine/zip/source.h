@@ -15,7 +15,7 @@ struct ZipSource {
     std::string name;  // in the archive, without "/" at its end
     ArcName::Kind kind = ArcName::Entry;
     uint64_t size = 0;  // when it was counted; 0 for folders and links
-    bool folder = false;
+    bool folder = false, isLink = false;
     uint32_t external = 0;           // attributes to keep instead of its own; 0: none
     uint32_t replaces = UINT32_MAX;  // the old entry whose place it takes
 };

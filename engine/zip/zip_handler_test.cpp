@@ -324,7 +324,7 @@ TEST_F(Zip, TakesTheEntryThatIsMeant) {
     write(makeZip({{"same", "first"}, {"same", "second"}, {"other", "x"}}).all());
     EXPECT_EQ(run('x', {{"same", ArcName::Entry, 0}}), ArcDone);
     EXPECT_EQ(read(out / "same"), "first");
-    EXPECT_EQ(run('x'), ArcDone);
+    EXPECT_EQ(run('x', {{"same", ArcName::Entry, 1}}), ArcDone);
     EXPECT_EQ(read(out / "same"), "second");
     EXPECT_EQ(run('x', {{"missing"}}), ArcSomeFailed);
 }
@@ -466,7 +466,8 @@ TEST_F(ForeignZip, ReadsVolumes) {
     expectWhole("volumes");
     fs::create_directory(folder / "other");
     fs::rename(folder / "a.z02", folder / "other/b");
-    EXPECT_EQ(run('x'), ArcCancelled);
+    EXPECT_EQ(run('x'), ArcFailed);
+    EXPECT_EQ(result.failures.size(), 1u);
     EXPECT_EQ(list().size(), 5u);
     static std::string place;
     place = folder / "other/b";

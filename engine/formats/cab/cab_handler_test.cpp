@@ -131,7 +131,10 @@ TEST_F(Cab, Volumes) {
     archive = folder / "a001.CAB";
     fs::remove_all(out);
     EXPECT_EQ(run('x', {{"readme.txt"}}), ArcDone) << failures();
-    EXPECT_EQ(run('x'), ArcCancelled);
+    fs::remove_all(out);
+    EXPECT_EQ(run('x'), ArcSomeFailed);
+    EXPECT_TRUE(fs::exists(out / "readme.txt")) << "it lies whole in the first one";
+    EXPECT_NE(failures().find("noise.bin: a003.CAB"), std::string::npos) << failures();
     std::string place = folder / "more/3";
     host.owner = &place;
     host.nextVolume = [](void* owner, const char* wanted, char* path, size_t room) -> int {

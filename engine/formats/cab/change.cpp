@@ -13,6 +13,7 @@
 #include "engine/formats/cab/volumes.h"
 #include "engine/frontend/attributes.h"
 #include "engine/frontend/change_plan.h"
+#include "engine/frontend/log_name.h"
 #include "engine/frontend/new_archive_file.h"
 #include "engine/frontend/selection.h"
 
@@ -105,8 +106,13 @@ private:
     }
 
     bool add() {
-        std::unordered_set<std::string> known;
-        for (const CabFile& file : cabinet.files()) known.insert(file.path);
+        std::unordered_set<std::string_view> known;
+        KnownFolders folders;
+        for (const CabFile& file : cabinet.files()) {
+            known.insert(file.path);
+            folders.add(file.path, false);
+        }
+        const auto isKnown = [&](std::string_view path) { return known.contains(path); };
         keepAll();
         const std::string storedNames = StoredPatterns(run);
         const uint16_t type = wantedType();
@@ -114,10 +120,15 @@ private:
         if (volumeSize > 0) plan.fullFolder = std::min(plan.fullFolder, volumeSize / 8);
         bool changes = false;
         for (const NewItem& item : planAdding(run, {}, LinksAs::Contents).fresh) {
+            if ((item.isFolder && known.contains(item.path)) || IsBelow(item.path, isKnown) ||
+                (!item.isFolder && folders.contains(item.path))) {
+                run.failed(item.path, FormatText(Str::CannotAddNameExistsAsOtherKind, item.path));
+                continue;
+            }
             if (item.isFolder) continue;  // cabinets hold files only
             if (known.contains(item.path)) {
                 const std::string reason = FormatText(Str::SkippedSamePathExists, item.path);
-                run.log(reason);
+                run.log(LogName(reason));
                 run.failed(item.path, reason.substr(reason.find_first_not_of(' ')));
                 continue;
             }
@@ -214,7 +225,10 @@ private:
             if (item.renamed == ChangePlan::None) continue;
             CabFile changed = plan.files[item.old].entry;
             changed.rename(wanted.paths[item.renamed]);
-            if (!canBeNamed(changed)) continue;
+            if (!canBeNamed(changed)) {
+                run.gaveWay(0);
+                continue;
+            }
             plan.files[item.old].entry = std::move(changed);
             changes = true;
         }
@@ -240,7 +254,7 @@ private:
             if (change.writeTime) entry.dosTime = ToDosTime(*change.writeTime);
             changes = true;
         }
-        for (const std::string& name : selection.notFound()) run.failed(name, FormatText(Str::NamedItemNotFound, name));
+        ReportNotFound(run, selection.notFound());
         return changes;
     }
 

@@ -8,12 +8,11 @@
 
 namespace {
 
-constexpr uint32_t small = 4 * 1024 * 1024;  // up to here contents are complete before anything is on disk
-
 class FolderOutput {
 public:
-    FolderOutput(EngineRun& run, Extraction& output, const Cabinet& cabinet, std::vector<uint32_t> files)
-        : run(run), output(output), cabinet(cabinet) {
+    FolderOutput(EngineRun& run, EntrySink& sink, const Cabinet& cabinet, std::vector<uint32_t> files,
+                 const std::vector<bool>& comesAgain)
+        : run(run), sink(sink), cabinet(cabinet), comesAgain(comesAgain) {
         std::stable_sort(files.begin(), files.end(), [&](uint32_t a, uint32_t b) {
             const CabFile &first = cabinet.files()[a], &second = cabinet.files()[b];
             return std::pair(first.offset, first.size) < std::pair(second.offset, second.size);
@@ -29,7 +28,8 @@ public:
             const uint64_t from = std::max(stretch.at, position), to = std::min(stretch.end(), position + piece.size());
             write(stretch, piece.substr(static_cast<size_t>(from - position), static_cast<size_t>(to - from)));
             if (to < stretch.end()) break;
-            finish(stretch);
+            for (EntrySink::File& file : begun) file.keep();
+            begun.clear();
             ++next;
         }
         position += piece.size();
@@ -38,7 +38,7 @@ public:
     }
 
     void giveUp(const std::string& reason) {
-        opened.clear();
+        begun.clear();
         for (; next < stretches.size(); ++next) {
             for (const uint32_t index : stretches[next].files) refuse(index, reason);
         }
@@ -56,7 +56,7 @@ private:
     void place(uint32_t index) {
         const CabFile& file = cabinet.files()[index];
         if (file.size == 0) {
-            store(index, {});
+            whole(index, {});
         } else if (!stretches.empty() && stretches.back().at == file.offset && stretches.back().size == file.size) {
             stretches.back().files.push_back(index);
         } else if (file.offset < length()) {
@@ -77,79 +77,42 @@ private:
         item.timeKind = facts.timeKind;
         item.mode = facts.mode;
         item.attributes = facts.attributes;
+        item.comesAgain = comesAgain[index];
         return item;
     }
 
     void write(const Stretch& stretch, std::string_view bytes) {
-        if (stretch.size <= small) {
-            if (bytes.size() == stretch.size)
-                whole = bytes;  // no need to collect it
-            else
-                whole = collected.append(bytes);
+        if (bytes.size() == stretch.size) {  // no need to collect it
+            for (const uint32_t index : stretch.files) whole(index, bytes);
             return;
         }
-        if (!isOpen) {
-            isOpen = true;
+        if (begun.empty()) {
             for (const uint32_t index : stretch.files) {
                 run.item(cabinet.files()[index].path);
-                if (auto file = output.create(itemOf(index)))
-                    opened.push_back({index, std::move(*file)});
-                else
-                    run.log("Skipped  " + cabinet.files()[index].path);
+                begun.emplace_back(sink, itemOf(index));
             }
         }
-        std::erase_if(opened, [&](Opened& each) {
-            std::error_code reason;
-            if (each.file.write(bytes, reason)) return false;
-            refuse(each.index, SystemErrorText(reason));
-            return true;
-        });
+        for (EntrySink::File& file : begun) file.write(bytes);
     }
 
-    void finish(const Stretch& stretch) {
-        if (stretch.size <= small) {
-            for (const uint32_t index : stretch.files) store(index, whole);
-            collected.clear();
-            return;
-        }
-        for (Opened& each : opened) {
-            std::error_code reason;
-            if (each.file.keep(reason))
-                run.log("Extracted   " + cabinet.files()[each.index].path);
-            else
-                refuse(each.index, SystemErrorText(reason));
-        }
-        opened.clear();
-        isOpen = false;
-    }
-
-    void store(uint32_t index, std::string_view contents) {
+    void whole(uint32_t index, std::string_view contents) {
         const OutputItem item = itemOf(index);
         run.item(item.path);
-        run.log((output.store(item, contents) ? "Extracted   " : "Skipped  ") + item.path);
+        sink.whole(item, contents);
     }
 
     void refuse(uint32_t index, const std::string& reason) {
-        if (run.cancelled()) return;
-        run.failed(cabinet.files()[index].path, reason);
-        run.log("error!   " + cabinet.files()[index].path + " (deleted)");
+        if (!run.cancelled()) sink.damaged(itemOf(index), reason, "error!   ", " (deleted)");
     }
 
-    struct Opened {
-        uint32_t index;
-        OutputFile file;
-    };
-
     EngineRun& run;
-    Extraction& output;
+    EntrySink& sink;
     const Cabinet& cabinet;
+    const std::vector<bool>& comesAgain;
     std::vector<Stretch> stretches;
     size_t next = 0;
     uint64_t position = 0;
-    std::string collected;     // of a small stretch
-    std::string_view whole;    // all of it
-    std::list<Opened> opened;  // of a large one
-    bool isOpen = false;
+    std::list<EntrySink::File> begun;  // of one stretch
 };
 
 }  // namespace
@@ -158,9 +121,9 @@ std::string CabTroubleText(CabData trouble) {
     return GetText(trouble == CabData::Unsupported ? Str::FormatNotSupported : Str::ArchiveIsBroken);
 }
 
-void ExtractCabFolder(EngineRun& run, Extraction& output, const Cabinet& cabinet, size_t folder,
-                      std::vector<uint32_t> files) {
-    FolderOutput target(run, output, cabinet, std::move(files));
+void ExtractCabFolder(EngineRun& run, EntrySink& sink, const Cabinet& cabinet, size_t folder,
+                      std::vector<uint32_t> files, const std::vector<bool>& comesAgain) {
+    FolderOutput target(run, sink, cabinet, std::move(files), comesAgain);
     if (target.length() == 0) return;
     const CabFolder& data = cabinet.folders()[folder];
     CabBlockReader blocks(cabinet, data);

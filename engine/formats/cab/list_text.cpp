@@ -3,6 +3,7 @@
 #include "common/text/texts.h"
 #include "engine/formats/cab/cab_handler.h"
 #include "engine/frontend/attributes.h"
+#include "engine/frontend/log_name.h"
 
 int ListCabText(EngineRun& run) {
     Cabinet cabinet;
@@ -19,7 +20,7 @@ int ListCabText(EngineRun& run) {
         const std::string time =
             facts.writeTime == NoTime ? std::string(19, ' ') : FormatDateTimeText(facts.writeTime, "%Y/%m/%d %H:%M:%S");
         snprintf(number, sizeof number, "%10u ", file.size);
-        run.log(number + time + "  " + attributeText(facts) + "  " + file.path);
+        run.log(number + time + "  " + attributeText(facts) + "  " + LogName(file.path));
         size += file.size;
     }
     run.log(rule);

@@ -131,8 +131,7 @@ private:
             kept += isNew || !adding;
             newest = std::max(newest, FromDosTime(each.entry.dosTime));
             if (!adding || !isNew) continue;
-            run.count(false, each.entry.size);
-            run.log(" Adding: " + each.entry.path);
+            run.done({" Adding: ", each.entry.path}, EngineRun::Kind::File, each.entry.size);
         }
     }
 

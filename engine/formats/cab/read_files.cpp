@@ -1,5 +1,4 @@
 #include <algorithm>
-#include <optional>
 
 #include "common/process/parallel.h"
 #include "common/text/sizes.h"
@@ -12,96 +11,129 @@
 
 namespace {
 
+constexpr EntryWords words = {.tested = "checked "};
+
 class Job {
 public:
-    Job(EngineRun& run, Cabinet& cabinet) : run(run), cabinet(cabinet), testing(run.command.letter == 't') {}
+    Job(EngineRun& run, Cabinet& cabinet)
+        : run(run), cabinet(cabinet), sink(run, words), testing(run.command.letter == 't') {}
 
     int all() {
         run.log((testing ? "Testing archive : " : "Extracting from archive : ") + run.command.archive + "\n");
         if (const std::string note = LeadingDataNote(run.file()); testing && !note.empty()) run.log(note);
         if (testing && cabinet.isSet()) run.log(GetText(Str::IsMultiVolumeArchive));
         choose();
-        while (lacksVolume()) {
+        if (!sink.begin() || !sink.hasRoom(start())) return ArcFailed;
+        // What lies whole in the volumes that are here does not wait for the others.
+        while (true) {
+            takeWhatIsHere();
+            testing ? test() : extract();
+            if (run.cancelled() || !lacksVolume()) break;
             const auto path = run.nextVolume(cabinet.wantedNext());
-            if (!path) return aborted();
-            if (cabinet.openNext(*path)) choose();
+            if (!path) break;
+            if (!cabinet.openNext(*path)) continue;
+            choose();
+            start();
         }
-        run.start(bytes, count);
-        return testing ? test() : extract();
+        if (!run.cancelled()) reportMissing();
+        sink.finish();
+        if (run.cancelled()) {
+            run.log("\naborted.");
+            return run.outcome();
+        }
+        if (!testing) return run.outcome();
+        run.log(GetText(isBroken ? Str::ArchiveIsBroken : Str::NoErrors));
+        return isBroken ? ArcDamaged : run.outcome();
     }
 
 private:
-    int aborted() {
-        run.log("\naborted.");
-        return run.outcome();
-    }
-
     void choose() {
         Selection selection(run.command.names);
         std::vector<std::string_view> paths;
         for (const CabFile& file : cabinet.files()) paths.push_back(file.path);
         if (!selection.everything()) selection.settle(paths);
-        chosen.assign(cabinet.folders().size(), {});
-        lost.clear();
-        bytes = count = 0;
+        taken.resize(paths.size());
+        comesAgain.resize(paths.size());
+        wanted.clear();
         for (uint32_t index = 0; index < paths.size(); ++index) {
-            if (!selection.wants(paths[index], index)) continue;
-            const CabFile& file = cabinet.files()[index];
-            bytes += file.size;
-            ++count;
-            (file.folder < chosen.size() ? chosen[file.folder] : lost).push_back(index);
+            if (selection.wants(paths[index], index) && !taken[index]) wanted.push_back(index);
         }
         missing = selection.notFound();
+    }
+
+    uint64_t start() {
+        uint64_t bytes = 0;
+        for (const uint32_t index : wanted) bytes += cabinet.files()[index].size;
+        run.start(bytes, static_cast<uint32_t>(wanted.size()));
+        return bytes;
+    }
+
+    bool isHere(const CabFile& file) const {
+        if (file.folder >= cabinet.folders().size()) return false;
+        const CabFolder& folder = cabinet.folders()[file.folder];
+        if (folder.lacksBegin || !folder.lacksEnd) return !folder.lacksBegin;
+        const uint64_t whole = uint64_t{folder.blocks() - 1} * CabBlockSize;  // the last block goes on there
+        return uint64_t{file.offset} + file.size <= whole;
+    }
+
+    void takeWhatIsHere() {
+        chosen.assign(cabinet.folders().size(), {});
+        std::erase_if(wanted, [&](uint32_t index) {
+            const CabFile& file = cabinet.files()[index];
+            if (!isHere(file)) return false;
+            taken[index] = true;
+            comesAgain[index] = sink.expect(file.path);
+            chosen[file.folder].push_back(index);
+            return true;
+        });
     }
 
     // Only what is wanted is worth a question.
     bool lacksVolume() const {
         if (run.command.names.empty())
             return !cabinet.wantedNext().empty();  // it may hold files that are not known yet
-        for (size_t i = 0; i < chosen.size(); ++i) {
-            const CabFolder& folder = cabinet.folders()[i];
-            if (!folder.lacksEnd) continue;
-            const uint64_t whole = uint64_t{folder.blocks() - 1} * CabBlockSize;  // the last block goes on there
-            for (const uint32_t index : chosen[i]) {
-                if (uint64_t{cabinet.files()[index].offset} + cabinet.files()[index].size > whole) return true;
-            }
-        }
-        return false;
+        return std::ranges::any_of(wanted, [&](uint32_t index) {
+            const uint32_t folder = cabinet.files()[index].folder;
+            return folder < cabinet.folders().size() && cabinet.folders()[folder].lacksEnd;
+        });
     }
 
     void reportMissing() {
-        for (const std::string& name : missing) run.failed(name, FormatText(Str::NamedItemNotFound, name));
-        for (const uint32_t index : lost) run.failed(cabinet.files()[index].path, GetText(Str::ArchiveIsBroken));
-        for (size_t i = 0; i < chosen.size(); ++i) {
-            if (!cabinet.folders()[i].lacksBegin) continue;
-            const std::string reason = FormatText(Str::NamedItemNotFound, cabinet.volumes().front().previous);
-            for (const uint32_t index : chosen[i]) run.failed(cabinet.files()[index].path, reason);
-            chosen[i].clear();
+        ReportNotFound(run, missing);
+        for (const uint32_t index : wanted) {
+            const CabFile& file = cabinet.files()[index];
+            const bool isLost = file.folder >= cabinet.folders().size();
+            const std::string volume = isLost ? "" : nameOfMissingVolume(cabinet.folders()[file.folder]);
+            run.failed(file.path, isLost ? GetText(Str::ArchiveIsBroken) : FormatText(Str::NamedItemNotFound, volume));
+            isBroken |= isLost;
         }
+        const std::string& archive = run.command.archive;
+        if (run.command.names.empty() && wanted.empty() && !cabinet.wantedNext().empty())
+            run.failed(archive, FormatText(Str::NamedItemNotFound, cabinet.wantedNext()));
         if (!cabinet.isDamaged() && !cabinet.isCut()) return;
-        run.failed(run.command.archive, FormatText(Str::CabinetBrokenSizeMismatch, run.command.archive));
+        run.failed(archive, FormatText(Str::CabinetBrokenSizeMismatch, archive));
         isBroken = true;
     }
 
-    int extract() {
-        reportMissing();
-        Extraction output(run);
-        if (!output.ready() || !output.hasRoom(bytes)) return ArcFailed;
+    std::string nameOfMissingVolume(const CabFolder& folder) const {
+        return folder.lacksBegin ? cabinet.volumes().front().previous : cabinet.volumes().back().next;
+    }
+
+    void extract() {
         RunParallel(chosen.size(), WorkerCount(), [&](size_t folder, unsigned) {
-            if (!chosen[folder].empty()) ExtractCabFolder(run, output, cabinet, folder, std::move(chosen[folder]));
+            if (!chosen[folder].empty())
+                ExtractCabFolder(run, sink, cabinet, folder, std::move(chosen[folder]), comesAgain);
             return !run.cancelled();
         });
-        output.finish();
-        return run.cancelled() ? aborted() : run.outcome();
     }
 
     struct Verdict {
+        CabData data = CabData::Good;
         std::string text;
         bool isSound = true;
     };
 
-    int test() {
-        reportMissing();
+    void test() {
         std::vector<Verdict> verdicts(chosen.size());
         RunInOrder(
             chosen.size(), WorkerCount(), chosen.size(),
@@ -109,22 +141,30 @@ private:
                 if (!run.cancelled() && !chosen[folder].empty()) verdicts[folder] = testFolder(folder);
             },
             [&](size_t folder) {
-                if (!verdicts[folder].text.empty()) run.log(verdicts[folder].text);
-                isBroken |= !verdicts[folder].isSound;
+                if (!run.cancelled() && !chosen[folder].empty()) tell(folder, verdicts[folder]);
                 return !run.cancelled();
             });
-        if (run.cancelled()) return aborted();
-        run.log(GetText(isBroken || !lost.empty() ? Str::ArchiveIsBroken : Str::NoErrors));
-        return isBroken || !lost.empty() ? ArcDamaged : run.outcome();
+    }
+
+    void tell(size_t number, const Verdict& verdict) {
+        run.log("checking data area #" + std::to_string(number) + "...");
+        for (const uint32_t index : chosen[number]) {
+            const CabFile& file = cabinet.files()[index];
+            if (verdict.isSound)
+                run.done({words.tested, file.path}, EngineRun::Kind::File, file.size);
+            else
+                run.refused({words.tested, file.path}, CabTroubleText(verdict.data));
+        }
+        run.log(verdict.isSound ? "> Check sum ok!\n" : verdict.text);
+        isBroken |= !verdict.isSound;
     }
 
     Verdict testFolder(size_t number) {
-        Verdict verdict{"checking data area #" + std::to_string(number) + "...\n"};
+        Verdict verdict;
         uint64_t length = 0;
         for (const uint32_t index : chosen[number]) {
             const CabFile& file = cabinet.files()[index];
             run.item(file.path);
-            verdict.text += "checked " + file.path + "\n";
             length = std::max(length, uint64_t{file.offset} + file.size);
         }
         const CabFolder& folder = cabinet.folders()[number];
@@ -133,6 +173,7 @@ private:
             run.advance(piece.size());
             return !run.cancelled();
         });
+        verdict.data = data;
         verdict.isSound = data == CabData::Good;
         const auto tellBadBlock = [&] {
             verdict.isSound = false;
@@ -140,6 +181,7 @@ private:
                                        FormatThousands(blocks.end()));
         };
         if (data == CabData::BadChecksum) tellBadBlock();
+        if (verdict.isSound && folder.lacksEnd) return verdict;
         // Behind the last file, or behind the damage, there are still checksums.
         auto state = data == CabData::Good || data == CabData::BadChecksum ? blocks.next() : CabBlockReader::End;
         for (; state == CabBlockReader::Good || state == CabBlockReader::BadChecksum; state = blocks.next()) {
@@ -147,25 +189,17 @@ private:
             if (state == CabBlockReader::BadChecksum) tellBadBlock();
         }
         verdict.isSound &= state == CabBlockReader::End;
-        for (const uint32_t index : chosen[number]) {
-            const CabFile& file = cabinet.files()[index];
-            if (verdict.isSound)
-                run.count(false, file.size);
-            else
-                run.failed(file.path, CabTroubleText(data));
-        }
-        verdict.text += verdict.isSound ? "> Check sum ok!\n" : "";
         return verdict;
     }
 
     EngineRun& run;
     Cabinet& cabinet;
+    EntrySink sink;
     const bool testing;
-    std::vector<std::vector<uint32_t>> chosen;  // files of each folder
-    std::vector<uint32_t> lost;                 // whose folder does not exist
+    std::vector<uint32_t> wanted;               // files that are still to be read
+    std::vector<bool> taken, comesAgain;        // of every file
+    std::vector<std::vector<uint32_t>> chosen;  // files of each folder that are read now
     std::vector<std::string> missing;
-    uint64_t bytes = 0;
-    uint32_t count = 0;
     bool isBroken = false;
 };
 

@@ -14,13 +14,15 @@ namespace fs = std::filesystem;
 
 namespace {
 
+constexpr EntryWords words = {"Extracting  ", "Testing     ", "Skipping    "};
+
 int refuse(EngineRun& run, const std::string& path, const std::string& reason) {
     run.failed(path, reason);
     return ArcFailed;
 }
 
 // What the program put into its private folder goes where the user wants it, by the same rules as everything else.
-void moveIntoPlace(EngineRun& run, Extraction& output, const fs::path& from) {
+void moveIntoPlace(EngineRun& run, EntrySink& sink, const fs::path& from) {
     std::error_code reason;
     uint32_t index = 0;
     fs::recursive_directory_iterator place(from, reason);
@@ -34,9 +36,9 @@ void moveIntoPlace(EngineRun& run, Extraction& output, const fs::path& from) {
         item.writeTime = WriteTimeOf(status);
         item.mode = status.st_mode;
         if (S_ISDIR(status.st_mode))
-            output.folder(item);
+            sink.folder(item);
         else if (S_ISREG(status.st_mode))
-            MoveExtracted(run, output, place->path(), item);
+            MoveExtracted(run, sink, place->path(), item);
     }
     if (reason) run.failed(from.string(), SystemErrorText(reason));
 }
@@ -66,8 +68,8 @@ int ExtractDgca(EngineRun& run) {
     if (!run.command.names.empty()) return refuse(run, archive, GetText(Str::DgcaNoSingleExtraction));
     DgcaTool tool(run);
     if (!tool.list()) return tool.failure();
-    Extraction output(run);
-    if (!output.ready()) return ArcFailed;
+    EntrySink sink(run, words);
+    if (!sink.begin()) return ArcFailed;
     std::error_code reason;
     const NearbyFolder work(fs::path(run.command.outputFolder) / fs::path(archive).filename(), reason);
     if (reason) return refuse(run, run.command.outputFolder, SystemErrorText(reason));
@@ -77,8 +79,8 @@ int ExtractDgca(EngineRun& run) {
     const std::optional<std::string> said = tool.call(words, work.path);
     if (!said) return tool.failure();
     run.log(ConsoleLogText(*said));
-    moveIntoPlace(run, output, work.path);
-    output.finish();
+    moveIntoPlace(run, sink, work.path);
+    sink.finish();
     return ArcDone;
 }
 

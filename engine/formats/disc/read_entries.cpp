@@ -1,7 +1,6 @@
 #include <sys/stat.h>
 
 #include <algorithm>
-#include <optional>
 
 #include "common/process/parallel.h"
 #include "common/text/texts.h"
@@ -11,27 +10,26 @@
 
 namespace {
 
+constexpr EntryWords words = {"Extracting  ", "Testing     ", "Skipping    "};
+
 class Job {
 public:
     Job(EngineRun& run, const DiscImage& image)
-        : run(run), image(image), contents(image.contents()), testing(run.command.letter == 't') {}
+        : run(run), image(image), contents(image.contents()), sink(run, words) {}
 
     int all() {
         run.log("Processing archive: " + run.command.archive + "\n");
         choose();
         run.start(bytes, static_cast<uint32_t>(chosen.size()));
-        if (!testing) {
-            output.emplace(run);
-            if (!output->ready() || !output->hasRoom(bytes)) return ArcFailed;
-        }
+        if (!sink.begin() || !sink.hasRoom(bytes)) return ArcFailed;
         RunParallel(chosen.size(), WorkerCount(), [&](size_t item, unsigned) {
             read(chosen[item]);
             return !run.cancelled();
         });
-        if (output) output->finish();
+        sink.finish();
         if (!contents.damaged) return ArcDone;
         run.failed(run.command.archive, GetText(Str::ArchiveIsBroken));
-        return run.cancelled() ? run.outcome() : testing ? ArcDamaged : ArcDone;
+        return run.cancelled() ? run.outcome() : sink.isTesting() ? ArcDamaged : ArcDone;
     }
 
 private:
@@ -47,7 +45,7 @@ private:
             chosen.push_back(index);
             bytes += std::min(contents.entries[index].size, UINT64_MAX - bytes);
         }
-        for (const std::string& name : selection.notFound()) run.failed(name, FormatText(Str::NamedItemNotFound, name));
+        ReportNotFound(run, selection.notFound());
     }
 
     void read(uint32_t index) {
@@ -57,52 +55,43 @@ private:
         item.index = index;
         item.size = static_cast<int64_t>(std::min<uint64_t>(entry.size, INT64_MAX));
         item.writeTime = entry.writeTime;
-        // A disc cannot be written to, so most makers take that right away from everything. Here it is wanted again.
+        // A disc cannot be written to, so most makers take that right away from everything. Here it is wanted
+        // again.
         item.mode = entry.mode ? entry.mode | S_IWUSR : 0;
         item.attributes = entry.isHidden ? AttributeHidden : 0;
         run.item(item.path);
-        const std::string line = (testing ? "Testing     " : "Extracting  ") + item.path + (entry.isFolder ? "/" : "");
         if (entry.isStrange || !image.isSound(entry)) {
             const std::string reason = GetText(entry.isStrange ? Str::FormatNotSupported : Str::ArchiveIsBroken);
-            run.log(line + "\t\tError : " + reason);
-            run.failed(item.path, reason);
-            return;
-        }
-        if (testing) {
-            run.count(entry.isFolder, entry.size);
-            run.advance(entry.size);
+            sink.damaged(item, reason, sink.isTesting() ? words.tested : words.extracted, "\t\tError : " + reason);
         } else if (entry.isFolder) {
-            output->folder(item);
+            sink.folder(item);
         } else if (!entry.link.empty()) {
-            output->link(item, entry.link);
-        } else if (!extract(entry, item)) {
-            return;
+            sink.link(item, entry.link);
+        } else if (sink.isTesting()) {  // a disc has no checksums
+            sink.tested(item, entry.size);
+            run.advance(entry.size);
+        } else {
+            extract(entry, item);
         }
-        run.log(line);
     }
 
-    bool extract(const DiscEntry& entry, const OutputItem& item) {
-        std::optional<OutputFile> file = output->create(item);
-        std::error_code reason;
-        bool isWhole = file.has_value();
+    void extract(const DiscEntry& entry, const OutputItem& item) {
+        EntrySink::File file(sink, item);
+        bool isWhole = true;
         for (uint32_t number = 0; isWhole && number < entry.extents; ++number) {
             const DiscExtent& extent = contents.extents[entry.firstExtent + number];
-            isWhole = extent.isStored
-                          ? CopyContents(run, image.bytes().descriptor(), extent.at, extent.length, *file, reason)
-                          : file->hole(extent.length, reason);
+            isWhole = extent.isStored ? CopyContents(run, image.bytes().descriptor(), extent.at, extent.length, file)
+                                      : file.hole(extent.length);
         }
-        if (isWhole && file->keep(reason)) return true;
-        if (reason && !run.cancelled()) run.failed(item.path, SystemErrorText(reason));
-        return false;
+        if (isWhole) file.keep();
     }
 
     EngineRun& run;
     const DiscImage& image;
     const DiscTree& contents;
-    const bool testing;
+    EntrySink sink;
     std::vector<uint32_t> chosen;
     uint64_t bytes = 0;
-    std::optional<Extraction> output;
 };
 
 }  // namespace

@@ -18,6 +18,7 @@ namespace fs = std::filesystem;
 namespace {
 
 using Files = std::vector<InstallShieldFile>;
+constexpr EntryWords words = {"Extracting  ", "Testing     ", "Skipping    "};
 
 int list(EngineRun& run, EntryBatch& batch) {
     const std::optional<Files> files = Unshield(run).list();
@@ -46,7 +47,7 @@ std::pair<Files, std::vector<uint32_t>> choose(EngineRun& run, Files files) {
         chosen.first.push_back(files[index]);
         chosen.second.push_back(index);
     }
-    for (const std::string& name : selection.notFound()) run.failed(name, FormatText(Str::NamedItemNotFound, name));
+    ReportNotFound(run, selection.notFound());
     return chosen;
 }
 
@@ -55,7 +56,7 @@ bool leadsOut(const InstallShieldFile& file) {
     return ("/" + file.storedPath + "/").find("/../") != std::string::npos;
 }
 
-void moveIntoPlace(EngineRun& run, Extraction& output, const Files& files, const std::vector<uint32_t>& places,
+void moveIntoPlace(EngineRun& run, EntrySink& sink, const Files& files, const std::vector<uint32_t>& places,
                    const fs::path& from) {
     std::unordered_map<std::string, fs::path> extracted;
     std::error_code reason;
@@ -64,21 +65,24 @@ void moveIntoPlace(EngineRun& run, Extraction& output, const Files& files, const
             extracted.emplace(TidyInstallShieldPath(at->path().lexically_relative(from)), at->path());
     }
     for (size_t i = 0; i < files.size() && !run.cancelled(); ++i) {
-        run.item(files[i].path);
+        OutputItem item{.path = files[i].path, .index = places[i]};
+        item.comesAgain = sink.expect(item.path);
+        run.item(item.path);
         const auto found = extracted.find(files[i].storedPath);
         struct stat status {};
         if (found == extracted.end() || lstat(found->second.c_str(), &status) != 0) {
-            run.failed(files[i].path, GetText(Str::ArchiveIsBroken));
+            sink.damaged(item, GetText(Str::ArchiveIsBroken), words.extracted, "\t\tError");
             continue;
         }
-        MoveExtracted(run, output, found->second, {.path = files[i].path, .index = places[i], .size = status.st_size});
+        item.size = status.st_size;
+        MoveExtracted(run, sink, found->second, item);
     }
-    output.finish();
+    sink.finish();
 }
 
 int extract(EngineRun& run, Unshield& program, const Files& files, const std::vector<uint32_t>& places) {
-    Extraction output(run);
-    if (!output.ready()) return ArcFailed;
+    EntrySink sink(run, words);
+    if (!sink.begin()) return ArcFailed;
     // What goes to disk grows where there must be room for it.
     std::optional<NearbyFolder> beside;
     std::optional<PrivateFolder> apart;
@@ -93,19 +97,17 @@ int extract(EngineRun& run, Unshield& program, const Files& files, const std::ve
     }
     const fs::path work = beside ? beside->path : apart->path;
     if (!program.read(files, work)) return ArcFailed;
-    moveIntoPlace(run, output, files, places, work);
+    moveIntoPlace(run, sink, files, places, work);
     return ArcDone;
 }
 
 int test(EngineRun& run, Unshield& program, const Files& files) {
     if (!program.read(files)) return ArcFailed;
     for (const InstallShieldFile& file : files) {
-        const bool isDamaged = program.isDamaged(file);
-        run.log("Testing     " + file.path + (isDamaged ? "\t\tError" : ""));
-        if (isDamaged)
-            run.failed(file.path, GetText(Str::ArchiveIsBroken));
+        if (program.isDamaged(file))
+            run.refused({words.tested, file.path, "\t\tError"}, GetText(Str::ArchiveIsBroken));
         else
-            run.count(false, static_cast<uint64_t>(file.size));
+            run.done({words.tested, file.path}, EngineRun::Kind::File, static_cast<uint64_t>(file.size));
     }
     return ArcDone;
 }

@@ -106,7 +106,7 @@ private:
             changes |= member.changed.has_value();
             members.push_back(std::move(member));
         }
-        for (const std::string& name : selection.notFound()) run.failed(name, FormatText(Str::NamedItemNotFound, name));
+        ReportNotFound(run, selection.notFound());
         return changes;
     }
 

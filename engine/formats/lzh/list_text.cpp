@@ -3,6 +3,7 @@
 
 #include "common/text/texts.h"
 #include "engine/formats/lzh/lzh_handler.h"
+#include "engine/frontend/log_name.h"
 
 namespace {
 
@@ -42,7 +43,7 @@ int ListLzhText(EngineRun& run) {
         char facts[40];
         snprintf(facts, sizeof facts, "%-5s %s %04X ", attributeLetters(header).c_str(), header.method.c_str(),
                  header.crc);
-        std::string line = columns(header.size, header.packedSize, header.writeTime) + facts + header.path;
+        std::string line = columns(header.size, header.packedSize, header.writeTime) + facts + LogName(header.path);
         if (header.isFolder()) line[0] = '+';
         run.log(line);
         ++files;

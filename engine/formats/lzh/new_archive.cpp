@@ -113,10 +113,11 @@ private:
         ++kept;
         changes = true;
         newest = std::max(newest, item.writeTime);
-        run.count(item.isFolder, item.size);
         const double share = item.size ? static_cast<double>(packed) * 100 / static_cast<double>(item.size) : 0;
         const std::string percent = std::to_string(static_cast<int>(std::min(share, 100.0)));
-        run.log("Frozen  => " + std::string(3 - percent.size(), ' ') + percent + "%  " + item.path);
+        run.done({"Frozen  => " + std::string(3 - percent.size(), ' ') + percent + "%  ", item.path,
+                  item.isFolder ? "/" : ""},
+                 item.isFolder ? EngineRun::Kind::Folder : EngineRun::Kind::File, item.size);
     }
 
     bool take(const LzhSource& source, LzhPiece&& piece) {

@@ -1,23 +1,21 @@
-#include <sys/stat.h>
-
 #include <algorithm>
 
-#include "common/text/sizes.h"
+#include "common/process/parallel.h"
 #include "common/text/texts.h"
 #include "engine/codecs/inflate.h"
 #include "engine/formats/rar/rar_handler.h"
 #include "engine/formats/rar/unrar_library.h"
-#include "engine/frontend/extraction.h"
+#include "engine/frontend/entry_sink.h"
 #include "engine/frontend/program_report.h"
 #include "engine/frontend/selection.h"
 
 namespace {
 
-constexpr size_t small = 4 * 1024 * 1024;  // up to here contents are read into memory before anything is on disk
+constexpr EntryWords words = {"Extracting  ", "Testing    ", "skipped    "};
 
 class Job {
 public:
-    explicit Job(EngineRun& run) : run(run), testing(run.command.letter == 't') {}
+    explicit Job(EngineRun& run) : run(run), sink(run, words, WorkerCount()), testing(sink.isTesting()) {}
 
     int all() {
         const int code = ReadRarDirectory(run, items, password);
@@ -28,12 +26,11 @@ public:
         if (const std::string note = LeadingDataNote(run.file()); testing && !note.empty()) run.log(note);
         const uint64_t bytes = choose();
         run.start(bytes, static_cast<uint32_t>(std::count(wanted.begin(), wanted.end(), true)));
-        if (!testing) {
-            output.emplace(run);
-            if (!output->ready() || !output->hasRoom(bytes)) return ArcFailed;
-        }
+        if (!sink.begin() || !sink.hasRoom(bytes)) return ArcFailed;
+        for (size_t index = 0; index < items.size(); ++index)
+            comesAgain.push_back(wanted[index] && !items[index].isFolder() && sink.expect(items[index].path));
         for (size_t first = 0; first < items.size() && !run.cancelled();) first = pass(first);
-        if (output) output->finish();
+        sink.finish();
         return finish(code);
     }
 
@@ -50,7 +47,7 @@ private:
             const uint64_t size = static_cast<uint64_t>(std::max<int64_t>(item.facts.size, 0));
             if (wanted[index]) bytes += std::min(size, UINT64_MAX - bytes);
         }
-        for (const std::string& name : selection.notFound()) run.failed(name, FormatText(Str::NamedItemNotFound, name));
+        ReportNotFound(run, selection.notFound());
         return bytes;
     }
 
@@ -136,8 +133,7 @@ private:
     }
 
     void refuse(const std::string& path, const std::string& reason) {
-        run.failed(path, reason);
-        run.log("Error !  " + path + "  " + reason);
+        run.refused({"Error !  ", path, "  " + reason}, reason);
     }
 
     OutputItem describe(uint32_t index) const {
@@ -150,6 +146,7 @@ private:
         described.timeKind = item.facts.timeKind;
         described.mode = item.facts.mode;
         described.attributes = item.facts.attributes;
+        described.comesAgain = comesAgain[index];
         return described;
     }
 
@@ -157,61 +154,35 @@ private:
         const RarItem& item = items[index];
         const OutputItem described = describe(index);
         run.item(item.path);
+        if (item.isFolder()) {
+            sink.folder(described);
+            return RarStep::Good;
+        }
         // Links of older archives are known by only one of the two.
         const RarItem& link = item.link.empty() ? found : item;
-        if (!item.isFolder() && link.link.empty()) return takeContents(reader, item, described);
-        if (testing)
-            run.count(item.isFolder(), 0);
-        else if (item.isFolder())
-            output->folder(described);
-        else if (link.isHardLink)
-            output->hardLink(described, link.link);
+        if (link.link.empty()) return takeContents(reader, item, described);
+        if (link.isHardLink)
+            sink.hardLink(described, link.link);
         else
-            output->link(described, link.link);
-        passed(item);
+            sink.link(described, link.link);
         return RarStep::Good;
     }
 
+    // The reader has to pass also what is left out.
     RarStep takeContents(RarReader& reader, const RarItem& item, const OutputItem& described) {
-        std::string contents;
-        std::optional<OutputFile> file;
-        std::error_code reason;
-        bool isLeftOut = false;
+        EntrySink::File file(sink, described);
         uint64_t length = 0;
         uint32_t crc = 0;
         const RarStep step = reader.read([&](std::string_view piece) {
             run.advance(piece.size());
             length += piece.size();
             if (!reader.checksContents()) crc = Crc32(crc, piece);
-            if (run.cancelled() || reason) return false;
-            if (testing || isLeftOut) return true;
-            if (!file && contents.size() + piece.size() <= small) {
-                contents += piece;
-                return true;
-            }
-            if (!file) {
-                auto made = output->create(described);
-                isLeftOut = !made;  // the reader still has to pass it
-                if (isLeftOut) return true;
-                file.emplace(std::move(*made));
-                if (!file->write(contents, reason)) return false;
-            }
-            return file->write(piece, reason);
+            return file.write(piece) || !run.cancelled();
         });
-        if (reason) run.failed(item.path, SystemErrorText(reason));
         if (step != RarStep::Good) return step;
         if (!reader.checksContents() && !isWhole(item, length, crc)) return RarStep::Damaged;
         if (item.isEncrypted() && password && !std::exchange(accepted, true)) run.passwordAccepted(*password);
-        if (testing)
-            run.count(false, length);
-        else if (S_ISLNK(item.facts.mode))  // older archives keep a link's target as its contents
-            output->link(described, contents);
-        else if (isLeftOut || (file ? !file->keep(reason) : !output->store(described, contents))) {
-            if (reason) run.failed(item.path, SystemErrorText(reason));
-            run.log("skipped    " + item.path);
-            return RarStep::Good;
-        }
-        passed(item);
+        file.keep();
         return RarStep::Good;
     }
 
@@ -219,10 +190,6 @@ private:
     static bool isWhole(const RarItem& item, uint64_t length, uint32_t crc) {
         const ArcEntry& facts = item.facts;
         return (facts.size < 0 || length == static_cast<uint64_t>(facts.size)) && (facts.crc == 0 || crc == facts.crc);
-    }
-
-    void passed(const RarItem& item) {
-        run.log((testing ? "Testing    " : "Extracting  ") + item.path + (item.isFolder() ? "/" : ""));
     }
 
     int finish(int code) {
@@ -243,14 +210,14 @@ private:
     }
 
     EngineRun& run;
+    EntrySink sink;
     const bool testing;
     std::vector<RarItem> items;
-    std::vector<bool> wanted;
+    std::vector<bool> wanted, comesAgain;
     std::optional<std::string> password;
     bool accepted = false;  // the password has opened something
     bool isDirectorySound = true, damaged = false;
     int passes = 0;
-    std::optional<Extraction> output;
 };
 
 }  // namespace

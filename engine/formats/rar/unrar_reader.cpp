@@ -9,6 +9,7 @@
 #include "common/files/times.h"
 #include "common/modules/modules.h"
 #include "common/text/coding.h"
+#include "common/text/texts.h"
 #include "engine/bridge/values.h"
 #include "engine/formats/rar/rar_reader.h"
 #include "engine/formats/rar/unrar_library.h"
@@ -206,6 +207,7 @@ private:
         const auto chosen = run.nextVolume(textOf(name, room));
         const std::wstring text = sz::toWide(chosen.value_or(""));
         stopped = !chosen || text.size() >= room;
+        if (!chosen && !run.cancelled()) run.abort(textOf(name, room), GetText(Str::DataMissingAtEndOrVolume));
         if (!stopped) std::copy_n(text.c_str(), text.size() + 1, name);
         return !stopped;
     }

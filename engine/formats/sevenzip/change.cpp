@@ -3,15 +3,14 @@
 #include <unordered_map>
 
 #include "common/files/folders.h"
-#include "common/files/safe_file.h"
 #include "common/modules/modules.h"
-#include "common/settings/profile.h"
 #include "common/text/texts.h"
 #include "engine/formats/sevenzip/handler.h"
 #include "engine/formats/sevenzip/password_proof.h"
 #include "engine/formats/sevenzip/settings.h"
 #include "engine/formats/sevenzip/update.h"
 #include "engine/frontend/new_archive_file.h"
+#include "engine/frontend/selection.h"
 
 namespace sz {
 
@@ -23,43 +22,26 @@ OldEntries entriesOf(const Archive& archive) {
     return old;
 }
 
-// The archive's own time: that of its newest entry with -stl, the old one when the setting wants it kept.
-void setArchiveTime(const EngineRun& run, const Archive* old, const ChangePlan& plan, int file) {
+FileTime newestOf(const Archive* old, const ChangePlan& plan) {
     FileTime time = NoTime;
-    if (run.has("-stl")) {
-        for (const ChangePlan::Item& item : plan.items) {
-            uint8_t kind = 0;
-            time = std::max(time, item.fresh != ChangePlan::None ? plan.fresh[item.fresh].writeTime
-                                                                 : old->value(item.old, WriteTime).asTime(kind));
-        }
-    } else if (old && GetProfileInt({"Option", "PreserveModifiedDate"}) != 0) {
-        time = run.file().stamp.writeTime;
+    for (const ChangePlan::Item& item : plan.items) {
+        uint8_t kind = 0;
+        time = std::max(time, item.fresh != ChangePlan::None ? plan.fresh[item.fresh].writeTime
+                                                             : old->value(item.old, WriteTime).asTime(kind));
     }
-    const timespec times[2] = {ToTimespec(NoTime), ToTimespec(time)};
-    if (time != NoTime) futimens(file, times);
+    return time;
 }
 
-bool copyStub(const std::string& module, SafeFile& file, uint64_t& length, std::error_code& reason) {
+bool copyStub(const std::string& module, NewArchiveFile& file, std::error_code& reason) {
     const auto stub = FileReader::open(module, reason);
     if (!stub) return false;
     std::vector<char> piece(1 << 17);
-    for (uint32_t count = 0; stub->Read(piece.data(), piece.size(), &count) == Ok; length += count) {
+    for (uint32_t count = 0; stub->Read(piece.data(), piece.size(), &count) == Ok;) {
         if (count == 0) return true;
-        if (!file.write({piece.data(), count}, reason)) return false;
+        if (!file.write({piece.data(), count})) return false;
     }
     reason = stub->trouble();
     return false;
-}
-
-int finish(EngineRun& run, SafeFile& file, const Archive* old, const ChangePlan& plan) {
-    if (run.cancelledNow() || !IsArchiveUnchanged(run)) return run.outcome();
-    setArchiveTime(run, old, plan, file.descriptor());
-    run.status(GetText(Str::WritingWorkFileBack), false);
-    std::error_code reason;
-    const auto existing = old || run.file().isEmpty ? SafeFile::Replace : SafeFile::Keep;
-    if (file.commit(reason, existing)) return ArcDone;
-    run.failed(run.command.archive, SystemErrorText(reason));
-    return ArcFailed;
 }
 
 int create(EngineRun& run) {
@@ -70,8 +52,7 @@ int create(EngineRun& run) {
     };
     if (run.command.letter == 'f') return ArcNothingToDo;
     if (run.command.letter != 'a') {  // an archive without entries
-        for (const ArcName& name : run.command.names)
-            run.failed(name.path, FormatText(Str::NamedItemNotFound, name.path));
+        for (const ArcName& name : run.command.names) ReportNotFound(run, {name.path});
         return ArcDone;
     }
     const Library library = Library::find();
@@ -92,23 +73,23 @@ int create(EngineRun& run) {
                                        : sevenZipSettings(run, password && run.has("-mhe=on"), run.has("-mtc=on"));
     if (wanted.apply(*settings.get()) != Ok) return refuse(GetText(Str::MethodNotSupported));
 
-    std::error_code reason;
-    SafeFile file(path, reason);
-    if (!file) return refuse(SystemErrorText(reason));
-    uint64_t stubLength = 0;
+    NewArchiveFile file(run);
+    if (!file.open()) return ArcFailed;
     if (const auto module = run.value("-sfx=")) {
         const auto found = FindArcLibrary(module->empty() ? "7zCon.sfx" : *module);
         if (!found) return refuse(FormatText(Str::NamedItemNotFound, module->empty() ? "7zCon.sfx" : *module));
-        if (!copyStub(found->string(), file, stubLength, reason)) return refuse(SystemErrorText(reason));
+        std::error_code reason;
+        if (!copyStub(found->string(), file, reason)) return reason ? refuse(SystemErrorText(reason)) : ArcFailed;
         struct stat status {};
         if (fstat(file.descriptor(), &status) == 0)
             fchmod(file.descriptor(), status.st_mode | (status.st_mode & 0444) >> 2);
     }
     run.status(FormatText(Str::CreatingArchiveKind, isZip ? "ZIP" : "7z"), true);
+    const uint64_t stubLength = file.position();
     run.log((stubLength ? "Creating self-extractor archive: " : "Processing archive: ") + path + "\n");
     const auto out = make<FileWriter>(file.descriptor(), stubLength);
     if (!writeArchive(run, writer, nullptr, plan, password, out)) return run.cancelled() ? ArcCancelled : ArcFailed;
-    return finish(run, file, nullptr, plan);
+    return file.commit(newestOf(nullptr, plan));
 }
 
 // Only a whole 7z archive at the beginning of its file.
@@ -164,16 +145,12 @@ int changeArchive(EngineRun& run) {
         run.failed(run.command.archive, GetText(Str::MethodNotSupported));
         return ArcFailed;
     }
-    std::error_code reason;
-    SafeFile file(run.command.archive, reason);
-    if (!file) {
-        run.failed(run.command.archive, SystemErrorText(reason));
-        return ArcFailed;
-    }
+    NewArchiveFile file(run);
+    if (!file.open()) return ArcFailed;
     run.status(FormatText(Str::UpdatingArchiveKind, "7z"), true);
     const auto out = make<FileWriter>(file.descriptor(), 0);
     if (!writeArchive(run, writer, &archive, plan, password, out)) return run.cancelled() ? ArcCancelled : ArcFailed;
-    return finish(run, file, &archive, plan);
+    return file.commit(newestOf(&archive, plan));
 }
 
 }  // namespace sz

@@ -1,12 +1,13 @@
 #include <algorithm>
 #include <optional>
 
+#include "common/process/parallel.h"
 #include "common/text/texts.h"
 #include "engine/formats/sevenzip/archive.h"
 #include "engine/formats/sevenzip/handler.h"
 #include "engine/formats/sevenzip/outcome.h"
-#include "engine/formats/sevenzip/output.h"
 #include "engine/formats/sevenzip/position.h"
+#include "engine/frontend/entry_sink.h"
 #include "engine/frontend/program_report.h"
 #include "engine/frontend/selection.h"
 
@@ -14,10 +15,31 @@ namespace sz {
 
 namespace {
 
+constexpr EntryWords words = {"Extracting  ", "Testing     ", "Skipping    ", "CreateDir   "};
+
+// Takes the contents of one item. A file that cannot take them is no reason to keep the others from theirs.
+class Destination final : public Served<SequentialOutStream> {
+public:
+    Destination(EntrySink& sink, const OutputItem& item) : file(sink, item) {}
+    Result Write(const void* data, uint32_t size, uint32_t* processed) override {
+        return guarded([&] {
+            if (processed) *processed = size;
+            file.write({static_cast<const char*>(data), size});
+            return Ok;
+        });
+    }
+    EntrySink::File file;
+};
+
 // What the engine calls while it reads the wanted items; possibly on threads of its own, but for one item at a time.
 class Reading final : public Served<ExtractCallback, ReadPassword> {
 public:
-    Reading(EngineRun& run, const Archive& archive, Output* output) : run(run), archive(archive), output(output) {}
+    Reading(EngineRun& run, const Archive& archive, EntrySink& sink, const std::vector<uint32_t>& items)
+        : wantedItems(static_cast<uint32_t>(items.size())), run(run), archive(archive), sink(sink) {
+        comesAgain.resize(archive.count());
+        for (const uint32_t index : items)
+            comesAgain[index] = !archive.value(index, IsFolder).asTruth() && sink.expect(archive.path(index));
+    }
 
     Result SetTotal(uint64_t bytes) override { return position.total(bytes, wantedItems); }
     Result SetCompleted(const uint64_t* bytes) override { return position.reached(bytes); }
@@ -31,7 +53,7 @@ public:
             if (!wanted || state() != Ok) return state();
             describe(index);
             run.item(item.path);
-            if (output) prepare(index);
+            prepare(index);
             *stream = Ref<SequentialOutStream>(destination.get()).release();
             return state();
         });
@@ -72,7 +94,8 @@ public:
     std::optional<std::string> password;
     bool accepted = false;           // it has opened an item
     std::optional<uint32_t> locked;  // the item that it did not open
-    uint32_t wantedItems = 0, errors = 0;
+    const uint32_t wantedItems;
+    uint32_t errors = 0;
 
 private:
     Result state() const { return position.state(); }
@@ -86,36 +109,43 @@ private:
         item.mode = facts.mode;
         item.attributes = facts.attributes;
         item.timeKind = facts.timeKind;
+        item.comesAgain = comesAgain[index];
         isFolder = facts.kind & EntryFolder;
         isEncrypted = facts.encryption != EncryptState::None;
     }
 
     void prepare(uint32_t index) {
-        if (isFolder) return output->extraction.folder(item);
+        if (isFolder) return passOver([&] { sink.folder(item); });
+        if (sink.isTesting()) return;
         const std::string target = archive.linkTarget(index), other = archive.text(index, HardLinkTarget);
-        if (!other.empty()) return output->extraction.hardLink(item, other);
-        if (!target.empty()) return output->extraction.link(item, target);
-        destination = make<Destination>(run, *output, item);
-        wanted = destination->prepare();
-        if (!wanted) destination = {};
+        if (!other.empty()) return passOver([&] { sink.hardLink(item, other); });
+        if (!target.empty()) return passOver([&] { sink.link(item, target); });
+        destination = make<Destination>(sink, item);
+        if (!destination->file.begin()) passOver([&] { destination = {}; });
+    }
+
+    template <typename Work>
+    void passOver(Work work) {
+        work();
+        wanted = false;
     }
 
     void finish(int32_t outcome, const Ref<Destination>& written) {
-        const std::string line = (output ? isFolder ? "CreateDir   " : "Extracting  " : "Testing     ") + item.path;
         if (outcome != Good) {
-            run.log(line + "\t\tError : " + OutcomeWords(outcome));
-            run.failed(item.path, OutcomeReason(outcome, isEncrypted));
+            sink.damaged(item, OutcomeReason(outcome, isEncrypted), written ? words.extracted : words.tested,
+                         std::string("\t\tError : ") + OutcomeWords(outcome));
             ++errors;
-            return;
+        } else if (written) {
+            written->file.keep();
+        } else {
+            sink.tested(item, item.size < 0 ? 0 : static_cast<uint64_t>(item.size));
         }
-        if (written) return written->keep();
-        run.log(line);
-        if (!output) run.count(isFolder, item.size < 0 ? 0 : static_cast<uint64_t>(item.size));
     }
 
     EngineRun& run;
     const Archive& archive;
-    Output* const output;
+    EntrySink& sink;
+    std::vector<bool> comesAgain;
     OutputItem item;
     Ref<Destination> destination;
     bool wanted = false, isFolder = false, isEncrypted = false;
@@ -131,7 +161,7 @@ std::vector<uint32_t> choose(EngineRun& run, const Archive& archive) {
     for (uint32_t index = 0; index < archive.count(); ++index) {
         if (archive.isListed(index, paths[index]) && selection.wants(paths[index], index)) chosen.push_back(index);
     }
-    for (const std::string& name : selection.notFound()) run.failed(name, FormatText(Str::NamedItemNotFound, name));
+    ReportNotFound(run, selection.notFound());
     return chosen;
 }
 
@@ -146,13 +176,12 @@ int readItems(EngineRun& run) {
     run.log("Processing archive: " + run.command.archive + "\n");
     if (const std::string note = LeadingDataNote(run.file()); run.command.letter == 't' && !note.empty()) run.log(note);
     std::vector<uint32_t> items = choose(run, archive);
-    std::optional<Output> output;
-    if (run.command.letter == 'x' && !output.emplace(run).ready()) return ArcFailed;
+    EntrySink sink(run, words, WorkerCount());
+    if (!sink.begin()) return ArcFailed;
 
-    const auto reading = make<Reading>(run, archive, output ? &*output : nullptr);
+    const auto reading = make<Reading>(run, archive, sink, items);
     reading->password = archive.namesPassword();
     reading->accepted = reading->password.has_value();
-    reading->wantedItems = static_cast<uint32_t>(items.size());
     const auto isEncrypted = [&](uint32_t index) { return archive.needsPassword(index); };
     if (!reading->password) {
         const auto first = std::find_if(items.begin(), items.end(), isEncrypted);
@@ -174,14 +203,14 @@ int readItems(EngineRun& run) {
             }
         }
         const Result result =
-            archive->Extract(items.data(), static_cast<uint32_t>(items.size()), !output, reading.get());
+            archive->Extract(items.data(), static_cast<uint32_t>(items.size()), sink.isTesting(), reading.get());
         if (!reading->locked) {
             if (result != Ok && !run.cancelled()) run.failed(run.command.archive, GetText(Str::ArchiveIsBroken));
             break;
         }
         std::erase_if(items, [&](uint32_t item) { return item < *reading->locked; });  // these are done
     }
-    if (output) output->finish();
+    sink.finish();
     if (reading->errors && !run.cancelled()) run.log("\nErrors: " + std::to_string(reading->errors));
     if (!archive.isDamaged() || run.cancelled()) return ArcDone;
     run.log("\n" + GetText(Str::ArchiveIsBroken));

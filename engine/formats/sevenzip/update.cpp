@@ -1,5 +1,7 @@
 #include "engine/formats/sevenzip/update.h"
 
+#include <unordered_set>
+
 #include "common/text/texts.h"
 #include "engine/formats/sevenzip/position.h"
 
@@ -44,7 +46,6 @@ public:
         return guarded([&] {
             *stream = nullptr;
             const NewItem& item = plan.fresh[plan.items[index].fresh];
-            run.log("Compressing  " + item.path + (item.isFolder ? "/" : ""));
             run.item(item.path);
             if (item.isFolder || state() != Ok) return state();
             Ref<SequentialInStream> source;
@@ -55,12 +56,12 @@ public:
                 reading = FileReader::open(item.source, reason);
                 if (!reading) {
                     run.failed(item.source, SystemErrorText(reason));
+                    left.insert(index);
                     return item.replaces ? Failed : Left;  // the old entry is not given away for nothing
                 }
                 current = index;
                 source = Ref<SequentialInStream>(reading.get());
             }
-            run.count(false, item.size);
             *stream = source.release();
             return Ok;
         });
@@ -77,6 +78,16 @@ public:
             *text = newText(password.value_or(""));
             return Ok;
         });
+    }
+
+    // The archive is complete. Empty files and folders have no stream, so nothing was told of them before.
+    void tell() const {
+        for (uint32_t index = 0; index < plan.items.size(); ++index) {
+            if (plan.items[index].fresh == ChangePlan::None || left.contains(index)) continue;
+            const NewItem& item = plan.fresh[plan.items[index].fresh];
+            run.done({"Compressing  ", item.path, item.isFolder ? "/" : ""},
+                     item.isFolder ? EngineRun::Kind::Folder : EngineRun::Kind::File, item.size);
+        }
     }
 
     // The source that could not be read to its end.
@@ -114,6 +125,7 @@ private:
     const std::optional<std::string>& password;
     Ref<FileReader> reading;
     uint32_t current = 0;
+    std::unordered_set<uint32_t> left;  // items whose source could not be opened
     Position position{run};
 };
 
@@ -123,6 +135,7 @@ bool writeArchive(EngineRun& run, const Ref<OutArchive>& writer, const Archive* 
                   const std::optional<std::string>& password, const Ref<FileWriter>& out) {
     const auto callback = make<Writing>(run, old, plan, password);
     const Result result = writer->UpdateItems(out.get(), static_cast<uint32_t>(plan.items.size()), callback.get());
+    if (result == Ok) callback->tell();
     if (result == Ok || run.cancelled()) return result == Ok;
     if (out->trouble())
         run.failed(run.command.archive, SystemErrorText(out->trouble()));

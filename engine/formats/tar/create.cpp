@@ -2,7 +2,6 @@
 #include <map>
 #include <optional>
 
-#include "common/files/safe_file.h"
 #include "common/process/parallel.h"
 #include "common/settings/profile.h"
 #include "common/text/texts.h"
@@ -14,24 +13,18 @@
 namespace {
 
 constexpr size_t pieceSize = 1024 * 1024;
+constexpr const char* changedText = "読み込み中にファイルが変更されました。";
 
 // The new archive's bytes on their way to disk. An encoder may write long after it got its last byte, so the user's
 // wish to stop is asked for here, too.
 class ArchiveSink : public ByteSink {
 public:
-    ArchiveSink(EngineRun& run, SafeFile& file) : run(run), file(file) {}
-    bool write(std::string_view bytes) override {
-        run.advance(0);
-        if (run.cancelled()) return false;
-        std::error_code reason;
-        if (file.write(bytes, reason)) return true;
-        run.abort(run.command.archive, SystemErrorText(reason));
-        return false;
-    }
+    ArchiveSink(EngineRun& run, NewArchiveFile& file) : run(run), file(file) {}
+    bool write(std::string_view bytes) override { return !run.cancelledLately() && file.write(bytes); }
 
 private:
     EngineRun& run;
-    SafeFile& file;
+    NewArchiveFile& file;
 };
 
 class Job {
@@ -40,32 +33,28 @@ public:
         : run(run),
           kind(kind),
           threads(WorkerCount(run.number("-mmt=", GetProfileInt({"Tar32", "CpuThread"})))),
-          keepsHardLinks(GetProfileInt({"Tar32", "HardLnk"}) != 0),
-          sources(run.command, !isSingleStream(kind) && (run.has("-ol") || GetProfileInt({"Tar32", "SymLnk"})),
-                  threads) {}
+          keepsHardLinks(GetProfileInt({"Tar32", "HardLnk"}) != 0) {}
 
     int all() {
-        std::error_code reason;
-        SafeFile file(run.command.archive, reason);
-        if (!file) {
-            run.failed(run.command.archive, SystemErrorText(reason));
+        const std::string& archive = run.command.archive;
+        const bool keepsLinks = !isSingleStream(kind) && (run.has("-ol") || GetProfileInt({"Tar32", "SymLnk"}));
+        const ChangePlan plan = planAdding(run, {}, keepsLinks ? LinksAs::Links : LinksAs::Contents);
+        if (run.cancelled()) return run.outcome();
+        if (plan.fresh.empty()) {
+            run.failed(archive, GetText(Str::NothingToCompress));
             return ArcFailed;
         }
-        const uint64_t size = sources.totalSize();
-        run.start(size, static_cast<uint32_t>(sources.count()));
-        run.log("Creating archive: " + run.command.archive + "\n");
+        NewArchiveFile file(run);
+        if (!file.open()) return ArcFailed;
+        uint64_t size = 0;
+        for (const NewItem& item : plan.fresh) size += item.size;
+        run.start(size, static_cast<uint32_t>(plan.fresh.size()));
+        run.log("Creating archive: " + archive + "\n");
         ArchiveSink sink(run, file);
-        const bool written = isSingleStream(kind) ? packFile(sink) : packTree(sink, size);
-        if (!written || run.cancelledNow() || !IsArchiveUnchanged(run)) {
-            const int code = run.outcome();
-            return code == ArcDone || code == ArcSomeFailed ? ArcFailed : code;
-        }
-        if (!file.commit(reason, run.file().isEmpty ? SafeFile::Replace : SafeFile::Keep)) {
-            run.failed(run.command.archive, SystemErrorText(reason));
-            return ArcFailed;
-        }
-        if (run.has("-stl") && newest != NoTime) SetFileTimes(run.command.archive, newest, NoTime, reason);
-        return run.outcome();
+        TarSources sources(plan.fresh, run.has("-g"), threads);
+        const bool written =
+            isSingleStream(kind) ? packFile(sink, sources, plan.fresh) : packTree(sink, sources, plan.fresh, size);
+        return written ? file.commit(newest) : run.failure();
     }
 
 private:
@@ -78,35 +67,29 @@ private:
         return options;
     }
 
-    bool packTree(ByteSink& sink, uint64_t size) {
+    bool packTree(ByteSink& sink, TarSources& sources, const std::vector<NewItem>& items, uint64_t size) {
         std::unique_ptr<ByteSink> encoder;
         if (const std::optional<StreamCoding> coding = StreamCodingOf(kind)) {
             EncoderOptions how = options();
-            how.expected = static_cast<int64_t>(size + TarBlockSize * 2 * sources.count());
+            how.expected = static_cast<int64_t>(size + TarBlockSize * 2 * items.size());
             encoder = MakeEncoder(*coding, sink, how);
         }
         TarWriter writer(encoder ? *encoder : sink);
-        while (std::optional<TarSource> source = sources.next()) {
+        for (const NewItem& item : items) {
+            std::optional<TarSource> source = sources.next();
             if (run.cancelled()) return false;
-            run.item(source->item.name);
-            if (!source->trouble && isArchive(*source)) continue;
+            run.item(item.path);
             if (source->trouble)
-                leaveOut(*source);
+                leaveOut(item, source->trouble);
             else if (!store(writer, *source))
                 return false;
         }
         return writer.finish();
     }
 
-    bool isArchive(const TarSource& source) const {
-        const FileStamp& archive = run.file().stamp;
-        return archive.inode && source.inode == archive.inode && source.path == run.command.archive;
-    }
-
-    void leaveOut(const TarSource& source) {
-        const std::string reason = SystemErrorText(source.trouble);
-        run.log(" Skipped: " + source.item.name + "  " + reason);
-        run.failed(source.path, reason);
+    void leaveOut(const NewItem& item, const std::error_code& trouble) {
+        const std::string reason = SystemErrorText(trouble);
+        run.refused({" Skipped: ", item.path, "  " + reason}, reason);
     }
 
     bool store(TarWriter& writer, TarSource& source) {
@@ -119,11 +102,11 @@ private:
                 item.size = 0;
             }
         }
-        run.log(" Adding: " + item.name);
         newest = std::max(newest, item.writeTime);
         if (!writer.header(item)) return false;
         if (item.size && !copy(writer, source)) return false;
-        run.count(item.type == '5', static_cast<uint64_t>(item.size));
+        run.done({" Adding: ", item.name}, item.type == '5' ? EngineRun::Kind::Folder : EngineRun::Kind::File,
+                 static_cast<uint64_t>(item.size));
         return true;
     }
 
@@ -136,8 +119,7 @@ private:
         });
         if (!whole && run.cancelled()) return false;
         if (left) {
-            run.log(" Changed: " + source.item.name);
-            run.failed(source.path, "読み込み中にファイルが変更されました。");
+            run.refused({" Changed: ", source.item.name}, changedText);
             const std::string zeros(pieceSize, '\0');
             for (; left && !run.cancelled(); left -= std::min<int64_t>(left, pieceSize)) {
                 if (!writer.write(std::string_view(zeros).substr(0, static_cast<size_t>(left)))) return false;
@@ -169,10 +151,10 @@ private:
         return true;
     }
 
-    bool packFile(ByteSink& sink) {
-        const std::optional<TarSource> source = sources.count() == 1 ? sources.next() : std::nullopt;
+    bool packFile(ByteSink& sink, TarSources& sources, const std::vector<NewItem>& items) {
+        const std::optional<TarSource> source = items.size() == 1 ? sources.next() : std::nullopt;
         if (source && source->trouble) {
-            leaveOut(*source);
+            leaveOut(items.front(), source->trouble);
             return false;
         }
         if (!source || source->item.type != '0') {
@@ -180,7 +162,6 @@ private:
             return false;
         }
         const TarItem& item = source->item;
-        run.log("Compressing  " + item.name);
         run.item(item.name);
         EncoderOptions how = options();
         how.size = how.expected = item.size;
@@ -188,11 +169,10 @@ private:
         how.writeTime = newest = item.writeTime;
         const std::unique_ptr<ByteSink> encoder = MakeEncoder(*StreamCodingOf(kind), sink, how);
         if (!read(*source, [&](std::string_view bytes) { return encoder->write(bytes); }) || !encoder->finish()) {
-            run.log("  *error!!");
-            if (!run.cancelled()) run.failed(source->path, "読み込み中にファイルが変更されました。");
+            if (!run.cancelled()) run.refused({"Compressing  ", item.name, "  *error!!"}, changedText);
             return false;
         }
-        run.count(false, static_cast<uint64_t>(item.size));
+        run.done({"Compressing  ", item.name}, EngineRun::Kind::File, static_cast<uint64_t>(item.size));
         return true;
     }
 
@@ -200,7 +180,6 @@ private:
     const TarArchiveKind kind;
     const unsigned threads;
     const bool keepsHardLinks;
-    TarSources sources;
     std::map<std::pair<uint64_t, uint64_t>, std::string> linked;  // the first name of each file that has several
     FileTime newest = NoTime;
     std::vector<char> buffer;

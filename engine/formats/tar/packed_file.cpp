@@ -4,7 +4,6 @@
 #include <zstd.h>
 
 #include <algorithm>
-#include <optional>
 
 #include "common/archives/bytes.h"
 #include "common/text/coding.h"
@@ -12,7 +11,7 @@
 #include "common/text/texts.h"
 #include "engine/codecs/file_part.h"
 #include "engine/formats/tar/tar_handler.h"
-#include "engine/frontend/extraction.h"
+#include "engine/frontend/entry_sink.h"
 #include "engine/frontend/selection.h"
 
 namespace {
@@ -151,46 +150,27 @@ PackedFile DescribePackedFile(const std::string& archive, TarArchiveKind kind) {
 }
 
 int ReadPackedFile(EngineRun& run, TarArchive& archive) {
-    const bool testing = run.command.letter == 't';
     const PackedFile known = DescribePackedFile(run.command.archive, archive.kind());
     Selection selection(run.command.names);
     if (!selection.wants(known.name, 0)) {
-        for (const std::string& name : selection.notFound()) run.failed(name, FormatText(Str::NamedItemNotFound, name));
+        ReportNotFound(run, selection.notFound());
         return run.outcome();
     }
     run.start(archive.size(), 1);
     run.item(known.name);
-    std::optional<Extraction> output;
-    std::optional<OutputFile> file;
-    if (!testing) {
-        output.emplace(run);
-        if (!output->ready()) return ArcFailed;
-        // Its size may be wrong, so it does not count.
-        if (auto made = output->create({.path = known.name, .index = 0, .writeTime = known.writeTime})) {
-            file.emplace(std::move(*made));
-        }
-        if (!file) {
-            run.log("Skipping    " + known.name);
-            return run.outcome();
-        }
-    }
-    std::error_code reason;
-    uint64_t size = 0;
+    EntrySink sink(run, {"Extracting  ", "Testing     ", "Skipping    "});
+    if (!sink.begin()) return ArcFailed;
+    // Its size may be wrong, so it does not count.
+    EntrySink::File file(sink, {.path = known.name, .index = 0, .writeTime = known.writeTime});
     bool goesOn = true;
-    for (std::string_view part; goesOn && !(part = archive.stream().some(UINT64_MAX)).empty();) {
-        size += part.size();
-        goesOn = !run.cancelled() && (!file || file->write(part, reason));
-    }
-    if (run.cancelled()) return run.outcome();
-    if (goesOn && archive.stream().failed()) {
-        run.log("Data Error\t" + known.name);
+    for (std::string_view part; goesOn && !(part = archive.stream().some(UINT64_MAX)).empty();)
+        goesOn = file.write(part);
+    if (run.cancelled() || file.isLeftOut()) return run.outcome();
+    if (archive.stream().failed()) {
+        run.told({"Data Error\t", known.name});
         return TarDamaged(run, archive);
     }
-    if (!goesOn || (file && !file->keep(reason))) {
-        run.failed(known.name, SystemErrorText(reason));
-        return run.outcome();
-    }
-    if (testing) run.count(false, size);
-    run.log((testing ? "Testing     " : "Extracting  ") + known.name);
+    file.keep();
+    sink.finish();
     return run.outcome();
 }

@@ -1,0 +1,299 @@
+#include <linux/capability.h>
+#include <sys/syscall.h>
+#include <sys/wait.h>
+#include <unistd.h>
+
+#include <iterator>
+#include <set>
+#include <sstream>
+
+#include "common/archives/bytes.h"
+#include "common/archives/crc16.h"
+#include "engine/codecs/inflate.h"
+#include "engine/formats/lzh/header.h"
+#include "engine/formats/rar/rar_maker.h"
+#include "engine/frontend/archive_test.h"
+#include "engine/zip/zip_maker.h"
+
+namespace fs = std::filesystem;
+
+// What a host may rely on, whatever format it works with.
+
+namespace {
+
+struct Format {
+    const char* file;
+    ArchiveTypeCode type;
+    bool isChanged = true;     // else it is only made anew
+    bool keepsFolders = true;  // as entries of their own
+};
+constexpr Format formats[] = {{"a.zip", ArchiveTypeCode::Zip},
+                              {"a.7z", ArchiveTypeCode::SevenZip},
+                              {"a.lzh", ArchiveTypeCode::Lzh},
+                              {"a.cab", ArchiveTypeCode::Cab, true, false},
+                              {"a.tar", ArchiveTypeCode::Tar, false}};
+
+void PrintTo(const Format& format, std::ostream* out) {
+    *out << format.file;
+}
+
+std::string nameOf(const testing::TestParamInfo<Format>& format) {
+    return std::string(format.param.file).substr(2);
+}
+
+class Contract : public ArchiveTest, public testing::WithParamInterface<Format> {
+protected:
+    Contract() : ArchiveTest(GetParam().type, GetParam().file) { command.tarKind = TarArchiveKind::Tar; }
+
+    uint32_t folders(uint32_t count) const { return GetParam().keepsFolders ? count : 0; }
+    void expectCounts(uint32_t files, uint32_t folders, const char* job) const {
+        EXPECT_EQ(result.files, files) << job << "\n" << result.log;
+        EXPECT_EQ(result.folders, folders) << job << "\n" << result.log;
+    }
+};
+INSTANTIATE_TEST_SUITE_P(Formats, Contract, testing::ValuesIn(formats), nameOf);
+
+}  // namespace
+
+TEST_P(Contract, ATreeIsStoredWithAllBelowIt) {
+    ASSERT_EQ(run('a', {{"docs", ArcName::Tree}}), ArcDone) << failures();
+    std::istringstream listed(list());
+    const std::set<std::string> names(std::istream_iterator<std::string>(listed), {});
+    std::set<std::string> wanted{"docs/a.txt", "docs/deep/日本語.txt"};
+    if (GetParam().keepsFolders) wanted.insert({"docs", "docs/deep"});
+    EXPECT_EQ(names, wanted);
+}
+
+TEST_P(Contract, FoldersStayBehindWhenThatIsWanted) {
+    ASSERT_EQ(run('a', {{"docs", ArcName::Tree}}, {"-j"}), ArcDone) << failures();
+    EXPECT_EQ(list(), "a.txt 日本語.txt");
+}
+
+TEST_P(Contract, EveryJobCountsWhatItDid) {
+    put("empty", "");
+    ASSERT_EQ(run('a', {{"docs", ArcName::Tree}, {"readme.txt"}, {"empty"}}), ArcDone) << failures();
+    expectCounts(4, folders(2), "create");
+    EXPECT_EQ(result.bytes, 3'000'001u + 34 + 1);
+    EXPECT_NE(result.log.find("empty"), std::string::npos) << result.log;
+    ASSERT_EQ(run('t'), ArcDone) << failures();
+    expectCounts(4, folders(2), "test");
+    ASSERT_EQ(run('x'), ArcDone) << failures();
+    expectCounts(4, folders(2), "extract");
+    EXPECT_TRUE(fs::is_empty(out / "empty"));
+    if (!GetParam().isChanged) return;
+    command.targets = {"papers"};
+    ASSERT_EQ(run('n', {{"docs", ArcName::Tree}}), ArcDone) << failures();
+    expectCounts(2, folders(2), "rename");
+    ASSERT_EQ(run('d', {{"papers/deep", ArcName::Tree}, {"readme.txt"}}), ArcDone) << failures();
+    expectCounts(2, folders(1), "delete");
+    EXPECT_EQ(run('d', {{"gone"}}), ArcSomeFailed);
+    expectCounts(0, 0, "delete nothing");
+}
+
+TEST_P(Contract, ANameForgesNoLineOfTheLog) {
+    const std::string name = "x\nExtracting  forged.txt";
+    put(name, "x");
+    const auto expectHonest = [&](const char* job) {
+        EXPECT_EQ(result.log.find("\nExtracting  forged"), std::string::npos) << job << "\n" << result.log;
+    };
+    ASSERT_EQ(run('a', {{name}}), ArcDone) << failures();
+    expectHonest("create");
+    ASSERT_EQ(run('t'), ArcDone) << failures();
+    expectHonest("test");
+    ASSERT_EQ(run('x'), ArcDone) << failures();
+    expectHonest("extract");
+    EXPECT_EQ(read(out / name), "x");
+}
+
+TEST_P(Contract, AReadOnlyArchiveStays) {
+    if (GetParam().isChanged)
+        ASSERT_EQ(run('a', {{"readme.txt"}}), ArcDone);
+    else
+        write("");  // what else could be changed
+    const std::string before = read(archive);
+    fs::permissions(archive, fs::perms::owner_read);
+    const pid_t child = fork();
+    if (child == 0) {  // for the superuser nothing is read-only
+        __user_cap_header_struct header{_LINUX_CAPABILITY_VERSION_3, 0};
+        __user_cap_data_struct none[2]{};
+        _exit(syscall(SYS_capset, &header, none) != 0 ? 2 : run('a', {{"run.sh"}}) == ArcDone);
+    }
+    int status = 0;
+    ASSERT_EQ(waitpid(child, &status, 0), child);
+    EXPECT_EQ(status, 0);
+    EXPECT_TRUE(read(archive) == before);
+}
+
+TEST_P(Contract, AFileAndAFolderNeverShareAName) {
+    if (!GetParam().isChanged) return;
+    put("both", "file");
+    ASSERT_EQ(run('a', {{"docs/a.txt"}, {"both"}, {"readme.txt"}}), ArcDone) << failures();
+    const std::string names = list();
+
+    fs::remove(source / "both");
+    fs::create_directories(source / "both/deep");
+    put("both/deep/b.txt", "below");
+    EXPECT_NE(run('a', {{"both", ArcName::Tree}}), ArcDone) << "a folder in a file's place";
+    EXPECT_EQ(list(), names);
+    EXPECT_NE(run('a', {{"both/deep/b.txt"}}), ArcDone) << "below a file";
+    EXPECT_EQ(list(), names);
+    fs::remove_all(source / "docs");
+    put("docs", "a file now");
+    EXPECT_NE(run('a', {{"docs"}}), ArcDone) << "a file in the place of a folder without an entry";
+    EXPECT_EQ(list(), names);
+
+    const std::pair<ArcName, const char*> renames[] = {
+        {{"docs", ArcName::Tree}, "both"}, {{"readme.txt"}, "docs"}, {{"readme.txt"}, "both/readme.txt"}};
+    for (const auto& [name, target] : renames) {
+        command.targets = {target};
+        EXPECT_EQ(run('n', {name}), ArcSomeFailed) << target;
+        EXPECT_EQ(list(), names) << target;
+    }
+}
+
+TEST_P(Contract, AnEmptyFileIsNoArchive) {
+    write("");
+    for (const char letter : {'t', 'x'}) {
+        EXPECT_NE(run(letter), ArcDone) << letter;
+        EXPECT_EQ(result.failures.size(), 1u) << letter;
+    }
+    EXPECT_EQ(run('a', {{"readme.txt"}}), ArcDone) << failures();
+}
+
+namespace {
+
+constexpr const char* texts[] = {"first", "second", "third"};
+
+void replaceAll(std::string& bytes, const std::string& old, const std::string& now) {
+    for (size_t at = bytes.find(old); at != bytes.npos; at = bytes.find(old, at)) bytes.replace(at, old.size(), now);
+}
+
+std::string inUtf16(const std::string& text) {
+    std::string wide;
+    for (const char letter : text) wide += {letter, '\0'};
+    return wide;
+}
+
+// Archives with three entries of one name, which most programs refuse to make.
+class EqualNames : public ArchiveTest, public testing::WithParamInterface<Format> {
+protected:
+    EqualNames() : ArchiveTest(GetParam().type, GetParam().file) {}
+
+    void SetUp() override {
+        ArchiveTest::SetUp();
+        write(make());
+    }
+
+    std::string make() {
+        std::string bytes;
+        switch (type) {
+            case ArchiveTypeCode::Zip: {
+                std::vector<MadeEntry> entries;
+                for (const char* text : texts) entries.push_back({.name = "same", .contents = text});
+                return makeZip(entries).all();
+            }
+            case ArchiveTypeCode::Rar:
+                for (const char* text : texts) bytes += rar5::item({.name = "same", .data = text});
+                return rar5::begin() + bytes + rar5::end();
+            case ArchiveTypeCode::Lzh:
+                for (const std::string text : texts) {
+                    LzhHeader header;
+                    header.path = "same";
+                    header.method = "-lh0-";
+                    header.size = header.packedSize = text.size();
+                    header.crc = Crc16(0, text);
+                    bytes += MakeLzhHeader(header) + text;
+                }
+                return bytes + '\0';
+            case ArchiveTypeCode::Tar:
+                for (const char* text : texts) {
+                    put("same", text);
+                    shell("tar rf ../a.tar same");
+                }
+                return read(archive);
+            case ArchiveTypeCode::SevenZip:
+                for (const char* name : {"sam1", "sam2", "sam3"}) put(name, texts[name[3] - '1']);
+                shell("7z a -mx=0 -mhc=off ../a.7z sam1 sam2 sam3");
+                bytes = read(archive);
+                for (const char* name : {"sam1", "sam2", "sam3"}) replaceAll(bytes, inUtf16(name), inUtf16("same"));
+                return withSevenZipSums(bytes);
+            default:  // so large that each has a folder of its own
+                for (const char* name : {"sam1", "sam2", "sam3"})
+                    put(name, texts[name[3] - '1'] + std::string(1'000'000, '.'));
+                EXPECT_EQ(run('a', {{"sam1"}, {"sam2"}, {"sam3"}}, {"-mm=None"}), ArcDone) << failures();
+                bytes = read(archive);
+                for (const char* name : {"sam1", "sam2", "sam3"}) replaceAll(bytes, name, "same");
+                return bytes;
+        }
+    }
+
+    static std::string withSevenZipSums(std::string bytes) {
+        constexpr size_t head = 32, sumAt = 28, startAt = 12, startSumAt = 8;
+        ByteReader start(std::string_view(bytes).substr(startAt));
+        const uint64_t at = head + start.u64(), size = start.u64();
+        const auto put = [&](size_t place, uint32_t sum) { bytes.replace(place, 4, ByteWriter().u32(sum).bytes); };
+        put(sumAt, Crc32(0, std::string_view(bytes).substr(at, size)));
+        put(startSumAt, Crc32(0, std::string_view(bytes).substr(startAt, head - startAt)));
+        return bytes;
+    }
+
+    void shell(const std::string& line) const {
+        ASSERT_EQ(std::system(("cd '" + source.string() + "' && (" + line + ") >/dev/null").c_str()), 0) << line;
+    }
+
+    int extract(Overwrite rule) {
+        fs::remove_all(out);
+        command.overwrite = rule;
+        return run('x');
+    }
+    // "same=first same (1)=second"
+    std::string arrived() const {
+        std::set<std::string> files;
+        for (const fs::directory_entry& file : fs::directory_iterator(out)) {
+            const std::string text = read(file.path());
+            files.insert(file.path().filename().string() + "=" + text.substr(0, text.find('.')));
+        }
+        std::string all;
+        for (const std::string& file : files) all += (all.empty() ? "" : " ") + file;
+        return all;
+    }
+};
+constexpr Format rar = {"a.rar", ArchiveTypeCode::Rar};
+INSTANTIATE_TEST_SUITE_P(Formats, EqualNames,
+                         testing::Values(formats[0], formats[1], formats[2], formats[3], formats[4], rar), nameOf);
+
+}  // namespace
+
+TEST_P(EqualNames, TheRuleHoldsForThemToo) {
+    const struct {
+        Overwrite rule;
+        int code;
+        const char* files;
+        uint32_t count;
+    } cases[] = {
+        {Overwrite::Rename, ArcDone, "same (1)=second same (2)=third same=first", 3},
+        {Overwrite::All, ArcSomeFailed, "same=third", 1},
+        {Overwrite::Skip, ArcSomeFailed, "same=first", 1},
+    };
+    for (const auto& [rule, code, files, count] : cases) {
+        SCOPED_TRACE(files);
+        EXPECT_EQ(extract(rule), code) << failures();
+        EXPECT_EQ(arrived(), files);
+        EXPECT_EQ(result.files, count) << result.log;
+        EXPECT_EQ(result.skipped, 3 - count);
+        EXPECT_EQ(result.failures.size(), 3 - count) << failures();
+        EXPECT_EQ(result.log.find("same (2)") != result.log.npos, rule == Overwrite::Rename) << result.log;
+    }
+    host.overwrite = [](void*, const ZelborItem*, const ZelborItem*, char*, size_t) -> int { return ZelborNo; };
+    EXPECT_EQ(extract(Overwrite::Ask), ArcDone) << "the user has left them out";
+    EXPECT_EQ(arrived(), "same=first");
+}
+
+TEST_P(EqualNames, ADamagedOneTakesNothingAway) {
+    if (type == ArchiveTypeCode::Tar) GTEST_SKIP() << "its data have no check";
+    std::string bytes = read(archive);
+    replaceAll(bytes, "third", "THIRD");
+    write(bytes);
+    EXPECT_NE(extract(Overwrite::All), ArcDone);
+    EXPECT_EQ(arrived(), "same=second");
+}

@@ -1,0 +1,79 @@
+#pragma once
+
+#include <optional>
+#include <string>
+#include <string_view>
+#include <utility>
+#include <vector>
+
+#include "engine/codecs/task_queue.h"
+#include "engine/frontend/extraction.h"
+
+// Takes the entries of an archive that is extracted or tested. A family only reads: here begins an entry, these are its
+// bytes, it is sound, or it is damaged for this reason. Everything else is the same for all and happens here: small
+// contents stay in memory until they have proved sound, a large file is made at its first bytes, a test writes nothing,
+// and whatever came of an entry is counted and logged.
+//
+// May be called from several threads. A family that reads with one only gets `writers`: so many other threads then put
+// small files on disk while it reads on.
+class EntrySink {
+public:
+    EntrySink(EngineRun& run, const EntryWords& words, unsigned writers = 0);
+
+    bool isTesting() const { return testing; }
+    // Before anything else. False: the result says why nothing can be extracted.
+    bool begin();
+    bool hasRoom(uint64_t bytes) { return !output || output->hasRoom(bytes); }  // false: in the result, too
+    // For each file and link in the archive's order; the answer goes into the item.
+    bool expect(std::string_view path) { return output && output->expect(path); }
+
+    void folder(const OutputItem& item);
+    void link(const OutputItem& item, std::string target);
+    void hardLink(const OutputItem& item, std::string otherEntry);
+    void whole(const OutputItem& item, std::string_view contents);  // of a file: all of them, and sound
+    void tested(const OutputItem& item, uint64_t bytes);            // a file that the family has read by itself
+    // The log gets `before`, the path and `after`.
+    void damaged(const OutputItem& item, std::string_view reason, std::string_view before, std::string_view after = {});
+
+    // A file whose contents come piece by piece. What is not kept leaves nothing behind.
+    class File {
+    public:
+        File(EntrySink& sink, OutputItem item) : sink(sink), item(std::move(item)) {}
+
+        // For a reader that can pass over what is left out only now: makes a large file, which write() does otherwise.
+        bool begin() { return isSmall(0) || open(); }
+        bool write(std::string_view bytes);        // false: no more of it is wanted
+        bool hole(uint64_t length);                // so many zeros
+        void restart();                            // all that came was wrong, as with a wrong password
+        void fail(const std::error_code& reason);  // it is left out for a reason outside of the archive
+        // Complete and sound. When the item is a symbolic link, the contents are its target.
+        void keep(const char* remark = "");
+        bool isLeftOut() const { return leftOut; }  // and the result says why
+
+    private:
+        bool open();
+        bool isSmall(size_t more) const;
+
+        EntrySink& sink;
+        OutputItem item;
+        std::optional<OutputFile> file;
+        std::string contents;
+        uint64_t length = 0;
+        bool leftOut = false;
+    };
+
+    void finish();  // after the last entry
+
+private:
+    void store(OutputItem item, std::string contents);
+    void handOver();
+
+    EngineRun& run;
+    const EntryWords words;
+    const bool testing;
+    const unsigned writerCount;
+    std::optional<Extraction> output;
+    std::vector<std::pair<OutputItem, std::string>> batch;  // for the writers
+    size_t batchBytes = 0;
+    std::optional<TaskQueue> writers;  // last: they use all of the above
+};
