@@ -138,6 +138,7 @@ Extraction::Folder Extraction::openFolder(const std::string& path, std::error_co
 bool Extraction::expect(std::string_view entryPath) {
     if (!root) return false;
     const std::optional<std::string> path = diskPath(entryPath);
+    const std::lock_guard hold(lock);  // files that came before are being written meanwhile
     return path && !written.insert(*path);
 }
 

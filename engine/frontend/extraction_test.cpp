@@ -74,6 +74,22 @@ protected:
 
 }  // namespace
 
+// A family that reads with one thread leaves the writing to others.
+TEST_F(ExtractionTest, ExpectsEntriesWhileEarlierOnesAreWritten) {
+    constexpr uint32_t written = 2000, expected = 200'000;
+    EngineRun run(command, &host, result);
+    Extraction extraction(run);
+    std::thread writer([&] {
+        for (uint32_t i = 0; i < written; ++i) extraction.store({.path = "w" + std::to_string(i), .index = i}, "x");
+    });
+    bool isFree = true;
+    for (uint32_t i = 0; i < expected; ++i) isFree &= !extraction.expect("e" + std::to_string(i));
+    writer.join();
+    extraction.finish();
+    EXPECT_TRUE(isFree);
+    EXPECT_EQ(result.files, written);
+}
+
 TEST_F(ExtractionTest, NamesArriveAsStoredAndNeverOutside) {
     const std::pair<std::string, std::string> cases[] = {{"../../evil", "evil"},
                                                          {"/abs/olute", "abs/olute"},
