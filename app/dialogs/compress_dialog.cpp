@@ -101,7 +101,7 @@ CMyCompressShExt::CMyCompressShExt(QWidget* owner, const CompressPlan& proposed)
     if (m_plan.choices.encrypt) {
         for (const FormatFamily& family : m_families) family.page->encrypt(*m_plan.choices.encrypt);
     }
-    KeepDialogPlace(this, "MakeArcDlgSize");
+    KeepDialogPlace(this, {"MakeArcDlgSize", "Place"});
     m_name->setFocus();
     m_name->lineEdit()->selectAll();
 }

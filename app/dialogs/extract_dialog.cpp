@@ -57,7 +57,7 @@ CMeltDlg::CMeltDlg(QWidget* owner, Mode mode, const ArcFile& archive, const Extr
     setAcceptDrops(true);
     makeParts(mode, archive);
     arrange(mode);
-    KeepDialogPlace(this, "ExtractDlgSize");
+    KeepDialogPlace(this, {"ExtractDlgSize", "Place"});
 
     LoadHistoryCombo(m_folder, {"DirHistory", "File%d"}, true);
     // The proposed folder can be chosen again after another one was tried.

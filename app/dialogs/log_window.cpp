@@ -104,7 +104,7 @@ public:
         column->addLayout(footer());
         resize(LetterWidth(fontMetrics()) * 110, fontMetrics().height() * 34);
         bindKeys();
-        KeepDialogPlace(this, "LogDlgSize");
+        KeepDialogPlace(this, {"LogDlgSize", "Place"});
         m_view->setFocus();
     }
 

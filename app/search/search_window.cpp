@@ -67,7 +67,7 @@ CLzhFind::CLzhFind(const std::string& folder, CKAVORODoc* document, Opener open)
         connect(document, &CKAVORODoc::listingChanged, this, follow);
     }
     showSearching(false);
-    KeepDialogPlace(this, "FindDlgSize", m_list->horizontalHeader());
+    KeepDialogPlace(this, {"FindDlgSize", "Place"}, m_list->horizontalHeader(), Setting("FindDlgSize", "Columns"));
     m_form->setFocus();
 }
 

@@ -14,8 +14,8 @@ namespace {
 // Lives as long as the window that it watches.
 class PlaceKeeper : public QObject {
 public:
-    PlaceKeeper(QWidget* window, SettingSection section, QHeaderView* header)
-        : QObject(window), window(window), section(section), header(header) {
+    PlaceKeeper(QWidget* window, const Setting& place, QHeaderView* header, const std::optional<Setting>& columns)
+        : QObject(window), window(window), place(place), header(header), columns(columns) {
         window->installEventFilter(this);
     }
 
@@ -28,11 +28,9 @@ private:
     }
 
     void restore() {
-        const auto stored = [this](SettingName name) {
-            return QByteArray::fromStdString(GetProfileBinary({section, name}));
-        };
-        if (header) header->restoreState(stored("Columns"));
-        if (!window->restoreGeometry(stored("Place"))) centre();
+        const auto stored = [](const Setting& setting) { return QByteArray::fromStdString(GetProfileBinary(setting)); };
+        if (header && columns) header->restoreState(stored(*columns));
+        if (!window->restoreGeometry(stored(place))) centre();
         FitOnScreen(window);
     }
 
@@ -40,21 +38,22 @@ private:
     void centre() {
         const QWidget* owner = window->parentWidget();
         const QRect around = owner ? owner->window()->frameGeometry() : window->screen()->availableGeometry();
-        QRect place = window->geometry();
-        place.moveCenter(around.center());
-        window->setGeometry(place);
+        QRect middle = window->geometry();
+        middle.moveCenter(around.center());
+        window->setGeometry(middle);
     }
 
     void store() {
         ProfileTransaction together;
-        if (header) WriteProfileBinary({section, "Columns"}, header->saveState().toStdString());
-        WriteProfileBinary({section, "Place"}, window->saveGeometry().toStdString());
+        if (header && columns) WriteProfileBinary(*columns, header->saveState().toStdString());
+        WriteProfileBinary(place, window->saveGeometry().toStdString());
         together.commit();
     }
 
     QWidget* window;
-    SettingSection section;
+    const Setting place;
     QPointer<QHeaderView> header;
+    const std::optional<Setting> columns;
     bool restored = false;
 };
 
@@ -72,6 +71,7 @@ void FitOnScreen(QWidget* window) {
     window->setGeometry(place);
 }
 
-void KeepDialogPlace(QWidget* window, SettingSection section, QHeaderView* header) {
-    new PlaceKeeper(window, section, header);
+void KeepDialogPlace(QWidget* window, const Setting& place, QHeaderView* header,
+                     const std::optional<Setting>& columns) {
+    new PlaceKeeper(window, place, header, columns);
 }

@@ -3,6 +3,7 @@
 #include <QFontMetrics>
 #include <QString>
 #include <QWidget>
+#include <optional>
 
 #include "common/settings/setting.h"
 
@@ -25,9 +26,10 @@ int LetterWidth(const QFontMetrics& font);
 void FitOnScreen(QWidget* window);
 
 class QHeaderView;
-// Size and place come back from that section's Place when the window is first shown and are stored when it closes, with
-// a header also its Columns. They fit the screen that is there.
-void KeepDialogPlace(QWidget* window, SettingSection section, QHeaderView* header = nullptr);
+// Size and place come back from that setting when the window is first shown and are stored when it closes, and so do
+// the columns of a header. They fit the screen that is there.
+void KeepDialogPlace(QWidget* window, const Setting& place, QHeaderView* header = nullptr,
+                     const std::optional<Setting>& columns = std::nullopt);
 
 // The page of that topic ("EXT_COMPRESS.htm#anchor") in the browser. Only Help buttons call it.
 void ShowOnlineHelp(const QString& topic);

@@ -112,7 +112,7 @@ TEST(DialogPlace, BeginsInTheMiddleOfItsOwner) {
     QWidget owner;
     owner.setGeometry(100, 100, 501, 401);
     QDialog dialog(&owner);
-    KeepDialogPlace(&dialog, "FindDlgSize");
+    KeepDialogPlace(&dialog, {"FindDlgSize", "Place"});
     dialog.resize(301, 201);
     dialog.show();
     EXPECT_EQ(dialog.geometry().center(), owner.geometry().center());
@@ -122,7 +122,7 @@ TEST(DialogPlace, ComesBackAndStaysOnTheScreen) {
     const auto show = [](auto act) {
         QDialog dialog;
         dialog.setMinimumSize(100, 80);
-        KeepDialogPlace(&dialog, "LogDlgSize");
+        KeepDialogPlace(&dialog, {"LogDlgSize", "Place"});
         dialog.resize(5000, 4000);
         dialog.show();
         const QRect screen = dialog.screen()->availableGeometry();

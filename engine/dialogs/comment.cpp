@@ -22,7 +22,7 @@ public:
         column->addLayout(mayChange ? ButtonRow({ok, addAnswer(CancelText(), cancelButton)}) : ButtonRow({ok}));
         const int line = fontMetrics().lineSpacing();
         resize(line * 30, line * 18);
-        KeepDialogPlace(this, "Zelbor\\CommentDlgSize");
+        KeepDialogPlace(this, {"Zelbor\\CommentDlgSize", "Place"});
         (mayChange ? static_cast<QWidget*>(edit) : ok)->setFocus();
     }
 
