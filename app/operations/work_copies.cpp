@@ -83,9 +83,10 @@ std::vector<std::string> placesOf(const TabData& tab, const std::vector<ArcName>
                                   const std::string& folder) {
     if (names.empty()) return {MakeArchiveFolderPath(tab.path, folder)};
     std::vector<std::string> places;
+    const DiskRules rules = DiskRulesOf(folder);
     for (const ArcName& name : names) {
         const std::string inside = baseFolder.empty() ? name.path : name.path.substr(baseFolder.size() + 1);
-        places.push_back(folder + "/" + SanitizeExtractPath(inside, folder).value_or(""));
+        places.push_back(folder + "/" + SanitizeExtractPath(inside, rules).value_or(""));
     }
     return places;
 }
