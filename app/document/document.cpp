@@ -370,6 +370,7 @@ bool CKAVORODoc::load(TabData& tab, ArcFile file, ArcOperation& running) {
 }
 
 bool CKAVORODoc::mayClose() {
+    if (m_closed) return true;
     if (isUserAsked()) return false;
     if (m_operation) {
         m_closing = true;
@@ -399,7 +400,7 @@ void CKAVORODoc::end() {
 }
 
 void CKAVORODoc::goOn() {
-    if (m_operation || (m_waiting.empty() && !m_closing && !m_leaving)) return;
+    if (m_closed || m_operation || (m_waiting.empty() && !m_closing && !m_leaving)) return;
     constexpr int pause = 100;  // milliseconds; nobody tells when a menu has closed
     if (!isAtRest()) return m_lookAgain.start(pause);
     if (std::exchange(m_closing, false)) {

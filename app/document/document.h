@@ -75,6 +75,10 @@ public:
     // For the window's close event: asks about every tab. False when the user wants to keep one or is in a dialog or a
     // menu, and while an operation runs: it is asked to stop, and closeWanted comes when it has ended.
     bool mayClose();
+    // The window is closed. Nothing that waits is begun now: an operation would keep the program from ending, and
+    // nobody could see it any more.
+    void noteClosed() { m_closed = true; }
+    bool isClosing() const { return m_closing || m_closed; }  // what arrives now belongs into another window
 
 signals:
     void tabsChanged();
@@ -106,4 +110,5 @@ private:
     TabData* m_leaving = nullptr;  // closes as soon as its listing has stopped
     bool m_bListFocus = true;
     bool m_closing = false;  // the window was to be closed while busy
+    bool m_closed = false;
 };

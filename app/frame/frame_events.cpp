@@ -68,6 +68,7 @@ void CMainFrame::closeEvent(QCloseEvent* event) {
     }
     writeReopenList(open);
     saveSettings();
+    m_document.noteClosed();
     event->accept();
 }
 
@@ -108,6 +109,7 @@ QCborMap CMainFrame::answerInstance(const QCborMap& request) {
     if (wanted == "detach") return {{"answer", m_document.detachInnerArchives(bytes("folder")) ? "done" : "refused"}};
     if (wanted != "open") return {{"answer", "failed"}, {"reason", "unknown request"}};
 
+    if (m_document.isClosing()) return {{"answer", "failed"}, {"reason", "the window closes"}};
     const OpenPlace place = text("mode") == "tab"    ? OpenPlace::Behind
                             : text("mode") == "here" ? OpenPlace::Here
                                                      : OpenPlace::OwnTab;

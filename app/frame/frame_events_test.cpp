@@ -126,6 +126,21 @@ TEST(FrameEvents, OthersCloseTheWindowOnlyWhenTheUserIsInNoDialogOrMenu) {
     EXPECT_FALSE(window.isVisible());
 }
 
+TEST(FrameEvents, TheProgramEndsWithItsWindowAlsoWhenAnArchiveArrivesThen) {
+    CKAVOROApp application;
+    CMainFrame window(application);
+    window.show();
+    const QByteArray other = QByteArray::fromStdString(archive("other.zip"));
+    QTimer::singleShot(0, &window, [&] {
+        EXPECT_EQ(window.answerInstance({{"request", "open"}, {"archive", other}})[QLatin1String("answer")], "opened");
+        window.close();
+        EXPECT_EQ(window.answerInstance({{"request", "open"}, {"archive", other}})[QLatin1String("answer")], "failed")
+            << "its own program shows it";
+    });
+    QTimer::singleShot(std::chrono::seconds(5), &window, [] { QCoreApplication::exit(1); });
+    EXPECT_EQ(QApplication::exec(), 0) << "nobody could close it any more";
+}
+
 TEST(FrameEvents, AnArchiveFromInsideAnotherOutlivesThatOnesWindow) {
     CKAVOROApp application;
     CMainFrame window(application);
