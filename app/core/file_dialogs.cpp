@@ -121,6 +121,7 @@ void offerChoices(QFileDialog& dialog, const FileRequest& request, const QString
                              old = extension.section('.', -1);
                          if (name.isEmpty() || extension.isEmpty()) return;
                          if (!old.isEmpty()) name.chop(old.size() + 1);
+                         if (const QString tar = ".tar"; name.endsWith(tar, Qt::CaseInsensitive)) name.chop(tar.size());
                          dialog.selectFile(name + "." + extension);
                      });
 }
