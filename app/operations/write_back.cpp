@@ -96,6 +96,7 @@ bool store(const TabData& tab, OpenedItem& item, const FileStamp& now, ArcOperat
     }
     if (GetArc().Command(command, operation).code != ArcDone) return false;
     item.stamp = now;  // saved again meanwhile: offered again
+    item.isRefused = false;
     item.packed.size = tab.isSite() ? notListed : static_cast<int64_t>(now.size);
     item.packed.writeTime = now.writeTime;
     item.packed.crc = 0;
@@ -115,6 +116,7 @@ bool WriteBackOpenedItems(TabData& tab, WriteBackWhen when, ArcOperation& operat
         item.offered = now;
         if (answer == Button::No) {
             item.stamp = now;
+            item.isRefused = true;
             continue;
         }
         if (answer != Button::Yes) {  // no more questions for now: neither about the others
@@ -168,8 +170,11 @@ bool OfferToSaveElsewhere(const QString& question, const std::vector<OpenedItem*
         const FileJobResult copied = CopyFileWithProgress(nullptr, files, folder + "/", FileJob::Copy);
         if (!copied.failures.empty())
             ShowSystemErrorBox(copied.failures.front().reason, ToQString(copied.failures.front().path));
-        if (!copied.done) return false;
+        if (!copied.isWhole) return false;
     }
-    for (size_t at = 0; at < items.size(); ++at) items[at]->stamp = stamps[at];
+    for (size_t at = 0; at < items.size(); ++at) {
+        items[at]->stamp = stamps[at];
+        items[at]->isRefused = true;
+    }
     return true;
 }
