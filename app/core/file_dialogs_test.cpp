@@ -2,9 +2,11 @@
 
 #include <gtest/gtest.h>
 
+#include <QApplication>
 #include <QComboBox>
 #include <QDialogButtonBox>
 #include <QFileDialog>
+#include <QListView>
 #include <QPushButton>
 #include <filesystem>
 
@@ -40,6 +42,24 @@ TEST(FileDialogs, SavingAddsTheChosenFormatsExtension) {
         EXPECT_EQ(request.choice, 1);
     }
     RemoveFolderTree(folder, reason);
+}
+
+TEST(FileDialogs, ALargerFontCutsNoPlaces) {
+    const QFont usual = QApplication::font();
+    for (const int factor : {1, 2}) {  // Qt keeps the width of the first
+        QFont font = usual;
+        font.setPointSizeF(usual.pointSizeF() * factor);
+        QApplication::setFont(font);
+        WhenDialogOpens([](QWidget* dialog) {
+            const auto* places = dialog->findChild<QListView*>("sidebar");
+            ASSERT_TRUE(places);
+            EXPECT_GE(places->viewport()->width(), places->sizeHintForColumn(0));
+            dialog->close();
+        });
+        FileRequest request;
+        EXPECT_TRUE(ShowFileDialog(request).empty());
+    }
+    QApplication::setFont(usual);
 }
 
 TEST(FileDialogs, FormatsLeaveOutTheArchivesOwn) {
