@@ -144,6 +144,8 @@ TEST_F(Opening, EntriesOfOneNameAllReachTheClipboard) {
     const ScriptedUser user;
     ASSERT_TRUE(EntriesToClipboard(document, {0, 1}, ClipboardUse::Copy));
     EXPECT_EQ(namesOnClipboard(), (std::vector<std::string>{"doc", "doc (1)"}));
+    EXPECT_EQ(PlacesInTemp(document.current(), {0, 1}, "/drag"),
+              (std::vector<std::string>{"/drag/doc", "/drag/doc (1)"}));
     EXPECT_TRUE(user.said.empty());
     QGuiApplication::clipboard()->clear();
 }

@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <filesystem>
 #include <map>
+#include <unordered_set>
 
 #include "app/archiver/arc.h"
 #include "app/archiver/switches.h"
@@ -98,7 +99,17 @@ std::vector<std::string> placesOf(const TabData& tab, const std::vector<ArcName>
 std::vector<std::string> PlacesInTemp(const TabData& tab, const std::vector<uint32_t>& entries,
                                       const std::string& folder) {
     const ArcSelection selection = MakeExtractList(*tab.entries, entries);
-    return placesOf(tab, selection.names, selection.baseFolder, folder);
+    std::vector<std::string> places = placesOf(tab, selection.names, selection.baseFolder, folder);
+    std::unordered_set<std::string> taken;
+    for (std::string& place : places) {
+        if (taken.insert(place).second) continue;
+        const fs::path path = place;
+        place = path.parent_path() / MakeUniqueName(path.filename(), [&](const std::string& name) {
+                    return taken.contains(path.parent_path() / name);
+                });
+        taken.insert(place);
+    }
+    return places;
 }
 
 namespace {
