@@ -1,5 +1,6 @@
 #include <functional>
 #include <future>
+#include <mutex>
 #include <utility>
 
 #include "common/archives/bytes.h"
@@ -31,9 +32,14 @@ protected:
         wanted.tarKind = TarArchiveKind::TarGz;
         (letter == 'a' ? wanted.baseFolder : wanted.outputFolder) = letter == 'a' ? source : out;
         wanted.names = std::move(names);
-        ZelborHost listener{.size = sizeof listener, .owner = &meanwhile};
+        struct Once {
+            std::once_flag done;  // the position is told by several threads
+            std::function<void()> meanwhile;
+        } once{.meanwhile = std::move(meanwhile)};
+        ZelborHost listener{.size = sizeof listener, .owner = &once};
         listener.position = [](void* owner, uint64_t) {
-            std::exchange(*static_cast<std::function<void()>*>(owner), [] {})();
+            auto& [done, work] = *static_cast<Once*>(owner);
+            std::call_once(done, work);
             return 0;
         };
         ArcResult own;
