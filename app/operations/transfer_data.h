@@ -66,3 +66,4 @@ private:
 // What was dropped or lies on the clipboard: entries of ours or files of the disk. Neither: nothing for an archive.
 Transfer ReadTransfer(const QMimeData& data);
 bool HoldsTransfer(const QMimeData* data);
+bool AreOfTransfer(const QStringList& formats);

@@ -60,8 +60,8 @@ std::vector<std::vector<uint32_t>> withoutNamesakes(const ArcEntryMap& entries, 
 
 // Notes the entry's copy in `folder`, or of a folder all files below it. Gives where the entry lies.
 std::string noteOpened(TabData& tab, uint32_t entry, const std::string& folder) {
-    const auto placeOf = [&](const std::string& path) {
-        return folder + "/" + SanitizeExtractPath(path, folder).value_or("");
+    const auto placeOf = [&, rules = DiskRulesOf(folder)](const std::string& path) {
+        return folder + "/" + SanitizeExtractPath(path, rules).value_or("");
     };
     for (std::vector<uint32_t> left = {entry}; !left.empty();) {
         const uint32_t next = left.back();
@@ -83,13 +83,15 @@ std::string noteOpened(TabData& tab, uint32_t entry, const std::string& folder) 
 }
 
 // Nothing selected: everything, in a folder named after the archive.
-std::vector<std::string> placesOf(const TabData& tab, const std::vector<ArcName>& names, const std::string& baseFolder,
-                                  const std::string& folder) {
-    if (names.empty()) return {MakeArchiveFolderPath(tab.path, folder)};
+std::vector<std::string> placesOf(const std::string& archive, const std::vector<ArcName>& names,
+                                  const std::string& baseFolder, const std::string& folder) {
+    if (names.empty()) return {MakeArchiveFolderPath(archive, folder)};
+    const DiskRules rules = DiskRulesOf(folder);
     std::vector<std::string> places;
+    places.reserve(names.size());
     for (const ArcName& name : names) {
         const std::string inside = baseFolder.empty() ? name.path : name.path.substr(baseFolder.size() + 1);
-        places.push_back(folder + "/" + SanitizeExtractPath(inside, folder).value_or(""));
+        places.push_back(folder + "/" + SanitizeExtractPath(inside, rules).value_or(""));
     }
     return places;
 }
@@ -99,7 +101,7 @@ std::vector<std::string> placesOf(const TabData& tab, const std::vector<ArcName>
 std::vector<std::string> PlacesInTemp(const TabData& tab, const std::vector<uint32_t>& entries,
                                       const std::string& folder) {
     const ArcSelection selection = MakeExtractList(*tab.entries, entries);
-    std::vector<std::string> places = placesOf(tab, selection.names, selection.baseFolder, folder);
+    std::vector<std::string> places = placesOf(tab.path, selection.names, selection.baseFolder, folder);
     std::unordered_set<std::string> taken;
     for (std::string& place : places) {
         if (taken.insert(place).second) continue;
@@ -126,12 +128,16 @@ TakenOut takeOut(const TabData& tab, const std::vector<uint32_t>& wanted, const 
         return {};
     }
     ArcCommand command = GetArc().MakeCommand(OperationKind::ToWorkFolder, tab, operation.choices);
-    const ArcSelection selection = MakeExtractList(*tab.entries, wanted);
-    command.names = selection.names;
-    if (paths == CopyPaths::OwnNames) command.baseFolder = selection.baseFolder;
     command.outputFolder = folder;
     command.overwrite = namesakes;
-    const std::vector<std::string> places = placesOf(tab, command.names, command.baseFolder, folder);
+    std::vector<std::string> places;
+    // Of very many entries this takes a while.
+    RunOnWorker([&, archive = tab.path, entries = tab.entries] {
+        ArcSelection selection = MakeExtractList(*entries, wanted);
+        command.names = std::move(selection.names);
+        if (paths == CopyPaths::OwnNames) command.baseFolder = selection.baseFolder;
+        places = placesOf(archive, command.names, command.baseFolder, folder);
+    });
     if (wanted.empty()) {
         command.outputFolder = places.front();
         std::error_code trouble;
@@ -140,7 +146,7 @@ TakenOut takeOut(const TabData& tab, const std::vector<uint32_t>& wanted, const 
             return {};
         }
     }
-    return {GetArc().Command(command, operation).code, places};
+    return {GetArc().Command(command, operation).code, std::move(places)};
 }
 
 }  // namespace

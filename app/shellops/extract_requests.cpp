@@ -176,8 +176,9 @@ ExtractPlan planFor(const std::string& given) {
 // A folder that is named after its archive is left to the rules against a doubled folder.
 int extractIntoNewFolder(const CFromExt& job) {
     ExtractPlan plan = planFor(job.names.front());
+    const fs::path above = fs::path(plan.folder).parent_path();
+    plan.folder = MakeFolderPath(above, fs::path(plan.folder).filename());
     job.placeIcon(plan.folder);
-    const std::string above = fs::path(plan.folder).parent_path();
     if (job.names.size() == 2 && MakeArchiveFolderPath(job.names.back(), above) == plan.folder) {
         plan.folder = above;
         plan.folderPerArchive = true;

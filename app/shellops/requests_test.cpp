@@ -248,6 +248,10 @@ TEST_F(Requests, SeveralArchivesEndWithASummary) {
     EXPECT_FALSE(fs::exists("new"));
     EXPECT_EQ(withWindows({"-e", "/m", "own", "notes.zip"}), exitDone);
     EXPECT_EQ(namesIn("own"), Names{"notes.txt"});
+    fs::rename("notes.zip", "notes");
+    EXPECT_EQ(withWindows({"-e", "/m", "notes", "notes"}), exitDone);  // the archive itself has that name
+    EXPECT_EQ(namesIn("notes (1)"), Names{"notes.txt"});
+    fs::rename("notes", "notes.zip");
     for (const bool asksOnce : {true, false}) {
         WriteProfileInt({"Option", "ManyArc"}, asksOnce);
         EXPECT_EQ(withWindows({"-we", "notes.zip", "README.ZIP"}), exitFailed);

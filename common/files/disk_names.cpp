@@ -155,11 +155,13 @@ std::string MakeArchiveFolderPath(const std::string& archive, const std::string&
     const std::string whole = fs::path(archive).filename().string();
     std::string name =
         TrimTrailingDotsAndSpaces(withoutNumber ? StripNameSuffix(whole) : whole.substr(0, extensionStart(whole)));
-    if (name.empty()) name = whole;
-    const fs::path path = fs::path(folder) / name;
+    return MakeFolderPath(folder, name.empty() ? whole : name);
+}
+
+std::string MakeFolderPath(const fs::path& folder, const std::string& name) {
     std::error_code ignored;
-    const bool inTheWay = IsThere(path) && !fs::is_directory(path, ignored);
-    return inTheWay ? (fs::path(folder) / MakeUniqueName(folder, name)).string() : path.string();
+    const bool inTheWay = IsThere(folder / name) && !fs::is_directory(folder / name, ignored);
+    return folder / (inTheWay ? MakeUniqueName(folder, name) : name);
 }
 
 std::string StripNameSuffix(const std::string& fileName) {

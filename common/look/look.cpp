@@ -6,7 +6,9 @@
 #include <QDBusMessage>
 #include <QDBusReply>
 #include <QDBusVariant>
+#include <QGroupBox>
 #include <QIcon>
+#include <QKeyEvent>
 #include <QPainter>
 #include <QPalette>
 #include <QProxyStyle>
@@ -90,8 +92,19 @@ public:
     void polish(QWidget* widget) override {
         QProxyStyle::polish(widget);
         if (auto* view = qobject_cast<QAbstractItemView*>(widget)) view->viewport()->setAttribute(Qt::WA_Hover);
+        if (qobject_cast<QGroupBox*>(widget)) widget->installEventFilter(this);
         // About to be shown.
         if (widget->isWindow() && widget->windowHandle()) SetDarkTitleBar(*widget->windowHandle(), IsDarkMode());
+    }
+
+    // A group box takes the keys that press buttons from the fields inside it. In GNOME, Xfce and others Return is one
+    // of them, and would never reach the dialog's default button.
+    bool eventFilter(QObject* object, QEvent* event) override {
+        const auto* group = qobject_cast<QGroupBox*>(object);
+        if (!group || event->type() != QEvent::KeyPress || group->hasFocus())
+            return QProxyStyle::eventFilter(object, event);
+        event->ignore();  // on to the parent
+        return true;
     }
 
     void drawPrimitive(PrimitiveElement element, const QStyleOption* option, QPainter* painter,

@@ -10,7 +10,9 @@
 #include <QDesktopServices>
 #include <QDialog>
 #include <QElapsedTimer>
+#include <QGroupBox>
 #include <QIcon>
+#include <QKeyEvent>
 #include <QProcess>
 #include <QScreen>
 #include <QTextBrowser>
@@ -67,6 +69,22 @@ TEST(Look, FollowsTheDesktop) {
     thread.wait();
     daemon.kill();
     daemon.waitForFinished();
+}
+
+// Without a desktop Select is such a key; in GNOME Return is one, too.
+TEST(Look, GroupBoxesLeaveKeysThatPressButtonsToTheirDialog) {
+    struct Dialog : QDialog {
+        int key = 0;
+        void keyPressEvent(QKeyEvent* event) override { key = event->key(); }
+    };
+    ApplyLook();
+    Dialog dialog;
+    QGroupBox group(&dialog);
+    QWidget field(&group);
+    dialog.show();
+    QKeyEvent press(QEvent::KeyPress, Qt::Key_Select, Qt::NoModifier);
+    QApplication::sendEvent(&field, &press);
+    EXPECT_EQ(dialog.key, Qt::Key_Select);
 }
 
 TEST(Look, DarkOrLightFollowsTheSettings) {
