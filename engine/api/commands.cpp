@@ -65,7 +65,8 @@ int change(const ArcHandler& handler, EngineRun& run) {
 void explainPiece(const ArcCommand& command, ArcResult& result) {
     const bool looksDamaged = result.code == ArcDamaged || result.code == ArcCrcErrors || result.code == ArcFailed ||
                               result.code == ArcSomeFailed;
-    if (looksDamaged && command.type != ArchiveTypeCode::SevenZip && isSplitPiece(command.archive))
+    const bool isJoined = command.type == ArchiveTypeCode::SevenZip || command.type == ArchiveTypeCode::Zip;
+    if (looksDamaged && !isJoined && isSplitPiece(command.archive))
         result.failures.insert(result.failures.begin(), {command.archive, SplitPieceText});
 }
 

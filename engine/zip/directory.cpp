@@ -35,7 +35,7 @@ bool ZipDirectory::read(const Cancelled& cancelled) {
     // The directory of a split archive may begin in an earlier volume.
     if (lastDisk && openVolumes(nullptr, cancelled)) return true;
     if (cancelled()) return false;
-    memory = ScanLocalHeaders(archive.file(), fileSize(), cancelled);
+    memory = ScanLocalHeaders(archive, cancelled);
     if (memory.empty() || cancelled()) return false;
     whole = false;
     shift = entries = lastDisk = 0;
