@@ -58,6 +58,11 @@ TEST(ArchiveName, IsFreeInItsFolderAlsoAfterAChangeOfCase) {
     RemoveFolderTree(folder, reason);
 }
 
+TEST(ArchiveName, IsInNoFolderWhenThatIsGone) {
+    EXPECT_EQ((CompressPlan{.name = "n.zip"}).archive(), "n.zip");
+    EXPECT_EQ((CompressPlan{.folder = "/", .name = "n.zip"}).archive(), "/n.zip");
+}
+
 TEST(ArchiveName, TellsABareStreamFromATar) {
     const struct {
         std::vector<std::string> sources;
