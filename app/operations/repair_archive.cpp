@@ -43,6 +43,7 @@ std::vector<std::string> possibleResults(const ArcFile& file) {
 bool confirmZipRepair(const ArcFile& file, ArcOperation& operation, QWidget* owner) {
     constexpr int sound = 1;
     if (!GetArc().CheckDll(file.type, &operation)) return false;
+    if (file.size == 0) return true;  // nothing to check; the repair says that it is empty
     if (file.isEmpty || RunOnWorker([&] { return GetArc().CheckArchive(file); }) == sound) {
         tellSound(owner);
         return false;

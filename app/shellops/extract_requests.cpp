@@ -109,8 +109,9 @@ private:
             plan = wanted;
         }
         operation.result = {};
-        placeIcons(*archive);
-        const ExtractOutcome outcome = ExtractByPlan(nullptr, *archive, nullptr, {}, planOfItsOwn(*archive), operation);
+        const ExtractPlan its = planOfItsOwn(*archive);
+        placeIcons(*archive, its);
+        const ExtractOutcome outcome = ExtractByPlan(nullptr, *archive, nullptr, {}, its, operation);
         if (plan->folderPerArchive) received.insert(outcome.shown);
         finish(*archive, outcome);
         if (outcome.done)
@@ -134,9 +135,10 @@ private:
     }
 
     // The archive's own folder, or the only item at its top.
-    void placeIcons(ArcFile archive) {
+    void placeIcons(ArcFile archive, const ExtractPlan& its) {
         std::error_code ignored;
         if (!fs::equivalent(plan->folder, UserFolder(UserPlace::Desktop), ignored)) return;
+        if (its.folder != plan->folder) return job.placeIcon(its.folder);
         if (plan->folderPerArchive) {
             const bool withoutNumber = plan->choices.withoutNumber.value_or(false);
             return job.placeIcon(MakeArchiveFolderPath(archive.path, plan->folder, withoutNumber));

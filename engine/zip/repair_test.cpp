@@ -116,6 +116,8 @@ TEST_F(ZipRepair, EncryptedEntriesAreKeptButNotCalledSound) {
 }
 
 TEST_F(ZipRepair, OtherHostsAndHopelessFiles) {
+    write("");
+    EXPECT_EQ(run('F'), ArcDamaged) << "a download that broke off at once";
     write(sample(false).all());
     EXPECT_EQ(FixZip(archive.c_str()), ArcFailed) << "nothing to repair";
     write(sample(false).local.substr(0, 40));
