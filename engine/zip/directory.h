@@ -46,6 +46,7 @@ public:
 
 private:
     struct EndRecord;
+    bool endsWithRecord() const;
     bool findEnd(const Cancelled& cancelled);
     bool readEnd(uint64_t at, std::string_view record);
     bool readZip64(uint64_t at, EndRecord& record) const;

@@ -38,10 +38,14 @@ bool ZipVolumes::open(const std::string& archive, std::error_code& reason) {
     ends = {size};
     files.push_back(std::move(file));
     missingPiece.clear();
-    if (!files.back()) return false;
-    for (size_t number = 2; archive.ends_with(".001") && missingPiece.empty() && number < 1000; ++number) {
-        const std::string piece = SplitPiecePath(archive, number);
+    return static_cast<bool>(files.back());
+}
+
+void ZipVolumes::openPieces() {
+    for (size_t number = 2; path.ends_with(".001") && missingPiece.empty() && number < 1000; ++number) {
+        const std::string piece = SplitPiecePath(path, number);
         std::error_code noMore;
+        uint64_t size = 0;
         Descriptor next = openFile(piece, size, noMore);
         if (!next) {
             missingPiece = piece;
@@ -50,7 +54,6 @@ bool ZipVolumes::open(const std::string& archive, std::error_code& reason) {
             ends.push_back(ends.back() + size);
         }
     }
-    return true;
 }
 
 bool ZipVolumes::openOthers(uint32_t count, const Ask& ask) {

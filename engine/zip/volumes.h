@@ -15,14 +15,15 @@ public:
     // Gets the name of a volume that is missing and gives the path of one, or nothing.
     using Ask = std::function<std::optional<std::string>(const std::string& wanted)>;
 
-    // Of a split archive this is the last volume, "name.zip". With "name.001", the first piece of an archive that was
-    // cut without regard to its contents, all pieces are opened.
-    bool open(const std::string& path, std::error_code& reason);
+    bool open(const std::string& path, std::error_code& reason);  // of a split archive the last volume, "name.zip"
+    // Behind "name.001", the first piece of an archive that was cut without regard to its contents: "name.002" and so
+    // on.
+    void openPieces();
     // Opens the volumes in front of it, "name.z01" and so on. False: one is missing.
     bool openOthers(uint32_t count, const Ask& ask);
 
     size_t count() const { return files.size(); }
-    // The piece behind the last one that is there; empty when the archive is no such set.
+    // The one behind the last piece that is there; empty when the archive is no such set.
     const std::string& nextPiece() const { return missingPiece; }
     int file() const { return files.back().get(); }
     uint64_t size() const { return ends.back(); }

@@ -494,6 +494,10 @@ TEST_F(ForeignZip, ReadsPieces) {
         EXPECT_FALSE(result.failures.empty());
     }
 
+    write(makeZip({{.name = "yesterday"}}).all());
+    EXPECT_EQ(list().size(), 1u) << "a whole archive with a number is no piece";
+    make("rm a.zip.* && 7z a -tzip -mx=0 -v1m a.zip");
+
     fs::remove_all(out);
     fs::remove(folder / "a.zip.003");
     EXPECT_EQ(run('x'), ArcSomeFailed);
