@@ -75,6 +75,7 @@ TEST_F(ProgramStart, WorksWithoutADisplayAndTellsByItsExitCode) {
         {{"-t", "-a", "made.7z", "sample.zip"}, 0, "sample.zip"},
         {{"-FF", "made.7z"}, 1, "CAB"},
         {{"-FF", "broken.zip"}, 1, "broken.zip"},
+        {{"-M", "/to:", "sample.zip"}, 2, "/to:"},
         {{"/weh", "here", "sample.zip"}, 0, "here/sample"},
         {{"-weh", "here", "sample.zip"}, 1, "top.txt"},
         {{"-weh", "/n", "flat", "sample.zip"}, 0, ""},

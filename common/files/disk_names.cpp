@@ -123,6 +123,10 @@ std::optional<std::string> SanitizeExtractPath(std::string_view entryPath, const
     return SanitizeExtractPath(entryPath, DiskRulesOf(destination), backslashSeparates);
 }
 
+std::string NameWithEnding(const std::string& name, const std::string& ending) {
+    return cutTo(name, longestName - std::min(ending.size(), longestName - 1)) + ending;
+}
+
 std::string MakeUniqueName(const fs::path& folder, const std::string& name) {
     return MakeUniqueName(name, [&](const std::string& candidate) { return IsThere(folder / candidate); });
 }
@@ -139,8 +143,7 @@ std::string MakeUniqueName(const std::string& name, const std::function<bool(con
     }
     for (int number = 1;; ++number) {
         const std::string digits = " (" + std::to_string(number) + ")";
-        const size_t rest = digits.size() + extension.size();
-        const std::string candidate = cutTo(base, longestName - std::min(rest, longestName - 1)) + digits + extension;
+        const std::string candidate = NameWithEnding(base, digits + extension);
         if (!isTaken(candidate)) return candidate;
     }
 }

@@ -17,6 +17,9 @@ std::optional<std::string> SanitizeExtractPath(std::string_view entryPath, DiskR
 std::optional<std::string> SanitizeExtractPath(std::string_view entryPath, const std::filesystem::path& destination,
                                                bool backslashSeparates = false);
 
+// Both together. The first part gives way when that is longer than a file name may be.
+std::string NameWithEnding(const std::string& name, const std::string& ending);
+
 // Unchanged when free, else the first free of "name (1).ext", "name (2).ext" ... Whoever creates the file does so
 // exclusively and asks again when someone was faster.
 std::string MakeUniqueName(const std::filesystem::path& folder, const std::string& name);

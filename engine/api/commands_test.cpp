@@ -126,10 +126,12 @@ TEST_F(Commands, CutArchivesOfOtherFormatsAreDamaged) {
 }
 
 TEST_F(Commands, APieceOfASplitFileIsCalledSo) {
-    ASSERT_EQ(create({"-mx=0"}), ArcDone);
-    shell("split -b 1000000 -a 3 --numeric-suffixes=1 ../a.zip ../a.");
+    shell("head -c 30000 /dev/urandom > noise");
+    archive = folder / "a.lzh";
+    ASSERT_EQ(perform(ArchiveTypeCode::Lzh, 'a', {{"noise"}}), ArcDone);
+    shell("split -b 10000 -a 3 --numeric-suffixes=1 ../a.lzh ../a.");
     archive = folder / "a.001";
-    EXPECT_NE(run('t'), ArcDone);
+    EXPECT_NE(perform(ArchiveTypeCode::Lzh, 't', {}), ArcDone);
     EXPECT_NE(result.failures.at(0).reason.find("分割"), std::string::npos);
 
     shell("split -b 10 -a 3 --numeric-suffixes=1 readme.txt ../text.");
