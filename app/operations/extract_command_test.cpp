@@ -121,6 +121,17 @@ TEST_F(Extract, ExistingFilesAreAskedAboutOnce) {
     EXPECT_EQ(textOf(out / "a/b/deeper.txt"), "no");
 }
 
+TEST_F(Extract, CancellingThePasswordLeavesNoFolders) {
+    WriteProfileInt({"Option", "MKFolder"}, 1);
+    pack("locked.zip", {"a", "top.txt"}, {"-P", "secret"});
+    ASSERT_TRUE(document.openArchive(folder / "locked.zip"));
+    fs::create_directory(out);
+    ScriptedUser user({ScriptedUser::Answer{Button::Cancel}});
+    EXPECT_FALSE(ExtractFiles(document, nullptr, {}, out, ExtractWay::AtOnce).done);
+    EXPECT_EQ(user.said.size(), 1u);
+    EXPECT_EQ(below(out), std::vector<std::string>());
+}
+
 TEST_F(Extract, SomeFailedMeansFailedAndNamesThem) {
     pack("stored.zip", {"a", "top.txt"}, {"-0"});
     std::string bytes = textOf(folder / "stored.zip");
