@@ -2,14 +2,17 @@
 
 #include <QAbstractItemView>
 #include <QApplication>
+#include <QCheckBox>
 #include <QDBusConnection>
 #include <QDBusMessage>
 #include <QDBusReply>
 #include <QDBusVariant>
 #include <QIcon>
+#include <QKeyEvent>
 #include <QPainter>
 #include <QPalette>
 #include <QProxyStyle>
+#include <QRadioButton>
 #include <QStyleOption>
 #include <QThread>
 #include <QWindow>
@@ -90,8 +93,17 @@ public:
     void polish(QWidget* widget) override {
         QProxyStyle::polish(widget);
         if (auto* view = qobject_cast<QAbstractItemView*>(widget)) view->viewport()->setAttribute(Qt::WA_Hover);
+        if (qobject_cast<QCheckBox*>(widget) || qobject_cast<QRadioButton*>(widget)) widget->installEventFilter(this);
         // About to be shown.
         if (widget->isWindow() && widget->windowHandle()) SetDarkTitleBar(*widget->windowHandle(), IsDarkMode());
+    }
+
+    // On some desktops Enter would change the box that has the focus instead of pressing the dialog's default button.
+    bool eventFilter(QObject* box, QEvent* event) override {
+        const int key = event->type() == QEvent::KeyPress ? static_cast<QKeyEvent*>(event)->key() : 0;
+        if (key != Qt::Key_Return && key != Qt::Key_Enter) return QProxyStyle::eventFilter(box, event);
+        event->ignore();  // so it goes on to the dialog
+        return true;
     }
 
     void drawPrimitive(PrimitiveElement element, const QStyleOption* option, QPainter* painter,

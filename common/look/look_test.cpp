@@ -3,6 +3,7 @@
 #include <gtest/gtest.h>
 
 #include <QApplication>
+#include <QCheckBox>
 #include <QDBusConnection>
 #include <QDBusMessage>
 #include <QDBusVariant>
@@ -11,13 +12,16 @@
 #include <QDialog>
 #include <QElapsedTimer>
 #include <QIcon>
+#include <QKeyEvent>
 #include <QProcess>
+#include <QPushButton>
 #include <QScreen>
 #include <QTextBrowser>
 #include <QThread>
 #include <QTreeView>
 
 #include "common/settings/profile.h"
+#include "common/testing/window_tests.h"
 
 namespace {
 
@@ -29,6 +33,15 @@ public:
         const QVariant dark = QVariant::fromValue(QDBusVariant(1u));
         return bus.send(message.createReply(QVariant::fromValue(QDBusVariant(dark))));
     }
+};
+
+// As GNOME has it.
+class PressedByEnter : public QCheckBox {
+public:
+    using QCheckBox::QCheckBox;
+
+private:
+    void keyPressEvent(QKeyEvent*) override { click(); }
 };
 
 }  // namespace
@@ -106,6 +119,19 @@ TEST(Look, OwnColoursAreForListsOnly) {
         ApplyLook();
         EXPECT_EQ(listColor(QPalette::Base), QApplication::palette().color(QPalette::Base));
     }
+}
+
+TEST(Look, EnterPressesTheDefaultButtonFromABox) {
+    ApplyLook();
+    QDialog dialog;
+    PressedByEnter box(&dialog);
+    QPushButton ok(&dialog);
+    ok.setDefault(true);
+    QObject::connect(&ok, &QPushButton::clicked, &dialog, &QDialog::accept);
+    dialog.show();
+    PressKey(&box, Qt::Key_Return);
+    EXPECT_EQ(dialog.result(), QDialog::Accepted);
+    EXPECT_FALSE(box.isChecked());
 }
 
 TEST(DialogPlace, BeginsInTheMiddleOfItsOwner) {
