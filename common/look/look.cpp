@@ -7,6 +7,7 @@
 #include <QDBusMessage>
 #include <QDBusReply>
 #include <QDBusVariant>
+#include <QGroupBox>
 #include <QIcon>
 #include <QKeyEvent>
 #include <QPainter>
@@ -93,12 +94,14 @@ public:
     void polish(QWidget* widget) override {
         QProxyStyle::polish(widget);
         if (auto* view = qobject_cast<QAbstractItemView*>(widget)) view->viewport()->setAttribute(Qt::WA_Hover);
-        if (qobject_cast<QCheckBox*>(widget) || qobject_cast<QRadioButton*>(widget)) widget->installEventFilter(this);
+        if (qobject_cast<QCheckBox*>(widget) || qobject_cast<QRadioButton*>(widget) || qobject_cast<QGroupBox*>(widget))
+            widget->installEventFilter(this);
         // About to be shown.
         if (widget->isWindow() && widget->windowHandle()) SetDarkTitleBar(*widget->windowHandle(), IsDarkMode());
     }
 
-    // On some desktops Enter would change the box that has the focus instead of pressing the dialog's default button.
+    // On some desktops Enter would change the box that has the focus, or end at the group around it, instead of
+    // pressing the dialog's default button.
     bool eventFilter(QObject* box, QEvent* event) override {
         const int key = event->type() == QEvent::KeyPress ? static_cast<QKeyEvent*>(event)->key() : 0;
         if (key != Qt::Key_Return && key != Qt::Key_Enter) return QProxyStyle::eventFilter(box, event);

@@ -11,6 +11,7 @@
 #include <QDesktopServices>
 #include <QDialog>
 #include <QElapsedTimer>
+#include <QGroupBox>
 #include <QIcon>
 #include <QKeyEvent>
 #include <QProcess>
@@ -36,12 +37,13 @@ public:
 };
 
 // As GNOME has it.
-class PressedByEnter : public QCheckBox {
+template <class Box>
+class TakesEnter : public Box {
 public:
-    using QCheckBox::QCheckBox;
+    using Box::Box;
 
 private:
-    void keyPressEvent(QKeyEvent*) override { click(); }
+    void keyPressEvent(QKeyEvent*) override {}
 };
 
 }  // namespace
@@ -124,14 +126,14 @@ TEST(Look, OwnColoursAreForListsOnly) {
 TEST(Look, EnterPressesTheDefaultButtonFromABox) {
     ApplyLook();
     QDialog dialog;
-    PressedByEnter box(&dialog);
+    TakesEnter<QGroupBox> group(&dialog);
+    TakesEnter<QCheckBox> box(&group);
     QPushButton ok(&dialog);
     ok.setDefault(true);
     QObject::connect(&ok, &QPushButton::clicked, &dialog, &QDialog::accept);
     dialog.show();
     PressKey(&box, Qt::Key_Return);
     EXPECT_EQ(dialog.result(), QDialog::Accepted);
-    EXPECT_FALSE(box.isChecked());
 }
 
 TEST(DialogPlace, BeginsInTheMiddleOfItsOwner) {
