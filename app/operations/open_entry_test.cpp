@@ -180,6 +180,11 @@ TEST_F(Opening, ProgramsStayProgramsOnTheClipboardAndInATrialRun) {
     EXPECT_TRUE(runs(fs::path(OpenedCopyAmongAll(document, find("docs"))).parent_path() / "run.sh"));
 }
 
+// The clipboard lets go of them when hardly anything of the program is left: the test fails when its process crashes.
+TEST_F(Opening, EntriesMayStayOnTheClipboardUntilTheEnd) {
+    EXPECT_TRUE(EntriesToClipboard(document, {find("run.sh")}, ClipboardUse::Copy));
+}
+
 TEST_F(Opening, LinksAreShownWhereTheyLead) {
     ASSERT_TRUE(document.openArchive(folder / "links.zip"));
     const ArcEntryMap& entries = *document.current().entries;
