@@ -13,6 +13,7 @@
 #include "common/settings/profile.h"
 #include "common/testing/folder_test.h"
 #include "common/text/coding.h"
+#include "engine/codecs/zip_crypto.h"
 #include "engine/zip/zip_maker.h"
 
 namespace fs = std::filesystem;
@@ -458,6 +459,25 @@ TEST_F(ForeignZip, AsksForPasswordsUntilOneFits) {
         asked = 0;
         EXPECT_EQ(run('t'), ArcCrcErrors) << method;
     }
+}
+
+// The old encryption lets one wrong password in 256 pass, and an empty file has no data that would tell.
+TEST_F(Zip, APasswordForAnEmptyEntryIsNotRemembered) {
+    static int tried, accepted;
+    tried = accepted = 0;
+    host.password = [](void*, const char*, const char*, int, char* answer, size_t room) -> int {
+        const std::string next = std::to_string(++tried);
+        answer[next.copy(answer, room - 1)] = 0;
+        return tried < 10'000 ? ZelborYes : ZelborCancel;
+    };
+    host.passwordAccepted = [](void*, const char*, const char*) { ++accepted; };
+    MadeEntry empty{"empty", std::string(ZipCryptoHeadSize, '?'), 0, ZipFlagEncrypted};
+    empty.size = 0;
+    empty.crc = 0;
+    write(makeZip({empty}).all());
+    EXPECT_EQ(run('t'), ArcDone);
+    EXPECT_GT(tried, 1);
+    EXPECT_EQ(accepted, 0);
 }
 
 TEST_F(ForeignZip, ReadsVolumes) {
