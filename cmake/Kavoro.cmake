@@ -31,11 +31,12 @@ endif()
 if(KAVORO_SANITIZE)
     add_compile_options(-fsanitize=${KAVORO_SANITIZE} -fno-sanitize-recover=all -fno-omit-frame-pointer -O1)
     add_link_options(-fsanitize=${KAVORO_SANITIZE})
+    # Tests start some hundred times, and without millions of addresses to adjust that takes a quarter less.
+    add_link_options($<$<STREQUAL:$<TARGET_PROPERTY:TYPE>,EXECUTABLE>:-no-pie>)
 endif()
 if(KAVORO_FUZZ)  # the fuzzer steers by what it reaches in the libraries
     add_compile_options(-fsanitize=fuzzer-no-link)
     add_link_options(-fsanitize=fuzzer-no-link)
-    add_custom_target(fuzzers)
 endif()
 include_directories(${CMAKE_SOURCE_DIR} ${CMAKE_BINARY_DIR}/generated)
 
@@ -48,7 +49,8 @@ include(GoogleTest)
 # release preset goes without, so that a missing include is still noticed.
 function(kavoro_precompile target)
     if(KAVORO_PRECOMPILE)
-        target_compile_options(${target} PRIVATE -fpch-preprocess)  # lets ccache see through it
+        target_compile_options(${target} PRIVATE  # lets ccache see through it
+            $<IF:$<CXX_COMPILER_ID:GNU>,-fpch-preprocess,SHELL:-Xclang -fno-pch-timestamp>)
         if(KAVORO_SANITIZE)  # windows wait for the user, so optimising them would only cost build time
             target_compile_options(${target} PRIVATE -O0)
         endif()
@@ -111,7 +113,6 @@ function(kavoro_fuzz folder)
     foreach(source ${found})
         get_filename_component(name ${source} NAME_WE)
         add_executable(${name} ${source})
-        add_dependencies(fuzzers ${name})
         target_compile_options(${name} PRIVATE -fsanitize=fuzzer)
         target_link_options(${name} PRIVATE -fsanitize=fuzzer)
         target_link_libraries(${name} PRIVATE ${ARG_LIBRARIES})
@@ -135,7 +136,7 @@ endfunction()
 function(kavoro_module target file description)
     set_target_properties(${target} PROPERTIES PREFIX "" OUTPUT_NAME ${file} SUFFIX ".so")
     target_link_options(${target} PRIVATE -Wl,--exclude-libs,ALL)
-    if(NOT KAVORO_FUZZ)  # clang leaves the sanitizer's functions to the program
+    if(NOT KAVORO_SANITIZE)  # clang leaves the sanitizer's functions to the program
         target_link_options(${target} PRIVATE -Wl,--no-undefined)
     endif()
     kavoro_version(${target} "${description}" ${ARGN})

@@ -4,6 +4,7 @@
 
 #include <QApplication>
 #include <QClipboard>
+#include <QDialog>
 #include <cstdlib>
 #include <filesystem>
 #include <fstream>
@@ -17,6 +18,7 @@
 #include "common/modules/modules.h"
 #include "common/settings/profile.h"
 #include "common/testing/folder_test.h"
+#include "engine/dialogs/progress.h"
 
 namespace fs = std::filesystem;
 
@@ -194,6 +196,25 @@ TEST(OperationHost, AsksForAPasswordOnlyWhenNoneIsKnown) {
     EXPECT_EQ(ArcPasswords().FindArcPassword("/b.zip"), "typed");
     host.finish();
     EXPECT_EQ(operation.password, "typed");  // the next archive of a batch tries it first
+}
+
+TEST(OperationHost, ProgressBlocksNoBoxThatOpenedMeanwhile) {
+    QWidget window;
+    window.show();
+    QDialog box(&window);
+    ArcOperation operation;
+    operation.kind = OperationKind::Extract;
+    OperationHost host(operation, {});
+    const auto begin = [&](uint32_t items) {
+        host.record()->started(host.record()->owner, 'x', 0, items);
+        return WaitFor([&] { return operation.total.items == items; });
+    };
+    box.open();
+    EXPECT_TRUE(begin(1));
+    EXPECT_FALSE(box.findChild<ProgressDialog*>());
+    box.close();
+    EXPECT_TRUE(begin(2));
+    EXPECT_TRUE(window.findChild<ProgressDialog*>());
 }
 
 TEST(OperationHost, GivesHarmlessAnswersWithoutADisplay) {

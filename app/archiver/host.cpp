@@ -1,8 +1,8 @@
 #include "app/archiver/host.h"
 
 #include <QApplication>
-#include <cstdio>
 #include <cstring>
+#include <iostream>
 #include <utility>
 
 #include "app/archiver/passwords.h"
@@ -33,7 +33,7 @@ std::string orEmpty(const char* text) {
 }
 
 void tellUnasked(const std::string& name, const char* what) {
-    std::fprintf(stderr, "%s: %s\n", name.c_str(), what);
+    std::cerr << name + ": " + what + "\n";
 }
 
 // By the command's letter, because one operation may extract, pack and test in turn.
@@ -72,7 +72,10 @@ OperationHost& OperationHost::from(void* owner) {
 }
 
 OperationHost::OperationHost(ArcOperation& operation, const std::optional<std::string>& tried)
-    : operation(operation), callbacks{}, receiver(std::make_unique<QObject>()) {
+    : operation(operation),
+      callbacks{},
+      receiver(std::make_unique<QObject>()),
+      caller(HasDisplay() ? QApplication::activeModalWidget() : nullptr) {
     if (tried) triedPasswords.insert(*tried);
     if (tried && std::exchange(operation.passwordWasTyped, false)) {
         typedPassword = *tried;
@@ -180,6 +183,9 @@ void OperationHost::show() {
 void OperationHost::openDialog(char letter) {
     const std::optional<ProgressKind> kind = dialogKind(operation.kind, letter);
     if (!kind || !HasDisplay() || !GetProfileInt({"Option", "ArcDlgBox"})) return;
+    // What opened since then is no owner: it would be blocked, and the operation could not end before it is answered.
+    const QWidget* modal = QApplication::activeModalWidget();
+    if (modal && modal != caller) return;  // the next progress tries again
     dialog = std::make_unique<CMyAnimate>(FrontWindow(), *kind);
 }
 

@@ -1,6 +1,8 @@
 #pragma once
 
 #include <QObject>
+#include <QPointer>
+#include <QWidget>
 #include <memory>
 #include <mutex>
 #include <set>
@@ -52,6 +54,7 @@ private:
     Progress progress;
     bool told = false;                  // show() is on its way
     std::unique_ptr<QObject> receiver;  // what is still on its way goes with it
+    QPointer<QWidget> caller;           // the dialog that was open when the command began
     std::unique_ptr<CMyAnimate> dialog;
     bool finished = false;
     std::set<std::string> triedPasswords;

@@ -42,7 +42,7 @@ struct ArcFilter {
 struct ArcChoices {  // a dialog's choices; what is not set, the settings decide
     std::optional<Overwrite> overwrite;
     std::optional<bool> withoutFolders, nextVolumes, attributes, newestTime;
-    std::optional<bool> folderPerArchive, withoutNumber;  // 5.3; "data_01.zip" into "data"
+    std::optional<bool> folderPerArchive, withoutNumber;  // "data_01.zip" into "data"
     std::optional<CompressFormat> format;
     std::optional<int> level, recoveryPercent;
     std::optional<std::string> method, encryptionMethod, sfxModule;

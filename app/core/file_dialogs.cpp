@@ -5,10 +5,12 @@
 #include <QFileIconProvider>
 #include <QHeaderView>
 #include <QIconEngine>
+#include <QListView>
 #include <QMimeDatabase>
 #include <QPainter>
 #include <QScreen>
 #include <QTreeView>
+#include <algorithm>
 #include <filesystem>
 
 #include "app/core/user_places.h"
@@ -106,6 +108,7 @@ void offerChoices(QFileDialog& dialog, const FileRequest& request, const QString
                              old = extension.section('.', -1);
                          if (name.isEmpty() || extension.isEmpty()) return;
                          if (!old.isEmpty()) name.chop(old.size() + 1);
+                         if (const QString tar = ".tar"; name.endsWith(tar, Qt::CaseInsensitive)) name.chop(tar.size());
                          dialog.selectFile(name + "." + extension);
                      });
 }
@@ -132,6 +135,9 @@ void FurnishFileDialog(QFileDialog& dialog) {
     list->header()->setStretchLastSection(false);
     list->header()->setSectionResizeMode(QHeaderView::ResizeToContents);
     list->header()->setSectionResizeMode(0, QHeaderView::Stretch);  // the names
+    // Qt makes room for the first of the places, in the font of an earlier day.
+    if (auto* places = dialog.findChild<QListView*>("sidebar"))
+        places->setMinimumWidth(std::min(places->sizeHintForColumn(0) + 2 * places->frameWidth(), usual.width() / 3));
 }
 
 std::vector<std::string> ShowFileDialog(FileRequest& request) {

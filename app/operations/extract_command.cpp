@@ -9,6 +9,7 @@
 #include "app/dialogs/quick_extract_dialog.h"
 #include "app/document/document.h"
 #include "app/document/running.h"
+#include "app/operations/batch.h"
 #include "common/files/disk_names.h"
 #include "common/files/folders.h"
 #include "common/look/controls.h"
@@ -124,9 +125,9 @@ ExtractOutcome ExtractByPlan(QWidget* owner, const ArcFile& archive, const ArcEn
     if (!outcome.done && !wasThere) std::filesystem::remove(outcome.folder, trouble);  // stays if anything has arrived
     outcome.shown = folderToShow(archive, entries, plan, outcome.folder);
     outcome.whole = outcome.done && result.skipped == 0;
-    outcome.text = outcome.done                  ? Tr(Str::ExtractedTo, outcome.folder)
-                   : result.code == ArcCancelled ? "解凍を中止しました。"
-                                                 : Tr(Str::CouldNotExtract);
+    outcome.text = outcome.done              ? Tr(Str::ExtractedTo, outcome.folder)
+                   : WasCancelled(operation) ? "解凍を中止しました。"
+                                             : Tr(Str::CouldNotExtract);
     if (archive.type == ArchiveTypeCode::Ftp) outcome.text = downloadText(result, outcome.folder);
     return outcome;
 }

@@ -54,7 +54,9 @@ TransferFolder::TransferFolder(std::string_view purpose, std::error_code& reason
     : path(CreateTempWorkFolder(purpose, reason)) {}
 
 TransferFolder::~TransferFolder() {
-    if (path.empty()) return;
+    // The clipboard lets go of its entries after everything else. The program has removed its folders by then, or
+    // leaves them to the next start.
+    if (path.empty() || !qApp) return;
     // Thousands of files take seconds to remove. What is left goes with the program's own folder.
     const auto remove = [folder = path] {
         QThreadPool::globalInstance()->start([folder] {
@@ -62,7 +64,7 @@ TransferFolder::~TransferFolder() {
             RemoveFolderTree(folder, ignored);
         });
     };
-    if (!isLent || !qApp) {
+    if (!isLent) {
         remove();
         return;
     }
@@ -140,5 +142,10 @@ Transfer ReadTransfer(const QMimeData& data) {
 }
 
 bool HoldsTransfer(const QMimeData* data) {
-    return data && (qobject_cast<const TransferData*>(data) || data->hasUrls() || lineFormatOf(*data));
+    return data && AreOfTransfer(data->formats());
+}
+
+bool AreOfTransfer(const QStringList& formats) {
+    return formats.contains(urlList) ||
+           std::ranges::any_of(lineFormats, [&](const char* one) { return formats.contains(one); });
 }

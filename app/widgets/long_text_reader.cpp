@@ -20,6 +20,7 @@ public:
         return state;
     }
 
+    using QAccessibleWidget::text;
     QString text(int start, int end) const override { return m_view.text().mid(start, end - start); }
     int characterCount() const override { return static_cast<int>(m_view.text().size()); }
     int cursorPosition() const override { return static_cast<int>(m_view.caret()); }

@@ -101,11 +101,13 @@ public:
     }
 
     // On some desktops Enter would change the box that has the focus, or end at the group around it, instead of
-    // pressing the dialog's default button.
+    // pressing the dialog's default button. A group also takes other keys from the fields inside it.
     bool eventFilter(QObject* box, QEvent* event) override {
         const int key = event->type() == QEvent::KeyPress ? static_cast<QKeyEvent*>(event)->key() : 0;
-        if (key != Qt::Key_Return && key != Qt::Key_Enter) return QProxyStyle::eventFilter(box, event);
-        event->ignore();  // so it goes on to the dialog
+        const auto* group = qobject_cast<QGroupBox*>(box);
+        const bool isForParent = key == Qt::Key_Return || key == Qt::Key_Enter || (group && !group->hasFocus());
+        if (key == 0 || !isForParent) return QProxyStyle::eventFilter(box, event);
+        event->ignore();
         return true;
     }
 

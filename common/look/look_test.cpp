@@ -84,6 +84,22 @@ TEST(Look, FollowsTheDesktop) {
     daemon.waitForFinished();
 }
 
+// Without a desktop Select is such a key; in GNOME Return is one, too.
+TEST(Look, GroupBoxesLeaveKeysThatPressButtonsToTheirDialog) {
+    struct Dialog : QDialog {
+        int key = 0;
+        void keyPressEvent(QKeyEvent* event) override { key = event->key(); }
+    };
+    ApplyLook();
+    Dialog dialog;
+    QGroupBox group(&dialog);
+    QWidget field(&group);
+    dialog.show();
+    QKeyEvent press(QEvent::KeyPress, Qt::Key_Select, Qt::NoModifier);
+    QApplication::sendEvent(&field, &press);
+    EXPECT_EQ(dialog.key, Qt::Key_Select);
+}
+
 TEST(Look, DarkOrLightFollowsTheSettings) {
     const struct {
         int sysColor, always;

@@ -1,6 +1,7 @@
 #include "engine/codecs/parallel_inflate.h"
 
 #include <algorithm>
+#include <array>
 #include <cstring>
 #include <numeric>
 
@@ -26,6 +27,27 @@ bool beginsStored(uint64_t word) {
     return (word & 0xFF) == 0 && length >= leastLength && (length ^ (word >> 24 & 0xFFFF)) == 0xFFFF;
 }
 
+// The code that packs a block's other codes has up to 19 lengths of 3 bits. A code of n bits takes 128 >> n of 128
+// places, and together they take all. Adding four lengths at a time refuses nearly every wrong place at once.
+constexpr size_t lengthBits = 3, lengthsBegin = 17, addedLengths = 4, wholeCode = 128;
+constexpr auto takenPlaces = [] {
+    std::array<uint16_t, 1 << (addedLengths * lengthBits)> taken{};
+    for (size_t lengths = 0; lengths < taken.size(); ++lengths) {
+        for (size_t rest = lengths; rest; rest >>= lengthBits)
+            if (rest & 7) taken[lengths] += static_cast<uint16_t>(wholeCode >> (rest & 7));
+    }
+    return taken;
+}();
+
+bool hasWholeCode(const char* bytes, size_t bit, size_t number) {
+    uint64_t lengths = 0;
+    memcpy(&lengths, bytes + (bit + lengthsBegin) / 8, sizeof lengths);
+    lengths = lengths >> (bit + lengthsBegin) % 8 & ((uint64_t{1} << number * lengthBits) - 1);
+    size_t taken = 0;
+    for (; lengths; lengths >>= addedLengths * lengthBits) taken += takenPlaces[lengths % takenPlaces.size()];
+    return taken == wholeCode;
+}
+
 // The first place from `bit` on where a block seems to begin; `end` when there is none.
 size_t findBlock(BlockInflater& inflater, std::string_view bytes, size_t bit, size_t end) {
     for (; bit < end; ++bit) {
@@ -35,6 +57,7 @@ size_t findBlock(BlockInflater& inflater, std::string_view bytes, size_t bit, si
         word >>= bit % 8;
         // Not the last block, codes of its own, and no more of them than there can be.
         if ((word & 7) != 4 || (word >> 3 & 31) > 29 || (word >> 8 & 31) > 29) continue;
+        if (!hasWholeCode(bytes.data(), bit, (word >> 13 & 15) + 4)) continue;
         if (inflater.canBegin(InflateBits(bytes, bit))) return bit;
     }
     return end;

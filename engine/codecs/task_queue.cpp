@@ -24,7 +24,7 @@ void TaskQueue::end(bool drop) {
         ended = true;
         if (drop) tasks.clear();
     }
-    changed.notify_all();
+    added.notify_all();
     for (std::thread& thread : threads) thread.join();
     threads.clear();
 }
@@ -32,10 +32,10 @@ void TaskQueue::end(bool drop) {
 void TaskQueue::add(std::function<void()> task) {
     {
         std::unique_lock hold(lock);
-        changed.wait(hold, [this] { return tasks.size() < most; });
+        taken.wait(hold, [this] { return tasks.size() < most; });
         tasks.push_back(std::move(task));
     }
-    changed.notify_all();
+    added.notify_one();
 }
 
 void TaskQueue::finish() {
@@ -46,12 +46,12 @@ void TaskQueue::finish() {
 void TaskQueue::run() {
     std::unique_lock hold(lock);
     while (true) {
-        changed.wait(hold, [this] { return ended || !tasks.empty(); });
+        added.wait(hold, [this] { return ended || !tasks.empty(); });
         if (tasks.empty()) return;
         const std::function<void()> task = std::move(tasks.front());
         tasks.pop_front();
         hold.unlock();
-        changed.notify_all();
+        taken.notify_one();
         std::exception_ptr thrown;
         try {
             task();

@@ -37,7 +37,7 @@ private:
 
     const size_t most;
     std::mutex lock;
-    std::condition_variable changed;
+    std::condition_variable added, taken;
     std::deque<std::function<void()>> tasks;
     bool ended = false;
     std::exception_ptr trouble;

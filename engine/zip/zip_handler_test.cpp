@@ -8,6 +8,7 @@
 #include <fstream>
 #include <map>
 
+#include "common/archives/volumes.h"
 #include "common/files/folders.h"
 #include "common/settings/profile.h"
 #include "common/testing/folder_test.h"
@@ -479,4 +480,29 @@ TEST_F(ForeignZip, ReadsVolumes) {
     fs::remove_all(out);
     EXPECT_EQ(run('x'), ArcDone);
     expectWhole("found volume");
+}
+
+TEST_F(ForeignZip, ReadsPieces) {
+    make("7z a -tzip -mx=0 -v1m a.zip");
+    archive = folder / "a.zip.001";
+    EXPECT_EQ(run('t'), ArcDone);
+    EXPECT_EQ(run('x'), ArcDone);
+    expectWhole("pieces");
+    EXPECT_EQ(list().size(), 5u);
+    for (const char changes : {'d', 'F'}) {
+        EXPECT_NE(run(changes, {{.path = "in/50"}}), ArcDone);
+        EXPECT_FALSE(result.failures.empty());
+    }
+
+    write(makeZip({{.name = "yesterday"}}).all());
+    EXPECT_EQ(list().size(), 1u) << "a whole archive with a number is no piece";
+    make("rm a.zip.* && 7z a -tzip -mx=0 -v1m a.zip");
+
+    fs::remove_all(out);
+    fs::remove(folder / "a.zip.003");
+    EXPECT_EQ(run('x'), ArcSomeFailed);
+    ASSERT_FALSE(result.failures.empty());
+    EXPECT_EQ(result.failures.front().path, folder / "a.zip.003");
+    EXPECT_EQ(result.failures.front().reason, NextVolumeMissingText);
+    EXPECT_EQ(read(out / "in/100000"), read(folder / "in/100000"));
 }

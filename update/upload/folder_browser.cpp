@@ -37,7 +37,7 @@ public:
         connect(cancel, &QPushButton::clicked, this, &QDialog::reject);
         // The tree has done with its click before the listing begins.
         const auto listSoon = [this](QTreeWidgetItem* item) {
-            QTimer::singleShot(0, this, [this, item] { open(item); });
+            QTimer::singleShot(0, this, [this, item] { fetch(item); });
         };
         connect(m_tree, &QTreeWidget::itemExpanded, this, listSoon);
         connect(m_tree, &QTreeWidget::currentItemChanged, this, listSoon);
@@ -97,7 +97,7 @@ private:
         if (!connected) return;
         QTreeWidgetItem* item = itemFor(root, root);
         m_tree->addTopLevelItem(item);
-        while (item && open(item) && pathOf(item) != m_start) item = childTowardsStart(item);
+        while (item && fetch(item) && pathOf(item) != m_start) item = childTowardsStart(item);
         m_tree->setCurrentItem(item);
         if (item) m_tree->setFocus();
     }
@@ -127,7 +127,7 @@ private:
         return {};
     }
 
-    bool open(QTreeWidgetItem* item) {
+    bool fetch(QTreeWidgetItem* item) {
         if (!item || item->data(0, listedRole).toBool()) return true;
         if (m_busy || !isVisible()) return false;
         const std::string path = pathOf(item);
