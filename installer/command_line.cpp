@@ -9,6 +9,7 @@ InstallerRequest ReadInstallerArguments(const std::vector<std::string>& argument
     for (const std::string& argument : arguments) text += (text.empty() ? "" : " ") + argument;
 
     using enum InstallerJob;
+    if (text == "--help") return {Help};
     if (text.starts_with("/shext:")) return {ShellExt, text.starts_with("/shext:1"), true};
     if (text.starts_with("/commands:")) return {FixedCommands, text.starts_with("/commands:1"), true};
     if (EqualNoCase(text, "/s")) return {Associations};

@@ -12,6 +12,7 @@ enum class InstallerJob {
     ShellExt,       // "/shext:1" and "/shext:0"
     FixedCommands,  // "/commands:1" and "/commands:0"
     Uninstall,      // "/d"
+    Help,           // "--help"
     Unknown,
 };
 

@@ -3,6 +3,7 @@
 #include <fcntl.h>
 
 #include <QGuiApplication>
+#include <iostream>
 
 #include "common/base/places.h"
 #include "common/desktop/dialogs/side_program.h"
@@ -75,6 +76,7 @@ Installer::Installer(InstallerRequest request, fs::path source) : m_request(requ
 int Installer::run() {
     using enum InstallerJob;
     constexpr int done = 0, failed = 1, wrongCall = 2;
+    if (m_request.job == Help) return std::cout << usage << "\n", done;
     if (!takeLock()) return failed;
     m_installation.setDark(HasDisplay() ? IsDarkMode() : GetProfileInt({"Option", "AllWaysDarkMode"}) == 1);
     const bool needsWindow = !m_request.silent && m_request.job != Uninstall;

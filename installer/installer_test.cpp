@@ -49,6 +49,7 @@ TEST(InstallerCommandLine, TheFirstSwitchThatMatchesDecides) {
         {{"/commands:1"}, {FixedCommands, true, true}},
         {{"/silent", "/q"}, {Install, false, true, true}},
         {{"/q", "/silent"}, {Install, false, true, false}},
+        {{"--help"}, {Help}},
         {{"/d", "/silent"}, {Unknown}},
         {{"/silent", "/D"}, {Unknown}},
         {{"/SILENT"}, {Unknown}},

@@ -7,7 +7,8 @@ int main(int count, char** arguments) {
     UnfinishedNote::turnOff();
     const InstallerRequest request = ReadInstallerArguments({arguments + 1, arguments + count});
     Installer installer(request, GetProgramFolder());
-    const bool windows = SessionHasDisplay() && !request.silent && request.job != InstallerJob::Unknown;
+    const bool tellsUsage = request.job == InstallerJob::Help || request.job == InstallerJob::Unknown;
+    const bool windows = SessionHasDisplay() && !request.silent && !tellsUsage;
     const auto application = StartSideProgram("Install", windows);
     return installer.run();
 }

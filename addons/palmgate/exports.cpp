@@ -1,4 +1,3 @@
-#include <QApplication>
 #include <exception>
 
 #include "addons/palmgate/gate_dialog.h"
@@ -45,7 +44,7 @@ KeyringAnswer keyFromKeyring() {
 }
 
 std::string releaseSecret() {
-    QWidget* const owner = QApplication::activeWindow();
+    QWidget* const owner = FrontWindow();
     KeyringAnswer answer = {KeyringAnswer::NoKeyring};
     if (RunOnWorker(HasKeyring)) {
         if (!verifyUser(owner)) return {};

@@ -1,8 +1,8 @@
 #include "app/archiver/host.h"
 
 #include <QApplication>
-#include <cstdio>
 #include <cstring>
+#include <iostream>
 #include <utility>
 
 #include "app/archiver/passwords.h"
@@ -33,7 +33,7 @@ std::string orEmpty(const char* text) {
 }
 
 void tellUnasked(const std::string& name, const char* what) {
-    std::fprintf(stderr, "%s: %s\n", name.c_str(), what);
+    std::cerr << name + ": " + what + "\n";
 }
 
 // By the command's letter, because one operation may extract, pack and test in turn.

@@ -26,6 +26,12 @@ std::string reasonOf(const ArcCommand& command, int code) {
         return command.archive + "\n\n" + GetText(adds ? Str::CouldNotCompress : Str::CouldNotExtract);
     return FormatText(Str::UnsupportedOrBrokenArchive, command.archive);
 }
+
+bool sayLittle(const std::vector<ArcFailure>& failures) {
+    const std::string reason = failures.empty() ? "" : failures.front().reason;
+    return reason.empty() || reason == GetText(Str::NotRecognisedAsArchive) || reason == GetText(Str::ArchiveIsBroken);
+}
+
 }  // namespace
 
 void TellUnreadable(const std::string& archive, const std::error_code& reason) {
@@ -33,17 +39,15 @@ void TellUnreadable(const std::string& archive, const std::error_code& reason) {
 }
 
 void TellUnsupported(const std::string& archive, const std::vector<ArcFailure>& failures) {
-    const std::string reason = failures.empty() ? "" : failures.front().reason;
-    const bool saysLittle =
-        reason.empty() || reason == GetText(Str::NotRecognisedAsArchive) || reason == GetText(Str::ArchiveIsBroken);
-    if (isSplitPiece(archive) || !saysLittle) return TellDamaged(archive, failures);
+    if (isSplitPiece(archive) || !sayLittle(failures)) return TellDamaged(archive, failures);
     AppMessageBox(Tr(Str::UnsupportedOrBrokenArchive, archive), Box::Error);
 }
 
 void TellDamaged(const std::string& archive, const std::vector<ArcFailure>& failures) {
-    const ArcFailure reason = isSplitPiece(archive) ? ArcFailure{archive, SplitPieceText}
-                              : failures.empty()    ? ArcFailure{archive, GetText(Str::ArchiveIsBroken)}
-                                                    : failures.front();
+    const bool isPiece = sayLittle(failures) && isSplitPiece(archive);
+    const ArcFailure reason = isPiece            ? ArcFailure{archive, SplitPieceText}
+                              : failures.empty() ? ArcFailure{archive, GetText(Str::ArchiveIsBroken)}
+                                                 : failures.front();
     AppMessageBox(ToQString(reason.path + "\n\n" + reason.reason), Box::Warning);
 }
 

@@ -16,6 +16,7 @@ struct OpenedItem {
     FileStamp offered = {};  // the last state that the user was asked about
     ArcEntry packed = {};    // the entry when this was made of it, or put back
     bool isLent = false;     // to another program, which may save it at any time
+    bool isRefused = false;  // the user did not want its last edit in the archive
     bool isEdited() const { return fileStamp(file) != stamp; }
 };
 

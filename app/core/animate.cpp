@@ -26,17 +26,19 @@ struct CMyAnimate::State {
     std::string text, status;
     QPointer<ProgressDialog> dialog;
     QTimer refresh;
-    QElapsedTimer running;
+    QElapsedTimer sinceQuestion;  // or since the beginning
 };
 
 CMyAnimate::CMyAnimate(QWidget* owner, ProgressKind texts) : m_state(std::make_unique<State>()) {
     if (!HasDisplay()) return;
     State& state = *m_state;
     state.dialog = new ProgressDialog(owner, texts);
-    state.running.start();
+    state.sinceQuestion.start();
     QObject::connect(&state.refresh, &QTimer::timeout, &state.refresh, [&state, shownTotal = uint64_t{0}]() mutable {
         if (!state.dialog) return;
-        if (!state.dialog->isVisible() && state.running.hasExpired(showDelay) && isFree(state.dialog->parentWidget()))
+        if (!isFree(state.dialog->parentWidget()))
+            state.sinceQuestion.start();  // between two questions it would only flash up
+        else if (!state.dialog->isVisible() && state.sinceQuestion.hasExpired(showDelay))
             state.dialog->show();
         if (const uint64_t total = state.total; total != shownTotal) state.dialog->setTotal(shownTotal = total);
         state.dialog->setPosition(state.done);

@@ -55,6 +55,22 @@ Owned<GDesktopAppInfo> load(const std::string& id) {
                                                       : g_desktop_app_info_new(id.c_str()));
 }
 
+class NoTerminal : public std::error_category {
+    const char* name() const noexcept override { return "terminal"; }
+    std::string message(int) const override {
+        return "このプログラムは端末で動きますが、端末エミュレータが見つかりません。";
+    }
+};
+
+std::error_code reasonOf(const GError* trouble, GDesktopAppInfo* program) {
+    static const NoTerminal noTerminal;
+    if (g_error_matches(trouble, G_SPAWN_ERROR, G_SPAWN_ERROR_TOO_BIG))
+        return std::make_error_code(std::errc::argument_list_too_long);
+    // The program itself was there when its launcher was loaded.
+    if (g_desktop_app_info_get_boolean(program, G_KEY_FILE_DESKTOP_KEY_TERMINAL)) return {1, noTerminal};
+    return std::make_error_code(std::errc::no_such_file_or_directory);
+}
+
 }  // namespace
 
 std::vector<AssociatedProgram> FindAssociatedProgram(const std::string& nameOrType) {
@@ -113,10 +129,8 @@ bool AssociatedProgram::open(const std::vector<std::string>& files, std::error_c
     GError* trouble = nullptr;
     const bool started = g_app_info_launch(G_APP_INFO(program.get()), list, nullptr, &trouble);
     g_list_free_full(list, g_object_unref);
-    if (!started) {
-        g_clear_error(&trouble);
-        reason = std::make_error_code(std::errc::no_such_file_or_directory);
-    }
+    if (!started) reason = reasonOf(trouble, program.get());
+    g_clear_error(&trouble);
     return started;
 }
 

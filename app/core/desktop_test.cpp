@@ -10,6 +10,7 @@
 
 #include "common/base/places.h"
 #include "common/files/folders.h"
+#include "common/text/texts.h"
 
 namespace fs = std::filesystem;
 
@@ -20,7 +21,7 @@ TEST(Desktop, ProgramsForAFileTypeOpenFilesOfAnyName) {
     fs::create_directories(folder);
     std::ofstream(applications / "copier.desktop")
         << "[Desktop Entry]\nType=Application\nName=Copier\nMimeType=text/x-kavoro;\n"
-        << "Exec=cp %f " << (folder / "opened").string() << "\n";
+        << "Exec=/bin/cp %f " << (folder / "opened").string() << "\n";
     std::ofstream(applications / "mimeinfo.cache") << "[MIME Cache]\ntext/x-kavoro=copier.desktop;\n";
     const std::vector<AssociatedProgram> programs = FindAssociatedProgram("text/x-kavoro");
     ASSERT_EQ(programs.size(), 1u);
@@ -34,6 +35,11 @@ TEST(Desktop, ProgramsForAFileTypeOpenFilesOfAnyName) {
         std::this_thread::sleep_for(std::chrono::milliseconds(10));
     }
     EXPECT_TRUE(fs::exists(folder / "opened"));
+
+    std::ofstream(applications / "copier.desktop", std::ios::app) << "Terminal=true\n";
+    setenv("PATH", folder.c_str(), 1);  // where no terminal is
+    EXPECT_FALSE(programs.front().open({odd}, reason));
+    EXPECT_NE(SystemErrorText(reason).find("端末"), std::string::npos) << SystemErrorText(reason);
 }
 
 TEST(Desktop, ArchivesEnterTheListOfRecentDocuments) {

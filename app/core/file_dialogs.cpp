@@ -5,10 +5,12 @@
 #include <QFileIconProvider>
 #include <QHeaderView>
 #include <QIconEngine>
+#include <QListView>
 #include <QMimeDatabase>
 #include <QPainter>
 #include <QScreen>
 #include <QTreeView>
+#include <algorithm>
 #include <filesystem>
 
 #include "app/core/user_places.h"
@@ -66,23 +68,8 @@ public:
     }
 };
 
-// For Qt's own dialog, which is used where the desktop brings none.
-void mendOwnDialog(QFileDialog& dialog) {
-    constexpr int lettersWide = 130, linesHigh = 32;
-    auto* list = dialog.findChild<QTreeView*>();
-    if (!list) return;
-    static FileLook* const look = new FileLook;  // the dialog's thread may use it until the program ends
-    dialog.setIconProvider(look);
-    OfferUserPlaces(dialog);
-    const QSize usual(LetterWidth(dialog.fontMetrics()) * lettersWide, dialog.fontMetrics().height() * linesHigh);
-    dialog.resize(dialog.size().expandedTo(usual).boundedTo(dialog.screen()->availableSize() * 0.9));
-    list->header()->setStretchLastSection(false);
-    list->header()->setSectionResizeMode(QHeaderView::ResizeToContents);
-    list->header()->setSectionResizeMode(0, QHeaderView::Stretch);  // the names
-}
-
 std::vector<std::string> run(QFileDialog& dialog) {
-    mendOwnDialog(dialog);
+    FurnishFileDialog(dialog);
     std::vector<std::string> chosen;
     if (dialog.exec() != QDialog::Accepted) return chosen;
     for (const QString& path : dialog.selectedFiles()) chosen.push_back(FromQString(path));
@@ -121,6 +108,7 @@ void offerChoices(QFileDialog& dialog, const FileRequest& request, const QString
                              old = extension.section('.', -1);
                          if (name.isEmpty() || extension.isEmpty()) return;
                          if (!old.isEmpty()) name.chop(old.size() + 1);
+                         if (const QString tar = ".tar"; name.endsWith(tar, Qt::CaseInsensitive)) name.chop(tar.size());
                          dialog.selectFile(name + "." + extension);
                      });
 }
@@ -134,6 +122,23 @@ QString defaultSuffix(const FileRequest& request) {
 }
 
 }  // namespace
+
+void FurnishFileDialog(QFileDialog& dialog) {
+    constexpr int lettersWide = 130, linesHigh = 32;
+    auto* list = dialog.findChild<QTreeView*>();
+    if (!list) return;
+    static FileLook* const look = new FileLook;  // the dialog's thread may use it until the program ends
+    dialog.setIconProvider(look);
+    OfferUserPlaces(dialog);
+    const QSize usual(LetterWidth(dialog.fontMetrics()) * lettersWide, dialog.fontMetrics().height() * linesHigh);
+    dialog.resize(dialog.size().expandedTo(usual).boundedTo(dialog.screen()->availableSize() * 0.9));
+    list->header()->setStretchLastSection(false);
+    list->header()->setSectionResizeMode(QHeaderView::ResizeToContents);
+    list->header()->setSectionResizeMode(0, QHeaderView::Stretch);  // the names
+    // Qt makes room for the first of the places, in the font of an earlier day.
+    if (auto* places = dialog.findChild<QListView*>("sidebar"))
+        places->setMinimumWidth(std::min(places->sizeHintForColumn(0) + 2 * places->frameWidth(), usual.width() / 3));
+}
 
 std::vector<std::string> ShowFileDialog(FileRequest& request) {
     QFileDialog dialog(request.owner, request.title, nearestFolder(request.start));

@@ -11,6 +11,7 @@
 #include "common/text/texts.h"
 
 class QComboBox;
+class QFileDialog;
 
 // One of the formats under which a file can be saved; `value` is the caller's.
 struct FormatChoice {
@@ -39,6 +40,9 @@ inline std::vector<std::string> ShowFileDialog(FileRequest&& request) {
 
 // Empty when cancelled.
 std::string BrowseForFolder(QWidget* owner, const QString& title, const std::string& start);
+
+// Gives Qt's own dialog our icons, places and columns. One that the desktop brings stays as it is.
+void FurnishFileDialog(QFileDialog& dialog);
 
 // Asks whether a folder that the user typed is to be made. True when it is there; a failure is told with that text.
 bool OfferToMakeFolder(QWidget* owner, const std::string& folder, Str failure = Str::CannotCreateFolder);

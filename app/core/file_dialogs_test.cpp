@@ -2,9 +2,11 @@
 
 #include <gtest/gtest.h>
 
+#include <QApplication>
 #include <QComboBox>
 #include <QDialogButtonBox>
 #include <QFileDialog>
+#include <QListView>
 #include <QPushButton>
 #include <filesystem>
 
@@ -17,24 +19,47 @@
 TEST(FileDialogs, SavingAddsTheChosenFormatsExtension) {
     std::error_code reason;
     const std::filesystem::path folder = CreateTempWorkFolder("stage", reason);
-    FileRequest request;
-    request.mode = FileRequest::Save;
-    request.start = folder;
-    request.name = "data.zip";
-    request.choices = {{"ZIP", "zip", 2}, {"TAR-GZ", "tar.gz", 5}};
-    WhenDialogOpens([](QWidget* window) {
-        auto* dialog = qobject_cast<QFileDialog*>(window);
-        ASSERT_TRUE(dialog);
-        const QString second = dialog->nameFilters().at(1);
-        dialog->selectNameFilter(second);
-        emit dialog->filterSelected(second);
-        dialog->findChild<QDialogButtonBox*>()->button(QDialogButtonBox::Save)->click();
-    });
-    const std::vector<std::string> chosen = ShowFileDialog(request);
-    ASSERT_EQ(chosen.size(), 1u);
-    EXPECT_EQ(chosen.front(), folder / "data.tar.gz");
-    EXPECT_EQ(request.choice, 1);
+    const struct {
+        const char *name, *extension, *expected;
+    } cases[] = {{"data.zip", "tar.gz", "data.tar.gz"}, {"data.tar.xz", "tgz", "data.tgz"}};
+    for (const auto& one : cases) {
+        FileRequest request;
+        request.mode = FileRequest::Save;
+        request.start = folder;
+        request.name = one.name;
+        request.choices = {{"ZIP", "zip", 2}, {"TAR-GZ", one.extension, 5}};
+        WhenDialogOpens([](QWidget* window) {
+            auto* dialog = qobject_cast<QFileDialog*>(window);
+            ASSERT_TRUE(dialog);
+            const QString second = dialog->nameFilters().at(1);
+            dialog->selectNameFilter(second);
+            emit dialog->filterSelected(second);
+            dialog->findChild<QDialogButtonBox*>()->button(QDialogButtonBox::Save)->click();
+        });
+        const std::vector<std::string> chosen = ShowFileDialog(request);
+        ASSERT_EQ(chosen.size(), 1u);
+        EXPECT_EQ(chosen.front(), folder / one.expected);
+        EXPECT_EQ(request.choice, 1);
+    }
     RemoveFolderTree(folder, reason);
+}
+
+TEST(FileDialogs, ALargerFontCutsNoPlaces) {
+    const QFont usual = QApplication::font();
+    for (const int factor : {1, 2}) {  // Qt keeps the width of the first
+        QFont font = usual;
+        font.setPointSizeF(usual.pointSizeF() * factor);
+        QApplication::setFont(font);
+        WhenDialogOpens([](QWidget* dialog) {
+            const auto* places = dialog->findChild<QListView*>("sidebar");
+            ASSERT_TRUE(places);
+            EXPECT_GE(places->viewport()->width(), places->sizeHintForColumn(0));
+            dialog->close();
+        });
+        FileRequest request;
+        EXPECT_TRUE(ShowFileDialog(request).empty());
+    }
+    QApplication::setFont(usual);
 }
 
 TEST(FileDialogs, FormatsLeaveOutTheArchivesOwn) {

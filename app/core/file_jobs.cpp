@@ -237,6 +237,7 @@ FileJobResult CopyFileWithProgress(QWidget* owner, const std::vector<std::string
         &progress.cancelFlag());
     run.result.cancelled = progress.cancelled() && !complete;
     run.result.done = !run.result.cancelled && run.result.failures.empty();
+    run.result.isWhole = run.result.done && complete;
     return run.result;
 }
 

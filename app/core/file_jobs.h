@@ -46,6 +46,7 @@ struct FileJobResult {
         std::error_code reason;
     };
     bool done = false, cancelled = false;
+    bool isWhole = false;  // also nothing gave way to a file that was there
     std::vector<Failure> failures;
 };
 

@@ -3,13 +3,16 @@
 #include <gtest/gtest.h>
 
 #include <QApplication>
+#include <QDialog>
 #include <QElapsedTimer>
+#include <QLabel>
 #include <filesystem>
 #include <fstream>
 
 #include "common/files/folders.h"
 #include "common/testing/folder_test.h"
 #include "common/testing/window_tests.h"
+#include "engine/dialogs/control_numbers.h"
 
 namespace fs = std::filesystem;
 
@@ -25,7 +28,7 @@ TEST_F(FileJobs, FoldersAreMergedAndLinksStayLinks) {
     fs::create_symlink("one", folder / "from/a/link");
     write(folder / "to/a/old", "old");
     const FileJobResult result = CopyFileWithProgress(nullptr, {folder / "from/a"}, folder / "to/", FileJob::Copy);
-    EXPECT_TRUE(result.done);
+    EXPECT_TRUE(result.isWhole);
     EXPECT_EQ(read(folder / "to/a/b/two"), "22");
     EXPECT_EQ(read(folder / "to/a/old"), "old");
     EXPECT_EQ(fs::read_symlink(folder / "to/a/link"), "one");
@@ -38,7 +41,7 @@ TEST_F(FileJobs, MovingKeepsWhatCouldNotArrive) {
     write(folder / "to/a/same", "old");
     FileJobOptions options;
     options.existing = FileJobOptions::None;
-    CopyFileWithProgress(nullptr, {folder / "from/a"}, folder / "to", FileJob::Move, options);
+    EXPECT_FALSE(CopyFileWithProgress(nullptr, {folder / "from/a"}, folder / "to", FileJob::Move, options).isWhole);
     EXPECT_EQ(read(folder / "to/a/new"), "new");
     EXPECT_EQ(read(folder / "to/a/same"), "old");
     EXPECT_EQ(read(folder / "from/a/same"), "young");
@@ -57,6 +60,26 @@ TEST_F(FileJobs, ProgressNeverCoversAQuestion) {
     });
     EXPECT_FALSE(CopyFileWithProgress(nullptr, {folder / "from/same"}, folder / "to/", FileJob::Copy).done);
     EXPECT_EQ(read(folder / "to/same"), "old");
+}
+
+TEST_F(FileJobs, ProgressDoesNotFlashUpBetweenTwoQuestions) {
+    QWidget owner;
+    owner.show();
+    CMyAnimate progress(&owner);
+    const auto* dialog = owner.findChild<QDialog*>();
+    const auto* phase = dialog->findChild<QLabel*>(QString::number(ProgressControl::Phase));
+    {
+        QDialog question(&owner);
+        question.setModal(true);
+        question.show();
+        QElapsedTimer thinking;
+        const auto longer = [&] { return thinking.hasExpired(1000); };
+        for (thinking.start(); !longer();) QApplication::processEvents(QEventLoop::AllEvents, 20);
+    }
+    progress.setStatus("next");
+    ASSERT_TRUE(WaitFor([&] { return phase->text() == "next"; }));
+    EXPECT_FALSE(dialog->isVisible());
+    EXPECT_TRUE(WaitFor([&] { return dialog->isVisible(); }));
 }
 
 TEST_F(FileJobs, AFolderDoesNotGoIntoItself) {

@@ -80,7 +80,7 @@ std::string ExpandArchiveNameDate(const ArchiveNaming& naming, const std::string
     } else {
         name = WithoutArchiveExtension(name);
     }
-    name = cased(name + ArchiveExtension(naming), naming.name);
+    name = NameWithEnding(cased(name, naming.name), cased(ArchiveExtension(naming), naming.name));
     return naming.folder.empty() ? name : MakeUniqueName(naming.folder, name);
 }
 

@@ -52,7 +52,15 @@ TEST(ArchiveName, IsFreeInItsFolderAlsoAfterAChangeOfCase) {
     plan.choices.format = CompressFormat::Zip;
     EXPECT_EQ(SourceArchiveName(plan, folder / "v1.2"), "v1.2.zip");
     EXPECT_EQ(SourceArchiveName(plan, folder / "a.txt"), "a.zip");
+    std::string longest;  // with its extension it would be too long for a file name
+    while (longest.size() < 255) longest += "あ";
+    EXPECT_EQ(SourceArchiveName(plan, folder / longest), longest.substr(0, 249) + ".zip");
     RemoveFolderTree(folder, reason);
+}
+
+TEST(ArchiveName, IsInNoFolderWhenThatIsGone) {
+    EXPECT_EQ((CompressPlan{.name = "n.zip"}).archive(), "n.zip");
+    EXPECT_EQ((CompressPlan{.folder = "/", .name = "n.zip"}).archive(), "/n.zip");
 }
 
 TEST(ArchiveName, TellsABareStreamFromATar) {

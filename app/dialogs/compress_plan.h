@@ -1,5 +1,6 @@
 #pragma once
 
+#include <filesystem>
 #include <string>
 #include <vector>
 
@@ -27,7 +28,8 @@ struct CompressPlan {
     Sources sourcesGo = Keep;  // only what VerifyStored found in the archive
     bool split = false, open = false;
 
-    std::string archive() const { return folder + (folder.ends_with('/') ? "" : "/") + name; }
+    // Without a folder it stays a bare name, which is not one in "/".
+    std::string archive() const { return std::filesystem::path(folder) / name; }
     bool hasVolumes() const { return choices.format == CompressFormat::CabVolumes || choices.volumeKiB.value_or(0); }
     // By which an archive of this kind is opened: of volumes the first one.
     std::string firstFile(const std::string& archive) const {

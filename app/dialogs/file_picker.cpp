@@ -5,12 +5,11 @@
 #include <QFileDialog>
 #include <QFileSystemModel>
 #include <QGridLayout>
-#include <QHeaderView>
 #include <QLineEdit>
 #include <QStyledItemDelegate>
 #include <QTreeView>
 
-#include "app/core/user_places.h"
+#include "app/core/file_dialogs.h"
 #include "app/dialogs/control_numbers.h"
 #include "app/views/columns.h"
 #include "app/widgets/file_types.h"
@@ -23,7 +22,7 @@ namespace {
 
 enum Column { NameColumn, SizeColumn, TypeColumn, DateColumn };
 
-// Icon, size, type and date as the list of an archive shows them.
+// Size, type and date as the list of an archive shows them.
 class FactsDelegate : public QStyledItemDelegate {
 public:
     using QStyledItemDelegate::QStyledItemDelegate;
@@ -37,7 +36,6 @@ protected:
         const std::string name = FromQString(files->fileName(index.siblingAtColumn(NameColumn)));
         switch (index.column()) {
             case NameColumn:
-                option->icon = isFolder ? ColourIcon("folder") : FileTypeIcon(name);
                 break;
             case SizeColumn:
                 option->text = ToQString(
@@ -60,7 +58,6 @@ public:
         setOption(DontUseNativeDialog);
         setFileMode(ExistingFiles);
         setViewMode(Detail);
-        OfferUserPlaces(*this);
         for (const char* part : {"fileNameLabel", "fileNameEdit", "fileTypeLabel", "fileTypeCombo", "buttonBox"}) {
             if (auto* unused = findChild<QWidget*>(part)) unused->hide();
         }
@@ -71,7 +68,8 @@ public:
                                                                      : "圧縮後、圧縮元ファイルを削除する(&D)"),
                             PickerControl::RemoveSources);
         m_remove->setVisible(purpose != PickFor::List);
-        showFacts();
+        FurnishFileDialog(*this);
+        setItemDelegate(new FactsDelegate(this));
         connect(ok, &QPushButton::clicked, this, &CCompressFileDlg::take);
         connect(cancel, &QPushButton::clicked, this, &QDialog::reject);
         QHBoxLayout* buttons = ButtonRow({ok, cancel});
@@ -94,23 +92,6 @@ protected:
     void accept() override { take(); }  // Enter, or a double click on a file
 
 private:
-    void showFacts() {
-        auto* list = findChild<QTreeView*>("treeView");
-        if (!list) return;
-        const QFontMetrics letters = list->fontMetrics();
-        int others = 0;
-        for (const auto& [column, widest] : {std::pair(SizeColumn, "9,999,999 KB"),
-                                             {TypeColumn, "平文テキストドキュメント"},
-                                             {DateColumn, "2000/12/30 20:00:00"}}) {
-            const int width = letters.horizontalAdvance(widest) + letters.lineSpacing();
-            list->header()->resizeSection(column, width);
-            others += width;
-        }
-        setItemDelegate(new FactsDelegate(this));
-        list->header()->setSectionResizeMode(NameColumn, QHeaderView::Stretch);  // names take the rest
-        resize(others + letters.lineSpacing() * 32, letters.lineSpacing() * 32);
-    }
-
     void take() {
         m_paths.clear();
         const auto* list = findChild<QTreeView*>("treeView");

@@ -58,7 +58,7 @@ QString BuildLogText(const std::string& log, const LogCounts& counts) {
         text.append(*line) += '\n';
     }
     while (text.ends_with("\n\n")) text.pop_back();
-    return ToQString(text) + summaryOf(counts);
+    return ToQString(text += FromQString(summaryOf(counts)));
 }
 
 std::vector<LogLink> FindLogLinks(const QString& line, bool web, bool digests) {

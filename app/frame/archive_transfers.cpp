@@ -48,7 +48,10 @@ ArchiveTransfers::ArchiveTransfers(CMainFrame& window, const CMyTabCtrl& tabs)
     connect(&window.tree(), &CKAVOROTree::archiveDragStarted, this, [this] {
         if (!m_window.document().operation()) DragArchiveFile(&m_window.tree(), m_window.document().current());
     });
-    connect(QGuiApplication::clipboard(), &QClipboard::dataChanged, this, &ArchiveTransfers::showCutEntries);
+    connect(QGuiApplication::clipboard(), &QClipboard::dataChanged, this, [this] {
+        m_clipboardFormats.reset();
+        showCutEntries();
+    });
 }
 
 void ArchiveTransfers::bindCommands() {
@@ -66,7 +69,7 @@ void ArchiveTransfers::bindCommands() {
             transfer.target = targetIn(shownFolder());
             carryOut(transfer);
         },
-        [&document] { return !document.operation() && HoldsTransfer(QGuiApplication::clipboard()->mimeData()); });
+        [this, &document] { return !document.operation() && AreOfTransfer(clipboardFormats()); });
 
     // The menu after a drop with the right mouse button.
     commands.bind(
@@ -104,6 +107,14 @@ bool ArchiveTransfers::takeBackCut() {
     if (!own || !own->transfer().move) return false;
     QGuiApplication::clipboard()->clear();
     return true;
+}
+
+const QStringList& ArchiveTransfers::clipboardFormats() {
+    if (!m_clipboardFormats) {
+        const QMimeData* data = QGuiApplication::clipboard()->mimeData();
+        m_clipboardFormats = data ? data->formats() : QStringList();
+    }
+    return *m_clipboardFormats;
 }
 
 void ArchiveTransfers::showCutEntries() {

@@ -1,6 +1,7 @@
 #pragma once
 
 #include <QObject>
+#include <QStringList>
 #include <optional>
 #include <string>
 #include <vector>
@@ -25,6 +26,8 @@ public:
     Qt::DropAction actionFor(const QDropEvent& event, TabData& tab);
     void take(QDropEvent& event, TabData& tab);
     bool takeBackCut();  // false: no entry of ours waits to be moved
+    // Their owner is asked once after each change: a program that hangs would hold up every command for seconds.
+    const QStringList& clipboardFormats();
 
 private:
     void bindCommands();
@@ -42,6 +45,7 @@ private:
 
     CMainFrame& m_window;
     const CMyTabCtrl& m_tabs;
+    std::optional<QStringList> m_clipboardFormats;
     bool m_isRightDrag = false;  // the button is up again when the drop comes
     Transfer m_dropped;          // while its menu is open
     std::vector<std::string> m_droppedArchives;

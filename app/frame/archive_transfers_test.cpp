@@ -329,6 +329,22 @@ TEST_F(Transfers, FilesPastedWithoutAnArchiveBecomeANewOne) {
     EXPECT_TRUE(tab().isNew);
 }
 
+// It may hang, and every question would wait for it.
+TEST_F(Transfers, TheOwnerOfTheClipboardIsAskedOnceForAllCommands) {
+    struct Asked : QMimeData {
+        mutable int times = 0;
+        QStringList formats() const override {
+            ++times;
+            return {"text/plain"};
+        }
+    };
+    auto* data = new Asked;
+    QGuiApplication::clipboard()->setMimeData(data);
+    for (int turn = 0; turn < 3; ++turn) window.commands().update();
+    EXPECT_TRUE(window.commands().action(Cmd::DecodeClipboard)->isEnabled());
+    EXPECT_EQ(data->times, 1);
+}
+
 // What users' fingers know.
 TEST_F(Transfers, KeysMeanWhatTheyAlwaysMeant) {
     const std::pair<const char*, Cmd> keys[] = {

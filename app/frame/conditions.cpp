@@ -1,12 +1,11 @@
 // The parts of the commands' rules, as the command table words them.
 
 #include <QApplication>
-#include <QClipboard>
-#include <QMimeData>
 
 #include "app/core/application.h"
 #include "app/document/work_archives.h"
 #include "app/frame/address_bar.h"
+#include "app/frame/archive_transfers.h"
 #include "app/frame/main_frame.h"
 #include "app/frame/notification_icon.h"
 #include "app/frame/tool_bar.h"
@@ -27,11 +26,6 @@ bool isSearchWindowOpen() {
     return std::ranges::any_of(QApplication::topLevelWidgets(), [](const QWidget* window) {
         return window->isVisible() && dynamic_cast<const CLzhFind*>(window);
     });
-}
-
-bool clipboardHolds(bool (QMimeData::*kind)() const) {
-    const QMimeData* data = QApplication::clipboard()->mimeData();
-    return data && (data->*kind)();
 }
 
 bool hasChangeableFile(const TabData& tab) {
@@ -135,8 +129,8 @@ CommandTable::Conditions CMainFrame::conditions() {
                                 [&](uint32_t entry) { return tab().entries->isFolder(entry); });
          }},
         {"the list is sorted", [this] { return m_list->sortColumn() >= 0; }},
-        {"the clipboard holds files", [] { return clipboardHolds(&QMimeData::hasUrls); }},
-        {"the clipboard holds text", [] { return clipboardHolds(&QMimeData::hasText); }},
+        {"the clipboard holds files", [this] { return m_transfers->clipboardFormats().contains("text/uri-list"); }},
+        {"the clipboard holds text", [this] { return m_transfers->clipboardFormats().contains("text/plain"); }},
         // the window
         {"two or more tabs", [=] { return tabs() > 1; }},
         {"not on a single empty tab", [=] { return tabs() > 1 || !tab().isFree(); }},

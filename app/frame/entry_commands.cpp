@@ -33,9 +33,10 @@ void CMainFrame::bindEntryCommands() {
         // Taken out together; each is then opened from its copy.
         const std::shared_ptr<ArcEntryMap> table = m_document.current().entries;
         const std::vector<uint32_t> files = FilesAmong(*table, selected);
-        if (files.empty() || OpenedCopies(m_document, files).empty()) return;
-        for (const uint32_t entry : files) {
-            if (table == m_document.current().entries) RunItem(m_document, this, entry);
+        if (files.empty()) return;
+        const std::vector<std::string> copies = OpenedCopies(m_document, files);
+        for (size_t i = 0; i < copies.size(); ++i) {
+            if (!copies[i].empty() && table == m_document.current().entries) RunItem(m_document, this, files[i]);
         }
     });
     m_commands.bind(Cmd::RunEntry, [this] { openEntry(m_list->selectedEntries().front()); });

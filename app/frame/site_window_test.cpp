@@ -158,7 +158,10 @@ TEST_P(SiteWindow, EditsGoBackAndSourcesGoOnlyWhenTheyHaveArrived) {
     // The next edit meets what somebody else has saved.
     write(tab().openedItems.at(0).file, "edited again");
     server.put("docs/a.bin", "by another");
+    QString told;
+    answers.fill = [&](QWidget* dialog) { told = dialog->accessibleDescription(); };
     run(Cmd::Refresh, {Button::Yes, Button::No, Button::Ok});
+    EXPECT_FALSE(told.contains(Tr(Str::UploadFailed))) << "the user's own No is no failure";
     EXPECT_EQ(read(server.folder / "docs/a.bin"), "by another");
     EXPECT_TRUE(tab().openedItems.at(0).isEdited());
     answers.left = {Button::Yes, Button::Yes};

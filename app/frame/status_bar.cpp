@@ -56,6 +56,7 @@ ArchiveStatusBar::ArchiveStatusBar(QWidget* parent)
       m_text(new StatusLine(textNumber)),
       m_counts(new QLabel(this)),
       m_progress(new QProgressBar(this)) {
+    m_text->setContentsMargins(textMargin, 0, 0, 0);
     m_counts->setContentsMargins(0, 0, textMargin, 0);
     m_progress->hide();
     addWidget(m_text, 1);

@@ -71,19 +71,17 @@ void DragEntries(CKAVORODoc& document, QWidget* source, const std::vector<uint32
         ShowSystemErrorBox(trouble, Tr(Str::CannotCreateFolder), source);
         return;
     }
-    std::vector<std::string> files = PlacesInTemp(tab, entries, folder->path);
-    if (folder->isFilled) std::erase_if(files, [](const std::string& file) { return !IsThere(file); });
-    auto* data = new TransferData(transfer, files, folder);
+    auto* data = new TransferData(
+        transfer, folder->files.empty() ? PlacesInTemp(tab, entries, folder->path) : folder->files, folder);
     const auto takeOut = [&document, &tab, entries, listing = tab.entries, folder, data = QPointer(data)] {
-        if (folder->isFilled) return folder->isLent = true;
+        if (!folder->files.empty()) return folder->isLent = true;
         RunningOperation running(document, OperationKind::ToWorkFolder);
         if (!running || tab.entries != listing) return false;
         running.tab = &tab;
-        const std::vector<std::string> there = ExtractForTransfer(tab, entries, folder->path, running);
-        if (data) data->setFiles(there);  // a question has ended the drag
-        folder->isFilled = !there.empty();
+        folder->files = ExtractForTransfer(tab, entries, folder->path, running);
+        if (data) data->setFiles(folder->files);  // a question has ended the drag
         folder->isWhole = running.result.code == ArcDone;
-        return folder->isLent = folder->isFilled;
+        return folder->isLent = !folder->files.empty();
     };
     // There the desktop keeps the mouse to itself until the drag is over.
     if (IsWayland()) data->makeWhenRead([takeOut] { takeOut(); });
@@ -96,7 +94,7 @@ void DragEntries(CKAVORODoc& document, QWidget* source, const std::vector<uint32
         AppMessageBox("準備ができました。もう一度ドラッグしてください。", Box::Information, source);
     } else if (end.wantsMove && end.action != Qt::IgnoreAction && folder->isWhole && !entries.empty() &&
                isWritable(tab) && !tab.isSite()) {
-        deleteWhenTaken(document, source->window(), transfer, files);
+        deleteWhenTaken(document, source->window(), transfer, folder->files);
     }
 }
 

@@ -9,6 +9,7 @@
 #include "app/dialogs/quick_extract_dialog.h"
 #include "app/document/document.h"
 #include "app/document/running.h"
+#include "app/operations/batch.h"
 #include "common/files/disk_names.h"
 #include "common/files/folders.h"
 #include "common/look/controls.h"
@@ -45,19 +46,16 @@ bool ask(QWidget* owner, const ArcFile& archive, bool isAll, ExtractWay way, Ext
            askDialog(owner, archive, isAll, plan);
 }
 
-// The folder that receives the files, made when missing. False: the user has cancelled, or was told.
-bool settleFolder(QWidget* owner, const ArcFile& archive, const ArcEntryMap* entries, bool isAll,
-                  const ExtractPlan& plan, std::string& folder, ArcOperation& operation) {
+// The folder that receives the files. False: the user has cancelled, or was told.
+bool settleFolder(const ArcFile& archive, const ArcEntryMap* entries, bool isAll, const ExtractPlan& plan,
+                  std::string& folder, ArcOperation& operation) {
     folder = plan.folder;
     // Laid flat, or only a part: what the archive holds at its top says nothing then.
     const bool asItIs = isAll && !plan.choices.withoutFolders.value_or(false);
     if (asItIs && !GetArc().ResolveExtractFolder(archive, entries, folder, operation)) return false;
     if (!asItIs && plan.folderPerArchive)
         folder = MakeArchiveFolderPath(archive.path, folder, plan.choices.withoutNumber.value_or(false));
-    std::error_code trouble;
-    if (MakeFolderTree(folder, trouble)) return true;
-    ShowSystemErrorBox(trouble, Tr(Str::CannotCreateFolder) + "\n" + ToQString(folder), owner);
-    return false;
+    return true;
 }
 
 QString downloadText(const ArcResult& result, const std::string& folder) {
@@ -111,18 +109,25 @@ ExtractOutcome ExtractByPlan(QWidget* owner, const ArcFile& archive, const ArcEn
     operation.choices.folderPerArchive = plan.folderPerArchive;
     ExtractOutcome outcome;
     outcome.chosen = plan.folder;
-    if (!settleFolder(owner, archive, entries, what.isAll(), plan, outcome.folder, operation)) return outcome;
+    if (!settleFolder(archive, entries, what.isAll(), plan, outcome.folder, operation)) return outcome;
+    std::error_code trouble;
+    const bool wasThere = IsThere(outcome.folder);
+    if (!MakeFolderTree(outcome.folder, trouble)) {
+        ShowSystemErrorBox(trouble, Tr(Str::CannotCreateFolder) + "\n" + ToQString(outcome.folder), owner);
+        return outcome;
+    }
     ArcCommand command = GetArc().MakeCommand(operation.kind, archive, operation.choices);
     command.names = what.names;
     command.baseFolder = what.baseFolder;
     command.outputFolder = outcome.folder;
     const ArcResult result = GetArc().Command(command, operation);
     outcome.done = result.code == ArcDone;
+    if (!outcome.done && !wasThere) std::filesystem::remove(outcome.folder, trouble);  // stays if anything has arrived
     outcome.shown = folderToShow(archive, entries, plan, outcome.folder);
     outcome.whole = outcome.done && result.skipped == 0;
-    outcome.text = outcome.done                  ? Tr(Str::ExtractedTo, outcome.folder)
-                   : result.code == ArcCancelled ? "解凍を中止しました。"
-                                                 : Tr(Str::CouldNotExtract);
+    outcome.text = outcome.done              ? Tr(Str::ExtractedTo, outcome.folder)
+                   : WasCancelled(operation) ? "解凍を中止しました。"
+                                             : Tr(Str::CouldNotExtract);
     if (archive.type == ArchiveTypeCode::Ftp) outcome.text = downloadText(result, outcome.folder);
     return outcome;
 }

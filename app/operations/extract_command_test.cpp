@@ -121,6 +121,26 @@ TEST_F(Extract, ExistingFilesAreAskedAboutOnce) {
     EXPECT_EQ(textOf(out / "a/b/deeper.txt"), "no");
 }
 
+TEST_F(Extract, WithoutThePasswordItIsCancelledAndNotFailed) {
+    pack("locked.zip", {"top.txt"}, {"-P", "secret"});
+    ASSERT_TRUE(document.openArchive(folder / "locked.zip"));
+    ScriptedUser user;
+    const ExtractOutcome outcome = ExtractFiles(document, nullptr, {}, out, ExtractWay::AtOnce);
+    EXPECT_FALSE(outcome.done);
+    EXPECT_EQ(outcome.text, "解凍を中止しました。");
+}
+
+TEST_F(Extract, CancellingThePasswordLeavesNoFolders) {
+    WriteProfileInt({"Option", "MKFolder"}, 1);
+    pack("locked.zip", {"a", "top.txt"}, {"-P", "secret"});
+    ASSERT_TRUE(document.openArchive(folder / "locked.zip"));
+    fs::create_directory(out);
+    ScriptedUser user({ScriptedUser::Answer{Button::Cancel}});
+    EXPECT_FALSE(ExtractFiles(document, nullptr, {}, out, ExtractWay::AtOnce).done);
+    EXPECT_EQ(user.said.size(), 1u);
+    EXPECT_EQ(below(out), std::vector<std::string>());
+}
+
 TEST_F(Extract, SomeFailedMeansFailedAndNamesThem) {
     pack("stored.zip", {"a", "top.txt"}, {"-0"});
     std::string bytes = textOf(folder / "stored.zip");

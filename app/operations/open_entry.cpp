@@ -118,14 +118,13 @@ std::vector<std::string> takeOut(CKAVORODoc& document, QWidget* owner, const std
     std::erase_if(trusted, [&](uint32_t entry) { return !allowed.contains(table->path(entry)); });
     // The archive may have been read again during a question; the numbers then mean other entries.
     if (trusted.empty() || table != document.current().entries) return {};
-    const std::vector<std::string> files = purpose == OpenFor::Trial
-                                               ? std::vector{OpenedCopyAmongAll(document, trusted.front())}
-                                               : OpenedCopies(document, trusted);
-    for (const std::string& file : files) {
-        if (file.empty() || !isThere(owner, file)) return {};
-        if (purpose != OpenFor::Showing && !MayRun(owner, file)) return {};
-    }
-    return files;
+    std::vector<std::string> files = purpose == OpenFor::Trial
+                                         ? std::vector{OpenedCopyAmongAll(document, trusted.front())}
+                                         : OpenedCopies(document, trusted);
+    std::erase_if(files, [&](const std::string& file) { return file.empty() || !isThere(owner, file); });
+    const bool mayOpen = purpose == OpenFor::Showing ||
+                         std::ranges::all_of(files, [&](const std::string& file) { return MayRun(owner, file); });
+    return mayOpen ? files : std::vector<std::string>();
 }
 
 }  // namespace

@@ -12,7 +12,8 @@ class QWidget;
 
 // The one way on which entries of the shown archive reach other programs. It warns of disguised names, takes the
 // entries out, notes the copies for putting back, and asks before a program among them is handed to something that
-// might run it. Gives the path of each copy; nothing when the user declined or was told of a failure.
+// might run it. Gives the path of each copy. What cannot be taken out is missing, and the user has been told; nothing
+// comes back when the user declined.
 enum class OpenFor {
     Running,  // the desktop's programs for a type, Send To: they may run what they get
     Trial,    // the same for one entry, with the whole archive around it

@@ -41,6 +41,13 @@ bool isPrivate(fs::path path) {
     return false;
 }
 
+std::vector<std::string> namesOnClipboard() {
+    std::vector<std::string> names;
+    for (const QUrl& url : QGuiApplication::clipboard()->mimeData()->urls())
+        names.push_back(fs::path(LocalPath(url)).filename());
+    return names;
+}
+
 class Opening : public testing::Test {
 protected:
     void SetUp() override {
@@ -115,17 +122,31 @@ TEST_F(Opening, WhatAnotherProgramSavesAfterTheEndIsFoundAtTheNextStart) {
 TEST_F(Opening, WhatCannotBeTakenOutStopsNothingElse) {
     ASSERT_TRUE(document.openArchive(folder / "links.zip"));
     const std::vector<uint32_t> entries = {find("out"), find("run.sh")};
-    const auto namesOf = [](const std::vector<std::string>& files) {
-        std::vector<std::string> names;
-        for (const std::string& file : files) names.push_back(fs::path(file).filename());
-        return names;
-    };
     ScriptedUser user({{Button::No}, {Button::Ok}});
     ASSERT_TRUE(EntriesToClipboard(document, entries, ClipboardUse::Copy));
     EXPECT_EQ(user.said.size(), 2u) << "the question about the link, and that it is left out";
-    std::vector<std::string> copied;
-    for (const QUrl& url : QGuiApplication::clipboard()->mimeData()->urls()) copied.push_back(LocalPath(url));
-    EXPECT_EQ(namesOf(copied), std::vector<std::string>{"run.sh"});
+    EXPECT_EQ(namesOnClipboard(), std::vector<std::string>{"run.sh"});
+    QGuiApplication::clipboard()->clear();
+
+    ScriptedUser other({{Button::No}, {Button::Ok}});
+    const std::vector<std::string> opened = TakeOutForOpening(document, nullptr, entries, OpenFor::Showing);
+    ASSERT_EQ(opened.size(), 1u);
+    EXPECT_EQ(fs::path(opened[0]).filename(), "run.sh");
+    EXPECT_EQ(document.current().openedItems.size(), 1u);
+}
+
+TEST_F(Opening, EntriesOfOneNameAllReachTheClipboard) {
+    const std::string make =
+        "cd '" + folder.string() +
+        "' && touch do1 do2 && zip -q twins.zip do1 do2 && LC_ALL=C sed -i 's/do[12]/doc/g' twins.zip";
+    ASSERT_EQ(std::system(make.c_str()), 0);
+    ASSERT_TRUE(document.openArchive(folder / "twins.zip"));
+    const ScriptedUser user;
+    ASSERT_TRUE(EntriesToClipboard(document, {0, 1}, ClipboardUse::Copy));
+    EXPECT_EQ(namesOnClipboard(), (std::vector<std::string>{"doc", "doc (1)"}));
+    EXPECT_EQ(PlacesInTemp(document.current(), {0, 1}, "/drag"),
+              (std::vector<std::string>{"/drag/doc", "/drag/doc (1)"}));
+    EXPECT_TRUE(user.said.empty());
     QGuiApplication::clipboard()->clear();
 }
 
@@ -134,12 +155,12 @@ TEST_F(Opening, ADragAfterAQuestionFindsItsFiles) {
     std::error_code trouble;
     const TabData& tab = document.current();
     const auto first = FolderForDrag(source, tab, {{"run.sh"}}, trouble);
-    first->isFilled = true;
+    first->files = {"run.sh"};
     KeepForNextDrag(source, first);
     EXPECT_EQ(FolderForDrag(source, tab, {{"run.sh"}}, trouble), first);
     KeepForNextDrag(source, first);
-    EXPECT_FALSE(FolderForDrag(source, tab, {{"docs"}}, trouble)->isFilled);
-    EXPECT_FALSE(FolderForDrag(source, tab, {{"run.sh"}}, trouble)->isFilled) << "kept for one drag only";
+    EXPECT_TRUE(FolderForDrag(source, tab, {{"docs"}}, trouble)->files.empty());
+    EXPECT_TRUE(FolderForDrag(source, tab, {{"run.sh"}}, trouble)->files.empty()) << "kept for one drag only";
 }
 
 TEST_F(Opening, ProgramsStayProgramsOnTheClipboardAndInATrialRun) {

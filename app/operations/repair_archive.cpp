@@ -1,6 +1,7 @@
 #include "app/operations/repair_archive.h"
 
 #include <filesystem>
+#include <iostream>
 
 #include "app/archiver/arc.h"
 #include "app/archiver/engine.h"
@@ -11,6 +12,7 @@
 #include "app/document/running.h"
 #include "common/archives/repaired_path.h"
 #include "common/archives/zip_header_errors.h"
+#include "common/look/look.h"
 #include "common/look/message_box.h"
 #include "common/look/worker.h"
 
@@ -18,6 +20,15 @@ namespace {
 
 int tell(const QString& text, int flags, QWidget* owner) {
     return AppMessageBox(text, flags | Box::Help, owner, {.helpTopic = "REPAIR.htm"});
+}
+
+// Good news, so a script finds it on standard output.
+void tellSound(QWidget* owner) {
+    const QString text = Tr(Str::ZipHeaderNoErrors);
+    if (HasDisplay())
+        tell(text, Box::Information, owner);
+    else
+        std::cout << FromQString(text) << "\n";
 }
 
 // The program rar chooses the name, by whether the archive has a recovery record.
@@ -32,8 +43,9 @@ std::vector<std::string> possibleResults(const ArcFile& file) {
 bool confirmZipRepair(const ArcFile& file, ArcOperation& operation, QWidget* owner) {
     constexpr int sound = 1;
     if (!GetArc().CheckDll(file.type, &operation)) return false;
+    if (file.size == 0) return true;  // nothing to check; the repair says that it is empty
     if (file.isEmpty || RunOnWorker([&] { return GetArc().CheckArchive(file); }) == sound) {
-        tell(Tr(Str::ZipHeaderNoErrors), Box::Information, owner);
+        tellSound(owner);
         return false;
     }
     if (file.container != ArcFile::Plain) return true;  // the repair refuses it with the reason
@@ -63,7 +75,7 @@ RepairedArchive RepairAndTell(const ArcFile& file, ArcOperation& operation, QWid
     operation.status.clear();  // the log is shown while the operation lasts
     if (operation.changed) operation.changed();
     RepairedArchive repaired{result.code};
-    if (result.code == ArcNothingToDo) tell(Tr(Str::ZipHeaderNoErrors), Box::Information, owner);
+    if (result.code == ArcNothingToDo) tellSound(owner);
     if (result.code != ArcDone && result.code != ArcSomeFailed) return repaired;
     for (const auto& [path, stamp] : before) {
         if (fileStamp(path) != stamp) repaired.path = path;

@@ -95,7 +95,9 @@ void ShowItemProperties(CKAVORODoc& document, QWidget* owner, const std::vector<
             const TabData& tab = document.current();
             const uint32_t entry = tab.entries->find(shown.entries->path(selected.front()));
             if (tab.path != shown.path || entry == ArcEntryMap::None) return;
-            for (const std::string& copy : OpenedCopies(document, {entry})) ShowFileProperties(copy);
+            for (const std::string& copy : OpenedCopies(document, {entry})) {
+                if (!copy.empty()) ShowFileProperties(copy);
+            }
         };
     }
     const Shown<CArcProperty> sheet(owner, shown, facts, actions);

@@ -37,9 +37,9 @@ void TestArchive(CKAVORODoc& document, QWidget* owner) {
         RunningOperation running(document, OperationKind::Test);
         if (!running) return;
         log.archive = running.tab->path;
-        const ArcResult result = GetArc().Command(GetArc().MakeCommand(running.kind, *running.tab), running);
+        ArcResult result = GetArc().Command(GetArc().MakeCommand(running.kind, *running.tab), running);
         if (result.code == ArcCancelled || !running.missing.empty()) return;
-        log.text = WithShownPaths(document, result.log);
+        log.text = WithShownPaths(document, std::move(result.log));
         log.counts = running.counts;
         log.verdict = ToQString(running.tab->title) + "\n" + verdictOf(result);
         log.isGood = result.code == ArcDone;

@@ -142,5 +142,10 @@ Transfer ReadTransfer(const QMimeData& data) {
 }
 
 bool HoldsTransfer(const QMimeData* data) {
-    return data && (qobject_cast<const TransferData*>(data) || data->hasUrls() || lineFormatOf(*data));
+    return data && AreOfTransfer(data->formats());
+}
+
+bool AreOfTransfer(const QStringList& formats) {
+    return formats.contains(urlList) ||
+           std::ranges::any_of(lineFormats, [&](const char* one) { return formats.contains(one); });
 }

@@ -22,10 +22,10 @@ public:
     TransferFolder& operator=(const TransferFolder&) = delete;
 
     const std::string path;
-    std::string entries;    // which ones a drag takes out here
-    bool isFilled = false;  // what can be taken out is here
-    bool isWhole = false;   // and that was everything
-    bool isLent = false;    // another program got the files
+    std::string entries;             // which ones a drag takes out here
+    std::vector<std::string> files;  // what could be taken out and is here
+    bool isWhole = false;            // and that was everything
+    bool isLent = false;             // another program got the files
 
     // At the end of the program: whether another one may still be copying. Then the next start removes the files.
     static bool areLent();
@@ -66,3 +66,4 @@ private:
 // What was dropped or lies on the clipboard: entries of ours or files of the disk. Neither: nothing for an archive.
 Transfer ReadTransfer(const QMimeData& data);
 bool HoldsTransfer(const QMimeData* data);
+bool AreOfTransfer(const QStringList& formats);

@@ -3,12 +3,14 @@
 #include <algorithm>
 #include <filesystem>
 #include <map>
+#include <unordered_set>
 
 #include "app/archiver/arc.h"
 #include "app/archiver/switches.h"
 #include "app/document/document.h"
 #include "app/document/extract_place.h"
 #include "app/document/running.h"
+#include "app/operations/batch.h"
 #include "common/files/disk_names.h"
 #include "common/files/folders.h"
 #include "common/files/work_folders.h"
@@ -38,7 +40,8 @@ const OpenedItem* findOpened(const TabData& tab, uint32_t entry, const std::stri
     for (auto item = tab.openedItems.rbegin(); item != tab.openedItems.rend(); ++item) {
         const bool isSameArchive = item->archive == tab.stamp;
         const bool isMeant = isOnly || (isSameArchive && item->packed.archiveIndex == entries[entry].archiveIndex);
-        if (item->entry == path && isMeant && IsThere(item->file) && (item->isEdited() || isSameArchive)) return &*item;
+        const bool isAsPacked = isSameArchive && !item->isRefused;
+        if (item->entry == path && isMeant && IsThere(item->file) && (item->isEdited() || isAsPacked)) return &*item;
     }
     return nullptr;
 }
@@ -57,8 +60,8 @@ std::vector<std::vector<uint32_t>> withoutNamesakes(const ArcEntryMap& entries, 
 
 // Notes the entry's copy in `folder`, or of a folder all files below it. Gives where the entry lies.
 std::string noteOpened(TabData& tab, uint32_t entry, const std::string& folder) {
-    const auto placeOf = [&](const std::string& path) {
-        return folder + "/" + SanitizeExtractPath(path, folder).value_or("");
+    const auto placeOf = [&, rules = DiskRulesOf(folder)](const std::string& path) {
+        return folder + "/" + SanitizeExtractPath(path, rules).value_or("");
     };
     for (std::vector<uint32_t> left = {entry}; !left.empty();) {
         const uint32_t next = left.back();
@@ -71,6 +74,7 @@ std::string noteOpened(TabData& tab, uint32_t entry, const std::string& folder) 
         const std::string path = tab.entries->path(next), file = placeOf(path);
         std::error_code ignored;
         if (fs::is_symlink(file, ignored)) continue;  // what it leads to is no copy of this entry
+        if (!IsThere(file)) continue;
         const FileStamp stamp = fileStamp(file);
         tab.openedItems.push_back(
             {.entry = path, .file = file, .stamp = stamp, .archive = tab.stamp, .packed = (*tab.entries)[next]});
@@ -79,11 +83,12 @@ std::string noteOpened(TabData& tab, uint32_t entry, const std::string& folder) 
 }
 
 // Nothing selected: everything, in a folder named after the archive.
-std::vector<std::string> placesOf(const TabData& tab, const std::vector<ArcName>& names, const std::string& baseFolder,
-                                  const std::string& folder) {
-    if (names.empty()) return {MakeArchiveFolderPath(tab.path, folder)};
-    std::vector<std::string> places;
+std::vector<std::string> placesOf(const std::string& archive, const std::vector<ArcName>& names,
+                                  const std::string& baseFolder, const std::string& folder) {
+    if (names.empty()) return {MakeArchiveFolderPath(archive, folder)};
     const DiskRules rules = DiskRulesOf(folder);
+    std::vector<std::string> places;
+    places.reserve(names.size());
     for (const ArcName& name : names) {
         const std::string inside = baseFolder.empty() ? name.path : name.path.substr(baseFolder.size() + 1);
         places.push_back(folder + "/" + SanitizeExtractPath(inside, rules).value_or(""));
@@ -96,7 +101,17 @@ std::vector<std::string> placesOf(const TabData& tab, const std::vector<ArcName>
 std::vector<std::string> PlacesInTemp(const TabData& tab, const std::vector<uint32_t>& entries,
                                       const std::string& folder) {
     const ArcSelection selection = MakeExtractList(*tab.entries, entries);
-    return placesOf(tab, selection.names, selection.baseFolder, folder);
+    std::vector<std::string> places = placesOf(tab.path, selection.names, selection.baseFolder, folder);
+    std::unordered_set<std::string> taken;
+    for (std::string& place : places) {
+        if (taken.insert(place).second) continue;
+        const fs::path path = place;
+        place = path.parent_path() / MakeUniqueName(path.filename(), [&](const std::string& name) {
+                    return taken.contains(path.parent_path() / name);
+                });
+        taken.insert(place);
+    }
+    return places;
 }
 
 namespace {
@@ -107,17 +122,22 @@ struct TakenOut {
 };
 
 TakenOut takeOut(const TabData& tab, const std::vector<uint32_t>& wanted, const std::string& folder, CopyPaths paths,
-                 ArcOperation& operation) {
+                 Overwrite namesakes, ArcOperation& operation) {
     if (tab.type == ArchiveTypeCode::Dgca && !wanted.empty()) {
         AppMessageBox(Str::DgcaNoSingleExtraction, Box::Warning);
         return {};
     }
     ArcCommand command = GetArc().MakeCommand(OperationKind::ToWorkFolder, tab, operation.choices);
-    const ArcSelection selection = MakeExtractList(*tab.entries, wanted);
-    command.names = selection.names;
-    if (paths == CopyPaths::OwnNames) command.baseFolder = selection.baseFolder;
     command.outputFolder = folder;
-    const std::vector<std::string> places = placesOf(tab, command.names, command.baseFolder, folder);
+    command.overwrite = namesakes;
+    std::vector<std::string> places;
+    // Of very many entries this takes a while.
+    RunOnWorker([&, archive = tab.path, entries = tab.entries] {
+        ArcSelection selection = MakeExtractList(*entries, wanted);
+        command.names = std::move(selection.names);
+        if (paths == CopyPaths::OwnNames) command.baseFolder = selection.baseFolder;
+        places = placesOf(archive, command.names, command.baseFolder, folder);
+    });
     if (wanted.empty()) {
         command.outputFolder = places.front();
         std::error_code trouble;
@@ -126,14 +146,14 @@ TakenOut takeOut(const TabData& tab, const std::vector<uint32_t>& wanted, const 
             return {};
         }
     }
-    return {GetArc().Command(command, operation).code, places};
+    return {GetArc().Command(command, operation).code, std::move(places)};
 }
 
 }  // namespace
 
 std::vector<std::string> ExtractToTemp(const TabData& tab, const std::vector<uint32_t>& entries,
                                        const std::string& folder, CopyPaths paths, ArcOperation& operation) {
-    TakenOut all = takeOut(tab, entries, folder, paths, operation);
+    TakenOut all = takeOut(tab, entries, folder, paths, Overwrite::All, operation);
     const bool isWhole = all.code == ArcDone && RunOnWorker([&] { return std::ranges::all_of(all.places, IsThere); });
     return isWhole ? std::move(all.places) : std::vector<std::string>();
 }
@@ -141,10 +161,15 @@ std::vector<std::string> ExtractToTemp(const TabData& tab, const std::vector<uin
 std::vector<std::string> ExtractForTransfer(const TabData& tab, const std::vector<uint32_t>& entries,
                                             const std::string& folder, ArcOperation& operation) {
     operation.choices.attributes = HasOption(GetProfileString({"Option", "UserExtractOption"}), "-a1");
-    TakenOut all = takeOut(tab, entries, folder, CopyPaths::OwnNames, operation);
-    if (operation.cancel || all.code == ArcCancelled) return {};
-    RunOnWorker([&] { std::erase_if(all.places, [](const std::string& place) { return !IsThere(place); }); });
-    return std::move(all.places);
+    const int code = takeOut(tab, entries, folder, CopyPaths::OwnNames, Overwrite::Rename, operation).code;
+    if (operation.cancel || code == ArcCancelled) return {};
+    return RunOnWorker([&] {
+        std::vector<std::string> files;
+        std::error_code ignored;
+        for (const fs::directory_entry& entry : fs::directory_iterator(folder, ignored)) files.push_back(entry.path());
+        std::ranges::sort(files);
+        return files;
+    });
 }
 
 std::vector<std::string> OpenedCopies(CKAVORODoc& document, const std::vector<uint32_t>& entries) {
@@ -163,15 +188,17 @@ std::vector<std::string> OpenedCopies(CKAVORODoc& document, const std::vector<ui
     for (const std::vector<uint32_t>& part : withoutNamesakes(*tab.entries, missing)) {
         const std::string folder = folderForItem(tab);
         if (folder.empty()) return {};
-        if (ExtractToTemp(tab, part, folder, CopyPaths::AsInArchive, running).empty()) {
-            std::error_code ignored;
-            RemoveFolderTree(folder, ignored);
-            return {};
-        }
+        takeOut(tab, part, folder, CopyPaths::AsInArchive, Overwrite::All, running);
+        std::error_code ignored;
+        if (WasCancelled(running) || fs::is_empty(folder, ignored)) RemoveFolderTree(folder, ignored);
+        if (WasCancelled(running)) return {};
         for (const uint32_t entry : part) folders[entry] = folder;
     }
     for (size_t i = 0; i < entries.size(); ++i) {
         if (copies[i].empty()) copies[i] = noteOpened(tab, entries[i], folders[entries[i]]);
+    }
+    for (std::string& copy : copies) {
+        if (!IsThere(copy)) copy.clear();
     }
     return copies;
 }

@@ -20,8 +20,8 @@ enum class CopyPaths { AsInArchive, OwnNames };
 std::vector<std::string> ExtractToTemp(const TabData& tab, const std::vector<uint32_t>& entries,
                                        const std::string& folder, CopyPaths paths, ArcOperation& operation);
 
-// The same for a drag or the clipboard, which get what can be taken out. The user keeps these files, so they get their
-// modes as extracted ones do.
+// The same for a drag or the clipboard, which get what can be taken out, entries of one name under free ones. `folder`
+// is still empty. The user keeps these files, so they get their modes as extracted ones do.
 std::vector<std::string> ExtractForTransfer(const TabData& tab, const std::vector<uint32_t>& entries,
                                             const std::string& folder, ArcOperation& operation);
 
@@ -31,7 +31,8 @@ std::vector<std::string> PlacesInTemp(const TabData& tab, const std::vector<uint
 
 // The copies of files and folders for the program that is to open them, in the order of `entries`. They stay until the
 // archive is closed, their files are noted in the tab's openedItems, and a file's copy is given again when the entry is
-// opened once more. Empty when one is missing; the user has been told.
+// opened once more. The path of what cannot be taken out is empty, and the user has been told; after a cancel there are
+// none at all.
 std::vector<std::string> OpenedCopies(CKAVORODoc& document, const std::vector<uint32_t>& entries);
 
 // The whole archive beside the opened copies, for a program that needs its neighbours: the copy of that one entry.

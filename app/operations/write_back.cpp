@@ -83,8 +83,9 @@ void takeListed(const ArcEntryMap& entries, OpenedItem& item) {
     if (entry != ArcEntryMap::None) item.packed = entries[entry];
 }
 
-bool store(const TabData& tab, OpenedItem& item, const FileStamp& now, ArcOperation& operation) {
-    if (!GetArc().MayChange(tab, operation)) return false;
+// ArcResult::code.
+int store(const TabData& tab, OpenedItem& item, const FileStamp& now, ArcOperation& operation) {
+    if (!GetArc().MayChange(tab, operation)) return ArcFailed;
     const fs::path file = item.file;
     ArcCommand command = GetArc().MakeCommand(OperationKind::WriteBack, tab);
     command.baseFolder = file.parent_path();
@@ -94,12 +95,19 @@ bool store(const TabData& tab, OpenedItem& item, const FileStamp& now, ArcOperat
         command.switches.push_back(std::string(FtpEditedSwitch) + std::to_string(item.packed.size) + "," +
                                    std::to_string(item.packed.writeTime));
     }
-    if (GetArc().Command(command, operation).code != ArcDone) return false;
+    if (const int code = GetArc().Command(command, operation).code; code != ArcDone) return code;
     item.stamp = now;  // saved again meanwhile: offered again
+    item.isRefused = false;
     item.packed.size = tab.isSite() ? notListed : static_cast<int64_t>(now.size);
     item.packed.writeTime = now.writeTime;
     item.packed.crc = 0;
-    return true;
+    return ArcDone;
+}
+
+void tellOfKeptCopy(const TabData& tab, const OpenedItem& item, int code) {
+    QString text = "編集したファイルは残っています。書庫を閉じるときに保存できます。\n" + ToQString(item.entry);
+    if (code != ArcCancelled) text.prepend(Tr(tab.isSite() ? Str::UploadFailed : Str::CouldNotCompress) + "\n\n");
+    AppMessageBox(text, code == ArcCancelled ? Box::Information : Box::Warning);
 }
 
 }  // namespace
@@ -115,6 +123,7 @@ bool WriteBackOpenedItems(TabData& tab, WriteBackWhen when, ArcOperation& operat
         item.offered = now;
         if (answer == Button::No) {
             item.stamp = now;
+            item.isRefused = true;
             continue;
         }
         if (answer != Button::Yes) {  // no more questions for now: neither about the others
@@ -124,13 +133,10 @@ bool WriteBackOpenedItems(TabData& tab, WriteBackWhen when, ArcOperation& operat
         const QString change = tab.isSite() ? QString() : changeByOthers(tab, item, operation);
         if (!change.isEmpty()) {
             OfferToSaveElsewhere(change + "\n\n編集したファイルを別のフォルダに保存しますか？", {&item});
-        } else if (store(tab, item, now, operation)) {
-            if (when == WriteBackWhen::Returning) tab.selectAfterLoad = item.entry;
-        } else {
-            AppMessageBox(Tr(tab.isSite() ? Str::UploadFailed : Str::CouldNotCompress) +
-                              "\n\n編集したファイルは残っています。書庫を閉じるときに保存できます。\n" +
-                              ToQString(item.entry),
-                          Box::Warning);
+        } else if (const int code = store(tab, item, now, operation); code != ArcDone) {
+            tellOfKeptCopy(tab, item, code);
+        } else if (when == WriteBackWhen::Returning) {
+            tab.selectAfterLoad = item.entry;
         }
     }
     return true;
@@ -168,8 +174,11 @@ bool OfferToSaveElsewhere(const QString& question, const std::vector<OpenedItem*
         const FileJobResult copied = CopyFileWithProgress(nullptr, files, folder + "/", FileJob::Copy);
         if (!copied.failures.empty())
             ShowSystemErrorBox(copied.failures.front().reason, ToQString(copied.failures.front().path));
-        if (!copied.done) return false;
+        if (!copied.isWhole) return false;
     }
-    for (size_t at = 0; at < items.size(); ++at) items[at]->stamp = stamps[at];
+    for (size_t at = 0; at < items.size(); ++at) {
+        items[at]->stamp = stamps[at];
+        items[at]->isRefused = true;
+    }
     return true;
 }

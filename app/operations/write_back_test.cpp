@@ -13,6 +13,7 @@
 #include "app/operations/work_copies.h"
 #include "common/files/folders.h"
 #include "common/look/message_box.h"
+#include "common/look/text.h"
 
 namespace fs = std::filesystem;
 
@@ -89,4 +90,42 @@ TEST_F(WriteBack, NothingGoesIntoAnArchiveThatOthersChanged) {
         EXPECT_TRUE(document.closeTab(document.current()));
         EXPECT_EQ(user.said.size(), one.left == "editedx" ? 1u : 2u);
     }
+}
+
+TEST_F(WriteBack, AnEditThatWasRefusedIsNotShownAgain) {
+    ASSERT_TRUE(document.openArchive(makeZip({{"doc", "text"}})));
+    TabData& tab = document.current();
+    const auto open = [&] { return OpenedCopies(document, {tab.entries->find("doc")}).at(0); };
+    const std::string first = open();
+    std::ofstream(first) << "edited";
+    ScriptedUser user({{Button::No}, {Button::Yes}});
+    EXPECT_TRUE(WriteBackOpenedItems(document, tab));
+    EXPECT_EQ(std::ifstream(open()).get(), 't') << "what the archive holds";
+    EXPECT_TRUE(WriteBackOpenedItems(document, tab));
+    EXPECT_EQ(user.said.size(), 1u);
+    std::ofstream(first) << "saved once more";  // the editor still has it
+    EXPECT_TRUE(WriteBackOpenedItems(document, tab));
+    EXPECT_EQ(texts(), "saved once more");
+}
+
+TEST_F(WriteBack, AnEditThatGaveWayToAnotherFileIsNotSaved) {
+    ASSERT_TRUE(document.openArchive(makeZip({{"doc", "text"}})));  // the folder has a file of that name
+    const std::string copy = OpenedCopies(document, {document.current().entries->find("doc")}).at(0);
+    std::ofstream(copy) << "edited";
+    OpenedItem& item = document.current().openedItems.at(0);
+    WhenDialogOpens([&](QWidget* offer) {
+        WhenDialogOpens([&](QWidget* chooser) {
+            WhenDialogOpens([](QWidget* overwrite) { Press(overwrite, Button::No); });
+            auto* dialog = qobject_cast<QFileDialog*>(chooser);
+            ASSERT_TRUE(dialog);
+            dialog->setDirectory(ToQString(folder));
+            dialog->selectFile(ToQString(folder));
+            dialog->findChild<QDialogButtonBox*>()->button(QDialogButtonBox::Open)->click();
+        });
+        Press(offer, Button::Yes);
+    });
+    EXPECT_FALSE(OfferToSaveElsewhere("?", {&item}));
+    EXPECT_TRUE(item.isEdited());
+    ScriptedUser user({ScriptedUser::Answer{Button::No}});
+    EXPECT_TRUE(document.closeTab(document.current()));
 }

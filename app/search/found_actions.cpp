@@ -68,9 +68,9 @@ void DragFoundEntry(QWidget* source, const CData& hit) {
     const auto operation = std::make_shared<ArcOperation>();
     operation->kind = OperationKind::ToWorkFolder;
     const auto takeOut = [archive, entries, folder, operation] {
-        if (!folder->isFilled)
-            folder->isFilled = !ExtractToTemp(archive, entries, folder->path, CopyPaths::OwnNames, *operation).empty();
-        return folder->isLent = folder->isFilled;
+        if (folder->files.empty())
+            folder->files = ExtractToTemp(archive, entries, folder->path, CopyPaths::OwnNames, *operation);
+        return folder->isLent = !folder->files.empty();
     };
     const std::vector<std::string> files = PlacesInTemp(archive, entries, folder->path);
     Transfer transfer;

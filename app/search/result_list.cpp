@@ -15,6 +15,7 @@ namespace {
 
 constexpr int longPress = 400;  // milliseconds
 constexpr int lettersInColumn[SearchResultModel::ColumnCount] = {37, 29, 10, 23, 21, 8};
+constexpr int fewestLettersOfName = 30;  // so that a bar for many rows finds room
 
 // A path that is too long keeps its end, where the name stands.
 class PathDelegate : public QStyledItemDelegate {
@@ -65,7 +66,7 @@ CMyListCtrl::CMyListCtrl(QWidget* parent) : QTableView(parent) {
 void CMyListCtrl::resizeEvent(QResizeEvent* event) {
     QTableView::resizeEvent(event);
     const int spare = viewport()->width() - horizontalHeader()->length();
-    const int least = std::min(columnWidth(0), lettersInColumn[0] * LetterWidth(fontMetrics()));
+    const int least = std::min(columnWidth(0), fewestLettersOfName * LetterWidth(fontMetrics()));
     setColumnWidth(0, std::max(least, columnWidth(0) + spare));
 }
 

@@ -1,5 +1,7 @@
 #include <QComboBox>
+#include <QHeaderView>
 #include <QListWidget>
+#include <QScrollBar>
 #include <cstdlib>
 #include <set>
 
@@ -179,6 +181,16 @@ TEST_F(Search, EscapeStopsTheSearchAndKeepsTheWindow) {
     ASSERT_TRUE(WaitFor([&] { return !window.isSearching(); }));
     EXPECT_EQ(user.said, std::vector{Tr(Str::OperationStopped)});
     EXPECT_TRUE(window.isVisible());
+}
+
+TEST(SearchResults, FitTheWindowHoweverManyTheyAre) {
+    CMyListCtrl list;
+    list.resize(list.horizontalHeader()->length() + 2 * list.frameWidth(), 200);
+    list.show();
+    const auto archive = std::make_shared<FoundArchive>(FoundArchive{"/x.zip", "ZIP"});
+    list.results().append(std::vector<CData>(100, {archive, "name", 0, 1, NoTime}));
+    EXPECT_TRUE(WaitFor([&] { return list.verticalScrollBar()->isVisible(); }));
+    EXPECT_EQ(list.horizontalScrollBar()->maximum(), 0);
 }
 
 TEST(SearchResults, SortLargeSizesAndAreLoggedInTheirOrder) {

@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <filesystem>
+#include <set>
 #include <span>
 
 #include "app/archiver/arc.h"
@@ -108,8 +109,10 @@ private:
             plan = wanted;
         }
         operation.result = {};
-        placeIcons(*archive);
-        const ExtractOutcome outcome = ExtractByPlan(nullptr, *archive, nullptr, {}, *plan, operation);
+        const ExtractPlan its = planOfItsOwn(*archive);
+        placeIcons(*archive, its);
+        const ExtractOutcome outcome = ExtractByPlan(nullptr, *archive, nullptr, {}, its, operation);
+        if (plan->folderPerArchive) received.insert(outcome.shown);
         finish(*archive, outcome);
         if (outcome.done)
             return FinishExtractRequest(given, outcome.folder, operation) == exitDone ? Result::Done : Result::Failed;
@@ -118,10 +121,24 @@ private:
         return WasCancelled(operation) ? Result::Cancelled : Result::Failed;
     }
 
+    // Of "a.zip" and "a.7z" the second one gets "a (1)": their entries must not meet.
+    ExtractPlan planOfItsOwn(const ArcFile& archive) const {
+        ExtractPlan its = *plan;
+        if (!its.folderPerArchive) return its;
+        const std::string own =
+            MakeArchiveFolderPath(archive.path, its.folder, its.choices.withoutNumber.value_or(false));
+        if (!received.contains(own)) return its;
+        its.folderPerArchive = false;
+        for (int number = 1; IsThere(its.folder = own + " (" + std::to_string(number) + ")"); ++number) {
+        }
+        return its;
+    }
+
     // The archive's own folder, or the only item at its top.
-    void placeIcons(ArcFile archive) {
+    void placeIcons(ArcFile archive, const ExtractPlan& its) {
         std::error_code ignored;
         if (!fs::equivalent(plan->folder, UserFolder(UserPlace::Desktop), ignored)) return;
+        if (its.folder != plan->folder) return job.placeIcon(its.folder);
         if (plan->folderPerArchive) {
             const bool withoutNumber = plan->choices.withoutNumber.value_or(false);
             return job.placeIcon(MakeArchiveFolderPath(archive.path, plan->folder, withoutNumber));
@@ -155,6 +172,7 @@ private:
     std::optional<ExtractPlan> plan;
     const bool oneDestination, showsLogs;
     ArcOperation operation;
+    std::set<std::string> received;  // folders that belong to the archives before
     std::string summary, folderToOpen;
     int exitCode = exitDone;
 };
@@ -176,8 +194,9 @@ ExtractPlan planFor(const std::string& given) {
 // A folder that is named after its archive is left to the rules against a doubled folder.
 int extractIntoNewFolder(const CFromExt& job) {
     ExtractPlan plan = planFor(job.names.front());
+    const fs::path above = fs::path(plan.folder).parent_path();
+    plan.folder = MakeFolderPath(above, fs::path(plan.folder).filename());
     job.placeIcon(plan.folder);
-    const std::string above = fs::path(plan.folder).parent_path();
     if (job.names.size() == 2 && MakeArchiveFolderPath(job.names.back(), above) == plan.folder) {
         plan.folder = above;
         plan.folderPerArchive = true;

@@ -5,6 +5,7 @@
 #include <utility>
 
 #include "common/archives/probe.h"
+#include "common/archives/volumes.h"
 #include "common/files/folders.h"
 #include "common/instances/instances.h"
 #include "common/look/message_box.h"
@@ -20,9 +21,11 @@ bool isFolder(const std::string& path) {
     return std::filesystem::is_directory(path, ignored);
 }
 
-// A damaged archive is one by its name, and what can't be read may be one: opening it tells what is wrong.
-bool isArchive(const std::string& path) {
-    if (isFolder(path)) return false;
+// A damaged archive is one by its name, and what can't be read may be one: opening it tells what is wrong. Each volume
+// of a set stands for the whole.
+bool isArchive(const std::string& given) {
+    if (isFolder(given)) return false;
+    const std::string path = archiveOfPart(given);
     std::error_code trouble;
     return byExtension(path).type != ArchiveTypeCode::Unknown ||
            probeArchive(path, ProbeDepth::Full, trouble).type != ArchiveTypeCode::Unknown || trouble;

@@ -16,8 +16,8 @@ TEST(HandOver, SortsGivenPathsIntoArchivesAndFilesForANewOne) {
     fs::create_directories(folder / "docs");
     for (const char* name : {"a.zip", "b.zip"})
         std::ofstream(folder / name, std::ios::binary) << std::string("PK\5\6") + std::string(18, '\0');
-    std::ofstream(folder / "text.txt") << "hello";
-    std::ofstream(folder / "broken.zip") << "hello";
+    for (const char* name : {"text.txt", "broken.zip", "a.z01", "set.7z.001", "set.7z.002"})
+        std::ofstream(folder / name) << "hello";
     const QString tabsQuestion = Tr(Str::OpenAllInTabsQuestion), packQuestion = Tr(Str::NotAnArchiveCompressQuestion);
     constexpr int oneWindow = 0, tabs = 2;
     const struct {
@@ -29,6 +29,8 @@ TEST(HandOver, SortsGivenPathsIntoArchivesAndFilesForANewOne) {
     } cases[] = {
         {{"a.zip"}, tabs, {}, 0, 1, 0},
         {{"broken.zip"}, tabs, {}, 0, 1, 0},
+        {{"a.z01"}, tabs, {}, 0, 1, 0},
+        {{"set.7z.002"}, tabs, {}, 0, 1, 0},
         {{"a.zip", "b.zip"}, tabs, {tabsQuestion}, Button::Yes, 2, 0},
         {{"a.zip", "b.zip"}, tabs, {tabsQuestion}, Button::No, 0, 2},
         {{"a.zip", "b.zip"}, oneWindow, {}, 0, 0, 2},

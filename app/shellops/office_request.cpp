@@ -14,6 +14,10 @@
 
 int RecompressOffice(CFromExt& job) {
     const std::optional<std::string> given = job.value("/to:");
+    if (given && given->empty()) {
+        RefuseRequest("/to", "フォルダを指定してください。");
+        return exitWrongCall;
+    }
     std::string folder = given ? FullPath(*given) : FullPath(job.names.front()).parent_path();
     bool opensFolder = false;
     if (HasDisplay()) {

@@ -248,6 +248,10 @@ TEST_F(Requests, SeveralArchivesEndWithASummary) {
     EXPECT_FALSE(fs::exists("new"));
     EXPECT_EQ(withWindows({"-e", "/m", "own", "notes.zip"}), exitDone);
     EXPECT_EQ(namesIn("own"), Names{"notes.txt"});
+    fs::rename("notes.zip", "notes");
+    EXPECT_EQ(withWindows({"-e", "/m", "notes", "notes"}), exitDone);  // the archive itself has that name
+    EXPECT_EQ(namesIn("notes (1)"), Names{"notes.txt"});
+    fs::rename("notes", "notes.zip");
     for (const bool asksOnce : {true, false}) {
         WriteProfileInt({"Option", "ManyArc"}, asksOnce);
         EXPECT_EQ(withWindows({"-we", "notes.zip", "README.ZIP"}), exitFailed);
@@ -271,10 +275,36 @@ TEST_F(Requests, ACancelledQuestionAsksAboutTheOtherArchives) {
     EXPECT_EQ(read("out/notes.txt"), "old");
 }
 
+TEST_F(Requests, ResultsGoToStandardOutput) {
+    ASSERT_EQ(tool({"sh", "-c", "zip -q a.zip x.doc && mscompress notes.txt && mv notes.txt_ out/"}), 0) << printed;
+    const std::string program = "'" + (GetProgramFolder() / "kavoro").string() + "' ";
+    for (const auto& [request, words] :
+         {std::pair("-FF a.zip", "ヘッダエラーはありません"), std::pair("-exp out/notes.txt_", "/out/notes.txt\n")}) {
+        EXPECT_EQ(tool({"sh", "-c", program + request + " 2>/dev/null"}), exitDone) << request;
+        EXPECT_NE(printed.find(words), printed.npos) << request << ": " << printed;
+    }
+}
+
+TEST_F(Requests, TerminalsObeyNoNameInAnArchive) {
+    write(folder / "pics/\x1B[31m", "");
+    EXPECT_EQ(asScript({"-a", "a.7z", "pics"}), exitDone) << printed;
+    for (const char* request : {"-x", "-x", "-clp"}) {  // the second time it is there already, which is told
+        asScript(std::string_view(request) == "-x" ? Names{request, "a.7z", "out"} : Names{request, "a.7z"});
+        EXPECT_EQ(printed.find('\x1B'), printed.npos) << request;
+    }
+}
+
 TEST_F(Requests, AllVolumesOfASetMeanOneArchive) {
     ASSERT_EQ(tool({"7z", "a", "-v100b", "set.7z", "notes.txt"}), 0);
     EXPECT_EQ(asScript({"-weh", "/n", "out", "set.7z.002", "set.7z.001"}), exitDone) << printed;
     EXPECT_EQ(namesIn("out"), Names{"notes.txt"});
+}
+
+TEST_F(Requests, ArchivesThatDifferInTheirEndingsDoNotMeet) {
+    ASSERT_EQ(tool({"7z", "a", "a.7z", "notes.txt"}) + tool({"7z", "a", "a.zip", "notes.txt"}), 0);
+    EXPECT_EQ(asScript({"-weh", "out", "a.7z", "a.zip"}), exitDone) << printed;
+    EXPECT_EQ(namesIn("out"), (Names{"a", "a (1)"}));
+    EXPECT_EQ(asScript({"-weh", "out", "a.7z"}), exitFailed) << "the folder is there from before";
 }
 
 TEST_F(Requests, ASecondSetOfVolumesGetsAFreeName) {

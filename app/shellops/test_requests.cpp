@@ -3,6 +3,7 @@
 #include <iostream>
 
 #include "app/archiver/arc.h"
+#include "app/archiver/may_change.h"
 #include "app/archiver/missing.h"
 #include "app/operations/test_report.h"
 #include "app/shellops/archive_requests.h"
@@ -48,7 +49,8 @@ int TestArchivesFromShell(CFromExt& job) {
         for (const ArcFailure& failure : result.failures) FailRequest(failure.path, failure.reason);
         if (const auto part = FindMissingPart(result)) std::cerr << WordsOf(*part) << "\n";
         FinishRequest(given, result);
-        const bool mayBeRepaired = file->type == ArchiveTypeCode::Zip && file->container == ArcFile::Plain;
+        const bool mayBeRepaired =
+            file->type == ArchiveTypeCode::Zip && file->container == ArcFile::Plain && !IsSplitArchive(*file);
         if (mayBeRepaired && !HasDisplay() && GetArc().CheckArchive(*file) == 0)
             std::cerr << "kavoro -FF で修復できる場合があります。\n";
         if (result.code == ArcCancelled) break;

@@ -40,6 +40,7 @@
 #include "common/instances/instances.h"
 #include "common/look/look.h"
 #include "common/look/message_box.h"
+#include "common/look/worker.h"
 #include "common/settings/profile.h"
 #include "common/settings/store.h"
 
@@ -194,7 +195,11 @@ int Program::runWindow(const StartWishes& wishes) {
         const std::vector<std::filesystem::path> rescued = RescueLeftWork();
         if (!rescued.empty())
             QMetaObject::invokeMethod(
-                this, [rescued] { tellRescued(rescued); }, Qt::QueuedConnection);
+                this,
+                [this, rescued] {
+                    if (!m_signalled) tellRescued(rescued);
+                },
+                Qt::QueuedConnection);
     });
     QMetaObject::invokeMethod(
         &window,
@@ -234,9 +239,14 @@ void Program::end() {
         ArcPasswords().SavePasswordFile();
     else
         SaveWaitingPasswords();
-    QThreadPool::globalInstance()->waitForDone();
-    if (!m_signalled && !TransferFolder::areLent()) RemoveOwnWorkFolders();
-    if (!m_signalled) CleanTempWorkFolders(Unsaved::Stays);  // what killed requests left, also where no window opens
+    // Large folders take a while, in which other programs may ask for what is on the clipboard.
+    RunOnWorker([] { QThreadPool::globalInstance()->waitForDone(); });
+    if (!m_signalled) {
+        RunOnWorker([areLent = TransferFolder::areLent()] {
+            if (!areLent) RemoveOwnWorkFolders();
+            CleanTempWorkFolders(Unsaved::Stays);  // what killed requests left, also where no window opens
+        });
+    }
     if (m_hasDisplay && !m_signalled && GeneratedPasswordIsOnClipboard()) {
         ArcPasswords().forgetAll();
         std::cerr << "Kavoro: 生成したパスワードを貼り付けられるよう、他のものがコピーされるまで待機します。\n";

@@ -7,11 +7,14 @@
 #include <QCoreApplication>
 #include <QDropEvent>
 #include <QMimeData>
+#include <QThreadPool>
 #include <QUrl>
+#include <atomic>
 #include <csignal>
 #include <cstdlib>
 #include <filesystem>
 #include <fstream>
+#include <thread>
 
 #include "app/core/application.h"
 #include "app/core/scripted_user.h"
@@ -72,6 +75,7 @@ TEST_F(ProgramStart, WorksWithoutADisplayAndTellsByItsExitCode) {
         {{"-t", "-a", "made.7z", "sample.zip"}, 0, "sample.zip"},
         {{"-FF", "made.7z"}, 1, "CAB"},
         {{"-FF", "broken.zip"}, 1, "broken.zip"},
+        {{"-M", "/to:", "sample.zip"}, 2, "/to:"},
         {{"/weh", "here", "sample.zip"}, 0, "here/sample"},
         {{"-weh", "here", "sample.zip"}, 1, "top.txt"},
         {{"-weh", "/n", "flat", "sample.zip"}, 0, ""},
@@ -190,6 +194,29 @@ TEST_F(ProgramStart, AfterItsWindowItAnswersNobodyAnyMore) {
     CMemArcPassData stored;
     ASSERT_TRUE(stored.unlock("master"));
     EXPECT_EQ(stored.records().count("/a.zip"), 1u);
+}
+
+// Whoever asks for what is on the clipboard would hang until the last file is removed.
+TEST_F(ProgramStart, AnswersOtherProgramsWhileItCleansUp) {
+    std::atomic<bool> isClosed = false, hasAnswered = false;
+    const auto waitFor = [](const std::atomic<bool>& flag) {
+        for (int turn = 0; turn < 1000 && !flag; ++turn) std::this_thread::sleep_for(std::chrono::milliseconds(10));
+    };
+    QTimer::singleShot(0, [&] {
+        for (QWidget* window : QApplication::topLevelWidgets()) {
+            if (dynamic_cast<CMainFrame*>(window))
+                QObject::connect(window, &QObject::destroyed, [&] { isClosed = true; });
+        }
+        QThreadPool::globalInstance()->start([&] {
+            waitFor(isClosed);
+            QMetaObject::invokeMethod(
+                qApp, [&] { hasAnswered = true; }, Qt::QueuedConnection);
+            waitFor(hasAnswered);
+        });
+        QApplication::closeAllWindows();
+    });
+    EXPECT_EQ(Program(true).run({}), 0);
+    EXPECT_TRUE(hasAnswered);
 }
 
 TEST_F(ProgramStart, WindowOpensBrowsesAndExtracts) {

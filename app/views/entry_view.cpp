@@ -59,7 +59,10 @@ CKAVOROView::CKAVOROView(QWidget* parent)
     connect(&m_pictures, &Thumbnails::made, this, [this] { view()->viewport()->update(); });
     connect(&m_pictures, &Thumbnails::statusChanged, this, &CKAVOROView::statusTextWanted);
     m_fitLater.setSingleShot(true);
-    connect(&m_fitLater, &QTimer::timeout, this, &CKAVOROView::fitColumns);
+    connect(&m_fitLater, &QTimer::timeout, this, [this] {
+        // A press that has brought up a dialog gets its release there.
+        if (m_autoFit != AutoFit::OnLongPress || !QApplication::activeModalWidget()) fitColumns();
+    });
     m_selectLater.setSingleShot(true);
     placeColumns();
     readViewMode();

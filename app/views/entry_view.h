@@ -134,7 +134,7 @@ private:
     EntryGrid* m_grid;
     QWidget* m_hint;
     QLabel* m_hintText;
-    QTimer m_fitLater, m_selectLater;
+    QTimer m_fitLater{this}, m_selectLater{this};
     ViewMode m_mode = ViewMode::Details;
     ViewMode m_modeBefore = ViewMode::Details;  // to which the end of the pictures leads back
     bool m_thumbnails = false;

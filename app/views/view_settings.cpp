@@ -261,8 +261,8 @@ void CKAVOROView::showColumnSettings() {
 // What the column's title and a usual value need.
 int CKAVOROView::defaultWidth(Column column) const {
     static constexpr const char* samples[columnCount] = {
-        "MMMMMMMMMMMMMM", "999,999 KB", "MMMMMMMMMMMMMM", "2026/12/28 23:59:59", "99,999 KB", "100.0%",
-        "Deflate:Normal", "-SHRG",      "DDDDDDDD",       "2026/12/28 23:59:59"};
+        "MMMMMMMMMMMMMM", "9,999,999 KB", "MMMMMMMMMMMMMM", "2026/12/28 23:59:59", "9,999,999 KB", "100.0%",
+        "Deflate:Normal", "-SHRG",        "DDDDDDDD",       "2026/12/28 23:59:59"};
     const auto number = static_cast<int>(column);
     const int value = fontMetrics().horizontalAdvance(samples[number]) + 2 * LetterWidth(fontMetrics()) + 12;
     return std::max(m_details->header().titleWidth(number), value);

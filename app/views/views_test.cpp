@@ -3,6 +3,7 @@
 
 #include <QApplication>
 #include <QClipboard>
+#include <QDialog>
 #include <QEventLoop>
 #include <QHeaderView>
 #include <QKeyEvent>
@@ -12,6 +13,7 @@
 #include <QMouseEvent>
 #include <QTimer>
 #include <QTreeView>
+#include <algorithm>
 
 #include "app/views/control_numbers.h"
 #include "app/views/entry_list_model.h"
@@ -316,6 +318,34 @@ TEST(EntryList, ZoomingKeepsTheProportionsOfTheColumns) {
     for (int step = 0; step < 5; ++step) EXPECT_TRUE(view.zoom(1));
     EXPECT_GT(header.sectionSize(int(Column::Size)), width);
     EXPECT_NEAR(proportion(), before, 0.1);
+}
+
+TEST(EntryList, APressThatBringsUpADialogIsNotALongOne) {
+    CKAVOROView view;
+    view.setViewMode(ViewMode::Details);
+    view.resize(900, 600);
+    view.show();
+    view.showFolder(sampleTable(), ArcEntryMap::None);
+    auto* list = static_cast<QTreeView*>(view.currentWidget());
+    const auto width = [&] { return list->header()->sectionSize(int(Column::Name)); };
+    const int before = width();
+    const auto press = [&] {
+        const QPointF below = list->viewport()->rect().bottomLeft();
+        QMouseEvent event(QEvent::MouseButtonPress, below, list->viewport()->mapToGlobal(below), Qt::LeftButton,
+                          Qt::LeftButton, Qt::NoModifier);
+        QApplication::sendEvent(list->viewport(), &event);
+    };
+    QDialog dialog(&view);
+    dialog.setModal(true);
+    press();
+    dialog.show();
+    const QList<QTimer*> timers = view.findChildren<QTimer*>(Qt::FindDirectChildrenOnly);
+    ASSERT_TRUE(std::ranges::any_of(timers, &QTimer::isActive));
+    EXPECT_TRUE(WaitFor([&] { return std::ranges::none_of(timers, &QTimer::isActive); }));
+    EXPECT_EQ(width(), before);
+    dialog.hide();
+    press();
+    EXPECT_TRUE(WaitFor([&] { return width() != before; }));
 }
 
 TEST(EntryList, AfterThePicturesTheFormerViewComesBack) {

@@ -170,10 +170,14 @@ bool hasMoreParts(const std::string& archive) {
     return kind == ".rar" && IsThere(FollowingVolume(archive));
 }
 
+std::string SplitPiecePath(const std::string& first, size_t number) {
+    return first.substr(0, first.size() - 3) + threeDigits(number);
+}
+
 bool isSplitPiece(const std::string& path) {
     const std::string_view digits = pieceNumber(path);
     if (digits.empty()) return false;
     const size_t number = std::stoul(std::string(digits));
-    const auto hasPiece = [&](size_t other) { return IsThere(path.substr(0, path.size() - 3) + threeDigits(other)); };
+    const auto hasPiece = [&](size_t other) { return IsThere(SplitPiecePath(path, other)); };
     return hasPiece(number + 1) || (number > 1 && hasPiece(number - 1));
 }

@@ -30,6 +30,9 @@ std::string archiveOfPart(const std::string& path);
 // "a.7z.002" for "a.7z.001", "a.part2.rar" for "a.part1.rar", "a.r00" for "a.rar".
 bool hasMoreParts(const std::string& archive);
 
+// "a.002" for piece 2 of the file that was cut into "a.001" and so on.
+std::string SplitPiecePath(const std::string& first, size_t number);
+
 // Whether it is one of the numbered pieces of a file that was cut without regard to its contents: "a.001", "a.002" and
 // so on, with the piece before or behind it beside.
 bool isSplitPiece(const std::string& path);

@@ -42,7 +42,10 @@ fs::path desktopFolder(const std::string& name) {
         if (folder.is_absolute() && fs::is_directory(folder, ignored))
             return folder.has_filename() ? folder : folder.parent_path();
     }
-    return homeFolder();
+    // Without a line for it, every desktop shows this one.
+    std::error_code ignored;
+    const fs::path usual = homeFolder() / "Desktop";
+    return name == "DESKTOP" && fs::is_directory(usual, ignored) ? usual : homeFolder();
 }
 
 fs::path ownFolder(const fs::path& path) {

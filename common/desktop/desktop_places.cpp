@@ -31,8 +31,7 @@ fs::path CacheHome() {
 std::optional<fs::path> DesktopFolder() {
     const fs::path home = UserFolder(UserPlace::Home), named = UserFolder(UserPlace::Desktop);
     std::error_code ignored;
-    if (!fs::equivalent(named, home, ignored) && named != home) return named;
-    return fs::is_directory(home / "Desktop", ignored) ? std::optional(home / "Desktop") : std::nullopt;
+    return named == home || fs::equivalent(named, home, ignored) ? std::nullopt : std::optional(named);
 }
 
 fs::path SendToFolder() {

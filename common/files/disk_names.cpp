@@ -123,6 +123,10 @@ std::optional<std::string> SanitizeExtractPath(std::string_view entryPath, const
     return SanitizeExtractPath(entryPath, DiskRulesOf(destination), backslashSeparates);
 }
 
+std::string NameWithEnding(const std::string& name, const std::string& ending) {
+    return cutTo(name, longestName - std::min(ending.size(), longestName - 1)) + ending;
+}
+
 std::string MakeUniqueName(const fs::path& folder, const std::string& name) {
     return MakeUniqueName(name, [&](const std::string& candidate) { return IsThere(folder / candidate); });
 }
@@ -139,8 +143,7 @@ std::string MakeUniqueName(const std::string& name, const std::function<bool(con
     }
     for (int number = 1;; ++number) {
         const std::string digits = " (" + std::to_string(number) + ")";
-        const size_t rest = digits.size() + extension.size();
-        const std::string candidate = cutTo(base, longestName - std::min(rest, longestName - 1)) + digits + extension;
+        const std::string candidate = NameWithEnding(base, digits + extension);
         if (!isTaken(candidate)) return candidate;
     }
 }
@@ -155,11 +158,13 @@ std::string MakeArchiveFolderPath(const std::string& archive, const std::string&
     const std::string whole = fs::path(archive).filename().string();
     std::string name =
         TrimTrailingDotsAndSpaces(withoutNumber ? StripNameSuffix(whole) : whole.substr(0, extensionStart(whole)));
-    if (name.empty()) name = whole;
-    const fs::path path = fs::path(folder) / name;
+    return MakeFolderPath(folder, name.empty() ? whole : name);
+}
+
+std::string MakeFolderPath(const fs::path& folder, const std::string& name) {
     std::error_code ignored;
-    const bool inTheWay = IsThere(path) && !fs::is_directory(path, ignored);
-    return inTheWay ? (fs::path(folder) / MakeUniqueName(folder, name)).string() : path.string();
+    const bool inTheWay = IsThere(folder / name) && !fs::is_directory(folder / name, ignored);
+    return folder / (inTheWay ? MakeUniqueName(folder, name) : name);
 }
 
 std::string StripNameSuffix(const std::string& fileName) {

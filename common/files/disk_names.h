@@ -17,6 +17,9 @@ std::optional<std::string> SanitizeExtractPath(std::string_view entryPath, DiskR
 std::optional<std::string> SanitizeExtractPath(std::string_view entryPath, const std::filesystem::path& destination,
                                                bool backslashSeparates = false);
 
+// Both together. The first part gives way when that is longer than a file name may be.
+std::string NameWithEnding(const std::string& name, const std::string& ending);
+
 // Unchanged when free, else the first free of "name (1).ext", "name (2).ext" ... Whoever creates the file does so
 // exclusively and asks again when someone was faster.
 std::string MakeUniqueName(const std::filesystem::path& folder, const std::string& name);
@@ -26,6 +29,8 @@ std::string MakeUniqueName(const std::string& name, const std::function<bool(con
 // folder/name with the archive's name without extension: "data.tar.gz" gives "data". Without its number "data_01.zip"
 // does, too.
 std::string MakeArchiveFolderPath(const std::string& archive, const std::string& folder, bool withoutNumber = false);
+// A folder for that name, which may be there. What is no folder keeps its name, and the folder gets a free one.
+std::string MakeFolderPath(const std::filesystem::path& folder, const std::string& name);
 
 // A file name without its extension, a ".tar" before that, and the numbering at its end.
 std::string StripNameSuffix(const std::string& fileName);

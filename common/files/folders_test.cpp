@@ -71,6 +71,8 @@ TEST(Folders, TypedPathsBecomeWhole) {
 
 TEST(Folders, DesktopFoldersFollowTheUsersFile) {
     const fs::path home = UserFolder(UserPlace::Home);
+    fs::create_directories(home / "Desktop");
+    EXPECT_EQ(UserFolder(UserPlace::Desktop), home / "Desktop");  // not every desktop writes the file
     fs::create_directories(home / "デスクトップ");
     std::ofstream(UserFolder(UserPlace::Config).parent_path() / "user-dirs.dirs")
         << "# "

@@ -2,14 +2,18 @@
 
 #include <QAbstractItemView>
 #include <QApplication>
+#include <QCheckBox>
 #include <QDBusConnection>
 #include <QDBusMessage>
 #include <QDBusReply>
 #include <QDBusVariant>
+#include <QGroupBox>
 #include <QIcon>
+#include <QKeyEvent>
 #include <QPainter>
 #include <QPalette>
 #include <QProxyStyle>
+#include <QRadioButton>
 #include <QStyleOption>
 #include <QThread>
 #include <QWindow>
@@ -90,8 +94,21 @@ public:
     void polish(QWidget* widget) override {
         QProxyStyle::polish(widget);
         if (auto* view = qobject_cast<QAbstractItemView*>(widget)) view->viewport()->setAttribute(Qt::WA_Hover);
+        if (qobject_cast<QCheckBox*>(widget) || qobject_cast<QRadioButton*>(widget) || qobject_cast<QGroupBox*>(widget))
+            widget->installEventFilter(this);
         // About to be shown.
         if (widget->isWindow() && widget->windowHandle()) SetDarkTitleBar(*widget->windowHandle(), IsDarkMode());
+    }
+
+    // On some desktops Enter would change the box that has the focus, or end at the group around it, instead of
+    // pressing the dialog's default button. A group also takes other keys from the fields inside it.
+    bool eventFilter(QObject* box, QEvent* event) override {
+        const int key = event->type() == QEvent::KeyPress ? static_cast<QKeyEvent*>(event)->key() : 0;
+        const auto* group = qobject_cast<QGroupBox*>(box);
+        const bool isForParent = key == Qt::Key_Return || key == Qt::Key_Enter || (group && !group->hasFocus());
+        if (key == 0 || !isForParent) return QProxyStyle::eventFilter(box, event);
+        event->ignore();
+        return true;
     }
 
     void drawPrimitive(PrimitiveElement element, const QStyleOption* option, QPainter* painter,

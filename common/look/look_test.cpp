@@ -3,6 +3,7 @@
 #include <gtest/gtest.h>
 
 #include <QApplication>
+#include <QCheckBox>
 #include <QDBusConnection>
 #include <QDBusMessage>
 #include <QDBusVariant>
@@ -10,14 +11,18 @@
 #include <QDesktopServices>
 #include <QDialog>
 #include <QElapsedTimer>
+#include <QGroupBox>
 #include <QIcon>
+#include <QKeyEvent>
 #include <QProcess>
+#include <QPushButton>
 #include <QScreen>
 #include <QTextBrowser>
 #include <QThread>
 #include <QTreeView>
 
 #include "common/settings/profile.h"
+#include "common/testing/window_tests.h"
 
 namespace {
 
@@ -29,6 +34,16 @@ public:
         const QVariant dark = QVariant::fromValue(QDBusVariant(1u));
         return bus.send(message.createReply(QVariant::fromValue(QDBusVariant(dark))));
     }
+};
+
+// As GNOME has it.
+template <class Box>
+class TakesEnter : public Box {
+public:
+    using Box::Box;
+
+private:
+    void keyPressEvent(QKeyEvent*) override {}
 };
 
 }  // namespace
@@ -69,6 +84,22 @@ TEST(Look, FollowsTheDesktop) {
     daemon.waitForFinished();
 }
 
+// Without a desktop Select is such a key; in GNOME Return is one, too.
+TEST(Look, GroupBoxesLeaveKeysThatPressButtonsToTheirDialog) {
+    struct Dialog : QDialog {
+        int key = 0;
+        void keyPressEvent(QKeyEvent* event) override { key = event->key(); }
+    };
+    ApplyLook();
+    Dialog dialog;
+    QGroupBox group(&dialog);
+    QWidget field(&group);
+    dialog.show();
+    QKeyEvent press(QEvent::KeyPress, Qt::Key_Select, Qt::NoModifier);
+    QApplication::sendEvent(&field, &press);
+    EXPECT_EQ(dialog.key, Qt::Key_Select);
+}
+
 TEST(Look, DarkOrLightFollowsTheSettings) {
     const struct {
         int sysColor, always;
@@ -106,6 +137,19 @@ TEST(Look, OwnColoursAreForListsOnly) {
         ApplyLook();
         EXPECT_EQ(listColor(QPalette::Base), QApplication::palette().color(QPalette::Base));
     }
+}
+
+TEST(Look, EnterPressesTheDefaultButtonFromABox) {
+    ApplyLook();
+    QDialog dialog;
+    TakesEnter<QGroupBox> group(&dialog);
+    TakesEnter<QCheckBox> box(&group);
+    QPushButton ok(&dialog);
+    ok.setDefault(true);
+    QObject::connect(&ok, &QPushButton::clicked, &dialog, &QDialog::accept);
+    dialog.show();
+    PressKey(&box, Qt::Key_Return);
+    EXPECT_EQ(dialog.result(), QDialog::Accepted);
 }
 
 TEST(DialogPlace, BeginsInTheMiddleOfItsOwner) {

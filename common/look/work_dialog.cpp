@@ -22,8 +22,9 @@ StatusLine::StatusLine(int number, Qt::Alignment alignment) {
 }
 
 void StatusLine::paintEvent(QPaintEvent*) {
-    const QString shown = fontMetrics().elidedText(WithoutTurns(text()), Qt::ElideMiddle, width());
-    QPainter(this).drawText(rect(), static_cast<int>(alignment()) | Qt::TextSingleLine, shown);
+    const QRect room = contentsRect();
+    const QString shown = fontMetrics().elidedText(WithoutTurns(text()), Qt::ElideMiddle, room.width());
+    QPainter(this).drawText(room, static_cast<int>(alignment()) | Qt::TextSingleLine, shown);
 }
 
 WorkDialog::WorkDialog(QWidget* owner, const QString& title) : QDialog(owner), column(new QVBoxLayout(this)) {

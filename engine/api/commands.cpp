@@ -53,6 +53,10 @@ bool waitForTurn(ChangeLock& lock, const ArcCommand& command, const ZelborHost* 
 }
 
 int change(const ArcHandler& handler, EngineRun& run) {
+    if (run.command.letter == 'F' && run.file().isEmpty) {
+        const int code = readNothing(run);
+        return code == ArcDone ? ArcNothingToDo : code;
+    }
     // A repair leaves the file as it is; the other two belong to building a self-extractor and to taking one apart.
     const bool isExempt = std::string_view("FJj").find(run.command.letter) != std::string_view::npos;
     const std::optional<std::string> protection = isExempt ? std::nullopt : ProtectionOf(run.file());
@@ -65,7 +69,8 @@ int change(const ArcHandler& handler, EngineRun& run) {
 void explainPiece(const ArcCommand& command, ArcResult& result) {
     const bool looksDamaged = result.code == ArcDamaged || result.code == ArcCrcErrors || result.code == ArcFailed ||
                               result.code == ArcSomeFailed;
-    if (looksDamaged && command.type != ArchiveTypeCode::SevenZip && isSplitPiece(command.archive))
+    const bool isJoined = command.type == ArchiveTypeCode::SevenZip || command.type == ArchiveTypeCode::Zip;
+    if (looksDamaged && !isJoined && isSplitPiece(command.archive))
         result.failures.insert(result.failures.begin(), {command.archive, SplitPieceText});
 }
 

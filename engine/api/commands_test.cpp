@@ -1,5 +1,6 @@
 #include <functional>
 #include <future>
+#include <mutex>
 #include <utility>
 
 #include "common/archives/bytes.h"
@@ -31,9 +32,14 @@ protected:
         wanted.tarKind = TarArchiveKind::TarGz;
         (letter == 'a' ? wanted.baseFolder : wanted.outputFolder) = letter == 'a' ? source : out;
         wanted.names = std::move(names);
-        ZelborHost listener{.size = sizeof listener, .owner = &meanwhile};
+        struct Once {
+            std::once_flag done;  // the position is told by several threads
+            std::function<void()> meanwhile;
+        } once{.meanwhile = std::move(meanwhile)};
+        ZelborHost listener{.size = sizeof listener, .owner = &once};
         listener.position = [](void* owner, uint64_t) {
-            std::exchange(*static_cast<std::function<void()>*>(owner), [] {})();
+            auto& [done, work] = *static_cast<Once*>(owner);
+            std::call_once(done, work);
             return 0;
         };
         ArcResult own;
@@ -120,10 +126,12 @@ TEST_F(Commands, CutArchivesOfOtherFormatsAreDamaged) {
 }
 
 TEST_F(Commands, APieceOfASplitFileIsCalledSo) {
-    ASSERT_EQ(create({"-mx=0"}), ArcDone);
-    shell("split -b 1000000 -a 3 --numeric-suffixes=1 ../a.zip ../a.");
+    shell("head -c 30000 /dev/urandom > noise");
+    archive = folder / "a.lzh";
+    ASSERT_EQ(perform(ArchiveTypeCode::Lzh, 'a', {{"noise"}}), ArcDone);
+    shell("split -b 10000 -a 3 --numeric-suffixes=1 ../a.lzh ../a.");
     archive = folder / "a.001";
-    EXPECT_NE(run('t'), ArcDone);
+    EXPECT_NE(perform(ArchiveTypeCode::Lzh, 't', {}), ArcDone);
     EXPECT_NE(result.failures.at(0).reason.find("分割"), std::string::npos);
 
     shell("split -b 10 -a 3 --numeric-suffixes=1 readme.txt ../text.");

@@ -136,6 +136,7 @@ private:
     std::optional<std::string> makeLink(const Deferred& wanted);
     bool mayLeadOutside(const Deferred& link);  // false: refused, and the result says so
     void finishFolder(const Deferred& wanted);
+    void removeEmptyFolders();  // those of this run
     void report(const std::string& path, const std::error_code& reason);
 
     EngineRun& run;

@@ -14,9 +14,21 @@
 
 // Work that broke off leaves nothing behind.
 Extraction::~Extraction() {
-    if (waiting.empty()) return;
-    run.cancel();
-    placeWaiting();
+    if (!waiting.empty()) {
+        run.cancel();
+        placeWaiting();
+    }
+    if (run.cancelled()) removeEmptyFolders();
+}
+
+void Extraction::removeEmptyFolders() {
+    std::vector<std::string> innerFirst(ownFolders.begin(), ownFolders.end());
+    std::ranges::sort(innerFirst, std::greater(), &std::string::size);
+    for (const std::string& path : innerFirst) {
+        std::error_code ignored;
+        if (const Folder above = openFolder(folderOf(path), ignored))
+            unlinkat(above->get(), nameOf(path).c_str(), AT_REMOVEDIR);
+    }
 }
 
 // A complete file whose place another entry has, or will have.

@@ -27,7 +27,21 @@ struct ZipDirectory::EndRecord {
 
 bool ZipDirectory::open(const std::string& path, std::error_code& reason) {
     ownName = std::filesystem::path(path).stem();
-    return archive.open(path, reason);
+    if (!archive.open(path, reason)) return false;
+    // Backups may be numbered, too: one that is whole is no piece.
+    if (path.ends_with(".001") && !endsWithRecord()) archive.openPieces();
+    return true;
+}
+
+bool ZipDirectory::endsWithRecord() const {
+    constexpr size_t commentLengthAt = 20;
+    std::string tail(std::min<uint64_t>(fileSize(), ZipEndSize + UINT16_MAX), 0);
+    if (!readAt(fileSize() - tail.size(), tail.data(), tail.size())) return false;
+    for (size_t at = tail.find("PK\5\6"); at != tail.npos; at = tail.find("PK\5\6", at + 1)) {
+        ByteReader length(std::string_view(tail).substr(std::min(at + commentLengthAt, tail.size())));
+        if (at + ZipEndSize + length.u16() == tail.size() && length.ok()) return true;
+    }
+    return false;
 }
 
 bool ZipDirectory::read(const Cancelled& cancelled) {
@@ -35,7 +49,7 @@ bool ZipDirectory::read(const Cancelled& cancelled) {
     // The directory of a split archive may begin in an earlier volume.
     if (lastDisk && openVolumes(nullptr, cancelled)) return true;
     if (cancelled()) return false;
-    memory = ScanLocalHeaders(archive.file(), fileSize(), cancelled);
+    memory = ScanLocalHeaders(archive, cancelled);
     if (memory.empty() || cancelled()) return false;
     whole = false;
     shift = entries = lastDisk = 0;

@@ -1,5 +1,6 @@
 #pragma once
 
+#include <algorithm>
 #include <cstdint>
 #include <functional>
 #include <string>
@@ -22,6 +23,7 @@ public:
     // The entries of a split archive can be read only after this. False: a volume is missing.
     bool openVolumes(const ZipVolumes::Ask& ask, const Cancelled& cancelled);
 
+    const ZipVolumes& bytes() const { return archive; }
     int file() const { return archive.file(); }
     uint64_t fileSize() const { return archive.size(); }
     bool readAt(uint64_t at, char* buffer, size_t size) const { return archive.readAt(at, buffer, size); }
@@ -34,7 +36,7 @@ public:
 
     uint64_t dataEnd() const { return end; }      // no entry's data goes beyond this
     bool hasEndRecord() const { return hasEnd; }  // else the directory was made from the local headers
-    uint32_t volumes() const { return lastDisk + 1; }
+    uint32_t volumes() const { return std::max(lastDisk + 1, static_cast<uint32_t>(archive.count())); }
     // macOS writes long archives without long numbers. Where an entry stands is found again, but of its size only the
     // lower half is known.
     bool sizesAreCut() const { return cutNumbers; }
@@ -44,6 +46,7 @@ public:
 
 private:
     struct EndRecord;
+    bool endsWithRecord() const;
     bool findEnd(const Cancelled& cancelled);
     bool readEnd(uint64_t at, std::string_view record);
     bool readZip64(uint64_t at, EndRecord& record) const;

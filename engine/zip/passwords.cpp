@@ -1,6 +1,6 @@
 #include "engine/zip/passwords.h"
 
-#include <optional>
+#include <utility>
 #include <vector>
 
 #include "common/text/coding.h"
@@ -33,7 +33,7 @@ ZipState ZipPasswords::read(const ZipEntry& entry, const std::string& path, cons
             std::string next;
             if (run.password(path, tried, next) != EngineRun::Answer::Given) return ZipState::Stopped;
             if (doubtful && next == tried) return state;  // whoever insists is right: it is the data
-            tried = next;
+            tried = unproven = next;
             forms = formsOf(next);
         }
         current = std::move(forms.back());
@@ -41,9 +41,10 @@ ZipState ZipPasswords::read(const ZipEntry& entry, const std::string& path, cons
         reader.usePassword(current);
         state = attempt();
     }
-    if (state == ZipState::Good) {
+    const bool isProof = entry.size != 0 || entry.hasAes() || entry.hasStrongEncryption();
+    if (state == ZipState::Good && isProof) {
         proven = current;
-        if (tried) run.passwordAccepted(*tried);
+        if (unproven) run.passwordAccepted(*std::exchange(unproven, std::nullopt));
     }
     return state;
 }

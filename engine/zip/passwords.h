@@ -1,6 +1,7 @@
 #pragma once
 
 #include <functional>
+#include <optional>
 #include <string>
 
 #include "engine/frontend/run.h"
@@ -15,10 +16,11 @@ public:
     // says so already.
     ZipState read(const ZipEntry& entry, const std::string& path, const std::function<ZipState()>& attempt);
 
-    const std::string& accepted() const { return proven; }  // as bytes; what opened the last encrypted entry
+    const std::string& accepted() const { return current; }  // as bytes; what opened the last encrypted entry
 
 private:
     EngineRun& run;
     ZipReader& reader;
-    std::string current, proven;  // as bytes; `proven` has opened an entry
+    std::string current, proven;          // as bytes; `proven` has opened an entry that holds data
+    std::optional<std::string> unproven;  // the last one given, as long as it has not
 };

@@ -3,6 +3,7 @@
 #include <memory>
 #include <optional>
 
+#include "common/archives/volumes.h"
 #include "common/process/parallel.h"
 #include "common/settings/profile.h"
 #include "common/text/texts.h"
@@ -297,5 +298,8 @@ int ReadZipEntries(EngineRun& run) {
         if (!run.cancelled()) run.failed(run.command.archive, GetText(Str::DataMissingAtEndOrVolume));
         return run.cancelled() ? ArcCancelled : ArcFailed;
     }
+    const std::string& missing = directory.bytes().nextPiece();
+    if (!missing.empty() && !directory.hasEndRecord() && run.command.names.empty())
+        run.failed(missing, NextVolumeMissingText);
     return Job(run, directory).all();
 }

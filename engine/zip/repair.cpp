@@ -88,7 +88,6 @@ int RepairZip(EngineRun& run) {
         run.failed(path, reason);
         return ArcImpossible;
     };
-    if (run.file().isEmpty) return ArcNothingToDo;
     if (run.file().container == ArcFile::SelfExtractor) return refuse(GetText(Str::SelfExtractorNotRepairable));
     ZipDirectory old;
     std::error_code reason;

@@ -56,6 +56,8 @@ TEST_F(ZipRepair, SavesWhatPassesItsCheckAndNamesTheRest) {
         {"no end record", all, "", cutEnd},
         {"cut in the directory", all, "", [](Bytes zip) { zip.resize(zip.rfind("nested.zip")); }},
         {"cut in the data", "run.sh text link nested.zip", "last", [](Bytes zip) { zip.resize(zip.find("last one")); }},
+        {"cut in a header", "run.sh text link nested.zip", "la...",
+         [&](Bytes zip) { zip.resize(headerOf(zip, "last") + ZipLocalSize + 2); }},
         {"cut in an archive", "run.sh text link", "nested.zip", [](Bytes zip) { zip.resize(zip.find("tail") + 70); }},
         {"a header is wiped", all, "", [&](Bytes zip) { zip.replace(headerOf(zip, "text"), 34, 34, '\0'); }},
         {"an archive's header is wiped", all, "", [&](Bytes zip) { zip[headerOf(zip, "nested.zip")] = 0; }},
@@ -114,6 +116,8 @@ TEST_F(ZipRepair, EncryptedEntriesAreKeptButNotCalledSound) {
 }
 
 TEST_F(ZipRepair, OtherHostsAndHopelessFiles) {
+    write("");
+    EXPECT_EQ(run('F'), ArcDamaged) << "a download that broke off at once";
     write(sample(false).all());
     EXPECT_EQ(FixZip(archive.c_str()), ArcFailed) << "nothing to repair";
     write(sample(false).local.substr(0, 40));

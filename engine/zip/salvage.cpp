@@ -6,6 +6,7 @@
 #include <unordered_map>
 #include <unordered_set>
 
+#include "common/archives/bytes.h"
 #include "common/text/coding.h"
 #include "engine/codecs/file_part.h"
 #include "engine/zip/methods.h"
@@ -33,7 +34,7 @@ public:
           archive(archive),
           size(archive.fileSize()),
           reader(archive, [&run] { return run.cancelledLately(); }),
-          marks(FindZipMarks(archive.file(), size, [&run] { return run.cancelledLately(); })),
+          marks(FindZipMarks(archive.bytes(), [&run] { return run.cancelledLately(); })),
           patience(8 * size + (64 << 20)) {}
 
     std::vector<SalvagedEntry> all() {
@@ -100,7 +101,7 @@ private:
 
     void noteDescriptors(uint64_t end) {
         if (end > size || run.cancelledLately()) return;
-        for (const ZipDescriptor& each : ZipDescriptorsBefore(archive.file(), end))
+        for (const ZipDescriptor& each : ZipDescriptorsBefore(archive.bytes(), end))
             descriptors.try_emplace(each.dataAt, each);
     }
 
@@ -188,7 +189,8 @@ private:
 
     void takeLocal(uint64_t at) {
         ZipLocalHeader local;
-        if (!ReadZipLocalHeader(archive.file(), size, at, local) || !isPlausibleName(local.record.name)) return;
+        if (!ReadZipLocalHeader(archive.bytes(), at, local)) return noteCutHeader(at);
+        if (!isPlausibleName(local.record.name)) return;
         run.item(names.text(local.record.name));
         Central* central = centralOf(local.record);
         std::vector<SalvagedEntry> candidates = readings(local, central);
@@ -207,6 +209,21 @@ private:
         }
         reach(entry->dataAt + entry->record.packedSize, at);
         found[at] = std::move(*entry);
+    }
+
+    // The file ends within this header. Its entry is lost, with what can still be read of the name.
+    void noteCutHeader(uint64_t at) {
+        constexpr size_t nameLengthAt = 26;
+        std::string header(std::min<uint64_t>(size - at, ZipLocalSize + UINT16_MAX), 0);
+        const bool isBeforeDirectory = !marks.centrals.empty() && marks.centrals.back() > at;
+        if (archive.hasEndRecord() || at != marks.locals.back() || isBeforeDirectory) return;
+        if (!archive.readAt(at, header.data(), header.size())) return;
+        ByteReader lengths(std::string_view(header).substr(std::min(nameLengthAt, header.size())));
+        const uint32_t nameLength = lengths.u16(), extraLength = lengths.u16();
+        if (lengths.ok() && header.size() >= ZipLocalSize + nameLength + extraLength) return;
+        std::string name = header.size() > ZipLocalSize ? header.substr(ZipLocalSize, nameLength) : "";
+        if (!IsValidUtf8(name)) name.clear();
+        found[at].record.name = name + "...";
     }
 
     static void takeOver(const ZipRecord& central, ZipRecord& record) {
@@ -312,7 +329,7 @@ private:
         uint64_t joinedEnd = 0;
         for (const uint64_t at : marks.ends) {
             if (run.cancelledLately()) return;
-            const auto inner = isInsideEntry(at) ? std::nullopt : ZipEndingAt(archive.file(), size, marks, at);
+            const auto inner = isInsideEntry(at) ? std::nullopt : ZipEndingAt(archive.bytes(), marks, at);
             if (inner && inner->from == joinedEnd)
                 joinedEnd = inner->to;
             else if (inner && isSurrounded(*inner))

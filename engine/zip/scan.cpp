@@ -3,30 +3,30 @@
 #include <algorithm>
 
 #include "common/archives/bytes.h"
-#include "engine/codecs/file_part.h"
 
 namespace {
 
-// A file seen through a window that moves forward.
+// An archive seen through a window that moves forward.
 class Window {
 public:
-    Window(int file, uint64_t size, size_t room) : file(file), size(size), room(room) {}
+    Window(const ZipVolumes& archive, size_t room) : archive(archive), size(archive.size()), room(room) {}
 
-    // At least `wanted` bytes from there on, fewer only at the file's end.
+    // At least `wanted` bytes from there on, fewer only at the end.
     std::string_view at(uint64_t position, size_t wanted) {
         if (position >= size) return {};
         const uint64_t there = std::min<uint64_t>(wanted, size - position);
         if (position < start || position + there > start + bytes.size()) {
             start = position;
             bytes.resize(std::min<uint64_t>(std::max<uint64_t>(wanted, room), size - position));
-            if (!ReadAt(file, start, bytes.data(), bytes.size())) bytes.clear();
+            if (!archive.readAt(start, bytes.data(), bytes.size())) bytes.clear();
         }
         return std::string_view(bytes).substr(std::min<uint64_t>(position - start, bytes.size()));
     }
 
 private:
-    int file;
-    uint64_t size, start = 0;
+    const ZipVolumes& archive;
+    const uint64_t size;
+    uint64_t start = 0;
     size_t room;
     std::string bytes;
 };
@@ -79,11 +79,12 @@ uint64_t findMark(Window& window, uint64_t from, uint64_t size, const std::funct
 }
 
 // Finds the end of data whose length stands behind it; gives where the next header begins.
-uint64_t findDataEnd(int file, Window& window, uint64_t size, const std::function<bool()>& cancelled,
+uint64_t findDataEnd(const ZipVolumes& archive, Window& window, const std::function<bool()>& cancelled,
                      ZipLocalHeader& header) {
+    const uint64_t size = archive.size();
     // In front of the next header stands a record whose packed size leads back to the data.
     const auto ends = [&](uint64_t at) {
-        for (const ZipDescriptor& descriptor : ZipDescriptorsBefore(file, at)) {
+        for (const ZipDescriptor& descriptor : ZipDescriptorsBefore(archive, at)) {
             if (descriptor.dataAt != header.dataAt) continue;
             header.record.crc = descriptor.crc;
             header.record.packedSize = descriptor.packedSize;
@@ -109,38 +110,38 @@ void fillCentralFields(ZipRecord& record, uint64_t at) {
 
 }  // namespace
 
-std::string ScanLocalHeaders(int file, uint64_t fileSize, const std::function<bool()>& cancelled) {
-    Window window(file, fileSize, 256 * 1024);
+std::string ScanLocalHeaders(const ZipVolumes& archive, const std::function<bool()>& cancelled) {
+    Window window(archive, 256 * 1024);
     std::string directory;
     ZipLocalHeader header;
     const auto isHeader = [&](uint32_t mark, uint64_t at) {
-        Window look(file, fileSize, 512);  // the search goes on in its own
+        Window look(archive, 512);  // the search goes on in its own
         return mark == ZipLocalMark && readHeader(look, at, header);
     };
-    uint64_t at = findMark(window, 0, fileSize, cancelled, isHeader);
+    uint64_t at = findMark(window, 0, archive.size(), cancelled, isHeader);
     while (at != nowhere && !cancelled() && readHeader(window, at, header)) {
         readLongSizes(header.record);
         uint64_t next = header.dataAt + header.record.packedSize;
         if (header.record.flags & ZipFlagDescriptor && header.record.packedSize == 0) {
-            next = findDataEnd(file, window, fileSize, cancelled, header);
+            next = findDataEnd(archive, window, cancelled, header);
         }
-        const bool cut = next > fileSize || next < header.dataAt;
-        if (cut && header.record.packedSize == 0) header.record.packedSize = fileSize - header.dataAt;
+        const bool cut = next > archive.size() || next < header.dataAt;
+        if (cut && header.record.packedSize == 0) header.record.packedSize = archive.size() - header.dataAt;
         fillCentralFields(header.record, at);
         AppendCentralHeader(directory, header.record);
         if (cut) break;
         // After the data may come a record with its sizes; what else stands between two entries is passed over.
         const uint32_t mark = ByteReader(window.at(next, 4)).u32();
         if (mark == ZipCentralMark || mark == ZipEndMark) break;
-        at = mark == ZipLocalMark ? next : findMark(window, next, fileSize, cancelled, isHeader);
+        at = mark == ZipLocalMark ? next : findMark(window, next, archive.size(), cancelled, isHeader);
     }
     return directory;
 }
 
-ZipMarks FindZipMarks(int file, uint64_t fileSize, const std::function<bool()>& cancelled) {
-    Window window(file, fileSize, 1024 * 1024);
+ZipMarks FindZipMarks(const ZipVolumes& archive, const std::function<bool()>& cancelled) {
+    Window window(archive, 1024 * 1024);
     ZipMarks marks;
-    findMark(window, 0, fileSize, cancelled, [&](uint32_t mark, uint64_t at) {
+    findMark(window, 0, archive.size(), cancelled, [&](uint32_t mark, uint64_t at) {
         if (mark == ZipLocalMark) marks.locals.push_back(at);
         if (mark == ZipCentralMark) marks.centrals.push_back(at);
         if (mark == ZipDescriptorMark) marks.descriptors.push_back(at);
@@ -150,19 +151,19 @@ ZipMarks FindZipMarks(int file, uint64_t fileSize, const std::function<bool()>& 
     return marks;
 }
 
-bool ReadZipLocalHeader(int file, uint64_t fileSize, uint64_t at, ZipLocalHeader& header) {
-    Window window(file, fileSize, 512);
+bool ReadZipLocalHeader(const ZipVolumes& archive, uint64_t at, ZipLocalHeader& header) {
+    Window window(archive, 512);
     if (!readHeader(window, at, header)) return false;
     readLongSizes(header.record);
     fillCentralFields(header.record, at);
     return true;
 }
 
-std::vector<ZipDescriptor> ZipDescriptorsBefore(int file, uint64_t at) {
+std::vector<ZipDescriptor> ZipDescriptorsBefore(const ZipVolumes& archive, uint64_t at) {
     char bytes[ZipLongestDescriptor];
     const std::string_view before(bytes, std::min<uint64_t>(sizeof bytes, at));
     std::vector<ZipDescriptor> found;
-    if (!ReadAt(file, at - before.size(), bytes, before.size())) return found;
+    if (!archive.readAt(at - before.size(), bytes, before.size())) return found;
     for (const size_t length : {24, 16, 20, 12}) {
         if (before.size() < length) continue;
         ByteReader record(before.substr(before.size() - length));
@@ -175,17 +176,17 @@ std::vector<ZipDescriptor> ZipDescriptorsBefore(int file, uint64_t at) {
     return found;
 }
 
-std::optional<ZipExtent> ZipEndingAt(int file, uint64_t fileSize, const ZipMarks& marks, uint64_t endRecordAt) {
+std::optional<ZipExtent> ZipEndingAt(const ZipVolumes& archive, const ZipMarks& marks, uint64_t endRecordAt) {
     constexpr size_t directorySizeAt = 12;
     char bytes[ZipEndSize];
-    if (!ReadAt(file, endRecordAt, bytes, sizeof bytes)) return std::nullopt;
+    if (!archive.readAt(endRecordAt, bytes, sizeof bytes)) return std::nullopt;
     ByteReader record({bytes, sizeof bytes});
     record.skip(directorySizeAt);
     const uint64_t directorySize = record.u32(), directoryOffset = record.u32(), commentLength = record.u16();
     if (directorySize + directoryOffset > endRecordAt) return std::nullopt;
     const uint64_t directoryAt = endRecordAt - directorySize;
     const ZipExtent extent{directoryAt - directoryOffset, endRecordAt + ZipEndSize + commentLength};
-    const bool fits = extent.to <= fileSize && std::ranges::binary_search(marks.centrals, directoryAt) &&
+    const bool fits = extent.to <= archive.size() && std::ranges::binary_search(marks.centrals, directoryAt) &&
                       std::ranges::binary_search(marks.locals, extent.from);
     return fits ? std::optional(extent) : std::nullopt;
 }

@@ -12,7 +12,7 @@ namespace {
 // Office applications leave room in their documents for later, mostly in the local headers alone.
 bool hasRoomToGrow(const ZipDirectory& directory, uint64_t headerAt) {
     ZipLocalHeader first;
-    return ReadZipLocalHeader(directory.file(), directory.fileSize(), headerAt, first) &&
+    return ReadZipLocalHeader(directory.bytes(), headerAt, first) &&
            FindZipField(first.record.localExtra, ZipField::GrowthHint);
 }
 

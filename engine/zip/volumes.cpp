@@ -8,6 +8,7 @@
 #include <filesystem>
 #include <utility>
 
+#include "common/archives/volumes.h"
 #include "engine/codecs/file_part.h"
 
 namespace {
@@ -36,7 +37,23 @@ bool ZipVolumes::open(const std::string& archive, std::error_code& reason) {
     files.clear();
     ends = {size};
     files.push_back(std::move(file));
+    missingPiece.clear();
     return static_cast<bool>(files.back());
+}
+
+void ZipVolumes::openPieces() {
+    for (size_t number = 2; path.ends_with(".001") && missingPiece.empty() && number < 1000; ++number) {
+        const std::string piece = SplitPiecePath(path, number);
+        std::error_code noMore;
+        uint64_t size = 0;
+        Descriptor next = openFile(piece, size, noMore);
+        if (!next) {
+            missingPiece = piece;
+        } else {
+            files.push_back(std::move(next));
+            ends.push_back(ends.back() + size);
+        }
+    }
 }
 
 bool ZipVolumes::openOthers(uint32_t count, const Ask& ask) {

@@ -16,9 +16,15 @@ public:
     using Ask = std::function<std::optional<std::string>(const std::string& wanted)>;
 
     bool open(const std::string& path, std::error_code& reason);  // of a split archive the last volume, "name.zip"
+    // Behind "name.001", the first piece of an archive that was cut without regard to its contents: "name.002" and so
+    // on.
+    void openPieces();
     // Opens the volumes in front of it, "name.z01" and so on. False: one is missing.
     bool openOthers(uint32_t count, const Ask& ask);
 
+    size_t count() const { return files.size(); }
+    // The one behind the last piece that is there; empty when the archive is no such set.
+    const std::string& nextPiece() const { return missingPiece; }
     int file() const { return files.back().get(); }
     uint64_t size() const { return ends.back(); }
     // Where a volume begins; 0 until the others are open.
@@ -26,7 +32,7 @@ public:
     bool readAt(uint64_t at, char* buffer, size_t length) const;
 
 private:
-    std::string path;
+    std::string path, missingPiece;
     std::vector<Descriptor> files;
     std::vector<uint64_t> ends;
 };

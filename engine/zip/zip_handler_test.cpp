@@ -8,10 +8,12 @@
 #include <fstream>
 #include <map>
 
+#include "common/archives/volumes.h"
 #include "common/files/folders.h"
 #include "common/settings/profile.h"
 #include "common/testing/folder_test.h"
 #include "common/text/coding.h"
+#include "engine/codecs/zip_crypto.h"
 #include "engine/zip/zip_maker.h"
 
 namespace fs = std::filesystem;
@@ -459,6 +461,25 @@ TEST_F(ForeignZip, AsksForPasswordsUntilOneFits) {
     }
 }
 
+// The old encryption lets one wrong password in 256 pass, and an empty file has no data that would tell.
+TEST_F(Zip, APasswordForAnEmptyEntryIsNotRemembered) {
+    static int tried, accepted;
+    tried = accepted = 0;
+    host.password = [](void*, const char*, const char*, int, char* answer, size_t room) -> int {
+        const std::string next = std::to_string(++tried);
+        answer[next.copy(answer, room - 1)] = 0;
+        return tried < 10'000 ? ZelborYes : ZelborCancel;
+    };
+    host.passwordAccepted = [](void*, const char*, const char*) { ++accepted; };
+    MadeEntry empty{"empty", std::string(ZipCryptoHeadSize, '?'), 0, ZipFlagEncrypted};
+    empty.size = 0;
+    empty.crc = 0;
+    write(makeZip({empty}).all());
+    EXPECT_EQ(run('t'), ArcDone);
+    EXPECT_GT(tried, 1);
+    EXPECT_EQ(accepted, 0);
+}
+
 TEST_F(ForeignZip, ReadsVolumes) {
     make("zip -qr -0 -s 1m a.zip");
     EXPECT_EQ(run('t'), ArcDone);
@@ -479,4 +500,29 @@ TEST_F(ForeignZip, ReadsVolumes) {
     fs::remove_all(out);
     EXPECT_EQ(run('x'), ArcDone);
     expectWhole("found volume");
+}
+
+TEST_F(ForeignZip, ReadsPieces) {
+    make("7z a -tzip -mx=0 -v1m a.zip");
+    archive = folder / "a.zip.001";
+    EXPECT_EQ(run('t'), ArcDone);
+    EXPECT_EQ(run('x'), ArcDone);
+    expectWhole("pieces");
+    EXPECT_EQ(list().size(), 5u);
+    for (const char changes : {'d', 'F'}) {
+        EXPECT_NE(run(changes, {{.path = "in/50"}}), ArcDone);
+        EXPECT_FALSE(result.failures.empty());
+    }
+
+    write(makeZip({{.name = "yesterday"}}).all());
+    EXPECT_EQ(list().size(), 1u) << "a whole archive with a number is no piece";
+    make("rm a.zip.* && 7z a -tzip -mx=0 -v1m a.zip");
+
+    fs::remove_all(out);
+    fs::remove(folder / "a.zip.003");
+    EXPECT_EQ(run('x'), ArcSomeFailed);
+    ASSERT_FALSE(result.failures.empty());
+    EXPECT_EQ(result.failures.front().path, folder / "a.zip.003");
+    EXPECT_EQ(result.failures.front().reason, NextVolumeMissingText);
+    EXPECT_EQ(read(out / "in/100000"), read(folder / "in/100000"));
 }

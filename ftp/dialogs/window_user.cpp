@@ -121,6 +121,7 @@ bool WindowUser::cancelled() {
 }
 
 void WindowUser::status(const std::string& text) {
+    m_status = text;
     if (m_dialog) m_dialog->tell(text);
     if (m_host && m_host->status) m_host->status(m_host->owner, text.c_str(), true);
 }
@@ -128,7 +129,7 @@ void WindowUser::status(const std::string& text) {
 void WindowUser::progress(const SiteProgress& now) {
     m_done = now.done;
     if (m_dialog) m_dialog->tell(now);
-    if (std::exchange(m_item, now.item) != now.item) status(now.name);
+    if (m_status != now.name) status(now.name);
 }
 
 bool WindowUser::askLogin(std::string& user, std::string& password, const std::string& why) {

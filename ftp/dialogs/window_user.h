@@ -38,5 +38,5 @@ private:
     TransferDialog* m_dialog = nullptr;
     std::atomic<bool> m_stop = false;
     uint64_t m_done = 0;
-    uint32_t m_item = 0;
+    std::string m_status;
 };

@@ -81,8 +81,9 @@ ExitCode extract(const std::string& folder, User& user) {
 }  // namespace
 
 int RunProgram(const std::vector<std::string>& arguments) {
-    const std::optional<Call> call = ReadCall(arguments);
-    if (!call) return ExitWrongCall;
+    int told = ExitDone;
+    const std::optional<Call> call = ReadCall(arguments, told);
+    if (!call) return told;
     const std::unique_ptr<Input> own = OpenInput(OwnProgramPath());
     std::string configuration = own ? PayloadOf(*own).bytes.read(0, 1 << 20) : "";
     const size_t end = configuration.find("\n" + std::string(endMark));

@@ -117,8 +117,9 @@ private:
 }  // namespace
 
 int RunProgram(const std::vector<std::string>& arguments) {
-    const std::optional<Call> call = ReadCall(arguments);
-    if (!call) return ExitWrongCall;
+    int told = ExitDone;
+    const std::optional<Call> call = ReadCall(arguments, told);
+    if (!call) return told;
     User user(OwnProgramName(), call->isScript);
     const std::string path = OwnProgramPath(), ownFolder = path.substr(0, path.rfind('/') + 1);
     const std::unique_ptr<Input> own = OpenInput(path);

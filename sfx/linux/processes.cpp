@@ -109,8 +109,13 @@ void ContinueInTerminalWindow() {
         words.push_back(nullptr);
         if (!terminal.empty()) execv(words[0], words.data());
     }
-    // The X server's own program, which often has no other letters than these.
-    const std::string message = "Please start this program in a terminal:\n\n" + OwnProgramPath();
+    // The X server's own program, which often has no letters beyond ASCII and would show others in their place.
+    std::string message = "Please start this program in a terminal:\n\n";
+    for (const char c : OwnProgramPath()) {
+        const auto byte = static_cast<unsigned char>(c);
+        const bool continuesLetter = (byte & 0xC0) == 0x80;
+        if (!continuesLetter) message += byte < 0x80 ? c : '?';
+    }
     RunChild({.arguments = {FindInPath("xmessage"), "-center", message}}, "", false);
 }
 

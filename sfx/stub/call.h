@@ -9,8 +9,9 @@ struct Call {
     bool isScript = false;  // -y
     std::string folder;     // -o
 };
-// Nothing when the words are not understood; the user has been told how to call it.
-std::optional<Call> ReadCall(const std::vector<std::string>& arguments);
+// Nothing when there is no work: the user asked how to call it, or the words are not understood. That has been told,
+// and `exitCode` goes with it.
+std::optional<Call> ReadCall(const std::vector<std::string>& arguments, int& exitCode);
 
 std::string OwnProgramName();
 

@@ -121,8 +121,9 @@ private:
 }  // namespace
 
 int RunProgram(const std::vector<std::string>& arguments) {
-    const std::optional<Call> call = ReadCall(arguments);
-    if (!call) return ExitWrongCall;
+    int told = ExitDone;
+    const std::optional<Call> call = ReadCall(arguments, told);
+    if (!call) return told;
     const std::unique_ptr<Input> file = OpenInput(OwnProgramPath());
     const auto refuse = [&](const std::string& reason) {
         User(OwnProgramName(), call->isScript).tellTrouble(reason);

@@ -206,6 +206,7 @@ TEST_F(StubTest, QuestionsGoToTheTerminalOrChangeNothing) {
     EXPECT_TRUE(ends(start({program}), 3, "-y"));
     EXPECT_TRUE(ends(start({program, "-y"}), 1, "-o"));
     EXPECT_TRUE(ends(start({program, "--what"}), 2, "使い方"));
+    EXPECT_TRUE(ends(start({program, "--help"}), 0, "使い方"));
     EXPECT_TRUE(fs::is_empty(out));
 
     const auto answers = [](std::string_view asked) -> std::string {
@@ -227,14 +228,17 @@ TEST_F(StubTest, ADesktopWithoutDialogsGetsATerminalWindowOrAMessage) {
         write(folder / "tools" / name, "#!/bin/sh\nprintf '%s|' \"$@\" >../" + std::string(name) + ".words\n");
         fs::permissions(folder / "tools" / name, fs::perms::owner_all);
     };
-    const auto startOnDesktop = [&] {
-        return start({"/usr/bin/env", "DISPLAY=:none", "PATH=" + (folder / "tools").string(), program});
+    const auto startOnDesktop = [&](const fs::path& started) {
+        return start({"/usr/bin/env", "DISPLAY=:none", "PATH=" + (folder / "tools").string(), started});
     };
     makeTool("xmessage");
-    EXPECT_TRUE(ends(startOnDesktop(), 3));
+    EXPECT_TRUE(ends(startOnDesktop(program), 3));
     EXPECT_NE(read(folder / "xmessage.words").find(program.string()), std::string::npos);
+    fs::copy(program, folder / "資料.run");
+    EXPECT_TRUE(ends(startOnDesktop(folder / "資料.run"), 3));
+    EXPECT_TRUE(read(folder / "xmessage.words").ends_with("/??.run|"));
     makeTool("xterm");
-    EXPECT_TRUE(ends(startOnDesktop(), 0));
+    EXPECT_TRUE(ends(startOnDesktop(program), 0));
     EXPECT_TRUE(read(folder / "xterm.words").ends_with("|" + program.string() + "|"));
     EXPECT_TRUE(fs::is_empty(out));
 }

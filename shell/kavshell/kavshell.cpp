@@ -170,11 +170,12 @@ int runVerb(const Words& words, const Words& paths) {
 }  // namespace
 
 int RunKavshell(const Words& arguments) {
+    constexpr const char* usage =
+        "使い方: kavshell menu -- 項目 ... | command コマンド -- 項目 ... | drop ドロップ先 項目 ... | settings\n";
+    if (arguments == Words{"--help"}) return std::cout << usage, exitDone;
     Words words = arguments;
     const Words paths = takePaths(words);
     const int exitCode = runVerb(words, paths);
-    if (exitCode == exitWrongCall)
-        std::cerr << "使い方: kavshell menu -- 項目 ... | command コマンド -- 項目 ... | drop ドロップ先 項目 ... | "
-                     "settings\n";
+    if (exitCode == exitWrongCall) std::cerr << usage;
     return exitCode;
 }

@@ -43,6 +43,7 @@ TEST_F(Kavshell, TellsWhyNothingStarts) {
         EXPECT_NE(result.exitCode, 0) << arguments;
         EXPECT_NE(result.output.find(words), std::string::npos) << arguments << ": " << result.output;
     }
+    EXPECT_EQ(kavshell("--help").exitCode, 0);
     const std::string withoutVersion =
         "cp '" KAVORO_BIN "/kavshell' /bin/true .; mv true kavoro; ./kavshell command test -- a";
     EXPECT_NE(shell(withoutVersion).output.find("Ver.6.07"), std::string::npos);

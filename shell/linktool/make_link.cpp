@@ -150,11 +150,11 @@ int LinkMaker::makeListed(const fs::path& folder, const fs::path& list) {
 }  // namespace
 
 int MakeLinkMain(const std::vector<std::string>& arguments) {
+    constexpr const char* usage =
+        "使い方: symtie [/H | /J] リンク リンク先\n        symtie [/J] フォルダ @リストファイル\n";
+    if (arguments == std::vector<std::string>{"--help"}) return std::cout << usage, exitDone;
     const Call call = readCall(arguments);
-    if (call.names.size() < 2) {
-        std::cerr << "使い方: symtie [/H | /J] リンク リンク先\n        symtie [/J] フォルダ @リストファイル\n";
-        return exitWrongCall;
-    }
+    if (call.names.size() < 2) return std::cerr << usage, exitWrongCall;
     LinkMaker maker(call);
     const std::string& second = call.names[1];
     if (second.starts_with('@')) return maker.makeListed(FullPath(call.names[0]), second.substr(1));

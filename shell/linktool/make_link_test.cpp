@@ -37,6 +37,8 @@ TEST_F(Symtie, MakesOneLinkOfTheKindAskedFor) {
     expectBox("フォルダ以外");
     EXPECT_EQ(MakeLinkMain({"/J", to / "refused", file}), 1);
     EXPECT_FALSE(IsThere(to / "refused"));
+    EXPECT_EQ(MakeLinkMain({"--help"}), 0);
+    EXPECT_EQ(MakeLinkMain({}), 2);
 }
 
 TEST_F(Symtie, AsksForAnotherNameWhenOneIsTaken) {

@@ -36,17 +36,19 @@ public:
             close();
         else
             breakOff();
+        if (!line.empty() && std::exchange(m_dataIsNext, false) && !isBoundary) refuseData();
         if (isBoundary) {  // the next part of the message
             leaveAttachment();
-            m_isOtherEncoding = false;
+            m_isOtherEncoding = m_isBase64 = false;
             if (line.ends_with("--")) m_isMultipart = false;
         } else if (const std::string_view name = beginName(line); !name.empty()) {
             m_name = name;
             m_isOtherEncoding = false;
-            m_endsWithMark = true;
+            m_endsWithMark = m_dataIsNext = true;
         } else if (line.empty()) {
             const bool isNameless = m_isAttachment && m_name.empty();
             if (std::exchange(m_isOtherEncoding, false) || isNameless) leaveAttachment();
+            m_dataIsNext |= std::exchange(m_isBase64, false) && !m_name.empty();
         } else {
             m_header = line;
         }
@@ -70,6 +72,12 @@ private:
         m_open.reset();
     }
 
+    // The first line is damaged. What follows it would make a file without its beginning.
+    void refuseData() {
+        m_found.addBroken(std::exchange(m_name, {}));
+        m_isAttachment = m_endsWithMark = false;
+    }
+
     void leaveAttachment() {
         if (std::exchange(m_isAttachment, false)) m_found.addLeftOut(m_name);
         m_name.clear();
@@ -87,14 +95,15 @@ private:
             m_isAttachment = isDisposition || StartsWithWord(line, "content-type:");
         } else if (StartsWithWord(line, encoding)) {
             const size_t value = line.find_first_not_of(" \t", encoding.size());
-            m_isOtherEncoding = value != line.npos && !StartsWithWord(line.substr(value), "base64");
+            m_isBase64 = value != line.npos && StartsWithWord(line.substr(value), "base64");
+            m_isOtherEncoding = value != line.npos && !m_isBase64;
         }
     }
 
     void takeData(std::string_view line) {
         if (!m_open && m_name.empty()) return;
         if (!m_open) m_open = DecodedFile{std::exchange(m_name, {}), {}};
-        m_isAttachment = false;
+        m_isAttachment = m_dataIsNext = false;
         if (line.size() % 4 != 0) {
             breakOff();
         } else if (line == "====") {
@@ -109,7 +118,9 @@ private:
     std::string m_header;            // until the line that does not go on with it
     std::string m_name;              // for the data that comes next
     bool m_isOtherEncoding = false;  // the header that is being read says that no Base64 follows
-    bool m_isAttachment = false;     // and that it is a file, whose data has not come yet
+    bool m_isBase64 = false;         // or that it does
+    bool m_dataIsNext = false;       // nothing but Base64 may come for the name
+    bool m_isAttachment = false;     // the header tells of a file, whose data has not come yet
     bool m_isMultipart = false;      // a boundary has to come behind the data
     bool m_endsWithMark = false;     // or "===="
     std::optional<DecodedFile> m_open;

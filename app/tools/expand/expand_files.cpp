@@ -1,6 +1,7 @@
 #include "app/tools/expand/expand_files.h"
 
 #include <filesystem>
+#include <iostream>
 
 #include "app/core/desktop.h"
 #include "app/dialogs/extract_dialog.h"
@@ -20,6 +21,9 @@ bool ExpandFiles(QWidget* owner, const std::vector<std::string>& packed, const s
     }
     const bool asks = plan.choices.overwrite.value_or(Overwrite::Ask) == Overwrite::Ask;
     const ExpandedFiles expanded = RunOnWorker([&] { return ExpandLzFile(packed, folder, asks); });
+    if (!HasDisplay()) {
+        for (const std::string& path : expanded.files) std::cout << path << "\n";
+    }
     if (!expanded.failures.empty()) {
         QString text = Tr(Str::CouldNotExpand) + "\n";
         for (const ArcFailure& failure : expanded.failures)

@@ -5,6 +5,7 @@
 #include <algorithm>
 #include <cerrno>
 
+#include "common/archives/volumes.h"
 #include "common/files/readable_length.h"
 #include "engine/frontend/disk_places.h"
 
@@ -33,8 +34,8 @@ Ref<FileReader> FileReader::open(const std::string& path, std::error_code& reaso
 std::string FileReader::addVolumes(const std::string& first) {
     if (!first.ends_with(".001")) return {};
     std::error_code noMore;
-    for (int next = 2; next < 1000; ++next) {
-        const std::string volume = first.substr(0, first.size() - 3) + std::to_string(1000 + next).substr(1);
+    for (size_t next = 2; next < 1000; ++next) {
+        const std::string volume = SplitPiecePath(first, next);
         if (!add(volume, noMore)) return volume;
     }
     return {};

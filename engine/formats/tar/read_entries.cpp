@@ -30,7 +30,10 @@ public:
         run.start(archive.size(), static_cast<uint32_t>(run.command.names.size()));
         if (!sink.begin()) return ArcFailed;
         TarEntry entry;
-        while (!run.cancelled() && reader.next(entry)) {
+        while (!run.cancelled()) {
+            const bool isThere = reader.next(entry);
+            tellSpecialFiles();
+            if (!isThere) break;
             archive.tellProgress();
             const std::string path = names.path(entry.name);
             const bool isHidden = path.empty() || (!sink.isTesting() && names.isLeftOut(path));
@@ -47,6 +50,12 @@ public:
     }
 
 private:
+    void tellSpecialFiles() {
+        for (const std::string& name : reader.takeSpecialFiles()) {
+            if (selection.everything()) run.told({words.skipped, names.path(name), "  (デバイスまたはパイプ)"});
+        }
+    }
+
     void take(TarReader& from, const TarEntry& entry, const std::string& path, bool comesAgain) {
         OutputItem item;
         item.path = path;

@@ -249,7 +249,8 @@ bool TarReader::next(TarEntry& entry) {
         const bool dataless = flag == '2' || flag == '5' || (flag == '1' && !hasRecords);
         if (dataless) left = 0;
         padding = TarPadded(left) - left;
-        const bool passedOver = flag == '3' || flag == '4' || flag == '6' || flag == 'V' || flag == TarVolumeGoesOn;
+        const bool isSpecial = flag == '3' || flag == '4' || flag == '6';
+        const bool passedOver = isSpecial || flag == 'V' || flag == TarVolumeGoesOn;
         broken |= flag == TarVolumeGoesOn;
         if (!passedOver) {
             entry.form = hasRecords ? TarForm::Pax : TarIsPosixMagic(header) ? TarForm::Posix : TarForm::Gnu;
@@ -258,6 +259,8 @@ bool TarReader::next(TarEntry& entry) {
             ended = false;
             return true;
         }
+        if (TarEntry special; isSpecial && fill(header, known, special))
+            specialFiles.push_back(std::move(special.name));
         if (!skipRest()) return false;
         known = global;
         hasRecords = afterExtra = false;

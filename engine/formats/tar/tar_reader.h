@@ -4,6 +4,7 @@
 #include <optional>
 #include <string>
 #include <string_view>
+#include <utility>
 #include <vector>
 
 #include "engine/formats/tar/tar_header.h"
@@ -42,6 +43,8 @@ public:
     // the archive breaks off.
     template <typename Write, typename Hole>
     bool expand(const TarEntry& entry, Write write, Hole hole);
+    // The names, as stored, of the devices and pipes since the last call.
+    std::vector<std::string> takeSpecialFiles() { return std::exchange(specialFiles, {}); }
     // Something was unreadable, or the archive ends too early.
     bool damaged() const { return broken || stream.failed(); }
 
@@ -69,6 +72,7 @@ private:
 
     TarStream& stream;
     Known global;
+    std::vector<std::string> specialFiles;
     int64_t left = 0, padding = 0;  // of the entry's data
     uint32_t count = 0;
     bool broken = false, ended = false;

@@ -245,6 +245,14 @@ TEST_F(Tar, DamageIsToldAndLeavesNoHalfFiles) {
     EXPECT_EQ(result.failures.at(0).reason, "CRC error!");
 }
 
+TEST_F(Tar, DevicesAndPipesAreNamedAsLeftOut) {
+    shell("touch source/a source/c && mkfifo source/b source/z && tar -cf a.tar -C source a b c z");
+    EXPECT_EQ(run('x', folder / "a.tar"), ArcDone);
+    EXPECT_EQ(treeOf(out, false).size(), 2u);
+    for (const char* name : {"b", "z"})
+        EXPECT_NE(result.log.find("\nSkipping    " + std::string(name) + "  ("), std::string::npos) << result.log;
+}
+
 TEST_F(Tar, PiecesOfASetOfVolumesAreCalledThat) {
     shell("head -c 150000 /dev/urandom > source/big && tar -c -M -L 100 -f 1.tar -f 2.tar -C source big");
     // The second one has no beginning of a file, so nothing can be listed.
