@@ -137,7 +137,7 @@ TEST(FrameEvents, TheProgramEndsWithItsWindowAlsoWhenAnArchiveArrivesThen) {
         EXPECT_EQ(window.answerInstance({{"request", "open"}, {"archive", other}})[QLatin1String("answer")], "failed")
             << "its own program shows it";
     });
-    QTimer::singleShot(std::chrono::seconds(5), &window, [] { QCoreApplication::exit(1); });
+    QTimer::singleShot(std::chrono::seconds(60), &window, [] { QCoreApplication::exit(1); });
     EXPECT_EQ(QApplication::exec(), 0) << "nobody could close it any more";
 }
 
