@@ -187,6 +187,10 @@ int Program::runWindow(const StartWishes& wishes) {
             session.release();
         },
         Qt::DirectConnection);
+    // Qt would first ask the other windows, and a running search refuses: the program went on without its main window.
+    connect(qApp, &QGuiApplication::lastWindowClosed, &window, [&window] {
+        if (window.isHidden()) QCoreApplication::exit();
+    });
     window.place(wishes.place, otherWindow());
     window.show();
     StartUpdateCheck(window);

@@ -5,6 +5,7 @@
 #include <unistd.h>
 
 #include <QCoreApplication>
+#include <QDialog>
 #include <QDropEvent>
 #include <QMimeData>
 #include <QThreadPool>
@@ -14,6 +15,7 @@
 #include <cstdlib>
 #include <filesystem>
 #include <fstream>
+#include <memory>
 #include <thread>
 
 #include "app/core/application.h"
@@ -194,6 +196,23 @@ TEST_F(ProgramStart, AfterItsWindowItAnswersNobodyAnyMore) {
     CMemArcPassData stored;
     ASSERT_TRUE(stored.unlock("master"));
     EXPECT_EQ(stored.records().count("/a.zip"), 1u);
+}
+
+TEST_F(ProgramStart, EndsWithItsWindowAlsoWhileAnotherOneStaysOpen) {
+    struct RunningSearch : QDialog {
+        void reject() override {}
+    };
+    std::unique_ptr<RunningSearch> search;
+    QTimer::singleShot(0, [&] {
+        search = std::make_unique<RunningSearch>();
+        search->setAttribute(Qt::WA_QuitOnClose, false);
+        search->show();
+        for (QWidget* window : QApplication::topLevelWidgets()) {
+            if (qobject_cast<CMainFrame*>(window)) window->close();
+        }
+    });
+    QTimer::singleShot(std::chrono::seconds(5), [] { QCoreApplication::exit(1); });
+    EXPECT_EQ(Program(true).run({}), 0);
 }
 
 // Whoever asks for what is on the clipboard would hang until the last file is removed.
