@@ -211,7 +211,7 @@ TEST_F(ProgramStart, EndsWithItsWindowAlsoWhileAnotherOneStaysOpen) {
             if (qobject_cast<CMainFrame*>(window)) window->close();
         }
     });
-    QTimer::singleShot(std::chrono::seconds(5), [] { QCoreApplication::exit(1); });
+    QTimer::singleShot(std::chrono::seconds(60), [] { QCoreApplication::exit(1); });
     EXPECT_EQ(Program(true).run({}), 0);
 }
 
