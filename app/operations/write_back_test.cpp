@@ -14,18 +14,14 @@
 #include "common/files/folders.h"
 #include "common/look/message_box.h"
 #include "common/look/text.h"
+#include "common/testing/folder_test.h"
 
 namespace fs = std::filesystem;
 
 namespace {
 
-class WriteBack : public testing::Test {
+class WriteBack : public FolderTest {
 protected:
-    void SetUp() override {
-        fs::remove_all(folder);
-        fs::create_directories(folder);
-    }
-
     std::string makeZip(const std::vector<std::pair<std::string, std::string>>& entries) {
         std::string names;
         for (const auto& [name, text] : entries) {
@@ -44,7 +40,6 @@ protected:
     }
     int run(const std::string& command) { return std::system(("cd '" + folder.string() + "' && " + command).c_str()); }
 
-    const fs::path folder = fs::temp_directory_path() / "write back";
     CKAVORODoc document{AskBeforeRelease};
 };
 
