@@ -1,5 +1,3 @@
-#include <malloc.h>
-
 #include <QApplication>
 #include <cstdlib>
 #include <iostream>
@@ -10,8 +8,6 @@
 #include "common/text/terminal.h"
 
 namespace {
-
-constexpr int largeBlock = 1 << 20, mostKept = 2 << 20;
 
 QtMessageHandler printMessage;
 
@@ -30,9 +26,6 @@ void tellMessage(QtMsgType type, const QMessageLogContext& context, const QStrin
 
 // Qt gets no arguments: it would take some for itself and damage names that are no UTF-8.
 int main(int count, char** arguments) {
-    // Listings come and go all day. Left to itself, the allocator keeps ever larger blocks of them for the next time.
-    mallopt(M_MMAP_THRESHOLD, largeBlock);
-    mallopt(M_TRIM_THRESHOLD, mostKept);
     const std::vector<std::string> given(arguments + 1, arguments + count);
     const TerminalGuard output(std::cout), errors(std::cerr);
     const auto isSet = [](const char* name) { return !qEnvironmentVariableIsEmpty(name); };

@@ -1,8 +1,11 @@
 #include "app/frame/main_frame.h"
 
+#include <malloc.h>
+
 #include <QApplication>
 #include <QLabel>
 #include <QSplitter>
+#include <QTimer>
 #include <QToolButton>
 #include <QVBoxLayout>
 #include <filesystem>
@@ -38,6 +41,22 @@
 #include "common/look/message_box.h"
 #include "common/settings/profile.h"
 #include "common/text/names.h"
+
+namespace {
+
+// Listings come and go all day. Left to itself, the allocator keeps much of what they held for the next time.
+void giveMemoryBack(const CKAVORODoc& document, QObject* owner) {
+    auto* soon = new QTimer(owner);  // when the views have let go, too
+    soon->setSingleShot(true);
+    soon->setInterval(std::chrono::seconds(1));
+    QObject::connect(soon, &QTimer::timeout, &document, [&document] {
+        if (!document.operation()) malloc_trim(0);
+    });
+    QObject::connect(&document, &CKAVORODoc::busyChanged, soon, qOverload<>(&QTimer::start));
+    QObject::connect(&document, &CKAVORODoc::tabsChanged, soon, qOverload<>(&QTimer::start));
+}
+
+}  // namespace
 
 CMainFrame::CMainFrame(CKAVOROApp& application)
     : m_application(application),
@@ -153,6 +172,7 @@ void CMainFrame::connectDocument() {
             m_tabs->refill();
     });
     connect(&m_document, &CKAVORODoc::busyChanged, this, &CMainFrame::showBusy);
+    giveMemoryBack(m_document, this);
     connect(&m_document, &CKAVORODoc::operationChanged, this,
             [this] { m_status->showProgress(m_document.operation()); });
     connect(&m_document, &CKAVORODoc::openWanted, this,
