@@ -52,7 +52,9 @@ public:
 private:
     void tellSpecialFiles() {
         for (const std::string& name : reader.takeSpecialFiles()) {
-            if (selection.everything()) run.told({words.skipped, names.path(name), "  (デバイスまたはパイプ)"});
+            if (!selection.everything()) continue;
+            run.told({words.skipped, names.path(name), "  (デバイスまたはパイプ)"});
+            if (!sink.isTesting()) run.skipped();
         }
     }
 

@@ -251,6 +251,9 @@ TEST_F(Tar, DevicesAndPipesAreNamedAsLeftOut) {
     EXPECT_EQ(treeOf(out, false).size(), 2u);
     for (const char* name : {"b", "z"})
         EXPECT_NE(result.log.find("\nSkipping    " + std::string(name) + "  ("), std::string::npos) << result.log;
+    EXPECT_EQ(result.skipped, 2u);  // so the archive is not thrown away as extracted, and the terminal tells it
+    EXPECT_EQ(run('t', folder / "a.tar"), ArcDone);
+    EXPECT_EQ(result.skipped, 0u);
 }
 
 TEST_F(Tar, PiecesOfASetOfVolumesAreCalledThat) {
