@@ -37,7 +37,7 @@ protected:
     std::string reason;
 };
 
-std::unique_ptr<ByteSource> MakeGzipDecoder(ByteSource& packed);
+std::unique_ptr<ByteSource> MakeGzipDecoder(ByteSource& packed, unsigned threads);
 std::unique_ptr<ByteSource> MakeBzip2Decoder(ByteSource& packed, unsigned threads);
 std::unique_ptr<ByteSource> MakeLzmaDecoder(ByteSource& packed, bool xz, unsigned threads);
 std::unique_ptr<ByteSource> MakeZstdDecoder(ByteSource& packed);

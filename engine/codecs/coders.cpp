@@ -4,6 +4,7 @@
 
 #include "common/archives/small_decoders.h"
 #include "engine/codecs/coder_parts.h"
+#include "engine/codecs/parallel_inflate.h"
 
 namespace {
 
@@ -28,7 +29,7 @@ uint64_t EncoderMemory() {
 std::unique_ptr<ByteSource> MakeDecoder(StreamCoding coding, ByteSource& packed, unsigned threads) {
     switch (coding) {
         case StreamCoding::Gzip:
-            return MakeGzipDecoder(packed);
+            return MakeGzipDecoder(packed, ParallelInflateSource::pays(threads) ? threads : 1);
         case StreamCoding::Bzip2:
             return MakeBzip2Decoder(packed, threads);
         case StreamCoding::Xz:

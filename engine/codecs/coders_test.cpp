@@ -10,6 +10,7 @@
 #include "common/files/folders.h"
 #include "common/files/work_folders.h"
 #include "engine/codecs/bzip2_block.h"
+#include "engine/codecs/coder_parts.h"
 #include "engine/codecs/text_source.h"
 
 namespace fs = std::filesystem;
@@ -25,16 +26,19 @@ std::string pack(StreamCoding coding, std::string_view text, const EncoderOption
 }
 
 // Everything the decoder gives; what went wrong instead when it reports damage.
-std::string unpack(StreamCoding coding, std::string_view packed, size_t piece = 5000, size_t room = 70'000,
-                   unsigned threads = 1) {
-    TextSource source(packed, piece);
-    const auto decoder = MakeDecoder(coding, source, threads);
+std::string contentsOf(ByteSource& decoder, size_t room = 70'000) {
     std::string all, buffer(room, 0);
-    while (const ptrdiff_t got = decoder->read(buffer.data(), room)) {
-        if (got < 0) return "!" + decoder->trouble();
+    while (const ptrdiff_t got = decoder.read(buffer.data(), room)) {
+        if (got < 0) return "!" + decoder.trouble();
         all.append(buffer, 0, static_cast<size_t>(got));
     }
     return all;
+}
+
+std::string unpack(StreamCoding coding, std::string_view packed, size_t piece = 5000, size_t room = 70'000,
+                   unsigned threads = 1) {
+    TextSource source(packed, piece);
+    return contentsOf(*MakeDecoder(coding, source, threads), room);
 }
 
 std::string sample(int lines) {
@@ -100,6 +104,32 @@ TEST(Coders, ReadWholeGzipHeadersAndRefuseWrongSums) {
         EXPECT_EQ(unpack(StreamCoding::Gzip, packed, piece), "testtest") << piece;
         packed[40] ^= 1;
         EXPECT_EQ(unpack(StreamCoding::Gzip, packed, piece)[0], '!') << piece;
+    }
+}
+
+TEST(Coders, ThreadsReadGzipAsOneDoes) {
+    const std::string text = sample(400'000), theirs = byTool("gzip -c", text), small = byTool("gzip -c", "small");
+    std::string wrongSum = theirs, wrongSize = theirs, damaged = theirs;
+    wrongSum[theirs.size() - 8] ^= 1;
+    wrongSize[theirs.size() - 1] ^= 1;
+    damaged[10] |= 7;  // no such kind of block
+    const struct {
+        const char* what;
+        std::string packed, expected;
+    } cases[] = {{"one member", theirs, text},
+                 {"several members and padding", theirs + small + theirs + '\0', text + "small" + text},
+                 {"a small one first", small + theirs, "small" + text},
+                 {"a wrong sum", wrongSum, "!CRC error!"},
+                 {"a wrong size", wrongSize, "!CRC error!"},
+                 {"no sum", theirs.substr(0, theirs.size() - 5), "!Unexpected end of data."},
+                 {"a cut", theirs.substr(0, theirs.size() / 2), "!Unexpected end of data."},
+                 {"damage", damaged, "!Data Error"}};
+    for (const auto& [what, packed, expected] : cases) {
+        for (const unsigned threads : {1, 4}) {
+            TextSource source(packed, 5000);
+            const std::string found = contentsOf(*MakeGzipDecoder(source, threads));
+            EXPECT_TRUE(found == expected) << what << ", threads: " << threads << ", " << found.substr(0, 50);
+        }
     }
 }
 

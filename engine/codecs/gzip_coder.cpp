@@ -8,18 +8,28 @@
 #include "engine/codecs/coder_parts.h"
 #include "engine/codecs/deflate.h"
 #include "engine/codecs/inflate.h"
+#include "engine/codecs/parallel_inflate.h"
 
 namespace {
 
 class GzipDecoder : public DecoderBase {
 public:
-    explicit GzipDecoder(ByteSource& packed) : DecoderBase(packed) {
+    GzipDecoder(ByteSource& packed, unsigned threads) : DecoderBase(packed), threads(threads) {
         isal_inflate_init(&decoder);
         decoder.next_in = nullptr;
         decoder.avail_in = 0;
     }
 
     ptrdiff_t read(char* buffer, size_t room) override {
+        if (!begun && threads > 1) {
+            if (nextMember() < 0) return -1;
+            begin = std::make_unique<PrefixedSource>(takeInput(), packed);
+            together = std::make_unique<ParallelInflateSource>(*begin, threads);
+        }
+        if (together) {
+            const ptrdiff_t got = readTogether(buffer, room);
+            if (got != 0) return got;
+        }
         const auto size = static_cast<uint32_t>(std::min<size_t>(room, 1 << 30));
         decoder.next_out = reinterpret_cast<uint8_t*>(buffer);
         decoder.avail_out = size;
@@ -41,6 +51,38 @@ public:
     }
 
 private:
+    std::string takeInput() {
+        return {reinterpret_cast<const char*>(decoder.next_in), std::exchange(decoder.avail_in, 0)};
+    }
+
+    ptrdiff_t readTogether(char* buffer, size_t room) {
+        const ptrdiff_t got = together->read(buffer, room);
+        if (got < 0) {
+            const std::string why = packed.trouble();
+            return fail(!why.empty() ? why : together->endsEarly() ? EarlyEndText : DamagedDataText);
+        }
+        if (got > 0) {
+            crc = Crc32(crc, {buffer, static_cast<size_t>(got)});
+            size += static_cast<uint32_t>(got);
+            return got;
+        }
+        const std::string unused = together->unused().append(begin->unread());
+        together.reset();
+        input.resize(std::max(unused.size(), CoderPiece));
+        unused.copy(input.data(), unused.size());
+        decoder.next_in = reinterpret_cast<uint8_t*>(input.data());
+        decoder.avail_in = static_cast<uint32_t>(unused.size());
+        decoder.block_state = ISAL_BLOCK_FINISH;
+        uint8_t trailer[8];
+        for (uint8_t& each : trailer) {
+            const int value = byte();
+            if (value < 0) return fail(EarlyEndText);
+            each = static_cast<uint8_t>(value);
+        }
+        ByteReader sums({reinterpret_cast<const char*>(trailer), sizeof trailer});
+        return sums.u32() == crc && sums.u32() == size ? 0 : fail("CRC error!");
+    }
+
     bool more() {
         const ptrdiff_t got = refill();
         decoder.next_in = reinterpret_cast<uint8_t*>(input.data());
@@ -82,8 +124,12 @@ private:
         return 1;
     }
 
+    const unsigned threads;
     inflate_state decoder;
     bool begun = false;
+    std::unique_ptr<PrefixedSource> begin;
+    std::unique_ptr<ParallelInflateSource> together;
+    uint32_t crc = 0, size = 0;
 };
 
 class GzipEncoder : public ByteSink {
@@ -158,8 +204,8 @@ private:
 
 }  // namespace
 
-std::unique_ptr<ByteSource> MakeGzipDecoder(ByteSource& packed) {
-    return std::make_unique<GzipDecoder>(packed);
+std::unique_ptr<ByteSource> MakeGzipDecoder(ByteSource& packed, unsigned threads) {
+    return std::make_unique<GzipDecoder>(packed, threads);
 }
 
 std::unique_ptr<ByteSink> MakeGzipEncoder(ByteSink& packed, const EncoderOptions& options) {

@@ -62,7 +62,17 @@ ptrdiff_t InflateSource::read(char* buffer, size_t room) {
         }
         if (isal_inflate(&decoder) != ISAL_DECOMP_OK) return -1;
         // Bits that were taken earlier may still give bytes after the last input; nothing at all means a cut stream.
-        if (ended && decoder.avail_out == size && decoder.block_state != ISAL_BLOCK_FINISH) return -1;
+        isCut = ended && decoder.avail_out == size && decoder.block_state != ISAL_BLOCK_FINISH;
+        if (isCut) return -1;
     }
     return size - decoder.avail_out;
+}
+
+std::string InflateSource::unused() const {
+    const inflate_state& decoder = state->decoder;
+    std::string bytes;
+    // Whole bytes among the bits that were taken; the first of them may be left of the stream's last byte.
+    for (int32_t left = decoder.read_in_length / 8; left > 0; --left)
+        bytes += static_cast<char>(decoder.read_in >> (decoder.read_in_length - 8 * left));
+    return bytes.append(reinterpret_cast<const char*>(decoder.next_in), decoder.avail_in);
 }

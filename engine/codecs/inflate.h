@@ -2,6 +2,7 @@
 
 #include <cstdint>
 #include <memory>
+#include <string>
 #include <string_view>
 
 #include "engine/codecs/stream.h"
@@ -28,9 +29,12 @@ public:
     // Begins within a stream: behind the last bytes before, and where `used` bits of a byte are done with.
     void beginAt(std::string_view window, uint8_t byte, unsigned used);
     ptrdiff_t read(char* buffer, size_t room) override;
+    bool endsEarly() const { return isCut; }  // after a failure: the packed data breaks off
+    std::string unused() const;               // at the end: what was read already of the bytes behind the stream
 
 private:
     struct State;
     ByteSource& packed;
     std::unique_ptr<State> state;
+    bool isCut = false;
 };

@@ -20,9 +20,15 @@ bool readAll(ByteSource& source, std::string& all) {
     return true;
 }
 
+// What a source has left to give behind what a decoder took.
+std::string behind(std::string taken, ByteSource& packed) {
+    readAll(packed, taken);
+    return taken;
+}
+
 }  // namespace
 
-// Many threads say the same of a stream as one.
+// Many threads say the same of a stream as one, and leave the same behind it.
 extern "C" int LLVMFuzzerTestOneInput(const uint8_t* data, size_t size) {
     if (size < 1) return 0;
     const std::string_view packed(reinterpret_cast<const char*>(data) + 1, size - 1);
@@ -33,5 +39,6 @@ extern "C" int LLVMFuzzerTestOneInput(const uint8_t* data, size_t size) {
     const bool sound = readAll(alone, expected), same = readAll(together, found);
     if (sound != same) abort();
     if (sound && found != expected) abort();
+    if (sound && found.size() <= longest && behind(alone.unused(), first) != behind(together.unused(), second)) abort();
     return 0;
 }

@@ -5,6 +5,7 @@
 #include <cstring>
 #include <numeric>
 
+#include "common/process/parallel.h"
 #include "engine/codecs/block_inflater.h"
 #include "engine/codecs/inflate.h"
 
@@ -138,6 +139,12 @@ private:
     size_t nextLook = 2 * windowSize;  // blocks may be far shorter than what settle() looks at
 };
 
+// Together they do three times the work of one: good only while nobody else wants the processors.
+bool ParallelInflateSource::pays(unsigned threads) {
+    constexpr unsigned fewest = 4;
+    return threads >= fewest && IdleProcessors() >= fewest;
+}
+
 ParallelInflateSource::ParallelInflateSource(ByteSource& packed, unsigned threads, size_t stretchSize)
     : packed(packed),
       threads(std::clamp(threads, 1u, mostThreads)),
@@ -169,6 +176,10 @@ bool ParallelInflateSource::fill() {
         stretch.own = std::min(size, own);
         stretch.bytes.resize(size + InflatePadding);
         std::fill(stretch.bytes.end() - InflatePadding, stretch.bytes.end(), '\0');
+        if (!sparePacked.empty()) {
+            carried.swap(sparePacked.back());
+            sparePacked.pop_back();
+        }
         carried.reserve(stretchSize + overlap + InflatePadding);  // it becomes the next stretch without another copy
         carried.assign(stretch.bytes, stretch.own, size - stretch.own);
         nextBegin += stretch.own;
@@ -258,19 +269,27 @@ bool ParallelInflateSource::inflateInOrder(Stretch& stretch) {
     return true;
 }
 
+// What was read already, from a place behind the first stretch's beginning on.
+std::string ParallelInflateSource::packedFrom(size_t begin) const {
+    std::string bytes;
+    for (const Stretch& stretch : stretches) bytes.append(stretch.bytes, 0, stretch.own);
+    return bytes.append(carried).erase(0, begin);
+}
+
+std::string ParallelInflateSource::unused() const {
+    if (rest) return rest->unused().append(input->unread());
+    return packedFrom((position + 7) / 8 - stretches.front().begin);
+}
+
 // A block is too long, the threads find nothing, or the data is damaged: from here on there is one thread.
 void ParallelInflateSource::goOnAlone() {
     const Stretch& stretch = stretches.front();
     const uint64_t from = position / 8 - stretch.begin;
     const unsigned used = position % 8;
     const size_t next = from + (used != 0);
-    std::string taken(stretch.bytes, next, stretch.own - next);
-    for (size_t i = 1; i < stretches.size(); ++i) taken.append(stretches[i].bytes, 0, stretches[i].own);
-    taken += carried;
-    input = std::make_unique<PrefixedSource>(std::move(taken), packed);
-    auto source = std::make_unique<InflateSource>(*input);
-    source->beginAt(window, static_cast<uint8_t>(stretch.bytes[from]), used);
-    rest = std::move(source);
+    input = std::make_unique<PrefixedSource>(packedFrom(next), packed);
+    rest = std::make_unique<InflateSource>(*input);
+    rest->beginAt(window, static_cast<uint8_t>(stretch.bytes[from]), used);
     stretches.clear();
 }
 
@@ -282,6 +301,7 @@ bool ParallelInflateSource::advance() {
         if (position >= origin + stretch.own * 8) {
             if (stretch.work.valid()) stretch.piece = stretch.work.get();
             if (stretch.piece) spare.push_back(std::move(stretch.piece));
+            sparePacked.push_back(std::move(stretch.bytes));
             stretches.pop_front();
             continue;
         }
@@ -305,12 +325,15 @@ bool ParallelInflateSource::advance() {
     }
 }
 
+// What is sound before damage is given first.
 ptrdiff_t ParallelInflateSource::read(char* buffer, size_t room) {
     size_t done = 0;
-    while (done < room) {
+    while (done < room && !failed) {
         if (rest) {
             const ptrdiff_t got = rest->read(buffer + done, room - done);
-            return got < 0 ? -1 : got + static_cast<ptrdiff_t>(done);
+            failed = got < 0;
+            if (failed) break;
+            return got + static_cast<ptrdiff_t>(done);
         }
         if (!early.empty()) {
             const size_t part = std::min(early.size(), room - done);
@@ -323,9 +346,9 @@ ptrdiff_t ParallelInflateSource::read(char* buffer, size_t room) {
             done += part;
         } else if (ended) {
             break;
-        } else if (!advance()) {
-            return -1;
+        } else {
+            failed = !advance();
         }
     }
-    return static_cast<ptrdiff_t>(done);
+    return failed && done == 0 ? -1 : static_cast<ptrdiff_t>(done);
 }

@@ -40,6 +40,7 @@ public:
         return static_cast<ptrdiff_t>(length);
     }
     std::string trouble() const override { return rest.trouble(); }
+    std::string_view unread() const { return std::string_view(taken).substr(at); }  // of what was taken
 
 private:
     std::string taken;

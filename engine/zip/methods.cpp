@@ -4,7 +4,6 @@
 #include <string>
 
 #include "common/archives/bytes.h"
-#include "common/process/parallel.h"
 #include "engine/codecs/coders.h"
 #include "engine/codecs/deflate64.h"
 #include "engine/codecs/inflate.h"
@@ -13,9 +12,6 @@
 #include "engine/zip/ppmd.h"
 
 namespace {
-
-// Together they do three times the work of one: good only while nobody else wants the processors.
-constexpr unsigned fewestThreads = 4;
 
 // What does not grow is only copied, which one thread does fastest; what grows a lot needs too much memory at a time.
 bool isWorthThreads(const ZipEntry& entry) {
@@ -96,7 +92,7 @@ std::unique_ptr<ByteSource> MakeZipDecoder(const ZipEntry& entry, ByteSource& pa
             return std::make_unique<PlainSource>(packed);
         case ZipMethodDeflate:
             if (isMostlyRuns(entry)) return MakeDeflate64Decoder(packed, DeflateKind::Plain);
-            if (threads >= fewestThreads && isWorthThreads(entry) && IdleProcessors() >= fewestThreads)
+            if (isWorthThreads(entry) && ParallelInflateSource::pays(threads))
                 return std::make_unique<ParallelInflateSource>(packed, threads);
             return std::make_unique<InflateSource>(packed);
         case ZipMethodDeflate64:
