@@ -73,6 +73,30 @@ private:
     OtherSide unpacking;
 };
 
+// Entry data begins with the order and the mebibytes of the model, each less one, and with what is done when it is
+// full.
+constexpr unsigned memoryAt = 4, memoryMask = 0xFF;
+constexpr size_t wordSize = 2;
+
+uint32_t orderOf(uint16_t word) {
+    return (word & 15u) + 1;
+}
+uint32_t memoryOf(uint16_t word) {
+    return (word >> memoryAt & memoryMask) + 1;
+}
+std::string withMemory(uint16_t word, uint32_t mebibytes) {
+    return ByteWriter()
+        .u16(static_cast<uint16_t>((word & ~(memoryMask << memoryAt)) | (mebibytes - 1) << memoryAt))
+        .bytes;
+}
+
+// A model that never gets full gives the same bytes in less memory, which matters: the library takes it anew for each
+// entry, and the system clears it. Each byte adds to at most `order` contexts, and no more than this to each of them.
+uint32_t enoughMemory(uint32_t order, uint64_t size, uint32_t given) {
+    constexpr uint64_t mostForContext = 160, mebibyte = 1 << 20;
+    return static_cast<uint32_t>(std::min<uint64_t>(given, 1 + (size * order * mostForContext) / mebibyte + 1));
+}
+
 // Refuses more than the entry says it has.
 class LimitedSink : public TextSink {
 public:
@@ -86,10 +110,22 @@ private:
 class SmallDecoder : public ByteSource {
 public:
     SmallDecoder(ByteSource& packed, const sz::ZipFrame& frame, uint64_t size)
-        : contents(size), isSound(sz::unpackZipEntry(frame, packed, contents)), unread(contents.text) {}
+        : contents(size), isSound(unpack(packed, frame, size)), unread(contents.text) {}
     ptrdiff_t read(char* buffer, size_t room) override { return isSound ? unread.read(buffer, room) : -1; }
 
 private:
+    bool unpack(ByteSource& packed, const sz::ZipFrame& frame, uint64_t size) {
+        std::string begin(wordSize, 0);
+        for (size_t got = 0; got < wordSize;) {
+            const ptrdiff_t part = packed.read(begin.data() + got, wordSize - got);
+            if (part <= 0) return false;
+            got += static_cast<size_t>(part);
+        }
+        const uint16_t word = ByteReader(begin).u16();
+        PrefixedSource data(withMemory(word, enoughMemory(orderOf(word), size, memoryOf(word))), packed);
+        return sz::unpackZipEntry(frame, data, contents);
+    }
+
     LimitedSink contents;
     const bool isSound;
     MemorySource unread;
@@ -167,8 +203,11 @@ public:
     bool finish() override {
         MemorySource contents(text);
         WrittenArchive archive;
-        const auto data = sz::packPpmdArchive(model, contents, archive) ? archive.takeLastData() : std::nullopt;
-        return data ? packed.write(*data) && packed.finish() : fail();
+        const sz::PpmdModel enough = {model.order, enoughMemory(model.order, text.size(), model.mebibytes)};
+        auto data = sz::packPpmdArchive(enough, contents, archive) ? archive.takeLastData() : std::nullopt;
+        if (!data || data->size() < wordSize) return fail();
+        data->replace(0, wordSize, withMemory(ByteReader(*data).u16(), model.mebibytes));
+        return packed.write(*data) && packed.finish();
     }
 
 private:
