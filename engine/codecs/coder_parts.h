@@ -21,9 +21,10 @@ public:
     std::string trouble() const override { return reason; }
 
 protected:
-    ptrdiff_t fail(std::string why) {
+    // The `given` bytes before the damage are handed out first; read() then has to answer -1 while there is a reason.
+    ptrdiff_t fail(std::string why, size_t given = 0) {
         reason = std::move(why);
-        return -1;
+        return given ? static_cast<ptrdiff_t>(given) : -1;
     }
     // 0 at the end, negative when the source fails.
     ptrdiff_t refill() {

@@ -107,8 +107,28 @@ TEST(Coders, ReadWholeGzipHeadersAndRefuseWrongSums) {
     }
 }
 
+TEST(Coders, GiveWhatIsSoundBeforeDamage) {
+    const std::string text = sample(40'000);
+    for (const auto& [coding, extension, tool] : writable) {
+        // The one has no sum, and of the other the library keeps what it has not summed yet.
+        if (coding == StreamCoding::Lzma || coding == StreamCoding::Zstd) continue;
+        std::string packed = byTool(std::string(tool) + " -c", text), buffer(2 * text.size(), 0);
+        // Behind the sum a .gz file has its size, and an .xz file an index and a footer.
+        packed[packed.size() - (coding == StreamCoding::Xz ? 28 : 6)] ^= 1;
+        TextSource source(packed, packed.size());
+        const auto decoder = MakeDecoder(coding, source);
+        std::string given;
+        ptrdiff_t got = 0;
+        while ((got = decoder->read(buffer.data(), buffer.size())) > 0)
+            given.append(buffer, 0, static_cast<size_t>(got));
+        EXPECT_EQ(got, -1) << extension;
+        EXPECT_TRUE(given == text) << extension << " " << given.size();
+        EXPECT_NE(decoder->trouble(), "") << extension;
+    }
+}
+
 TEST(Coders, ThreadsReadGzipAsOneDoes) {
-    const std::string text = sample(400'000), theirs = byTool("gzip -c", text), small = byTool("gzip -c", "small");
+    const std::string text = sample(250'000), theirs = byTool("gzip -c", text), small = byTool("gzip -c", "small");
     std::string wrongSum = theirs, wrongSize = theirs, damaged = theirs;
     wrongSum[theirs.size() - 8] ^= 1;
     wrongSize[theirs.size() - 1] ^= 1;

@@ -21,6 +21,7 @@ public:
     }
 
     ptrdiff_t read(char* buffer, size_t room) override {
+        if (!reason.empty()) return -1;
         if (!begun && threads > 1) {
             if (nextMember() < 0) return -1;
             begin = std::make_unique<PrefixedSource>(takeInput(), packed);
@@ -41,8 +42,9 @@ public:
             const bool ended = decoder.avail_in == 0 && !more();
             if (!reason.empty()) return -1;
             const int answer = isal_inflate(&decoder);
-            if (answer == ISAL_INCORRECT_CHECKSUM) return fail("CRC error!");
-            if (answer != ISAL_DECOMP_OK) return fail(DamagedDataText);
+            const size_t given = size - decoder.avail_out;
+            if (answer == ISAL_INCORRECT_CHECKSUM) return fail("CRC error!", given);
+            if (answer != ISAL_DECOMP_OK) return fail(DamagedDataText, given);
             // Bits that were taken earlier may still give bytes after the last input.
             if (ended && decoder.avail_out == size && decoder.block_state != ISAL_BLOCK_FINISH)
                 return fail(EarlyEndText);

@@ -47,6 +47,7 @@ void InflateSource::beginAt(std::string_view window, uint8_t byte, unsigned used
 }
 
 ptrdiff_t InflateSource::read(char* buffer, size_t room) {
+    if (isDamaged) return -1;
     inflate_state& decoder = state->decoder;
     const auto size = static_cast<uint32_t>(std::min<size_t>(room, 1 << 30));
     decoder.next_out = reinterpret_cast<uint8_t*>(buffer);
@@ -60,7 +61,9 @@ ptrdiff_t InflateSource::read(char* buffer, size_t room) {
             decoder.avail_in = static_cast<uint32_t>(got);
             ended = got == 0;
         }
-        if (isal_inflate(&decoder) != ISAL_DECOMP_OK) return -1;
+        isDamaged = isal_inflate(&decoder) != ISAL_DECOMP_OK;
+        if (isDamaged && decoder.avail_out == size) return -1;
+        if (isDamaged) break;  // what is sound goes first
         // Bits that were taken earlier may still give bytes after the last input; nothing at all means a cut stream.
         isCut = ended && decoder.avail_out == size && decoder.block_state != ISAL_BLOCK_FINISH;
         if (isCut) return -1;

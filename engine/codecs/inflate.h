@@ -36,5 +36,5 @@ private:
     struct State;
     ByteSource& packed;
     std::unique_ptr<State> state;
-    bool isCut = false;
+    bool isDamaged = false, isCut = false;
 };

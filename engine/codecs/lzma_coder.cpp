@@ -29,6 +29,7 @@ public:
     ~LzmaDecoder() override { lzma_end(&stream); }
 
     ptrdiff_t read(char* buffer, size_t room) override {
+        if (!reason.empty()) return -1;
         if (ended) return 0;
         stream.next_out = reinterpret_cast<uint8_t*>(buffer);
         stream.avail_out = room;
@@ -44,11 +45,11 @@ public:
             if (answer == LZMA_STREAM_END)
                 ended = true;
             else if (answer == LZMA_MEMLIMIT_ERROR || answer == LZMA_MEM_ERROR)
-                return fail("Out of memory.");
+                return fail("Out of memory.", room - stream.avail_out);
             else if (answer == LZMA_BUF_ERROR)
-                return fail(EarlyEndText);
+                return fail(EarlyEndText, room - stream.avail_out);
             else if (answer != LZMA_OK && answer != LZMA_UNSUPPORTED_CHECK)
-                return fail(DamagedDataText);
+                return fail(DamagedDataText, room - stream.avail_out);
         }
         return static_cast<ptrdiff_t>(room - stream.avail_out);
     }

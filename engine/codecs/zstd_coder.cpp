@@ -17,6 +17,7 @@ public:
     ~ZstdDecoder() override { ZSTD_freeDCtx(decoder); }
 
     ptrdiff_t read(char* buffer, size_t room) override {
+        if (!reason.empty()) return -1;
         ZSTD_outBuffer out{buffer, room, 0};
         while (out.pos == 0) {
             if (in.pos == in.size && !flushing) {
@@ -26,7 +27,7 @@ public:
                 in = {input.data(), static_cast<size_t>(got), 0};
             }
             expected = ZSTD_decompressStream(decoder, &out, &in);
-            if (ZSTD_isError(expected)) return fail(ZSTD_getErrorName(expected));
+            if (ZSTD_isError(expected)) return fail(ZSTD_getErrorName(expected), out.pos);
             flushing = expected && out.pos == out.size;  // more may be waiting
         }
         return static_cast<ptrdiff_t>(out.pos);
