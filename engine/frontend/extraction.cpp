@@ -74,6 +74,7 @@ Extraction::Extraction(EngineRun& run, const EntryWords& words)
         rules = DiskRulesOf(destination);
     else
         run.abort(destination, SystemErrorText(reason));
+    if (rules == DiskRules::Windows) written.ignoreCase();
 }
 
 bool Extraction::hasRoom(uint64_t bytes) {

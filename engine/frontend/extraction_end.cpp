@@ -131,15 +131,6 @@ std::optional<std::string> Extraction::makeLink(const Deferred& wanted) {
         report(wanted.item.path, why);
         return std::nullopt;
     };
-    const WrittenFiles::File* own = written.find(*planned);
-    if (own && own->isThere) {
-        if (wanted.kind == Kind::HardLink && diskPath(wanted.target) == planned) return std::nullopt;  // it is itself
-        if (own->index > wanted.item.index) {  // links come last, and are no later entries for that
-            run.skipped();
-            run.failed(wanted.item.path, SameNameText);
-            return std::nullopt;
-        }
-    }
     const Folder folder = openFolder(folderOf(*planned), reason);
     if (!folder) return refuse(reason);
     std::string path = *planned, name = nameOf(path);
@@ -149,6 +140,16 @@ std::optional<std::string> Extraction::makeLink(const Deferred& wanted) {
             return std::nullopt;
         }
         if (reason != std::errc::file_exists) return refuse(reason);
+        const WrittenFiles::File* own = written.find(path);
+        if (own && own->isThere) {
+            const std::optional<std::string> other = diskPath(wanted.target);
+            if (wanted.kind == Kind::HardLink && other && written.find(*other) == own) return std::nullopt;  // itself
+            if (own->index > wanted.item.index) {  // links come last, and are no later entries for that
+                run.skipped();
+                run.failed(wanted.item.path, SameNameText);
+                return std::nullopt;
+            }
+        }
         const Existing existing = judge(wanted.item, folder, path, name);
         if (existing == Existing::Skip) return std::nullopt;
         if (existing == Existing::Replace && unlinkat(folder->get(), name.c_str(), 0) != 0 && errno != ENOENT) {

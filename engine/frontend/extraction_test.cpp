@@ -136,6 +136,33 @@ TEST_F(ExtractionTest, AnEntryGivesWayOnlyToASoundOne) {
     EXPECT_EQ(filesBelow(folder), 1u);
 }
 
+// On disks of Windows "A" is "a", so there two entries may have one place that would have two elsewhere.
+TEST_F(ExtractionTest, NamesThatDifferOnlyInCaseOnADiskOfWindows) {
+    const std::string image = "'" + (world / "disk").string() + "'", mounted = "'" + folder.string() + "'";
+    const std::string mount = "exec >/dev/null 2>&1; truncate -s 8M " + image + "; loop=$(losetup -f --show " + image +
+                              ") || exit; mkfs.ntfs -FQq $loop && lowntfs-3g -o ignore_case $loop " + mounted +
+                              "; state=$?; losetup -d $loop; exit $state";  // the disk keeps it as long as it is there
+    if (std::system(mount.c_str()) != 0) GTEST_SKIP() << "only root can mount a disk";
+
+    command.overwrite = Overwrite::All;
+    {
+        EngineRun run(command, &host, result);
+        Extraction extraction(run);
+        std::vector<OutputItem> items;
+        for (const char* path : {"Makefile", "b", "makefile", "MAKEFILE"}) {
+            items.push_back({.path = path, .index = static_cast<uint32_t>(items.size())});
+            items.back().comesAgain = extraction.expect(path);
+        }
+        for (size_t last = items.size(); last-- > 0;) extraction.store(items[last], items[last].path);
+        extraction.hardLink({.path = "B", .index = 4}, "b");
+        extraction.finish();
+    }
+    EXPECT_EQ(contents("Makefile") + contents("b"), "MAKEFILEb");
+    EXPECT_EQ(result.files, 2u);
+    EXPECT_EQ(result.failures.size(), 2u) << "each that gave way is named";
+    EXPECT_EQ(std::system(("umount " + mounted).c_str()), 0);
+}
+
 TEST_F(ExtractionTest, NothingIsWrittenThroughLinks) {
     fs::create_directories(world / "victim");
     put("../victim/file", "old");

@@ -191,13 +191,13 @@ private:
         plan.items[place] = {.fresh = take(item), .replaced = place};
     }
 
-    std::string freeName(const std::string& path) const {
+    std::string freeName(const std::string& path) {
         const std::string name = nameOf(path);
         const size_t dot = name.rfind('.') == 0 ? name.npos : name.rfind('.');
         const size_t cut = path.size() - name.size() + std::min(dot, name.size());
         for (int number = 1;; ++number) {
             std::string other = path.substr(0, cut) + " (" + std::to_string(number) + ")" + path.substr(cut);
-            if (!places.contains(other)) return other;
+            if (!places.contains(keyOf(other))) return other;
         }
     }
 

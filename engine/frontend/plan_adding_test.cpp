@@ -18,6 +18,9 @@ protected:
         EXPECT_EQ(list(), "が.txt");
         ASSERT_EQ(run('x'), ArcDone) << failures();
         EXPECT_EQ(read(out / "が.txt"), "new");
+        command.overwrite = Overwrite::Rename;
+        for (int copy = 0; copy < 2; ++copy) EXPECT_EQ(run('a', {{name}}), ArcDone) << failures();
+        EXPECT_EQ(list(), "が.txt が (1).txt が (2).txt");
     }
 };
 using AddingToLzh = Adding<ArchiveTypeCode::Lzh>;

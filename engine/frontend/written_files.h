@@ -7,6 +7,8 @@
 #include <string_view>
 #include <unordered_map>
 
+#include "common/text/names.h"
+
 // The files that one run puts on disk. Digests stand for the names, so that a million files need little memory; the
 // seed keeps an archive from choosing names that are taken for others.
 class WrittenFiles {
@@ -16,6 +18,7 @@ public:
         bool isThere = false;  // under its final name
     };
 
+    void ignoreCase() { foldsCase = true; }  // before the first path: the disk takes "A" and "a" for one
     bool insert(std::string_view path) { return files.try_emplace(digest(path)).second; }  // false: it is known
     File& operator[](std::string_view path) { return files[digest(path)]; }
     const File* find(std::string_view path) const {
@@ -24,8 +27,13 @@ public:
     }
 
 private:
-    uint64_t digest(std::string_view text) const { return XXH3_64bits_withSeed(text.data(), text.size(), seed); }
+    uint64_t digest(std::string_view path) const {
+        const std::string folded = foldsCase ? FoldCase(path) : std::string();
+        const std::string_view text = foldsCase ? folded : path;
+        return XXH3_64bits_withSeed(text.data(), text.size(), seed);
+    }
 
+    bool foldsCase = false;
     uint64_t seed = std::random_device{}() | uint64_t{std::random_device{}()} << 32;
     std::unordered_map<uint64_t, File> files;
 };

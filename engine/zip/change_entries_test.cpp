@@ -137,6 +137,25 @@ TEST_F(ZipChange, ConvertsNames) {
     EXPECT_TRUE(pleasesOthers());
 }
 
+TEST_F(ZipChange, CommentsAreInTheCodePageOfTheNames) {
+    constexpr int chinese = 936;
+    MadeEntry entry{EncodeText("说明.txt", chinese), "1"};
+    entry.comment = EncodeText("注释", chinese);  // would be Japanese letters, too
+    write({entry}, EncodeText("注释", chinese));
+    host.codePage = [](void*, const char*, size_t) { return chinese; };
+    static std::string shown;
+    host.comment = [](void*, const char* old, char* room, size_t size) -> int {
+        shown = old;
+        if (room) room[shown.copy(room, size - 1)] = 0;
+        return ZelborYes;
+    };
+    EXPECT_EQ(run('c'), ArcNothingToDo);
+    EXPECT_EQ(shown, "注释");
+    EXPECT_EQ(run('U'), ArcDone);
+    EXPECT_EQ(seen(), "说明.txt=1");
+    EXPECT_NE(read(command.archive).find("注释"), std::string::npos);
+}
+
 // Data that everybody can read though the headers call it encrypted; with and without what encryption adds.
 TEST_F(ZipChange, DecryptsWhatOnlyClaimsToBeEncrypted) {
     TextSink packed;

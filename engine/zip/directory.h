@@ -32,7 +32,8 @@ public:
     bool next(std::string_view& rest, ZipEntry& entry) const;
     // The first name that is neither UTF-8 nor in this code page; empty when there is none.
     std::string_view unexplainedName(int codePage) const;
-    void useCodePage(int page) { codePage = page; }  // for names that are not UTF-8; 0: the usual one
+    void useCodePage(int page) { codePage = page; }  // for texts that are not UTF-8; 0: the usual one
+    int chosenCodePage() const { return codePage; }
 
     uint64_t dataEnd() const { return end; }      // no entry's data goes beyond this
     bool hasEndRecord() const { return hasEnd; }  // else the directory was made from the local headers

@@ -167,7 +167,8 @@ bool NewZip::keep(uint32_t index, const ZipHeaderChange& change) {
     if (change.name) {
         record.name = *change.name;
         if (!IsAscii(record.name) && IsValidUtf8(record.name)) {
-            if (!(record.flags & ZipFlagUtf8)) record.comment = ZipNames().text(record.comment).substr(0, UINT16_MAX);
+            if (!(record.flags & ZipFlagUtf8))
+                record.comment = ZipNames().text(record.comment, entry.codePage).substr(0, UINT16_MAX);
             record.flags |= ZipFlagUtf8;
             flags |= ZipFlagUtf8;
         }

@@ -41,7 +41,7 @@ int list(EngineRun& run, EntryBatch& batch) {
     ZipDirectory directory;
     if (!OpenZip(run, directory)) return run.cancelled() ? ArcCancelled : ArcFailed;
     directory.openVolumes(nullptr, [&] { return run.cancelled(); });  // links have their targets there
-    if (!directory.comment().empty()) run.comment(ZipNames().text(directory.comment()));
+    if (!directory.comment().empty()) run.comment(ZipNames().text(directory.comment(), directory.chosenCodePage()));
 
     ZipNames names;
     ZipTimes times;

@@ -108,6 +108,24 @@ TEST_F(Disc, OneEntryOfMany) {
     for (const char letter : {'a', 'd', 'n'}) EXPECT_EQ(run(letter, {{"run.sh"}}), ArcImpossible);
 }
 
+TEST_F(Disc, FilesOfOneName) {
+    constexpr int files = 200;
+    for (int number = 100; number < 100 + files; ++number)
+        put("docs/" + std::to_string(number), std::to_string(number));
+    make("-iso-level 3");
+    std::string image = read(archive);
+    for (int number = 100; number < 100 + files; ++number) {
+        const std::string identifier = "\x06" + std::to_string(number) + ".;1";
+        const size_t at = image.find(identifier);
+        ASSERT_NE(at, std::string::npos) << number;
+        image.replace(at, identifier.size(), "\x06SAM.;1");
+    }
+    write(image);
+    EXPECT_EQ(run('x', {{"DOCS/SAM"}}), ArcSomeFailed);
+    EXPECT_EQ(read(out / "DOCS/SAM"), "299") << "the last one";
+    EXPECT_EQ(result.files, 1u);
+}
+
 TEST_F(Disc, FilesInPartsAndZones) {
     put("run.shz", "and more");
     make("-iso-level 3");

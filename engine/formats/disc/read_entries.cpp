@@ -22,6 +22,11 @@ public:
         choose();
         run.start(bytes, static_cast<uint32_t>(chosen.size()));
         if (!sink.begin() || !sink.hasRoom(bytes)) return ArcFailed;
+        comesAgain.resize(contents.entries.size());
+        for (const uint32_t index : chosen) {
+            const DiscEntry& entry = contents.entries[index];
+            comesAgain[index] = !entry.isFolder && sink.expect(contents.path(entry));
+        }
         RunParallel(chosen.size(), WorkerCount(), [&](size_t item, unsigned) {
             read(chosen[item]);
             return !run.cancelled();
@@ -59,6 +64,7 @@ private:
         // again.
         item.mode = entry.mode ? entry.mode | S_IWUSR : 0;
         item.attributes = entry.isHidden ? AttributeHidden : 0;
+        item.comesAgain = comesAgain[index];
         run.item(item.path);
         if (entry.isStrange || !image.isSound(entry)) {
             const std::string reason = GetText(entry.isStrange ? Str::FormatNotSupported : Str::ArchiveIsBroken);
@@ -91,6 +97,7 @@ private:
     const DiscTree& contents;
     EntrySink sink;
     std::vector<uint32_t> chosen;
+    std::vector<bool> comesAgain;  // of every entry
     uint64_t bytes = 0;
 };
 

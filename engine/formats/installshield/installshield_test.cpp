@@ -83,6 +83,15 @@ TEST_F(InstallShield, TellsWhatIsDamagedOrMissing) {
     EXPECT_EQ(read(out / "App/a.txt"), "sound");
 }
 
+TEST_F(InstallShield, DamageIsToldOfFilesOutsideOfFolders) {
+    make({"||a.txt|sound|1"});
+    std::string bytes = read(archive);
+    bytes.back() ^= 1;
+    write(bytes);
+    EXPECT_EQ(run('t'), ArcSomeFailed);
+    EXPECT_EQ(failures(), "a.txt: " + GetText(Str::ArchiveIsBroken) + "\n");
+}
+
 TEST_F(InstallShield, LetsNothingOut) {
     make({"App|..\\..\\..\\outside|a.txt|x|1"});
     EXPECT_EQ(run('x'), ArcFailed);

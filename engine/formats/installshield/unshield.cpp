@@ -138,5 +138,6 @@ bool Unshield::read(const std::vector<InstallShieldFile>& files, const std::file
 }
 
 bool Unshield::isDamaged(const InstallShieldFile& file) const {
-    return std::ranges::any_of(damaged, [&](const std::string& name) { return file.storedPath.ends_with("/" + name); });
+    const std::string path = "/" + file.storedPath;
+    return std::ranges::any_of(damaged, [&](const std::string& name) { return path.ends_with("/" + name); });
 }

@@ -80,6 +80,10 @@ TEST_F(Lzh, DeletingAndRenaming) {
     EXPECT_EQ(list(), "docs.txt 文書 文書/a.txt 文書/deep/日本語.txt run.sh");
     EXPECT_EQ(run('t'), ArcDone) << failures();
     expectSound("7z t");
+    ASSERT_EQ(run('a', {{"empty", ArcName::NewFolder}}), ArcDone);
+    command.targets = {"文書"};
+    EXPECT_EQ(run('n', {{"empty", ArcName::Tree}}), ArcDone) << failures();  // two folders become one
+    EXPECT_EQ(list(), "docs.txt 文書 文書/a.txt 文書/deep/日本語.txt run.sh");
     EXPECT_EQ(run('d', {{"文書/deep", ArcName::Tree}, {"RUN.SH"}}), ArcSomeFailed);
     EXPECT_EQ(list(), "docs.txt 文書 文書/a.txt run.sh");
     EXPECT_FALSE(result.archiveGone);

@@ -29,7 +29,11 @@ std::string_view idOf(LzhMethod method) {
 class Writer {
 public:
     Writer(EngineRun& run, const LzhArchive* old, const std::vector<LzhMember>& members)
-        : run(run), old(old), members(members), file(run), changes(run.command.letter == 'd') {
+        : run(run),
+          old(old),
+          members(members),
+          file(run),
+          changes(run.command.letter == 'd' || run.command.letter == 'n') {
         const std::string method = run.value("-mm=").value_or("lh5");
         packing = method == "lh0"   ? LzhMethod::Stored
                   : method == "lh6" ? LzhMethod::Lh6

@@ -54,7 +54,8 @@ const UnrarLibrary standIn = {
     [](void*, int operation, wchar_t*, wchar_t*) -> int {
         const Stored& item = unrar.items[unrar.at++];
         if (operation == UnrarSkip) return UnrarGood;
-        if (!item.password.empty() && !unrar.unlocks({item.password.begin(), item.password.end()}))
+        if (!item.password.empty() && !unrar.unlocks({item.password.begin(), item.password.end()}) &&
+            !item.data.empty())  // the older encryption shows a wrong password only by what comes out
             return UnrarBadPassword;
         for (size_t at = 0; at < item.data.size(); at += 3) {
             const size_t length = std::min<size_t>(3, item.data.size() - at);
@@ -238,6 +239,29 @@ TEST_F(Rar, PasswordsThroughTheLibrary) {
     EXPECT_EQ(code, ArcPasswordWrong);
     asked.answers = {"wrong", "names"};
     EXPECT_EQ(list(), "open.txt=4 docs/a.txt=12 b=5") << failures();
+}
+
+TEST_F(Rar, AnEmptyItemProvesNoPassword) {
+    UnrarLibrary::replace(&standIn);
+    write(version4);
+    unrar = {.items = {{L"empty", "", "right"}, {L"b", "secret", "right"}}};
+    struct Asked {
+        std::vector<std::string> answers, accepted;
+    } asked{{"right", "wrong"}, {}};
+    host.owner = &asked;
+    host.password = [](void* owner, const char*, const char*, int, char* answer, size_t room) -> int {
+        auto& answers = static_cast<Asked*>(owner)->answers;
+        if (answers.empty()) return ZelborNo;
+        answers.back().copy(answer, room);
+        answers.pop_back();
+        return ZelborYes;
+    };
+    host.passwordAccepted = [](void* owner, const char*, const char* password) {
+        static_cast<Asked*>(owner)->accepted.push_back(password);
+    };
+    EXPECT_EQ(run('x'), ArcDone) << failures();
+    EXPECT_EQ(read(out / "b"), "secret");
+    EXPECT_EQ(asked.accepted, std::vector<std::string>{"right"});
 }
 
 TEST_F(Rar, WhatOnlyTheLibraryCanDecodeIsNotCalledDamaged) {

@@ -181,7 +181,9 @@ private:
         });
         if (step != RarStep::Good) return step;
         if (!reader.checksContents() && !isWhole(item, length, crc)) return RarStep::Damaged;
-        if (item.isEncrypted() && password && !std::exchange(accepted, true)) run.passwordAccepted(*password);
+        // Older archives take any password for an empty item.
+        if (length > 0 && item.isEncrypted() && password && !std::exchange(accepted, true))
+            run.passwordAccepted(*password);
         file.keep();
         return RarStep::Good;
     }
