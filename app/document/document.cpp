@@ -1,9 +1,11 @@
 #include "app/document/document.h"
 
 #include <QApplication>
+#include <QScopedValueRollback>
 #include <algorithm>
 #include <chrono>
 #include <filesystem>
+#include <optional>
 
 #include "app/archiver/arc.h"
 #include "app/archiver/site_commands.h"
@@ -15,6 +17,7 @@
 #include "common/instances/instances.h"
 #include "common/look/look.h"
 #include "common/look/message_box.h"
+#include "common/look/worker.h"
 #include "common/settings/profile.h"
 #include "common/text/names.h"
 #include "engine/dialogs/questions.h"
@@ -29,14 +32,6 @@ int depthOf(const CKAVORODoc& document, const TabData& tab) {
 // An archive that was opened from inside another closes before it, so that its changes still reach the parent.
 void putInnerFirst(std::vector<TabData*>& closing, const CKAVORODoc& document) {
     std::ranges::stable_sort(closing, std::greater(), [&](const TabData* tab) { return depthOf(document, *tab); });
-}
-
-// The same in our other windows, where a tab may have been torn off to.
-bool detachInOtherWindows(const std::string& folder) {
-    return std::ranges::none_of(OtherInstances(), [&](const Instance& other) {
-        const auto answer = AskInstance(other, {{"request", "detach"}, {"folder", QByteArray::fromStdString(folder)}});
-        return answer && answer->value(QLatin1String("answer")).toString() == "refused";
-    });
 }
 
 // Whether closing the archive now would lose something.
@@ -176,8 +171,7 @@ bool CKAVORODoc::askAboutUnsaved(TabData& tab) {
 bool CKAVORODoc::letGo(TabData& tab) {
     const auto asked = std::chrono::system_clock::now();
     if (!askAboutUnsaved(tab)) return false;
-    const std::string& folder = tab.workFolder;
-    if (!folder.empty() && !(detachInnerArchives(folder) && detachInOtherWindows(folder))) {
+    if (!tab.workFolder.empty() && !(detachInnerArchives(tab.workFolder) && detachInOtherWindows(tab))) {
         AppMessageBox(Str::ArchiverBusy, Box::Warning);
         return false;
     }
@@ -190,7 +184,8 @@ bool CKAVORODoc::letGo(TabData& tab) {
 }
 
 bool CKAVORODoc::detachInnerArchives(const std::string& folder) {
-    if (m_operation && m_operation->tab && IsBelow(m_operation->tab->path, folder)) return false;
+    const TabData* const worked = m_operation ? m_operation->tab : nullptr;
+    if (worked && worked != m_released && IsBelow(worked->path, folder)) return false;
     for (const auto& tab : m_tabs) {
         if (!IsBelow(tab->path, folder)) continue;
         std::error_code trouble;
@@ -204,6 +199,25 @@ bool CKAVORODoc::detachInnerArchives(const std::string& folder) {
         emit listingChanged(tab.get());
     }
     return true;
+}
+
+// The same in our other windows, where a tab may have been torn off to. When all close together, each asks the others:
+// this one goes on answering them.
+bool CKAVORODoc::detachInOtherWindows(TabData& tab) {
+    const std::vector<Instance> others = OtherInstances();
+    if (others.empty()) return true;
+    const QCborMap request = {{"request", "detach"}, {"folder", QByteArray::fromStdString(tab.workFolder)}};
+    const auto ask = [&] {
+        return std::ranges::none_of(others, [&](const Instance& other) {
+            const auto answer = AskInstance(other, request);
+            return answer && answer->value(QLatin1String("answer")).toString() == "refused";
+        });
+    };
+    std::optional<RunningOperation> own;
+    if (!m_operation) own.emplace(*this, OperationKind::Other).tab = &tab;
+    if (m_operation->tab != &tab) return ask();  // nothing would keep the user from closing the tab once more meanwhile
+    const QScopedValueRollback<const TabData*> released(m_released, &tab);
+    return RunOnWorker(ask);
 }
 
 bool CKAVORODoc::closeTab(TabData& tab) {

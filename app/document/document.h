@@ -93,6 +93,7 @@ signals:
 private:
     friend struct RunningOperation;
     bool letGo(TabData& tab);
+    bool detachInOtherWindows(TabData& tab);
     bool askAboutUnsaved(TabData& tab);
     std::string freeTitle() const;
     TabData* spareTab(const TabData* kept = nullptr) const;
@@ -107,7 +108,8 @@ private:
     ArcOperation* m_operation = nullptr;
     std::vector<std::function<void()>> m_waiting;  // what came when the document was not at rest
     QTimer m_lookAgain;
-    TabData* m_leaving = nullptr;  // closes as soon as its listing has stopped
+    TabData* m_leaving = nullptr;         // closes as soon as its listing has stopped
+    const TabData* m_released = nullptr;  // all is saved, and only the other windows are still being asked
     bool m_bListFocus = true;
     bool m_closing = false;  // the window was to be closed while busy
     bool m_closed = false;
