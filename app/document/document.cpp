@@ -253,8 +253,13 @@ bool CKAVORODoc::closeOtherTabs(const TabData* kept) {
     for (auto tab = m_tabs.rbegin(); tab != m_tabs.rend(); ++tab) {
         if (tab->get() != kept) others.push_back(tab->get());
     }
-    putInnerFirst(others, *this);
-    return std::all_of(others.begin(), others.end(), [this](TabData* tab) { return closeTab(*tab); });
+    return closeAll(std::move(others));
+}
+
+// Closing one may take long, and any other may have gone by then.
+bool CKAVORODoc::closeAll(std::vector<TabData*> closing) {
+    putInnerFirst(closing, *this);
+    return std::ranges::all_of(closing, [this](TabData* tab) { return !isOpen(tab) || closeTab(*tab); });
 }
 
 void CKAVORODoc::cancelOperation() {
@@ -395,8 +400,7 @@ bool CKAVORODoc::mayClose() {
     for (const auto& tab : m_tabs) {
         if (tab->isNew || !tab->openedItems.empty()) asking.push_back(tab.get());
     }
-    putInnerFirst(asking, *this);
-    return std::all_of(asking.begin(), asking.end(), [this](TabData* tab) { return closeTab(*tab); });
+    return closeAll(std::move(asking));
 }
 
 void CKAVORODoc::begin(ArcOperation& operation) {
@@ -419,13 +423,13 @@ void CKAVORODoc::goOn() {
     if (!isAtRest()) return m_lookAgain.start(pause);
     if (std::exchange(m_closing, false)) {
         emit closeWanted();
-        return;
+    } else if (TabData* tab = std::exchange(m_leaving, nullptr)) {
+        closeTab(*tab);
     }
-    if (TabData* tab = std::exchange(m_leaving, nullptr)) closeTab(*tab);
-    while (!m_waiting.empty() && isAtRest()) {
+    while (!m_waiting.empty() && !isClosing() && isAtRest()) {
         const std::function<void()> next = std::move(m_waiting.front());
         m_waiting.erase(m_waiting.begin());
         next();
     }
-    if (!m_waiting.empty()) m_lookAgain.start(pause);
+    if (!m_waiting.empty() || m_leaving) m_lookAgain.start(pause);
 }

@@ -25,6 +25,7 @@ public:
     TabData& current() const { return *m_current; }
     TabData* findTab(const std::string& path) const;  // null: no tab shows that archive
     size_t placeOf(const TabData& tab) const;
+    bool isOpen(const TabData* tab) const { return placeOf(*tab) < m_tabs.size(); }  // or has it been closed meanwhile
     // The setting MaxTab limits them. Beyond it an empty tab makes room, else the first whose archive can go without a
     // question; never the shown one.
     bool mayAddTab() const;
@@ -92,6 +93,7 @@ signals:
 
 private:
     friend struct RunningOperation;
+    bool closeAll(std::vector<TabData*> closing);
     bool letGo(TabData& tab);
     bool detachInOtherWindows(TabData& tab);
     bool askAboutUnsaved(TabData& tab);

@@ -202,3 +202,17 @@ TEST(Document, WindowsThatCloseTogetherDoNotWaitForOneAnother) {
     EXPECT_EQ(asked, 1);
     fs::remove(sockets / "1");
 }
+
+// While an edited entry goes back into a large archive, the user closes the next tab himself.
+TEST(Document, ATabMayGoWhileAnotherOneIsBeingClosed) {
+    static CKAVORODoc* shown;
+    CKAVORODoc document{[](TabData&, ArcOperation&) { return shown->closeTab(*shown->tabs().back()); }};
+    shown = &document;
+    const std::string file = fs::temp_directory_path() / "entry.txt";
+    std::ofstream(file) << "edited";
+    TabData& edited = document.addTab();
+    edited.openedItems.push_back({"entry.txt", file});
+    document.addTab().openedItems.push_back({"entry.txt", file, fileStamp(file)});
+    EXPECT_TRUE(document.mayClose());
+    EXPECT_EQ(document.tabs().size(), 1u);
+}

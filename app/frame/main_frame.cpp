@@ -198,6 +198,7 @@ void CMainFrame::openArchives(const std::vector<std::string>& archives, const st
     m_document.whenAtRest([this, archives, inside] {
         int refused = 0;
         for (const std::string& archive : archives) {
+            if (m_document.isClosing()) return;  // the user closed it meanwhile
             if (hasRoomFor(archive))
                 openArchive(archive, &archive == &archives.front() ? inside : std::string());
             else
@@ -355,6 +356,7 @@ void CMainFrame::closeLostArchives() {
     for (const TabData* tab : lost) names += (names.empty() ? "" : "\n") + ShownPath(m_document, *tab);
     AppMessageBox(Tr(Str::NamedItemNotFound, names), Box::Error, this);
     for (TabData* tab : lost) {
+        if (!m_document.isOpen(tab)) continue;  // closed by the user while another one was closing
         m_application.recentFiles().remove(tab->path);
         tab->stamp = fileStamp(tab->path);  // told once, also when the user keeps the tab for its edited entries
         m_document.closeTab(*tab);
