@@ -6,6 +6,7 @@
 #include <chrono>
 #include <filesystem>
 #include <optional>
+#include <span>
 
 #include "app/archiver/arc.h"
 #include "app/archiver/site_commands.h"
@@ -78,12 +79,12 @@ size_t CKAVORODoc::placeOf(const TabData& tab) const {
     return static_cast<size_t>(found - m_tabs.begin());
 }
 
-TabData* CKAVORODoc::spareTab(const TabData* kept) const {
+TabData* CKAVORODoc::spareTab(const TabData* kept, size_t newest) const {
     const auto hasInner = [this](const TabData& tab) {
         return std::ranges::any_of(m_tabs, [&](const auto& other) { return ParentTab(*this, *other) == &tab; });
     };
     TabData* spare = nullptr;
-    for (const auto& tab : m_tabs) {
+    for (const auto& tab : std::span(m_tabs).first(m_tabs.size() - std::min(newest, m_tabs.size()))) {
         const bool isWorkedFor = m_operation && m_operation->tab == tab.get();
         if (tab.get() == m_current || tab.get() == kept || isWorkedFor) continue;
         if (tab->isFree()) return tab.get();
@@ -92,8 +93,8 @@ TabData* CKAVORODoc::spareTab(const TabData* kept) const {
     return spare;
 }
 
-bool CKAVORODoc::mayAddTab() const {
-    return m_tabs.size() < mostTabs() || spareTab();
+bool CKAVORODoc::mayAddTab(size_t newest) const {
+    return m_tabs.size() < mostTabs() || spareTab(nullptr, newest);
 }
 
 void CKAVORODoc::closeSurplusTabs(const TabData* kept) {

@@ -27,8 +27,8 @@ public:
     size_t placeOf(const TabData& tab) const;
     bool isOpen(const TabData* tab) const { return placeOf(*tab) < m_tabs.size(); }  // or has it been closed meanwhile
     // The setting MaxTab limits them. Beyond it an empty tab makes room, else the first whose archive can go without a
-    // question; never the shown one.
-    bool mayAddTab() const;
+    // question; never the shown one, nor one of the last `newest`, which came together with the one to add.
+    bool mayAddTab(size_t newest = 0) const;
     void closeSurplusTabs(const TabData* kept = nullptr);  // after a new one has been filled
     TabData& addTab();                                     // an empty one after all others, not shown yet
     // The shown tab, whose file has vanished, and the others that lost theirs and hold nothing unsaved.
@@ -98,7 +98,7 @@ private:
     bool detachInOtherWindows(TabData& tab);
     bool askAboutUnsaved(TabData& tab);
     std::string freeTitle() const;
-    TabData* spareTab(const TabData* kept = nullptr) const;
+    TabData* spareTab(const TabData* kept = nullptr, size_t newest = 0) const;
     bool load(TabData& tab, ArcFile file, ArcOperation& running);
     void begin(ArcOperation& operation);
     void end();

@@ -188,21 +188,23 @@ void CMainFrame::readSettings() {
     m_commands.update();
 }
 
-// Whether it can be shown without the loss of something unsaved.
-bool CMainFrame::hasRoomFor(const std::string& archive) const {
+// Whether it can be shown without the loss of something unsaved, or of the tabs that came before it at the same time.
+bool CMainFrame::hasRoomFor(const std::string& archive, size_t cameBefore) const {
     return !m_tabMode || m_document.current().isFree() || m_document.findTab(archiveOfPart(archive)) ||
-           m_document.mayAddTab();
+           m_document.mayAddTab(cameBefore);
 }
 
 void CMainFrame::openArchives(const std::vector<std::string>& archives, const std::string& inside) {
     m_document.whenAtRest([this, archives, inside] {
-        int refused = 0;
+        size_t opened = 0, refused = 0;
         for (const std::string& archive : archives) {
             if (m_document.isClosing()) return;  // the user closed it meanwhile
-            if (hasRoomFor(archive))
-                openArchive(archive, &archive == &archives.front() ? inside : std::string());
-            else
+            if (!hasRoomFor(archive, opened)) {
                 ++refused;
+                continue;
+            }
+            openArchive(archive, &archive == &archives.front() ? inside : std::string());
+            ++opened;
         }
         const QString count = "\n\n開かなかった書庫の数: " + QString::number(refused);
         if (refused > 0) AppMessageBox(Tr(Str::TooManyTabs) + count, Box::Warning, this);
