@@ -97,11 +97,9 @@ bool CKAVORODoc::mayAddTab(size_t newest) const {
     return m_tabs.size() < mostTabs() || spareTab(nullptr, newest);
 }
 
-void CKAVORODoc::closeSurplusTabs(const TabData* kept) {
-    while (m_tabs.size() > mostTabs()) {
-        TabData* spare = spareTab(kept);
-        if (!spare || !closeTab(*spare)) return;
-    }
+void CKAVORODoc::closeSurplusTab(const TabData* kept) {
+    TabData* const spare = m_tabs.size() > mostTabs() ? spareTab(kept) : nullptr;
+    if (spare) closeTab(*spare);
 }
 
 // "無題", "無題 (1)" ...

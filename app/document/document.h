@@ -29,8 +29,8 @@ public:
     // The setting MaxTab limits them. Beyond it an empty tab makes room, else the first whose archive can go without a
     // question; never the shown one, nor one of the last `newest`, which came together with the one to add.
     bool mayAddTab(size_t newest = 0) const;
-    void closeSurplusTabs(const TabData* kept = nullptr);  // after a new one has been filled
-    TabData& addTab();                                     // an empty one after all others, not shown yet
+    void closeSurplusTab(const TabData* kept = nullptr);  // after a new one has been filled
+    TabData& addTab();                                    // an empty one after all others, not shown yet
     // The shown tab, whose file has vanished, and the others that lost theirs and hold nothing unsaved.
     std::vector<TabData*> lostTabs() const;
     void selectTab(TabData& tab);

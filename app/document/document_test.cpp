@@ -131,15 +131,20 @@ TEST(Document, BeyondTheLimitTheLeastNeededTabMakesRoom) {
     ASSERT_TRUE(document.openArchive(temporary("saved.zip"), document.addTab()));
     document.addTab();
     EXPECT_TRUE(document.mayAddTab());
-    document.closeSurplusTabs();
+    document.closeSurplusTab();
     ASSERT_EQ(document.tabs().size(), 2u);
     EXPECT_EQ(document.tabs()[1]->title, "saved.zip") << "the empty one goes first";
     EXPECT_TRUE(document.mayAddTab());
     document.selectTab(document.addTab());
-    document.closeSurplusTabs();
+    document.closeSurplusTab();
     ASSERT_EQ(document.tabs().size(), 2u);
     EXPECT_EQ(document.tabs()[0].get(), shown) << "what is unsaved stays";
     EXPECT_FALSE(document.mayAddTab());
+
+    for (const char* name : {"a.zip", "b.zip", "c.zip"})
+        ASSERT_TRUE(document.openArchive(temporary(name), document.addTab()));
+    document.closeSurplusTab();
+    EXPECT_EQ(document.tabs().size(), 4u) << "a lowered limit holds after the next start, as the user was told";
     DeleteProfileValue({"Option", "MaxTab"});
 }
 

@@ -228,7 +228,7 @@ void CMainFrame::openArchive(const std::string& given, const std::string& inside
     if (place != OpenPlace::Behind) m_document.selectTab(*tab);
     if (m_document.openArchive(archive, *tab)) {
         if (!IsWorkCopy(archive) && !tab->isSite()) NoteRecentDocument(archive);
-        if (ownTab) m_document.closeSurplusTabs(left);
+        if (ownTab) m_document.closeSurplusTab(left);
         return;
     }
     tab->selectAfterLoad.clear();
