@@ -1,9 +1,12 @@
 #include "app/document/document.h"
 
 #include <QApplication>
+#include <QScopedValueRollback>
 #include <algorithm>
 #include <chrono>
 #include <filesystem>
+#include <optional>
+#include <span>
 
 #include "app/archiver/arc.h"
 #include "app/archiver/site_commands.h"
@@ -15,6 +18,7 @@
 #include "common/instances/instances.h"
 #include "common/look/look.h"
 #include "common/look/message_box.h"
+#include "common/look/worker.h"
 #include "common/settings/profile.h"
 #include "common/text/names.h"
 #include "engine/dialogs/questions.h"
@@ -29,14 +33,6 @@ int depthOf(const CKAVORODoc& document, const TabData& tab) {
 // An archive that was opened from inside another closes before it, so that its changes still reach the parent.
 void putInnerFirst(std::vector<TabData*>& closing, const CKAVORODoc& document) {
     std::ranges::stable_sort(closing, std::greater(), [&](const TabData* tab) { return depthOf(document, *tab); });
-}
-
-// The same in our other windows, where a tab may have been torn off to.
-bool detachInOtherWindows(const std::string& folder) {
-    return std::ranges::none_of(OtherInstances(), [&](const Instance& other) {
-        const auto answer = AskInstance(other, {{"request", "detach"}, {"folder", QByteArray::fromStdString(folder)}});
-        return answer && answer->value(QLatin1String("answer")).toString() == "refused";
-    });
 }
 
 // Whether closing the archive now would lose something.
@@ -83,12 +79,12 @@ size_t CKAVORODoc::placeOf(const TabData& tab) const {
     return static_cast<size_t>(found - m_tabs.begin());
 }
 
-TabData* CKAVORODoc::spareTab(const TabData* kept) const {
+TabData* CKAVORODoc::spareTab(const TabData* kept, size_t newest) const {
     const auto hasInner = [this](const TabData& tab) {
         return std::ranges::any_of(m_tabs, [&](const auto& other) { return ParentTab(*this, *other) == &tab; });
     };
     TabData* spare = nullptr;
-    for (const auto& tab : m_tabs) {
+    for (const auto& tab : std::span(m_tabs).first(m_tabs.size() - std::min(newest, m_tabs.size()))) {
         const bool isWorkedFor = m_operation && m_operation->tab == tab.get();
         if (tab.get() == m_current || tab.get() == kept || isWorkedFor) continue;
         if (tab->isFree()) return tab.get();
@@ -97,15 +93,13 @@ TabData* CKAVORODoc::spareTab(const TabData* kept) const {
     return spare;
 }
 
-bool CKAVORODoc::mayAddTab() const {
-    return m_tabs.size() < mostTabs() || spareTab();
+bool CKAVORODoc::mayAddTab(size_t newest) const {
+    return m_tabs.size() < mostTabs() || spareTab(nullptr, newest);
 }
 
-void CKAVORODoc::closeSurplusTabs(const TabData* kept) {
-    while (m_tabs.size() > mostTabs()) {
-        TabData* spare = spareTab(kept);
-        if (!spare || !closeTab(*spare)) return;
-    }
+void CKAVORODoc::closeSurplusTab(const TabData* kept) {
+    TabData* const spare = m_tabs.size() > mostTabs() ? spareTab(kept) : nullptr;
+    if (spare) closeTab(*spare);
 }
 
 // "無題", "無題 (1)" ...
@@ -176,8 +170,7 @@ bool CKAVORODoc::askAboutUnsaved(TabData& tab) {
 bool CKAVORODoc::letGo(TabData& tab) {
     const auto asked = std::chrono::system_clock::now();
     if (!askAboutUnsaved(tab)) return false;
-    const std::string& folder = tab.workFolder;
-    if (!folder.empty() && !(detachInnerArchives(folder) && detachInOtherWindows(folder))) {
+    if (!tab.workFolder.empty() && !(detachInnerArchives(tab.workFolder) && detachInOtherWindows(tab))) {
         AppMessageBox(Str::ArchiverBusy, Box::Warning);
         return false;
     }
@@ -190,7 +183,8 @@ bool CKAVORODoc::letGo(TabData& tab) {
 }
 
 bool CKAVORODoc::detachInnerArchives(const std::string& folder) {
-    if (m_operation && m_operation->tab && IsBelow(m_operation->tab->path, folder)) return false;
+    const TabData* const worked = m_operation ? m_operation->tab : nullptr;
+    if (worked && worked != m_released && IsBelow(worked->path, folder)) return false;
     for (const auto& tab : m_tabs) {
         if (!IsBelow(tab->path, folder)) continue;
         std::error_code trouble;
@@ -204,6 +198,25 @@ bool CKAVORODoc::detachInnerArchives(const std::string& folder) {
         emit listingChanged(tab.get());
     }
     return true;
+}
+
+// The same in our other windows, where a tab may have been torn off to. When all close together, each asks the others:
+// this one goes on answering them.
+bool CKAVORODoc::detachInOtherWindows(TabData& tab) {
+    const std::vector<Instance> others = OtherInstances();
+    if (others.empty()) return true;
+    const QCborMap request = {{"request", "detach"}, {"folder", QByteArray::fromStdString(tab.workFolder)}};
+    const auto ask = [&] {
+        return std::ranges::none_of(others, [&](const Instance& other) {
+            const auto answer = AskInstance(other, request);
+            return answer && answer->value(QLatin1String("answer")).toString() == "refused";
+        });
+    };
+    std::optional<RunningOperation> own;
+    if (!m_operation) own.emplace(*this, OperationKind::Other).tab = &tab;
+    if (m_operation->tab != &tab) return ask();  // nothing would keep the user from closing the tab once more meanwhile
+    const QScopedValueRollback<const TabData*> released(m_released, &tab);
+    return RunOnWorker(ask);
 }
 
 bool CKAVORODoc::closeTab(TabData& tab) {
@@ -239,8 +252,13 @@ bool CKAVORODoc::closeOtherTabs(const TabData* kept) {
     for (auto tab = m_tabs.rbegin(); tab != m_tabs.rend(); ++tab) {
         if (tab->get() != kept) others.push_back(tab->get());
     }
-    putInnerFirst(others, *this);
-    return std::all_of(others.begin(), others.end(), [this](TabData* tab) { return closeTab(*tab); });
+    return closeAll(std::move(others));
+}
+
+// Closing one may take long, and any other may have gone by then.
+bool CKAVORODoc::closeAll(std::vector<TabData*> closing) {
+    putInnerFirst(closing, *this);
+    return std::ranges::all_of(closing, [this](TabData* tab) { return !isOpen(tab) || closeTab(*tab); });
 }
 
 void CKAVORODoc::cancelOperation() {
@@ -381,8 +399,7 @@ bool CKAVORODoc::mayClose() {
     for (const auto& tab : m_tabs) {
         if (tab->isNew || !tab->openedItems.empty()) asking.push_back(tab.get());
     }
-    putInnerFirst(asking, *this);
-    return std::all_of(asking.begin(), asking.end(), [this](TabData* tab) { return closeTab(*tab); });
+    return closeAll(std::move(asking));
 }
 
 void CKAVORODoc::begin(ArcOperation& operation) {
@@ -405,13 +422,13 @@ void CKAVORODoc::goOn() {
     if (!isAtRest()) return m_lookAgain.start(pause);
     if (std::exchange(m_closing, false)) {
         emit closeWanted();
-        return;
+    } else if (TabData* tab = std::exchange(m_leaving, nullptr)) {
+        closeTab(*tab);
     }
-    if (TabData* tab = std::exchange(m_leaving, nullptr)) closeTab(*tab);
-    while (!m_waiting.empty() && isAtRest()) {
+    while (!m_waiting.empty() && !isClosing() && isAtRest()) {
         const std::function<void()> next = std::move(m_waiting.front());
         m_waiting.erase(m_waiting.begin());
         next();
     }
-    if (!m_waiting.empty()) m_lookAgain.start(pause);
+    if (!m_waiting.empty() || m_leaving) m_lookAgain.start(pause);
 }

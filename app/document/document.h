@@ -25,11 +25,12 @@ public:
     TabData& current() const { return *m_current; }
     TabData* findTab(const std::string& path) const;  // null: no tab shows that archive
     size_t placeOf(const TabData& tab) const;
+    bool isOpen(const TabData* tab) const { return placeOf(*tab) < m_tabs.size(); }  // or has it been closed meanwhile
     // The setting MaxTab limits them. Beyond it an empty tab makes room, else the first whose archive can go without a
-    // question; never the shown one.
-    bool mayAddTab() const;
-    void closeSurplusTabs(const TabData* kept = nullptr);  // after a new one has been filled
-    TabData& addTab();                                     // an empty one after all others, not shown yet
+    // question; never the shown one, nor one of the last `newest`, which came together with the one to add.
+    bool mayAddTab(size_t newest = 0) const;
+    void closeSurplusTab(const TabData* kept = nullptr);  // after a new one has been filled
+    TabData& addTab();                                    // an empty one after all others, not shown yet
     // The shown tab, whose file has vanished, and the others that lost theirs and hold nothing unsaved.
     std::vector<TabData*> lostTabs() const;
     void selectTab(TabData& tab);
@@ -92,10 +93,12 @@ signals:
 
 private:
     friend struct RunningOperation;
+    bool closeAll(std::vector<TabData*> closing);
     bool letGo(TabData& tab);
+    bool detachInOtherWindows(TabData& tab);
     bool askAboutUnsaved(TabData& tab);
     std::string freeTitle() const;
-    TabData* spareTab(const TabData* kept = nullptr) const;
+    TabData* spareTab(const TabData* kept = nullptr, size_t newest = 0) const;
     bool load(TabData& tab, ArcFile file, ArcOperation& running);
     void begin(ArcOperation& operation);
     void end();
@@ -107,7 +110,8 @@ private:
     ArcOperation* m_operation = nullptr;
     std::vector<std::function<void()>> m_waiting;  // what came when the document was not at rest
     QTimer m_lookAgain;
-    TabData* m_leaving = nullptr;  // closes as soon as its listing has stopped
+    TabData* m_leaving = nullptr;         // closes as soon as its listing has stopped
+    const TabData* m_released = nullptr;  // all is saved, and only the other windows are still being asked
     bool m_bListFocus = true;
     bool m_closing = false;  // the window was to be closed while busy
     bool m_closed = false;

@@ -1,6 +1,7 @@
 #include "app/document/document.h"
 
 #include <gtest/gtest.h>
+#include <unistd.h>
 
 #include <filesystem>
 #include <fstream>
@@ -9,8 +10,10 @@
 #include "app/document/running.h"
 #include "app/document/work_archives.h"
 #include "app/operations/release_tab.h"
+#include "common/base/places.h"
 #include "common/files/folders.h"
 #include "common/files/work_folders.h"
+#include "common/instances/instances.h"
 #include "common/look/message_box.h"
 #include "common/settings/profile.h"
 
@@ -128,15 +131,20 @@ TEST(Document, BeyondTheLimitTheLeastNeededTabMakesRoom) {
     ASSERT_TRUE(document.openArchive(temporary("saved.zip"), document.addTab()));
     document.addTab();
     EXPECT_TRUE(document.mayAddTab());
-    document.closeSurplusTabs();
+    document.closeSurplusTab();
     ASSERT_EQ(document.tabs().size(), 2u);
     EXPECT_EQ(document.tabs()[1]->title, "saved.zip") << "the empty one goes first";
     EXPECT_TRUE(document.mayAddTab());
     document.selectTab(document.addTab());
-    document.closeSurplusTabs();
+    document.closeSurplusTab();
     ASSERT_EQ(document.tabs().size(), 2u);
     EXPECT_EQ(document.tabs()[0].get(), shown) << "what is unsaved stays";
     EXPECT_FALSE(document.mayAddTab());
+
+    for (const char* name : {"a.zip", "b.zip", "c.zip"})
+        ASSERT_TRUE(document.openArchive(temporary(name), document.addTab()));
+    document.closeSurplusTab();
+    EXPECT_EQ(document.tabs().size(), 4u) << "a lowered limit holds after the next start, as the user was told";
     DeleteProfileValue({"Option", "MaxTab"});
 }
 
@@ -177,4 +185,39 @@ TEST(Document, ClosingATabStopsItsListing) {
     }
     EXPECT_TRUE(WaitFor([&] { return document.tabs().size() == 1; }));
     EXPECT_TRUE(user.said.empty());
+}
+
+// Each of them asks the others before the opened entries go, and must answer them meanwhile.
+TEST(Document, WindowsThatCloseTogetherDoNotWaitForOneAnother) {
+    CKAVORODoc document{AskBeforeRelease};
+    std::error_code reason;
+    const fs::path parents = CreateTempWorkFolder("opened", reason);  // of an archive that the other window closes
+    ASSERT_TRUE(document.openArchive(emptyArchive(parents / "inner.zip")));
+    document.current().workFolder = CreateTempWorkFolder("opened", reason);
+    int asked = 0;
+    InstanceChannel other;  // this program, under another number
+    ASSERT_TRUE(other.listen([&](const QCborMap&) -> QCborMap {
+        ++asked;
+        EXPECT_TRUE(document.detachInnerArchives(parents));
+        return {{"answer", "done"}};
+    }));
+    const fs::path sockets = UserFolder(UserPlace::Runtime);
+    fs::create_symlink(sockets / std::to_string(getpid()), sockets / "1");
+    EXPECT_TRUE(document.closeTab(document.current()));
+    EXPECT_EQ(asked, 1);
+    fs::remove(sockets / "1");
+}
+
+// While an edited entry goes back into a large archive, the user closes the next tab himself.
+TEST(Document, ATabMayGoWhileAnotherOneIsBeingClosed) {
+    static CKAVORODoc* shown;
+    CKAVORODoc document{[](TabData&, ArcOperation&) { return shown->closeTab(*shown->tabs().back()); }};
+    shown = &document;
+    const std::string file = fs::temp_directory_path() / "entry.txt";
+    std::ofstream(file) << "edited";
+    TabData& edited = document.addTab();
+    edited.openedItems.push_back({"entry.txt", file});
+    document.addTab().openedItems.push_back({"entry.txt", file, fileStamp(file)});
+    EXPECT_TRUE(document.mayClose());
+    EXPECT_EQ(document.tabs().size(), 1u);
 }

@@ -102,6 +102,23 @@ TEST(RunningOperation, ArchivesHandedOverWaitForItsEnd) {
     EXPECT_EQ(document.current().path, second);
 }
 
+TEST(RunningOperation, WhatWaitsIsNotOpenedInAWindowThatCloses) {
+    CKAVORODoc document{AskBeforeRelease};
+    std::vector<std::string> done;
+    QObject::connect(&document, &CKAVORODoc::openWanted, [&](const std::string& path) {
+        done.push_back(path);
+        const RunningOperation listing(document, OperationKind::List);
+        EXPECT_TRUE(path != "first" || !document.mayClose());
+    });
+    QObject::connect(&document, &CKAVORODoc::closeWanted, [&] { done.push_back("close"); });
+    {
+        const RunningOperation running(document, OperationKind::Extract);
+        for (const char* path : {"first", "second"}) document.openWhenIdle(path);
+    }
+    EXPECT_TRUE(WaitFor([&] { return done.size() == 3; }));
+    EXPECT_EQ(done, (std::vector<std::string>{"first", "close", "second"})) << "the user has kept the window";
+}
+
 TEST(RunningOperation, ClosingTheWindowStopsItFirst) {
     CKAVORODoc document{AskBeforeRelease};
     int closeWanted = 0;

@@ -163,7 +163,7 @@ void CMainFrame::OnAddTab() {
     const TabData* const left = &m_document.current();
     if (!WriteBackOpenedItems(m_document, m_document.current())) return;
     m_document.selectTab(m_document.addTab());
-    m_document.closeSurplusTabs(left);
+    m_document.closeSurplusTab(left);
 }
 
 void CMainFrame::OnFolderUp() {

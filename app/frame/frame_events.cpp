@@ -116,7 +116,9 @@ QCborMap CMainFrame::answerInstance(const QCborMap& request) {
     std::string archive = bytes("archive");
     if (!fs::path(archive).is_absolute() && !IsFtpUrl(archive))
         return {{"answer", "failed"}, {"reason", "no full path"}};
-    if (place != OpenPlace::Here && !hasRoomFor(archive)) return {{"answer", "full"}};
+    // What goes behind others came with them, and what does not fit gets a window of its own.
+    const size_t cameBefore = place == OpenPlace::Behind ? m_document.tabs().size() : 0;
+    if (place != OpenPlace::Here && !hasRoomFor(archive, cameBefore)) return {{"answer", "full"}};
     archive = keptArchive(archive);
     if (archive.empty()) return {{"answer", "failed"}, {"reason", "the archive cannot be copied"}};
     const bool closesMenu = QApplication::activePopupWidget();  // which the user is reading in this window

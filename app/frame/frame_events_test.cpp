@@ -141,6 +141,16 @@ TEST(FrameEvents, TheProgramEndsWithItsWindowAlsoWhenAnArchiveArrivesThen) {
     EXPECT_EQ(QApplication::exec(), 0) << "nobody could close it any more";
 }
 
+TEST(FrameEvents, AWindowThatClosesOpensNoMoreArchives) {
+    CKAVOROApp application;
+    CMainFrame window(application);
+    window.show();
+    QObject::connect(&window.document(), &CKAVORODoc::listingChanged, [&] { window.close(); });
+    window.openArchives({archive("first.zip"), archive("second.zip"), archive("third.zip")});
+    EXPECT_EQ(window.document().tabs().size(), 1u);
+    EXPECT_TRUE(WaitFor([&] { return !window.isVisible(); }));
+}
+
 TEST(FrameEvents, AnArchiveFromInsideAnotherOutlivesThatOnesWindow) {
     CKAVOROApp application;
     CMainFrame window(application);

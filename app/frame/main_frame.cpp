@@ -208,20 +208,23 @@ void CMainFrame::readSettings() {
     m_commands.update();
 }
 
-// Whether it can be shown without the loss of something unsaved.
-bool CMainFrame::hasRoomFor(const std::string& archive) const {
+// Whether it can be shown without the loss of something unsaved, or of the tabs that came before it at the same time.
+bool CMainFrame::hasRoomFor(const std::string& archive, size_t cameBefore) const {
     return !m_tabMode || m_document.current().isFree() || m_document.findTab(archiveOfPart(archive)) ||
-           m_document.mayAddTab();
+           m_document.mayAddTab(cameBefore);
 }
 
 void CMainFrame::openArchives(const std::vector<std::string>& archives, const std::string& inside) {
     m_document.whenAtRest([this, archives, inside] {
-        int refused = 0;
+        size_t opened = 0, refused = 0;
         for (const std::string& archive : archives) {
-            if (hasRoomFor(archive))
-                openArchive(archive, &archive == &archives.front() ? inside : std::string());
-            else
+            if (m_document.isClosing()) return;  // the user closed it meanwhile
+            if (!hasRoomFor(archive, opened)) {
                 ++refused;
+                continue;
+            }
+            openArchive(archive, &archive == &archives.front() ? inside : std::string());
+            ++opened;
         }
         const QString count = "\n\n開かなかった書庫の数: " + QString::number(refused);
         if (refused > 0) AppMessageBox(Tr(Str::TooManyTabs) + count, Box::Warning, this);
@@ -245,7 +248,7 @@ void CMainFrame::openArchive(const std::string& given, const std::string& inside
     if (place != OpenPlace::Behind) m_document.selectTab(*tab);
     if (m_document.openArchive(archive, *tab)) {
         if (!IsWorkCopy(archive) && !tab->isSite()) NoteRecentDocument(archive);
-        if (ownTab) m_document.closeSurplusTabs(left);
+        if (ownTab) m_document.closeSurplusTab(left);
         return;
     }
     tab->selectAfterLoad.clear();
@@ -375,6 +378,7 @@ void CMainFrame::closeLostArchives() {
     for (const TabData* tab : lost) names += (names.empty() ? "" : "\n") + ShownPath(m_document, *tab);
     AppMessageBox(Tr(Str::NamedItemNotFound, names), Box::Error, this);
     for (TabData* tab : lost) {
+        if (!m_document.isOpen(tab)) continue;  // closed by the user while another one was closing
         m_application.recentFiles().remove(tab->path);
         tab->stamp = fileStamp(tab->path);  // told once, also when the user keeps the tab for its edited entries
         m_document.closeTab(*tab);

@@ -72,7 +72,7 @@ private:
     void updateTitle();
     enum class OpenPlace { OwnTab, Behind, Here };  // Behind: a tab that is not shown; Here: in place of what is shown
     void openArchive(const std::string& given, const std::string& inside, OpenPlace place = OpenPlace::OwnTab);
-    bool hasRoomFor(const std::string& archive) const;
+    bool hasRoomFor(const std::string& archive, size_t cameBefore = 0) const;
     std::vector<std::string> openPaths() const;  // the current one first
     void showInside(const std::string& inside);
     void checkSoon();

@@ -121,6 +121,24 @@ TEST_F(MainFrame, OtherProgramsChooseTheTab) {
     DeleteProfileValue({"Option", "MaxTab"});
 }
 
+TEST_F(MainFrame, ArchivesThatComeTogetherDoNotCloseOneAnother) {
+    WriteProfileInt({"Option", "MaxTab"}, 3);
+    CMainFrame window(application);
+    const CKAVORODoc& document = window.document();
+    window.openArchives({archive("old.zip")});
+    ScriptedUser user;
+    window.openArchives({archive("one.zip"), archive("two.zip"), archive("three.zip"), archive("four.zip")});
+    ASSERT_EQ(document.tabs().size(), 3u);
+    for (const char* name : {"one.zip", "two.zip", "three.zip"}) EXPECT_TRUE(document.findTab(archive(name))) << name;
+    ASSERT_EQ(user.said.size(), 1u);
+    EXPECT_TRUE(user.said[0].endsWith("1")) << "has not been opened";
+
+    EXPECT_EQ(ask(window, "plain", archive("five.zip")), "opened") << "the first of several from another program";
+    EXPECT_EQ(ask(window, "tab", archive("six.zip")), "full") << "the next goes with it into a window of their own";
+    EXPECT_TRUE(document.findTab(archive("five.zip")));
+    DeleteProfileValue({"Option", "MaxTab"});
+}
+
 TEST_F(MainFrame, ComingBackNoticesWhatOthersDidToTheArchive) {
     CMainFrame window(application);
     const std::string path = archive("changing.zip");

@@ -99,7 +99,10 @@ private:
     std::string takePlace(std::optional<NearbyFolder>& privately, std::error_code& trouble) const {
         const fs::path folder = fs::path(plan.archive()).parent_path();
         const auto isTaken = [&](const std::string& name) {
-            const auto isThere = [&] { return IsThere(plan.firstFile(folder / name)); };
+            const auto isThere = [&] {
+                const std::string first = plan.firstFile(folder / name);
+                return IsThere(first) || (isSet && IsThere(FollowingVolume(first)));
+            };
             if (isThere()) return true;
             privately.emplace(folder / name, trouble);
             const bool isClaimed = trouble == std::errc::device_or_resource_busy;

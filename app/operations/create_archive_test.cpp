@@ -66,6 +66,11 @@ TEST_F(Creations, VolumesNeverReplaceOthers) {
     const auto size = fs::file_size(path("made001.CAB"));
     EXPECT_EQ(create(CompressFormat::CabVolumes, "made.cab").made, std::vector{path("made (1)001.CAB")});
     EXPECT_EQ(fs::file_size(path("made001.CAB")), size);
+
+    write("in/third", 10);
+    fs::remove(path("made001.CAB"));
+    EXPECT_EQ(create(CompressFormat::CabVolumes, "made.cab").made, std::vector{path("made (2)001.CAB")})
+        << "what is left of the set is in the way";
     DeleteProfileValue({"Cab32", "VolumeSize"});
 }
 

@@ -171,8 +171,14 @@ bool isOpened(const fs::path& folder) {
     return folder.filename().native().starts_with("opened-");
 }
 
-// Extraction gives a file the write time it had when it was packed, which lies before its work folder was made. Only
-// somebody's change makes it younger. What was changed before the archive was closed has been asked about.
+// Extraction gives a file the write time it had when it was packed, which lies before its work folder was made, or
+// ahead of the clock when it was packed in another time zone. Only somebody's change gives it one in between. What was
+// changed before the archive was closed has been asked about.
+bool isWrittenSince(FileTime since, const struct stat& status) {
+    const FileTime written = WriteTimeOf(status);
+    return written >= since && written <= FromUnixTime(status.st_ctim.tv_sec, status.st_ctim.tv_nsec);
+}
+
 std::vector<fs::path> worthRescuing(const fs::path& folder) {
     const bool isNew = folder.filename().native().starts_with("new-");
     if (!isNew && !isOpened(folder)) return {};
@@ -184,7 +190,7 @@ std::vector<fs::path> worthRescuing(const fs::path& folder) {
         struct stat status = {};
         const bool isFile = lstat(at->path().c_str(), &status) == 0 && S_ISREG(status.st_mode) && status.st_size > 0;
         const bool isOfficeLock = at->path().filename().native().starts_with(".~lock.");
-        if (isFile && !isOfficeLock && (isNew || WriteTimeOf(status) >= since)) files.push_back(at->path());
+        if (isFile && !isOfficeLock && (isNew || isWrittenSince(since, status))) files.push_back(at->path());
     }
     return files;
 }

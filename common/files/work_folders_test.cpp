@@ -7,6 +7,7 @@
 
 #include <algorithm>
 #include <csignal>
+#include <ctime>
 #include <fstream>
 #include <iterator>
 
@@ -30,6 +31,8 @@ void leaveWork() {
         SetFileTimes(opened / name, FromUnixTime(1'000'000'000), NoTime, reason);
     }
     std::ofstream(opened / "sub/edited.txt", std::ios::app) << " and edited";
+    std::ofstream(opened / "ahead.txt") << "packed today, where the clocks are nine hours ahead";
+    SetFileTimes(opened / "ahead.txt", FromUnixTime(time(nullptr) + 9 * 3600), NoTime, reason);
     std::ofstream(opened / ".~lock.untouched.txt#") << "an office program has it open";
     fs::create_symlink("/etc/passwd", opened / "link");
     std::ofstream(CreateTempWorkFolder("new", reason) / "$NEWARCHIVE$.TMP") << "archive";
