@@ -65,6 +65,7 @@ QString SearchResultModel::text(int row, int column) const {
 }
 
 QVariant SearchResultModel::data(const QModelIndex& index, int role) const {
+    if (!index.isValid()) return {};  // Ctrl+C in a list without a current row
     if (role == Qt::DisplayRole) return text(index.row(), index.column());
     if (role == Qt::DecorationRole && index.column() == Name) return FileTypeIcon(lastPart(hit(index.row()).name));
     if (role == Qt::TextAlignmentRole && index.column() == Size)

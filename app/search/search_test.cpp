@@ -1,5 +1,8 @@
+#include <QApplication>
+#include <QClipboard>
 #include <QComboBox>
 #include <QHeaderView>
+#include <QKeyEvent>
 #include <QListWidget>
 #include <QScrollBar>
 #include <cstdlib>
@@ -191,6 +194,14 @@ TEST(SearchResults, FitTheWindowHoweverManyTheyAre) {
     list.results().append(std::vector<CData>(100, {archive, "name", 0, 1, NoTime}));
     EXPECT_TRUE(WaitFor([&] { return list.verticalScrollBar()->isVisible(); }));
     EXPECT_EQ(list.horizontalScrollBar()->maximum(), 0);
+}
+
+TEST(SearchResults, AreCopiedOnlyWhereARowIsCurrent) {
+    CMyListCtrl list;
+    QKeyEvent copy(QEvent::KeyPress, Qt::Key_C, Qt::ControlModifier);
+    QApplication::clipboard()->setText("before");
+    QApplication::sendEvent(&list, &copy);
+    EXPECT_EQ(QApplication::clipboard()->text(), "before");
 }
 
 TEST(SearchResults, SortLargeSizesAndAreLoggedInTheirOrder) {

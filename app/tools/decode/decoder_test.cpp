@@ -84,6 +84,9 @@ TEST(Decoder, TellsDamageFromWhatMailersDo) {
     const std::string full = "M" + std::string(60, '!') + "\n", zeros = "M" + std::string(60, ' ') + "\n";
     const std::string fullBytes = Base64Decode(std::string(60, 'B')), zeroBytes(45, '\0');
     const std::string head = "begin 644 a\n", tail = "#86)C\n \nend\n", multipart = "Content-Type: x/y; boundary=x\n\n";
+    // With a text and its signature, as most mails are.
+    const std::string inner =
+        "Content-Type: x/y; boundary=\"y\"\n\n--y\n\nHello\n-- \nMe\n--y\nContent-Type: a/b; name=c\n\nYWJj\n--y--\n";
     std::string changed = full;
     changed[30] = '~';
     const std::pair<std::string, std::string> cases[] = {
@@ -103,6 +106,7 @@ TEST(Decoder, TellsDamageFromWhatMailersDo) {
         {attachment("c", "YW*j\nYWJj"), "!c|"},
         {multipart + attachment("c", "YWJj"), "c=abc|"},
         {multipart + "--x\nContent-Type: a/b; name=c\n\nYWJj\n", "!c|"},
+        {multipart + "--x\n" + inner + "\n--x\n" + inner.substr(0, inner.find("--y--")), "c=abc|!c|"},
         {"--x\nContent-Disposition: attachment\n\nYWJj\n--x--\n", "?|"},
     };
     for (const auto& [text, expected] : cases) EXPECT_EQ(decoded(text), expected) << text;

@@ -2,6 +2,8 @@
 #include <charconv>
 #include <map>
 #include <optional>
+#include <set>
+#include <string>
 #include <utility>
 
 #include "app/tools/decode/base64.h"
@@ -40,7 +42,7 @@ public:
         if (isBoundary) {  // the next part of the message
             leaveAttachment();
             m_isOtherEncoding = m_isBase64 = false;
-            if (line.ends_with("--")) m_isMultipart = false;
+            if (line.ends_with("--")) m_boundaries.erase(std::string(line.substr(2, line.size() - 4)));
         } else if (const std::string_view name = beginName(line); !name.empty()) {
             m_name = name;
             m_isOtherEncoding = false;
@@ -55,7 +57,7 @@ public:
     }
 
     void finish() {
-        if (m_isMultipart) breakOff();  // the boundary that ends it is missing
+        if (!m_boundaries.empty()) breakOff();  // the one that ends the message is missing
         close();
         leaveAttachment();
     }
@@ -86,7 +88,8 @@ private:
     void takeHeader(std::string_view line) {
         constexpr std::string_view encoding = "content-transfer-encoding:", disposition = "content-disposition:";
         const bool isDisposition = StartsWithWord(line, disposition);
-        if (!HeaderParameter(line, "boundary=").empty()) m_isMultipart = true;
+        if (const std::string_view boundary = HeaderParameter(line, "boundary="); !boundary.empty())
+            m_boundaries.emplace(boundary);
         if (isDisposition && line.find("attachment") != line.npos) m_isAttachment = true;
         // The tags of a message in HTML have names, too.
         const bool isTag = line.find('<') < line.find("name=");
@@ -121,8 +124,9 @@ private:
     bool m_isBase64 = false;         // or that it does
     bool m_dataIsNext = false;       // nothing but Base64 may come for the name
     bool m_isAttachment = false;     // the header tells of a file, whose data has not come yet
-    bool m_isMultipart = false;      // a boundary has to come behind the data
-    bool m_endsWithMark = false;     // or "===="
+    bool m_endsWithMark = false;     // "====" has to come behind the data
+    // Of the multiparts that have not ended yet. One lies within another, and text has lines like "-- " too.
+    std::set<std::string> m_boundaries;
     std::optional<DecodedFile> m_open;
 };
 
