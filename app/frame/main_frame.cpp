@@ -239,6 +239,8 @@ void CMainFrame::openArchive(const std::string& given, const std::string& inside
         if (!inside.empty() && place != OpenPlace::Behind) showInside(inside);
         return;
     }
+    // Another window may have switched them on, and an archive from inside this one must not take its place.
+    if (!m_tabMode && wantsTabs()) setTabMode(true);
     TabData* tab = &m_document.current();
     const TabData* const left = tab;
     const bool ownTab = m_tabMode && !tab->isFree() && place != OpenPlace::Here;

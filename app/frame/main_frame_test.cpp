@@ -201,7 +201,9 @@ TEST_F(MainFrame, BarsComeBackAsTheyWereLeft) {
 
     window.openArchives({archive("one.zip"), archive("two.zip")});
     EXPECT_EQ(window.document().tabs().size(), 1u) << "without tabs the next archive takes the place of the last";
-    window.commands().action(Cmd::ToggleTabWindow)->trigger();
+    WriteProfileInt({"Option", "ManyInstance"}, 2);  // as another window does
+    window.openArchives({archive("three.zip")});
+    EXPECT_EQ(window.document().tabs().size(), 2u);
     window.commands().action(Cmd::ResetBars)->trigger();
     EXPECT_FALSE(window.addressBar().isHidden());
     EXPECT_FALSE(isChecked(Cmd::LockBars));
