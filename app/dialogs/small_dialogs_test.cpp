@@ -53,6 +53,22 @@ TEST(NameList, KeepsEachNameOnce) {
     }
 }
 
+TEST(NameList, ANewRowMayGoWhileItsDeletionIsAskedAbout) {
+    QString names = "a;";
+    WhenDialogOpens([](QWidget* dialog) {
+        const auto* list = Control<QTreeWidget>(dialog, NameListControl::Names);
+        Press(dialog, NameListControl::Add);
+        WhenDialogOpens([list](QWidget* question) {  // it takes the focus from the row's field
+            EXPECT_TRUE(WaitFor([list] { return list->topLevelItemCount() == 1; }));
+            Press(question, Button::Yes);
+        });
+        Press(dialog, NameListControl::Remove);
+        Press(dialog, Button::Ok);
+    });
+    EXPECT_TRUE(AskNameList(nullptr, "", "", names));
+    EXPECT_EQ(names, "a;");
+}
+
 TEST(FilePicker, TakesFilesAndFoldersTogether) {
     std::error_code reason;
     const std::filesystem::path folder = CreateTempWorkFolder("stage", reason);

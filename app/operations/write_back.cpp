@@ -13,6 +13,7 @@
 #include "app/operations/inner_path.h"
 #include "common/archives/ftp.h"
 #include "common/files/folders.h"
+#include "common/files/private_folder.h"
 #include "common/look/message_box.h"
 #include "common/settings/profile.h"
 
@@ -83,10 +84,27 @@ void takeListed(const ArcEntryMap& entries, OpenedItem& item) {
     if (entry != ArcEntryMap::None) item.packed = entries[entry];
 }
 
+// The entry may have been renamed since, and the disk may not take every name, while the other program goes on saving
+// under the name that it was given. So the archive gets the copy through a second name, which is the entry's.
+fs::path namedLikeEntry(const OpenedItem& item, const PrivateFolder& stage, std::error_code& reason) {
+    const std::string name = InnerName(item.entry);
+    if (fs::path(item.file).filename() == name) return item.file;
+    const fs::path named = stage.path / name;
+    reason = stage.reason;
+    if (!reason) fs::create_hard_link(item.file, named, reason);
+    return named;
+}
+
 // ArcResult::code.
 int store(const TabData& tab, OpenedItem& item, const FileStamp& now, ArcOperation& operation) {
     if (!GetArc().MayChange(tab, operation)) return ArcFailed;
-    const fs::path file = item.file;
+    const PrivateFolder stage("stage");
+    std::error_code reason;
+    const fs::path file = namedLikeEntry(item, stage, reason);
+    if (reason) {
+        ShowSystemErrorBox(reason, ToQString(item.file));
+        return ArcFailed;
+    }
     ArcCommand command = GetArc().MakeCommand(OperationKind::WriteBack, tab);
     command.baseFolder = file.parent_path();
     command.names = {{.path = file.filename(), .index = item.packed.archiveIndex}};

@@ -9,6 +9,7 @@
 
 #include "app/core/scripted_user.h"
 #include "app/document/document.h"
+#include "app/operations/move_entries.h"
 #include "app/operations/release_tab.h"
 #include "app/operations/work_copies.h"
 #include "common/files/folders.h"
@@ -60,6 +61,20 @@ TEST_F(WriteBack, OfSeveralEntriesWithOneNameOnlyTheOpenedOneChanges) {
         EXPECT_EQ(texts(), "one|" + std::string(text) + "|x|three");
     }
     EXPECT_EQ(std::ifstream(copies[1]).get(), 't') << "each has a copy of its own";
+}
+
+TEST_F(WriteBack, ARenamedEntryTakesItsEditedCopyBack) {
+    ASSERT_TRUE(document.openArchive(makeZip({{"doc", "text|"}, {"x", "x"}})));
+    TabData& tab = document.current();
+    const std::string copy = OpenedCopies(document, {tab.entries->find("doc")}).at(0);
+    ASSERT_TRUE(RenameEntry(document, tab, {.path = "doc"}, "letter"));
+    for (const char* text : {"edited", "and edited again"}) {
+        std::ofstream(copy) << text << "|";  // the editor knows the old name only
+        ScriptedUser user({ScriptedUser::Answer{Button::Yes}});
+        EXPECT_TRUE(WriteBackOpenedItems(document, tab));
+        EXPECT_EQ(texts(), std::string(text) + "|x");
+        EXPECT_EQ(run("unzip -l a.zip letter > texts"), 0);
+    }
 }
 
 TEST_F(WriteBack, NothingGoesIntoAnArchiveThatOthersChanged) {

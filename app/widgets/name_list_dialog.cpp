@@ -139,10 +139,11 @@ private:
     }
 
     void remove() {
-        QTreeWidgetItem* item = m_list->currentItem();
-        if (!item) return;
-        const QString question = Tr(Str::DeleteNamedQuestion, FromQString(item->text(0)));
-        if (AppMessageBox(question, Box::YesNo | Box::Question, this) == Button::Yes) delete item;
+        const QPersistentModelIndex row = m_list->currentIndex().siblingAtColumn(0);
+        if (!row.isValid()) return;
+        const QString question = Tr(Str::DeleteNamedQuestion, FromQString(row.data().toString()));
+        // Meanwhile a new row without a name has gone by itself.
+        if (AppMessageBox(question, Box::YesNo | Box::Question, this) == Button::Yes) delete m_list->itemFromIndex(row);
         m_list->setFocus();
     }
 

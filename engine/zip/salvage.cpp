@@ -206,6 +206,9 @@ private:
             shift = at - central->record.headerAt;
             shifts[central->record.headerAt] = shift;
             takeOver(central->record, entry->record);
+        } else if (!IsAscii(local.record.name) && IsValidUtf8(local.record.name)) {
+            // Only the lost header told the system, by which other programs judge a name without this mark.
+            entry->record.flags |= ZipFlagUtf8;
         }
         reach(entry->dataAt + entry->record.packedSize, at);
         found[at] = std::move(*entry);
