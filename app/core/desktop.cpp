@@ -78,6 +78,21 @@ std::vector<std::string> ChosenTextEditor() {
     return editor;
 }
 
+bool AttachToMail(const std::string& program, const std::vector<std::string>& files, std::error_code& reason) {
+    std::vector<std::string> arguments = {program, "--utf8"};
+    std::string message;
+    for (const std::string& file : files) {
+        // Thunderbird gets all paths in one list with commas between, in which only a URL can hold a comma.
+        if (file.find(',') == std::string::npos)
+            arguments.insert(arguments.end(), {"--attach", file});
+        else
+            message += (message.empty() ? "mailto:?attach=" : "&attach=") +
+                       FileUrl(file).toEncoded().toPercentEncoding().toStdString();
+    }
+    if (!message.empty()) arguments.push_back(message);
+    return StartProgram(arguments, {}, reason);
+}
+
 bool PlaySoundFile(const std::string& file) {
     std::error_code trouble;
     if (file.empty() || !fs::exists(file, trouble)) return false;

@@ -36,6 +36,9 @@ std::optional<AssociatedProgram> ReadDesktopFile(const std::string& path);
 // The text editor that the user has set, with its options. Empty: the desktop's own is meant.
 std::vector<std::string> ChosenTextEditor();
 
+// Starts a new message with the files attached; `program` is xdg-email.
+bool AttachToMail(const std::string& program, const std::vector<std::string>& files, std::error_code& reason);
+
 // Into the list of documents used last that file managers show. Reads and writes a file: call it on a worker.
 void AddToRecentDocuments(const std::string& path);
 

@@ -176,24 +176,28 @@ bool hasTrash() {
            (MakeFolderTree(trash.parent_path(), trouble) && mkdir(trash.c_str(), 0700) == 0);
 }
 
-void removeItem(Run& run, QWidget* owner, const std::string& path, FileJob job, bool mayAsk) {
+// False when the user has stopped it; of a folder a part may be gone then.
+bool removeItem(Run& run, QWidget* owner, const std::string& path, FileJob job, bool mayAsk,
+                const std::atomic<bool>& cancel) {
     std::error_code trouble;
     // Qt's trash takes only names that it can hold.
     if (job == FileJob::Trash) {
         const QString name = QString::fromStdString(path);
-        if (name.toStdString() == path && hasTrash() && QFile::moveToTrash(name)) return;
+        if (name.toStdString() == path && hasTrash() && QFile::moveToTrash(name)) return true;
         if (!IsThere(path)) {
             run.fail(path, std::make_error_code(std::errc::no_such_file_or_directory));
-            return;
+            return true;
         }
         if (!mayAsk || !askDelete(owner, path)) {
             run.fail(path, std::make_error_code(std::errc::operation_canceled));
-            return;
+            return true;
         }
     }
     const bool isFolder = fs::is_directory(fs::symlink_status(path, trouble));
-    const bool gone = isFolder ? RemoveFolderTree(path, trouble) : fs::remove(path, trouble);
+    const bool gone = isFolder ? RemoveFolderTree(path, trouble, cancel) : fs::remove(path, trouble);
+    if (!gone && cancel) return false;
     if (!gone) run.fail(path, trouble ? trouble : std::make_error_code(std::errc::no_such_file_or_directory));
+    return true;
 }
 
 }  // namespace
@@ -208,10 +212,10 @@ FileJobResult CopyFileWithProgress(QWidget* owner, const std::vector<std::string
         [&] {
             if (job == FileJob::Trash || job == FileJob::Delete) {
                 for (const std::string& source : sources) {
-                    complete = !progress.cancelled();
-                    if (!complete) return;
                     progress.setText(source);
-                    removeItem(run, owner, source, job, !options.noQuestions);
+                    complete = !progress.cancelled() &&
+                               removeItem(run, owner, source, job, !options.noQuestions, progress.cancelFlag());
+                    if (!complete) return;
                 }
                 return;
             }

@@ -6,6 +6,7 @@
 #include <QDialog>
 #include <QElapsedTimer>
 #include <QLabel>
+#include <QTimer>
 #include <filesystem>
 #include <fstream>
 
@@ -94,6 +95,24 @@ TEST_F(FileJobs, OneSourceTakesTheTargetsName) {
     EXPECT_TRUE(CopyFileWithProgress(nullptr, {folder / "one"}, folder / "deep/two", FileJob::Copy).done);
     EXPECT_EQ(read(folder / "deep/two"), "1");
     EXPECT_FALSE(CopyFileWithProgress(nullptr, {folder / "missing"}, folder / "three", FileJob::Copy).done);
+}
+
+TEST_F(FileJobs, DeletingAFolderStopsWhenItIsTold) {
+    constexpr int count = 30'000;
+    write(folder / "file", "");
+    fs::create_directory(folder / "many");
+    for (int number = 0; number < count; ++number)
+        fs::create_hard_link(folder / "file", folder / "many" / std::to_string(number));
+    QTimer begun;
+    QObject::connect(&begun, &QTimer::timeout, [&] {
+        if (fs::hard_link_count(folder / "file") <= count) QApplication::exit();  // as at the end of the program
+    });
+    begun.start(0);
+    const FileJobResult result = CopyFileWithProgress(nullptr, {folder / "many"}, {}, FileJob::Delete);
+    EXPECT_TRUE(result.cancelled && !result.done);
+    EXPECT_GT(fs::hard_link_count(folder / "file"), 1u);
+    QTimer::singleShot(0, [] { QApplication::exit(); });
+    QApplication::exec();  // after it loops start again
 }
 
 TEST_F(FileJobs, AHomeWithoutTrashGetsOne) {

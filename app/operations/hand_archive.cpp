@@ -32,8 +32,7 @@ void SendArchiveByMail(QWidget* owner, const std::string& archive) {
         AppMessageBox(Tr(Str::NamedItemNotFound, archive), Box::Warning, owner);
     else if (FindAssociatedProgram("x-scheme-handler/mailto").empty())
         CNotDLLMsg::tell({FormatText(Str::NamedItemNotFound, "メールプログラム"), "thunderbird"});
-    else if (RequireProgram("xdg-email", "xdg-utils") &&
-             !StartProgram({"xdg-email", "--utf8", "--attach", archive}, {}, trouble))
+    else if (RequireProgram("xdg-email", "xdg-utils") && !AttachToMail("xdg-email", {archive}, trouble))
         ShowSystemErrorBox(trouble, Tr(Str::CouldNotRun), owner);
 }
 

@@ -173,6 +173,12 @@ TEST_F(OutsidePrograms, SendToOffersTheUsersTargetsAndTheDesktops) {
     EXPECT_TRUE(wasCalled("first\n--desktop\nfirst\n"));
 }
 
+TEST_F(OutsidePrograms, AMailGetsFilesWithCommasAsUrls) {
+    script(folder / "xdg-email", "printf '%s\\n' \"$@\" >'" + called.string() + "'");
+    EXPECT_TRUE(SendFilesTo(nullptr, folder / "xdg-email", {"/a b.zip", "/c, %1.zip"}));
+    EXPECT_TRUE(wasCalled("--utf8\n--attach\n/a b.zip\nmailto:?attach=file%3A%2F%2F%2Fc%252C%2520%25251.zip\n"));
+}
+
 TEST_F(OutsidePrograms, ViewerAndEditorGetEachFileAndEditsComeBack) {
     const auto find = [this](const char* path) { return document.current().entries->find(path); };
     WriteProfileString({"Option", "ViewApp"}, "\"" + noter(folder / "my viewer").string() + "\" -p");

@@ -3,6 +3,7 @@
 #include <gtest/gtest.h>
 
 #include <QDate>
+#include <QLabel>
 #include <QMetaProperty>
 #include <QTreeWidget>
 
@@ -64,10 +65,14 @@ struct Case {
 
 }  // namespace
 
-TEST_F(Options, AccessLettersAreUniqueOnEveryPage) {
+TEST_F(Options, AccessLettersAreUniqueAndReachAFieldOnEveryPage) {
     for (const OptionsPageRow& row : OptionsPages()) {
         const std::unique_ptr<SettingsPage> page(row.make());
         EXPECT_EQ(SharedAccessLetters(page.get()), "") << FromQString(row.label);
+        for (const QLabel* label : page->findChildren<QLabel*>()) {
+            if (!label->buddy() || !label->text().contains('&')) continue;
+            EXPECT_NE(label->buddy()->focusPolicy(), Qt::NoFocus) << FromQString(label->text());
+        }
     }
 }
 

@@ -34,7 +34,9 @@ QWidget* folderRow(SettingsPage& page, int number, int button, const Setting& se
         if (!field->isEnabled() || field->text().isEmpty() || field->text().startsWith('/')) return {};
         return SettingsPage::Refusal{"フォルダは / で始まるパスで指定してください。", field};
     });
-    return Row({field, BrowseButton(button, "参照...", field, Browse::Folder, "フォルダの選択")}, false);
+    QWidget* row = Row({field, BrowseButton(button, "参照...", field, Browse::Folder, "フォルダの選択")}, false);
+    row->setFocusProxy(field);
+    return row;
 }
 
 // The keyring is asked only when a login is stored or was edited.

@@ -21,7 +21,8 @@ QWidget* Row(std::initializer_list<QWidget*> parts, bool packed) {
 
 QLabel* LabelFor(const QString& text, QWidget* part) {
     auto* label = new QLabel(text);
-    label->setBuddy(part);
+    // A row takes no focus itself, and its label's letter would then do nothing.
+    label->setBuddy(part->focusProxy() ? part->focusProxy() : part);
     return label;
 }
 

@@ -33,7 +33,7 @@ std::vector<std::string> namesIn(DIR* folder) {
 // Removes everything below a folder. Links are removed, never followed.
 class Emptying {
 public:
-    explicit Emptying(std::error_code& reason) : reason(reason) {}
+    Emptying(std::error_code& reason, const std::atomic<bool>& cancel) : reason(reason), cancel(cancel) {}
 
     // Uses up the descriptor.
     void run(int folder) {
@@ -64,6 +64,7 @@ private:
     }
 
     void remove(int folder, const std::string& name, int depth) {
+        if (cancel) return note(ECANCELED);
         if (unlinkat(folder, name.c_str(), 0) == 0 || errno == ENOENT) return;
         const int error = errno;
         struct stat status = {};
@@ -83,10 +84,35 @@ private:
     }
 
     std::error_code& reason;
+    const std::atomic<bool>& cancel;
     int top = -1;
     int lifts = 0;
     bool lifted = false;
 };
+
+bool removeTree(const fs::path& path, bool keepFolder, std::error_code& reason, const std::atomic<bool>& cancel) {
+    reason.clear();
+    // With "/" at its end the name of a link would stand for the folder behind it.
+    const fs::path folder = path.has_filename() ? path : path.parent_path();
+    struct stat status = {};
+    if (lstat(folder.c_str(), &status) != 0) {
+        if (errno != ENOENT) reason = lastError();
+        return !reason;
+    }
+    if (!S_ISDIR(status.st_mode)) {
+        if (unlink(folder.c_str()) != 0) reason = lastError();
+        return !reason;
+    }
+    if ((status.st_mode & 0700) != 0700) chmod(folder.c_str(), 0700);
+    const int opened = open(folder.c_str(), O_RDONLY | O_DIRECTORY | O_NOFOLLOW | O_CLOEXEC);
+    if (opened < 0) {
+        reason = lastError();
+        return false;
+    }
+    Emptying(reason, cancel).run(opened);
+    if (!keepFolder && rmdir(folder.c_str()) != 0 && !reason) reason = lastError();
+    return !reason;
+}
 
 }  // namespace
 
@@ -120,27 +146,11 @@ bool WriteFileOrFolder(const fs::path& path, std::optional<std::string_view> byt
 }
 
 bool RemoveFolderTree(const fs::path& path, bool keepFolder, std::error_code& reason) {
-    reason.clear();
-    // With "/" at its end the name of a link would stand for the folder behind it.
-    const fs::path folder = path.has_filename() ? path : path.parent_path();
-    struct stat status = {};
-    if (lstat(folder.c_str(), &status) != 0) {
-        if (errno != ENOENT) reason = lastError();
-        return !reason;
-    }
-    if (!S_ISDIR(status.st_mode)) {
-        if (unlink(folder.c_str()) != 0) reason = lastError();
-        return !reason;
-    }
-    if ((status.st_mode & 0700) != 0700) chmod(folder.c_str(), 0700);
-    const int opened = open(folder.c_str(), O_RDONLY | O_DIRECTORY | O_NOFOLLOW | O_CLOEXEC);
-    if (opened < 0) {
-        reason = lastError();
-        return false;
-    }
-    Emptying(reason).run(opened);
-    if (!keepFolder && rmdir(folder.c_str()) != 0 && !reason) reason = lastError();
-    return !reason;
+    return removeTree(path, keepFolder, reason, false);
+}
+
+bool RemoveFolderTree(const fs::path& path, std::error_code& reason, const std::atomic<bool>& cancel) {
+    return removeTree(path, false, reason, cancel);
 }
 
 bool IsThere(const fs::path& path) {

@@ -1,5 +1,6 @@
 #pragma once
 
+#include <atomic>
 #include <filesystem>
 #include <optional>
 #include <string>
@@ -19,6 +20,8 @@ bool RemoveFolderTree(const std::filesystem::path& folder, bool keepFolder, std:
 inline bool RemoveFolderTree(const std::filesystem::path& folder, std::error_code& reason) {
     return RemoveFolderTree(folder, false, reason);
 }
+// The same until `cancel` is set. Then a part may be gone.
+bool RemoveFolderTree(const std::filesystem::path& folder, std::error_code& reason, const std::atomic<bool>& cancel);
 
 // Whether something has that name, also a link that leads nowhere.
 bool IsThere(const std::filesystem::path& path);

@@ -138,17 +138,16 @@ bool SendFilesTo(QWidget* owner, const fs::path& target, const std::vector<std::
         return copied.done;
     }
     const bool isMail = target.filename() == mailProgram;
-    std::vector<std::string> arguments = {target};
-    for (const std::string& file : files) {
-        if (isMail && fs::is_directory(file, trouble)) {
-            AppMessageBox("フォルダはメールに添付できません。中のファイルを選んでください。", Box::Warning, owner);
-            return false;
-        }
-        if (isMail) arguments.push_back("--attach");
-        arguments.push_back(file);
+    const auto isFolder = [&](const std::string& file) { return fs::is_directory(file, trouble); };
+    if (isMail && std::ranges::any_of(files, isFolder)) {
+        AppMessageBox("フォルダはメールに添付できません。中のファイルを選んでください。", Box::Warning, owner);
+        return false;
     }
-    const bool isStarted = isDesktopFile(target) ? AssociatedProgram{.id = target}.open(files, trouble)
-                                                 : StartProgram(arguments, {}, trouble);
+    std::vector<std::string> arguments = {target};
+    arguments.insert(arguments.end(), files.begin(), files.end());
+    const bool isStarted = isMail                  ? AttachToMail(target, files, trouble)
+                           : isDesktopFile(target) ? AssociatedProgram{.id = target}.open(files, trouble)
+                                                   : StartProgram(arguments, {}, trouble);
     if (!isStarted) ShowSystemErrorBox(trouble, Tr(Str::CouldNotRun) + "\n" + ToQString(target), owner);
     return isStarted;
 }
