@@ -399,6 +399,7 @@ bool CKAVORODoc::mayClose() {
     for (const auto& tab : m_tabs) {
         if (tab->isNew || !tab->openedItems.empty()) asking.push_back(tab.get());
     }
+    const QScopedValueRollback isAsking(m_askingToClose, true);
     return closeAll(std::move(asking));
 }
 

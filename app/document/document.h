@@ -79,7 +79,8 @@ public:
     // The window is closed. Nothing that waits is begun now: an operation would keep the program from ending, and
     // nobody could see it any more.
     void noteClosed() { m_closed = true; }
-    bool isClosing() const { return m_closing || m_closed; }  // what arrives now belongs into another window
+    // What arrives now belongs into another window.
+    bool isClosing() const { return m_closing || m_askingToClose || m_closed; }
 
 signals:
     void tabsChanged();
@@ -115,4 +116,5 @@ private:
     bool m_bListFocus = true;
     bool m_closing = false;  // the window was to be closed while busy
     bool m_closed = false;
+    bool m_askingToClose = false;  // the window closes unless the user wants to keep something
 };

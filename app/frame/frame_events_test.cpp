@@ -151,6 +151,23 @@ TEST(FrameEvents, AWindowThatClosesOpensNoMoreArchives) {
     EXPECT_TRUE(WaitFor([&] { return !window.isVisible(); }));
 }
 
+// Whoever opens one then would lose it with the window, without a word.
+TEST(FrameEvents, AWindowThatAsksBeforeItClosesTakesNoMoreArchives) {
+    CKAVOROApp application;
+    CMainFrame window(application);
+    window.show();
+    TabData& unsaved = window.document().current();
+    ASSERT_TRUE(window.document().startNewArchive(unsaved, ArchiveTypeCode::Zip));
+    fs::copy_file(archive("new.zip"), unsaved.path);
+    WhenDialogOpens([&](QWidget* question) {
+        EXPECT_EQ(handOver(window, "plain"), "failed");
+        question->close();
+    });
+    window.close();
+    EXPECT_TRUE(window.isVisible());
+    EXPECT_EQ(handOver(window, "plain"), "opened") << "the user has kept it";
+}
+
 TEST(FrameEvents, AnArchiveFromInsideAnotherOutlivesThatOnesWindow) {
     CKAVOROApp application;
     CMainFrame window(application);
