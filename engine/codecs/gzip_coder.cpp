@@ -129,6 +129,7 @@ private:
     const unsigned threads;
     inflate_state decoder;
     bool begun = false;
+    // The first member, when several threads inflate it. Later ones are often small: some tools write thousands.
     std::unique_ptr<PrefixedSource> begin;
     std::unique_ptr<ParallelInflateSource> together;
     uint32_t crc = 0, size = 0;

@@ -94,7 +94,8 @@ std::string withMemory(uint16_t word, uint32_t mebibytes) {
 // entry, and the system clears it. Each byte adds to at most `order` contexts, and no more than this to each of them.
 uint32_t enoughMemory(uint32_t order, uint64_t size, uint32_t given) {
     constexpr uint64_t mostForContext = 160, mebibyte = 1 << 20;
-    return static_cast<uint32_t>(std::min<uint64_t>(given, 1 + (size * order * mostForContext) / mebibyte + 1));
+    constexpr uint64_t beginning = 2;  // mebibytes: an empty model, rounded up
+    return static_cast<uint32_t>(std::min(uint64_t{given}, beginning + size * order * mostForContext / mebibyte));
 }
 
 // Refuses more than the entry says it has.
