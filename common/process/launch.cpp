@@ -70,12 +70,12 @@ bool connect(const Launch& launch) {
     defaultSignals();
     setsid();
     const pid_t second = launch.forget ? fork() : 0;
-    if (second > 0) _exit(0);
+    if (second > 0) _exit(write(report, &second, sizeof second) == sizeof second ? 0 : 126);
     if (second == 0 && connect(launch) && (launch.folder.empty() || chdir(launch.folder.c_str()) == 0)) {
         keepNothingOpen();
         execve(arguments[0], arguments, environment);
     }
-    const int error = errno;
+    const int error = -errno;
     const ssize_t told = write(report, &error, sizeof error);
     _exit(told == sizeof error ? 127 : 126);
 }
@@ -117,18 +117,21 @@ pid_t StartProcess(const Launch& launch, std::error_code& reason) {
     }
 
     writer.reset();
-    int error = 0;
-    ssize_t told;
-    while ((told = read(reader.get(), &error, sizeof error)) < 0 && errno == EINTR) {
+    // Until the program has begun: the number of a forgotten one, and an error as a negative one.
+    pid_t started = child;
+    int error = 0, told = 0;
+    for (ssize_t size;
+         (size = read(reader.get(), &told, sizeof told)) == sizeof told || (size < 0 && errno == EINTR);) {
+        if (size > 0) (told < 0 ? error : started) = told;
     }
-    const bool failed = told == sizeof error;
+    const bool failed = error < 0;
     if (failed || launch.forget) {
         while (waitpid(child, nullptr, 0) < 0 && errno == EINTR) {
         }
     }
     if (failed)
-        reason.assign(error, std::generic_category());
+        reason.assign(-error, std::generic_category());
     else
         reason.clear();
-    return failed ? -1 : launch.forget ? 0 : child;
+    return failed ? -1 : started;
 }

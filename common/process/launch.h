@@ -19,5 +19,5 @@ struct Launch {
     bool forget = false;  // it needs nobody who waits for it
 };
 
-// The process number, which is also that of its group; 0 for a forgotten one, -1 and the reason when it did not start.
+// The process number, which is also that of its group unless it is forgotten; -1 and the reason when it did not start.
 pid_t StartProcess(const Launch& launch, std::error_code& reason);

@@ -9,6 +9,7 @@
 
 #include "common/base/places.h"
 #include "common/files/folders.h"
+#include "common/process/launch.h"
 
 namespace fs = std::filesystem;
 using namespace std::chrono_literals;
@@ -171,6 +172,13 @@ TEST(Process, StartedProgramsLiveOnTheirOwn) {
     const std::string text = fileText(report);
     EXPECT_TRUE(text.starts_with(UserFolder(UserPlace::Home).string() + "\n"));
     EXPECT_NE(std::stoi(text.substr(text.find('\n'))), getsid(0));
+    const fs::path number = UserFolder(UserPlace::Home) / "number";
+    const pid_t started = StartProcess({.arguments = {"sh", "-c", "echo $$ > number.new; mv number.new number"},
+                                        .folder = number.parent_path(),
+                                        .forget = true},
+                                       reason);
+    ASSERT_TRUE(comesTrue([&] { return fs::exists(number); }));
+    EXPECT_EQ(std::stoi(fileText(number)), started);
     EXPECT_FALSE(StartProgram({"no-such-program-anywhere"}, {}, reason));
     EXPECT_EQ(reason, std::errc::no_such_file_or_directory);
     EXPECT_FALSE(StartProgram({}, {}, reason));
