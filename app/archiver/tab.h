@@ -21,8 +21,8 @@ struct OpenedItem {
 };
 
 // One archive in the window. It is an ArcFile with more fields, so a tab goes wherever an ArcFile is wanted. Owned by
-// the document and changed on the window's thread.
-struct TabData : ArcFile {
+// the document and changed on the window's thread. Whoever means it later keeps a weak_from_this().
+struct TabData : ArcFile, std::enable_shared_from_this<TabData> {
     // archive
     std::string title;         // its file name, or "無題 (1)" while there is none
     bool isNew = false;        // made here and not saved yet

@@ -16,6 +16,7 @@
 #include "app/core/user_places.h"
 #include "common/base/places.h"
 #include "common/files/folders.h"
+#include "common/look/at_work.h"
 #include "common/look/controls.h"
 #include "common/look/message_box.h"
 #include "common/settings/history.h"
@@ -71,6 +72,7 @@ public:
 std::vector<std::string> run(QFileDialog& dialog) {
     FurnishFileDialog(dialog);
     std::vector<std::string> chosen;
+    const AtWork asking(AtWork::Handler);
     if (dialog.exec() != QDialog::Accepted) return chosen;
     for (const QString& path : dialog.selectedFiles()) chosen.push_back(FromQString(path));
     return chosen;

@@ -1,5 +1,6 @@
 #include "app/document/document.h"
 
+#include <QAbstractEventDispatcher>
 #include <QApplication>
 #include <QScopedValueRollback>
 #include <algorithm>
@@ -31,8 +32,8 @@ int depthOf(const CKAVORODoc& document, const TabData& tab) {
 }
 
 // An archive that was opened from inside another closes before it, so that its changes still reach the parent.
-void putInnerFirst(std::vector<TabData*>& closing, const CKAVORODoc& document) {
-    std::ranges::stable_sort(closing, std::greater(), [&](const TabData* tab) { return depthOf(document, *tab); });
+void putInnerFirst(std::vector<std::shared_ptr<TabData>>& closing, const CKAVORODoc& document) {
+    std::ranges::stable_sort(closing, std::greater(), [&](const auto& tab) { return depthOf(document, *tab); });
 }
 
 // Whether closing the archive now would lose something.
@@ -52,9 +53,7 @@ size_t mostTabs() {
 }  // namespace
 
 CKAVORODoc::CKAVORODoc(ReleaseQuestion mayRelease) : m_mayRelease(mayRelease) {
-    m_lookAgain.setSingleShot(true);
-    m_lookAgain.callOnTimeout(this, &CKAVORODoc::goOn);
-    m_tabs.push_back(std::make_unique<TabData>());
+    m_tabs.push_back(std::make_shared<TabData>());
     m_current = m_tabs.front().get();
     m_current->title = freeTitle();
 }
@@ -72,6 +71,11 @@ CKAVORODoc::~CKAVORODoc() {
 TabData* CKAVORODoc::findTab(const std::string& path) const {
     const auto found = std::find_if(m_tabs.begin(), m_tabs.end(), [&](const auto& tab) { return tab->path == path; });
     return found == m_tabs.end() || path.empty() ? nullptr : found->get();
+}
+
+TabData* CKAVORODoc::findTab(const std::weak_ptr<TabData>& meant) const {
+    const auto found = std::ranges::find(m_tabs, meant.lock());
+    return found == m_tabs.end() ? nullptr : found->get();
 }
 
 size_t CKAVORODoc::placeOf(const TabData& tab) const {
@@ -114,19 +118,18 @@ std::string CKAVORODoc::freeTitle() const {
 }
 
 TabData& CKAVORODoc::addTab() {
-    auto tab = std::make_unique<TabData>();
+    auto tab = std::make_shared<TabData>();
     tab->title = freeTitle();
     TabData& added = *m_tabs.emplace_back(std::move(tab));
     emit tabsChanged();
     return added;
 }
 
-std::vector<TabData*> CKAVORODoc::lostTabs() const {
-    std::vector<TabData*> lost = {m_current};
+std::vector<std::shared_ptr<TabData>> CKAVORODoc::lostTabs() const {
+    std::vector<std::shared_ptr<TabData>> lost = {m_current->shared_from_this()};
     for (const auto& tab : m_tabs) {
         const bool hasFile = !tab->path.empty() && !tab->isSite();
-        if (tab.get() != m_current && hasFile && !IsThere(tab->path) && !holdsUnsavedWork(*tab))
-            lost.push_back(tab.get());
+        if (tab.get() != m_current && hasFile && !IsThere(tab->path) && !holdsUnsavedWork(*tab)) lost.push_back(tab);
     }
     return lost;
 }
@@ -139,7 +142,7 @@ void CKAVORODoc::selectTab(TabData& tab) {
 
 void CKAVORODoc::moveTab(size_t from, size_t to) {
     if (from == to || from >= m_tabs.size() || to >= m_tabs.size()) return;
-    std::unique_ptr<TabData> tab = std::move(m_tabs[from]);
+    std::shared_ptr<TabData> tab = std::move(m_tabs[from]);
     m_tabs.erase(m_tabs.begin() + static_cast<std::ptrdiff_t>(from));
     m_tabs.insert(m_tabs.begin() + static_cast<std::ptrdiff_t>(to), std::move(tab));
 }
@@ -152,6 +155,7 @@ bool CKAVORODoc::askAboutUnsaved(TabData& tab) {
         AppMessageBox(Str::ArchiverBusy, Box::Warning);
         return false;
     }
+    selectTab(tab);                                                     // so that the user sees which one is meant
     ArcOperation* const listing = std::exchange(m_operation, nullptr);  // of what is to take this archive's place
     bool mayGo = false;
     {
@@ -221,48 +225,53 @@ bool CKAVORODoc::detachInOtherWindows(TabData& tab) {
 
 bool CKAVORODoc::closeTab(TabData& tab) {
     if (m_operation && m_operation->tab == &tab && m_operation->kind == OperationKind::List) {
-        m_leaving = &tab;
-        cancelOperation();
+        m_operation->cancel = true;  // of this one alone: others may be waiting to be opened
+        whenIdle([this, leaving = tab.weak_from_this()] {
+            if (TabData* open = findTab(leaving)) closeTab(*open);
+        });
         return true;
     }
     if (m_operation && m_operation->tab == &tab) {
         AppMessageBox(Str::ArchiverBusy, Box::Warning);
         return false;
     }
+    const std::weak_ptr<TabData> shown = m_current->weak_from_this();  // a question brings its own tab to the front
     if (!letGo(tab)) return false;
-    if (m_leaving == &tab) m_leaving = nullptr;
     const size_t place = placeOf(tab);
     // It is destroyed at the end, when the views have let go of it.
-    const std::unique_ptr<TabData> closed = std::move(m_tabs[place]);
+    const std::shared_ptr<TabData> closed = std::move(m_tabs[place]);
     m_tabs.erase(m_tabs.begin() + static_cast<std::ptrdiff_t>(place));
     GetArc().ForgetArchive(closed->path);
     if (m_tabs.empty()) {  // the window stays, with an empty tab
-        m_tabs.push_back(std::make_unique<TabData>());
+        m_tabs.push_back(std::make_shared<TabData>());
         m_tabs.front()->title = freeTitle();
     }
     const bool wasCurrent = m_current == &tab;
-    if (wasCurrent) m_current = m_tabs[place > 0 ? place - 1 : 0].get();
+    if (wasCurrent) m_current = findTab(shown);
+    if (!m_current) m_current = m_tabs[place > 0 ? place - 1 : 0].get();
     emit tabsChanged();
     if (wasCurrent) emit currentChanged();
     return true;
 }
 
 bool CKAVORODoc::closeOtherTabs(const TabData* kept) {
-    std::vector<TabData*> others;
+    std::vector<std::shared_ptr<TabData>> others;
     for (auto tab = m_tabs.rbegin(); tab != m_tabs.rend(); ++tab) {
-        if (tab->get() != kept) others.push_back(tab->get());
+        if (tab->get() != kept) others.push_back(*tab);
     }
     return closeAll(std::move(others));
 }
 
 // Closing one may take long, and any other may have gone by then.
-bool CKAVORODoc::closeAll(std::vector<TabData*> closing) {
+bool CKAVORODoc::closeAll(std::vector<std::shared_ptr<TabData>> closing) {
     putInnerFirst(closing, *this);
-    return std::ranges::all_of(closing, [this](TabData* tab) { return !isOpen(tab) || closeTab(*tab); });
+    return std::ranges::all_of(closing, [this](const auto& tab) { return !findTab(tab) || closeTab(*tab); });
 }
 
 void CKAVORODoc::cancelOperation() {
-    if (m_operation) m_operation->cancel = true;
+    if (!m_operation) return;
+    m_operation->cancel = true;
+    emit stopWanted();
 }
 
 bool CKAVORODoc::openArchive(const std::string& path, TabData& tab) {
@@ -276,17 +285,16 @@ bool CKAVORODoc::openArchive(const std::string& path, TabData& tab) {
     return true;
 }
 
-bool CKAVORODoc::isAtRest() const {
-    return !m_operation && !isUserAsked();
+void CKAVORODoc::whenAtRest(std::function<void()> arrival) {
+    wait({AtWork::User, std::move(arrival)});
 }
 
-void CKAVORODoc::whenAtRest(std::function<void()> arrival) {
-    m_waiting.push_back(std::move(arrival));
-    goOn();
+void CKAVORODoc::whenIdle(std::function<void()> step) {
+    wait({AtWork::Handler, std::move(step)});
 }
 
 void CKAVORODoc::openWhenIdle(const std::string& path, const std::string& inside) {
-    whenAtRest([this, path, inside] { emit openWanted(path, inside); });
+    whenIdle([this, path, inside] { emit openWanted(path, inside); });
 }
 
 bool CKAVORODoc::refresh(TabData& tab) {
@@ -389,15 +397,11 @@ bool CKAVORODoc::load(TabData& tab, ArcFile file, ArcOperation& running) {
 
 bool CKAVORODoc::mayClose() {
     if (m_closed) return true;
-    if (isUserAsked()) return false;
-    if (m_operation) {
-        m_closing = true;
-        cancelOperation();
-        return false;
-    }
-    std::vector<TabData*> asking;  // the others go without a word
+    if (!isUserAsked()) cancelOperation();
+    if (AtWork::isHandler()) return false;
+    std::vector<std::shared_ptr<TabData>> asking;  // the others go without a word
     for (const auto& tab : m_tabs) {
-        if (tab->isNew || !tab->openedItems.empty()) asking.push_back(tab.get());
+        if (tab->isNew || !tab->openedItems.empty()) asking.push_back(tab);
     }
     const QScopedValueRollback isAsking(m_askingToClose, true);
     return closeAll(std::move(asking));
@@ -413,23 +417,25 @@ void CKAVORODoc::begin(ArcOperation& operation) {
 void CKAVORODoc::end() {
     m_operation = nullptr;
     emit busyChanged();
-    // What had to wait comes when the handler of this operation has returned.
-    QMetaObject::invokeMethod(this, &CKAVORODoc::goOn, Qt::QueuedConnection);
+}
+
+void CKAVORODoc::wait(Waiting one) {
+    m_waiting.push_back(std::move(one));
+    goOn();
 }
 
 void CKAVORODoc::goOn() {
-    if (m_closed || m_operation || (m_waiting.empty() && !m_closing && !m_leaving)) return;
-    constexpr int pause = 100;  // milliseconds; nobody tells when a menu has closed
-    if (!isAtRest()) return m_lookAgain.start(pause);
-    if (std::exchange(m_closing, false)) {
-        emit closeWanted();
-    } else if (TabData* tab = std::exchange(m_leaving, nullptr)) {
-        closeTab(*tab);
+    const auto findNext = [this] { return std::ranges::find_if(m_waiting, &Waiting::mayGoOn); };
+    for (auto next = findNext(); next != m_waiting.end() && !isClosing(); next = findNext()) {
+        const std::function<void()> go = std::move(next->next);
+        m_waiting.erase(next);
+        go();
     }
-    while (!m_waiting.empty() && !isClosing() && isAtRest()) {
-        const std::function<void()> next = std::move(m_waiting.front());
-        m_waiting.erase(m_waiting.begin());
-        next();
-    }
-    if (!m_waiting.empty() || m_leaving) m_lookAgain.start(pause);
+    disconnect(m_turns);
+    if (m_waiting.empty()) return;
+    // Whoever is at work ends with an event, and then the event loop turns. His handler has returned by that time.
+    m_turns = connect(QAbstractEventDispatcher::instance(), &QAbstractEventDispatcher::awake, this, [this, findNext] {
+        if (!isClosing() && findNext() != m_waiting.end())
+            QMetaObject::invokeMethod(this, &CKAVORODoc::goOn, Qt::QueuedConnection);
+    });
 }

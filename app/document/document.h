@@ -1,7 +1,6 @@
 #pragma once
 
 #include <QObject>
-#include <QTimer>
 #include <functional>
 #include <memory>
 #include <string>
@@ -9,6 +8,7 @@
 
 #include "app/archiver/operation.h"
 #include "app/archiver/tab.h"
+#include "common/look/at_work.h"
 
 // The archives of one window and what is done with them. Only its own operations change it; frame and views ask it and
 // listen to its signals. All of it belongs to the window's thread.
@@ -21,18 +21,18 @@ public:
     ~CKAVORODoc() override;
 
     // Tabs in the order of the tab bar; never empty. Switching works at any time, also while an operation runs.
-    const std::vector<std::unique_ptr<TabData>>& tabs() const { return m_tabs; }
+    const std::vector<std::shared_ptr<TabData>>& tabs() const { return m_tabs; }
     TabData& current() const { return *m_current; }
     TabData* findTab(const std::string& path) const;  // null: no tab shows that archive
     size_t placeOf(const TabData& tab) const;
-    bool isOpen(const TabData* tab) const { return placeOf(*tab) < m_tabs.size(); }  // or has it been closed meanwhile
+    TabData* findTab(const std::weak_ptr<TabData>& meant) const;  // null: it has been closed meanwhile
     // The setting MaxTab limits them. Beyond it an empty tab makes room, else the first whose archive can go without a
     // question; never the shown one, nor one of the last `newest`, which came together with the one to add.
     bool mayAddTab(size_t newest = 0) const;
     void closeSurplusTab(const TabData* kept = nullptr);  // after a new one has been filled
     TabData& addTab();                                    // an empty one after all others, not shown yet
     // The shown tab, whose file has vanished, and the others that lost theirs and hold nothing unsaved.
-    std::vector<TabData*> lostTabs() const;
+    std::vector<std::shared_ptr<TabData>> lostTabs() const;
     void selectTab(TabData& tab);
     void moveTab(size_t from, size_t to);
     // Asks about what would be lost and lets the archive go. False when the user wants to keep it, or with a message
@@ -51,12 +51,12 @@ public:
     // has been told when it is false.
     bool openArchive(const std::string& path, TabData& tab);
     bool openArchive(const std::string& path) { return openArchive(path, *m_current); }
-    // Whether nothing is under way that counts on what is shown: no operation, no dialog, no menu.
-    bool isAtRest() const;
-    // Whatever comes from outside changes the window only at rest: at once, or as soon as it is, in the order in which
-    // it came.
+    // Whatever comes from outside changes the window only while nobody is at work in it (AtWork): at once, or as soon
+    // as the last one is done, in the order in which it came.
     void whenAtRest(std::function<void()> arrival);
-    void openWhenIdle(const std::string& path, const std::string& inside = {});  // openWanted follows at rest
+    // The user's own next step, which may end what he was typing. It waits for handlers only.
+    void whenIdle(std::function<void()> step);
+    void openWhenIdle(const std::string& path, const std::string& inside = {});  // openWanted follows
     bool refresh(TabData& tab);  // reads the same archive again; selection and open folders stay
     bool refresh(TabData& tab, ArcOperation& running);
     bool refreshIfChanged(TabData& tab);  // false: the archive's file is as it was, or cannot be read now
@@ -74,13 +74,13 @@ public:
     bool detachInnerArchives(const std::string& folder);
 
     // For the window's close event: asks about every tab. False when the user wants to keep one or is in a dialog or a
-    // menu, and while an operation runs: it is asked to stop, and closeWanted comes when it has ended.
+    // menu, and while an operation runs: it is asked to stop, and the next try closes the window.
     bool mayClose();
     // The window is closed. Nothing that waits is begun now: an operation would keep the program from ending, and
     // nobody could see it any more.
     void noteClosed() { m_closed = true; }
     // What arrives now belongs into another window.
-    bool isClosing() const { return m_closing || m_askingToClose || m_closed; }
+    bool isClosing() const { return m_askingToClose || m_closed; }
 
 signals:
     void tabsChanged();
@@ -88,13 +88,18 @@ signals:
     void listingChanged(TabData* tab);                         // another table, or the archive is another one
     void busyChanged();                                        // an operation began or ended; ask operation()
     void operationChanged();                                   // its progress, name or status
+    void stopWanted();                                         // the user has had enough of what runs
     void logWanted(const std::string& log, LogCounts counts);  // to be shown in the log window
     void openWanted(const std::string& path, const std::string& inside);  // an archive that had to wait
-    void closeWanted();                                                   // the window should close now
 
 private:
     friend struct RunningOperation;
-    bool closeAll(std::vector<TabData*> closing);
+    struct Waiting {
+        AtWork::Who whom;  // User: for everybody; Handler: for handlers only
+        std::function<void()> next;
+        bool mayGoOn() const { return whom == AtWork::User ? !AtWork::isAnybody() : !AtWork::isHandler(); }
+    };
+    bool closeAll(std::vector<std::shared_ptr<TabData>> closing);
     bool letGo(TabData& tab);
     bool detachInOtherWindows(TabData& tab);
     bool askAboutUnsaved(TabData& tab);
@@ -103,18 +108,17 @@ private:
     bool load(TabData& tab, ArcFile file, ArcOperation& running);
     void begin(ArcOperation& operation);
     void end();
+    void wait(Waiting one);
     void goOn();
 
     ReleaseQuestion m_mayRelease;
-    std::vector<std::unique_ptr<TabData>> m_tabs;
+    std::vector<std::shared_ptr<TabData>> m_tabs;
     TabData* m_current;
     ArcOperation* m_operation = nullptr;
-    std::vector<std::function<void()>> m_waiting;  // what came when the document was not at rest
-    QTimer m_lookAgain;
-    TabData* m_leaving = nullptr;         // closes as soon as its listing has stopped
+    std::vector<Waiting> m_waiting;
+    QMetaObject::Connection m_turns;      // of the event loop, while something waits
     const TabData* m_released = nullptr;  // all is saved, and only the other windows are still being asked
     bool m_bListFocus = true;
-    bool m_closing = false;  // the window was to be closed while busy
     bool m_closed = false;
     bool m_askingToClose = false;  // the window closes unless the user wants to keep something
 };

@@ -66,6 +66,26 @@ TEST(Document, AnUnsavedNewArchiveGoesOnlyWhenTheUserSaysSo) {
     EXPECT_TRUE(document.current().isFree());
 }
 
+TEST(Document, EachNewArchiveIsNamedAndShownWhenItsQuestionComes) {
+    CKAVORODoc document{AskBeforeRelease};
+    std::vector<std::string> titles;
+    for (int count = 0; count < 2; ++count) {
+        titles.push_back(newArchive(document).title);
+        document.selectTab(document.addTab());
+    }
+    const TabData& front = document.current();
+    std::vector<std::string> shown;
+    QObject::connect(&document, &CKAVORODoc::currentChanged, [&] { shown.push_back(document.current().title); });
+    ScriptedUser user({{Button::No}, {Button::No}});
+    EXPECT_TRUE(document.mayClose());
+    ASSERT_EQ(user.said.size(), 2u);
+    for (size_t at = 0; at < 2; ++at) {
+        EXPECT_TRUE(user.said[at].endsWith("\n" + ToQString(titles[at]))) << user.said[at].toStdString();
+        EXPECT_EQ(shown[2 * at], titles[at]);
+        EXPECT_EQ(shown[2 * at + 1], front.title) << "the user comes back to where he was";
+    }
+}
+
 TEST(Document, AnEditedEntryIsNeverDroppedInSilence) {
     CKAVORODoc document{AskBeforeRelease};
     ASSERT_TRUE(document.openArchive(temporary("edited.zip")));

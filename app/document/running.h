@@ -3,6 +3,7 @@
 #include <QPointer>
 
 #include "app/archiver/operation.h"
+#include "common/look/at_work.h"
 
 class CKAVORODoc;
 
@@ -19,6 +20,7 @@ struct RunningOperation : ArcOperation {
     void finish();  // the log window when the setting LogOut is 1; lists again when the archive changed
 
 private:
+    const AtWork atWork{AtWork::Handler};
     QPointer<CKAVORODoc> document;
     bool running;
 };

@@ -102,36 +102,18 @@ TEST(RunningOperation, ArchivesHandedOverWaitForItsEnd) {
     EXPECT_EQ(document.current().path, second);
 }
 
-TEST(RunningOperation, WhatWaitsIsNotOpenedInAWindowThatCloses) {
+TEST(RunningOperation, ClosingTheWindowOnlyStopsIt) {
     CKAVORODoc document{AskBeforeRelease};
-    std::vector<std::string> done;
-    QObject::connect(&document, &CKAVORODoc::openWanted, [&](const std::string& path) {
-        done.push_back(path);
-        const RunningOperation listing(document, OperationKind::List);
-        EXPECT_TRUE(path != "first" || !document.mayClose());
-    });
-    QObject::connect(&document, &CKAVORODoc::closeWanted, [&] { done.push_back("close"); });
-    {
-        const RunningOperation running(document, OperationKind::Extract);
-        for (const char* path : {"first", "second"}) document.openWhenIdle(path);
-    }
-    EXPECT_TRUE(WaitFor([&] { return done.size() == 3; }));
-    EXPECT_EQ(done, (std::vector<std::string>{"first", "close", "second"})) << "the user has kept the window";
-}
-
-TEST(RunningOperation, ClosingTheWindowStopsItFirst) {
-    CKAVORODoc document{AskBeforeRelease};
-    int closeWanted = 0;
-    QObject::connect(&document, &CKAVORODoc::closeWanted, [&] { ++closeWanted; });
+    int opened = 0;
+    QObject::connect(&document, &CKAVORODoc::openWanted, [&] { ++opened; });
     EXPECT_TRUE(document.mayClose());
     {
         RunningOperation running(document, OperationKind::Extract);
+        document.openWhenIdle("archive");
         QTimer::singleShot(0, [&] { EXPECT_FALSE(document.mayClose()); });
         EXPECT_TRUE(workUntilStopped(running));
-        EXPECT_EQ(closeWanted, 0);
     }
-    settle();
-    EXPECT_EQ(closeWanted, 1);
+    EXPECT_TRUE(WaitFor([&] { return opened == 1; })) << "the window stays";
     EXPECT_TRUE(document.mayClose());
 }
 

@@ -67,7 +67,13 @@ CAddressComboBar::CAddressComboBar(QWidget* parent) : QComboBox(parent) {
     view()->installEventFilter(this);
     m_candidates = new CMyIncSerchListBox(lineEdit());
     connect(m_candidates, &CMyIncSerchListBox::taken, this, &CAddressComboBar::folderChanged);
-    connect(lineEdit(), &QLineEdit::returnPressed, this, &CAddressComboBar::entered);
+    connect(this, &CAddressComboBar::folderChanged, this, [this] {
+        if (!m_typing && hasFocus()) m_typing.emplace(AtWork::User);
+    });
+    connect(lineEdit(), &QLineEdit::returnPressed, this, [this] {
+        emit entered();
+        m_typing.reset();
+    });
     connect(lineEdit(), &QLineEdit::textEdited, this, &CAddressComboBar::folderChanged);
     connect(lineEdit(), &QLineEdit::textChanged, this, &CAddressComboBar::updateToolTips);
     if (CKAVOROApp* application = CKAVOROApp::current())
@@ -138,6 +144,11 @@ void CAddressComboBar::keyPressEvent(QKeyEvent* event) {
     const int key = event->key();
     const bool isStep = key == Qt::Key_Up || key == Qt::Key_Down || key == Qt::Key_PageUp || key == Qt::Key_PageDown;
     if (!isStep || event->modifiers() & Qt::AltModifier) QComboBox::keyPressEvent(event);
+}
+
+void CAddressComboBar::focusOutEvent(QFocusEvent* event) {
+    QComboBox::focusOutEvent(event);
+    if (event->reason() != Qt::PopupFocusReason) m_typing.reset();
 }
 
 void CAddressComboBar::wheelEvent(QWheelEvent* event) {

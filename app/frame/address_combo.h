@@ -1,7 +1,10 @@
 #pragma once
 
 #include <QComboBox>
+#include <optional>
 #include <string>
+
+#include "common/look/at_work.h"
 
 class CMyIncSerchListBox;
 
@@ -25,6 +28,7 @@ signals:
 protected:
     bool event(QEvent* event) override;
     void keyPressEvent(QKeyEvent* event) override;
+    void focusOutEvent(QFocusEvent* event) override;
     void wheelEvent(QWheelEvent* event) override;
     bool eventFilter(QObject* watched, QEvent* event) override;
 
@@ -33,5 +37,6 @@ private:
     void updateToolTips();
 
     std::string m_usual;
+    std::optional<AtWork> m_typing;  // from the user's first letter until Enter has done its work or he is elsewhere
     CMyIncSerchListBox* m_candidates;
 };

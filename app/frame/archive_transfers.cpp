@@ -13,11 +13,13 @@
 #include "app/operations/drag_entries.h"
 #include "app/operations/drop_files.h"
 #include "app/operations/inner_path.h"
+#include "app/operations/named_question.h"
 #include "app/operations/take_transfer.h"
 #include "app/operations/transfer_data.h"
 #include "app/views/entry_view.h"
 #include "app/views/folder_tree.h"
 #include "common/look/message_box.h"
+#include "common/look/run_menu.h"
 #include "common/look/text.h"
 
 namespace {
@@ -36,6 +38,7 @@ bool mayArrive(const Transfer& transfer, const std::string& folder) {
 ArchiveTransfers::ArchiveTransfers(CMainFrame& window, const CMyTabCtrl& tabs)
     : QObject(&window), m_window(window), m_tabs(tabs) {
     bindCommands();
+    window.installEventFilter(this);
     window.list().takeDrops(*this);
     window.tree().takeDrops(*this);
     connect(&window.list(), &CKAVOROView::dragStarted, this,
@@ -139,25 +142,36 @@ Qt::DropAction ArchiveTransfers::actionFor(const QDropEvent& event, TabData& tab
 
 void ArchiveTransfers::take(QDropEvent& event, uint32_t folder) {
     const Transfer transfer = transferOf(event, targetIn(folder));
-    // The other program waits until the drop has returned.
-    QMetaObject::invokeMethod(
-        this, [this, transfer] { carryOut(transfer); }, Qt::QueuedConnection);
+    afterDrop(transfer, [this, transfer] { carryOut(transfer); });
 }
 
 void ArchiveTransfers::take(QDropEvent& event, TabData& tab) {
     const Transfer transfer = transferOf(event, {Transfer::Target::InArchive, &tab, tab.currentFolder});
-    const auto store = [this, transfer] {
+    afterDrop(transfer, [this, transfer] {
         if (SwitchToTab(m_window.document(), *transfer.target.tab))
             TakeTransfer(m_window.document(), &m_window, transfer);
+    });
+}
+
+// The other program waits until the drop has returned. Nothing may come in between: the user saw where he dropped it.
+void ArchiveTransfers::afterDrop(const Transfer& transfer, const std::function<void()>& act) {
+    const auto next = [this, act, target = transfer.target.tab->weak_from_this(),
+                       dropping = std::make_shared<const AtWork>(AtWork::User)] {
+        if (m_window.document().findTab(target)) act();
     };
-    QMetaObject::invokeMethod(this, store, Qt::QueuedConnection);
+    QMetaObject::invokeMethod(this, next, Qt::QueuedConnection);
+}
+
+bool ArchiveTransfers::eventFilter(QObject* watched, QEvent* event) {
+    m_drag.follow(*event);
+    return QObject::eventFilter(watched, event);
 }
 
 // Within an archive entries are moved, elsewhere copied; Ctrl copies and Shift moves.
 Qt::DropAction ArchiveTransfers::actionFor(const QDropEvent& event, const Transfer::Target& target) {
     if (event.type() != QEvent::Drop) m_isRightDrag = event.buttons() & Qt::RightButton;
     const QMimeData& data = *event.mimeData();
-    if (!m_window.document().isAtRest() || event.source() == &m_tabs || !HoldsTransfer(&data)) return Qt::IgnoreAction;
+    if (AtWork::isHandler() || event.source() == &m_tabs || !HoldsTransfer(&data)) return Qt::IgnoreAction;
     const auto* own = qobject_cast<const TransferData*>(&data);
     if (!own && event.source() == &m_window.tree()) return Qt::IgnoreAction;  // the archive file itself
     const bool isInside = own && own->transfer().archive == target.tab->path;
@@ -197,7 +211,9 @@ void ArchiveTransfers::use(const Transfer& transfer) {
         case DropUse::Ask: {
             Transfer upload = transfer;
             upload.gesture = Transfer::AddCommand;  // which asks no more
-            const int answer = AppMessageBox(Str::AddFilesQuestion, Box::YesNoCancel | Box::Question, &m_window);
+            const QString question = NamedQuestion(Str::AddFilesQuestion, transfer.files, m_window.document(),
+                                                   *transfer.target.tab, transfer.target.folder);
+            const int answer = AppMessageBox(question, Box::YesNoCancel | Box::Question, &m_window);
             if (answer == Button::Yes) TakeTransfer(m_window.document(), &m_window, upload);
             if (answer == Button::No) m_window.openArchives(transfer.files);
             break;
@@ -209,7 +225,7 @@ void ArchiveTransfers::use(const Transfer& transfer) {
             JoinArchives(m_window.document(), &m_window, transfer);
             break;
         case DropUse::Concatenate:
-            if (const std::string both = ConcatenateFiles(&m_window, transfer); !both.empty())
+            if (const std::string both = ConcatenateFiles(m_window.document(), &m_window, transfer); !both.empty())
                 m_window.openArchives({both});
             break;
     }
@@ -230,7 +246,7 @@ void ArchiveTransfers::showDropMenu(const Transfer& transfer) {
     menu.addAction(commands.action(Cmd::CancelDrop));
     const bool isStored = commands.action(Cmd::CompressDropped)->isEnabled();
     menu.setDefaultAction(commands.action(isStored ? Cmd::CompressDropped : Cmd::AddDroppedToTabs));
-    menu.exec(QCursor::pos());
+    RunMenu(menu, QCursor::pos());
     m_dropped = {};
     m_droppedArchives.clear();
     commands.update();

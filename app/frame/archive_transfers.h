@@ -29,6 +29,9 @@ public:
     // Their owner is asked once after each change: a program that hangs would hold up every command for seconds.
     const QStringList& clipboardFormats();
 
+protected:
+    bool eventFilter(QObject* watched, QEvent* event) override;
+
 private:
     void bindCommands();
     uint32_t shownFolder() const;
@@ -39,6 +42,7 @@ private:
     Transfer::Target targetIn(uint32_t folder) const;
     Qt::DropAction actionFor(const QDropEvent& event, const Transfer::Target& target);
     Transfer transferOf(QDropEvent& event, const Transfer::Target& target) const;
+    void afterDrop(const Transfer& transfer, const std::function<void()>& act);
     void carryOut(const Transfer& transfer);
     void use(const Transfer& transfer);
     void showDropMenu(const Transfer& transfer);
@@ -46,6 +50,7 @@ private:
     CMainFrame& m_window;
     const CMyTabCtrl& m_tabs;
     std::optional<QStringList> m_clipboardFormats;
+    DragAbove m_drag;            // over the window's bars
     bool m_isRightDrag = false;  // the button is up again when the drop comes
     Transfer m_dropped;          // while its menu is open
     std::vector<std::string> m_droppedArchives;

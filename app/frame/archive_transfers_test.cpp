@@ -345,6 +345,21 @@ TEST_F(Transfers, TheOwnerOfTheClipboardIsAskedOnceForAllCommands) {
     EXPECT_EQ(data->times, 1);
 }
 
+TEST_F(Transfers, AnArchiveStaysOpenWhileItIsJoined) {
+    QMimeData data;
+    setFiles(data, {write("out/stub.bin", "in front")});
+    user.reset();
+    WhenDialogOpens([&](QWidget*) {
+        user.emplace(std::deque<ScriptedUser::Answer>{{Button::Ok}, {Button::Yes}});
+        EXPECT_FALSE(window.document().closeTab(tab()));
+    });
+    drop(*listView().viewport(), placeInList("readme"), data, Qt::ControlModifier | Qt::ShiftModifier);
+    ASSERT_GE(user->said.size(), 2u);
+    EXPECT_EQ(user->said[0], Tr(Str::ArchiverBusy));
+    EXPECT_TRUE(user->said[1].contains("stub.bin") && user->said[1].contains(ToQString(archive)));
+    EXPECT_TRUE(fs::exists(folder / "one_zip.bin"));
+}
+
 // What users' fingers know.
 TEST_F(Transfers, KeysMeanWhatTheyAlwaysMeant) {
     const std::pair<const char*, Cmd> keys[] = {

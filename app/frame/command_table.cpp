@@ -143,6 +143,7 @@ bool CommandTable::allows(const Binding& binding, std::map<QString, bool>& answe
 }
 
 void CommandTable::update() {
+    if (m_pauses > 0) return;
     std::map<QString, bool> answers;  // many rules share their parts
     for (const auto& [command, binding] : m_bindings) {
         QAction* action = m_actions.at(command);

@@ -32,7 +32,20 @@ public:
     QAction* action(Cmd command) const { return m_actions.at(static_cast<int>(command)); }
     QAction* find(int command) const;  // null: no command of this window
     void update();                     // asks all rules again
-    void takeSettings();               // whether menus show icons
+    // While one lives, update() waits for its end: the window changes in steps, and no rule may see half a change.
+    class Pause {
+    public:
+        explicit Pause(CommandTable& commands) : m_commands(commands) { ++commands.m_pauses; }
+        ~Pause() {
+            if (--m_commands.m_pauses == 0) m_commands.update();
+        }
+        Pause(const Pause&) = delete;
+        Pause& operator=(const Pause&) = delete;
+
+    private:
+        CommandTable& m_commands;
+    };
+    void takeSettings();  // whether menus show icons
 
     void fillMenuBar(QMenuBar* bar) const;
     QMenu* menuOf(Cmd command) const;  // where it stands in the menu bar
@@ -52,4 +65,5 @@ private:
     std::map<int, QAction*> m_actions;
     std::map<int, Binding> m_bindings;
     Conditions m_conditions;
+    int m_pauses = 0;
 };

@@ -13,6 +13,7 @@
 #include "app/frame/tab_bar.h"
 #include "app/views/entry_view.h"
 #include "app/views/folder_tree.h"
+#include "common/look/run_menu.h"
 #include "common/look/text.h"
 
 namespace {
@@ -121,7 +122,7 @@ void CMainFrame::showEntryMenu(const QPoint& place) {
     AddSendToMenu(menu, *this, m_list->selectedEntries());
     addCommands(menu, m_commands, {line, Cmd::ShowProperties});
     if (!menu.defaultAction()) menu.setDefaultAction(m_commands.action(Cmd::OpenSelectedEntries));
-    menu.exec(place);
+    RunMenu(menu, place);
 }
 
 void CMainFrame::showFolderMenu(const QPoint& place) {
@@ -142,7 +143,7 @@ void CMainFrame::showFolderMenu(const QPoint& place) {
     AddSendToMenu(menu, *this, MeantEntries(*this));
     addCommands(menu, m_commands, {line, Cmd::ShowProperties});
     menu.setDefaultAction(m_commands.action(inTree ? Cmd::ToggleTreeBranch : Cmd::OpenSelectedEntries));
-    menu.exec(place);
+    RunMenu(menu, place);
 }
 
 // Beside the entries, and on the archive's own node in the tree.
@@ -173,7 +174,7 @@ void CMainFrame::showAreaMenu(const QPoint& place) {
     else
         m_commands.addRenamed(menu, Cmd::SelectAll, textOf(Str::SelectAllMenu));
     addCommands(menu, m_commands, {line, Cmd::ShowProperties});
-    menu.exec(place);
+    RunMenu(menu, place);
 }
 
 QMenu* CMainFrame::createPopupMenu() {
@@ -189,17 +190,18 @@ QMenu* CMainFrame::createPopupMenu() {
 
 void CMainFrame::showTabMenu(const QPoint& place) {
     if (!isIdle()) return;
-    m_menuTab = m_tabs->tabUnder(place);
-    if (!m_menuTab) return showTabList();
+    TabData* const tab = m_tabs->tabUnder(place);
+    if (!tab) return showTabList();
+    m_menuTab = tab->weak_from_this();
     m_commands.update();
     // The rule looks at the tab that is shown.
-    m_commands.action(Cmd::MoveTabToNewWindow)->setEnabled(m_tabs->count() > 1 && !m_menuTab->isSite());
+    m_commands.action(Cmd::MoveTabToNewWindow)->setEnabled(m_tabs->count() > 1 && !tab->isSite());
     QMenu menu(this);
     addCommands(menu, m_commands,
                 {Cmd::AddTab, line, Cmd::MoveTabToNewWindow, line, Cmd::CloseTab, Cmd::CloseOtherTabs, line,
                  Cmd::CloseAllTabs});
-    menu.exec(m_tabs->mapToGlobal(place));
-    m_menuTab = nullptr;
+    RunMenu(menu, m_tabs->mapToGlobal(place));
+    m_menuTab.reset();
 }
 
 void CMainFrame::showTabList() {
@@ -216,5 +218,5 @@ void CMainFrame::showTabList() {
         if (item->isChecked()) menu.setDefaultAction(item);  // bold, for a picture takes the place of the check mark
     }
     addCommands(menu, m_commands, {line, Cmd::ShowTabOptions, line, Cmd::HideTabWindow});
-    menu.exec(m_tabListButton->mapToGlobal(QPoint(0, m_tabListButton->height())));
+    RunMenu(menu, m_tabListButton->mapToGlobal(QPoint(0, m_tabListButton->height())));
 }

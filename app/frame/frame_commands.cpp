@@ -94,7 +94,10 @@ void CMainFrame::bindEditCommands() {
 
 void CMainFrame::bindTabCommands() {
     // The commands of a tab's menu mean that tab, their keys the one that is shown.
-    const auto meant = [this]() -> TabData& { return m_menuTab ? *m_menuTab : m_document.current(); };
+    const auto meant = [this]() -> TabData& {
+        TabData* const ofMenu = m_document.findTab(std::exchange(m_menuTab, {}));
+        return ofMenu ? *ofMenu : m_document.current();
+    };
     m_commands.bind(Cmd::AddTab, [this] { OnAddTab(); });
     m_commands.bind(Cmd::CloseTab, [this, meant] { m_document.closeTab(meant()); });
     m_commands.bind(

@@ -10,6 +10,7 @@
 #include "app/frame/archive_transfers.h"
 #include "app/frame/bring_to_front.h"
 #include "app/frame/main_frame.h"
+#include "app/frame/tab_drags.h"
 #include "app/frame/tool_bar.h"
 #include "common/files/safe_file.h"
 #include "common/files/work_folders.h"
@@ -62,7 +63,13 @@ void CMainFrame::closeEvent(QCloseEvent* event) {
     // A minimised window could hardly ask its questions.
     if (isMinimized()) showNormal();
     const std::vector<std::string> open = openPaths();
-    if (!m_document.mayClose()) {
+    const bool awaitsWindow = m_tabDrags->isHandingOver();
+    if (awaitsWindow)
+        connect(
+            m_tabDrags, &TabDrags::handedOver, this, &QWidget::close,
+            static_cast<Qt::ConnectionType>(Qt::QueuedConnection | Qt::UniqueConnection | Qt::SingleShotConnection));
+    if (awaitsWindow || !m_document.mayClose()) {
+        if (m_document.operation() && m_document.operation()->cancel) m_outcome = Tr(Str::OperationStopped);
         event->ignore();
         return;
     }
@@ -104,7 +111,7 @@ QCborMap CMainFrame::answerInstance(const QCborMap& request) {
     }
     if (wanted == "close") {
         QMetaObject::invokeMethod(this, &QWidget::close, Qt::QueuedConnection);
-        return {{"answer", m_document.isAtRest() ? "done" : "refused"}};
+        return {{"answer", AtWork::isHandler() ? "refused" : "done"}};
     }
     if (wanted == "detach") return {{"answer", m_document.detachInnerArchives(bytes("folder")) ? "done" : "refused"}};
     if (wanted != "open") return {{"answer", "failed"}, {"reason", "unknown request"}};
@@ -123,9 +130,9 @@ QCborMap CMainFrame::answerInstance(const QCborMap& request) {
     if (archive.empty()) return {{"answer", "failed"}, {"reason", "the archive cannot be copied"}};
     const bool closesMenu = QApplication::activePopupWidget();  // which the user is reading in this window
     if (place != OpenPlace::Behind && !closesMenu) BringToFront(*this, request[QLatin1String("token")].toByteArray());
-    const bool isAtRest = m_document.isAtRest();
+    const bool mustWait = AtWork::isAnybody();
     const auto open = [this, archive, place, inside = bytes("inside")] { openArchive(archive, inside, place); };
     QMetaObject::invokeMethod(
         this, [this, open] { m_document.whenAtRest(open); }, Qt::QueuedConnection);
-    return {{"answer", isAtRest ? "opened" : "waiting"}};
+    return {{"answer", mustWait ? "waiting" : "opened"}};
 }

@@ -1,18 +1,26 @@
 #include <gtest/gtest.h>
 
+#include <QAbstractItemView>
 #include <QApplication>
 #include <QDialog>
+#include <QDragEnterEvent>
+#include <QLineEdit>
 #include <QMenu>
+#include <QMimeData>
 #include <QTimer>
 #include <filesystem>
 #include <fstream>
+#include <future>
 
 #include "app/core/application.h"
 #include "app/core/scripted_user.h"
 #include "app/document/running.h"
+#include "app/frame/address_bar.h"
 #include "app/frame/main_frame.h"
+#include "app/views/entry_view.h"
 #include "common/files/folders.h"
 #include "common/files/work_folders.h"
+#include "common/look/worker.h"
 
 namespace fs = std::filesystem;
 
@@ -54,12 +62,39 @@ void during(const std::string& use, CMainFrame& window, const std::function<void
             dialog.close();
         });
         dialog.exec();
-    } else {
+    } else if (use == "menu") {
         QMenu menu(&window);
         menu.addAction("item");
         menu.popup(QPoint());
         act();
         menu.close();
+    } else if (use == "wait") {
+        std::promise<void> isDone;
+        QTimer::singleShot(0, [&] {
+            act();
+            isDone.set_value();
+        });
+        RunOnWorker([&] { isDone.get_future().wait(); });
+    } else if (use == "name") {
+        window.list().editNewItem(false, "new.txt");
+        act();
+        PressKey(window.list().findChild<QLineEdit*>("name"), Qt::Key_Escape);
+    } else if (use == "folder") {
+        QApplication::setActiveWindow(&window);
+        auto* field = window.addressBar().findChild<QLineEdit*>();
+        field->setFocus();
+        QKeyEvent letter(QEvent::KeyPress, Qt::Key_X, Qt::NoModifier, "x");
+        QCoreApplication::sendEvent(field, &letter);
+        act();
+        window.list().setFocus();
+    } else if (use == "drag") {
+        const QMimeData data;
+        QDragEnterEvent enter(QPoint(1, 1), Qt::CopyAction, &data, Qt::LeftButton, Qt::NoModifier);
+        QDragLeaveEvent leave;
+        QWidget* list = qobject_cast<QAbstractItemView*>(window.list().currentWidget())->viewport();
+        QCoreApplication::sendEvent(list, &enter);
+        act();
+        QCoreApplication::sendEvent(list, &leave);
     }
 }
 
@@ -69,8 +104,9 @@ TEST(FrameEvents, WhatArrivesWhileTheWindowIsInUseWaits) {
     struct Arrival {
         const char* name;
         std::function<void(CMainFrame&)> comes;
-        size_t tabs;        // afterwards
-        const char* shown;  // afterwards
+        size_t tabs;           // afterwards
+        const char* shown;     // afterwards
+        bool isUsers = false;  // what he is typing does not hold up his own next step
     };
     const Arrival arrivals[] = {
         {"an archive", [](CMainFrame& window) { EXPECT_EQ(handOver(window, "plain"), "waiting"); }, 2, "other.zip"},
@@ -78,8 +114,8 @@ TEST(FrameEvents, WhatArrivesWhileTheWindowIsInUseWaits) {
          "first.zip"},
         {"one for this place", [](CMainFrame& window) { EXPECT_EQ(handOver(window, "here"), "waiting"); }, 1,
          "other.zip"},
-        {"a hit of the search", [](CMainFrame& window) { window.openArchives({archive("other.zip")}); }, 2,
-         "other.zip"},
+        {"a hit of the search", [](CMainFrame& window) { window.openArchives({archive("other.zip")}); }, 2, "other.zip",
+         true},
         {"the user, after the archive has changed",
          [](CMainFrame& window) {
              fs::last_write_time(folder / "first.zip",
@@ -91,10 +127,12 @@ TEST(FrameEvents, WhatArrivesWhileTheWindowIsInUseWaits) {
          1, "first.zip"},
     };
     for (const Arrival& arrival : arrivals) {
-        for (const char* use : {"dialog", "menu", "operation"}) {
+        for (const std::string use : {"dialog", "menu", "operation", "wait", "name", "folder", "drag"}) {
+            if (arrival.isUsers && (use == "name" || use == "folder" || use == "drag")) continue;
             SCOPED_TRACE(std::string(arrival.name) + " during: " + use);
             CKAVOROApp application;
             CMainFrame window(application);
+            window.show();
             window.openArchives({archive("first.zip")});
             settle();
             const CKAVORODoc& document = window.document();
@@ -148,7 +186,9 @@ TEST(FrameEvents, AWindowThatClosesOpensNoMoreArchives) {
     QObject::connect(&window.document(), &CKAVORODoc::listingChanged, [&] { window.close(); });
     window.openArchives({archive("first.zip"), archive("second.zip"), archive("third.zip")});
     EXPECT_EQ(window.document().tabs().size(), 1u);
-    EXPECT_TRUE(WaitFor([&] { return !window.isVisible(); }));
+    settle();
+    EXPECT_TRUE(window.isVisible()) << "something was running, and has only been stopped";
+    EXPECT_TRUE(window.close());
 }
 
 // Whoever opens one then would lose it with the window, without a word.

@@ -177,7 +177,6 @@ void CMainFrame::connectDocument() {
             [this] { m_status->showProgress(m_document.operation()); });
     connect(&m_document, &CKAVORODoc::openWanted, this,
             [this](const std::string& archive, const std::string& inside) { openArchive(archive, inside); });
-    connect(&m_document, &CKAVORODoc::closeWanted, this, &QWidget::close);
     connect(m_tree, &CKAVOROTree::folderOpened, this, &CMainFrame::openFolder);
     connect(&m_list->rows(), &QAbstractItemModel::modelReset, m_status,
             [this] { m_status->showCounts(m_document.current(), m_list->rows()); });
@@ -215,10 +214,13 @@ bool CMainFrame::hasRoomFor(const std::string& archive, size_t cameBefore) const
 }
 
 void CMainFrame::openArchives(const std::vector<std::string>& archives, const std::string& inside) {
-    m_document.whenAtRest([this, archives, inside] {
+    m_document.whenIdle([this, archives, inside] {
         size_t opened = 0, refused = 0;
+        bool isStopped = false;
+        const QObject watch;
+        connect(&m_document, &CKAVORODoc::stopWanted, &watch, [&] { isStopped = true; });
         for (const std::string& archive : archives) {
-            if (m_document.isClosing()) return;  // the user closed it meanwhile
+            if (isStopped || m_document.isClosing()) return;
             if (!hasRoomFor(archive, opened)) {
                 ++refused;
                 continue;
@@ -294,8 +296,10 @@ void CMainFrame::showInside(const std::string& inside) {
     m_list->selectEntry(entry);
 }
 
-// Everything that depends on the shown archive.
+// Everything that depends on the shown archive. Commands see the list of one tab and the entries of another only if
+// they are asked in between: a hidden pane or an ended name field moves the keyboard.
 void CMainFrame::showTab() {
+    const CommandTable::Pause together(m_commands);
     TabData& tab = m_document.current();
     const QString name = tab.path.empty() ? QString() : ToQString(tab.title);
     m_tree->showArchive(tab.entries, name, tab, ShownPath(m_document, tab));
@@ -375,12 +379,12 @@ void CMainFrame::checkArchive() {
 
 // With a disk all its archives go, and are told of together.
 void CMainFrame::closeLostArchives() {
-    const std::vector<TabData*> lost = m_document.lostTabs();
+    const std::vector<std::shared_ptr<TabData>> lost = m_document.lostTabs();
     std::string names;
-    for (const TabData* tab : lost) names += (names.empty() ? "" : "\n") + ShownPath(m_document, *tab);
+    for (const auto& tab : lost) names += (names.empty() ? "" : "\n") + ShownPath(m_document, *tab);
     AppMessageBox(Tr(Str::NamedItemNotFound, names), Box::Error, this);
-    for (TabData* tab : lost) {
-        if (!m_document.isOpen(tab)) continue;  // closed by the user while another one was closing
+    for (const auto& tab : lost) {
+        if (!m_document.findTab(tab)) continue;  // closed by the user while another one was closing
         m_application.recentFiles().remove(tab->path);
         tab->stamp = fileStamp(tab->path);  // told once, also when the user keeps the tab for its edited entries
         m_document.closeTab(*tab);

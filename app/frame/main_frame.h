@@ -170,9 +170,9 @@ private:
     TabDrags* m_tabDrags;
     QList<QAction*> m_recentItems;  // in the File menu
     QList<QAction*> m_passwordItems;
-    QString m_outcome;             // of the last operation
-    QString m_selected;            // what the list says of its selection
-    TabData* m_menuTab = nullptr;  // the tab whose menu is open
+    QString m_outcome;                 // of the last operation
+    QString m_selected;                // what the list says of its selection
+    std::weak_ptr<TabData> m_menuTab;  // the tab whose menu is open
     bool m_tabMode = true;
     bool m_besideOther = false;
 };

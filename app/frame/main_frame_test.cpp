@@ -272,6 +272,26 @@ TEST_F(FrameWithTar, TheCountsFollowTheShownFolder) {
     EXPECT_TRUE(shows("Folder(s): 1  File(s): 1  Total: 5"));
 }
 
+// The keyboard moves while the window changes, and every command looks at what is selected then.
+TEST_F(FrameWithTar, ListAndTabChangeTogether) {
+    for (const bool hidesTree : {false, true}) {
+        WriteProfileInt({"Settings", "AutoShowView"}, hidesTree);
+        QApplication::setActiveWindow(&window);
+        window.openArchives({folder / "a.tar"}, "docs/b.txt");
+        ASSERT_EQ(window.list().selectedCount(), 1);
+        window.tree().setCurrentIndex(window.tree().model()->index(0, 0));
+        window.tree().setFocus();
+        if (!hidesTree) window.tree().editName("new");
+        window.commands().action(Cmd::NewWindow)->trigger();
+        settle();
+        EXPECT_TRUE(window.document().current().isFree());
+        EXPECT_EQ(window.list().selectedCount(), 0);
+        EXPECT_FALSE(window.commands().action(Cmd::DeleteEntries)->isEnabled());
+        EXPECT_TRUE(fs::exists(folder / "a.tar")) << "the name was typed for what is not shown any more";
+    }
+    DeleteProfileValue({"Settings", "AutoShowView"});
+}
+
 TEST_F(FrameWithTar, NoTwoItemsOfAMenuShareTheirLetter) {
     ExpectOwnLetters(window);
     const std::unique_ptr<QMenu> ofBars(static_cast<QMainWindow&>(window).createPopupMenu());

@@ -44,9 +44,12 @@ private:
             AppMessageBox(Str::TabLimitAfterRestart, Box::Warning, &m_frame);
             return;
         }
-        while (std::ssize(tabs) > m_mostTabs) {
-            TabData& first = *tabs[tabs.front().get() == &m_document.current() ? 1 : 0];
-            if (!m_document.closeTab(first)) return;
+        // One whose archive is being listed stays a moment longer.
+        std::vector<std::shared_ptr<TabData>> surplus(tabs.begin(), tabs.begin() + (std::ssize(tabs) - m_mostTabs + 1));
+        std::erase(surplus, m_document.current().shared_from_this());
+        surplus.resize(static_cast<size_t>(std::ssize(tabs) - m_mostTabs));
+        for (const auto& tab : surplus) {
+            if (m_document.findTab(tab) && !m_document.closeTab(*tab)) return;
         }
     }
 

@@ -13,6 +13,7 @@
 #include "app/views/entry_view.h"
 #include "common/files/folders.h"
 #include "common/look/message_box.h"
+#include "common/look/run_menu.h"
 
 namespace {
 
@@ -103,7 +104,7 @@ void ShowArchiveFileMenu(CMainFrame& window, const QPoint& onScreen) {
     QMenu menu(&window);
     menu.addAction(commands.action(Cmd::ToggleFolderTree));
     if (!hasSomethingToHand(window.document().current(), {})) {
-        menu.exec(onScreen);
+        RunMenu(menu, onScreen);
         return;
     }
     menu.addAction(commands.action(Cmd::ToggleTreeBranch));
@@ -115,5 +116,5 @@ void ShowArchiveFileMenu(CMainFrame& window, const QPoint& onScreen) {
     AddSendToMenu(menu, window, {});
     menu.addSeparator();
     menu.addAction("ファイルのプロパティ(&R)", &window, [archive] { ShowFileProperties(archive); });
-    menu.exec(onScreen);
+    RunMenu(menu, onScreen);
 }

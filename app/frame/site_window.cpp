@@ -52,7 +52,6 @@ public:
 
     explicit SiteBrowsing(CMainFrame& window) : QObject(&window), m_window(window), m_document(window.document()) {
         setObjectName(Name);
-        connect(&m_document, &CKAVORODoc::busyChanged, this, &SiteBrowsing::goOn, Qt::QueuedConnection);
         connect(&window.tree(), &QTreeView::expanded, this, &SiteBrowsing::noteExpanded);
     }
 
@@ -60,7 +59,8 @@ public:
     void want(const std::string& folder, bool isShown) {
         if (m_wish && m_wish->isShown && !isShown) return;
         m_wish = {m_document.current().path, folder, isShown};
-        QMetaObject::invokeMethod(this, &SiteBrowsing::goOn, Qt::QueuedConnection);
+        const auto whenIdle = [this] { m_document.whenIdle([this] { goOn(); }); };
+        QMetaObject::invokeMethod(this, whenIdle, Qt::QueuedConnection);
     }
     void dropWish() {
         if (m_wish && m_wish->isShown) m_wish.reset();
@@ -82,7 +82,7 @@ private:
     }
 
     void goOn() {
-        if (!m_wish || m_document.operation()) return;
+        if (!m_wish) return;
         const Wish wish = *std::exchange(m_wish, std::nullopt);
         TabData& tab = m_document.current();
         if (tab.path != wish.site) return;

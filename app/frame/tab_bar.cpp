@@ -50,10 +50,11 @@ void squeeze(std::vector<QRect>& places, int width, int shown) {
 
 bool SwitchToTab(CKAVORODoc& document, TabData& tab) {
     if (&tab == &document.current()) return true;
+    const std::weak_ptr<TabData> wanted = tab.weak_from_this();
     if (!WriteBackOpenedItems(document, document.current())) return false;
-    if (document.placeOf(tab) == document.tabs().size()) return false;  // closed while the entries were put back
-    document.selectTab(tab);
-    return true;
+    TabData* const open = document.findTab(wanted);
+    if (open) document.selectTab(*open);  // else closed while the entries were put back
+    return open;
 }
 
 QIcon TabIcon(const TabData& tab) {
@@ -85,8 +86,6 @@ void CMyTabCtrl::takeSettings() {
 void CMyTabCtrl::refill() {
     m_places = placesIn(width());
     m_hovered = underMouse() ? tabAt(mapFromGlobal(QCursor::pos())) : -1;
-    m_held = std::min(m_held, count() - 1);
-    m_heldCross = std::min(m_heldCross, count() - 1);
     updateGeometry();  // there may be another number of rows
     update();
 }
@@ -101,6 +100,11 @@ int CMyTabCtrl::currentIndex() const {
 
 const TabData& CMyTabCtrl::tabOf(int tab) const {
     return *m_document.tabs()[static_cast<size_t>(tab)];
+}
+
+int CMyTabCtrl::indexOf(const std::weak_ptr<TabData>& tab) const {
+    const TabData* open = m_document.findTab(tab);
+    return open ? static_cast<int>(m_document.placeOf(*open)) : -1;
 }
 
 QString CMyTabCtrl::textOf(int tab) const {
@@ -160,6 +164,10 @@ TabData* CMyTabCtrl::tabUnder(const QPoint& place) const {
     return tab < 0 ? nullptr : m_document.tabs()[static_cast<size_t>(tab)].get();
 }
 
+TabData* CMyTabCtrl::heldTab() const {
+    return m_document.findTab(m_held);
+}
+
 QRect CMyTabCtrl::crossOf(int tab) const {
     const TabData& data = tabOf(tab);
     const ArcOperation* operation = m_document.operation();
@@ -215,7 +223,7 @@ void CMyTabCtrl::paintTab(QPainter& painter, int tab) const {
                      painter.fontMetrics().elidedText(textOf(tab), Qt::ElideMiddle, room.width()));
     if (cross.isEmpty()) return;
     const bool hasMouse = underMouse() && cross.contains(mapFromGlobal(QCursor::pos()));
-    PaintCross(painter, cross, palette().color(QPalette::WindowText), hasMouse, tab == m_heldCross);
+    PaintCross(painter, cross, palette().color(QPalette::WindowText), hasMouse, tab == indexOf(m_heldCross));
 }
 
 void CMyTabCtrl::step(int by) {
@@ -252,14 +260,14 @@ void CMyTabCtrl::resizeEvent(QResizeEvent*) {
 }
 
 void CMyTabCtrl::mousePressEvent(QMouseEvent* event) {
-    const int tab = tabAt(event->pos());
-    if (event->button() != Qt::LeftButton || tab < 0) return;
-    if (crossOf(tab).contains(event->pos())) {
-        m_heldCross = tab;
+    TabData* const tab = tabUnder(event->pos());
+    if (event->button() != Qt::LeftButton || !tab) return;
+    if (crossOf(tabAt(event->pos())).contains(event->pos())) {
+        m_heldCross = tab->weak_from_this();
         update();
     } else {
-        m_held = tab;
-        if (!SwitchToTab(m_document, *tabUnder(event->pos()))) m_held = -1;
+        m_held = tab->weak_from_this();
+        if (!SwitchToTab(m_document, *tab)) m_held.reset();
     }
 }
 
@@ -267,18 +275,16 @@ void CMyTabCtrl::mouseMoveEvent(QMouseEvent* event) {
     const int tab = tabAt(event->pos());
     m_hovered = tab;
     update();
-    if (!(event->buttons() & Qt::LeftButton)) m_held = -1;  // it was let go over a question
-    if (m_held < 0 || tab < 0 || tab == m_held) return;
-    moveTab(m_held, tab);
-    if (tabRect(tab).contains(event->pos()))
-        m_held = tab;
-    else
-        moveTab(tab, m_held);  // beside a wider tab it would jump to and fro
+    if (!(event->buttons() & Qt::LeftButton)) m_held.reset();  // it was let go over a question
+    const int held = indexOf(m_held);
+    if (held < 0 || tab < 0 || tab == held) return;
+    moveTab(held, tab);
+    if (!tabRect(tab).contains(event->pos())) moveTab(tab, held);  // beside a wider tab it would jump to and fro
 }
 
 void CMyTabCtrl::mouseReleaseEvent(QMouseEvent* event) {
-    const int tab = tabAt(event->pos()), pressed = std::exchange(m_heldCross, -1);
-    m_held = -1;
+    const int tab = tabAt(event->pos()), pressed = indexOf(std::exchange(m_heldCross, {}));
+    m_held.reset();
     update();
     const bool onCross = event->button() == Qt::LeftButton && pressed >= 0 && crossOf(pressed).contains(event->pos());
     if (onCross || (event->button() == Qt::MiddleButton && tab >= 0)) emit tabCloseRequested(tab);

@@ -2,6 +2,7 @@
 
 #include <QIcon>
 #include <QWidget>
+#include <memory>
 #include <vector>
 
 class CKAVORODoc;
@@ -26,6 +27,7 @@ public:
     QRect tabRect(int tab) const;
     int tabAt(const QPoint& place) const;          // -1: none
     TabData* tabUnder(const QPoint& place) const;  // null: none
+    TabData* heldTab() const;                      // that the mouse moves; null: none
 
     QSize sizeHint() const override;
     int heightForWidth(int width) const override;
@@ -46,6 +48,7 @@ protected:
 
 private:
     const TabData& tabOf(int tab) const;
+    int indexOf(const std::weak_ptr<TabData>& tab) const;  // -1: it is closed
     int widthOf(int tab) const;
     int rowHeight() const;
     std::vector<QRect> placesIn(int width) const;
@@ -61,9 +64,9 @@ private:
     bool m_severalRows = true;
     bool m_asButtons = false;  // setting TabStyle
     int m_hovered = -1;
-    int m_held = -1;       // the tab that the mouse moves
-    int m_heldCross = -1;  // the one whose cross is pressed
-    int m_turned = 0;      // by the wheel, until it is enough for a step
+    std::weak_ptr<TabData> m_held;       // the tab that the mouse moves
+    std::weak_ptr<TabData> m_heldCross;  // the one whose cross is pressed
+    int m_turned = 0;                    // by the wheel, until it is enough for a step
 };
 
 // Shows that tab once the entries edited in the one that is left have been offered for putting back. False: the user

@@ -10,7 +10,6 @@
 #include <QTimer>
 #include <QWindow>
 #include <algorithm>
-#include <set>
 
 #include "app/core/file_urls.h"
 #include "app/frame/archive_transfers.h"
@@ -30,7 +29,7 @@
 #include "common/look/message_box.h"
 #include "common/look/wayland.h"
 #include "common/modules/modules.h"
-#include "common/process/process.h"
+#include "common/process/launch.h"
 
 namespace {
 
@@ -45,12 +44,6 @@ std::string placeArgument(const QWidget& window, const QPoint& at) {
     for (int number : {left, left + window.width() - 1, top, top + window.height() - 1})
         argument += ":" + std::to_string(number);
     return argument;
-}
-
-std::set<std::string> runningWindows() {
-    std::set<std::string> sockets;
-    for (const Instance& other : OtherInstances()) sockets.insert(other.socket);
-    return sockets;
 }
 
 // What is selected in the shown folder, else the folder.
@@ -109,49 +102,39 @@ TabDrags::TabDrags(CMainFrame& window, CMyTabCtrl& bar, ArchiveTransfers& transf
 }
 
 bool TabDrags::eventFilter(QObject* watched, QEvent* event) {
-    switch (event->type()) {
-        case QEvent::MouseButtonPress: {
-            const auto& click = *static_cast<QMouseEvent*>(event);
-            m_pressed = click.button() == Qt::LeftButton ? m_bar.tabAt(click.pos()) : -1;
-            break;
-        }
-        case QEvent::MouseButtonRelease:
-            m_pressed = -1;
-            break;
-        case QEvent::MouseMove: {
-            const auto& move = *static_cast<QMouseEvent*>(event);
-            const bool isOut = !m_bar.rect().adjusted(-outOfBar, -outOfBar, outOfBar, outOfBar).contains(move.pos());
-            if (m_pressed < 0 || !(move.buttons() & Qt::LeftButton) || !isOut) break;
+    if (event->type() == QEvent::MouseMove) {
+        const auto& move = *static_cast<QMouseEvent*>(event);
+        const bool isOut = !m_bar.rect().adjusted(-outOfBar, -outOfBar, outOfBar, outOfBar).contains(move.pos());
+        TabData* const held = m_bar.heldTab();
+        if (isOut && held && (move.buttons() & Qt::LeftButton)) {
             // The bar lets go of the tab, which it may have moved, before the drag begins.
             QMouseEvent release(QEvent::MouseButtonRelease, move.position(), move.globalPosition(), Qt::LeftButton,
                                 Qt::NoButton, move.modifiers());
             QCoreApplication::sendEvent(&m_bar, &release);
-            dragOut(m_bar.currentIndex());
+            dragOut(*held);
             return true;
         }
-        default:
-            break;
     }
     return takeDragEvent(*event) || QObject::eventFilter(watched, event);
 }
 
-void TabDrags::dragOut(int index) {
+void TabDrags::dragOut(TabData& tab) {
     CKAVORODoc& document = m_window.document();
-    if (document.operation() || index < 0) return;
-    TabData& tab = *document.tabs()[static_cast<size_t>(index)];
+    if (AtWork::isHandler()) return;
     auto* data = new QMimeData;
     data->setData("application/x-kavoro-tab", "1");
     const bool hasFile = !tab.isNew && !tab.isSite() && IsThere(tab.path);
     if (hasFile) data->setUrls({FileUrl(tab.path)});
-    m_dragged = index;
+    const std::weak_ptr<TabData> dragged = m_dragged = tab.weak_from_this();
     const QPixmap picture = DragPicture(m_bar, ArchiveIcon(tab.title), ToQString(tab.title));
     const LeaveWatch watch(m_window);
     const DragRun::End end = DragRun{&m_bar, data, picture}.run(Qt::CopyAction);
-    m_dragged = -1;
+    m_dragged.reset();
     const QPoint place = QCursor::pos();
     const bool isOutside =
         IsWayland() ? watch.endedOutside() : end.isReleased && !m_window.frameGeometry().contains(place);
-    if (end.action == Qt::IgnoreAction && isOutside) tearOff(tab, place);
+    TabData* const left = document.findTab(dragged);
+    if (left && end.action == Qt::IgnoreAction && isOutside) tearOff(*left, place);
 }
 
 void TabDrags::follow(QDropEvent& event) {
@@ -172,25 +155,31 @@ void TabDrags::drop(QDropEvent& event) {
     const QPoint place = event.position().toPoint();
     if (event.source() != &m_bar)
         m_transfers.take(event, *m_bar.tabUnder(place));
-    else if (m_dragged >= 0)
-        m_bar.moveTab(m_dragged, m_bar.tabAt(place));
+    else if (const TabData* dragged = m_window.document().findTab(m_dragged))
+        m_bar.moveTab(static_cast<int>(m_window.document().placeOf(*dragged)), m_bar.tabAt(place));
 }
 
 void TabDrags::tearOff(TabData& tab, const QPoint& place) {
     CKAVORODoc& document = m_window.document();
-    if (document.tabs().size() < 2) {
+    const std::shared_ptr<TabData> torn = tab.shared_from_this();
+    if (std::ranges::count(m_leaving, torn)) return;  // it has its window already
+    if (document.tabs().size() < m_leaving.size() + 2) {
         AppMessageBox(Str::NeedsTwoTabs, Box::Warning, &m_window);
         return;
     }
-    if (tab.isSite() || document.operation() || !WriteBackOpenedItems(document, tab)) return;
+    if (tab.isSite() || AtWork::isHandler() || !WriteBackOpenedItems(document, tab)) return;
     if (tab.isNew && IsThere(tab.path)) {  // it has to be somewhere before another window can show it
         document.selectTab(tab);
         SaveArchiveAs(document, &m_window);
         if (tab.isNew) return;
     }
-    const std::set<std::string> before = runningWindows();
+    if (!document.findTab(torn)) return;  // closed while something was asked or saved
     std::error_code trouble;
-    if (!StartProgram({GetProgramFolder() / "kavoro", placeArgument(m_window, place)}, {}, trouble)) {
+    const int64_t process = StartProcess({.arguments = {GetProgramFolder() / "kavoro", placeArgument(m_window, place)},
+                                          .folder = UserFolder(UserPlace::Home),
+                                          .forget = true},
+                                         trouble);
+    if (trouble) {
         ShowSystemErrorBox(trouble, {}, &m_window);
         return;
     }
@@ -199,29 +188,38 @@ void TabDrags::tearOff(TabData& tab, const QPoint& place) {
         return;
     }
     m_window.list().storeSelection();
-    handToNewWindow(tab, before);
+    awaitWindow(tab, process);
 }
 
-// As soon as a window answers that is not among those which ran before.
-void TabDrags::handToNewWindow(const TabData& tab, const std::set<std::string>& before) {
+// Until the program that was started for it answers.
+void TabDrags::awaitWindow(TabData& tab, int64_t process) {
     constexpr int pause = 100, longest = 15000;  // milliseconds
+    m_leaving.push_back(tab.shared_from_this());
     auto* timer = new QTimer(this);
-    const auto look = [this, timer, before, archive = tab.path, inside = insideOf(tab), waited = 0]() mutable {
+    const auto look = [this, timer, process, leaving = tab.weak_from_this(), inside = insideOf(tab),
+                       waited = 0]() mutable {
         waited += pause;
         const std::vector<Instance> others = OtherInstances();
-        const auto started = std::find_if(others.begin(), others.end(),
-                                          [&](const Instance& other) { return !before.contains(other.socket); });
-        if (started == others.end() && waited < longest) return;
+        const auto started = std::ranges::find(others, process, &Instance::process);
+        const bool isThere = started != others.end();
+        if (!isThere && waited < longest) return;
         timer->stop();
         timer->deleteLater();
-        if (started == others.end()) return;
-        const std::optional<QCborMap> answer = HandOver(*started, archive, inside, HandOverMode::Here);
-        const QString taken = answer ? (*answer)[QLatin1String("answer")].toString() : QString();
-        if (taken != "opened" && taken != "waiting") return;
-        m_window.document().whenAtRest([this, archive] {
-            if (TabData* left = m_window.document().findTab(archive)) m_window.document().closeTab(*left);
-        });
+        const auto window = isThere ? std::optional(*started) : std::nullopt;
+        m_window.document().whenIdle([this, leaving, inside, window] { handOver(leaving, inside, window); });
     };
     connect(timer, &QTimer::timeout, this, look);
     timer->start(pause);
+}
+
+void TabDrags::handOver(const std::weak_ptr<TabData>& leaving, const std::string& inside,
+                        const std::optional<Instance>& window) {
+    CKAVORODoc& document = m_window.document();
+    if (TabData* const tab = document.findTab(leaving); tab && window) {
+        const std::optional<QCborMap> answer = HandOver(*window, tab->path, inside, HandOverMode::Here);
+        const QString taken = answer ? (*answer)[QLatin1String("answer")].toString() : QString();
+        if (taken == "opened" || taken == "waiting") document.closeTab(*tab);
+    }
+    std::erase(m_leaving, leaving.lock());
+    if (m_leaving.empty()) emit handedOver();
 }

@@ -2,10 +2,13 @@
 
 #include <QPoint>
 #include <QRubberBand>
-#include <set>
+#include <memory>
+#include <optional>
 #include <string>
+#include <vector>
 
 #include "app/views/drop_area.h"
+#include "common/instances/instances.h"
 
 class ArchiveTransfers;
 class CMainFrame;
@@ -23,13 +26,20 @@ public:
 
     // Into a new window there. The tab closes once that window has the archive.
     void tearOff(TabData& tab, const QPoint& place);
+    // Whether a new window is still waiting for its tab. It stays empty when this one closes before.
+    bool isHandingOver() const { return !m_leaving.empty(); }
+
+signals:
+    void handedOver();  // no window waits any more
 
 protected:
     bool eventFilter(QObject* watched, QEvent* event) override;
 
 private:
-    void dragOut(int index);
-    void handToNewWindow(const TabData& tab, const std::set<std::string>& before);
+    void dragOut(TabData& tab);
+    void awaitWindow(TabData& tab, int64_t process);
+    void handOver(const std::weak_ptr<TabData>& leaving, const std::string& inside,
+                  const std::optional<Instance>& window);
     void follow(QDropEvent& event) override;
     void leave() override { m_frame->hide(); }
     void drop(QDropEvent& event) override;
@@ -38,6 +48,6 @@ private:
     CMyTabCtrl& m_bar;
     ArchiveTransfers& m_transfers;
     QRubberBand* m_frame;
-    int m_pressed = -1;  // the tab that the mouse holds
-    int m_dragged = -1;  // the one that has left the bar
+    std::weak_ptr<TabData> m_dragged;                 // the tab that the mouse has taken out of the bar
+    std::vector<std::shared_ptr<TabData>> m_leaving;  // each has a new window that is starting
 };

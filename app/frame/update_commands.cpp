@@ -48,8 +48,7 @@ public:
 private:
     // The finding waits until the user is at this window and has nothing else going on there.
     void tellWhenReady() {
-        if (m_finding.wait_for(0s) != std::future_status::ready || !m_frame.isActiveWindow() ||
-            QApplication::activeModalWidget() || QApplication::activePopupWidget() || m_frame.document().operation())
+        if (m_finding.wait_for(0s) != std::future_status::ready || !m_frame.isActiveWindow() || AtWork::isAnybody())
             return;
         stop();
         const std::optional<UpdateOffer> offer = m_finding.get().offer;

@@ -12,6 +12,7 @@
 #include "app/document/running.h"
 #include "app/operations/delete_entries.h"
 #include "app/operations/drag_run.h"
+#include "app/operations/named_question.h"
 #include "app/operations/transfer_data.h"
 #include "app/operations/work_copies.h"
 #include "app/views/entry_names.h"
@@ -42,11 +43,12 @@ void deleteWhenTaken(CKAVORODoc& document, QWidget* owner, const Transfer& trans
             if (waited > longest) timer->deleteLater();
             return;
         }
-        if (document.operation()) return;
+        if (AtWork::isAnybody()) return;
         timer->stop();
         timer->deleteLater();
         if (TabData* tab = document.findTab(transfer.archive)) {
-            DeleteEntries(document, owner, *tab, transfer.entries, {}, Tr(Str::SourceEntriesWillBeDeleted));
+            DeleteEntries(document, owner, *tab, transfer.entries, {},
+                          NamedQuestion(Str::SourceEntriesWillBeDeleted, transfer.entries, document, *tab));
         }
     };
     QObject::connect(timer, &QTimer::timeout, owner, look);
@@ -73,12 +75,15 @@ void DragEntries(CKAVORODoc& document, QWidget* source, const std::vector<uint32
     }
     auto* data = new TransferData(
         transfer, folder->files.empty() ? PlacesInTemp(tab, entries, folder->path) : folder->files, folder);
-    const auto takeOut = [&document, &tab, entries, listing = tab.entries, folder, data = QPointer(data)] {
+    const std::weak_ptr<TabData> dragged = tab.weak_from_this();
+    const auto takeOut = [&document, dragged, entries, listing = tab.entries, folder, data = QPointer(data)] {
         if (!folder->files.empty()) return folder->isLent = true;
+        TabData* const source = document.findTab(dragged);
+        if (!source || source->entries != listing) return false;
         RunningOperation running(document, OperationKind::ToWorkFolder);
-        if (!running || tab.entries != listing) return false;
-        running.tab = &tab;
-        folder->files = ExtractForTransfer(tab, entries, folder->path, running);
+        if (!running) return false;
+        running.tab = source;
+        folder->files = ExtractForTransfer(*source, entries, folder->path, running);
         if (data) data->setFiles(folder->files);  // a question has ended the drag
         folder->isWhole = running.result.code == ArcDone;
         return folder->isLent = !folder->files.empty();
@@ -88,7 +93,7 @@ void DragEntries(CKAVORODoc& document, QWidget* source, const std::vector<uint32
     DragRun drag{source, data, pictureOf(tab, entries, *source), takeOut, [&document] { document.cancelOperation(); }};
     // File managers may move the files out of our folder, which is quicker; only Shift means the entries, too.
     const DragRun::End end = drag.run(Qt::CopyAction | Qt::MoveAction);
-    if (!folder->isLent) return;
+    if (!folder->isLent || !document.findTab(dragged)) return;
     if (end.isInterrupted) {
         KeepForNextDrag(*source, folder);
         AppMessageBox("準備ができました。もう一度ドラッグしてください。", Box::Information, source);

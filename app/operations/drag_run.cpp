@@ -11,6 +11,7 @@
 
 #include "app/operations/foreign_times.h"
 #include "app/operations/untimed_requests.h"
+#include "common/look/at_work.h"
 #include "common/look/text.h"
 #include "engine/dialogs/progress.h"
 
@@ -83,6 +84,7 @@ private:
 }  // namespace
 
 DragRun::End DragRun::run(Qt::DropActions allowed) {
+    const AtWork dragging(AtWork::User);
     auto* drag = new QDrag(source);  // deletes itself once the data has been fetched
     drag->setMimeData(data);
     if (!picture.isNull()) {

@@ -7,6 +7,7 @@
 #include "app/document/document.h"
 #include "app/document/running.h"
 #include "app/document/work_archives.h"
+#include "app/operations/named_question.h"
 #include "app/operations/take_transfer.h"
 #include "app/views/entry_names.h"
 #include "common/files/folders.h"
@@ -51,11 +52,14 @@ DropUse UseOfDrop(const Transfer& transfer) {
 }
 
 bool JoinArchives(CKAVORODoc& document, QWidget* owner, const Transfer& dropped) {
-    if (AppMessageBox(Str::JoinDroppedArchiveQuestion, Box::YesNo | Box::Question, owner) != Button::Yes) return false;
+    const QString question =
+        NamedQuestion(Str::JoinDroppedArchiveQuestion, dropped.files, document, *dropped.target.tab);
+    if (AppMessageBox(question, Box::YesNo | Box::Question, owner) != Button::Yes) return false;
     ArcFile file{.path = dropped.files.front()};
     std::shared_ptr<ArcEntryMap> entries;
     {
         RunningOperation running(document, OperationKind::List);
+        running.tab = dropped.target.tab;
         if (!running || GetArc().ReadArchiveList(file, running, entries) != ArcDone || !entries) return false;
     }
     if (entries->size() == 0) return true;
@@ -69,9 +73,16 @@ bool JoinArchives(CKAVORODoc& document, QWidget* owner, const Transfer& dropped)
     return TakeTransfer(document, owner, transfer);
 }
 
-std::string ConcatenateFiles(QWidget* owner, const Transfer& transfer) {
-    const std::string &dropped = transfer.files.front(), &archive = transfer.target.tab->path;
-    const int answer = AppMessageBox(Str::JoinInFrontOrBehindQuestion, Box::YesNoCancel | Box::Question, owner);
+std::string ConcatenateFiles(CKAVORODoc& document, QWidget* owner, const Transfer& transfer) {
+    // Holds the archive in its tab while it is read.
+    RunningOperation running(document, OperationKind::Other);
+    if (!running) return {};
+    running.tab = transfer.target.tab;
+    running.mayCancel = false;
+    const std::string dropped = transfer.files.front(), archive = running.tab->path;
+    const QString question =
+        NamedQuestion(Str::JoinInFrontOrBehindQuestion, transfer.files, document, *transfer.target.tab);
+    const int answer = AppMessageBox(question, Box::YesNoCancel | Box::Question, owner);
     if (answer != Button::Yes && answer != Button::No) return {};
     const bool inFront = answer == Button::Yes;
     const fs::path target = joinedName(archive, dropped);

@@ -19,4 +19,4 @@ bool JoinArchives(CKAVORODoc& document, QWidget* owner, const Transfer& transfer
 
 // A new file beside the archive that holds both, the dropped file in front or behind, as the user says. Empty:
 // cancelled or told why not.
-std::string ConcatenateFiles(QWidget* owner, const Transfer& transfer);
+std::string ConcatenateFiles(CKAVORODoc& document, QWidget* owner, const Transfer& transfer);

@@ -8,6 +8,7 @@
 #include "app/document/document.h"
 #include "app/document/running.h"
 #include "app/operations/inner_path.h"
+#include "app/operations/named_question.h"
 #include "app/views/entry_names.h"
 #include "common/look/message_box.h"
 #include "engine/dialogs/questions.h"
@@ -161,8 +162,11 @@ bool MoveEntries(CKAVORODoc& document, QWidget* owner, TabData& tab, const std::
         return false;
     }
     if (!GetArc().MayChange(tab, running)) return false;
-    if (asks && AppMessageBox(Str::FilesWillBeMovedToDropTarget, Box::OkCancel | Box::Question, owner) != Button::Ok)
-        return false;
+    const auto mayMove = [&] {
+        const QString question = NamedQuestion(Str::FilesWillBeMovedToDropTarget, entries, document, tab, folder);
+        return AppMessageBox(question, Box::OkCancel | Box::Question, owner) == Button::Ok;
+    };
+    if (asks && !mayMove()) return false;
     if (!listWhatMeets(document, tab, entries, folder, running)) return false;
     ArcCommand command = GetArc().MakeCommand(running.kind, tab);
     MovePlan plan(owner, tab, command);

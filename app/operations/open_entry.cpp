@@ -9,6 +9,7 @@
 #include "app/archiver/arc.h"
 #include "app/dialogs/program_chooser.h"
 #include "app/document/document.h"
+#include "app/document/running.h"
 #include "app/operations/run_guard.h"
 #include "app/operations/work_copies.h"
 #include "common/base/places.h"
@@ -109,6 +110,7 @@ bool isThere(QWidget* owner, const std::string& file) {
 
 std::vector<std::string> takeOut(CKAVORODoc& document, QWidget* owner, const std::vector<uint32_t>& entries,
                                  OpenFor purpose) {
+    const std::weak_ptr<TabData> source = document.current().weak_from_this();
     const std::shared_ptr<ArcEntryMap> table = document.current().entries;
     std::vector<std::string> paths;
     for (const uint32_t entry : entries) paths.push_back(table->path(entry));
@@ -122,7 +124,11 @@ std::vector<std::string> takeOut(CKAVORODoc& document, QWidget* owner, const std
                                          ? std::vector{OpenedCopyAmongAll(document, trusted.front())}
                                          : OpenedCopies(document, trusted);
     std::erase_if(files, [&](const std::string& file) { return file.empty() || !isThere(owner, file); });
-    const bool mayOpen = purpose == OpenFor::Showing ||
+    if (purpose == OpenFor::Showing || files.empty()) return files;
+    // Signatures take a while to check, and the copies go with their tab.
+    RunningOperation running(document, OperationKind::Other);
+    running.tab = document.findTab(source);
+    const bool mayOpen = running && running.tab &&
                          std::ranges::all_of(files, [&](const std::string& file) { return MayRun(owner, file); });
     return mayOpen ? files : std::vector<std::string>();
 }

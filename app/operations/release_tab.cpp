@@ -15,7 +15,8 @@ namespace {
 // An archive that was made here and has no place of its own yet is saved, or deleted when the user says so.
 bool askSaveNewArchive(TabData& tab, ArcOperation& operation) {
     if (!tab.isNew || !IsThere(tab.path)) return true;
-    const int answer = AppMessageBox(Str::SaveNewArchiveQuestion, Box::YesNoCancel | Box::Question);
+    const QString question = Tr(Str::SaveNewArchiveQuestion) + "\n\n" + ToQString(tab.title);
+    const int answer = AppMessageBox(question, Box::YesNoCancel | Box::Question);
     if (answer == Button::Yes) {
         const std::string path = SaveArchive(tab, operation);
         if (path.empty()) return false;

@@ -11,6 +11,7 @@
 #include "app/operations/create_archive.h"
 #include "app/operations/inner_path.h"
 #include "app/operations/move_entries.h"
+#include "app/operations/named_question.h"
 #include "app/operations/new_archive.h"
 #include "app/operations/save_as.h"
 #include "app/operations/store_files.h"
@@ -37,7 +38,7 @@ bool joinsEncrypted(const TabData& tab) {
     return SelectionEncryption(*tab.entries, {}) != EncryptState::None && GetArc().IsEncrypted(tab) == 1;
 }
 
-bool confirmFiles(QWidget* owner, const Transfer& transfer, RunningOperation& running) {
+bool confirmFiles(const CKAVORODoc& document, QWidget* owner, const Transfer& transfer, RunningOperation& running) {
     if (transfer.gesture == Transfer::AddCommand || !mayAsk(transfer)) return true;
     const bool hasFolders = std::any_of(transfer.files.begin(), transfer.files.end(), [](const std::string& file) {
         std::error_code ignored;
@@ -47,8 +48,10 @@ bool confirmFiles(QWidget* owner, const Transfer& transfer, RunningOperation& ru
                          : transfer.gesture == Transfer::Clipboard ? Str::AddClipboardFilesQuestion
                          : hasFolders                              ? Str::AddFilesAndFoldersQuestion
                                                                    : Str::AddFilesQuestion;
-    const bool mayStayPlain = !transfer.move && joinsEncrypted(*transfer.target.tab);
-    const QString text = Tr(question) + (mayStayPlain ? Tr(Str::NoteAddedFilesEncrypted) : QString());
+    const TabData& tab = *transfer.target.tab;
+    const bool mayStayPlain = !transfer.move && joinsEncrypted(tab);
+    const QString text = NamedQuestion(question, transfer.files, document, tab, transfer.target.folder) +
+                         (mayStayPlain ? Tr(Str::NoteAddedFilesEncrypted) : QString());
     const int buttons = mayStayPlain ? Box::YesNoCancel : Box::OkCancel;
     const int answer = AppMessageBox(text, buttons | Box::Question, owner);
     if (answer == Button::No) running.password = "";
@@ -75,7 +78,7 @@ bool takeFiles(CKAVORODoc& document, QWidget* owner, const Transfer& transfer) {
     TabData& tab = *transfer.target.tab;
     running.tab = &tab;
     if (!tab.isFree() && !GetArc().MayChange(tab, running)) return false;
-    if (!confirmFiles(owner, transfer, running)) return false;
+    if (!confirmFiles(document, owner, transfer, running)) return false;
     std::error_code ignored;
     const bool isOneFile = transfer.files.size() == 1 && fs::is_regular_file(transfer.files.front(), ignored);
     const std::string oneFile = isOneFile ? InnerName(transfer.files.front()) : std::string();
@@ -216,7 +219,9 @@ bool carryEntries(CKAVORODoc& document, QWidget* owner, const Transfer& transfer
     }
     if (transfer.move && !GetArc().MayChange(source, running)) return false;
     if (!tab.isFree() && !GetArc().MayChange(tab, running)) return false;
-    const Str question = transfer.move ? Str::FilesWillBeMovedToDropTarget : Str::FilesWillBeCopiedToDropTarget;
+    const QString question =
+        NamedQuestion(transfer.move ? Str::FilesWillBeMovedToDropTarget : Str::FilesWillBeCopiedToDropTarget,
+                      transfer.entries, document, tab, transfer.target.folder);
     if (asksAboutDrags(transfer) && AppMessageBox(question, Box::OkCancel | Box::Question, owner) != Button::Ok)
         return false;
     const ArcName& first = transfer.entries.front();

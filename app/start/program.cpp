@@ -11,6 +11,7 @@
 #include <QIcon>
 #include <QLibraryInfo>
 #include <QLocale>
+#include <QPointer>
 #include <QSessionManager>
 #include <QSocketNotifier>
 #include <QThreadPool>
@@ -195,15 +196,12 @@ int Program::runWindow(const StartWishes& wishes) {
     window.show();
     StartUpdateCheck(window);
     // Not for requests and handed over archives: a script must not wait for a message, nor may it get lost.
-    QThreadPool::globalInstance()->start([this] {
+    QThreadPool::globalInstance()->start([this, shown = QPointer(&window)] {
         const std::vector<std::filesystem::path> rescued = RescueLeftWork();
-        if (!rescued.empty())
-            QMetaObject::invokeMethod(
-                this,
-                [this, rescued] {
-                    if (!m_signalled) tellRescued(rescued);
-                },
-                Qt::QueuedConnection);
+        const auto tell = [this, shown, rescued] {
+            if (shown && !m_signalled) shown->document().whenAtRest([rescued] { tellRescued(rescued); });
+        };
+        if (!rescued.empty()) QMetaObject::invokeMethod(this, tell, Qt::QueuedConnection);
     });
     QMetaObject::invokeMethod(
         &window,

@@ -12,7 +12,23 @@ constexpr int tick = 100, untilOpened = 2000;  // milliseconds
 constexpr int edge = 20;                       // where a drag scrolls
 }  // namespace
 
+void DragAbove::follow(const QEvent& event) {
+    switch (event.type()) {
+        case QEvent::DragEnter:
+            if (!m_atWork) m_atWork.emplace(AtWork::User);
+            break;
+        case QEvent::DragLeave:
+        case QEvent::Drop:
+        case QEvent::MouseMove:  // no drag any more: its program has crashed
+            m_atWork.reset();
+            break;
+        default:
+            break;
+    }
+}
+
 bool DropSteps::takeDragEvent(QEvent& event) {
+    m_drag.follow(event);
     switch (event.type()) {
         case QEvent::DragEnter:
             static_cast<QDropEvent&>(event).acceptProposedAction();  // else no moves would follow

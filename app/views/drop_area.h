@@ -7,6 +7,8 @@
 #include <functional>
 #include <optional>
 
+#include "common/look/at_work.h"
+
 class QDropEvent;
 
 // Decides what may be dropped into a folder of the shown archive, and takes it. ArcEntryMap::None is its top.
@@ -17,6 +19,15 @@ public:
 
 protected:
     ~DropTaker() = default;
+};
+
+// A drag over a widget, from when it comes until it has left or is dropped.
+class DragAbove {
+public:
+    void follow(const QEvent& event);
+
+private:
+    std::optional<AtWork> m_atWork;
 };
 
 // The steps of a drag over a widget, whose events come through a filter.
@@ -31,6 +42,9 @@ protected:
     virtual void follow(QDropEvent& event) = 0;  // sets the action and accepts or refuses
     virtual void leave() = 0;
     virtual void drop(QDropEvent& event) = 0;  // after leave, and only what was accepted
+
+private:
+    DragAbove m_drag;
 };
 
 // Leads drops on one view to the folder under the mouse, or else to the shown one. Frames the folder, opens it in a

@@ -18,6 +18,7 @@
 #include "app/views/zoom_gesture.h"
 #include "app/widgets/file_types.h"
 #include "common/look/controls.h"
+#include "common/look/run_menu.h"
 #include "common/look/text.h"
 #include "common/settings/profile.h"
 
@@ -222,9 +223,7 @@ void CKAVOROView::editName(uint32_t entry, const QString& typed) {
         *view(), [this, index] { return index.isValid() ? nameRect(index) : QRect(); },
         typed.isNull() ? ToQString(m_rows.entries().name(entry)) : typed,
         isFolder ? NameField::Whole : NameField::Stem);
-    connect(
-        field, &NameField::entered, this, [this, entry](const QString& name) { emit nameEntered(entry, name); },
-        Qt::QueuedConnection);
+    connect(field, &NameField::entered, this, [this, entry](const QString& name) { emit nameEntered(entry, name); });
 }
 
 void CKAVOROView::editNewItem(bool isFolder, const QString& name) {
@@ -233,9 +232,8 @@ void CKAVOROView::editNewItem(bool isFolder, const QString& name) {
     auto* field = new NameField(
         *view(), [this] { return newItemRect(); }, name, isFolder ? NameField::Whole : NameField::Stem);
     field->addAction(ColourIcon(isFolder ? "folder" : "text-x-generic"), QLineEdit::LeadingPosition);
-    connect(
-        field, &NameField::entered, this,
-        [this, isFolder](const QString& text) { emit newItemEntered(isFolder, text); }, Qt::QueuedConnection);
+    connect(field, &NameField::entered, this,
+            [this, isFolder](const QString& text) { emit newItemEntered(isFolder, text); });
 }
 
 // Icon and name; the free room beside them belongs to the frame that selects.
@@ -365,7 +363,7 @@ void CKAVOROView::showFilterMenu(Column column, const QPoint& place) {
     for (bool again = true; again;) {
         QMenu menu(this);
         fillFilterMenu(&menu, column);
-        again = !menu.isEmpty() && menu.exec(place) && !m_rows.filterCategory().isEmpty();
+        again = !menu.isEmpty() && RunMenu(menu, place) && !m_rows.filterCategory().isEmpty();
     }
 }
 

@@ -168,9 +168,7 @@ void CKAVOROTree::editName(const QString& typed) {
     };
     auto* field = new NameField(*this, place, typed.isNull() ? ToQString(name) : typed,
                                 folder == ArcEntryMap::None ? NameField::Stem : NameField::Whole);
-    connect(
-        field, &NameField::entered, this, [this, folder](const QString& name) { emit nameEntered(folder, name); },
-        Qt::QueuedConnection);
+    connect(field, &NameField::entered, this, [this, folder](const QString& name) { emit nameEntered(folder, name); });
 }
 
 bool CKAVOROTree::isBranchOpen() const {

@@ -20,7 +20,10 @@ NameField::NameField(QAbstractItemView& view, std::function<QRect()> place, cons
     setAutoFillBackground(true);
     for (const QScrollBar* bar : {view.verticalScrollBar(), view.horizontalScrollBar()})
         connect(bar, &QScrollBar::valueChanged, this, &NameField::follow);
-    connect(view.model(), &QAbstractItemModel::modelReset, this, [this] { end(false); });
+    connect(view.model(), &QAbstractItemModel::modelReset, this, [this] {
+        end(false);
+        m_taken = false;
+    });
     connect(view.model(), &QAbstractItemModel::layoutChanged, this, &NameField::follow);
     connect(this, &QLineEdit::textChanged, this, &NameField::follow);
     follow();
@@ -46,12 +49,16 @@ void NameField::follow() {
 
 void NameField::end(bool taken) {
     if (std::exchange(m_ended, true)) return;
-    const QString name = text();
+    m_taken = taken;
     const bool hadFocus = hasFocus();
     hide();
-    deleteLater();
     if (hadFocus) m_view.setFocus();
-    if (taken) emit entered(name);
+    if (!taken) return deleteLater();
+    const auto handOver = [this] {
+        deleteLater();
+        if (m_taken) emit entered(text());
+    };
+    QMetaObject::invokeMethod(this, handOver, Qt::QueuedConnection);
 }
 
 // The window has commands on these keys.

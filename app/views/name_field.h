@@ -6,8 +6,11 @@
 #include <QTimer>
 #include <functional>
 
+#include "common/look/at_work.h"
+
 // A field over a name in the list or the tree, in which the user types another one. Enter or going elsewhere takes it,
-// Esc doesn't; either way the field goes. It follows the rows beneath and goes with them.
+// Esc doesn't; either way the field goes. It follows the rows beneath and goes with them: a name is never handed over
+// once there are others.
 class NameField : public QLineEdit {
     Q_OBJECT
 
@@ -17,7 +20,7 @@ public:
     NameField(QAbstractItemView& view, std::function<QRect()> place, const QString& name, Selected selected);
 
 signals:
-    void entered(const QString& name);
+    void entered(const QString& name);  // from the event loop, because messages may follow
 
 protected:
     bool event(QEvent* event) override;
@@ -30,7 +33,8 @@ private:
 
     QAbstractItemView& m_view;
     std::function<QRect()> m_place;
-    bool m_ended = false;
+    const AtWork m_atWork{AtWork::User};  // until the name has been dealt with
+    bool m_ended = false, m_taken = false;
 };
 
 // A second click on the one selected name, too slow for a double click, means to change it. One that brings the

@@ -11,6 +11,7 @@
 #include "app/security/arc_passwords.h"
 #include "app/views/columns.h"
 #include "app/views/thumbnail_batch.h"
+#include "common/look/at_work.h"
 #include "common/look/text.h"
 #include "engine/dialogs/questions.h"
 
@@ -109,8 +110,7 @@ QPixmap Thumbnails::picture(uint32_t entry) {
 // Asked here and not by the worker, which the end of this object waits for.
 void Thumbnails::askPassword() {
     constexpr int retryAfter = 500;  // milliseconds
-    if (QApplication::activeModalWidget() || QApplication::activePopupWidget())
-        return QTimer::singleShot(retryAfter, this, &Thumbnails::startBatch);
+    if (AtWork::isAnybody()) return QTimer::singleShot(retryAfter, this, &Thumbnails::startBatch);
     const std::shared_ptr<Shelf> shelf = m_shelf;
     const QPointer alive(this);
     std::string typed;

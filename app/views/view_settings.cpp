@@ -9,6 +9,7 @@
 #include "app/views/item_box.h"
 #include "app/views/list_font.h"
 #include "common/look/look.h"
+#include "common/look/run_menu.h"
 #include "common/look/text.h"
 #include "common/settings/profile.h"
 
@@ -218,7 +219,7 @@ void CKAVOROView::showColumnMenu(const QPoint& place) {
     }
     menu.addSeparator();
     menu.addAction(Tr(Str::ColumnDetailsMenu), this, &CKAVOROView::showColumnSettings);
-    menu.exec(place);
+    RunMenu(menu, place);
 }
 
 void CKAVOROView::showColumn(Column column, bool show) {

@@ -303,6 +303,24 @@ TEST(EntryList, OnlyOneNameIsTypedAtATime) {
     EXPECT_EQ(fields.front()->text(), "second");
 }
 
+TEST(EntryList, ATypedNameIsForTheEntryThatWasThereThen) {
+    CKAVOROView view;
+    const auto table = sampleTable();
+    view.showFolder(table, ArcEntryMap::None);
+    std::vector<QString> entered;
+    QObject::connect(&view, &CKAVOROView::nameEntered, [&](uint32_t, const QString& name) { entered.push_back(name); });
+    const auto type = [&](const QString& name) {
+        view.editName(table->find("b9.txt"), name);
+        PressKey(view.findChild<QLineEdit*>("name"), Qt::Key_Return);
+    };
+    type("first");
+    QCoreApplication::processEvents();
+    type("second");
+    view.showFolder(sampleTable(), ArcEntryMap::None);  // another archive, before the name has arrived
+    QCoreApplication::processEvents();
+    EXPECT_EQ(entered, std::vector<QString>{"first"});
+}
+
 TEST(EntryList, ZoomingKeepsTheProportionsOfTheColumns) {
     CKAVOROView view;
     view.setViewMode(ViewMode::Details);

@@ -9,6 +9,7 @@
 #include <cmath>
 #include <memory>
 
+#include "common/look/at_work.h"
 #include "common/look/text.h"
 #include "common/look/wayland.h"
 
@@ -91,6 +92,8 @@ int RunDialog(QDialog* dialog) {
                 dialog->activateWindow();
         });
     }
+    // Also between its closing and the return from it, when events may still come.
+    const AtWork asking(AtWork::Handler);
     const int answer = dialog->exec();
     // After a chain of dialogs some desktops would leave the keyboard with none of our windows.
     if (owner && owner->isVisible() && QApplication::applicationState() == Qt::ApplicationActive)

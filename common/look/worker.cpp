@@ -6,6 +6,8 @@
 #include <exception>
 #include <thread>
 
+#include "common/look/at_work.h"
+
 namespace {
 bool onWindowThread() {
     const QCoreApplication* application = QCoreApplication::instance();
@@ -16,6 +18,7 @@ bool onWindowThread() {
 void RunOnWorkerThread(const std::function<void()>& work, std::atomic<bool>* stop) {
     if (!onWindowThread()) return work();
 
+    const AtWork waiting(AtWork::Handler);
     QEventLoop loop;
     std::atomic<bool> done = false;
     std::exception_ptr thrown;

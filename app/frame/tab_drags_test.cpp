@@ -1,0 +1,116 @@
+// Tabs that become windows of their own: these are real programs.
+
+#include "app/frame/tab_drags.h"
+
+#include <gtest/gtest.h>
+
+#include <QCborArray>
+#include <QDrag>
+#include <QMouseEvent>
+#include <QTimer>
+#include <filesystem>
+#include <fstream>
+#include <set>
+
+#include "app/core/application.h"
+#include "app/core/scripted_user.h"
+#include "app/frame/main_frame.h"
+#include "app/frame/tab_bar.h"
+#include "common/instances/instances.h"
+#include "common/look/text.h"
+
+namespace fs = std::filesystem;
+
+namespace {
+
+class TabDragging : public testing::Test {
+protected:
+    void SetUp() override {
+        qputenv("DISPLAY", "offscreen");  // else the new windows would not even try
+        window.show();
+        std::vector<std::string> archives;
+        for (const char* name : {"a.zip", "b.zip", "c.zip", "d.zip"}) {
+            archives.push_back(fs::temp_directory_path() / name);
+            std::ofstream(archives.back(), std::ios::binary) << std::string("PK\5\6") + std::string(18, '\0');
+        }
+        window.openArchives(archives);
+        ASSERT_EQ(window.document().tabs().size(), 4u);
+    }
+    void TearDown() override {
+        const auto areGone = [] {
+            const std::vector<Instance> others = OtherInstances();
+            for (const Instance& other : others) AskInstance(other, {{"request", "close"}}, 500);
+            return others.empty();
+        };
+        EXPECT_TRUE(eventually(areGone));
+    }
+
+    // Programs take their time to start.
+    static bool eventually(const std::function<bool()>& done) {
+        for (int turn = 0; turn < 10; ++turn) {
+            if (WaitFor(done)) return true;
+        }
+        return false;
+    }
+    // What each of the other windows shows.
+    static std::multiset<std::string> shownElsewhere() {
+        std::multiset<std::string> shown;
+        for (const Instance& other : OtherInstances()) {
+            const auto state = AskInstance(other, {{"request", "state"}}, 1000);
+            const QCborArray archives = state ? state->value(QLatin1String("archives")).toArray() : QCborArray();
+            std::string all;
+            for (const auto& path : archives)
+                all += fs::path(path.toByteArray().toStdString()).filename().string() + " ";
+            shown.insert(all);
+        }
+        return shown;
+    }
+    TabData& tab(size_t place) { return *window.document().tabs()[place]; }
+
+    CKAVOROApp application;
+    CMainFrame window{application};
+    TabDrags& drags = *window.findChild<TabDrags*>();
+};
+
+}  // namespace
+
+TEST_F(TabDragging, EachTornOffTabGetsOneWindow) {
+    for (const size_t place : {0, 0, 1, 2}) drags.tearOff(tab(place), {});  // the first twice, before it has gone
+    ScriptedUser user;
+    drags.tearOff(tab(3), {});
+    EXPECT_EQ(user.said, std::vector{Tr(Str::NeedsTwoTabs)});
+    EXPECT_TRUE(eventually([&] { return window.document().tabs().size() == 1; }));
+    EXPECT_EQ(window.document().current().title, "d.zip");
+    const std::multiset<std::string> each = {"a.zip ", "b.zip ", "c.zip "};
+    EXPECT_TRUE(eventually([&] { return shownElsewhere() == each; }));
+}
+
+TEST_F(TabDragging, AWindowThatClosesHandsItsTabOverFirst) {
+    drags.tearOff(tab(1), {});
+    EXPECT_FALSE(window.close());
+    EXPECT_TRUE(eventually([&] { return !window.isVisible(); }));
+    EXPECT_TRUE(eventually([&] { return shownElsewhere() == std::multiset<std::string>{"b.zip "}; }));
+}
+
+TEST_F(TabDragging, ACrossThatIsHeldMovesNoTab) {
+    auto& bar = *window.findChild<CMyTabCtrl*>();
+    const auto mouse = [&](QEvent::Type type, const QPoint& place, Qt::MouseButtons held) {
+        const Qt::MouseButton button = type == QEvent::MouseMove ? Qt::NoButton : Qt::LeftButton;
+        QMouseEvent event(type, place, bar.mapToGlobal(place), button, held, {});
+        QCoreApplication::sendEvent(&bar, &event);
+    };
+    const QPoint cross = bar.tabRect(0).topRight() + QPoint(-14, bar.tabRect(0).height() / 2);
+    bool isOver = false, isDragged = false;
+    QTimer::singleShot(0, [&] {  // in the loop of a drag, if there is one
+        isDragged = !isOver;
+        QDrag::cancel();
+    });
+    mouse(QEvent::MouseMove, cross, Qt::NoButton);
+    mouse(QEvent::MouseButtonPress, cross, Qt::LeftButton);
+    EXPECT_FALSE(bar.heldTab());
+    mouse(QEvent::MouseMove, cross + QPoint(0, 300), Qt::LeftButton);
+    mouse(QEvent::MouseButtonRelease, cross + QPoint(0, 300), Qt::NoButton);
+    isOver = true;
+    EXPECT_TRUE(WaitFor([&] { return !isDragged; }));
+    EXPECT_EQ(window.document().tabs().size(), 4u);
+}

@@ -1,0 +1,40 @@
+#include "app/operations/named_question.h"
+
+#include <algorithm>
+#include <filesystem>
+
+#include "app/document/work_archives.h"
+#include "app/operations/inner_path.h"
+
+namespace {
+
+constexpr size_t mostNames = 10;
+
+std::string placeOf(const CKAVORODoc& document, const TabData& tab, const std::string& folder) {
+    return ShownPath(document, tab) + (folder.empty() ? "" : "/" + folder);
+}
+
+template <typename Item, typename NameOf>
+QString withNames(Str question, const std::vector<Item>& items, NameOf nameOf, const std::string& place) {
+    std::string text = GetText(question) + "\n";
+    for (size_t at = 0; at < std::min(items.size(), mostNames); ++at) text += "\n" + nameOf(items[at]);
+    if (items.size() > mostNames) text += "\n...";
+    return ToQString(text + "\n\n書庫: " + place);
+}
+
+}  // namespace
+
+QString NamedQuestion(Str question, const std::vector<std::string>& files, const CKAVORODoc& document,
+                      const TabData& tab, const std::string& folder) {
+    const auto nameOf = [](const std::string& file) {
+        const std::filesystem::path path = file;
+        return (path.has_filename() ? path : path.parent_path()).filename().string();
+    };
+    return withNames(question, files, nameOf, placeOf(document, tab, folder));
+}
+
+QString NamedQuestion(Str question, const std::vector<ArcName>& entries, const CKAVORODoc& document, const TabData& tab,
+                      const std::string& folder) {
+    const auto nameOf = [](const ArcName& entry) { return InnerName(entry.path); };
+    return withNames(question, entries, nameOf, placeOf(document, tab, folder));
+}
