@@ -16,6 +16,9 @@
 #include "common/testing/test_main.h"
 
 int runTestsWithWindows(int& count, char** arguments) {
+    // Offscreen windows know no drags, those of the smallest platform do.
+    if (testing::GTEST_FLAG(filter).find("WithDrags.") != std::string::npos)
+        qputenv("QT_QPA_PLATFORM", "minimal:enable_fonts");
     QApplication application(count, arguments);
     return RUN_ALL_TESTS();
 }
