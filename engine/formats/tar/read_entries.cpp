@@ -24,7 +24,7 @@ public:
           names(run),
           reader(archive.stream()),
           selection(run.command.names),
-          sink(run, words, WorkerCount(GetProfileInt({"Tar32", "CpuThread"}))) {}
+          sink(run, words, WorkerCount(GetProfileInt({"Tar32", "CpuThread"})), SamePath::NewerState) {}
 
     int all() {
         run.start(archive.size(), static_cast<uint32_t>(run.command.names.size()));
@@ -52,9 +52,8 @@ public:
 private:
     void tellSpecialFiles() {
         for (const std::string& name : reader.takeSpecialFiles()) {
-            if (!selection.everything()) continue;
-            run.told({words.skipped, names.path(name), "  (デバイスまたはパイプ)"});
-            if (!sink.isTesting()) run.skipped();
+            const std::string path = names.path(name);
+            if (selection.wants(path, UINT32_MAX)) sink.special({.path = path});
         }
     }
 
