@@ -176,10 +176,14 @@ void Extraction::replaceNamesOfLinks() {
     }
 }
 
+void Extraction::sortLinks() {
+    std::ranges::stable_sort(links, {}, [](const Deferred& link) { return link.item.index; });
+}
+
 // They come before the symbolic ones, so that none of them can become the name of one.
 void Extraction::makeHardLinks() {
-    std::ranges::stable_sort(links, {}, [](const Deferred& link) { return link.item.index; });
     if (!std::exchange(hasHardLinks, false)) return;
+    sortLinks();
     replaceNamesOfLinks();
     std::erase_if(links, [&](const Deferred& link) {
         if (link.kind != Kind::HardLink) return false;
@@ -204,6 +208,7 @@ void Extraction::dropEarlierStates() {
 // Where a link leads may depend on other links. So those that are known to stay inside are made, round after round, and
 // what is left then is the user's decision.
 void Extraction::makeSymbolicLinks() {
+    sortLinks();
     if (meaning == SamePath::NewerState) dropEarlierStates();
     struct Made {
         std::string place;

@@ -7,7 +7,6 @@
 #include "common/archives/volumes.h"
 #include "common/modules/modules.h"
 #include "common/process/process.h"
-#include "common/text/coding.h"
 #include "common/text/texts.h"
 #include "engine/frontend/cancel_watch.h"
 #include "engine/frontend/name_code_page.h"
