@@ -213,14 +213,14 @@ void ZipDirectory::judgeNames(const std::string& path, EngineRun* run) {
     coding = JudgeNames(path, run, [&](const auto& look) {
         constexpr size_t flagsAt = 8, lengthsAt = 28;
         for (std::string_view rest = memory; rest.size() >= ZipCentralSize;) {
-            const uint16_t flags = ByteReader(rest.substr(flagsAt)).u16();
             ByteReader lengths(rest.substr(lengthsAt));
             const uint16_t nameLength = lengths.u16(), extraLength = lengths.u16(), commentLength = lengths.u16();
             const std::string_view name = rest.substr(ZipCentralSize, nameLength);
-            if (!IsAscii(name) && !(flags & ZipFlagUtf8 && IsValidUtf8(name))) {
+            if (!IsAscii(name)) {
+                const bool isMarked = ByteReader(rest.substr(flagsAt)).u16() & ZipFlagUtf8 && IsValidUtf8(name);
                 ZipEntry entry;
                 std::string_view record = rest;
-                if (ParseCentralHeader(record, entry) && entry.unicodeName.empty()) look(name);
+                if (!isMarked && ParseCentralHeader(record, entry) && entry.unicodeName.empty()) look(name);
             }
             rest.remove_prefix(std::min(rest.size(), ZipCentralSize + nameLength + extraLength + commentLength));
         }

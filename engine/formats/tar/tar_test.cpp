@@ -279,6 +279,10 @@ TEST_F(Tar, TheLaterCopyOfAPathIsItsNewerState) {
         EXPECT_EQ(contentsOf(out / "file") + contentsOf(out / "twin"), "333\n1\n");
         EXPECT_EQ(result.files, 4u);
     }
+    shell("ln source/file source/late && tar -rf a.tar -C source late && tar -rf a.tar -C source file late");
+    emptyOut();
+    EXPECT_EQ(run('x', folder / "a.tar", {{"late"}}), ArcDone) << "a name alone gets what the file was then";
+    EXPECT_EQ(contentsOf(out / "late"), "333\n");
     // What was there before is judged by the rule, also for the later copies.
     for (const auto& [rule, file, other] :
          {std::tuple(Overwrite::Skip, "mine", ""), {Overwrite::Rename, "mine", "333\n"}}) {
