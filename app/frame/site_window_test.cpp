@@ -84,12 +84,12 @@ protected:
         return names;
     }
 
-    TestServer server{GetParam()};
+    TestServer server{GetParam(), {"single"}};  // takes one connection at a time
     ButtonPresser answers;
     CKAVOROApp application;
     CMainFrame window{application};
 };
-INSTANTIATE_TEST_SUITE_P(Sites, SiteWindow, testing::Values("vsftpd", "sshd"));
+INSTANTIATE_TEST_SUITE_P(Sites, SiteWindow, testing::Values("pyftpdlib", "sshd"));
 
 }  // namespace
 

@@ -17,8 +17,9 @@ void readAttributes(PacketReader& fields, RemoteItem& item) {
     const uint32_t present = fields.u32();
     if (present & hasSize) item.size = std::max<int64_t>(static_cast<int64_t>(fields.u64()), -1);
     if (present & hasOwner) {
-        item.owner = std::to_string(fields.u32());
-        fields.u32();
+        const uint32_t owner = fields.u32(), group = fields.u32();
+        item.ids = {owner, group};
+        item.owner = std::to_string(owner);
     }
     if (present & hasMode) {
         const uint32_t mode = fields.u32();
@@ -89,6 +90,14 @@ public:
         return {};
     }
 
+    SiteError readOwner(const std::string& path, RemoteItem& item) override {
+        std::optional<RemoteItem> found;
+        if (SiteError error = look(path, found)) return error.concernsItem() ? SiteError{} : error;
+        if (found) item = *found;
+        return {};
+    }
+    SiteError readTime(const std::string&, FileTime&) override { return {}; }  // every listing is exact
+
     SiteError resolveFolder(const std::string& path, std::string& real) override {
         SftpReply reply;
         if (SiteError error = m_channel.ask(SftpType::Stat, PacketWriter().text(path), SftpType::Attributes, reply))
@@ -144,6 +153,11 @@ public:
     }
     SiteError changeMode(const std::string& path, uint32_t mode) override {
         return m_channel.run(SftpType::SetStat, PacketWriter().text(path).u32(hasMode).u32(mode & 07777));
+    }
+    SiteError changeOwner(const std::string& path, const RemoteItem& model) override {
+        if (!model.ids) return {SiteError::Refused};
+        const auto [owner, group] = *model.ids;
+        return m_channel.run(SftpType::SetStat, PacketWriter().text(path).u32(hasOwner).u32(owner).u32(group));
     }
 
 private:
