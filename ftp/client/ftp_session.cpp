@@ -215,9 +215,8 @@ private:
     SiteError learnZone(const std::string& folder, const std::vector<RemoteItem>& items) {
         constexpr int secondsPerMinute = 60, step = 15, farthest = 14 * minutesPerHour;
         const auto minutesOf = [](FileTime time) { return ToTimespec(time).tv_sec / secondsPerMinute; };
-        const auto hasClock = [&](const RemoteItem& item) {
-            const int64_t listed = minutesOf(item.time) + m_zone;
-            return item.kind == RemoteItem::File && item.time != NoTime && listed % (24 * minutesPerHour) != 0;
+        const auto hasClock = [](const RemoteItem& item) {
+            return item.kind == RemoteItem::File && item.time != NoTime && !item.tellsDayAlone;
         };
         const auto file = std::ranges::find_if(items, hasClock);
         FileTime exact = NoTime;

@@ -59,8 +59,8 @@ struct Calendar {
     }
 };
 
-FileTime unixTime(std::string_view month, std::string_view day, std::string_view clockOrYear,
-                  const ListingClock& clock) {
+void readUnixTime(std::string_view month, std::string_view day, std::string_view clockOrYear, const ListingClock& clock,
+                  RemoteItem& item) {
     const time_t seconds = ToTimespec(clock.now).tv_sec + int64_t{clock.zone} * secondsPerMinute;
     tm now{};
     gmtime_r(&seconds, &now);
@@ -70,7 +70,8 @@ FileTime unixTime(std::string_view month, std::string_view day, std::string_view
     } else if (clockOrYear.size() == 2 || clockOrYear.size() == 4) {
         date.year = fullYear(numberOf(clockOrYear).value_or(date.year));
     }
-    return date.time(clock);
+    item.time = date.time(clock);
+    item.tellsDayAlone = !date.hasClock;
 }
 
 // "drwxr-xr-x 2 owner group 4096 Jan  1 12:00 name". Some servers leave out the group, and a device has two numbers for
@@ -105,7 +106,7 @@ std::optional<RemoteItem> parseUnixLine(std::string_view line, const ListingCloc
     item.owner = words[owner];
     if (owner + 2 < month) item.group = words[owner + 1];
     item.size = numberOf<int64_t>(words[month - 1]).value_or(-1);
-    item.time = unixTime(words[month], words[month + 1], clockOrYear, clock);
+    readUnixTime(words[month], words[month + 1], clockOrYear, clock, item);
     constexpr std::string_view arrow = " -> ";
     if (const size_t place = name.find(arrow); item.kind == RemoteItem::Link && place != name.npos) {
         item.linkTarget = name.substr(place + arrow.size());

@@ -20,6 +20,7 @@ struct RemoteItem {
     Kind kind = File;
     int64_t size = -1;  // -1: not known
     FileTime time = NoTime;
+    bool tellsDayAlone = false;  // the time is the midnight before
 
     uint32_t mode() const;  // with the type bits; 0 when the server tells none
 };

@@ -57,14 +57,15 @@ public:
             if (hasPart) m_site.cleanUp(part, m_sent);
             return writing;
         }
-        SiteError error = hasPart ? SiteError{} : sendNew(part);
-        if (error) return error;
-        error = m_site.replace(part, path);
+        if (SiteError error = hasPart ? SiteError{} : sendNew(part)) return error;
+        // Who could not read the old file must not read the new one, though it may be another's now.
+        SiteError error = old.mode() ? m_site.changeMode(part, old.mode()) : SiteError{};
+        const std::string mode = error ? " " + old.permissions : "";
+        if (!error || error.concernsItem()) error = m_site.replace(part, path);
         if (error)
             m_site.cleanUp(part, m_sent);
         else
-            notKept = "元のファイルの所有者とパーミッションを引き継げませんでした: " + old.permissions + " " +
-                      old.owner + " " + old.group;
+            notKept = "元のファイルの所有者を引き継げませんでした: " + old.owner + " " + old.group + mode;
         return error;
     }
 

@@ -41,8 +41,11 @@ void readNames(PacketReader& fields, std::vector<RemoteItem>& items, std::string
         RemoteItem item{.name = std::string(fields.text())};
         const std::string_view line = fields.text();
         readAttributes(fields, item);
-        // The owner's name stands only in the line that is meant for people.
-        if (const std::optional<RemoteItem> written = ParseListingLine(line, {})) item.owner = written->owner;
+        // The names of owner and group stand only in the line that is meant for people.
+        if (const std::optional<RemoteItem> written = ParseListingLine(line, {})) {
+            item.owner = written->owner;
+            item.group = written->group;
+        }
         text.append(line) += '\n';
         if (IsPlainName(item.name)) items.push_back(std::move(item));
     }
