@@ -144,7 +144,7 @@ TEST_P(SiteWindow, ASiteIsBrowsedAndChangedLikeAnArchive) {
 
     WriteProfileInt({"FtpSite", "SaveUpDir"}, 1);
     run(Cmd::CloseArchive);
-    EXPECT_EQ(LoadFtpSites().at(0).uploadDir, server.path() + "/");
+    EXPECT_EQ(LoadFtpSites().at(0).uploadDir, (fs::path(server.path()) / "").string());
 }
 
 TEST_P(SiteWindow, EditsGoBackAndSourcesGoOnlyWhenTheyHaveArrived) {
