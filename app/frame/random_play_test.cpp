@@ -225,10 +225,10 @@ private:
         const TabData& tab = document().current();
         if (isAbout(Str::SaveNewArchiveQuestion)) {
             if (wish == Button::No) m_works.giveUp(Works::textOf(tab.path));
-        } else if (isAbout(Str::OpenedFileChangedUpdateQuestion)) {
+        } else if (isAbout(Str::OpenedFileChangedUpdateQuestion) || question.contains("書庫から開いたファイル")) {
             for (const auto& one : document().tabs()) {
                 for (const OpenedItem& item : one->openedItems) {
-                    if (wish == Button::No && question.contains(ToQString("'" + item.entry + "'")))
+                    if (wish == Button::No && question.contains(ToQString(item.entry)))
                         m_works.giveUp(Works::textOf(item.file));
                 }
             }

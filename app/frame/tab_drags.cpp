@@ -17,6 +17,7 @@
 #include "app/frame/tab_bar.h"
 #include "app/operations/drag_entries.h"
 #include "app/operations/drag_run.h"
+#include "app/operations/moved_copies.h"
 #include "app/operations/save_as.h"
 #include "app/operations/write_back.h"
 #include "app/views/columns.h"
@@ -216,9 +217,13 @@ void TabDrags::handOver(const std::weak_ptr<TabData>& leaving, const std::string
                         const std::optional<Instance>& window) {
     CKAVORODoc& document = m_window.document();
     if (TabData* const tab = document.findTab(leaving); tab && window) {
-        const std::optional<QCborMap> answer = HandOver(*window, tab->path, inside, HandOverMode::Here);
+        const std::string copies = LeaveCopies(*tab);
+        const std::optional<QCborMap> answer = HandOver(*window, tab->path, inside, HandOverMode::Here, copies);
         const QString taken = answer ? (*answer)[QLatin1String("answer")].toString() : QString();
-        if (taken == "opened" || taken == "waiting") document.closeTab(*tab);
+        if (taken == "opened" || taken == "waiting")
+            document.closeTab(*tab);
+        else
+            TakeOverCopies(*tab, copies);
     }
     std::erase(m_leaving, leaving.lock());
     if (m_leaving.empty()) emit handedOver();

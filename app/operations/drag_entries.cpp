@@ -77,7 +77,7 @@ void DragEntries(CKAVORODoc& document, QWidget* source, const std::vector<uint32
         transfer, folder->files.empty() ? PlacesInTemp(tab, entries, folder->path) : folder->files, folder);
     const std::weak_ptr<TabData> dragged = tab.weak_from_this();
     const auto takeOut = [&document, dragged, entries, listing = tab.entries, folder, data = QPointer(data)] {
-        if (!folder->files.empty()) return folder->isLent = true;
+        if (!folder->files.empty()) return folder->lend();
         TabData* const source = document.findTab(dragged);
         if (!source || source->entries != listing) return false;
         RunningOperation running(document, OperationKind::ToWorkFolder);
@@ -86,7 +86,7 @@ void DragEntries(CKAVORODoc& document, QWidget* source, const std::vector<uint32
         folder->files = ExtractForTransfer(*source, entries, folder->path, running);
         if (data) data->setFiles(folder->files);  // a question has ended the drag
         folder->isWhole = running.result.code == ArcDone;
-        return folder->isLent = !folder->files.empty();
+        return folder->lend();
     };
     // There the desktop keeps the mouse to itself until the drag is over.
     if (IsWayland()) data->makeWhenRead([takeOut] { takeOut(); });
