@@ -8,7 +8,7 @@
 TarNames::TarNames(EngineRun& run)
     : decoder(run, static_cast<int>(GetProfileInt({"Tar32", "CodePage"}))),
       compose(GetProfileInt({"Option", "NfdToNfc"})),
-      skipMac(GetProfileInt({"Option", "SkipMacRes"})) {}
+      skipMac(GetProfileInt({"Option", "SkipMacRes"}) && !run.has("--all")) {}
 
 std::string TarNames::text(std::string_view bytes) {
     return compose && IsValidUtf8(bytes) ? NfdToNfcName(bytes, true) : decoder.text(bytes);
