@@ -8,6 +8,7 @@
 #include "common/archives/volumes.h"
 #include "common/files/disk_names.h"
 #include "common/files/folders.h"
+#include "common/files/hash.h"
 #include "common/files/safe_file.h"
 #include "common/files/work_folders.h"
 #include "common/look/worker.h"
@@ -32,7 +33,10 @@ class Verification {
 public:
     Verification(const ArcEntryMap& entries, const ArcSources& sources, const std::string& folder, bool hasCrc32,
                  const std::atomic<bool>& cancel)
-        : entries(entries), sources(sources), folder(folder), hasCrc32(hasCrc32), cancel(cancel) {}
+        : entries(entries), sources(sources), folder(folder), hasCrc32(hasCrc32), cancel(cancel) {
+        for (const ArcRenamed& one : sources.renamed)
+            renamed.emplace(fs::path(one.source).lexically_normal(), one.path);
+    }
 
     // What has no checksum in the archive has to be decoded and compared.
     void compare(std::vector<ArcFailure>& missing) {
@@ -48,8 +52,8 @@ public:
         for (const ArcName& name : undecided) {
             if (cancel) return;
             const auto place = SanitizeExtractPath(entries.path(entryOf(name)), decoded);
-            const auto here = Crc32OfFile(sourceOf(name), cancel);
-            if (!place || !here || here != Crc32OfFile(decoded / *place, cancel)) missing.push_back(notStored(name));
+            const auto here = Crc32Of(sourceOf(name), &cancel);
+            if (!place || !here || here != Crc32Of(decoded / *place, &cancel)) missing.push_back(notStored(name));
         }
     }
 

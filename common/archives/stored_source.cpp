@@ -3,9 +3,9 @@
 #include <sys/stat.h>
 #include <zlib.h>
 
-#include <fstream>
 #include <string>
-#include <vector>
+
+#include "common/files/hash.h"
 
 namespace fs = std::filesystem;
 
@@ -17,17 +17,6 @@ uint32_t crcOf(const std::string& text) {
 }
 
 }  // namespace
-
-std::optional<uint32_t> Crc32OfFile(const fs::path& path, const std::atomic<bool>& cancel) {
-    std::ifstream file(path, std::ios::binary);
-    std::vector<char> piece(1 << 20);
-    uLong crc = crc32(0, nullptr, 0);
-    while (file && !cancel) {
-        file.read(piece.data(), static_cast<std::streamsize>(piece.size()));
-        crc = crc32(crc, reinterpret_cast<const Bytef*>(piece.data()), static_cast<uInt>(file.gcount()));
-    }
-    return file.eof() && !cancel ? std::optional(static_cast<uint32_t>(crc)) : std::nullopt;
-}
 
 StoredState CompareWithEntry(const fs::path& source, const ArcEntry& entry, std::string_view linkTarget, bool hasCrc32,
                              const std::atomic<bool>& cancel) {
@@ -47,5 +36,5 @@ StoredState CompareWithEntry(const fs::path& source, const ArcEntry& entry, std:
     if (isFolder || (entry.size >= 0 && entry.size != status.st_size)) return StoredState::Missing;
     if (entry.size == 0) return StoredState::Stored;
     if (entry.crc == 0 || !hasCrc32) return StoredState::Undecided;
-    return stateOf(Crc32OfFile(source, cancel) == entry.crc);
+    return stateOf(Crc32Of(source, &cancel) == entry.crc);
 }

@@ -1,9 +1,7 @@
 #pragma once
 
 #include <atomic>
-#include <cstdint>
 #include <filesystem>
-#include <optional>
 #include <string_view>
 
 #include "common/archives/entry.h"
@@ -19,8 +17,5 @@ enum class StoredState {
 // `linkTarget` is that of the entry. Without `hasCrc32` the entry's checksum is of another kind.
 StoredState CompareWithEntry(const std::filesystem::path& source, const ArcEntry& entry, std::string_view linkTarget,
                              bool hasCrc32, const std::atomic<bool>& cancel);
-
-// Nothing when the file cannot be read to its end, or was cancelled.
-std::optional<uint32_t> Crc32OfFile(const std::filesystem::path& path, const std::atomic<bool>& cancel);
 
 inline constexpr const char* NotStoredText = "書庫の中に確認できなかったため、元のファイルを残しました。";

@@ -9,9 +9,9 @@
 #include <unordered_map>
 
 #include "common/archives/contents.h"
-#include "common/archives/probe.h"
 #include "common/archives/stored_source.h"
 #include "common/files/disk_names.h"
+#include "common/files/file_stamp.h"
 #include "common/files/safe_file.h"
 #include "common/text/names.h"
 #include "common/text/texts.h"
