@@ -93,7 +93,9 @@ private:
         std::error_code trouble;
         archive = GetArc().GetArcType(archive.path, trouble);
         running.choices.format.reset();  // the archive has its own
-        return GetArc().MayChange(archive, running) && store(archive, items, stored);
+        if (!GetArc().MayChange(archive, running)) return false;
+        // Also what the archive had already can go: an earlier run may have been called off before.
+        return store(archive, items, stored) || (plan.sourcesGo != CompressPlan::Keep && stored.isNothingNew());
     }
 
     // Takes a place in which the archive can grow. With it comes the name: another run that wants the same one for a

@@ -72,7 +72,7 @@ struct Verified {
 
 Verified verify(const ArcFile& archive, const std::vector<std::string>& files, const StoredFiles& stored,
                 const std::string& folder, ArcOperation& operation) {
-    if (!stored.done() || operation.cancel) return {};
+    if ((!stored.done() && !stored.isNothingNew()) || operation.cancel) return {};
     const ArcResult result = GetArc().VerifyStored(archive, stored.sources, folder, operation);
     if (result.code != ArcDone && result.code != ArcSomeFailed) return {};
     return RunOnWorker([&] {
@@ -158,7 +158,8 @@ std::vector<std::string> FindStoredSources(const ArcFile& archive, const std::ve
 bool RemoveStoredSources(QWidget* owner, const ArcFile& archive, const std::vector<std::string>& files,
                          const StoredFiles& stored, const std::string& folder, SourcesGo how, ArcOperation& operation) {
     const Verified verified = verify(archive, files, stored, folder, operation);
-    if (verified.stored.empty() && (!stored.done() || operation.cancel)) return false;
+    const bool isStored = stored.done() || stored.isNothingNew();
+    if (verified.stored.empty() && (!isStored || operation.cancel)) return false;
     const FileJob job = how == SourcesGo::ToTrash ? FileJob::Trash : FileJob::Delete;
     const FileJobResult removed = CopyFileWithProgress(owner, verified.stored, {}, job);
     if (!removed.failures.empty()) {

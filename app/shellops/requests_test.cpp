@@ -171,6 +171,10 @@ TEST_F(Requests, SourcesGoOnlyWithTheUsersConsent) {
     EXPECT_FALSE(fs::exists("README.TXT"));
     EXPECT_EQ(asScript({"-m", "/O:rename", "out/notes.zip", "notes.txt"}), exitDone) << printed;
     EXPECT_FALSE(fs::exists("notes.txt")) << "it is there as 'notes (1).txt'";
+    write(folder / "known", "known");
+    ASSERT_EQ(asScript({"-a", "out/notes.zip", "known"}), exitDone) << printed;
+    EXPECT_EQ(asScript({"-m", "out/notes.zip", "known"}), exitDone) << printed;
+    EXPECT_FALSE(fs::exists("known")) << "it was there already";
 }
 
 TEST_F(Requests, ASignalEndsTheWaitForAPassword) {
