@@ -249,11 +249,10 @@ TEST_F(Requests, QuestionsTakeALineOfInput) {
     EXPECT_LT(std::ranges::count(printed, '\n'), 10) << "three wrong passwords are enough";
 
     write(folder / "notes.txt", "newer");
-    fs::rename("notes.txt_", "notes.tx_");
-    EXPECT_EQ(asScript({"-exp", "notes.tx_"}), exitFailed);
+    EXPECT_EQ(asScript({"-exp", "notes.txt_"}), exitFailed);
     EXPECT_NE(printed.find("回答がないため"), printed.npos) << printed;
     EXPECT_EQ(read("notes.txt"), "newer");
-    EXPECT_EQ(asScript({"-exp", "notes.tx_"}, "y\n"), exitDone) << printed;
+    EXPECT_EQ(asScript({"-exp", "notes.txt_"}, "y\n"), exitDone) << printed;
     EXPECT_EQ(read("notes.txt"), "notes.txt");
 }
 

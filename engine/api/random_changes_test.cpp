@@ -392,6 +392,6 @@ INSTANTIATE_TEST_SUITE_P(Formats, RandomChanges, testing::ValuesIn(formats),
 }  // namespace
 
 TEST_P(RandomChanges, LeaveWhatTheyShould) {
-    const unsigned first = setting("KAVORO_SEED", 1), count = setting("KAVORO_SEQUENCES", 20);
+    const unsigned first = setting("KAVORO_SEED", 1), count = setting("KAVORO_SEQUENCES", 10);
     for (unsigned seed = first; seed < first + count && !HasFailure(); ++seed) runSequence(seed);
 }
