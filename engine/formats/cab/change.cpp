@@ -6,6 +6,7 @@
 
 #include "common/files/folders.h"
 #include "common/text/names.h"
+#include "common/text/spellings.h"
 #include "common/text/texts.h"
 #include "engine/formats/cab/cab_handler.h"
 #include "engine/formats/cab/new_cabinet.h"
