@@ -242,6 +242,8 @@ TEST_F(Requests, OfSeveralItemsTheMissingOneIsNamed) {
 }
 
 TEST_F(Requests, QuestionsTakeALineOfInput) {
+    const std::string text(100, 'x');  // mscompress garbles very short ones
+    write(folder / "notes.txt", text);
     ASSERT_EQ(tool({"sh", "-c", "zip -qP secret locked.zip notes.txt x.doc && mscompress notes.txt"}), 0) << printed;
     std::string answers;
     for (int line = 0; line < 100; ++line) answers += "y\n";
@@ -253,7 +255,7 @@ TEST_F(Requests, QuestionsTakeALineOfInput) {
     EXPECT_NE(printed.find("回答がないため"), printed.npos) << printed;
     EXPECT_EQ(read("notes.txt"), "newer");
     EXPECT_EQ(asScript({"-exp", "notes.txt_"}, "y\n"), exitDone) << printed;
-    EXPECT_EQ(read("notes.txt"), "notes.txt");
+    EXPECT_EQ(read("notes.txt"), text);
 }
 
 TEST_F(Requests, NamesAreData) {
@@ -372,7 +374,7 @@ TEST_F(Requests, ATestReadsTheDataAndGivesEachArchiveALine) {
     write(folder / "bad.zip", bytes);
     ASSERT_EQ(tool({"zip", "-qP", "secret", "locked.zip", "notes.txt"}), 0);
     const QString log = logOf({"--window", "-t", "locked.zip", "good.zip", "bad.zip"});
-    EXPECT_TRUE(log.startsWith("'locked.zip'  ==> パスワードが必要")) << log.toStdString();
+    EXPECT_TRUE(log.startsWith("'locked.zip'  ==> パスワードが入力されていないか")) << log.toStdString();
     EXPECT_TRUE(log.contains("'good.zip'  ==> check ok!\n'bad.zip'  ==> crc error!\n")) << log.toStdString();
     EXPECT_EQ(asScript({"-FF", "good.zip"}), exitDone) << printed;
     EXPECT_EQ(asScript({"-FF", "bad.zip"}), exitFailed);
