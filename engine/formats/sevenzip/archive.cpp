@@ -258,7 +258,7 @@ bool Archive::isListed(uint32_t index, std::string_view path) const {
     if ((kind == Format::Ntfs || kind == Format::Wim) && value(index, isSecondStream).asTruth()) return false;
     const bool isIndex = kind == Format::Ar && !value(index, UnixMode).asNumber();  // the engine makes a text of it
     if (path == topFolder || isIndex) return false;
-    return !withoutMac || !(path.starts_with("__MACOSX/") || path.ends_with(".DS_Store"));
+    return !withoutMac || !IsMacCompanion(path);
 }
 
 std::string Archive::path(uint32_t index) const {

@@ -184,7 +184,7 @@ TEST_F(Tar, ReadsHeadersOfAllKinds) {
         << header('x', "PaxHeader", 0) << header('0', old, 1) << data("x") << header('0', "./a//b", 0)
         << header('0', "x/.DS_Store", 0) << header('0', "x/._y", 0) << header('0', "./", 0);
     const auto entries = list(folder / "a.tar");
-    ASSERT_EQ(entries.size(), 7u);
+    ASSERT_EQ(entries.size(), 6u) << "without what is for macOS only";
     EXPECT_EQ(entries.at("contiguous").facts.size, 3);
     EXPECT_EQ(entries.at("contiguous").facts.writeTime, 1'500'000'000);
     EXPECT_EQ(entries.at("contiguous").method, "tar POSIX");
@@ -193,7 +193,6 @@ TEST_F(Tar, ReadsHeadersOfAllKinds) {
     EXPECT_EQ(entries.at("hard").link, "contiguous");
     EXPECT_EQ(entries.at("表.txt").facts.size, 1);
     EXPECT_TRUE(entries.contains("a/b"));
-    EXPECT_TRUE(entries.at("x/._y").facts.kind & EntryMacCompanion);
 }
 
 TEST_F(Tar, DecodesAListedArchiveOnlyOnce) {
