@@ -30,6 +30,7 @@ struct OutputItem {
     uint16_t attributes = 0;
     uint8_t timeKind = TimeUnix;  // how exact writeTime is
     bool comesAgain = false;      // an earlier entry goes to the same place: see Extraction::expect
+    bool isCopy = false;          // where it would be a hard link: a file of its own with the other's contents
     const char* remark = "";      // for the log, behind the path
 };
 

@@ -102,8 +102,8 @@ bool Extraction::place(const Deferred& wanted, const Folder& folder, const std::
         const Folder otherFolder = openFolder(folderOf(*other), reason);
         if (!otherFolder) return false;
         const std::string otherName = renamed == otherNames.end() ? nameOf(*other) : renamed->second;
-        made = linkat(otherFolder->get(), otherName.c_str(), folder->get(), name.c_str(), 0);
-        if (made != 0 && (errno == EPERM || errno == EOPNOTSUPP || errno == EMLINK)) {
+        if (!wanted.item.isCopy) made = linkat(otherFolder->get(), otherName.c_str(), folder->get(), name.c_str(), 0);
+        if (wanted.item.isCopy || (made != 0 && (errno == EPERM || errno == EOPNOTSUPP || errno == EMLINK))) {
             return CopyFile(pathOf(*otherFolder) + "/" + otherName, pathOf(*folder) + "/" + name, false, reason);
         }
     }

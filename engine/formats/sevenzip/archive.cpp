@@ -246,6 +246,12 @@ int Archive::probe(const ArcFile& from) {
     return -1;
 }
 
+std::string Archive::comment() const {
+    OwnValue text;
+    archive->GetArchiveProperty(Comment, &text);
+    return text.asText();
+}
+
 OwnValue Archive::value(uint32_t index, Property property) const {
     OwnValue value;
     archive->GetProperty(index, property, &value);

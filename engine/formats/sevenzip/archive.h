@@ -30,6 +30,7 @@ public:
     bool isDamaged() const { return damaged; }                                    // the directory breaks off
     const std::optional<std::string>& namesPassword() const { return password; }  // set when names are encrypted
     SevenZipFormatId format() const { return kind; }
+    std::string comment() const;  // of the whole archive
 
     // Not the top folder itself, a second stream of a file, nor one for the Mac that nobody wants. `path` is the item's
     // own.
