@@ -35,8 +35,8 @@ public:
     void useCodePage(int page) { codePage = page; }  // for texts that are not UTF-8; 0: the usual one
     int chosenCodePage() const { return codePage; }
 
-    uint64_t dataEnd() const { return end; }      // no entry's data goes beyond this
-    bool hasEndRecord() const { return hasEnd; }  // else the directory was made from the local headers
+    uint64_t dataEnd() const { return end; }        // no entry's data goes beyond this
+    bool hasDirectory() const { return isStored; }  // else it was made from the local headers
     uint32_t volumes() const { return std::max(lastDisk + 1, static_cast<uint32_t>(archive.count())); }
     // macOS writes long archives without long numbers. Where an entry stands is found again, but of its size only the
     // lower half is known.
@@ -50,6 +50,8 @@ private:
     bool endsWithRecord() const;
     bool findEnd(const Cancelled& cancelled);
     bool readEnd(uint64_t at, std::string_view record);
+    bool findWithoutEnd(const Cancelled& cancelled);
+    bool endsAt(const ZipEntry& entry, uint64_t place) const;
     bool readZip64(uint64_t at, EndRecord& record) const;
     bool hasMark(uint64_t at, uint32_t mark) const;
     bool load(uint64_t at, uint64_t size);
@@ -60,7 +62,7 @@ private:
     uint64_t entries = 0, end = 0, shift = 0;
     uint32_t lastDisk = 0;
     int codePage = 0;
-    bool hasEnd = false, whole = true, joined = false, cutNumbers = false;
+    bool isStored = false, whole = true, joined = false, cutNumbers = false;
     std::string remark, memory;
     std::string ownName;  // the archive's, without its extension
 };

@@ -272,6 +272,9 @@ TEST_F(Zip, FindsTheDirectoryWhereverItStands) {
     }
     write(makeZip({{"outer", "x"}, {"inner.zip", plain.all()}, {"lost", "x"}}).local);
     EXPECT_EQ(list(ArcDamaged).size(), 3u);
+    const MadeZip script = makeZip({{.name = "run.sh", .contents = "#!/bin/sh\n", .external = 0100755u << 16}});
+    write(script.local + script.central);
+    EXPECT_EQ(list(ArcDamaged).at(0).facts.mode, 0100755u) << "only the directory tells it";
     write(makeZip({}).all());
     EXPECT_TRUE(list().empty());
     write("no archive at all");
