@@ -154,7 +154,7 @@ TEST(Coders, GiveBeforeABadSectorWhatACutFileGives) {
         for (const size_t length : {packed.size() / 2, packed.size() - 1}) {
             for (const unsigned threads : {1, 4}) {
                 const std::string_view readable = std::string_view(packed).substr(0, length);
-                const auto decoderOf = [&](ByteSource& source) {
+                const auto decoderOf = [coding = coding, threads](ByteSource& source) {
                     return coding == StreamCoding::Gzip ? MakeGzipDecoder(source, threads)
                                                         : MakeDecoder(coding, source, threads);
                 };

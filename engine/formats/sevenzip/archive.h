@@ -59,7 +59,7 @@ private:
     bool tryOpen(const Library& library, const ArcFile& file, const Way& way, OpenCallback* callback,
                  std::error_code& reason);
     void take(Ref<InArchive> opened, SevenZipFormatId format);
-    bool isCut(uint64_t fileSize) const;
+    bool isCut(FileReader& stream) const;
     void tellMissingVolume(EngineRun& run) const;
     Ref<InStream> mainItem(EngineRun& run) const;
     bool goInside(const Library& library, EngineRun& run);

@@ -244,6 +244,25 @@ TEST_F(Tar, DamageIsToldAndLeavesNoHalfFiles) {
     EXPECT_EQ(result.failures.at(0).reason, "CRC error!");
 }
 
+TEST_F(Tar, EntriesBehindADamagedPlaceComeOut) {
+    shell("cd source && for name in a b c; do echo text > $name; done && tar -cf ../a.tar a b c && tar -cf ../d.tar a");
+    const std::string whole = contentsOf(folder / "a.tar"), more = contentsOf(folder / "d.tar");
+    std::string zeroed = whole, other = whole;
+    zeroed.replace(2 * TarBlockSize, TarBlockSize, TarBlockSize, '\0');
+    other[2 * TarBlockSize] = 'x';
+    const struct {
+        const char* what;
+        std::string bytes;
+        uint32_t files;
+    } cases[] = {
+        {"a header of zeros", zeroed, 2}, {"a wrong header", other, 2}, {"more behind the end", whole + more, 4}};
+    for (const auto& [what, bytes, files] : cases) {
+        std::ofstream(folder / "a.tar", std::ios::binary) << bytes;
+        EXPECT_EQ(run('t', folder / "a.tar"), ArcDamaged) << what;
+        EXPECT_EQ(result.files, files) << what;
+    }
+}
+
 TEST_F(Tar, DevicesAndPipesAreNamedAsLeftOut) {
     shell("touch source/a source/c && mkfifo source/b source/z && tar -cf a.tar -C source a b c z");
     EXPECT_EQ(run('x', folder / "a.tar"), ArcDone);
@@ -301,6 +320,10 @@ TEST_F(Tar, SinglePackedFiles) {
         EXPECT_TRUE(contentsOf(out / name) == big) << archive;
         EXPECT_EQ(run('t', folder / archive), ArcDone) << archive;
     }
+    shell("cp x.gz more.gz && echo >> more.gz");  // the file itself is whole
+    emptyOut();
+    EXPECT_EQ(run('x', folder / "more.gz"), ArcDamaged);
+    EXPECT_TRUE(contentsOf(out / "big") == big);
     EXPECT_EQ(run('a', folder / "link.gz", {{"long"}}, TarArchiveKind::Gz), ArcDone);  // what it leads to
     EXPECT_EQ(run('a', folder / "y.gz", {{"d"}}, TarArchiveKind::Gz), ArcFailed);
     EXPECT_FALSE(fs::exists(folder / "y.gz"));
