@@ -16,6 +16,7 @@
 #include "common/base/descriptor.h"
 #include "common/files/disk_names.h"
 #include "common/files/times.h"
+#include "common/files/unfinished.h"
 #include "engine/frontend/origin_mark.h"
 #include "engine/frontend/run.h"
 #include "engine/frontend/written_files.h"
@@ -65,10 +66,11 @@ private:
     Descriptor file;
     std::unique_ptr<ArcContentsReader> reader;  // in place of the file, when the run has a taker
     OutputItem item;
-    std::string planned, path;   // place below the destination
-    std::string name, partName;  // last part; hidden name until it is complete
-    bool isNameless = false;     // gets partName only then: the disk forgets it when the program dies
-    bool replaces = false;       // an older file, with the user's consent
+    std::string planned, path;             // place below the destination
+    std::string name, partName;            // last part; hidden name until it is complete
+    bool isNameless = false;               // gets partName only then: the disk forgets it when the program dies
+    std::unique_ptr<UnfinishedNote> note;  // of partName
+    bool replaces = false;                 // an older file, with the user's consent
     uint64_t written = 0;
 };
 
@@ -109,6 +111,7 @@ private:
         OutputItem item;
         std::string path, partName;
         uint64_t written;
+        std::unique_ptr<UnfinishedNote> note;
     };
     enum class Existing { Replace, Skip, OtherName };
 
@@ -124,6 +127,7 @@ private:
     std::optional<OutputFile> make(const OutputItem& item);
     bool open(OutputFile& output, mode_t mode);
     std::string nextPartName();
+    void noteName(OutputFile& output) const;
     bool giveName(OutputFile& output);
     bool moveIntoPlace(OutputFile& output);
     bool wait(OutputFile& output, std::error_code& reason);

@@ -43,7 +43,7 @@ bool Extraction::wait(OutputFile& output, std::error_code& reason) {
         return false;
     }
     const std::lock_guard hold(lock);
-    waiting.push_back({output.item, output.path, output.partName, output.written});
+    waiting.push_back({output.item, output.path, output.partName, output.written, std::move(output.note)});
     return true;
 }
 
@@ -54,7 +54,7 @@ void Extraction::placeWaiting() {
         std::error_code reason;
         const Folder folder = openFolder(folderOf(file.path), reason);
         std::string path = file.path;
-        if (folder && !run.cancelled() && place(file, folder, path, reason)) {
+        if (folder && !run.cancelledLately() && place(file, folder, path, reason)) {
             arrived(file.item, file.path, path, file.written);
             continue;
         }

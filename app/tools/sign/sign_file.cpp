@@ -135,7 +135,7 @@ bool SignProgramFile(QWidget* owner, const std::string& file) {
     }
     if (!findOrAskTool(owner)) return false;
     SignRequest request = proposeRequest(file);
-    const bool verifies = request.with.verifies, isPackage = IsWindowsPackageExt(file.native());
+    const bool verifies = request.with.verifies, isPackage = IsWindowsPackageExt(file);
     // After a mistyped password the dialog comes again with all that was typed.
     while (completeRequest(owner, file, request)) {
         const SignResult result = signWithProgress(owner, file, request);
