@@ -30,7 +30,7 @@ public:
         while (stream.avail_out == room) {
             if (isBetween) {
                 const int next = nextByte();
-                ended = next != firstOfMark;
+                ended = !xz || next != firstOfMark;
                 if (ended) return endBehindMember(next);
                 beginStream();
             }

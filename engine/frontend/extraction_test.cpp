@@ -327,7 +327,7 @@ TEST_F(ExtractionTest, TheNextStartRemovesWhatAKilledRunLeft) {
     }
     waitpid(writer, nullptr, 0);
     ASSERT_EQ(filesBelow(folder), 2u);
-    CleanTempWorkFolders(Unsaved::Stays);
+    CleanTempWorkFolders({.unsaved = Unsaved::Stays});
     EXPECT_EQ(filesBelow(folder), 1u);
     EXPECT_EQ(contents("a"), "first");
 }

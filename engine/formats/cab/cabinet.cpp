@@ -79,7 +79,6 @@ struct Cabinet::Tables {
     static std::optional<Tables> read(CabVolume& volume, std::error_code& reason);
     void readFolders(const Descriptor& file, CabVolume& volume, size_t number, uint64_t end);
     void readFiles(const Descriptor& file, CabVolume& volume, uint64_t at, size_t number);
-    uint64_t dataBehind(uint64_t at, const CabVolume& volume) const;
 };
 
 Descriptor CabVolume::open() const {

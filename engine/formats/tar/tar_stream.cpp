@@ -47,8 +47,11 @@ std::string_view TarFileStream::more() {
     if (length == 0) return {};
     FilePart part(file->get(), next, length);
     size_t done = 0;
-    for (ptrdiff_t got = 1; got > 0 && done<length; done += got> 0 ? static_cast<size_t>(got) : 0)
-        got = part.read(buffer.get() + done, length - done);
+    while (done < length) {
+        const ptrdiff_t got = part.read(buffer.get() + done, length - done);
+        if (got <= 0) break;
+        done += static_cast<size_t>(got);
+    }
     if (done < length) done -= done % TarBlockSize;  // the next call begins with what cannot be read
     if (done == 0) {
         if (!reason) reason = part.trouble();
