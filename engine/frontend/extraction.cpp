@@ -225,6 +225,7 @@ bool Extraction::open(OutputFile& output, mode_t mode) {
                 output.file.reset(openat(output.folder->get(), ".", O_TMPFILE | O_RDWR | O_CLOEXEC, mode));
             output.isNameless = static_cast<bool>(output.file);
             while (!output.file) {  // not every disk has files without a name
+                noteName(output);
                 output.file.reset(openat(output.folder->get(), output.partName.c_str(), flags, mode));
                 if (output.file || errno != EEXIST) break;
                 output.partName = nextPartName();
@@ -249,14 +250,21 @@ bool Extraction::open(OutputFile& output, mode_t mode) {
 }
 
 std::string Extraction::nextPartName() {
-    return ".kavoro-" + std::to_string(getpid()) + "-" + std::to_string(++partNumber) + ".part";
+    return PartPath(std::to_string(getpid()) + "-" + std::to_string(++partNumber));
+}
+
+void Extraction::noteName(OutputFile& output) const {
+    const std::filesystem::path folder = std::filesystem::path(run.command.outputFolder) / folderOf(output.path);
+    output.note = std::make_unique<UnfinishedNote>(folder / output.partName);
 }
 
 bool Extraction::giveName(OutputFile& output) {
     const std::string source = "/proc/self/fd/" + std::to_string(output.file.get());
+    noteName(output);
     while (linkat(AT_FDCWD, source.c_str(), output.folder->get(), output.partName.c_str(), AT_SYMLINK_FOLLOW) != 0) {
         if (errno != EEXIST) return false;
         output.partName = nextPartName();
+        noteName(output);
     }
     output.isNameless = false;
     return true;

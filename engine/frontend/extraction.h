@@ -16,6 +16,7 @@
 #include "common/base/descriptor.h"
 #include "common/files/disk_names.h"
 #include "common/files/times.h"
+#include "common/files/unfinished.h"
 #include "engine/frontend/origin_mark.h"
 #include "engine/frontend/run.h"
 #include "engine/frontend/written_files.h"
@@ -30,6 +31,7 @@ struct OutputItem {
     uint16_t attributes = 0;
     uint8_t timeKind = TimeUnix;  // how exact writeTime is
     bool comesAgain = false;      // an earlier entry goes to the same place: see Extraction::expect
+    bool isCopy = false;          // where it would be a hard link: a file of its own with the other's contents
     const char* remark = "";      // for the log, behind the path
 };
 
@@ -68,10 +70,11 @@ private:
     Descriptor file;
     std::unique_ptr<ArcContentsReader> reader;  // in place of the file, when the run has a taker
     OutputItem item;
-    std::string planned, path;   // place below the destination
-    std::string name, partName;  // last part; hidden name until it is complete
-    bool isNameless = false;     // gets partName only then: the disk forgets it when the program dies
-    bool replaces = false;       // an older file, with the user's consent
+    std::string planned, path;             // place below the destination
+    std::string name, partName;            // last part; hidden name until it is complete
+    bool isNameless = false;               // gets partName only then: the disk forgets it when the program dies
+    std::unique_ptr<UnfinishedNote> note;  // of partName
+    bool replaces = false;                 // an older file, with the user's consent
     uint64_t written = 0;
 };
 
@@ -118,6 +121,7 @@ private:
         OutputItem item;
         std::string path, partName;
         uint64_t written;
+        std::unique_ptr<UnfinishedNote> note;
     };
     struct FolderMode {
         uint32_t index, mode;
@@ -141,6 +145,7 @@ private:
     std::optional<OutputFile> make(const OutputItem& item);
     bool open(OutputFile& output, mode_t mode);
     std::string nextPartName();
+    void noteName(OutputFile& output) const;
     bool giveName(OutputFile& output);
     bool moveIntoPlace(OutputFile& output);
     bool wait(OutputFile& output, std::error_code& reason);

@@ -3,13 +3,16 @@
 #include <fcntl.h>
 #include <gtest/gtest.h>
 #include <sys/stat.h>
+#include <sys/wait.h>
 #include <sys/xattr.h>
 
+#include <csignal>
 #include <filesystem>
 #include <fstream>
 #include <iterator>
 #include <thread>
 
+#include "common/files/work_folders.h"
 #include "common/settings/profile.h"
 #include "common/text/texts.h"
 
@@ -311,6 +314,22 @@ TEST_F(ExtractionTest, UnfinishedFilesLeaveNothing) {
     EXPECT_EQ(contents("large"), "old");
     EXPECT_EQ(filesBelow(folder), 1u);
     EXPECT_EQ(run.outcome(), ArcCancelled);
+}
+
+TEST_F(ExtractionTest, TheNextStartRemovesWhatAKilledRunLeft) {
+    const pid_t writer = fork();
+    if (writer == 0) {
+        EngineRun run(command, &host, result);
+        Extraction extraction(run);
+        extraction.store({.path = "a", .index = 0}, "first");
+        extraction.store({.path = "a", .index = 1, .comesAgain = true}, "second");  // waits under a hidden name
+        raise(SIGKILL);
+    }
+    waitpid(writer, nullptr, 0);
+    ASSERT_EQ(filesBelow(folder), 2u);
+    CleanTempWorkFolders({.unsaved = Unsaved::Stays});
+    EXPECT_EQ(filesBelow(folder), 1u);
+    EXPECT_EQ(contents("a"), "first");
 }
 
 TEST_F(ExtractionTest, ModesTimesAndFolders) {
