@@ -9,6 +9,7 @@
 #include <string_view>
 #include <unordered_map>
 #include <unordered_set>
+#include <utility>
 #include <vector>
 
 #include "common/archives/contents.h"
@@ -110,6 +111,7 @@ private:
         uint64_t written;
     };
     enum class Existing { Replace, Skip, OtherName };
+    using FileId = std::pair<uint64_t, uint64_t>;  // device and inode
 
     std::optional<std::string> diskPath(std::string_view entryPath) const;
     std::optional<OutputFile> createForTaker(const OutputItem& item);
@@ -119,6 +121,7 @@ private:
     Existing judge(const OutputItem& item, const Folder& folder, std::string& path, std::string& name);
     Existing decide(const OutputItem& item, const Folder& folder, const struct stat& there, std::string& path,
                     std::string& name);
+    bool isBeingRead(const struct stat& there) const;
     bool hasArrived(const std::string& path);
     std::optional<OutputFile> make(const OutputItem& item);
     bool open(OutputFile& output, mode_t mode);
@@ -146,7 +149,8 @@ private:
     DiskRules rules = DiskRules::Unix;
     const bool withoutFolders, plainAttributes;
     const std::vector<std::string> guardedPrograms;
-    std::atomic<Overwrite> overwrite;  // an answer for all changes it
+    const std::vector<FileId> archive;  // its files, and a link that leads to it
+    std::atomic<Overwrite> overwrite;   // an answer for all changes it
     std::atomic<uint32_t> partNumber = 0;
     std::atomic<bool> warned = false;
     std::mutex question;  // held while one is asked, so that its answer serves the others
