@@ -210,7 +210,7 @@ int Program::runWindow(const StartWishes& wishes) {
     QMetaObject::invokeMethod(
         &window,
         [&] {
-            window.openArchives(wishes.archives, wishes.inside);
+            window.openArchives(wishes.archives, {wishes.inside});
             // Without the new archive there is nothing that the window was opened for.
             if (!wishes.files.empty() && !window.addFiles(wishes.files) && window.document().current().isFree())
                 window.close();
