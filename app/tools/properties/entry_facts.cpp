@@ -45,6 +45,7 @@ uint8_t systemOfArchive(const ArcEntryMap& entries) {
 
 void addTotals(EntryFacts& facts, const ArcEntryMap& entries, const std::vector<uint32_t>& selected) {
     uint64_t size = 0, packed = 0;
+    uint16_t ofAll = changeableAttributes, ofSome = 0;
     for (const uint32_t entry : selected) {
         if (entries.isFolder(entry)) {
             const ListTotals below = entries.totals(entry);
@@ -58,8 +59,12 @@ void addTotals(EntryFacts& facts, const ArcEntryMap& entries, const std::vector<
             packed += static_cast<uint64_t>(std::max<int64_t>(entries[entry].packedSize, 0));
             if (selected.size() > 1) ++facts.files;
         }
-        if (!facts.attributes) facts.attributes = entries[entry].attributes & changeableAttributes;
+        if (entries[entry].archiveIndex == MadeUpEntry) continue;
+        ofAll &= entries[entry].attributes;
+        ofSome |= entries[entry].attributes & changeableAttributes;
     }
+    facts.attributes = ofAll & ofSome;
+    facts.mixedAttributes = ofSome & ~ofAll;
     const double percent = size ? 100.0 * static_cast<double>(packed) / static_cast<double>(size) : 0;
     facts.originalSize = sizeText(size);
     facts.packedSize = packed ? sizeText(packed) : "--";
