@@ -2,6 +2,7 @@
 
 #include <cstdint>
 #include <memory>
+#include <mutex>
 #include <span>
 #include <string>
 #include <string_view>
@@ -11,6 +12,7 @@
 #include "common/archives/command.h"
 #include "common/archives/entry.h"
 #include "common/archives/kinds.h"
+#include "common/text/spellings.h"
 
 struct ListTotals {
     uint64_t size, packedSize;
@@ -28,8 +30,9 @@ public:
 
     uint32_t size() const { return count; }
     const ArcEntry& operator[](uint32_t entry) const { return blocks[entry / BlockEntries][entry % BlockEntries]; }
-    uint32_t find(std::string_view path) const;  // first entry with exactly this path
-    uint32_t findNext(uint32_t entry) const;     // the next one with the same path
+    // The first entry with exactly this path, else with the same letters: see Spellings.
+    uint32_t find(std::string_view path) const;
+    uint32_t findNext(uint32_t entry) const;  // the next one with the same path
     // The entry that was named, perhaps from an earlier listing. None: it has gone, or others have taken its place.
     uint32_t findNamed(const ArcName& name) const;
     ArcName nameOf(uint32_t entry) const;    // for commands; a folder with all that is below it
@@ -61,6 +64,8 @@ private:
     ArcEntry& at(uint32_t entry) { return blocks[entry / BlockEntries][entry % BlockEntries]; }
     size_t slotOf(uint32_t parent, std::string_view name) const;
     uint32_t child(uint32_t parent, std::string_view name) const;
+    uint32_t findExactly(std::string_view path) const;
+    const Spellings& spellings() const;
     uint32_t childFolder(uint32_t parent, std::string_view name) const;
     uint32_t folderFor(std::string_view path);  // made up when missing
     uint32_t append(uint32_t parent, std::string_view name, const ArcEntry& facts);
@@ -84,4 +89,9 @@ private:
 
     std::vector<uint32_t> childList, folderNumber;  // made by finish
     std::vector<Folder> folders;                    // the first one is the top level
+    struct LetterIndex {
+        std::once_flag isMade;
+        Spellings paths;
+    };
+    std::unique_ptr<LetterIndex> letters;  // made for the first path that is not there by its bytes
 };

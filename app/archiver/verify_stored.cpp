@@ -13,7 +13,6 @@
 #include "common/files/safe_file.h"
 #include "common/files/work_folders.h"
 #include "common/look/worker.h"
-#include "common/text/names.h"
 #include "common/text/texts.h"
 
 namespace fs = std::filesystem;
@@ -78,8 +77,7 @@ private:
     uint32_t entryOf(const ArcName& name) const {
         const size_t first = std::min(name.path.find_first_not_of('/'), name.path.size());
         const std::string path = (folder.empty() ? "" : folder + "/") + name.path.substr(first);
-        uint32_t entry = entries.find(path);
-        if (entry == ArcEntryMap::None) entry = entries.find(NfdToNfcName(path, true));
+        const uint32_t entry = entries.find(path);
         // Another name of a file that is in the archive already: that one has the contents.
         const bool isOtherName = entry != ArcEntryMap::None && entries[entry].kind & EntryHardLink;
         return isOtherName ? entries.find(entries.linkTarget(entry)) : entry;

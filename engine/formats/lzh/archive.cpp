@@ -9,6 +9,7 @@
 #include "common/archives/bytes.h"
 #include "common/text/texts.h"
 #include "engine/codecs/file_part.h"
+#include "engine/frontend/run.h"
 
 using namespace std::string_view_literals;
 
@@ -38,6 +39,23 @@ bool LzhArchive::open(const std::string& path, std::error_code& reason) {
 bool LzhArchive::start(uint64_t begin) {
     first = at = begin;
     return looksLikeHeader(bytesAt(begin, shortestHeader)) || (begin == 0 && length <= 1);
+}
+
+void LzhArchive::judgeNames(EngineRun& run) {
+    names.unmarked = [this, &run, isJudged = false](std::string_view) mutable {
+        if (!std::exchange(isJudged, true)) names.coding = judgedNames(run);
+    };
+}
+
+// By a walk of its own, which only archives with such names need.
+NameCoding LzhArchive::judgedNames(EngineRun& run) const {
+    return JudgeNames(run.command.archive, &run, [&](const auto& look) {
+        LzhArchive again;
+        std::error_code reason;
+        if (!again.open(run.command.archive, reason) || !again.start(first)) return;
+        again.names.unmarked = look;
+        for (LzhHeader header; again.next(header) && !run.cancelledLately();) continue;
+    });
 }
 
 // Neighbouring headers are read together; behind large members one small read is enough.
