@@ -9,6 +9,7 @@
 #include <cerrno>
 
 #include "common/archives/disk_mode.h"
+#include "common/archives/volumes.h"
 #include "common/files/folders.h"
 #include "common/files/safe_file.h"
 #include "common/modules/version_info.h"
@@ -34,6 +35,15 @@ Overwrite ruleFor(Overwrite wanted) {
     return neverAsks ? Overwrite::Rename : wanted;
 }
 
+std::vector<std::pair<uint64_t, uint64_t>> filesOf(const EngineRun& run) {
+    std::vector<std::pair<uint64_t, uint64_t>> files;
+    struct stat status {};
+    if (lstat(run.command.archive.c_str(), &status) == 0) files.emplace_back(status.st_dev, status.st_ino);
+    for (std::string volume = run.file().path; stat(volume.c_str(), &status) == 0; volume = FollowingVolume(volume))
+        files.emplace_back(status.st_dev, status.st_ino);
+    return files;
+}
+
 ArcContentsItem contentsItem(const OutputItem& item) {
     return {item.path, item.index, item.size, item.writeTime};
 }
@@ -56,6 +66,7 @@ Extraction::Extraction(EngineRun& run, const EntryWords& words, SamePath meaning
       withoutFolders(run.has("-j")),
       plainAttributes(run.has("-g")),
       guardedPrograms(ListedWindowsApps()),
+      archive(filesOf(run)),
       overwrite(ruleFor(run.command.overwrite)) {
     if (run.contentsTaker) return;
     if (run.has("-ol")) linksOutside = true;
@@ -154,6 +165,7 @@ Extraction::Existing Extraction::decide(const OutputItem& item, const Folder& fo
         return Existing::Skip;
     };
     Overwrite rule = overwrite;
+    if (isBeingRead(there)) return rule == Overwrite::Skip ? skip() : rename(name);
     if (rule == Overwrite::Ask) {
         const std::string place = std::filesystem::path(run.command.outputFolder) / path;
         const ZelborItem old{place.c_str(), static_cast<uint64_t>(there.st_size), WriteTimeOf(there)};
@@ -191,6 +203,11 @@ Extraction::Existing Extraction::decide(const OutputItem& item, const Folder& fo
         return IsLater(item.writeTime, WriteTimeOf(there), item.writeTime, item.timeKind) ? Existing::Replace : skip();
     if (rule == Overwrite::Rename) return rename(name);
     return skip();
+}
+
+// What the entries come from must outlast them, whatever they are called.
+bool Extraction::isBeingRead(const struct stat& there) const {
+    return std::ranges::find(archive, FileId(there.st_dev, there.st_ino)) != archive.end();
 }
 
 bool Extraction::hasArrived(const std::string& path) {

@@ -9,6 +9,7 @@
 #include <string_view>
 #include <unordered_map>
 #include <unordered_set>
+#include <utility>
 #include <vector>
 
 #include "common/archives/contents.h"
@@ -128,6 +129,7 @@ private:
         bool isWider = false;  // than that of an earlier entry, with which the folder may have been made
     };
     enum class Existing { Replace, Skip, OtherName };
+    using FileId = std::pair<uint64_t, uint64_t>;  // device and inode
 
     std::optional<std::string> diskPath(std::string_view entryPath) const;
     std::optional<OutputFile> createForTaker(const OutputItem& item);
@@ -140,6 +142,7 @@ private:
     Existing judge(const OutputItem& item, const Folder& folder, std::string& path, std::string& name);
     Existing decide(const OutputItem& item, const Folder& folder, const struct stat& there, std::string& path,
                     std::string& name);
+    bool isBeingRead(const struct stat& there) const;
     bool hasArrived(const std::string& path);
     bool isEarlierState(const OutputItem& item, const std::string& path);
     std::optional<OutputFile> make(const OutputItem& item);
@@ -172,7 +175,8 @@ private:
     DiskRules rules = DiskRules::Unix;
     const bool withoutFolders, plainAttributes;
     const std::vector<std::string> guardedPrograms;
-    std::atomic<Overwrite> overwrite;  // an answer for all changes it
+    const std::vector<FileId> archive;  // its files, and a link that leads to it
+    std::atomic<Overwrite> overwrite;   // an answer for all changes it
     std::atomic<uint32_t> partNumber = 0;
     std::atomic<bool> warned = false;
     std::mutex question;  // held while one is asked, so that its answer serves the others

@@ -122,6 +122,23 @@ TEST_F(ExtractionTest, KnowsWhichEntriesHaveOnePlace) {
     EXPECT_FALSE(extraction.expect("a/Q"));
 }
 
+TEST_F(ExtractionTest, NothingIsWrittenOverTheArchiveItself) {
+    put("own.zip", "the archive");
+    fs::create_symlink("own.zip", folder / "link.zip");
+    answers.answer = ZelborYes;
+    for (const Overwrite rule : {Overwrite::All, Overwrite::Ask, Overwrite::Newer, Overwrite::Skip}) {
+        command.overwrite = rule;
+        for (const char* name : {"own", "link"}) {
+            const std::string file = std::string(name) + ".zip", other = std::string(name) + " (1).zip";
+            command.archive = folder / file;
+            EXPECT_EQ(extract({file}), ArcDone);
+            EXPECT_EQ(contents(file), "the archive");
+            EXPECT_EQ(fs::remove(folder / other), rule != Overwrite::Skip);
+        }
+    }
+    EXPECT_EQ(answers.asked, 0);
+}
+
 TEST_F(ExtractionTest, AnEntryGivesWayOnlyToASoundOne) {
     command.overwrite = Overwrite::All;
     EngineRun run(command, &host, result);
