@@ -61,7 +61,7 @@ private:
 enum class PathKind { Nothing, File, Folder, Link };
 PathKind KindOfPath(const std::string& path);  // of the thing itself, not of what a link leads to
 bool LeadsToFolder(const std::string& path);
-bool CreateFolder(const std::string& path);
+bool CreateFolder(const std::string& path, const FileFacts& facts = {});
 void SetFolderFacts(const std::string& path, const FileFacts& facts);
 bool CreateLink(const std::string& path, const std::string& target);  // on Windows a file that holds the target
 bool RenameOver(const std::string& from, const std::string& to);
@@ -79,5 +79,9 @@ struct ProgramStart {
     std::string path, arguments, folder;
     bool x64Install = false;
 };
-std::optional<int> RunAndWait(const ProgramStart& start);  // its exit code; nothing when it did not start
+struct ProgramEnd {
+    int code = 0;
+    bool handedOver = false;  // a document, to a program of the user's that may go on working with it
+};
+std::optional<ProgramEnd> RunAndWait(const ProgramStart& start);  // nothing when it did not start
 void ShowFolder(const std::string& folder);
