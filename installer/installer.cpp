@@ -26,7 +26,8 @@ namespace {
 constexpr char usage[] =
     "使い方:\n"
     "  install                 ウィザードでインストールします。\n"
-    "  install /silent [/q]    ウィンドウを開かずにインストールします。/q は書庫を開くとすぐ解凍する設定です。\n"
+    "  install /silent [/q]    ウィンドウを開かずにインストールします。/q "
+    "を付けると、ダブルクリックした書庫をすぐに解凍します。\n"
     "  install /s              関連付けとアイコンを設定します。\n"
     "  install /c              ファイルマネージャのメニューの項目を設定します。\n"
     "  install /shext:1        ファイルマネージャのメニューを有効にします。/shext:0 は無効にします。\n"
@@ -215,8 +216,9 @@ bool Installer::uninstall() {
     const QString title = "Uninstall";
     if (!AskYesOrNo(Tr(Str::UninstallQuestion), title, true) || !closeMainProgram()) return false;
     const bool withUserData = AskYesOrNo(
-        "設定、保存したパスワード、定型圧縮のリストも削除しますか？\n残しておくと、次のインストールで使えます。", title,
-        false);
+        "設定、保存したパスワード、定型圧縮のリストも削除しますか？\n残しておくと、次にインストールしたときもそのまま使"
+        "えます。",
+        title, false);
     if (!succeeds([&] { return m_installation.UninstallProduct(withUserData); })) return false;
     AppMessageBox(Str::UninstalledRestartHint, Box::Information, nullptr, {.caption = "successful"});
     return true;

@@ -5,6 +5,9 @@
 #include <algorithm>
 #include <cstring>
 
+#include "common/text/coding.h"
+#include "common/text/names.h"
+
 namespace {
 // The parts of a path one after another; empty parts and "." don't count.
 std::string_view takePart(std::string_view& path) {
@@ -64,7 +67,8 @@ constexpr ArcEntry MadeUpFolder = {.size = -1,
                                    .spare = 0};
 }  // namespace
 
-ArcEntryMap::ArcEntryMap() : index(64, None), methods(1), methodNumbers{{"", 0}} {}
+ArcEntryMap::ArcEntryMap()
+    : index(64, None), methods(1), methodNumbers{{"", 0}}, letters(std::make_unique<LetterIndex>()) {}
 
 // Where an entry with this parent and name stands in the index, or the free place where it belongs.
 size_t ArcEntryMap::slotOf(uint32_t parent, std::string_view name) const {
@@ -89,7 +93,7 @@ uint32_t ArcEntryMap::childFolder(uint32_t parent, std::string_view name) const 
     return entry;
 }
 
-uint32_t ArcEntryMap::find(std::string_view path) const {
+uint32_t ArcEntryMap::findExactly(std::string_view path) const {
     const std::string_view last = takeLastPart(path);
     if (last.empty()) return None;
     uint32_t parent = None;
@@ -98,6 +102,22 @@ uint32_t ArcEntryMap::find(std::string_view path) const {
         if (parent == None) return None;
     }
     return child(parent, last);
+}
+
+const Spellings& ArcEntryMap::spellings() const {
+    std::call_once(letters->isMade, [this] {
+        for (uint32_t entry = 0; entry < count; ++entry) {
+            if (!IsComposed(name(entry))) letters->paths.add(path(entry));
+        }
+    });
+    return letters->paths;
+}
+
+uint32_t ArcEntryMap::find(std::string_view path) const {
+    const uint32_t entry = findExactly(path);
+    if (entry != None || IsAscii(path)) return entry;
+    const auto isKnown = [this](std::string_view other) { return findExactly(other) != None; };
+    return findExactly(spellings().of(path, isKnown));
 }
 
 uint32_t ArcEntryMap::findNext(uint32_t entry) const {
@@ -260,6 +280,7 @@ ListTotals ArcEntryMap::totals(uint32_t folder) const {
 
 // A folder always stands before what lies in it, so one pass from the end adds everything up.
 void ArcEntryMap::finish() {
+    letters = std::make_unique<LetterIndex>();
     folders.assign(1, {});
     folderNumber.assign(count, 0);
     for (uint32_t entry = 0; entry < count; ++entry) {

@@ -2,6 +2,7 @@
 
 #include <cstdint>
 #include <memory>
+#include <mutex>
 #include <span>
 #include <string>
 #include <string_view>
@@ -10,6 +11,7 @@
 
 #include "common/archives/entry.h"
 #include "common/archives/kinds.h"
+#include "common/text/spellings.h"
 
 struct ListTotals {
     uint64_t size, packedSize;
@@ -27,9 +29,10 @@ public:
 
     uint32_t size() const { return count; }
     const ArcEntry& operator[](uint32_t entry) const { return blocks[entry / BlockEntries][entry % BlockEntries]; }
-    uint32_t find(std::string_view path) const;  // first entry with exactly this path
-    uint32_t findNext(uint32_t entry) const;     // the next one with the same path
-    std::string path(uint32_t entry) const;      // "docs/readme.txt", folders without '/'
+    // The first entry with exactly this path, else with the same letters: see Spellings.
+    uint32_t find(std::string_view path) const;
+    uint32_t findNext(uint32_t entry) const;  // the next one with the same path
+    std::string path(uint32_t entry) const;   // "docs/readme.txt", folders without '/'
     std::string_view name(uint32_t entry) const;
     std::string_view linkTarget(uint32_t entry) const;
     std::string_view method(uint32_t entry) const { return methods[(*this)[entry].method]; }
@@ -56,6 +59,8 @@ private:
     ArcEntry& at(uint32_t entry) { return blocks[entry / BlockEntries][entry % BlockEntries]; }
     size_t slotOf(uint32_t parent, std::string_view name) const;
     uint32_t child(uint32_t parent, std::string_view name) const;
+    uint32_t findExactly(std::string_view path) const;
+    const Spellings& spellings() const;
     uint32_t childFolder(uint32_t parent, std::string_view name) const;
     uint32_t folderFor(std::string_view path);  // made up when missing
     uint32_t append(uint32_t parent, std::string_view name, const ArcEntry& facts);
@@ -78,4 +83,9 @@ private:
 
     std::vector<uint32_t> childList, folderNumber;  // made by finish
     std::vector<Folder> folders;                    // the first one is the top level
+    struct LetterIndex {
+        std::once_flag isMade;
+        Spellings paths;
+    };
+    std::unique_ptr<LetterIndex> letters;  // made for the first path that is not there by its bytes
 };

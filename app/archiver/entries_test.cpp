@@ -55,6 +55,19 @@ TEST(ArcEntryMap, MakesUpFoldersAndAddsEverythingUp) {
     EXPECT_TRUE(table.children(two).empty());
 }
 
+// Macs write accents and voice marks as characters of their own.
+TEST(ArcEntryMap, FindsPathsByTheirBytesElseByTheirLetters) {
+    ArcEntryMap table;
+    for (const char* path :
+         {"フ\u309Aレセ\u3099ン/が.txt", "フ\u309Aレセ\u3099ン/か\u3099.txt", "フ\u309Aレセ\u3099ン/き\u3099.txt"})
+        table.add(path, fileOf(1, table.size()));
+    table.finish();
+    EXPECT_EQ(table.name(table.find("プレゼン/が.txt")), "が.txt");
+    EXPECT_EQ(table.name(table.find("プレゼン/か\u3099.txt")), "か\u3099.txt");
+    EXPECT_EQ(table.name(table.find("プレゼン/ぎ.txt")), "き\u3099.txt");
+    EXPECT_EQ(table.find("プレゼン/か.txt"), ArcEntryMap::None);
+}
+
 TEST(ArcEntryMap, KeepsEntriesThatShareAPath) {
     ArcEntryMap table;
     for (uint32_t index = 0; index < 3; ++index) table.add("a/b", fileOf(1, index));

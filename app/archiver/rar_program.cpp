@@ -310,8 +310,10 @@ private:
                 chmod(made.c_str(), old.st_mode);
             }
             std::error_code reason;
-            if (!FlushFile(made, reason) || !MoveFile(made, place, replaces, reason)) {
-                refuse(place, SystemErrorText(reason));
+            const bool isFlushed = FlushFile(made, reason);  // others may change the archive while the disk writes
+            const bool mayReplace = !isFlushed || !replaces || isUnchanged();
+            if (!isFlushed || !mayReplace || !MoveFile(made, place, replaces, reason)) {
+                if (mayReplace) refuse(place, SystemErrorText(reason));
                 failedToDeliver = true;
                 return false;
             }
@@ -320,9 +322,14 @@ private:
         return true;
     }
 
+    bool isUnchanged() {
+        if (fileStamp(command.archive) == before) return true;
+        refuse(command.archive, "処理中に書庫が他のプログラムによって変更されたため、中止しました。");
+        return false;
+    }
+
     int finish() {
-        if (fileStamp(command.archive) != before)
-            return refuse(command.archive, "処理中に書庫が他のプログラムによって変更されたため、中止しました。");
+        if (!isUnchanged()) return ArcFailed;
         console.acceptPassword();
         if (!madeFiles().empty() || !delivered.empty()) return deliver() ? ArcDone : ArcFailed;
         if (command.letter != 'd') return refuse(command.archive, GetText(Str::CouldNotCompress));

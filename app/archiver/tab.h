@@ -6,18 +6,28 @@
 
 #include "app/archiver/entries.h"
 #include "common/archives/probe.h"
+#include "common/files/laid_folder.h"
 
-// An entry that is open in another program: where it lies on disk, and its stamp when it was put there. Writing it back
-// renews both stamps.
+// An entry that other programs may have changed: where its copy lies on disk, and the state that is no work of theirs.
+// Writing it back renews that and the archive's stamp.
 struct OpenedItem {
     std::string entry, file;
-    FileStamp stamp;
-    FileStamp archive = {};  // the archive's, of which this is a copy
-    FileStamp offered = {};  // the last state that the user was asked about
-    ArcEntry packed = {};    // the entry when this was made of it, or put back
-    bool isLent = false;     // to another program, which may save it at any time
+    mutable LaidState stamp;
+    FileStamp archive = {};     // the archive's, of which this is a copy
+    FileTime offered = NoTime;  // st_ctim of the last state that the user was asked about
+    ArcEntry packed = {};       // the entry when this was made of it, or put back
+    enum Way : uint8_t {
+        Opened,
+        Lent,   // dragged or copied out, to be used by anybody
+        Beside  // a neighbour of what was tried, which its program may write at any time
+    } way = Opened;
     bool isRefused = false;  // the user did not want its last edit in the archive
-    bool isEdited() const { return fileStamp(file) != stamp; }
+    bool isEdited() const { return IsChanged(file, stamp); }
+    // That state has found its place, or the user gave it up.
+    void settle(const LaidState& state) {
+        stamp = state;
+        LaidFolder::around(file).settle(file, state);
+    }
 };
 
 // One archive in the window. It is an ArcFile with more fields, so a tab goes wherever an ArcFile is wanted. Owned by
@@ -35,8 +45,8 @@ struct TabData : ArcFile {
     std::string currentFolder;  // "/"-separated, empty at the top
     std::string selectAfterLoad;
     std::vector<std::string> selectNext;  // paths in the shown folder: selected once the list shows them
-    std::vector<OpenedItem> openedItems;  // each in a folder of its own below workFolder
-    std::string workFolder;               // opened entries; removed when the archive is closed
+    std::vector<OpenedItem> openedItems;  // in the LaidFolders of workFolder
+    std::string workFolder;               // what other programs get; CloseOpenedFolder ends it
     bool officeWarned = false;            // the user knows that a changed document may stop being one
 
     bool isFree() const { return path.empty() && !isNew; }

@@ -2,7 +2,6 @@
 #include <zlib.h>
 
 #include <filesystem>
-#include <fstream>
 
 #include "app/archiver/arc.h"
 #include "app/archiver/messages.h"
@@ -10,10 +9,10 @@
 #include "common/archives/volumes.h"
 #include "common/files/disk_names.h"
 #include "common/files/folders.h"
+#include "common/files/hash.h"
 #include "common/files/safe_file.h"
 #include "common/files/work_folders.h"
 #include "common/look/worker.h"
-#include "common/text/names.h"
 #include "common/text/texts.h"
 
 namespace fs = std::filesystem;
@@ -23,17 +22,6 @@ namespace {
 uint32_t crcOf(const std::string& text) {
     return static_cast<uint32_t>(
         crc32(crc32(0, nullptr, 0), reinterpret_cast<const Bytef*>(text.data()), static_cast<uInt>(text.size())));
-}
-
-std::optional<uint32_t> crcOf(const fs::path& path, const std::atomic<bool>& cancel) {
-    std::ifstream file(path, std::ios::binary);
-    std::vector<char> piece(1 << 20);
-    uLong crc = crc32(0, nullptr, 0);
-    while (file && !cancel) {
-        file.read(piece.data(), static_cast<std::streamsize>(piece.size()));
-        crc = crc32(crc, reinterpret_cast<const Bytef*>(piece.data()), static_cast<uInt>(file.gcount()));
-    }
-    return file.eof() && !cancel ? std::optional(static_cast<uint32_t>(crc)) : std::nullopt;
 }
 
 bool flushArchive(const std::string& path) {
@@ -66,8 +54,8 @@ public:
         for (const ArcName& name : undecided) {
             if (cancel) return;
             const auto place = SanitizeExtractPath(entries.path(entryOf(name)), decoded);
-            const auto here = crcOf(sourceOf(name), cancel);
-            if (!place || !here || here != crcOf(decoded / *place, cancel)) missing.push_back(notStored(name));
+            const auto here = Crc32Of(sourceOf(name), &cancel);
+            if (!place || !here || here != Crc32Of(decoded / *place, &cancel)) missing.push_back(notStored(name));
         }
     }
 
@@ -92,8 +80,7 @@ private:
     uint32_t entryOf(const ArcName& name) const {
         const size_t first = std::min(name.path.find_first_not_of('/'), name.path.size());
         const std::string path = (folder.empty() ? "" : folder + "/") + name.path.substr(first);
-        uint32_t entry = entries.find(path);
-        if (entry == ArcEntryMap::None) entry = entries.find(NfdToNfcName(path, true));
+        const uint32_t entry = entries.find(path);
         // Another name of a file that is in the archive already: that one has the contents.
         const bool isOtherName = entry != ArcEntryMap::None && entries[entry].kind & EntryHardLink;
         return isOtherName ? entries.find(entries.linkTarget(entry)) : entry;
@@ -118,7 +105,7 @@ private:
         if (entries.isFolder(entry) || (facts.size >= 0 && facts.size != status.st_size)) return State::Missing;
         if (facts.size == 0) return State::Stored;
         if (facts.crc == 0 || !hasCrc32) return State::Undecided;
-        return crcOf(sourceOf(name), cancel) == facts.crc ? State::Stored : State::Missing;
+        return Crc32Of(sourceOf(name), &cancel) == facts.crc ? State::Stored : State::Missing;
     }
 
     const ArcEntryMap& entries;

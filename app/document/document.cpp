@@ -3,7 +3,6 @@
 #include <QApplication>
 #include <QScopedValueRollback>
 #include <algorithm>
-#include <chrono>
 #include <filesystem>
 #include <optional>
 #include <span>
@@ -38,7 +37,15 @@ void putInnerFirst(std::vector<TabData*>& closing, const CKAVORODoc& document) {
 // Whether closing the archive now would lose something.
 bool holdsUnsavedWork(const TabData& tab) {
     const auto isLost = [](const OpenedItem& item) { return IsThere(item.file) && item.isEdited(); };
-    return (tab.isNew && IsThere(tab.path)) || std::ranges::any_of(tab.openedItems, isLost);
+    return (tab.isNew && IsThere(tab.path)) || std::ranges::any_of(tab.openedItems, isLost) ||
+           (!tab.workFolder.empty() && !WorkIn(tab.workFolder).empty());
+}
+
+// Another program may still have an entry and save it later, when nobody could offer it to the archive any more.
+bool mayBeSavedLater(const TabData& tab) {
+    return std::ranges::any_of(tab.openedItems, [](const OpenedItem& item) {
+        return item.way == OpenedItem::Opened && IsThere(item.file) && LaidFolder::around(item.file).isLent();
+    });
 }
 
 bool isUserAsked() {
@@ -88,7 +95,7 @@ TabData* CKAVORODoc::spareTab(const TabData* kept, size_t newest) const {
         const bool isWorkedFor = m_operation && m_operation->tab == tab.get();
         if (tab.get() == m_current || tab.get() == kept || isWorkedFor) continue;
         if (tab->isFree()) return tab.get();
-        if (!spare && !holdsUnsavedWork(*tab) && !hasInner(*tab)) spare = tab.get();
+        if (!spare && !holdsUnsavedWork(*tab) && !mayBeSavedLater(*tab) && !hasInner(*tab)) spare = tab.get();
     }
     return spare;
 }
@@ -168,17 +175,13 @@ bool CKAVORODoc::askAboutUnsaved(TabData& tab) {
 
 // The one way out for an archive.
 bool CKAVORODoc::letGo(TabData& tab) {
-    const auto asked = std::chrono::system_clock::now();
     if (!askAboutUnsaved(tab)) return false;
     if (!tab.workFolder.empty() && !(detachInnerArchives(tab.workFolder) && detachInOtherWindows(tab))) {
         AppMessageBox(Str::ArchiverBusy, Box::Warning);
         return false;
     }
-    std::vector<std::string> lent;
-    for (const OpenedItem& item : std::exchange(tab.openedItems, {})) {
-        if (item.isLent) lent.push_back(item.file);
-    }
-    if (!tab.workFolder.empty()) CloseOpenedFolder(std::exchange(tab.workFolder, {}), lent, asked);
+    tab.openedItems.clear();
+    if (!tab.workFolder.empty()) CloseOpenedFolder(std::exchange(tab.workFolder, {}));
     return true;
 }
 
@@ -189,7 +192,7 @@ bool CKAVORODoc::detachInnerArchives(const std::string& folder) {
         if (!IsBelow(tab->path, folder)) continue;
         std::error_code trouble;
         const std::filesystem::path own =
-            GetUniqueTempPath("new", std::filesystem::path(tab->path).filename(), trouble);
+            GetUniqueTempPath(PurposeOf(*tab), std::filesystem::path(tab->path).filename(), trouble);
         if (!trouble) std::filesystem::rename(tab->path, own, trouble);
         if (trouble) continue;  // the window tells that the file is gone when the tab is shown
         GetArc().ForgetArchive(tab->path);
@@ -370,7 +373,7 @@ bool CKAVORODoc::load(TabData& tab, ArcFile file, ArcOperation& running) {
         GetArc().ForgetArchive(tab.path);
         tab.title = std::filesystem::path(file.path).filename();
         tab.currentFolder.clear();
-        tab.isNew = false;
+        tab.isNew = IsUnsavedArchive(file.path);
     }
     // A site opens in its own folder. The user may have gone to another one during a listing.
     if (IsFtpUrl(file.path) && (file.path != tab.path || tab.currentFolder == shown))

@@ -148,6 +148,26 @@ TEST(Document, BeyondTheLimitTheLeastNeededTabMakesRoom) {
     DeleteProfileValue({"Option", "MaxTab"});
 }
 
+TEST(Document, AnArchiveWhoseEntryIsInAnEditorIsNotPushedOut) {
+    WriteProfileInt({"Option", "MaxTab"}, 2);
+    CKAVORODoc document{AskBeforeRelease};
+    ASSERT_TRUE(document.openArchive(temporary("edited.zip")));
+    TabData& edited = document.current();
+    std::error_code reason;
+    edited.workFolder = CreateTempWorkFolder("opened", reason);
+    const LaidFolder item(edited.workFolder + "/item");
+    fs::create_directory(item.path);
+    std::ofstream(item.path / "entry.txt") << "packed";
+    const std::string file = item.path / "entry.txt";
+    edited.openedItems.push_back({"entry.txt", file, item.note({}, LaidFolder::Contents::Plain, reason).at(file)});
+    document.selectTab(document.addTab());
+    ASSERT_TRUE(document.openArchive(temporary("shown.zip")));
+    EXPECT_TRUE(document.mayAddTab());
+    item.lend();
+    EXPECT_FALSE(document.mayAddTab());
+    DeleteProfileValue({"Option", "MaxTab"});
+}
+
 TEST(Document, PuttingBackKnowsNoOtherArchivesPassword) {
     static bool isAsked;
     CKAVORODoc document{[](TabData&, ArcOperation& operation) {

@@ -16,11 +16,27 @@ bool IsWorkCopy(const std::string& archive) {
     return !inside.empty() && *inside.begin() != "..";
 }
 
-bool IsOpenedCopy(const std::string& archive) {
+static bool liesIn(const std::string& purpose, const std::string& archive) {
     if (!IsWorkCopy(archive)) return false;
     const fs::path inside = fs::path(archive).lexically_relative(UserFolder(UserPlace::Cache) / "work");
-    const auto purpose = std::next(inside.begin());  // below the folder of the run
-    return purpose != inside.end() && purpose->native().starts_with("opened");
+    const auto folder = std::next(inside.begin());  // below the folder of the run
+    return folder != inside.end() && folder->native().starts_with(purpose + "-");
+}
+
+bool IsOpenedCopy(const std::string& archive) {
+    return liesIn("opened", archive);
+}
+
+bool IsUnsavedArchive(const std::string& archive) {
+    return liesIn("new", archive);
+}
+
+bool HasNoOwnPlace(const std::string& archive) {
+    return IsOpenedCopy(archive) || IsUnsavedArchive(archive) || liesIn("copy", archive);
+}
+
+const char* PurposeOf(const ArcFile& archive) {
+    return isWritable(archive) ? "new" : "copy";
 }
 
 std::string FillNewArchiveName(ArchiveTypeCode type, std::error_code& reason) {

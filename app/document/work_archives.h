@@ -3,7 +3,7 @@
 #include <string>
 #include <system_error>
 
-#include "common/archives/kinds.h"
+#include "common/archives/probe.h"
 
 class CKAVORODoc;
 struct TabData;
@@ -13,6 +13,16 @@ bool IsWorkCopy(const std::string& archive);
 
 // Whether it is the copy of an entry that some window has opened, and whose changes that window will offer to put back.
 bool IsOpenedCopy(const std::string& archive);
+
+// Whether it lies where archives wait until somebody saves them.
+bool IsUnsavedArchive(const std::string& archive);
+
+// Whether what is put beside it goes with a tab or the program.
+bool HasNoOwnPlace(const std::string& archive);
+
+// For CreateTempWorkFolder: where an archive goes whose own place is about to go. What can be changed has to be saved,
+// and any other one is but a copy.
+const char* PurposeOf(const ArcFile& archive);
 
 // The path of an archive nobody has saved yet, alone in a work folder of its own.
 std::string FillNewArchiveName(ArchiveTypeCode type, std::error_code& reason);

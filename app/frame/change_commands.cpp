@@ -6,6 +6,7 @@
 #include "app/core/application.h"
 #include "app/dialogs/file_picker.h"
 #include "app/document/running.h"
+#include "app/document/work_archives.h"
 #include "app/frame/main_frame.h"
 #include "app/operations/archive_comment.h"
 #include "app/operations/archive_time.h"
@@ -143,7 +144,9 @@ bool CMainFrame::rename(uint32_t entry, const QString& typed) {
 bool CMainFrame::renameArchive(const QString& typed) {
     TabData& tab = m_document.current();
     const std::string name = FromQString(typed.trimmed());
-    if (!isIdle() || tab.isNew || tab.isSite() || name.empty() || name == tab.title) return true;
+    // The copy of an entry keeps the name by which its changes find back.
+    if (!isIdle() || tab.isNew || IsOpenedCopy(tab.path) || tab.isSite() || name.empty() || name == tab.title)
+        return true;
     if (!ValidateEntryName(name, NameUse::Archive, *tab.entries, ArcEntryMap::None, ArcEntryMap::None, this))
         return false;
     const std::string old = tab.path;

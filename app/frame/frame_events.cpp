@@ -11,6 +11,8 @@
 #include "app/frame/bring_to_front.h"
 #include "app/frame/main_frame.h"
 #include "app/frame/tool_bar.h"
+#include "app/operations/moved_copies.h"
+#include "app/operations/secret_copies.h"
 #include "common/files/safe_file.h"
 #include "common/files/work_folders.h"
 #include "common/look/message_box.h"
@@ -25,7 +27,8 @@ namespace fs = std::filesystem;
 std::string keptArchive(const std::string& archive) {
     if (!IsWorkCopy(archive) || IsOpenedCopy(archive)) return archive;
     std::error_code trouble;
-    const fs::path own = GetUniqueTempPath("new", fs::path(archive).filename(), trouble);
+    const ArcFile file = probeArchive(archive, ProbeDepth::Full, trouble);
+    const fs::path own = GetUniqueTempPath(PurposeOf(file), fs::path(archive).filename(), trouble);
     return !own.empty() && CopyFile(archive, own, trouble) ? own.string() : std::string();
 }
 
@@ -69,6 +72,7 @@ void CMainFrame::closeEvent(QCloseEvent* event) {
     writeReopenList(open);
     saveSettings();
     m_document.noteClosed();
+    RemoveSecretCopies(this);
     event->accept();
 }
 
@@ -124,7 +128,11 @@ QCborMap CMainFrame::answerInstance(const QCborMap& request) {
     const bool closesMenu = QApplication::activePopupWidget();  // which the user is reading in this window
     if (place != OpenPlace::Behind && !closesMenu) BringToFront(*this, request[QLatin1String("token")].toByteArray());
     const bool isAtRest = m_document.isAtRest();
-    const auto open = [this, archive, place, inside = bytes("inside")] { openArchive(archive, inside, place); };
+    const auto open = [this, archive, place, inside = bytes("inside"), copies = bytes("copies")] {
+        openArchive(archive, inside, place);
+        TabData* const tab = m_document.findTab(archive);
+        if (tab && IsOpenedCopy(copies + "/")) TakeOverCopies(*tab, copies);
+    };
     QMetaObject::invokeMethod(
         this, [this, open] { m_document.whenAtRest(open); }, Qt::QueuedConnection);
     return {{"answer", isAtRest ? "opened" : "waiting"}};

@@ -18,6 +18,7 @@
 #include "app/frame/tab_bar.h"
 #include "app/operations/drag_entries.h"
 #include "app/operations/drag_run.h"
+#include "app/operations/moved_copies.h"
 #include "app/operations/save_as.h"
 #include "app/operations/write_back.h"
 #include "app/views/columns.h"
@@ -215,9 +216,14 @@ void TabDrags::handToNewWindow(const TabData& tab, const std::set<std::string>& 
         timer->stop();
         timer->deleteLater();
         if (started == others.end()) return;
-        const std::optional<QCborMap> answer = HandOver(*started, archive, inside, HandOverMode::Here);
+        TabData* const tab = m_window.document().findTab(archive);
+        const std::string copies = tab ? LeaveCopies(*tab) : std::string();
+        const std::optional<QCborMap> answer = HandOver(*started, archive, inside, HandOverMode::Here, copies);
         const QString taken = answer ? (*answer)[QLatin1String("answer")].toString() : QString();
-        if (taken != "opened" && taken != "waiting") return;
+        if (taken != "opened" && taken != "waiting") {
+            if (tab) TakeOverCopies(*tab, copies);
+            return;
+        }
         m_window.document().whenAtRest([this, archive] {
             if (TabData* left = m_window.document().findTab(archive)) m_window.document().closeTab(*left);
         });

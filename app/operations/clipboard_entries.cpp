@@ -17,21 +17,20 @@ bool EntriesToClipboard(CKAVORODoc& document, const std::vector<uint32_t>& entri
     if (entries.empty()) return false;
     RunningOperation running(document, OperationKind::ToWorkFolder);
     if (!running) return false;
-    const TabData& tab = *running.tab;
+    TabData& tab = *running.tab;
     Transfer transfer;
     transfer.archive = tab.path;
     transfer.entries = SelectedNames(*tab.entries, entries);
     transfer.move = use == ClipboardUse::Cut;
     std::error_code trouble;
-    const auto folder = std::make_shared<TransferFolder>("clipboard", trouble);
+    const auto folder = std::make_shared<TransferFolder>(tab, trouble);
     if (trouble) {
         ShowSystemErrorBox(trouble, Tr(Str::CannotCreateFolder));
         return false;
     }
-    const std::vector<std::string> files = ExtractForTransfer(tab, entries, folder->path, running);
-    if (files.empty()) return false;
-    folder->isLent = true;
-    auto* data = new TransferData(transfer, files, folder);
+    folder->files = ExtractForTransfer(tab, entries, folder->path, running);
+    if (!folder->lend()) return false;
+    auto* data = new TransferData(transfer, folder->files, folder);
     QGuiApplication::clipboard()->setMimeData(data);
     return true;
 }

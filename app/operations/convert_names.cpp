@@ -5,6 +5,7 @@
 #include "app/archiver/arc.h"
 #include "app/document/document.h"
 #include "app/document/running.h"
+#include "app/document/work_archives.h"
 #include "app/security/arc_passwords.h"
 #include "common/files/safe_file.h"
 #include "common/look/message_box.h"
@@ -18,7 +19,7 @@ void composeFileName(CKAVORODoc& document, TabData& tab) {
     const std::string composed = old.parent_path() / NfdToNfcName(old.filename().string(), true);
     const std::optional<std::string> password = ArcPasswords().FindArcPassword(tab.path);
     std::error_code ignored;
-    if (tab.isNew || composed == tab.path || !MoveFile(old, composed, false, ignored)) return;
+    if (tab.isNew || IsOpenedCopy(tab.path) || composed == tab.path || !MoveFile(old, composed, false, ignored)) return;
     if (password) ArcPasswords().RememberArcPassword(composed, *password);
     document.showMoved(tab, composed);
 }

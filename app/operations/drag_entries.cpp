@@ -74,14 +74,14 @@ void DragEntries(CKAVORODoc& document, QWidget* source, const std::vector<uint32
     auto* data = new TransferData(
         transfer, folder->files.empty() ? PlacesInTemp(tab, entries, folder->path) : folder->files, folder);
     const auto takeOut = [&document, &tab, entries, listing = tab.entries, folder, data = QPointer(data)] {
-        if (!folder->files.empty()) return folder->isLent = true;
+        if (!folder->files.empty()) return folder->lend();
         RunningOperation running(document, OperationKind::ToWorkFolder);
         if (!running || tab.entries != listing) return false;
         running.tab = &tab;
         folder->files = ExtractForTransfer(tab, entries, folder->path, running);
         if (data) data->setFiles(folder->files);  // a question has ended the drag
         folder->isWhole = running.result.code == ArcDone;
-        return folder->isLent = !folder->files.empty();
+        return folder->lend();
     };
     // There the desktop keeps the mouse to itself until the drag is over.
     if (IsWayland()) data->makeWhenRead([takeOut] { takeOut(); });

@@ -13,6 +13,7 @@
 #include "app/operations/work_copies.h"
 #include "common/base/places.h"
 #include "common/files/folders.h"
+#include "common/files/laid_folder.h"
 #include "common/look/message_box.h"
 #include "common/process/process.h"
 #include "common/settings/profile.h"
@@ -32,15 +33,8 @@ std::string typeOf(const std::string& file) {
 }
 
 // From now on other programs may save the files, or what lies in the folders, at any time.
-void noteLent(CKAVORODoc& document, const std::vector<std::string>& paths) {
-    const std::unordered_set<std::string> lent(paths.begin(), paths.end());
-    const auto isLent = [&](fs::path path) {
-        while (!lent.contains(path) && path.has_relative_path()) path = path.parent_path();
-        return path.has_relative_path();
-    };
-    for (const auto& tab : document.tabs()) {
-        for (OpenedItem& item : tab->openedItems) item.isLent |= isLent(item.file);
-    }
+void noteLent(const std::vector<std::string>& paths) {
+    for (const std::string& path : paths) LaidFolder::around(path).lend();
 }
 
 void start(QWidget* owner, const std::string& file) {
@@ -76,7 +70,7 @@ bool isOtherArchiver(const std::vector<AssociatedProgram>& programs) {
 void openHere(CKAVORODoc& document, QWidget* owner, const std::string& file) {
     constexpr int tabWindow = 2;
     if (GetProfileInt({"Option", "ManyInstance"}) == tabWindow) return document.openWhenIdle(file);
-    noteLent(document, {file});
+    noteLent({file});
     std::error_code trouble;
     if (!StartProgram({GetProgramFolder() / "kavoro", "--own", "--", file}, {}, trouble))
         ShowSystemErrorBox(trouble, ToQString(file), owner);
@@ -88,12 +82,12 @@ void openFile(CKAVORODoc& document, QWidget* owner, const std::string& file) {
     if (fs::is_directory(file, trouble)) return OpenFolderWindow(ResolveLinkTarget(file).value_or(file));
     const std::string type = typeOf(file);
     if (isStartedDirectly(file, type)) {
-        noteLent(document, {file});
+        noteLent({file});
         return start(owner, file);
     }
     const std::vector<AssociatedProgram> programs = FindAssociatedProgram(type);
     if (!isOtherArchiver(programs) && isArchive(file)) return openHere(document, owner, file);
-    noteLent(document, {file});
+    noteLent({file});
     const std::optional<AssociatedProgram> program =
         programs.empty() ? ChooseProgram(owner, fs::path(file).filename()) : programs.front();
     if (program && !program->open({file}, trouble)) ShowSystemErrorBox(trouble, program->name, owner);
@@ -156,7 +150,7 @@ std::vector<uint32_t> FilesAmong(const ArcEntryMap& table, const std::vector<uin
 std::vector<std::string> TakeOutForOpening(CKAVORODoc& document, QWidget* owner, const std::vector<uint32_t>& entries,
                                            OpenFor purpose) {
     std::vector<std::string> files = takeOut(document, owner, entries, purpose);
-    noteLent(document, files);
+    noteLent(files);
     return files;
 }
 

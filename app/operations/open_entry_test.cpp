@@ -17,11 +17,14 @@
 #include "app/operations/expand_command.h"
 #include "app/operations/release_tab.h"
 #include "app/operations/run_guard.h"
+#include "app/operations/secret_copies.h"
 #include "app/operations/transfer_data.h"
 #include "app/operations/work_copies.h"
 #include "common/files/folders.h"
+#include "common/files/in_use.h"
 #include "common/files/work_folders.h"
 #include "common/look/message_box.h"
+#include "common/process/process.h"
 #include "common/settings/profile.h"
 
 namespace fs = std::filesystem;
@@ -132,7 +135,7 @@ TEST_F(Opening, WhatCannotBeTakenOutStopsNothingElse) {
     const std::vector<std::string> opened = TakeOutForOpening(document, nullptr, entries, OpenFor::Showing);
     ASSERT_EQ(opened.size(), 1u);
     EXPECT_EQ(fs::path(opened[0]).filename(), "run.sh");
-    EXPECT_EQ(document.current().openedItems.size(), 1u);
+    EXPECT_EQ(document.current().openedItems.size(), 2u) << "the one on the clipboard, too";
 }
 
 TEST_F(Opening, EntriesOfOneNameAllReachTheClipboard) {
@@ -153,7 +156,7 @@ TEST_F(Opening, EntriesOfOneNameAllReachTheClipboard) {
 TEST_F(Opening, ADragAfterAQuestionFindsItsFiles) {
     QObject source;
     std::error_code trouble;
-    const TabData& tab = document.current();
+    TabData& tab = document.current();
     const auto first = FolderForDrag(source, tab, {{"run.sh"}}, trouble);
     first->files = {"run.sh"};
     KeepForNextDrag(source, first);
@@ -266,6 +269,36 @@ TEST_F(Opening, ACancelledPasswordLeavesNothing) {
     EXPECT_TRUE(OpenedCopies(document, {find("run.sh")}).empty());
     EXPECT_TRUE(document.current().openedItems.empty());
     EXPECT_TRUE(fs::is_empty(document.current().workFolder));
+}
+
+TEST_F(Opening, DecryptedCopiesGoWithTheLastWindowUnlessTheyAreNeeded) {
+    const auto open = [&] {
+        EXPECT_TRUE(document.openArchive(folder / "locked.zip"));
+        ScriptedUser user({{Button::Ok, "pass"}});
+        const auto copies = TakeOutForOpening(document, nullptr, {find("run.sh")}, OpenFor::Showing);
+        EXPECT_TRUE(document.closeTab(document.current()));
+        return copies.at(0);
+    };
+    const std::string unused = open(), plain = [&] {
+        EXPECT_TRUE(document.openArchive(folder / "a.zip"));
+        return TakeOutForOpening(document, nullptr, {find("run.sh")}, OpenFor::Showing).at(0);
+    }();
+    EXPECT_TRUE(IsThere(unused)) << "other windows may follow";
+    ScriptedUser user({{Button::No}, {Button::Yes}});
+    RemoveSecretCopies(nullptr);
+    EXPECT_FALSE(IsThere(unused));
+    EXPECT_TRUE(IsThere(plain));
+
+    const std::string needed = open();
+    std::error_code trouble;
+    ASSERT_TRUE(StartProgram({"tail", "-f", "--pid=" + std::to_string(getpid()), needed}, {}, trouble));
+    ASSERT_TRUE(WaitFor([&] { return !ProgramsUsing(fs::path(needed).parent_path().parent_path()).empty(); }));
+    RemoveSecretCopies(nullptr);
+    EXPECT_TRUE(IsThere(needed));
+    RemoveSecretCopies(nullptr);
+    EXPECT_FALSE(IsThere(needed));
+    ASSERT_EQ(user.said.size(), 2u);
+    EXPECT_TRUE(user.said[0].contains("\ntail\n"));
 }
 
 TEST_F(Opening, MsExpandGivesTheFullNameBack) {

@@ -1,12 +1,21 @@
 #include "app/operations/release_tab.h"
 
+#include <algorithm>
 #include <filesystem>
+#include <iterator>
+#include <map>
+#include <unordered_map>
+#include <unordered_set>
 
 #include "app/archiver/may_change.h"
+#include "app/operations/inner_path.h"
 #include "app/operations/save_as.h"
+#include "app/operations/store_files.h"
 #include "app/operations/write_back.h"
 #include "common/files/folders.h"
+#include "common/files/work_folders.h"
 #include "common/look/message_box.h"
+#include "common/look/worker.h"
 
 namespace fs = std::filesystem;
 
@@ -29,26 +38,81 @@ bool askSaveNewArchive(TabData& tab, ArcOperation& operation) {
     return true;
 }
 
-// Entries that were edited in other programs and are not in the archive yet.
-bool askAboutEditedItems(TabData& tab) {
-    constexpr size_t mostNames = 10;
-    std::vector<OpenedItem*> edited;
-    QString names;
-    for (OpenedItem& item : tab.openedItems) {
-        if (!IsThere(item.file) || !item.isEdited()) continue;
-        edited.push_back(&item);
-        if (edited.size() <= mostNames) names += "\n" + ToQString(item.entry);
+// What others have made beside the opened entries: a document saved in another format, a neighbour that a program
+// wrote. `entry` is where that would lie in the archive.
+std::vector<OpenedItem> madeBeside(const TabData& tab) {
+    std::unordered_map<std::string, std::string> folders;  // of copies, and what they are in the archive
+    std::unordered_set<std::string> known;
+    for (const OpenedItem& item : tab.openedItems) {
+        known.insert(item.file);
+        folders.emplace(fs::path(item.file).parent_path(), InnerFolder(item.entry));
     }
-    if (edited.empty()) return true;
+    std::vector<OpenedItem> made;
+    if (tab.workFolder.empty()) return made;
+    for (const fs::path& file : WorkIn(tab.workFolder)) {
+        if (known.contains(file)) continue;
+        fs::path above = file.parent_path();
+        while (!folders.contains(above) && above.has_relative_path()) above = above.parent_path();
+        const auto folder = folders.find(above);
+        const std::string below = file.lexically_relative(above);
+        made.push_back({.entry = folder == folders.end() ? file.filename().string() : InnerPath(folder->second, below),
+                        .file = file});
+    }
+    return made;
+}
+
+std::vector<OpenedItem*> stillEdited(std::vector<OpenedItem>& items) {
+    std::vector<OpenedItem*> edited;
+    for (OpenedItem& item : items) {
+        if (IsThere(item.file) && item.isEdited()) edited.push_back(&item);
+    }
+    return edited;
+}
+
+// Beside the entries that are there; one that has the name stays.
+void addToArchive(const TabData& tab, const std::vector<OpenedItem*>& items, ArcOperation& operation) {
+    std::map<std::string, std::vector<OpenedItem*>> folders;
+    for (OpenedItem* item : items) folders[InnerFolder(item->entry)].push_back(item);
+    operation.choices.overwrite = Overwrite::Rename;
+    operation.choices.filter = {0, 0};  // the user chose these files
+    for (const auto& [folder, made] : folders) {
+        std::vector<std::string> files;
+        std::vector<LaidState> states;
+        for (const OpenedItem* item : made) {
+            files.push_back(item->file);
+            states.push_back(RunOnWorker([&] { return StateNow(item->file); }));
+        }
+        if (!StoreFiles(tab, files, folder, operation).done()) continue;
+        for (size_t at = 0; at < made.size(); ++at) made[at]->settle(states[at]);
+    }
+}
+
+// False: the user wants to keep the archive open.
+bool askAboutMade(const TabData& tab, std::vector<OpenedItem>& made, ArcOperation& operation) {
+    const std::vector<OpenedItem*> items = stillEdited(made);
+    if (items.empty() || !TakesBack(tab) || ReasonAgainstChange(tab)) return true;
+    const QString question =
+        "書庫から開いたファイルと同じ場所に、新しいファイルが保存されています。書庫に追加しますか？\n";
+    const int answer = AppMessageBox(question + EntryLines(items), Box::YesNoCancel | Box::Question);
+    if (answer == Button::Yes) addToArchive(tab, items, operation);
+    return answer == Button::Yes || answer == Button::No;
+}
+
+// What other programs have edited or made, and is not in the archive yet.
+bool askAboutTheRest(TabData& tab, std::vector<OpenedItem>& made) {
+    std::vector<OpenedItem*> left = stillEdited(tab.openedItems);
+    std::ranges::move(stillEdited(made), std::back_inserter(left));
+    if (left.empty()) return true;
     const std::optional<std::string> reason = ReasonAgainstChange(tab);
     const QString why = reason ? ToQString(*reason) + "\n\n" : QString();
     return OfferToSaveElsewhere(
-        why + "書庫から開いたファイルが編集されています。別のフォルダに保存しますか？\n" + names, edited);
+        why + "書庫から開いたファイルが編集されています。別のフォルダに保存しますか？\n" + EntryLines(left), left);
 }
 
 }  // namespace
 
 bool AskBeforeRelease(TabData& tab, ArcOperation& operation) {
-    return WriteBackOpenedItems(tab, WriteBackWhen::Closing, operation) && askAboutEditedItems(tab) &&
-           askSaveNewArchive(tab, operation);
+    if (!WriteBackOpenedItems(tab, WriteBackWhen::Closing, operation)) return false;
+    std::vector<OpenedItem> made = madeBeside(tab);
+    return askAboutMade(tab, made, operation) && askAboutTheRest(tab, made) && askSaveNewArchive(tab, operation);
 }

@@ -10,11 +10,17 @@
 #include "app/dialogs/log_window.h"
 #include "app/document/document.h"
 #include "app/document/running.h"
+#include "app/document/work_archives.h"
 #include "common/archives/repaired_path.h"
 #include "common/archives/zip_header_errors.h"
+#include "common/files/disk_names.h"
+#include "common/files/safe_file.h"
 #include "common/look/look.h"
 #include "common/look/message_box.h"
 #include "common/look/worker.h"
+#include "common/settings/profile.h"
+
+namespace fs = std::filesystem;
 
 namespace {
 
@@ -34,7 +40,7 @@ void tellSound(QWidget* owner) {
 // The program rar chooses the name, by whether the archive has a recovery record.
 std::vector<std::string> possibleResults(const ArcFile& file) {
     if (file.type != ArchiveTypeCode::Rar) return {RepairedPath(file.path)};
-    const std::filesystem::path path = file.path;
+    const fs::path path = file.path;
     return {path.parent_path() / ("fixed." + path.filename().string()),
             path.parent_path() / ("rebuilt." + path.filename().string())};
 }
@@ -61,6 +67,26 @@ std::string chooseArchive(QWidget* owner) {
     return chosen.empty() ? std::string() : chosen.front();
 }
 
+// What lies beside the copy of an entry goes with it, so the user says where the repaired archive is to be. Without an
+// answer it stays where it is, and is offered again when the outer archive is closed.
+std::string broughtHome(const std::string& repaired, QWidget* owner) {
+    if (!HasNoOwnPlace(repaired) || !HasDisplay()) return repaired;
+    const fs::path name = fs::path(repaired).filename();
+    const std::string folder = GetProfileString({"Folders", "SaveDir"});
+    const std::vector<std::string> chosen =
+        ShowFileDialog({.owner = owner,
+                        .title = "修復した書庫の保存先",
+                        .start = folder,
+                        .types = {{"書庫ファイル", "*" + ToQString(name.extension())}},
+                        .mode = FileRequest::Save,
+                        .name = MakeUniqueName(folder, name)});
+    if (chosen.empty()) return repaired;
+    std::error_code trouble;
+    if (RunOnWorker([&] { return MoveFile(repaired, chosen.front(), trouble); })) return chosen.front();
+    ShowSystemErrorBox(trouble, ToQString(chosen.front()), owner);
+    return repaired;
+}
+
 }  // namespace
 
 RepairedArchive RepairAndTell(const ArcFile& file, ArcOperation& operation, QWidget* owner) {
@@ -80,10 +106,10 @@ RepairedArchive RepairAndTell(const ArcFile& file, ArcOperation& operation, QWid
     for (const auto& [path, stamp] : before) {
         if (fileStamp(path) != stamp) repaired.path = path;
     }
-    QString verdict = repaired.path.empty()
-                          ? "修復できませんでした。"
-                          : "修復した書庫を '" + ToQString(std::filesystem::path(repaired.path).filename()) +
-                                "' に保存しました。元の書庫は変更していません。";
+    if (!repaired.path.empty()) repaired.path = broughtHome(repaired.path, owner);
+    QString verdict = repaired.path.empty() ? "修復できませんでした。"
+                                            : "修復した書庫を '" + ToQString(fs::path(repaired.path).filename()) +
+                                                  "' に保存しました。元の書庫は変更していません。";
     if (!result.failures.empty())
         verdict += QString("\n%1 個の項目は復元できませんでした。").arg(result.failures.size());
     std::string text = result.log;

@@ -3,6 +3,7 @@
 #include "app/core/scripted_user.h"
 #include "app/document/document.h"
 #include "app/operations/convert_names.h"
+#include "app/operations/work_copies.h"
 #include "common/look/message_box.h"
 #include "common/testing/folder_test.h"
 
@@ -43,6 +44,29 @@ TEST_F(Repairing, AsksThenOpensTheNewArchive) {
     EXPECT_EQ(opened, folder / "a_repaired.zip");
     EXPECT_EQ(user.said.size(), 4u) << "the log is shown";
     EXPECT_EQ(read(archive), bytes);
+}
+
+TEST_F(Repairing, AnArchiveFromInsideAnotherIsSavedWhereTheUserSays) {
+    std::string bytes = read(makeZip("in/a.zip", "name"));
+    bytes[bytes.rfind("name")] = 'g';
+    write(folder / "in/a.zip", bytes);
+    ASSERT_TRUE(document.openArchive(makeZip("outer.zip", "x")));
+    TabData& inner = document.addTab();
+    const uint32_t entry = document.current().entries->find("a.zip");
+    ASSERT_TRUE(document.openArchive(OpenedCopies(document, {entry}).at(0), inner));
+    document.selectTab(inner);
+    WhenDialogOpens([&](QWidget* question) {
+        ChooseInSaveDialog("", ToQString(folder / "home.zip"));
+        Press(question, Button::Yes);
+    });
+    QTimer closesLog;
+    closesLog.callOnTimeout([&] {
+        QWidget* const window = QApplication::activeModalWidget();
+        if (window && IsThere(folder / "home.zip")) window->close();
+    });
+    closesLog.start(10);
+    OnRepairArchive(document, nullptr);
+    EXPECT_EQ(std::system(("unzip -tq '" + (folder / "home.zip").string() + "'").c_str()), 0);
 }
 
 TEST_F(Repairing, ConvertingComposesTheArchivesOwnNameToo) {

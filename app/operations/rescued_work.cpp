@@ -23,9 +23,9 @@ fs::path withName(const fs::path& file) {
 
 }  // namespace
 
-std::vector<fs::path> RescueLeftWork() {
+std::vector<fs::path> RescueLeftWork(const std::optional<std::vector<std::string>>& clipboard) {
     const std::string placeholder = GetText(Str::NewArchivePlaceholder);
-    std::vector<fs::path> files = CleanTempWorkFolders();
+    std::vector<fs::path> files = CleanTempWorkFolders({.clipboard = clipboard});
     for (fs::path& file : files) {
         if (file.filename().native().starts_with(placeholder)) file = withName(file);
     }

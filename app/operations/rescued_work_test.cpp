@@ -19,7 +19,7 @@ TEST_F(RescuedWork, ANamelessArchiveSaysWhatAndFromWhenItIs) {
     fs::create_directories(dead);
     fs::rename(folder / "b.7z", dead / "$NEWARCHIVE$.TMP");
     SetFileTimes(dead / "$NEWARCHIVE$.TMP", FromUnixTime(1'000'000'000), NoTime, reason);
-    const std::vector<fs::path> rescued = RescueLeftWork();
+    const std::vector<fs::path> rescued = RescueLeftWork({});
     ASSERT_EQ(rescued.size(), 1u);
     EXPECT_EQ(rescued[0].filename(), "保存されていない書庫 2001-09-09 10.46.7z");
     EXPECT_TRUE(IsThere(rescued[0]));

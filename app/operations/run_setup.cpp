@@ -10,6 +10,7 @@
 #include "app/tools/setup/setup_dialog.h"
 #include "common/files/disk_names.h"
 #include "common/files/folders.h"
+#include "common/files/laid_folder.h"
 #include "common/files/work_folders.h"
 #include "common/look/message_box.h"
 #include "common/look/worker.h"
@@ -55,6 +56,17 @@ bool extractAll(const ArcFile& archive, const fs::path& folder, ArcOperation& op
         GetArc().MakeCommand(OperationKind::ExtractAll, archive, {.overwrite = Overwrite::Rename, .attributes = true});
     command.outputFolder = folder;
     return GetArc().Command(command, operation).code == ArcDone;
+}
+
+// Whatever the setup writes beside itself is the user's.
+bool noteAll(const ArcFile& archive, const fs::path& folder, QWidget* owner) {
+    std::error_code trouble;
+    RunOnWorker([&] {
+        using enum LaidFolder::Contents;
+        LaidFolder(folder).note({}, GetArc().IsEncrypted(archive) > 0 ? Secret : Plain, trouble);
+    });
+    ShowSystemErrorBox(trouble, Tr(Str::CouldNotRun), owner);
+    return !trouble;
 }
 
 // A link of that name must not start a program of this computer.
@@ -105,12 +117,15 @@ bool ExtractAndRunSetup(QWidget* owner, const ArcFile& archive, SetupWait wait, 
     const std::string entry = chooseEntry(owner, archive, operation);
     if (entry.empty()) return false;
     std::error_code trouble;
-    const fs::path folder = CreateTempWorkFolder("setup", trouble);
+    const fs::path work = CreateTempWorkFolder("opened", trouble), folder = work / "item";
+    if (!trouble) fs::create_directory(folder, trouble);
     ShowSystemErrorBox(trouble, Tr(Str::CannotCreateFolder), owner);
     if (trouble) return false;
     const fs::path file = folder / SanitizeExtractPath(entry, folder).value_or("");
-    const bool hasRun = extractAll(archive, folder, operation) && liesIn(owner, file, folder) &&
-                        MayRun(owner, file, RunWish::Run) && start(owner, file, wait, operation);
-    if (!hasRun || wait == SetupWait::ToItsEnd) RemoveFolderTree(folder, trouble);
+    const bool isReady = extractAll(archive, folder, operation) && liesIn(owner, file, folder) &&
+                         MayRun(owner, file, RunWish::Run) && noteAll(archive, folder, owner);
+    const bool hasRun = isReady && start(owner, file, wait, operation);
+    if (hasRun && wait == SetupWait::No) LaidFolder(folder).lend();
+    CloseOpenedFolder(work);  // what the setup has made there is rescued
     return hasRun;
 }

@@ -16,7 +16,8 @@ QString verdictOf(const ArcResult& result) {
     if (result.code == ArcDone) return "書庫は正常です。";
     if (result.code == ArcEndMarkMissing) return Tr(Str::EndMarkMissing);
     if (result.failures.empty()) {
-        return result.code == ArcPasswordWrong ? "パスワードが必要か、間違っているため、検査できませんでした。"
+        return result.code == ArcPasswordWrong
+                   ? "パスワードが入力されていないか、間違っているため、検査できませんでした。"
                : result.code == ArcSomeFailed ? "検査できなかった項目があります。"
                                               : Tr(Str::ArchiveIsBroken);
     }

@@ -34,7 +34,7 @@ std::string logLine(const std::string& archive, const ArcResult& result) {
             text = FormatText(Str::LogArchiveBroken, archive);
             break;
         case ArcPasswordWrong:
-            text = "'" + archive + "'  ==> パスワードが必要か、間違っているため、検査できませんでした。\n";
+            text = "'" + archive + "'  ==> パスワードが入力されていないか、間違っているため、検査できませんでした。\n";
             break;
         case ArcImpossible:
             text = FormatText(Str::LogTestNotSupported, archive);

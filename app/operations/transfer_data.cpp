@@ -1,19 +1,18 @@
 #include "app/operations/transfer_data.h"
 
-#include <QCoreApplication>
+#include <QClipboard>
+#include <QGuiApplication>
 #include <QThreadPool>
-#include <QTimer>
 #include <QUrl>
 #include <algorithm>
-#include <chrono>
-#include <filesystem>
-#include <set>
 #include <utility>
 
+#include "app/archiver/tab.h"
 #include "app/core/file_urls.h"
-#include "common/archives/probe.h"
+#include "app/operations/work_copies.h"
 #include "common/files/folders.h"
-#include "common/files/work_folders.h"
+#include "common/files/laid_folder.h"
+#include "common/look/wayland.h"
 
 namespace {
 
@@ -21,14 +20,8 @@ namespace {
 constexpr const char* lineFormats[] = {"x-special/gnome-copied-files", "x-special/mate-copied-files"};
 constexpr auto urlList = "text/uri-list";
 constexpr auto kdeCut = "application/x-kde-cutselection";  // "1"
-constexpr auto whileOthersCopy = std::chrono::minutes(10);
 
 constexpr auto keptFolder = "keptFolder";  // a widget's property
-
-std::set<std::string>& lentFolders() {
-    static std::set<std::string> folders;
-    return folders;
-}
 
 const char* lineFormatOf(const QMimeData& data) {
     const auto* format = std::ranges::find_if(lineFormats, [&](const char* one) { return data.hasFormat(one); });
@@ -50,48 +43,30 @@ QList<QUrl> urlsIn(const QMimeData& data) {
 
 }  // namespace
 
-TransferFolder::TransferFolder(std::string_view purpose, std::error_code& reason)
-    : path(CreateTempWorkFolder(purpose, reason)) {}
+TransferFolder::TransferFolder(TabData& tab, std::error_code& reason) : path(NewLaidFolder(tab, reason)) {}
 
 TransferFolder::~TransferFolder() {
-    // The clipboard lets go of its entries after everything else. The program has removed its folders by then, or
-    // leaves them to the next start.
-    if (path.empty() || !qApp) return;
-    // Thousands of files take seconds to remove. What is left goes with the program's own folder.
-    const auto remove = [folder = path] {
-        QThreadPool::globalInstance()->start([folder] {
-            std::error_code ignored;
-            RemoveFolderTree(folder, ignored);
-        });
-    };
-    if (!isLent) {
-        remove();
-        return;
-    }
-    lentFolders().insert(path);
-    QTimer::singleShot(whileOthersCopy, qApp, [folder = path, remove] {
-        lentFolders().erase(folder);
-        remove();
-    });
+    // The clipboard lets go of its entries after everything else. The program has removed its folders by then.
+    if (path.empty() || isLent || !qApp) return;
+    // Thousands of files take seconds to remove. What is left goes with the tab's folder.
+    QThreadPool::globalInstance()->start([folder = path] { LaidFolder(folder).remove(); });
 }
 
-// What was moved away needs nothing more.
-bool TransferFolder::areLent() {
-    return std::any_of(lentFolders().begin(), lentFolders().end(), [](const std::string& folder) {
-        std::error_code ignored;
-        return std::filesystem::directory_iterator(folder, ignored) != std::filesystem::directory_iterator();
-    });
+bool TransferFolder::lend() {
+    isLent = !files.empty();
+    if (isLent) LaidFolder(path).lend();
+    return isLent;
 }
 
-std::shared_ptr<TransferFolder> FolderForDrag(QObject& source, const ArcFile& archive,
-                                              const std::vector<ArcName>& entries, std::error_code& reason) {
+std::shared_ptr<TransferFolder> FolderForDrag(QObject& source, TabData& tab, const std::vector<ArcName>& entries,
+                                              std::error_code& reason) {
     // Another state of the archive may have other contents under the same names.
-    std::string text = archive.path + "\n" + std::to_string(archive.stamp.writeTime);
+    std::string text = tab.path + "\n" + std::to_string(tab.stamp.writeTime);
     for (const ArcName& entry : entries) text += "\n" + entry.path + "\n" + std::to_string(entry.index);
     const auto kept = source.property(keptFolder).value<std::shared_ptr<TransferFolder>>();
     source.setProperty(keptFolder, {});
     if (kept && kept->entries == text && IsThere(kept->path)) return kept;
-    const auto folder = std::make_shared<TransferFolder>("drag", reason);
+    const auto folder = std::make_shared<TransferFolder>(tab, reason);
     folder->entries = std::move(text);
     return folder;
 }
@@ -148,4 +123,12 @@ bool HoldsTransfer(const QMimeData* data) {
 bool AreOfTransfer(const QStringList& formats) {
     return formats.contains(urlList) ||
            std::ranges::any_of(lineFormats, [&](const char* one) { return formats.contains(one); });
+}
+
+std::optional<std::vector<std::string>> FilesOnClipboard() {
+    const QMimeData* const data = qApp ? QGuiApplication::clipboard()->mimeData() : nullptr;
+    if (!data || (IsWayland() && data->formats().isEmpty())) return std::nullopt;
+    std::vector<std::string> files;
+    for (const QUrl& url : urlsIn(*data)) files.push_back(LocalPath(url));
+    return files;
 }

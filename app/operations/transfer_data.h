@@ -3,20 +3,21 @@
 #include <QMimeData>
 #include <functional>
 #include <memory>
+#include <optional>
 #include <string>
-#include <string_view>
 #include <system_error>
 #include <vector>
 
 #include "app/operations/transfer.h"
 
-struct ArcFile;
+struct TabData;
 
-// The private folder in which entries become files for other programs. It goes with its last owner, or some time later
-// when another program may still be copying from it.
+// The LaidFolder in which entries become files for other programs. It goes with its last owner. Once it is lent it
+// stays with the tab's opened copies, since nobody tells when the others have copied everything, or whether one of them
+// edits a file where it lies.
 class TransferFolder {
 public:
-    TransferFolder(std::string_view purpose, std::error_code& reason);
+    TransferFolder(TabData& tab, std::error_code& reason);
     ~TransferFolder();
     TransferFolder(const TransferFolder&) = delete;
     TransferFolder& operator=(const TransferFolder&) = delete;
@@ -27,14 +28,13 @@ public:
     bool isWhole = false;            // and that was everything
     bool isLent = false;             // another program got the files
 
-    // At the end of the program: whether another one may still be copying. Then the next start removes the files.
-    static bool areLent();
+    bool lend();  // false: there are none
 };
 
 // For a drag that begins at `source`. A question while the entries are taken out ends the drag; its folder is then kept
 // for the next drag of the same entries, which finds its files there.
-std::shared_ptr<TransferFolder> FolderForDrag(QObject& source, const ArcFile& archive,
-                                              const std::vector<ArcName>& entries, std::error_code& reason);
+std::shared_ptr<TransferFolder> FolderForDrag(QObject& source, TabData& tab, const std::vector<ArcName>& entries,
+                                              std::error_code& reason);
 void KeepForNextDrag(QObject& source, const std::shared_ptr<TransferFolder>& folder);
 
 // Entries on the clipboard or under the mouse. This window takes the Transfer; other programs see the files, whose
@@ -67,3 +67,7 @@ private:
 Transfer ReadTransfer(const QMimeData& data);
 bool HoldsTransfer(const QMimeData* data);
 bool AreOfTransfer(const QStringList& formats);
+
+// The files that can be pasted now. Nothing: the desktop doesn't tell, as Wayland's don't where no window has the
+// focus.
+std::optional<std::vector<std::string>> FilesOnClipboard();

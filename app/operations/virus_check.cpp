@@ -39,9 +39,10 @@ std::string outputOf(int file) {
 void tellResult(QWidget* owner, const std::string& scanner, int status, const std::string& output) {
     const bool isGood = WIFEXITED(status) && WEXITSTATUS(status) == 0;
     if (isGood && output.empty()) return;
-    const QString verdict = WIFEXITED(status) ? QString("%1 は終了コード %2 で終了しました。")
-                                                    .arg(ToQString(scanner), QString::number(WEXITSTATUS(status)))
-                                              : Tr(Str::OperationStopped);
+    const QString found = "ウイルスが見つかったか、検査に失敗しました (終了コード %1)。下の結果を確認してください。";
+    const QString verdict = isGood              ? ToQString(scanner) + " は正常に終了しました。"
+                            : WIFEXITED(status) ? found.arg(WEXITSTATUS(status))
+                                                : Tr(Str::OperationStopped);
     ShowLogWindow(owner, {.text = output, .type = LogWindowType::Output, .verdict = verdict, .isGood = isGood});
 }
 

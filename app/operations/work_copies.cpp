@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <filesystem>
 #include <map>
+#include <span>
 #include <unordered_set>
 
 #include "app/archiver/arc.h"
@@ -13,6 +14,7 @@
 #include "app/operations/batch.h"
 #include "common/files/disk_names.h"
 #include "common/files/folders.h"
+#include "common/files/laid_folder.h"
 #include "common/files/work_folders.h"
 #include "common/look/message_box.h"
 #include "common/look/worker.h"
@@ -22,15 +24,11 @@ namespace {
 
 namespace fs = std::filesystem;
 
-// A new empty folder for one opened item, below the tab's own.
-std::string folderForItem(TabData& tab) {
+std::string newFolder(TabData& tab) {
     std::error_code trouble;
-    if (tab.workFolder.empty() || !IsThere(tab.workFolder)) tab.workFolder = CreateTempWorkFolder("opened", trouble);
-    const fs::path folder = fs::path(tab.workFolder) / (trouble ? "" : MakeUniqueName(tab.workFolder, "item"));
-    if (!trouble) fs::create_directory(folder, trouble);
-    if (!trouble) return folder;
+    const std::string folder = NewLaidFolder(tab, trouble);
     ShowSystemErrorBox(trouble, Tr(Str::CannotCreateFolder));
-    return {};
+    return folder;
 }
 
 // An edited copy is the user's work; any other one is as good as new while the archive is the same.
@@ -40,7 +38,7 @@ const OpenedItem* findOpened(const TabData& tab, uint32_t entry, const std::stri
     for (auto item = tab.openedItems.rbegin(); item != tab.openedItems.rend(); ++item) {
         const bool isSameArchive = item->archive == tab.stamp;
         const bool isMeant = isOnly || (isSameArchive && item->packed.archiveIndex == entries[entry].archiveIndex);
-        const bool isAsPacked = isSameArchive && !item->isRefused;
+        const bool isAsPacked = isSameArchive && !item->isRefused && item->way == OpenedItem::Opened;
         if (item->entry == path && isMeant && IsThere(item->file) && (item->isEdited() || isAsPacked)) return &*item;
     }
     return nullptr;
@@ -58,28 +56,84 @@ std::vector<std::vector<uint32_t>> withoutNamesakes(const ArcEntryMap& entries, 
     return parts;
 }
 
-// Notes the entry's copy in `folder`, or of a folder all files below it. Gives where the entry lies.
-std::string noteOpened(TabData& tab, uint32_t entry, const std::string& folder) {
-    const auto placeOf = [&, rules = DiskRulesOf(folder)](const std::string& path) {
-        return folder + "/" + SanitizeExtractPath(path, rules).value_or("");
-    };
-    for (std::vector<uint32_t> left = {entry}; !left.empty();) {
-        const uint32_t next = left.back();
+// An entry and where its copy lies.
+struct Placed {
+    uint32_t entry;
+    std::string file;
+};
+
+// All files among the entries and below them whose copies are there.
+std::vector<Placed> copiedFiles(const ArcEntryMap& entries, std::vector<Placed> left) {
+    std::vector<Placed> files;
+    const DiskRules rules = left.empty() ? DiskRules::Unix : DiskRulesOf(left.front().file);
+    while (!left.empty()) {
+        const Placed next = std::move(left.back());
         left.pop_back();
-        if (tab.entries->isFolder(next)) {
-            const auto children = tab.entries->children(next);
-            left.insert(left.end(), children.begin(), children.end());
-            continue;
-        }
-        const std::string path = tab.entries->path(next), file = placeOf(path);
         std::error_code ignored;
-        if (fs::is_symlink(file, ignored)) continue;  // what it leads to is no copy of this entry
-        if (!IsThere(file)) continue;
-        const FileStamp stamp = fileStamp(file);
-        tab.openedItems.push_back(
-            {.entry = path, .file = file, .stamp = stamp, .archive = tab.stamp, .packed = (*tab.entries)[next]});
+        if (entries.isFolder(next.entry)) {
+            for (const uint32_t child : entries.children(next.entry)) {
+                const auto name = SanitizeExtractPath(entries.name(child), rules);
+                if (name) left.push_back({child, next.file + "/" + *name});
+            }
+        } else if (fs::is_regular_file(fs::symlink_status(next.file, ignored))) {  // a link's target is no copy
+            files.push_back(next);
+        }
     }
-    return placeOf(tab.entries->path(entry));
+    std::ranges::reverse(files);  // as the archive has them
+    return files;
+}
+
+std::vector<Placed> placedAsInArchive(const ArcEntryMap& entries, const std::vector<uint32_t>& wanted,
+                                      const std::string& folder) {
+    std::vector<Placed> placed;
+    for (const DiskRules rules = DiskRulesOf(folder); const uint32_t entry : wanted)
+        placed.push_back({entry, folder + "/" + SanitizeExtractPath(entries.path(entry), rules).value_or("")});
+    return placed;
+}
+
+// Other kinds keep another sum than CRC-32, and for encrypted entries some keep one of the sum and the password.
+bool hasCrc32(const TabData& tab, const ArcEntry& entry) {
+    const bool isKnown = tab.type == ArchiveTypeCode::Zip || tab.type == ArchiveTypeCode::SevenZip;
+    return isKnown && entry.crc != 0 && entry.encryption == EncryptState::None;
+}
+
+bool isSecret(const TabData& tab, const std::vector<Placed>& files) {
+    return LaidFolder::around(tab.path).isSecret() || std::ranges::any_of(files, [&](const Placed& file) {
+               return (*tab.entries)[file.entry].encryption != EncryptState::None;
+           });
+}
+
+// Notes what lies in the folder, so that whatever others do with it is seen, and where it belongs in the archive.
+// False: no other program may have it, and it is gone; the user has been told.
+bool noteCopies(TabData& tab, const std::string& folder, std::vector<Placed> copies, OpenedItem::Way way) {
+    const LaidFolder laid(folder);
+    std::vector<Placed> files;
+    std::error_code trouble;
+    const LaidFolder::States states = RunOnWorker([&, entries = tab.entries] {
+        files = copiedFiles(*entries, std::move(copies));
+        LaidFolder::Sums sums;
+        for (const Placed& file : files) {
+            if (hasCrc32(tab, (*entries)[file.entry])) sums.emplace(file.file, (*entries)[file.entry].crc);
+        }
+        using enum LaidFolder::Contents;
+        return laid.note(sums, isSecret(tab, files) ? Secret : Plain, trouble);
+    });
+    if (trouble) {
+        laid.remove();
+        ShowSystemErrorBox(trouble, Tr(Str::CouldNotExtract));
+        return false;
+    }
+    for (Placed& file : files) {
+        const auto state = states.find(file.file);
+        if (state == states.end()) continue;
+        tab.openedItems.push_back({.entry = tab.entries->path(file.entry),
+                                   .file = std::move(file.file),
+                                   .stamp = state->second,
+                                   .archive = tab.stamp,
+                                   .packed = (*tab.entries)[file.entry],
+                                   .way = way});
+    }
+    return true;
 }
 
 // Nothing selected: everything, in a folder named after the archive.
@@ -97,6 +151,14 @@ std::vector<std::string> placesOf(const std::string& archive, const std::vector<
 }
 
 }  // namespace
+
+std::string NewLaidFolder(TabData& tab, std::error_code& reason) {
+    reason.clear();
+    if (tab.workFolder.empty() || !IsThere(tab.workFolder)) tab.workFolder = CreateTempWorkFolder("opened", reason);
+    const fs::path folder = fs::path(tab.workFolder) / (reason ? "" : MakeUniqueName(tab.workFolder, "item"));
+    if (!reason) fs::create_directory(folder, reason);
+    return reason ? std::string() : folder.string();
+}
 
 std::vector<std::string> PlacesInTemp(const TabData& tab, const std::vector<uint32_t>& entries,
                                       const std::string& folder) {
@@ -158,11 +220,19 @@ std::vector<std::string> ExtractToTemp(const TabData& tab, const std::vector<uin
     return isWhole ? std::move(all.places) : std::vector<std::string>();
 }
 
-std::vector<std::string> ExtractForTransfer(const TabData& tab, const std::vector<uint32_t>& entries,
+std::vector<std::string> ExtractForTransfer(TabData& tab, const std::vector<uint32_t>& entries,
                                             const std::string& folder, ArcOperation& operation) {
     operation.choices.attributes = HasOption(GetProfileString({"Option", "UserExtractOption"}), "-a1");
     const int code = takeOut(tab, entries, folder, CopyPaths::OwnNames, Overwrite::Rename, operation).code;
     if (operation.cancel || code == ArcCancelled) return {};
+    const std::vector<std::string> places = PlacesInTemp(tab, entries, folder);
+    std::vector<Placed> copies;
+    for (size_t at = 0; at < entries.size(); ++at) copies.push_back({entries[at], places[at]});
+    if (entries.empty()) {
+        const auto top = tab.entries->children(ArcEntryMap::None);
+        copies = placedAsInArchive(*tab.entries, {top.begin(), top.end()}, places.front());
+    }
+    if (!noteCopies(tab, folder, std::move(copies), OpenedItem::Lent)) return {};
     return RunOnWorker([&] {
         std::vector<std::string> files;
         std::error_code ignored;
@@ -184,21 +254,21 @@ std::vector<std::string> OpenedCopies(CKAVORODoc& document, const std::vector<ui
     RunningOperation running(document, OperationKind::ToWorkFolder);
     if (!running) return {};
     TabData& tab = *running.tab;
-    std::map<uint32_t, std::string> folders;
+    std::map<uint32_t, std::string> places;
     for (const std::vector<uint32_t>& part : withoutNamesakes(*tab.entries, missing)) {
-        const std::string folder = folderForItem(tab);
+        const std::string folder = newFolder(tab);
         if (folder.empty()) return {};
         takeOut(tab, part, folder, CopyPaths::AsInArchive, Overwrite::All, running);
         std::error_code ignored;
         if (WasCancelled(running) || fs::is_empty(folder, ignored)) RemoveFolderTree(folder, ignored);
         if (WasCancelled(running)) return {};
-        for (const uint32_t entry : part) folders[entry] = folder;
+        const std::vector<Placed> copies = placedAsInArchive(*tab.entries, part, folder);
+        if (!IsThere(folder) || !noteCopies(tab, folder, copies, OpenedItem::Opened)) continue;
+        for (const Placed& copy : copies) places[copy.entry] = copy.file;
     }
     for (size_t i = 0; i < entries.size(); ++i) {
-        if (copies[i].empty()) copies[i] = noteOpened(tab, entries[i], folders[entries[i]]);
-    }
-    for (std::string& copy : copies) {
-        if (!IsThere(copy)) copy.clear();
+        if (copies[i].empty()) copies[i] = places[entries[i]];
+        if (!IsThere(copies[i])) copies[i].clear();
     }
     return copies;
 }
@@ -207,7 +277,7 @@ std::string OpenedCopyAmongAll(CKAVORODoc& document, uint32_t entry) {
     RunningOperation running(document, OperationKind::ToWorkFolder);
     if (!running) return {};
     TabData& tab = *running.tab;
-    const std::string folder = folderForItem(tab);
+    const std::string folder = newFolder(tab);
     if (folder.empty()) return {};
     running.choices.attributes = true;  // a program may start its neighbours
     const std::vector<std::string> all = ExtractToTemp(tab, {}, folder, CopyPaths::AsInArchive, running);
@@ -216,5 +286,14 @@ std::string OpenedCopyAmongAll(CKAVORODoc& document, uint32_t entry) {
         RemoveFolderTree(folder, ignored);
         return {};
     }
-    return noteOpened(tab, entry, all.front());
+    const auto top = tab.entries->children(ArcEntryMap::None);
+    const size_t before = tab.openedItems.size();
+    if (!noteCopies(tab, folder, placedAsInArchive(*tab.entries, {top.begin(), top.end()}, all.front()),
+                    OpenedItem::Beside))
+        return {};
+    const std::string place = placedAsInArchive(*tab.entries, {entry}, all.front()).front().file;
+    for (OpenedItem& item : std::span(tab.openedItems).subspan(before)) {
+        if (item.file == place) item.way = OpenedItem::Opened;
+    }
+    return place;
 }

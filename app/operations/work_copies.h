@@ -2,6 +2,7 @@
 
 #include <cstdint>
 #include <string>
+#include <system_error>
 #include <vector>
 
 #include "app/archiver/operation.h"
@@ -10,6 +11,9 @@
 class CKAVORODoc;
 
 // Entries as real files on disk, for other programs: opened, dragged out, put on the clipboard.
+
+// A new LaidFolder in the tab's work folder, for what other programs will get.
+std::string NewLaidFolder(TabData& tab, std::error_code& reason);
 
 // The paths as they are in the archive, for copies that may go back into it, or what is selected under its own name.
 enum class CopyPaths { AsInArchive, OwnNames };
@@ -21,8 +25,9 @@ std::vector<std::string> ExtractToTemp(const TabData& tab, const std::vector<uin
                                        const std::string& folder, CopyPaths paths, ArcOperation& operation);
 
 // The same for a drag or the clipboard, which get what can be taken out, entries of one name under free ones. `folder`
-// is still empty. The user keeps these files, so they get their modes as extracted ones do.
-std::vector<std::string> ExtractForTransfer(const TabData& tab, const std::vector<uint32_t>& entries,
+// is an empty LaidFolder. The user keeps these files, so they get their modes as extracted ones do; edited where they
+// lie, they are offered to the archive like opened copies.
+std::vector<std::string> ExtractForTransfer(TabData& tab, const std::vector<uint32_t>& entries,
                                             const std::string& folder, ArcOperation& operation);
 
 // Where they will lie, before they are taken out under their own names.

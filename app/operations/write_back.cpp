@@ -3,6 +3,8 @@
 #include <algorithm>
 #include <cstdlib>
 #include <filesystem>
+#include <set>
+#include <span>
 
 #include "app/archiver/arc.h"
 #include "app/archiver/may_change.h"
@@ -12,9 +14,12 @@
 #include "app/document/running.h"
 #include "app/operations/inner_path.h"
 #include "common/archives/ftp.h"
+#include "common/files/disk_names.h"
 #include "common/files/folders.h"
 #include "common/files/private_folder.h"
+#include "common/files/safe_file.h"
 #include "common/look/message_box.h"
+#include "common/look/worker.h"
 #include "common/settings/profile.h"
 
 namespace fs = std::filesystem;
@@ -30,12 +35,9 @@ bool isHardLink(const TabData& tab, const OpenedItem& item) {
 // An editor that saves by renaming leaves another file of the same name, and for a moment none.
 bool isOffered(const TabData& tab, const OpenedItem& item, WriteBackWhen when) {
     if (!IsThere(item.file) || !item.isEdited() || isHardLink(tab, item)) return false;
-    return when == WriteBackWhen::Closing || fileStamp(item.file) != item.offered;
-}
-
-// Of these formats nothing is ever put back; closing asks about saving elsewhere.
-bool takesBack(const TabData& tab) {
-    return isWritable(tab) && tab.type != ArchiveTypeCode::Cab && tab.type != ArchiveTypeCode::CabSfx;
+    // The program that is being tried may write beside itself all the time.
+    return when == WriteBackWhen::Closing ||
+           (item.way != OpenedItem::Beside && ChangeTimeOf(item.file) != item.offered);
 }
 
 // Whether the entry still holds what the copy was made of. Its time counts only where the archive keeps no checksum:
@@ -85,19 +87,22 @@ void takeListed(const ArcEntryMap& entries, OpenedItem& item) {
 }
 
 // The entry may have been renamed since, and the disk may not take every name, while the other program goes on saving
-// under the name that it was given. So the archive gets the copy through a second name, which is the entry's.
+// under the name that it was given. So the archive gets the copy through a second name, which is the entry's; where the
+// disks differ, or know no such names, that is a second copy.
 fs::path namedLikeEntry(const OpenedItem& item, const PrivateFolder& stage, std::error_code& reason) {
     const std::string name = InnerName(item.entry);
     if (fs::path(item.file).filename() == name) return item.file;
     const fs::path named = stage.path / name;
     reason = stage.reason;
     if (!reason) fs::create_hard_link(item.file, named, reason);
+    if (!stage.reason && reason) RunOnWorker([&] { CopyFile(item.file, named, reason); });
     return named;
 }
 
 // ArcResult::code.
-int store(const TabData& tab, OpenedItem& item, const FileStamp& now, ArcOperation& operation) {
+int store(const TabData& tab, OpenedItem& item, ArcOperation& operation) {
     if (!GetArc().MayChange(tab, operation)) return ArcFailed;
+    const LaidState now = RunOnWorker([&] { return StateNow(item.file); });
     const PrivateFolder stage("stage");
     std::error_code reason;
     const fs::path file = namedLikeEntry(item, stage, reason);
@@ -114,7 +119,7 @@ int store(const TabData& tab, OpenedItem& item, const FileStamp& now, ArcOperati
                                    std::to_string(item.packed.writeTime));
     }
     if (const int code = GetArc().Command(command, operation).code; code != ArcDone) return code;
-    item.stamp = now;  // saved again meanwhile: offered again
+    item.settle(now);  // saved again meanwhile: offered again
     item.isRefused = false;
     item.packed.size = tab.isSite() ? notListed : static_cast<int64_t>(now.size);
     item.packed.writeTime = now.writeTime;
@@ -128,33 +133,95 @@ void tellOfKeptCopy(const TabData& tab, const OpenedItem& item, int code) {
     AppMessageBox(text, code == ArcCancelled ? Box::Information : Box::Warning);
 }
 
+constexpr size_t mostQuestions = 5;  // beyond it there is one for all
+
+int ask(const QString& question, const std::vector<OpenedItem*>& items) {
+    for (OpenedItem* item : items) item->offered = ChangeTimeOf(item->file);
+    return AppMessageBox(question, Box::YesNoCancel | Box::Question);
+}
+
+int askAboutAll(const std::vector<OpenedItem*>& items) {
+    const QString count = QString::number(items.size());
+    return ask("書庫内の " + count + " 個のファイルは変更されています。\n書庫を更新しますか？\n" + EntryLines(items),
+               items);
+}
+
+// What was saved during the question is offered again.
+void giveUp(OpenedItem& item) {
+    const LaidState now = RunOnWorker([&] { return StateNow(item.file); });
+    if (now.changeTime != item.offered) return;
+    item.settle(now);
+    item.isRefused = true;
+}
+
+// False: not in the archive, and the user knows.
+bool putBack(const TabData& tab, OpenedItem& item, ArcOperation& operation) {
+    const QString change = tab.isSite() ? QString() : changeByOthers(tab, item, operation);
+    if (!change.isEmpty()) {
+        OfferToSaveElsewhere(change + "\n\n編集したファイルを別のフォルダに保存しますか？", {&item});
+        return false;
+    }
+    const int code = store(tab, item, operation);
+    if (code != ArcDone) tellOfKeptCopy(tab, item, code);
+    return code == ArcDone;
+}
+
+// Those of one name, from several folders of the archive, get free ones. An older file that is there is asked about.
+bool copyTo(const std::string& folder, const std::vector<OpenedItem*>& items) {
+    std::vector<std::string> files;
+    std::set<std::string> names;
+    std::vector<std::pair<std::string, std::string>> namesakes;
+    for (const OpenedItem* item : items) {
+        const std::string name = fs::path(item->file).filename();
+        if (names.insert(name).second)
+            files.push_back(item->file);
+        else
+            namesakes.emplace_back(item->file, name);
+    }
+    const auto copy = [](const std::vector<std::string>& from, const std::string& to) {
+        const FileJobResult copied = CopyFileWithProgress(nullptr, from, to, FileJob::Copy);
+        if (!copied.failures.empty())
+            ShowSystemErrorBox(copied.failures.front().reason, ToQString(copied.failures.front().path));
+        return copied.isWhole;
+    };
+    return copy(files, folder + "/") && std::ranges::all_of(namesakes, [&](const auto& one) {
+               return copy({one.first}, fs::path(folder) / MakeUniqueName(folder, one.second));
+           });
+}
+
 }  // namespace
 
+bool TakesBack(const TabData& tab) {
+    return isWritable(tab) && tab.type != ArchiveTypeCode::Cab && tab.type != ArchiveTypeCode::CabSfx;
+}
+
+QString EntryLines(const std::vector<OpenedItem*>& items) {
+    constexpr size_t mostNames = 10;
+    QString lines;
+    for (const OpenedItem* item : std::span(items).first(std::min(items.size(), mostNames)))
+        lines += "\n" + ToQString(item->entry);
+    return items.size() > mostNames ? lines + "\n..." : lines;
+}
+
 bool WriteBackOpenedItems(TabData& tab, WriteBackWhen when, ArcOperation& operation) {
-    if (!takesBack(tab)) return true;
+    if (!TakesBack(tab)) return true;
     if (when == WriteBackWhen::Closing && ReasonAgainstChange(tab)) return true;
+    std::vector<OpenedItem*> offered;
     for (OpenedItem& item : tab.openedItems) {
-        if (!isOffered(tab, item, when)) continue;
-        const FileStamp now = fileStamp(item.file);
+        if (isOffered(tab, item, when)) offered.push_back(&item);
+    }
+    std::optional<int> answerForAll;
+    if (offered.size() > mostQuestions) answerForAll = askAboutAll(offered);
+    for (OpenedItem* item : offered) {
         const int answer =
-            AppMessageBox(Tr(Str::OpenedFileChangedUpdateQuestion, item.entry), Box::YesNoCancel | Box::Question);
-        item.offered = now;
+            answerForAll ? *answerForAll : ask(Tr(Str::OpenedFileChangedUpdateQuestion, item->entry), {item});
         if (answer == Button::No) {
-            item.stamp = now;
-            item.isRefused = true;
-            continue;
-        }
-        if (answer != Button::Yes) {  // no more questions for now: neither about the others
-            for (OpenedItem& other : tab.openedItems) other.offered = fileStamp(other.file);
+            giveUp(*item);
+        } else if (answer != Button::Yes) {  // no more questions for now: neither about the others
+            for (OpenedItem& other : tab.openedItems) other.offered = ChangeTimeOf(other.file);
             return false;
-        }
-        const QString change = tab.isSite() ? QString() : changeByOthers(tab, item, operation);
-        if (!change.isEmpty()) {
-            OfferToSaveElsewhere(change + "\n\n編集したファイルを別のフォルダに保存しますか？", {&item});
-        } else if (const int code = store(tab, item, now, operation); code != ArcDone) {
-            tellOfKeptCopy(tab, item, code);
-        } else if (when == WriteBackWhen::Returning) {
-            tab.selectAfterLoad = item.entry;
+        } else if (putBack(tab, *item, operation) && when == WriteBackWhen::Returning) {
+            tab.selectAfterLoad = item->entry;
         }
     }
     return true;
@@ -163,7 +230,7 @@ bool WriteBackOpenedItems(TabData& tab, WriteBackWhen when, ArcOperation& operat
 bool WriteBackOpenedItems(CKAVORODoc& document, TabData& tab) {
     const auto& items = tab.openedItems;
     const auto isWaiting = [&](const OpenedItem& item) { return isOffered(tab, item, WriteBackWhen::Returning); };
-    if (document.operation() || !takesBack(tab) || std::none_of(items.begin(), items.end(), isWaiting)) return true;
+    if (document.operation() || !TakesBack(tab) || std::none_of(items.begin(), items.end(), isWaiting)) return true;
     RunningOperation running(document, OperationKind::WriteBack);
     running.tab = &tab;
     const FileStamp before = tab.stamp;
@@ -177,26 +244,15 @@ bool WriteBackOpenedItems(CKAVORODoc& document, TabData& tab) {
 }
 
 bool OfferToSaveElsewhere(const QString& question, const std::vector<OpenedItem*>& items) {
-    std::vector<FileStamp> stamps;
-    std::vector<std::string> files;
-    for (const OpenedItem* item : items) {
-        stamps.push_back(fileStamp(item->file));
-        files.push_back(item->file);
-    }
-    const int answer = AppMessageBox(question, Box::YesNoCancel | Box::Question);
+    const int answer = ask(question, items);
     if (answer != Button::Yes && answer != Button::No) return false;
     if (answer == Button::Yes) {
         const std::string folder =
             BrowseForFolder(nullptr, "保存先のフォルダ", GetProfileString({"Folders", "SaveDir"}));
         if (folder.empty()) return false;
-        const FileJobResult copied = CopyFileWithProgress(nullptr, files, folder + "/", FileJob::Copy);
-        if (!copied.failures.empty())
-            ShowSystemErrorBox(copied.failures.front().reason, ToQString(copied.failures.front().path));
-        if (!copied.isWhole) return false;
+        for (OpenedItem* item : items) item->offered = ChangeTimeOf(item->file);
+        if (!copyTo(folder, items)) return false;
     }
-    for (size_t at = 0; at < items.size(); ++at) {
-        items[at]->stamp = stamps[at];
-        items[at]->isRefused = true;
-    }
+    for (OpenedItem* item : items) giveUp(*item);
     return true;
 }

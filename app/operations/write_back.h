@@ -19,6 +19,12 @@ bool WriteBackOpenedItems(TabData& tab, WriteBackWhen when, ArcOperation& operat
 // Does nothing while an operation runs.
 bool WriteBackOpenedItems(CKAVORODoc& document, TabData& tab);
 
+// Into other formats nothing is ever put back; closing asks about saving elsewhere.
+bool TakesBack(const TabData& tab);
+
+// The items' paths in the archive for a message, each on a line of its own; only the first of many.
+QString EntryLines(const std::vector<OpenedItem*>& items);
+
 // For edited copies that cannot go back: `question` says why and asks whether to save them in another folder. False:
 // they are not saved, and the user did not say No either.
 bool OfferToSaveElsewhere(const QString& question, const std::vector<OpenedItem*>& items);

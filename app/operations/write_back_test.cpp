@@ -4,17 +4,24 @@
 
 #include <gtest/gtest.h>
 
+#include <QClipboard>
+#include <QGuiApplication>
 #include <filesystem>
 #include <fstream>
 
 #include "app/core/scripted_user.h"
 #include "app/document/document.h"
+#include "app/operations/clipboard_entries.h"
+#include "app/operations/inner_path.h"
 #include "app/operations/move_entries.h"
+#include "app/operations/moved_copies.h"
 #include "app/operations/release_tab.h"
+#include "app/operations/transfer_data.h"
 #include "app/operations/work_copies.h"
 #include "common/files/folders.h"
 #include "common/look/message_box.h"
 #include "common/look/text.h"
+#include "common/settings/profile.h"
 #include "common/testing/folder_test.h"
 
 namespace fs = std::filesystem;
@@ -41,6 +48,28 @@ protected:
     }
     int run(const std::string& command) { return std::system(("cd '" + folder.string() + "' && " + command).c_str()); }
 
+    std::string names() {
+        EXPECT_EQ(run("unzip -Z1 a.zip | sort | tr '\\n' ' ' > names"), 0);
+        std::string line;
+        std::getline(std::ifstream(folder / "names"), line);
+        return line;
+    }
+    // Says Yes to the next question and chooses that folder.
+    static void saveIn(
+        const fs::path& place, const std::function<void()>& then = [] {}) {
+        WhenDialogOpens([=](QWidget* offer) {
+            WhenDialogOpens([=](QWidget* chooser) {
+                then();
+                auto* dialog = qobject_cast<QFileDialog*>(chooser);
+                ASSERT_TRUE(dialog);
+                dialog->setDirectory(ToQString(place));
+                dialog->selectFile(ToQString(place));
+                dialog->findChild<QDialogButtonBox*>()->button(QDialogButtonBox::Open)->click();
+            });
+            Press(offer, Button::Yes);
+        });
+    }
+
     CKAVORODoc document{AskBeforeRelease};
 };
 
@@ -64,6 +93,8 @@ TEST_F(WriteBack, OfSeveralEntriesWithOneNameOnlyTheOpenedOneChanges) {
 }
 
 TEST_F(WriteBack, ARenamedEntryTakesItsEditedCopyBack) {
+    WriteProfileInt({"Unlha32", "UseTemp"}, 1);  // work folders on another disk
+    WriteProfileString({"Unlha32", "LhaTempDir"}, "/dev/shm");
     ASSERT_TRUE(document.openArchive(makeZip({{"doc", "text|"}, {"x", "x"}})));
     TabData& tab = document.current();
     const std::string copy = OpenedCopies(document, {tab.entries->find("doc")}).at(0);
@@ -123,19 +154,86 @@ TEST_F(WriteBack, AnEditThatGaveWayToAnotherFileIsNotSaved) {
     const std::string copy = OpenedCopies(document, {document.current().entries->find("doc")}).at(0);
     std::ofstream(copy) << "edited";
     OpenedItem& item = document.current().openedItems.at(0);
-    WhenDialogOpens([&](QWidget* offer) {
-        WhenDialogOpens([&](QWidget* chooser) {
-            WhenDialogOpens([](QWidget* overwrite) { Press(overwrite, Button::No); });
-            auto* dialog = qobject_cast<QFileDialog*>(chooser);
-            ASSERT_TRUE(dialog);
-            dialog->setDirectory(ToQString(folder));
-            dialog->selectFile(ToQString(folder));
-            dialog->findChild<QDialogButtonBox*>()->button(QDialogButtonBox::Open)->click();
-        });
-        Press(offer, Button::Yes);
-    });
+    saveIn(folder, [] { WhenDialogOpens([](QWidget* overwrite) { Press(overwrite, Button::No); }); });
     EXPECT_FALSE(OfferToSaveElsewhere("?", {&item}));
     EXPECT_TRUE(item.isEdited());
     ScriptedUser user({ScriptedUser::Answer{Button::No}});
     EXPECT_TRUE(document.closeTab(document.current()));
+}
+
+TEST_F(WriteBack, EditsOfOneNameAreAllSavedElsewhere) {
+    ASSERT_EQ(run("mkdir a b out && echo packed | tee a/n.txt > b/n.txt && tar cf a.tar a b"), 0);
+    ASSERT_TRUE(document.openArchive(folder / "a.tar"));
+    const ArcEntryMap& entries = *document.current().entries;
+    const std::vector<std::string> copies = OpenedCopies(document, {entries.find("a/n.txt"), entries.find("b/n.txt")});
+    for (const std::string& copy : copies) std::ofstream(copy) << InnerFolder(copy).back();
+    saveIn(folder / "out");
+    EXPECT_TRUE(document.closeTab(document.current()));
+    EXPECT_EQ(read(folder / "out/n.txt") + read(folder / "out/n (1).txt"), "ab");
+}
+
+TEST_F(WriteBack, WhatIsSavedBesideAnEntryIsNotDeletedUnseen) {
+    const auto make = [&] {
+        EXPECT_TRUE(document.openArchive(makeZip({{"doc", "text"}, {"doc.odt", "older"}})));
+        TabData& tab = document.current();
+        const fs::path copy = OpenedCopies(document, {tab.entries->find("doc")}).at(0);
+        write(copy.parent_path() / "doc.odt", "in another format");
+        write(copy.parent_path() / "pictures/1.png", "picture");
+    };
+    make();
+    {
+        ScriptedUser user({{Button::Cancel}, {Button::Yes}});
+        EXPECT_FALSE(document.closeTab(document.current()));
+        EXPECT_TRUE(document.closeTab(document.current()));
+        EXPECT_EQ(user.said.size(), 2u);
+    }
+    EXPECT_EQ(names(), "doc doc (1).odt doc.odt pictures/1.png ");
+    EXPECT_EQ(run("rm -r out; unzip -q a.zip -d out"), 0);
+    EXPECT_EQ(read(folder / "out/doc (1).odt"), "in another format");
+
+    make();
+    ScriptedUser user({{Button::No}, {Button::Cancel}, {Button::No}, {Button::No}});
+    EXPECT_FALSE(document.closeTab(document.current())) << "neither in the archive nor elsewhere";
+    EXPECT_TRUE(document.closeTab(document.current()));
+    EXPECT_EQ(user.said.size(), 4u);
+    EXPECT_TRUE(CleanTempWorkFolders().empty()) << "given up";
+}
+
+TEST_F(WriteBack, NeighboursOfATriedEntryAreOfferedAtTheEnd) {
+    ASSERT_TRUE(document.openArchive(makeZip({{"doc", "text|"}, {"near", "by"}})));
+    const std::string copy = OpenedCopyAmongAll(document, document.current().entries->find("doc"));
+    std::ofstream(fs::path(copy).parent_path() / "near") << "by its program";
+    ScriptedUser user({ScriptedUser::Answer{Button::Yes}});
+    EXPECT_TRUE(WriteBackOpenedItems(document, document.current()));
+    EXPECT_TRUE(user.said.empty()) << "it may write all the time";
+    EXPECT_TRUE(document.closeTab(document.current()));
+    EXPECT_EQ(texts(), "text|by its program");
+}
+
+TEST_F(WriteBack, ACopyThatWasPastedIntoAnEditorComesBack) {
+    ASSERT_TRUE(document.openArchive(makeZip({{"doc", "text"}})));
+    ASSERT_TRUE(EntriesToClipboard(document, {0}, ClipboardUse::Copy));
+    const std::string copy = FilesOnClipboard().value().at(0);
+    const auto time = fs::last_write_time(copy);
+    std::ofstream(copy) << "edit";
+    fs::last_write_time(copy, time);  // as some editors keep it, and the size is the same
+    QGuiApplication::clipboard()->clear();
+    ScriptedUser user({ScriptedUser::Answer{Button::Yes}});
+    EXPECT_TRUE(WriteBackOpenedItems(document, document.current()));
+    EXPECT_EQ(texts(), "edit");
+}
+
+TEST_F(WriteBack, OpenedCopiesGoAlongToAnotherWindow) {
+    const std::string archive = makeZip({{"doc", "text"}});
+    CKAVORODoc other{AskBeforeRelease};
+    ASSERT_TRUE(document.openArchive(archive) && other.openArchive(archive));
+    const std::string copy = OpenedCopies(document, {0}).at(0);
+    TakeOverCopies(other.current(), LeaveCopies(document.current()));
+    EXPECT_TRUE(document.closeTab(document.current()));
+    std::ofstream(copy) << "edited";
+    ScriptedUser user({ScriptedUser::Answer{Button::Yes}});
+    EXPECT_TRUE(WriteBackOpenedItems(other, other.current()));
+    EXPECT_EQ(texts(), "edited");
+    EXPECT_TRUE(other.closeTab(other.current()));
+    EXPECT_FALSE(IsThere(copy));
 }

@@ -45,7 +45,7 @@ void addSwitches(SettingsPage& page, QVBoxLayout& to) {
     });
     to.addWidget(ask);
     to.addWidget(hidden);
-    to.addWidget(Indented(NoteLabel("オフでは、実行権限などのパーミッションも復元しません。")));
+    to.addWidget(Indented(NoteLabel("オフにすると、実行権限などのパーミッションも復元しません。")));
 }
 
 void addOriginMark(SettingsPage& page, QVBoxLayout& to) {

@@ -127,7 +127,7 @@ constexpr SwitchRow switchRows[] = {
     {Display, "状況進捗バーダイアログを表示  (一部の書庫無効)", {"Option", "ArcDlgBox"}, Direct, On},
     {Display, "結果ログの表示", {"Option", "LogOut"}, Direct, On},
     {Display, "BUDXXX-SFX の設定ダイアログを表示しない", {"Option", "ShowBudSfxCfg"}, Inverted, Off},
-    {Display, "ツールバー、ボタン以外でツールチップを表示をしない", {"Settings", "NotShowToolTip"}, Direct, Off},
+    {Display, "ツールバー、ボタン以外でツールチップを表示しない", {"Settings", "NotShowToolTip"}, Direct, Off},
     {Display, "アーカイブ内のコメントを表示しない", {"Option", "NotShowCommentDlg"}, Direct, Off},
     {Questions, "解凍先指定ダイアログボックスを表示しない", {"Option", "ExtractMsg"}, Direct, Off},
     {Questions, "解凍先フォルダを作成する場合に確認する", {"Option", "AskMakeFolder"}, Direct, Kept},

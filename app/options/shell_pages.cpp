@@ -170,7 +170,7 @@ QWidget* ShellBasePage::compressionTab() {
                                             {ShellPage::LowerCase, "小文字にする", 1}});
     return tabOf(
         {box(ShellPage::OpenArchive, "作成後、作成した書庫を開く(&N)", {"Option", "SaveArcName"}, 0, 1),
-         box(ShellPage::AskBeforeAdding, "「kavshell drop」で書庫に追加する前に確認する(&A)", {"Option", "AppendMsg"}),
+         box(ShellPage::AskBeforeAdding, "ランチャーへのドロップで追加する前に確認する(&A)", {"Option", "AppendMsg"}),
          item(ShellPage::ShowDialog, "「書庫作成」では書庫作成ダイアログを表示する(&G)", "ShowCompDlg"),
          item(ShellPage::AskBeforeTrash, "圧縮後、ごみ箱へ移動する時には確認メッセージ表示する(&D)", "AskDelMsg"),
          item(ShellPage::BelowFolder, "フォルダより下のフォルダを圧縮(&S)", "NotDirContained"), soundRow(),
@@ -234,7 +234,8 @@ QWidget* ShellBasePage::contextMenuTab() {
                            item(MenuBox::Expand, "[&MS-EXPAND 形式の復元]を追加", "ExpandMenu")})
         grid->addWidget(one, grid->count() % rows, grid->count() / rows);
     return tabOf({items, subMenuRow(), fixedCommandsRow(),
-                  NoteLabel("固定メニューは、Dolphin、PCManFM、Nautilus のスクリプトに五つのコマンドを表示します。")});
+                  NoteLabel("固定メニューは、Dolphin と PCManFM の右クリックメニュー、Nautilus "
+                            "の「スクリプト」に五つのコマンドを表示します。")});
 }
 
 QWidget* ShellBasePage::subMenuRow() {

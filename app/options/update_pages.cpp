@@ -143,7 +143,7 @@ SettingsPage* MakeUpdatePage() {
     saving->addWidget(folderRow(*page, downloadFolder, browseDownloads, {"Freshkit", "DownLoadFolder"},
                                 ToQString(UserFolder(UserPlace::Desktop))));
     saving->addWidget(page->box(overwrite, "同名のファイルは確認せずに上書きする(&W)", {"Freshkit", "OverWrite"}));
-    saving->addWidget(page->box(serverTime, "ファイルの日時をサーバに合わせる(&D)", {"Freshkit", "DateTime"}));
+    saving->addWidget(page->box(serverTime, "ファイルの日時をサーバーに合わせる(&D)", {"Freshkit", "DateTime"}));
     return page;
 }
 

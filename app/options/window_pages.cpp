@@ -226,7 +226,7 @@ SettingsPage* MakeTabsPage() {
     constexpr int tabWindow = 2, oneWindow = 0;
     auto* page = new SettingsPage;
     const auto hasTabs = [=] { return GetProfileInt(windows) == tabWindow; };
-    QCheckBox* use = page->box(UseTabs, "タブ ウインドウを使う(&W)", hasTabs);
+    QCheckBox* use = page->box(UseTabs, "タブ ウィンドウを使う(&W)", hasTabs);
     page->onStore([=] {
         if (use->isChecked() != hasTabs()) WriteProfileInt(windows, use->isChecked() ? tabWindow : oneWindow);
     });

@@ -161,7 +161,7 @@ private:
         const bool isTold = code == ArcSomeFailed;  // each item with its reason
         if (code == ArcDone || code == ArcCancelled || isTold) return;
         std::string text = "'" + plan.archive() + "'\n\n" + GetText(Str::CouldNotCompress);
-        if (code == ArcPasswordWrong) text += "\nパスワードが必要か、間違っています。";
+        if (code == ArcPasswordWrong) text += "\nパスワードが入力されていないか、間違っています。";
         if (foundNothing) text += "\n" + GetText(Str::NothingToCompress) + "\n" + FailureLines(missing);
         AppMessageBox(ToQString(text), Box::Warning, owner);
     }

@@ -12,6 +12,7 @@
 #include "app/search/result_model.h"
 #include "app/widgets/file_types.h"
 #include "common/base/places.h"
+#include "common/files/work_folders.h"
 #include "common/look/message_box.h"
 #include "common/look/wayland.h"
 #include "common/look/worker.h"
@@ -27,6 +28,16 @@ std::optional<ArcFile> archiveOf(const CData& hit) {
     TellUnreadable(hit.archive->path, trouble);
     return std::nullopt;
 }
+
+// An archive that no tab shows. What other programs got of it stays its day.
+struct DraggedFrom : TabData {
+    explicit DraggedFrom(const ArcFile& file) { static_cast<ArcFile&>(*this) = file; }
+    ~DraggedFrom() {
+        if (!workFolder.empty()) CloseOpenedFolder(workFolder);
+    }
+    DraggedFrom(const DraggedFrom&) = delete;
+    DraggedFrom& operator=(const DraggedFrom&) = delete;
+};
 
 }  // namespace
 
@@ -51,35 +62,34 @@ bool DeleteFoundEntry(QWidget* owner, const CData& hit) {
 void DragFoundEntry(QWidget* source, const CData& hit) {
     const std::optional<ArcFile> file = archiveOf(hit);
     if (!file) return;
-    std::error_code trouble;
-    const auto folder = FolderForDrag(*source, *file, {{hit.name, ArcName::Entry, hit.index}}, trouble);
-    if (trouble) return ShowSystemErrorBox(trouble, Tr(Str::CannotCreateFolder), source);
-
     // A listing of just this entry takes it out the way that a window's list does.
-    TabData archive;
-    static_cast<ArcFile&>(archive) = *file;
+    const auto archive = std::make_shared<DraggedFrom>(*file);
     ArcEntry facts{};
     facts.size = hit.size;
     facts.archiveIndex = hit.index;
-    const std::vector<uint32_t> entries = {archive.entries->add(hit.name, facts)};
+    if (GetArc().IsEncrypted(*file) > 0) facts.encryption = EncryptState::Encrypted;
+    const std::vector<uint32_t> entries = {archive->entries->add(hit.name, facts)};
     if (entries.front() == ArcEntryMap::None) return;
-    archive.entries->finish();
+    archive->entries->finish();
+
+    std::error_code trouble;
+    const auto folder = FolderForDrag(*source, *archive, {{hit.name, ArcName::Entry, hit.index}}, trouble);
+    if (trouble) return ShowSystemErrorBox(trouble, Tr(Str::CannotCreateFolder), source);
 
     const auto operation = std::make_shared<ArcOperation>();
     operation->kind = OperationKind::ToWorkFolder;
     const auto takeOut = [archive, entries, folder, operation] {
-        if (folder->files.empty())
-            folder->files = ExtractToTemp(archive, entries, folder->path, CopyPaths::OwnNames, *operation);
-        return folder->isLent = !folder->files.empty();
+        if (folder->files.empty()) folder->files = ExtractForTransfer(*archive, entries, folder->path, *operation);
+        return folder->lend();
     };
-    const std::vector<std::string> files = PlacesInTemp(archive, entries, folder->path);
+    const std::vector<std::string> files = PlacesInTemp(*archive, entries, folder->path);
     Transfer transfer;
     transfer.files = files;
     transfer.gesture = Transfer::Drag;
     auto* data = new TransferData(transfer, files, folder);
     // There the desktop keeps the mouse to itself until the drag is over.
     if (IsWayland()) data->makeWhenRead([takeOut] { takeOut(); });
-    const std::string_view name = archive.entries->name(entries.front());
+    const std::string_view name = archive->entries->name(entries.front());
     DragRun drag{source, data, DragPicture(*source, FileTypeIcon(name), ToQString(name)), takeOut,
                  [operation] { operation->cancel = true; }};
     drag.preparesForOwnWindows = true;

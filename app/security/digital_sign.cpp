@@ -2,6 +2,7 @@
 
 #include <cctype>
 
+#include "common/archives/probe.h"
 #include "common/files/nearby_folder.h"
 #include "common/files/safe_file.h"
 #include "common/process/process.h"
@@ -97,6 +98,7 @@ SignResult SignWithTool(const fs::path& given, const SignRequest& request, const
     const NearbyFolder nearby(file, result.reason);
     if (result.reason) return result;
     const fs::path copy = nearby.path / file.filename();
+    const FileStamp before = fileStamp(file);
 
     std::vector<std::string> words = switchesOf(request);
     words.insert(words.begin(), {FindSignTool().value_or("osslsigncode"), "sign"});
@@ -109,6 +111,10 @@ SignResult SignWithTool(const fs::path& given, const SignRequest& request, const
     if (result.certificateHasExpired) return result;
     const fs::perms mode = fs::status(file, result.reason).permissions();
     if (!result.reason) fs::permissions(copy, mode, result.reason);
-    result.isSigned = !result.reason && FlushFile(copy, result.reason) && MoveFile(copy, file, result.reason);
+    if (result.reason || !FlushFile(copy, result.reason)) return result;
+    if (fileStamp(file) == before)
+        result.isSigned = MoveFile(copy, file, result.reason);
+    else  // another program has changed it meanwhile
+        result.reason = std::make_error_code(std::errc::device_or_resource_busy);
     return result;
 }

@@ -126,7 +126,7 @@ SettingsPage* MakeCodeSignPage() {
     auto* page = new SettingsPage;
     auto* fields = new SigningFields;
     auto* wizard = Numbered(new QCheckBox("署名ウィザード(&W)"), Wizard);
-    auto* verify = Numbered(new QCheckBox("べリファイログ(&L)"), Verify);
+    auto* verify = Numbered(new QCheckBox("ベリファイログ(&L)"), Verify);
     wizard->setChecked(true);
     wizard->setEnabled(false);
     verify->setEnabled(FindSignTool().has_value());

@@ -18,7 +18,7 @@ namespace {
 
 const char* reasonOf(const ArcResult& result) {
     if (result.code == ArcCancelled) return "処理を中止しました。";
-    if (result.code == ArcPasswordWrong) return "パスワードが必要か、間違っています。";
+    if (result.code == ArcPasswordWrong) return "パスワードが入力されていないか、間違っています。";
     return result.code == ArcSomeFailed || result.files > 0 ? "処理できなかった項目があります。"
                                                             : "処理できませんでした。";
 }

@@ -285,7 +285,7 @@ RequestAnswer runRequest(const Call& call) {
     if (call.form == "--help" || call.form == "-h") return done(showHelp());
     if (call.form == "--version") return done(showVersion());
     const Request* request = call.find();
-    if (!request) return done(refuse("不明な要求です: " + call.form));
+    if (!request) return done(refuse("不明な指定です: " + call.form));
     if (call.wantsHelp) return done(showHelpOf(call.form));
     CFromExt job(call.form, call.arguments, request->switches);
     if (!job.LoadFileList(request->places)) return done(exitFailed);

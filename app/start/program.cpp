@@ -26,6 +26,7 @@
 #include "app/frame/main_frame.h"
 #include "app/frame/update_commands.h"
 #include "app/operations/rescued_work.h"
+#include "app/operations/secret_copies.h"
 #include "app/operations/transfer_data.h"
 #include "app/options/options_dialog.h"
 #include "app/security/arc_passwords.h"
@@ -195,8 +196,9 @@ int Program::runWindow(const StartWishes& wishes) {
     window.show();
     StartUpdateCheck(window);
     // Not for requests and handed over archives: a script must not wait for a message, nor may it get lost.
-    QThreadPool::globalInstance()->start([this] {
-        const std::vector<std::filesystem::path> rescued = RescueLeftWork();
+    QThreadPool::globalInstance()->start([this, clipboard = FilesOnClipboard()] {
+        const std::vector<std::filesystem::path> rescued = RescueLeftWork(clipboard);
+        RemoveSecretCopies(Runs::Dead, clipboard);
         if (!rescued.empty())
             QMetaObject::invokeMethod(
                 this,
@@ -245,10 +247,13 @@ void Program::end() {
         SaveWaitingPasswords();
     // Large folders take a while, in which other programs may ask for what is on the clipboard.
     RunOnWorker([] { QThreadPool::globalInstance()->waitForDone(); });
-    if (!m_signalled) {
-        RunOnWorker([areLent = TransferFolder::areLent()] {
-            if (!areLent) RemoveOwnWorkFolders();
-            CleanTempWorkFolders(Unsaved::Stays);  // what killed requests left, also where no window opens
+    if (m_signalled) {
+        RemoveSecretCopies(Runs::DeadAndOwn, m_hasDisplay ? FilesOnClipboard() : std::nullopt);
+    } else {
+        RunOnWorker([clipboard = m_hasDisplay ? FilesOnClipboard() : std::nullopt] {
+            RemoveOwnWorkFolders();
+            // What killed requests left, also where no window opens.
+            CleanTempWorkFolders({.unsaved = Unsaved::Stays, .clipboard = clipboard});
         });
     }
     if (m_hasDisplay && !m_signalled && GeneratedPasswordIsOnClipboard()) {

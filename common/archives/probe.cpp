@@ -13,10 +13,6 @@
 
 namespace {
 
-FileStamp stampOf(const struct stat& status) {
-    return {status.st_dev, status.st_ino, static_cast<uint64_t>(status.st_size), WriteTimeOf(status)};
-}
-
 void take(ArcFile& file, const Finding& finding) {
     file.type = finding.type;
     file.tarKind = finding.tarKind;
@@ -112,11 +108,6 @@ bool isWritable(const ArcFile& file) {
     return isWritable(file.type) && !isOnlyRead;
 }
 
-FileStamp fileStamp(const std::string& path) {
-    struct stat status {};
-    return ::stat(path.c_str(), &status) == 0 ? stampOf(status) : FileStamp{};
-}
-
 ArcFile probeArchive(const std::string& path, ProbeDepth depth, std::error_code& trouble) {
     trouble.clear();
     ArcFile answer;
@@ -133,7 +124,7 @@ ArcFile probeArchive(const std::string& path, ProbeDepth depth, std::error_code&
     }
     const bool isDevice = S_ISBLK(status.st_mode);
     if (!S_ISREG(status.st_mode) && !isDevice) return answer;
-    answer.stamp = stampOf(status);
+    answer.stamp = StampOf(status);
     answer.size = answer.stamp.size;
 
     const Finding named = byExtension(path);

@@ -6,14 +6,8 @@
 #include <system_error>
 
 #include "common/archives/kinds.h"
-#include "common/files/times.h"
+#include "common/files/file_stamp.h"
 
-// Tells one state of a file from another.
-struct FileStamp {
-    uint64_t device = 0, inode = 0, size = 0;
-    FileTime writeTime = NoTime;
-    bool operator==(const FileStamp&) const = default;
-};
 struct ArcFile {       // what CArc knows about one archive
     std::string path;  // full path, or "ftp://host/folder" for a site
     ArchiveTypeCode type = ArchiveTypeCode::Unknown;
@@ -24,8 +18,6 @@ struct ArcFile {       // what CArc knows about one archive
     bool isEmpty = false;               // no entries: 0 bytes or only an end record
     FileStamp stamp;                    // as it was when this was found out
 };
-
-FileStamp fileStamp(const std::string& path);  // all zero when there is no such file
 
 // Quick is for shell menus and downloaded packages: a known extension answers without opening the file, other names
 // are judged by their first 4 KiB. Full decides by the content; the name helps only where there is no signature.

@@ -3,6 +3,7 @@
 #include <fcntl.h>
 #include <openssl/evp.h>
 #include <xxhash.h>
+#include <zlib.h>
 
 #include <cerrno>
 #include <cstdio>
@@ -71,6 +72,15 @@ std::string CCalcHash::FinalHex() {
         text += digits;
     }
     return text;
+}
+
+std::optional<uint32_t> Crc32Of(const std::filesystem::path& file, const std::atomic<bool>* cancel) {
+    uLong crc = ::crc32(0, nullptr, 0);
+    std::error_code reason;
+    const bool isWhole = readWhole(file, cancel, reason, [&](std::string_view bytes) {
+        crc = ::crc32(crc, reinterpret_cast<const Bytef*>(bytes.data()), static_cast<uInt>(bytes.size()));
+    });
+    return isWhole ? std::optional(static_cast<uint32_t>(crc)) : std::nullopt;
 }
 
 std::string Xxh64Text(std::string_view bytes) {

@@ -1,8 +1,10 @@
 #pragma once
 
 #include <atomic>
+#include <cstdint>
 #include <filesystem>
 #include <memory>
+#include <optional>
 #include <string>
 #include <string_view>
 #include <system_error>
@@ -26,6 +28,9 @@ private:
     evp_md_ctx_st* context;
     bool failed = false;
 };
+
+// CRC-32, as most archives keep it. Nothing when the file could not be read to its end.
+std::optional<uint32_t> Crc32Of(const std::filesystem::path& file, const std::atomic<bool>* cancel = nullptr);
 
 // XXH64 with seed 0 as 16 lower-case digits.
 std::string Xxh64Text(std::string_view bytes);

@@ -219,7 +219,7 @@ bool SafeFile::write(std::string_view bytes, std::error_code& reason) {
     return WriteAll(file.get(), bytes, reason);
 }
 
-bool SafeFile::commit(std::error_code& reason, Target existing, Flush flush) {
+bool SafeFile::commit(std::error_code& reason, Target existing, Flush flush, const std::function<bool()>& lastLook) {
     if (!file) {
         reason = std::make_error_code(std::errc::bad_file_descriptor);
         return false;
@@ -231,6 +231,10 @@ bool SafeFile::commit(std::error_code& reason, Target existing, Flush flush) {
     if (flush == ToDisk && fsync(file.get()) != 0) return fail(reason);
     if (!IsNamed(file.get(), part)) {  // somebody took it away; what has its name now is not ours
         reason = std::make_error_code(std::errc::device_or_resource_busy);
+        return false;
+    }
+    if (lastLook && !lastLook()) {
+        reason = std::make_error_code(std::errc::operation_canceled);
         return false;
     }
     if (!renameTo(part, target, existing == Replace, reason)) return false;

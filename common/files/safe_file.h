@@ -29,7 +29,10 @@ public:
 
     enum Target { Replace, Keep };  // Keep: an existing target is an error and stays
     enum Flush { ToDisk, Later };   // Later: for what can be made again
-    bool commit(std::error_code& reason, Target existing = Replace, Flush flush = ToDisk);
+    // A flush takes as long as the disk does. `lastLook` comes between it and the rename, for a caller whom somebody
+    // else's change of the target concerns; its false leaves everything as it was (operation_canceled).
+    bool commit(std::error_code& reason, Target existing = Replace, Flush flush = ToDisk,
+                const std::function<bool()>& lastLook = {});
 
 private:
     std::filesystem::path target, part;

@@ -28,7 +28,7 @@ TEST_F(Unfinished, TheNextStartRemovesWhatAKilledRunLeftBesideTheUsersFiles) {
     ASSERT_EQ(count(), 3);
     std::error_code reason;
     const SafeFile busy(folder / "file", reason);  // somebody has begun anew
-    CleanTempWorkFolders(Unsaved::Stays);
+    CleanTempWorkFolders({.unsaved = Unsaved::Stays});
     EXPECT_TRUE(IsThere(busy.path()));
     EXPECT_EQ(count(), 2);
 }

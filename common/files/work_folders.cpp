@@ -5,8 +5,12 @@
 #include <sys/random.h>
 #include <sys/stat.h>
 
+#include <algorithm>
 #include <atomic>
 #include <cerrno>
+#include <chrono>
+#include <iterator>
+#include <map>
 #include <mutex>
 #include <optional>
 #include <set>
@@ -16,6 +20,8 @@
 #include "common/base/places.h"
 #include "common/files/disk_names.h"
 #include "common/files/folders.h"
+#include "common/files/in_use.h"
+#include "common/files/laid_folder.h"
 #include "common/files/safe_file.h"
 #include "common/files/times.h"
 #include "common/files/unfinished.h"
@@ -139,19 +145,12 @@ fs::path runFolder(const fs::path& place, std::error_code& reason) {
     return runs.all.emplace_back(std::move(run)).folder;
 }
 
-FileTime toFileTime(SystemClock::time_point time) {
-    return std::chrono::duration_cast<std::chrono::nanoseconds>(time.time_since_epoch()).count();
+FileTime now() {
+    return std::chrono::duration_cast<std::chrono::nanoseconds>(SystemClock::now().time_since_epoch()).count();
 }
 
-// When the folder was made, or at the latest its run's beginning where the file system does not know.
-FileTime madeAt(const fs::path& folder) {
-    struct statx status = {};
-    if (statx(AT_FDCWD, folder.c_str(), AT_SYMLINK_NOFOLLOW, STATX_BTIME, &status) == 0 &&
-        status.stx_mask & STATX_BTIME) {
-        return FromUnixTime(status.stx_btime.tv_sec, status.stx_btime.tv_nsec);
-    }
-    struct stat lock = {};
-    return stat((folder.parent_path() / lockName).c_str(), &lock) == 0 ? WriteTimeOf(lock) : NoTime;
+bool isFor(const char* purpose, const fs::path& folder) {
+    return folder.filename().native().starts_with(std::string(purpose) + "-");
 }
 
 // Nothing for a folder whose archive is open.
@@ -161,80 +160,84 @@ std::optional<FileTime> closedAt(const fs::path& folder) {
     return WriteTimeOf(status);
 }
 
-void markClosed(const fs::path& folder, SystemClock::time_point time) {
+void markClosed(const fs::path& folder) {
     std::error_code ignored;  // without the mark it goes with its run
     const fs::path mark = folder / closedName;
-    if (WriteFileOrFolder(mark, std::nullopt, ignored)) SetFileTimes(mark, toFileTime(time), NoTime, ignored);
+    if (WriteFileOrFolder(mark, std::nullopt, ignored)) SetFileTimes(mark, now(), NoTime, ignored);
 }
 
-bool isOpened(const fs::path& folder) {
-    return folder.filename().native().starts_with("opened-");
+// Closed folders in which this process goes on, each with a lock on its mark.
+struct Adopted {
+    std::mutex guard;
+    std::map<fs::path, Descriptor> all;
+};
+
+Adopted& adopted() {
+    static Adopted folders;
+    return folders;
 }
 
-// Extraction gives a file the write time it had when it was packed, which lies before its work folder was made, or
-// ahead of the clock when it was packed in another time zone. Only somebody's change gives it one in between. What was
-// changed before the archive was closed has been asked about.
-bool isWrittenSince(FileTime since, const struct stat& status) {
-    const FileTime written = WriteTimeOf(status);
-    return written >= since && written <= FromUnixTime(status.st_ctim.tv_sec, status.st_ctim.tv_nsec);
+bool isAdopted(const fs::path& folder) {
+    const Descriptor mark(open((folder / closedName).c_str(), O_RDONLY | O_CLOEXEC));
+    return mark && flock(mark.get(), LOCK_EX | LOCK_NB) != 0;
 }
 
-std::vector<fs::path> worthRescuing(const fs::path& folder) {
-    const bool isNew = folder.filename().native().starts_with("new-");
-    if (!isNew && !isOpened(folder)) return {};
-    const FileTime since = closedAt(folder).value_or(madeAt(folder));
+std::vector<fs::path> filesIn(const fs::path& folder) {
     std::vector<fs::path> files;
-    std::error_code reason;
+    std::error_code reason, ignored;
     for (fs::recursive_directory_iterator at(folder, fs::directory_options::skip_permission_denied, reason), end;
          !reason && at != end; at.increment(reason)) {
-        struct stat status = {};
-        const bool isFile = lstat(at->path().c_str(), &status) == 0 && S_ISREG(status.st_mode) && status.st_size > 0;
-        const bool isOfficeLock = at->path().filename().native().starts_with(".~lock.");
-        if (isFile && !isOfficeLock && (isNew || isWrittenSince(since, status))) files.push_back(at->path());
+        if (at->symlink_status(ignored).type() == fs::file_type::regular && at->file_size(ignored) > 0)
+            files.push_back(at->path());
     }
     return files;
 }
 
-// False when it could not be brought to safety. An opened file may be saved once more, so it stays where it is.
-bool rescue(const fs::path& file, bool stays, std::vector<fs::path>& rescued) {
+// False when it could not be brought to safety. What another program has may be saved once more, so it stays there,
+// too.
+bool rescue(const fs::path& file, std::vector<fs::path>& rescued) {
     std::error_code reason;
     const fs::path folder = UserFolder(UserPlace::Data) / "rescued";
     if (!MakeFolderTree(folder, reason)) return false;
     const fs::path target = folder / MakeUniqueName(folder, file.filename().string());
-    if (!(stays ? CopyFile(file, target, false, reason) : MoveFile(file, target, false, reason))) return false;
+    const LaidFolder laid = LaidFolder::around(file);
+    const bool isLaid = laid.isNoted();
+    const LaidState state = isLaid ? StateNow(file) : LaidState();
+    if (!(isLaid ? CopyFile(file, target, false, reason) : MoveFile(file, target, false, reason))) return false;
+    if (isLaid) laid.settle(file, state);
     rescued.push_back(target);
     return true;
 }
 
+bool isPasteable(const fs::path& folder, const Cleaning& cleaning) {
+    const std::string inside = folder.native() + "/";
+    return cleaning.clipboard &&
+           std::ranges::any_of(*cleaning.clipboard, [&](const std::string& file) { return file.starts_with(inside); });
+}
+
 // Looks after a folder that nobody works with any more. False: it must stay for now.
-bool mayGo(const fs::path& folder, Unsaved unsaved, std::vector<fs::path>& rescued) {
-    constexpr FileTime openedFilesStay = 24 * 3600 * 1'000'000'000LL;
-    if (folder.filename().native().starts_with("unfinished-")) RemoveUnfinished(folder);
-    const SystemClock::time_point now = SystemClock::now();
-    const std::vector<fs::path> files = worthRescuing(folder);
-    if (!files.empty() && unsaved == Unsaved::Stays) return false;
+bool mayGo(const fs::path& folder, const Cleaning& cleaning, std::vector<fs::path>& rescued) {
+    constexpr FileTime day = 24 * 3600 * 1'000'000'000LL;
+    if (isFor("unfinished", folder)) RemoveUnfinished(folder);
+    const std::vector<fs::path> files = WorkIn(folder);
+    if (!files.empty() && cleaning.unsaved == Unsaved::Stays) return false;
     for (const fs::path& file : files) {
-        if (!rescue(file, isOpened(folder), rescued)) return false;
+        if (!rescue(file, rescued)) return false;
     }
-    if (!isOpened(folder)) return true;
+    if (!isFor("opened", folder) || foldersIn(folder).empty()) return true;
     const std::optional<FileTime> closed = closedAt(folder);
-    if (closed && files.empty()) return toFileTime(now) - *closed > openedFilesStay;
-    markClosed(folder, now);
+    if (closed && files.empty()) {
+        const bool isDue = now() - *closed > (cleaning.clipboard ? day : 7 * day);
+        return isDue && !isPasteable(folder, cleaning) && ProgramsUsing(folder).empty();
+    }
+    markClosed(folder);
     return false;
 }
 
-// Links are not followed. False when something stays.
-bool removeAllBut(const std::set<fs::path>& kept, const fs::path& folder) {
-    std::vector<fs::path> all;
-    std::error_code ignored;
-    for (const fs::directory_entry& entry : fs::directory_iterator(folder, ignored)) all.push_back(entry);
-    bool isEmpty = true;
-    for (const fs::path& path : all) {
-        const bool isFolder = fs::is_directory(fs::symlink_status(path, ignored));
-        const bool goes = !kept.contains(path) && (!isFolder || removeAllBut(kept, path));
-        if (!goes || !RemoveFolderTree(path, ignored)) isEmpty = false;
-    }
-    return isEmpty;
+bool isOwn(const fs::path& run) {
+    OwnRuns& runs = ownRuns();
+    const std::lock_guard guard(runs.guard);
+    return std::ranges::find(runs.all, run, &Run::folder) != runs.all.end();
 }
 
 // Whether the run's program is gone. Then nobody else gets the lock. Its lock file may be missing when it ended in the
@@ -262,21 +265,55 @@ fs::path GetUniqueTempPath(std::string_view purpose, const std::string& name, st
     return reason ? fs::path() : folder / name;
 }
 
-void CloseOpenedFolder(const fs::path& folder, const std::vector<std::string>& lent, SystemClock::time_point since) {
-    std::error_code ignored;  // what is left goes with the run's folder
-    if (removeAllBut({lent.begin(), lent.end()}, folder))
-        RemoveFolderTree(folder, ignored);
-    else
-        markClosed(folder, since);
+std::vector<fs::path> WorkIn(const fs::path& folder) {
+    if (isFor("new", folder)) return filesIn(folder);
+    std::vector<fs::path> work;
+    if (!isFor("opened", folder)) return work;
+    for (const fs::path& laid : foldersIn(folder)) std::ranges::move(LaidFolder(laid).work(), std::back_inserter(work));
+    return work;
 }
 
-std::vector<fs::path> CleanTempWorkFolders(Unsaved unsaved) {
+void LeaveOpenedFolder(const fs::path& folder) {
+    const std::lock_guard guard(adopted().guard);
+    adopted().all.erase(folder);
+    markClosed(folder);
+}
+
+void CloseOpenedFolder(const fs::path& folder) {
+    {
+        const std::lock_guard guard(adopted().guard);
+        adopted().all.erase(folder);
+    }
+    bool isNeeded = false;
+    for (const fs::path& one : foldersIn(folder)) {
+        const LaidFolder laid(one);
+        const bool stays = laid.isLent() ? !filesIn(one).empty() : !laid.work().empty();
+        if (!stays) laid.remove();
+        isNeeded |= stays;
+    }
+    std::error_code ignored;  // what is left goes with the run's folder
+    if (isNeeded)
+        markClosed(folder);
+    else
+        RemoveFolderTree(folder, ignored);
+}
+
+bool AdoptOpenedFolder(const fs::path& folder) {
+    Descriptor mark(open((folder / closedName).c_str(), O_RDONLY | O_CLOEXEC));
+    if (!mark || flock(mark.get(), LOCK_SH) != 0) return false;
+    const std::lock_guard guard(adopted().guard);
+    adopted().all.insert_or_assign(folder, std::move(mark));
+    return true;
+}
+
+std::vector<fs::path> CleanTempWorkFolders(const Cleaning& cleaning) {
     std::vector<fs::path> rescued;
     for (const fs::path& place : std::set{defaultPlace(), placeFor("stage")}) {
         if (!IsThere(place)) continue;
         // One at a time. Who only tidies up does not wait for somebody who rescues large files.
         const Descriptor turn(open((place / cleaningName).c_str(), O_RDWR | O_CREAT | O_CLOEXEC, 0600));
-        if (turn && flock(turn.get(), unsaved == Unsaved::Stays ? LOCK_EX | LOCK_NB : LOCK_EX) != 0) continue;
+        const bool waits = cleaning.unsaved == Unsaved::IsRescued;
+        if (turn && flock(turn.get(), waits ? LOCK_EX : LOCK_EX | LOCK_NB) != 0) continue;
         for (const fs::path& run : foldersIn(place)) {
             Descriptor lock;
             std::error_code ignored;
@@ -284,7 +321,8 @@ std::vector<fs::path> CleanTempWorkFolders(Unsaved unsaved) {
             bool isNeeded = !isDead;
             for (const fs::path& folder : foldersIn(run)) {
                 if (!isDead && !closedAt(folder)) continue;
-                if (!mayGo(folder, unsaved, rescued) || !RemoveFolderTree(folder, ignored)) isNeeded = true;
+                if (isAdopted(folder) || !mayGo(folder, cleaning, rescued) || !RemoveFolderTree(folder, ignored))
+                    isNeeded = true;
             }
             if (!isNeeded) RemoveFolderTree(run, ignored);
         }
@@ -298,8 +336,26 @@ void RemoveOwnWorkFolders() {
     for (const Run& run : runs.all) {
         std::error_code ignored;
         for (const fs::path& folder : foldersIn(run.folder)) {
-            if (!closedAt(folder)) RemoveFolderTree(folder, ignored);
+            if (closedAt(folder)) continue;
+            if (isFor("opened", folder))
+                CloseOpenedFolder(folder);
+            else if (WorkIn(folder).empty())
+                RemoveFolderTree(folder, ignored);
         }
     }
     runs.end();
+}
+
+std::vector<fs::path> SecretFolders(Runs runs) {
+    std::vector<fs::path> secret;
+    for (const fs::path& run : foldersIn(defaultPlace())) {
+        Descriptor lock;
+        if (!isOver(run, lock) && (runs == Runs::Dead || !isOwn(run))) continue;
+        for (const fs::path& folder : foldersIn(run)) {
+            if (!isFor("opened", folder) || isAdopted(folder)) continue;
+            std::ranges::copy_if(foldersIn(folder), std::back_inserter(secret),
+                                 [](const fs::path& one) { return LaidFolder(one).isSecret(); });
+        }
+    }
+    return secret;
 }

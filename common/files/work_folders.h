@@ -1,31 +1,45 @@
 #pragma once
 
-#include <chrono>
 #include <filesystem>
+#include <optional>
 #include <string>
 #include <string_view>
 #include <system_error>
 #include <vector>
 
-// A new empty folder for the user alone, one for each purpose and each opened item: "opened", "clipboard", "drag",
-// "stage", "new", "thumbs", "search", "decode", "setup", "convert", "sfx". Its maker removes it with RemoveFolderTree.
+// A new empty folder for the user alone, one for each purpose and each archive: "opened", "stage", "new", "thumbs",
+// "search", "decode", "convert", "sfx". Nobody but this program knows what lies there, and its maker removes it with
+// RemoveFolderTree. Two purposes are exceptions, because a user would miss what they hold: an archive in "new" that
+// nobody has saved yet, and work in "opened", which holds LaidFolders alone. These go only through the functions below.
 std::filesystem::path CreateTempWorkFolder(std::string_view purpose, std::error_code& reason);
 
 // A file that does not exist yet, in a folder of its own.
 std::filesystem::path GetUniqueTempPath(std::string_view purpose, const std::string& name, std::error_code& reason);
 
-// An archive is closed whose entries lie opened in the folder. Only files that were lent to other programs stay, since
-// these may save them later; what was saved before `since` has found its place.
-void CloseOpenedFolder(const std::filesystem::path& folder, const std::vector<std::string>& lent,
-                       std::chrono::system_clock::time_point since);
+// Everything in such a folder that must not be deleted unseen.
+std::vector<std::filesystem::path> WorkIn(const std::filesystem::path& folder);
 
-// Removes what lies in the work folders of runs that are gone, and what they left unfinished beside the user's files.
-// What a user would miss is put into Data/rescued first: files in "opened" that were written after they were put there,
-// archives in "new". Gives what was rescued; where nobody reads that, Unsaved::Stays leaves it for the next time.
-// Opened files stay a day after the end of their archive. Whoever puts a file into "opened" gives it the write time
-// stored with it, or it counts as written.
+// The archive is closed from which the "opened" folder got its files. What other programs got stays another day, since
+// they may still copy or save it, and so does work that came after the user was asked.
+void CloseOpenedFolder(const std::filesystem::path& folder);
+// Another window goes on with the archive: everything stays, and that window adopts the folder. False: it is gone.
+void LeaveOpenedFolder(const std::filesystem::path& folder);
+bool AdoptOpenedFolder(const std::filesystem::path& folder);
+
+// Removes what lies in the work folders of runs that are gone, what they left unfinished beside the user's files, and
+// "opened" folders after their day. Work is put into Data/rescued first. Gives what was rescued; where nobody reads
+// that, Unsaved::Stays leaves it for the next time. What can still be pasted stays, and what programs work with.
 enum class Unsaved { IsRescued, Stays };
-std::vector<std::filesystem::path> CleanTempWorkFolders(Unsaved unsaved = Unsaved::IsRescued);
+struct Cleaning {
+    Unsaved unsaved = Unsaved::IsRescued;
+    // Files that the clipboard names. Nothing: nobody can tell, and lent files stay a week.
+    std::optional<std::vector<std::string>> clipboard = std::vector<std::string>();
+};
+std::vector<std::filesystem::path> CleanTempWorkFolders(const Cleaning& cleaning = {});
 
-// At the end of the program: of this run's folder only lent files stay.
+// At the end of the program: of this run's folder only work and lent files stay.
 void RemoveOwnWorkFolders();
+
+// LaidFolders with files from encrypted archives that runs have left which are gone, and this one's.
+enum class Runs { Dead, DeadAndOwn };
+std::vector<std::filesystem::path> SecretFolders(Runs runs);

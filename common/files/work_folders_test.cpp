@@ -1,5 +1,6 @@
 #include "common/files/work_folders.h"
 
+#include <fcntl.h>
 #include <gtest/gtest.h>
 #include <sys/stat.h>
 #include <sys/wait.h>
@@ -7,34 +8,38 @@
 
 #include <algorithm>
 #include <csignal>
-#include <ctime>
 #include <fstream>
 #include <iterator>
 
+#include "common/base/descriptor.h"
 #include "common/base/places.h"
 #include "common/files/folders.h"
-#include "common/files/times.h"
+#include "common/files/laid_folder.h"
 #include "common/settings/profile.h"
 
 namespace fs = std::filesystem;
 
 namespace {
 
-// What a run leaves that was ended by force: an entry as it was extracted, one that the user edited, a new archive and
-// other work.
+// Two entries that another program gets.
+LaidFolder layFiles(const fs::path& opened, const char* name = "item") {
+    std::error_code reason;
+    const LaidFolder laid(opened / name);
+    fs::create_directories(laid.path / "sub");
+    std::ofstream(laid.path / "untouched.txt") << "packed";
+    std::ofstream(laid.path / "sub/edited.txt") << "packed";
+    laid.note({}, LaidFolder::Contents::Plain, reason);
+    return laid;
+}
+
+// What a run leaves that was ended by force: an entry as it was extracted, one that the user edited, one that was about
+// to be extracted, a new archive and other work.
 void leaveWork() {
     std::error_code reason;
     const fs::path opened = CreateTempWorkFolder("opened", reason);
-    fs::create_directory(opened / "sub");
-    for (const char* name : {"untouched.txt", "sub/edited.txt"}) {
-        std::ofstream(opened / name) << "packed";
-        SetFileTimes(opened / name, FromUnixTime(1'000'000'000), NoTime, reason);
-    }
-    std::ofstream(opened / "sub/edited.txt", std::ios::app) << " and edited";
-    std::ofstream(opened / "ahead.txt") << "packed today, where the clocks are nine hours ahead";
-    SetFileTimes(opened / "ahead.txt", FromUnixTime(time(nullptr) + 9 * 3600), NoTime, reason);
-    std::ofstream(opened / ".~lock.untouched.txt#") << "an office program has it open";
-    fs::create_symlink("/etc/passwd", opened / "link");
+    std::ofstream(layFiles(opened).path / "sub/edited.txt", std::ios::app) << " and edited";
+    fs::create_directory(opened / "item (1)");
+    std::ofstream(opened / "item (1)/half.txt") << "half";
     std::ofstream(CreateTempWorkFolder("new", reason) / "$NEWARCHIVE$.TMP") << "archive";
     std::ofstream(CreateTempWorkFolder("stage", reason) / "half") << "half";
 }
@@ -70,45 +75,96 @@ void inKilledRun(void (*work)()) {
 
 TEST(WorkFolders, DeadRunsAreCleanedAndEditsRescued) {
     std::error_code reason;
-    std::ofstream(CreateTempWorkFolder("opened", reason) / "mine") << "mine";
+    const LaidFolder own = layFiles(CreateTempWorkFolder("opened", reason));
     inKilledRun(leaveWork);
-    EXPECT_TRUE(CleanTempWorkFolders(Unsaved::Stays).empty());
+    EXPECT_TRUE(CleanTempWorkFolders({.unsaved = Unsaved::Stays}).empty());
     EXPECT_EQ(countRuns(), 2u) << "what nobody would be told of waits";
     EXPECT_EQ(rescuedNow(), (std::vector<std::string>{"$NEWARCHIVE$.TMP", "edited.txt"}));
     EXPECT_EQ(rescuedNow(), std::vector<std::string>()) << "once is enough";
+    EXPECT_TRUE(IsThere(own.path));
 
     RemoveOwnWorkFolders();
     inKilledRun([] {
         std::error_code ignored;
         CreateTempWorkFolder("stage", ignored);
     });
-    CleanTempWorkFolders(Unsaved::Stays);
+    CleanTempWorkFolders({.unsaved = Unsaved::Stays});
     EXPECT_EQ(countRuns(), 1u) << "only the killed one's opened files stay";
     fs::remove_all(workPlace());
     EXPECT_TRUE(fs::is_directory(CreateTempWorkFolder("opened", reason))) << "somebody tidied the cache";
     RemoveOwnWorkFolders();
 }
 
+// As if the archive had been closed that long ago.
+void closeEarlier(const fs::path& folder, int hours) {
+    CloseOpenedFolder(folder);
+    fs::last_write_time(folder / ".closed", fs::file_time_type::clock::now() - std::chrono::hours(hours));
+}
+
 TEST(WorkFolders, LentFilesOutliveTheirArchiveForADay) {
     std::error_code reason;
-    const fs::path folder = CreateTempWorkFolder("opened", reason), lent = folder / "item/docs/lent.txt";
-    fs::create_directories(lent.parent_path());
-    for (const fs::path& file : {lent, folder / "item/docs/other.txt", folder / "inner.zip"}) {
-        std::ofstream(file) << "asked about";
-    }
-    CloseOpenedFolder(folder, {lent}, std::chrono::system_clock::now());
-    EXPECT_EQ(std::distance(fs::recursive_directory_iterator(folder), {}), 4) << "two folders, the file and its mark";
+    const fs::path folder = CreateTempWorkFolder("opened", reason);
+    const LaidFolder lent = layFiles(folder), own = layFiles(folder, "own"), edited = layFiles(folder, "edited");
+    lent.lend();
+    std::ofstream(edited.path / "late.txt") << "made after the question";
+    closeEarlier(folder, 0);
+    EXPECT_FALSE(IsThere(own.path)) << "nobody got it";
     RemoveOwnWorkFolders();
-    EXPECT_EQ(rescuedNow(), std::vector<std::string>());
-    for (const char* name : {"lent.txt", "lent (1).txt"}) {
-        std::ofstream(lent) << "saved late";
+    EXPECT_EQ(rescuedNow(), std::vector<std::string>{"late.txt"});
+    const fs::path file = lent.path / "untouched.txt";
+    for (const char* name : {"untouched.txt", "untouched (1).txt"}) {
+        std::ofstream(file) << "saved late as " << name;
         EXPECT_EQ(rescuedNow(), std::vector<std::string>{name});
-        EXPECT_TRUE(fs::exists(lent)) << "it may be saved again";
+        EXPECT_TRUE(fs::exists(file)) << "it may be saved again";
     }
-    fs::last_write_time(lent, fs::file_time_type::clock::now() - std::chrono::hours(72));
-    CloseOpenedFolder(folder, {lent}, std::chrono::system_clock::now() - std::chrono::hours(48));
+
+    closeEarlier(folder, 48);
+    EXPECT_TRUE(CleanTempWorkFolders({.clipboard = std::vector<std::string>{file}}).empty());
+    EXPECT_TRUE(IsThere(file)) << "it can still be pasted";
+    CleanTempWorkFolders({.clipboard = std::nullopt});
+    EXPECT_TRUE(IsThere(file)) << "perhaps";
+    const Descriptor user(open(file.c_str(), O_RDONLY));  // which the program itself does not count as
+    const pid_t child = fork();
+    if (child == 0) pause();
+    CleanTempWorkFolders();
+    EXPECT_TRUE(IsThere(file)) << "a program has it open";
+    kill(child, SIGKILL);
+    waitpid(child, nullptr, 0);
     EXPECT_EQ(rescuedNow(), std::vector<std::string>());
     EXPECT_FALSE(IsThere(folder));
+}
+
+TEST(WorkFolders, AnotherWindowGoesOnWithThem) {
+    std::error_code reason;
+    const fs::path folder = CreateTempWorkFolder("opened", reason);
+    const fs::path file = layFiles(folder).path / "untouched.txt";
+    LeaveOpenedFolder(folder);
+    EXPECT_TRUE(IsThere(file)) << "though nobody else has got it";
+    ASSERT_TRUE(AdoptOpenedFolder(folder));
+    fs::last_write_time(folder / ".closed", fs::file_time_type::clock::now() - std::chrono::hours(48));
+    RemoveOwnWorkFolders();
+    std::ofstream(file) << "edited";
+    EXPECT_EQ(rescuedNow(), std::vector<std::string>()) << "that window will ask";
+    EXPECT_TRUE(IsThere(file));
+    CloseOpenedFolder(folder);
+    EXPECT_EQ(rescuedNow(), std::vector<std::string>{"untouched.txt"});
+    EXPECT_FALSE(AdoptOpenedFolder(folder / "gone"));
+}
+
+TEST(WorkFolders, SecretsOfDeadRunsAreFound) {
+    inKilledRun([] {
+        std::error_code reason;
+        const fs::path folder = CreateTempWorkFolder("opened", reason);
+        const LaidFolder laid = layFiles(folder), secret = layFiles(folder, "secret");
+        secret.note({}, LaidFolder::Contents::Secret, reason);
+    });
+    std::error_code reason;
+    const LaidFolder own = layFiles(CreateTempWorkFolder("opened", reason));
+    own.note({}, LaidFolder::Contents::Secret, reason);
+    ASSERT_EQ(SecretFolders(Runs::Dead).size(), 1u);
+    EXPECT_EQ(SecretFolders(Runs::Dead).front().filename(), "secret");
+    EXPECT_EQ(SecretFolders(Runs::DeadAndOwn).size(), 2u);
+    RemoveOwnWorkFolders();
 }
 
 TEST(WorkFolders, NobodyElseHasMadeThem) {

@@ -233,7 +233,7 @@ void AskInstance(const Instance& instance, const QCborMap& request, std::functio
 }
 
 std::optional<QCborMap> HandOver(const Instance& instance, const std::string& archive, const std::string& inside,
-                                 HandOverMode mode) {
+                                 HandOverMode mode, const std::string& copies) {
     const char* const modes[] = {"here", "tab", "plain"};
     QByteArray token = qgetenv("XDG_ACTIVATION_TOKEN");
     if (token.isEmpty()) token = qgetenv("DESKTOP_STARTUP_ID");
@@ -241,6 +241,7 @@ std::optional<QCborMap> HandOver(const Instance& instance, const std::string& ar
                                   {"archive", QByteArray::fromStdString(archive)},
                                   {"inside", QByteArray::fromStdString(inside)},
                                   {"mode", modes[static_cast<int>(mode)]},
+                                  {"copies", QByteArray::fromStdString(copies)},
                                   {"token", token}});
 }
 

@@ -43,9 +43,10 @@ void AskInstance(const Instance& instance, const QCborMap& request, std::functio
 // How an archive is handed over: into the current window or tab, into a tab behind it, or into one that is shown.
 enum class HandOverMode { Here, Tab, Plain };
 // The request "open": "archive" and "inside" as bytes, "mode" as "here", "tab" or "plain", and "token", with which the
-// desktop lets the other window come to the front.
+// desktop lets the other window come to the front. "copies" is the work folder with what other programs got from the
+// archive, when the window goes on with these, too.
 std::optional<QCborMap> HandOver(const Instance& instance, const std::string& archive, const std::string& inside,
-                                 HandOverMode mode);
+                                 HandOverMode mode, const std::string& copies = {});
 
 std::vector<QCborMap> ExchangePasswordData(const QCborMap& payload);  // asks all others at once
 

@@ -48,6 +48,34 @@ size_t nextCharacter(std::string_view text, size_t at) {
     return at;
 }
 
+// Japanese letters, of which only the voice marks of their own can be composed. Asking the library takes longer.
+bool isComposedJapanese(std::string_view text) {
+    for (size_t at = 0; at < text.size(); ++at) {
+        const auto byte = static_cast<uint8_t>(text[at]);
+        if (byte < 0x80) continue;
+        if (byte < 0xE3 || byte > 0xE9) return false;  // U+3000 to U+9FFF
+        const std::string_view letter = text.substr(at, 3);
+        const bool isMark = letter == "\u3099" || letter == "\u309A" || (letter >= "\u302A" && letter <= "\u302F");
+        if (letter.size() < 3 || isMark) return false;
+        at += 2;
+    }
+    return true;
+}
+
+// How users look for a name: without regard to case, to how accents and voice marks are stored, and to signs that one
+// old code page became in two ways.
+std::string folded(std::string_view text) {
+    constexpr std::pair<std::string_view, std::string_view> twins[] = {
+        {"\u301C", "\uFF5E"}, {"\u2212", "\uFF0D"}, {"\u2016", "\u2225"}, {"\u2014", "\u2015"}};
+    std::string result = isComposedJapanese(text) ? FoldCase(text) : FoldCase(NfdToNfcName(text, true));
+    for (const auto& [one, other] : twins) {
+        if (result.find(one[0]) == result.npos) continue;
+        for (size_t at = result.find(one); at != result.npos; at = result.find(one, at + one.size()))
+            result.replace(at, one.size(), other);
+    }
+    return result;
+}
+
 // Greedy matching with one point of return: the last "*" seen.
 bool matchFolded(std::string_view text, std::string_view pattern) {
     if (pattern == "*.*") return true;
@@ -75,8 +103,12 @@ bool matchFolded(std::string_view text, std::string_view pattern) {
 
 }  // namespace
 
+bool IsComposed(std::string_view name) {
+    return isComposedJapanese(name) || NfdToNfcName(name, true) == name;
+}
+
 std::string NfdToNfcName(std::string_view name, bool always) {
-    if (IsAscii(name) || !IsValidUtf8(name)) return std::string(name);
+    if (isComposedJapanese(name) || !IsValidUtf8(name)) return std::string(name);
     const icu::StringPiece text(name.data(), static_cast<int32_t>(name.size()));
     UErrorCode status = U_ZERO_ERROR;
     const icu::Normalizer2* composer = icu::Normalizer2::getNFCInstance(status);
@@ -136,11 +168,11 @@ bool EqualNoCase(std::string_view a, std::string_view b) {
 }
 
 bool WildcardMatch(std::string_view text, std::string_view pattern) {
-    return matchFolded(FoldCase(text), FoldCase(pattern));
+    return matchFolded(folded(text), folded(pattern));
 }
 
 bool MatchAnyPattern(std::string_view name, std::string_view patterns) {
-    const std::string foldedName = FoldCase(name), foldedPatterns = FoldCase(patterns);
+    const std::string foldedName = folded(name), foldedPatterns = folded(patterns);
     std::string_view rest = foldedPatterns;
     while (!rest.empty()) {
         const size_t end = std::min(rest.find(';'), rest.size());

@@ -44,7 +44,9 @@ TEST(Names, Wildcards) {
                           {"", "?", false},
                           {"aXbXc", "a*x*c", true},
                           {"abab", "*ab", true},
-                          {"a[1].txt", "a[1].*", true}};
+                          {"a[1].txt", "a[1].*", true},
+                          {"フ\u309Aレセ\u3099ン.ppt", "*プレゼン*", true},
+                          {"1～2〜3.txt", "1〜2～3.*", true}};
     for (const Case& c : cases) EXPECT_EQ(WildcardMatch(c.text, c.pattern), c.matches) << c.text << " " << c.pattern;
 
     EXPECT_TRUE(MatchAnyPattern("a.PNG", " *.jpg ; *.png;"));

@@ -34,7 +34,7 @@ const ErrorText errorTexts[] = {
     {std::errc::connection_refused, "接続できません。"},
     {std::errc::connection_reset, "接続が切れました。"},
     {std::errc::network_unreachable, "ネットワークに接続できません。"},
-    {std::errc::host_unreachable, "サーバに接続できません。"},
+    {std::errc::host_unreachable, "サーバーに接続できません。"},
     {std::errc::timed_out, "時間切れです。"},
     {std::errc::operation_canceled, "中止されました。"},
     {std::errc::not_enough_memory, "メモリが足りません。"},

@@ -91,7 +91,7 @@ public:
             const bool isSwitch =
                 text.size() > 1 && text[0] == '-' && (!quoted || (!anyName && (places.empty() || namesFolder(text))));
             if (isSwitch)
-                takeSwitch(text);
+                takeSwitches(text);
             else if (!text.empty())
                 places.push_back(text);
         }
@@ -142,6 +142,14 @@ private:
     bool namesFolder(const std::string& text) const {
         if (text.starts_with("-o/")) return isSevenZip();
         return (text.starts_with("-w/") || text.starts_with("-h/")) && isFolder(text.substr(2));
+    }
+
+    // In the language of LZH each "-" begins a switch, but for one in a name: "-jm2-h3".
+    void takeSwitches(const std::string& text) {
+        const bool hasName = text.starts_with("-z") || text.starts_with("--") || text.find('/') != text.npos;
+        size_t end = command.type == ArchiveTypeCode::Lzh && !hasName ? text.find('-', 1) : text.npos;
+        takeSwitch(text.substr(0, end));
+        if (end != text.npos) takeSwitches(text.substr(end));
     }
 
     void takeSwitch(const std::string& text) {
@@ -257,6 +265,8 @@ private:
         for (ArcName& name : command.names) {
             if (trees && name.kind == ArcName::Entry) name.kind = ArcName::Tree;
         }
+        // Whoever tests an LZH archive this way means all of it.
+        if (command.type == ArchiveTypeCode::Lzh && command.letter == 't') command.names.clear();
         if (command.letter != 'a') return;
         if (command.baseFolder.empty()) command.baseFolder = fullPath(".");
         command.names = findSources(command.baseFolder, command.names);
@@ -272,9 +282,7 @@ private:
         command.targets.push_back(places[2]);
     }
 
-    static ArcName typed(const std::string& name) {
-        return {name, name.find_first_of("*?") == std::string::npos ? ArcName::Tree : ArcName::Pattern};
-    }
+    static ArcName typed(const std::string& name) { return {name, IsPattern(name) ? ArcName::Pattern : ArcName::Tree}; }
 
     const CommandLanguage& language;
     TextCommand result;
@@ -310,7 +318,11 @@ bool readNameList(const std::string& path, std::vector<ArcName>& names) {
         if (line.ends_with('\r')) line.pop_back();
         if (line.starts_with('"'))
             line = line.substr(1, line.rfind('"') == 0 ? std::string::npos : line.rfind('"') - 1);
-        if (!line.empty()) names.push_back({line, line.ends_with('/') ? ArcName::Tree : ArcName::Entry});
+        if (line.ends_with("/*.*")) line.resize(line.size() - 2);  // a folder's contents, whatever their names
+        if (line.empty()) continue;
+        names.push_back({line, IsPattern(line)       ? ArcName::Pattern
+                               : line.ends_with('/') ? ArcName::Tree
+                                                     : ArcName::Entry});
     }
     return true;
 }

@@ -19,6 +19,6 @@ struct TextCommand {
 // Nothing when no archive is named, or when the family knows no such text.
 std::optional<TextCommand> parseCommandText(std::string_view text, ArchiveTypeCode type);
 
-// The names in a list file, one a line, UTF-8 or UTF-16 with a mark. They mean exactly these entries, and one with "/"
-// at its end means a folder with everything below it.
+// The names in a list file, one a line, UTF-8 or UTF-16 with a mark. They mean exactly these entries, one with "/" at
+// its end a folder with everything below it, and one with "*" or "?" whatever matches.
 bool readNameList(const std::string& path, std::vector<ArcName>& names);

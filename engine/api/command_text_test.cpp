@@ -51,6 +51,8 @@ TEST(CommandText, LanguagesOfAllFamilies) {
         {Lzh, R"(u -h1 -jm4 -z.cab -z.gz "/a.lzh" "/none" "x" --? )", 'a', "-g -h=1 -mm=lh7 -z=*.cab;*.gz;",
          Overwrite::Newer, "", "/noneE|xE"},
         {Lzh, R"(u -y2 "/a.lzh")", 'a', "-g", Overwrite::Ask},
+        {Lzh, R"(a -jm2-h3-a1 "/a.lzh")", 'a', "-mm=lh5 -h=3", Overwrite::All},
+        {Lzh, R"(t "/a.lzh" "one.txt")", 't', "-g", Overwrite::All},
         {Cab, R"(-a -ml:18 -v:1423 -zs "/a.cab")", 'a', "-mm=LZX -mx=18 -v=1423 -z=", Overwrite::Ask},
         {CabSfx, R"(q "/a.exe")", 'U', "", Overwrite::Ask},
         {Rar, R"(x -u "/a.rar" "/out")", 'x', "", Overwrite::All, "/out"},
@@ -118,16 +120,16 @@ TEST(CommandText, TarKinds) {
     }
 }
 
-TEST(CommandText, ListFilesNameExactly) {
+TEST(CommandText, ListFiles) {
     const fs::path list = fs::temp_directory_path() / "names list.txt";
-    const std::string text = "*\r\n\"quoted \"name\"\"\r\n\r\nfolder/\n-x";
+    const std::string text = "*.txt\r\n\"quoted \"name\"\"\r\n\r\nfolder/\ndocs/*.*\n-x";
     std::string wide = "\xFF\xFE";
     for (const char c : text) wide += {c, 0};
     for (const std::string& bytes : {text, "\xEF\xBB\xBF" + text, wide}) {
         std::ofstream(list, std::ios::binary) << bytes;
         const auto parsed = parseCommandText("x \"/a.zip\" \"/out\" \"@" + list.string() + "\"", Zip);
         ASSERT_TRUE(parsed);
-        EXPECT_EQ(joined(parsed->command.names), "*E|quoted \"name\"E|folder/N|-xE");
+        EXPECT_EQ(joined(parsed->command.names), "*.txt?|quoted \"name\"E|folder/N|docs/*?|-xE");
     }
     EXPECT_EQ(parseCommandText(R"(x "/a.zip" "/out" "@/not/there")", Zip)->missingList, "/not/there");
 }

@@ -45,7 +45,7 @@ bool waitForTurn(ChangeLock& lock, const ArcCommand& command, const ZelborHost* 
     EngineRun waiting(command, host, ignored);
     bool told = false;
     const bool taken = lock.take(command.archive, [&] {
-        if (!std::exchange(told, true)) waiting.status("この書庫の別の変更が終わるのを待っています...", true);
+        if (!std::exchange(told, true)) waiting.status("この書庫に対する別の処理が終わるのを待っています...", true);
         return !waiting.cancelledNow();
     });
     if (told) waiting.status("", true);

@@ -7,6 +7,7 @@
 #include "common/archives/probe.h"
 #include "common/files/hash.h"
 #include "common/settings/profile.h"
+#include "common/text/texts.h"
 #include "engine/api/zelbor.h"
 #include "engine/frontend/archive_test.h"
 #include "engine/zip/zip_maker.h"
@@ -25,9 +26,12 @@ class Commands : public ArchiveTest {
 protected:
     Commands() : ArchiveTest(ArchiveTypeCode::Zip, "a.zip") {}
 
-    // `meanwhile` is called when the command has begun its work or its waiting.
+    // `meanwhile` is called when the command has begun its work or its waiting, or when the finished archive is about
+    // to be written out.
+    enum class Moment { Work, WritingOut };
     int perform(
-        ArchiveTypeCode kind, char letter, Names names, std::function<void()> meanwhile = [] {}) {
+        ArchiveTypeCode kind, char letter, Names names, std::function<void()> meanwhile = [] {},
+        Moment moment = Moment::Work) {
         ArcCommand wanted{.type = kind, .letter = letter, .archive = archive, .overwrite = Overwrite::All};
         wanted.tarKind = TarArchiveKind::TarGz;
         (letter == 'a' ? wanted.baseFolder : wanted.outputFolder) = letter == 'a' ? source : out;
@@ -42,6 +46,12 @@ protected:
             std::call_once(done, work);
             return 0;
         };
+        if (moment == Moment::WritingOut) {
+            listener.position = nullptr;
+            listener.status = [](void* owner, const char* text, int) {
+                if (text == GetText(Str::WritingWorkFileBack)) static_cast<Once*>(owner)->meanwhile();
+            };
+        }
         ArcResult own;
         const int code = runCommand(wanted, &listener, own);
         if (letter != 'a') result = own;
@@ -78,15 +88,18 @@ TEST_F(Commands, TwoChangesAtOnceTakeTurns) {
 }
 
 TEST_F(Commands, WhatAnotherProgramWroteMeanwhileStays) {
+    const auto replace = [&] {
+        FolderTest::write(folder / "new", "theirs");
+        fs::rename(folder / "new", archive);
+    };
     for (const auto& [kind, file] : families) {
-        archive = folder / file;
-        ASSERT_EQ(perform(kind, 'a', {{"readme.txt"}}), ArcDone);
-        const auto replace = [&] {
-            FolderTest::write(folder / "new", "theirs");
-            fs::rename(folder / "new", archive);
-        };
-        EXPECT_EQ(perform(kind, 'a', {{"run.sh"}}, replace), ArcFailed) << file;
-        EXPECT_EQ(read(archive), "theirs");
+        for (const Moment moment : {Moment::Work, Moment::WritingOut}) {
+            archive = folder / file;
+            fs::remove(archive);
+            ASSERT_EQ(perform(kind, 'a', {{"readme.txt"}}), ArcDone);
+            EXPECT_EQ(perform(kind, 'a', {{"run.sh"}}, replace, moment), ArcFailed) << file;
+            EXPECT_EQ(read(archive), "theirs");
+        }
     }
     archive = folder / "a.tgz";
     EXPECT_EQ(perform(ArchiveTypeCode::Tar, 'a', {{"run.sh"}}, [&] { write("theirs"); }), ArcFailed);

@@ -151,6 +151,33 @@ TEST_P(Contract, AFileAndAFolderNeverShareAName) {
     }
 }
 
+// Macs write accents and voice marks as characters of their own. Nobody sees that, and the names stay so.
+TEST_P(Contract, NamesAreFoundByTheirLetters) {
+    const std::string apart = "か\u3099", composed = "が";
+    fs::create_directory(source / apart);
+    put(apart + "/" + apart + ".txt", "old");
+    ASSERT_EQ(run('a', {{apart, ArcName::Tree}}), ArcDone) << failures();
+    const std::string names = list();
+    EXPECT_EQ(run('x', {{composed + "/*", ArcName::Pattern}}), ArcDone) << failures();
+    EXPECT_EQ(read(out / apart / (apart + ".txt")), "old");
+    if (!GetParam().isChanged) return;
+
+    fs::rename(source / apart, source / composed);
+    fs::remove(source / composed / (apart + ".txt"));
+    for (const char* name : {"/が.txt", "/new.txt"}) put(composed + name, "new");
+    const bool replaces = type != ArchiveTypeCode::Cab;
+    EXPECT_EQ(run('a', {{composed + "/が.txt"}}), replaces ? ArcDone : ArcSomeFailed) << failures();
+    EXPECT_EQ(list(), names);
+    EXPECT_EQ(run('a', {{composed + "/new.txt"}}), ArcDone) << failures();
+    EXPECT_EQ(list(), names + " " + apart + "/new.txt");
+    EXPECT_EQ(run('x'), ArcDone) << failures();
+    EXPECT_EQ(read(out / apart / (apart + ".txt")), replaces ? "new" : "old");
+    command.targets = {composed};
+    EXPECT_EQ(run('n', {{composed, ArcName::Tree}}), ArcDone) << failures();
+    EXPECT_TRUE(list().ends_with(composed + "/new.txt")) << list();
+    EXPECT_EQ(run('d', {{apart, ArcName::Tree}}), ArcDone) << failures();
+}
+
 TEST_P(Contract, AnEmptyFileIsNoArchive) {
     write("");
     for (const char letter : {'t', 'x'}) {
@@ -174,7 +201,8 @@ std::string inUtf16(const std::string& text) {
     return wide;
 }
 
-// Archives with three entries of one name, which most programs refuse to make.
+// Archives with three entries of one name, which most programs refuse to make. In a tar archive they are states of one
+// file.
 class EqualNames : public ArchiveTest, public testing::WithParamInterface<Format> {
 protected:
     EqualNames() : ArchiveTest(GetParam().type, GetParam().file) {}
@@ -205,12 +233,6 @@ protected:
                     bytes += MakeLzhHeader(header) + text;
                 }
                 return bytes + '\0';
-            case ArchiveTypeCode::Tar:
-                for (const char* text : texts) {
-                    put("same", text);
-                    shell("tar rf ../a.tar same");
-                }
-                return read(archive);
             case ArchiveTypeCode::SevenZip:
                 for (const char* name : {"sam1", "sam2", "sam3"}) put(name, texts[name[3] - '1']);
                 shell("7z a -mx=0 -mhc=off ../a.7z sam1 sam2 sam3");
@@ -259,8 +281,8 @@ protected:
     }
 };
 constexpr Format rar = {"a.rar", ArchiveTypeCode::Rar};
-INSTANTIATE_TEST_SUITE_P(Formats, EqualNames,
-                         testing::Values(formats[0], formats[1], formats[2], formats[3], formats[4], rar), nameOf);
+INSTANTIATE_TEST_SUITE_P(Formats, EqualNames, testing::Values(formats[0], formats[1], formats[2], formats[3], rar),
+                         nameOf);
 
 }  // namespace
 
@@ -290,7 +312,6 @@ TEST_P(EqualNames, TheRuleHoldsForThemToo) {
 }
 
 TEST_P(EqualNames, ADamagedOneTakesNothingAway) {
-    if (type == ArchiveTypeCode::Tar) GTEST_SKIP() << "its data have no check";
     std::string bytes = read(archive);
     replaceAll(bytes, "third", "THIRD");
     write(bytes);

@@ -2,7 +2,6 @@
 
 #include <map>
 
-#include "engine/frontend/name_code_page.h"
 #include "engine/zip/directory.h"
 
 namespace {
@@ -12,7 +11,7 @@ void eachEntry(const std::string& archive, Use use) {
     ZipDirectory directory;
     std::error_code reason;
     if (!directory.open(archive, reason) || !directory.read([] { return false; })) return;
-    directory.useCodePage(ChosenNameCodePage(archive).value_or(0));
+    directory.judgeNames(archive, nullptr);
     std::string_view rest = directory.headers();
     ZipEntry entry;
     for (uint32_t index = 0;; ++index) {

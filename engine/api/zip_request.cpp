@@ -86,8 +86,13 @@ std::vector<ArcName> sourcesOf(const ZipRequest& request, const std::string& bas
     if (options.recursion == 2) {
         names = findSources(base, {{"*", ArcName::Pattern}});
     } else {
-        for (const std::string& name : request.names)
-            names.push_back({name, options.recursion ? ArcName::Tree : ArcName::Entry});
+        for (const std::string& name : request.names) {
+            std::vector<std::string> meant;
+            if (IsPattern(name)) meant = MatchingSources(base, name);
+            if (meant.empty()) meant = {name};  // whose absence is told later
+            for (std::string& each : meant)
+                names.push_back({std::move(each), options.recursion ? ArcName::Tree : ArcName::Entry});
+        }
         if (options.recursion) names = findSources(base, names);
     }
     const FileTime date = usesDate(options) ? dateOf(options.dateText) : NoTime;
@@ -147,8 +152,11 @@ ArcCommand commandOf(const ZipRequest& request) {
     if (adds) {
         command.names = sourcesOf(request, command.baseFolder);
     } else if (command.letter == 'd') {
-        for (const std::string& name : request.names)
-            command.names.push_back({name, name.ends_with('/') ? ArcName::Tree : ArcName::Entry});
+        for (const std::string& name : request.names) {
+            command.names.push_back({name, IsPattern(name)       ? ArcName::Pattern
+                                           : name.ends_with('/') ? ArcName::Tree
+                                                                 : ArcName::Entry});
+        }
     }
     return command;
 }

@@ -38,6 +38,11 @@ void TaskQueue::add(std::function<void()> task) {
     added.notify_one();
 }
 
+void TaskQueue::wait() {
+    std::unique_lock hold(lock);
+    idle.wait(hold, [this] { return tasks.empty() && underWay == 0; });
+}
+
 void TaskQueue::finish() {
     end(false);
     if (trouble) std::rethrow_exception(trouble);
@@ -50,6 +55,7 @@ void TaskQueue::run() {
         if (tasks.empty()) return;
         const std::function<void()> task = std::move(tasks.front());
         tasks.pop_front();
+        ++underWay;
         hold.unlock();
         taken.notify_one();
         std::exception_ptr thrown;
@@ -60,5 +66,6 @@ void TaskQueue::run() {
         }
         hold.lock();
         if (thrown && !trouble) trouble = thrown;
+        if (--underWay == 0 && tasks.empty()) idle.notify_all();
     }
 }

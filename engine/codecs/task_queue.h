@@ -29,7 +29,8 @@ public:
         add([work] { (*work)(); });
         return work->get_future();
     }
-    void finish();  // returns when all are done; the first exception of a task is thrown here
+    void wait();    // until all that came so far are done
+    void finish();  // the same, and no more can come; the first exception of a task is thrown here
 
 private:
     void run();
@@ -37,8 +38,9 @@ private:
 
     const size_t most;
     std::mutex lock;
-    std::condition_variable added, taken;
+    std::condition_variable added, taken, idle;
     std::deque<std::function<void()>> tasks;
+    size_t underWay = 0;
     bool ended = false;
     std::exception_ptr trouble;
     std::vector<std::thread> threads;  // last: they use all of the above

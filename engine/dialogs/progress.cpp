@@ -166,7 +166,7 @@ void ProgressDialog::reject() {
     updateCancel();
     const QString stopping = "処理を中断しています...";
     setWindowTitle(stopping);
-    timeLeft->setText(stopping + "しばらく待ちください...");
+    timeLeft->setText(stopping + "しばらくお待ちください...");
 }
 
 void ProgressDialog::showTimeLeft() {

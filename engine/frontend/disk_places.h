@@ -25,6 +25,10 @@ inline std::string nameOf(const std::string& path) {
     return path.substr(path.rfind('/') + 1);
 }
 
+inline std::string placeIn(const std::string& folder, const std::string& name) {
+    return folder.empty() ? name : folder + "/" + name;
+}
+
 // A path by which functions that want one reach an open folder.
 inline std::string pathOf(const Descriptor& folder) {
     return "/proc/self/fd/" + std::to_string(folder.get());

@@ -14,17 +14,33 @@ constexpr size_t fullBatch = 512 * 1024, mostTogether = 128;
 
 }  // namespace
 
-EntrySink::EntrySink(EngineRun& run, const EntryWords& words, unsigned writers)
-    : run(run), words(words), testing(run.command.letter == 't'), writerCount(writers) {}
+EntrySink::EntrySink(EngineRun& run, const EntryWords& words, unsigned writers, SamePath meaning)
+    : run(run), words(words), testing(run.command.letter == 't'), writerCount(writers), meaning(meaning) {}
 
 bool EntrySink::begin() {
     if (testing) return true;
-    output.emplace(run, words);
+    output.emplace(run, words, meaning);
     if (output->ready() && writerCount) writers.emplace(writerCount);
     return output->ready();
 }
 
+bool EntrySink::expect(std::string_view path) {
+    if (!output || !output->expect(path)) return false;
+    if (meaning == SamePath::NewerState) catchUp();
+    return true;
+}
+
+// What came so far is on the disk afterwards, but for the symbolic links.
+void EntrySink::catchUp() {
+    if (writers) {
+        handOver();
+        writers->wait();
+    }
+    output->makeHardLinks();
+}
+
 void EntrySink::folder(const OutputItem& item) {
+    if (output && meaning == SamePath::NewerState && output->isExpected(item.path)) catchUp();  // it was a file
     if (output) return output->folder(item);
     run.done({words.tested, item.path, item.path.ends_with('/') ? "" : "/", item.index}, EngineRun::Kind::Folder, 0);
 }
@@ -37,6 +53,14 @@ void EntrySink::link(const OutputItem& item, std::string target) {
 void EntrySink::hardLink(const OutputItem& item, std::string otherEntry) {
     if (output) return output->hardLink(item, std::move(otherEntry));
     tested(item, 0);
+}
+
+void EntrySink::special(const OutputItem& item) {
+    const EntryLine line{words.skipped, item.path, "  (デバイスまたはパイプ)", item.index};
+    if (testing || run.contentsTaker)
+        run.told(line);
+    else
+        run.refused(line, "デバイスまたはパイプのため、解凍しませんでした。");
 }
 
 void EntrySink::whole(const OutputItem& item, std::string_view contents) {
@@ -56,13 +80,14 @@ void EntrySink::damaged(const OutputItem& item, std::string_view reason, std::st
 }
 
 void EntrySink::store(OutputItem item, std::string contents) {
-    if (!writers) return whole(item, contents);
+    if (!writers || (item.comesAgain && meaning == SamePath::NewerState)) return whole(item, contents);
     batchBytes += contents.size();
     batch.emplace_back(std::move(item), std::move(contents));
     if (batchBytes >= fullBatch || batch.size() >= mostTogether) handOver();
 }
 
 void EntrySink::handOver() {
+    if (batch.empty()) return;
     batchBytes = 0;
     writers->add([this, files = std::make_shared<const decltype(batch)>(std::exchange(batch, {}))] {
         for (const auto& [item, contents] : *files) {

@@ -18,18 +18,23 @@
 // small files on disk while it reads on.
 class EntrySink {
 public:
-    EntrySink(EngineRun& run, const EntryWords& words, unsigned writers = 0);
+    EntrySink(EngineRun& run, const EntryWords& words, unsigned writers = 0, SamePath meaning = SamePath::Rivals);
 
     bool isTesting() const { return testing; }
     // Before anything else. False: the result says why nothing can be extracted.
     bool begin();
     bool hasRoom(uint64_t bytes) { return !output || output->hasRoom(bytes); }  // false: in the result, too
     // For each file and link in the archive's order; the answer goes into the item.
-    bool expect(std::string_view path) { return output && output->expect(path); }
+    bool expect(std::string_view path);
+    // For each folder, where the family knows it before it begins: see Extraction::expectFolder.
+    void expectFolder(std::string_view path, uint32_t index, uint32_t mode) {
+        if (output) output->expectFolder(path, index, mode);
+    }
 
     void folder(const OutputItem& item);
     void link(const OutputItem& item, std::string target);
     void hardLink(const OutputItem& item, std::string otherEntry);
+    void special(const OutputItem& item);  // a device or pipe: none is ever made from an archive, and the user is told
     void whole(const OutputItem& item, std::string_view contents);  // of a file: all of them, and sound
     void tested(const OutputItem& item, uint64_t bytes);            // a file that the family has read by itself
     // The log gets `before`, the path and `after`.
@@ -67,11 +72,13 @@ public:
 private:
     void store(OutputItem item, std::string contents);
     void handOver();
+    void catchUp();
 
     EngineRun& run;
     const EntryWords words;
     const bool testing;
     const unsigned writerCount;
+    const SamePath meaning;
     std::optional<Extraction> output;
     std::vector<std::pair<OutputItem, std::string>> batch;  // for the writers
     size_t batchBytes = 0;

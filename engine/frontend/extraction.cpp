@@ -8,6 +8,7 @@
 #include <algorithm>
 #include <cerrno>
 
+#include "common/archives/disk_mode.h"
 #include "common/files/folders.h"
 #include "common/files/safe_file.h"
 #include "common/modules/version_info.h"
@@ -20,7 +21,6 @@
 
 namespace {
 
-constexpr size_t openFolders = 200;     // kept open at a time
 constexpr int64_t largeFile = 1 << 20;  // from here on a sudden end is likely enough to write under a hidden name
 
 // A file without a name gets one through this folder.
@@ -32,10 +32,6 @@ bool canNameLater() {
 Overwrite ruleFor(Overwrite wanted) {
     const bool neverAsks = wanted == Overwrite::Ask && GetProfileInt({"Zelbor\\Settings", "AutoRename"}) != 0;
     return neverAsks ? Overwrite::Rename : wanted;
-}
-
-std::string join(const std::string& folder, const std::string& name) {
-    return folder.empty() ? name : folder + "/" + name;
 }
 
 ArcContentsItem contentsItem(const OutputItem& item) {
@@ -52,9 +48,10 @@ bool IsLater(FileTime first, FileTime second, FileTime stored, uint8_t timeKind)
     return first / 100 > second / 100;
 }
 
-Extraction::Extraction(EngineRun& run, const EntryWords& words)
+Extraction::Extraction(EngineRun& run, const EntryWords& words, SamePath meaning)
     : run(run),
       words(words),
+      meaning(meaning),
       origin(run),
       withoutFolders(run.has("-j")),
       plainAttributes(run.has("-g")),
@@ -104,43 +101,17 @@ std::optional<std::string> Extraction::diskPath(std::string_view entryPath) cons
     return SanitizeExtractPath(entryPath, rules);
 }
 
-// Part by part and through no link. Folders stay open for the files that follow.
-Extraction::Folder Extraction::openFolder(const std::string& path, std::error_code& reason) {
-    {
-        const std::lock_guard hold(lock);
-        const auto known = folders.find(path);
-        if (known != folders.end()) return known->second;
-    }
-    Descriptor opened;
-    bool isNew = false;
-    if (path.empty()) {
-        opened.reset(openat(root.get(), ".", O_RDONLY | O_DIRECTORY | O_CLOEXEC));
-    } else {
-        const Folder above = openFolder(folderOf(path), reason);
-        if (!above) return nullptr;
-        const std::string name = nameOf(path);
-        isNew = mkdirat(above->get(), name.c_str(), 0777) == 0;
-        if (!isNew && errno != EEXIST) {
-            reason = lastError();
-            return nullptr;
-        }
-        opened.reset(openat(above->get(), name.c_str(), O_RDONLY | O_DIRECTORY | O_NOFOLLOW | O_CLOEXEC));
-    }
-    if (!opened) {
-        reason = lastError();
-        return nullptr;
-    }
-    const std::lock_guard hold(lock);
-    if (isNew) ownFolders.insert(path);
-    if (folders.size() >= openFolders) folders.clear();
-    return folders[path] = std::make_shared<const Descriptor>(std::move(opened));
-}
-
 bool Extraction::expect(std::string_view entryPath) {
     if (!root) return false;
     const std::optional<std::string> path = diskPath(entryPath);
     const std::lock_guard hold(lock);  // files that came before are being written meanwhile
     return path && !written.insert(*path);
+}
+
+bool Extraction::isExpected(std::string_view entryPath) {
+    const std::optional<std::string> path = diskPath(entryPath);
+    const std::lock_guard hold(lock);
+    return path && written.find(*path);
 }
 
 // Something has the name already. Gives another path and name when it is to be used. Who gives way to another entry of
@@ -155,6 +126,10 @@ Extraction::Existing Extraction::judge(const OutputItem& item, const Folder& fol
     if (S_ISDIR(there.st_mode)) {
         run.failed(item.path, SystemErrorText(std::make_error_code(std::errc::is_a_directory)));
         return Existing::Skip;
+    }
+    if (isEarlierState(item, path)) {
+        run.gaveWay(there.st_nlink == 1 ? static_cast<uint64_t>(there.st_size) : 0);
+        return Existing::Replace;
     }
     const bool isOtherEntry = hasArrived(path), byRule = overwrite != Overwrite::Ask;
     const Existing decision = decide(item, folder, there, path, name);
@@ -171,7 +146,7 @@ Extraction::Existing Extraction::decide(const OutputItem& item, const Folder& fo
                                         std::string& path, std::string& name) {
     const auto rename = [&](const std::string& wanted) {
         name = MakeUniqueName(pathOf(*folder), wanted);
-        path = join(folderOf(path), name);
+        path = placeIn(folderOf(path), name);
         return Existing::OtherName;
     };
     const auto skip = [&] {
@@ -201,7 +176,7 @@ Extraction::Existing Extraction::decide(const OutputItem& item, const Folder& fo
                 const auto usable = SanitizeExtractPath(newName.substr(newName.rfind('/') + 1), rules);
                 if (!usable) return rename(name);
                 name = *usable;  // when this is taken, too, the question comes again
-                path = join(folderOf(path), name);
+                path = placeIn(folderOf(path), name);
                 return Existing::OtherName;
             }
             case ZelborCancel:
@@ -222,6 +197,13 @@ bool Extraction::hasArrived(const std::string& path) {
     const std::lock_guard hold(lock);
     const WrittenFiles::File* file = written.find(path);
     return file && file->isThere;
+}
+
+// What stands there is what the same file was earlier in the archive.
+bool Extraction::isEarlierState(const OutputItem& item, const std::string& path) {
+    const std::lock_guard hold(lock);
+    const WrittenFiles::File* file = meaning == SamePath::NewerState ? written.find(path) : nullptr;
+    return file && file->isThere && written.isOf(*file, item.path);
 }
 
 // Small new files get their name at once and lose it when they fail; all others are renamed when they are complete.
@@ -261,7 +243,7 @@ bool Extraction::open(OutputFile& output, mode_t mode) {
     }
     if (item.comesAgain) return true;
     const std::lock_guard hold(lock);
-    written[output.path] = {item.index, output.partName.empty()};
+    written.put(output.path, item.index, item.path, output.partName.empty());
     if (output.path != output.planned) otherNames[output.planned] = output.name;
     return true;
 }
@@ -287,7 +269,7 @@ bool Extraction::moveIntoPlace(OutputFile& output) {
     const char *from = output.partName.c_str(), *to = output.name.c_str();
     if ((output.replaces ? renameat(folder, from, folder, to) : RenameToFreeName(folder, from, to)) != 0) return false;
     const std::lock_guard hold(lock);
-    written[output.path].isThere = true;
+    written.put(output.path, output.item.index, output.item.path, true);
     return true;
 }
 
@@ -355,11 +337,8 @@ std::optional<OutputFile> Extraction::make(const OutputItem& item) {
     output.item = item;
     output.planned = output.path = *path;
     output.name = nameOf(*path);
-    mode_t mode = 0666;
-    if (!plainAttributes && item.mode & 0777)
-        mode = item.mode & 0777;
-    else if (!plainAttributes && item.attributes & AttributeReadOnly)
-        mode = 0444;
+    const mode_t mode =
+        plainAttributes ? FileModeOnDisk(0, false) : FileModeOnDisk(item.mode, item.attributes & AttributeReadOnly);
     if (!open(output, mode)) return std::nullopt;
     return output;
 }
@@ -373,25 +352,19 @@ bool Extraction::store(const OutputItem& item, std::string_view contents) {
     return false;
 }
 
-void Extraction::folder(const OutputItem& item) {
-    if (!root || withoutFolders || run.cancelled()) return;
-    const std::optional<std::string> path = diskPath(item.path);
-    if (!path) return;  // the destination itself
-    std::error_code reason;
-    if (!openFolder(*path, reason)) return report(item.path, reason);
-    const char* const end = item.path.ends_with('/') ? "" : "/";
-    run.done({words.folder, item.path, *item.remark ? item.remark : end, item.index}, EngineRun::Kind::Folder, 0);
-    const std::lock_guard hold(lock);
-    deferred.push_back({Kind::Folder, item, *path});
-}
-
 void Extraction::link(const OutputItem& item, std::string target) {
-    const std::lock_guard hold(lock);
-    deferred.push_back({Kind::Link, item, std::move(target)});
+    addLink({Kind::Link, item, std::move(target)});
 }
 
 void Extraction::hardLink(const OutputItem& item, std::string otherEntry) {
     if (run.contentsTaker) return run.contentsTaker->hardLink(contentsItem(item), otherEntry);
+    addLink({Kind::HardLink, item, std::move(otherEntry)});
+}
+
+void Extraction::addLink(Deferred link) {
+    if (!root) return;
+    if (!diskPath(link.item.path)) return run.failed(link.item.path, GetText(Str::NameHasForbiddenCharacters));
     const std::lock_guard hold(lock);
-    deferred.push_back({Kind::HardLink, item, std::move(otherEntry)});
+    hasHardLinks |= link.kind == Kind::HardLink;
+    links.push_back(std::move(link));
 }

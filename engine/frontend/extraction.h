@@ -44,6 +44,10 @@ bool IsLater(FileTime first, FileTime second, FileTime stored, uint8_t timeKind)
 
 constexpr const char* SameNameText = "同じ名前の項目がほかにもあるため、そのうちの一つだけを残しました。";
 
+// What two entries with one path are: others that want the same place, or two states of one file, of which the later
+// one counts. Archives that grow at their end are updated that way.
+enum class SamePath { Rivals, NewerState };
+
 class Extraction;
 
 // A file on its way to disk. Only keep() makes it stay; otherwise nothing is left of it.
@@ -76,14 +80,20 @@ private:
 // from several threads, but finish() comes last.
 class Extraction {
 public:
-    explicit Extraction(EngineRun& run, const EntryWords& words = {});
+    explicit Extraction(EngineRun& run, const EntryWords& words = {}, SamePath meaning = SamePath::Rivals);
     ~Extraction();
     bool ready() const { return root || run.contentsTaker; }  // else the reason is in the result
     bool hasRoom(uint64_t bytes);  // on the disk; without it nothing begins, and the result says why
 
     // Called for each file and link in the archive's order. True when an earlier one has the same place. Such an entry
-    // waits until all others have arrived, and is then judged by the overwrite rule like any other.
+    // waits until all others have arrived, and is then judged by the overwrite rule like any other. Newer states do not
+    // wait: what came before them must be on the disk, the hard links, too.
     bool expect(std::string_view entryPath);
+    bool isExpected(std::string_view entryPath);
+    void makeHardLinks();  // those that are known so far
+    // For folders, by families that know them before they begin: each is made with the mode that its entry has, also
+    // when a file below it comes first. Of several entries for one folder the last counts.
+    void expectFolder(std::string_view entryPath, uint32_t index, uint32_t mode);
 
     // Nothing when the entry is left out: skipped, refused or cancelled; the result says so already.
     std::optional<OutputFile> create(const OutputItem& item);
@@ -109,6 +119,10 @@ private:
         std::string path, partName;
         uint64_t written;
     };
+    struct FolderMode {
+        uint32_t index, mode;
+        bool isWider = false;  // than that of an earlier entry, with which the folder may have been made
+    };
     enum class Existing { Replace, Skip, OtherName };
 
     std::optional<std::string> diskPath(std::string_view entryPath) const;
@@ -116,10 +130,14 @@ private:
     bool isTrusted(const std::string& entryPath);
     bool isGenuine(OutputFile& output);
     Folder openFolder(const std::string& path, std::error_code& reason);
+    bool removeEarlierFile(const Folder& above, const std::string& path);
+    mode_t modeOf(const std::string& folder);
+    mode_t usualMode(const Folder& folder);
     Existing judge(const OutputItem& item, const Folder& folder, std::string& path, std::string& name);
     Existing decide(const OutputItem& item, const Folder& folder, const struct stat& there, std::string& path,
                     std::string& name);
     bool hasArrived(const std::string& path);
+    bool isEarlierState(const OutputItem& item, const std::string& path);
     std::optional<OutputFile> make(const OutputItem& item);
     bool open(OutputFile& output, mode_t mode);
     std::string nextPartName();
@@ -130,9 +148,11 @@ private:
     bool place(const Waiting& file, const Folder& folder, std::string& path, std::error_code& reason);
     void arrived(const OutputItem& item, const std::string& planned, const std::string& path, uint64_t bytes);
     bool place(const Deferred& wanted, const Folder& folder, const std::string& name, std::error_code& reason);
-    void makeLinks(std::vector<Deferred> links);
-    void replaceNamesOfLinks(std::vector<Deferred>& links) const;
-    void makeSymbolicLinks(std::vector<Deferred> links);
+    void addLink(Deferred link);
+    void sortLinks();
+    void replaceNamesOfLinks();
+    void dropEarlierStates();
+    void makeSymbolicLinks();
     std::optional<std::string> makeLink(const Deferred& wanted);
     bool mayLeadOutside(const Deferred& link);  // false: refused, and the result says so
     void finishFolder(const Deferred& wanted);
@@ -141,6 +161,7 @@ private:
 
     EngineRun& run;
     const EntryWords words;
+    const SamePath meaning;
     const OriginMark origin;
     Descriptor root;
     DiskRules rules = DiskRules::Unix;
@@ -153,9 +174,11 @@ private:
     std::mutex lock;      // for all below
     std::unordered_map<std::string, Folder> folders;
     std::unordered_set<std::string> ownFolders;               // made by this run
+    std::unordered_map<std::string, FolderMode> folderModes;  // of those with an entry
     std::unordered_map<std::string, std::string> otherNames;  // of files that could not have their own
     WrittenFiles written;
     std::vector<Waiting> waiting;
-    std::vector<Deferred> deferred;
-    std::optional<bool> linksOutside;  // the user's answer
+    std::vector<Deferred> folderEntries, links;  // for the end
+    bool hasHardLinks = false;                   // that are not made yet
+    std::optional<bool> linksOutside;            // the user's answer
 };

@@ -21,16 +21,6 @@ Extraction::~Extraction() {
     if (run.cancelled()) removeEmptyFolders();
 }
 
-void Extraction::removeEmptyFolders() {
-    std::vector<std::string> innerFirst(ownFolders.begin(), ownFolders.end());
-    std::ranges::sort(innerFirst, std::greater(), &std::string::size);
-    for (const std::string& path : innerFirst) {
-        std::error_code ignored;
-        if (const Folder above = openFolder(folderOf(path), ignored))
-            unlinkat(above->get(), nameOf(path).c_str(), AT_REMOVEDIR);
-    }
-}
-
 // A complete file whose place another entry has, or will have.
 bool Extraction::wait(OutputFile& output, std::error_code& reason) {
     if (output.isNameless && !giveName(output)) {
@@ -42,8 +32,11 @@ bool Extraction::wait(OutputFile& output, std::error_code& reason) {
         unlinkat(output.folder->get(), output.partName.c_str(), 0);
         return false;
     }
-    const std::lock_guard hold(lock);
-    waiting.push_back({output.item, output.path, output.partName, output.written});
+    {
+        const std::lock_guard hold(lock);
+        waiting.push_back({output.item, output.path, output.partName, output.written});
+    }
+    if (meaning == SamePath::NewerState) placeWaiting();
     return true;
 }
 
@@ -68,6 +61,10 @@ void Extraction::placeWaiting() {
 
 bool Extraction::place(const Waiting& file, const Folder& folder, std::string& path, std::error_code& reason) {
     const char* const from = file.partName.c_str();
+    if (const auto other = otherNames.find(path); other != otherNames.end()) {
+        const std::string place = placeIn(folderOf(path), other->second);
+        if (isEarlierState(file.item, place)) path = place;
+    }
     std::string name = nameOf(path);
     while (RenameToFreeName(folder->get(), from, name.c_str()) != 0) {
         if (errno != EEXIST) {
@@ -81,7 +78,7 @@ bool Extraction::place(const Waiting& file, const Folder& folder, std::string& p
         reason = lastError();
         return false;
     }
-    written[path] = {file.item.index, true};
+    written.put(path, file.item.index, file.item.path, true);
     return true;
 }
 
@@ -145,6 +142,7 @@ std::optional<std::string> Extraction::makeLink(const Deferred& wanted) {
             const std::optional<std::string> other = diskPath(wanted.target);
             if (wanted.kind == Kind::HardLink && other && written.find(*other) == own) return std::nullopt;  // itself
             if (own->index > wanted.item.index) {  // links come last, and are no later entries for that
+                if (isEarlierState(wanted.item, path)) return std::nullopt;
                 run.skipped();
                 run.failed(wanted.item.path, SameNameText);
                 return std::nullopt;
@@ -160,12 +158,12 @@ std::optional<std::string> Extraction::makeLink(const Deferred& wanted) {
         const timespec times[2] = {ToTimespec(NoTime), ToTimespec(wanted.item.writeTime)};
         utimensat(folder->get(), name.c_str(), times, AT_SYMLINK_NOFOLLOW);
     }
-    written[path] = {wanted.item.index, true};
+    written.put(path, wanted.item.index, wanted.item.path, true);
     return path;
 }
 
 // A second name of a symbolic link is one more link with the same text, which leads elsewhere from its own place.
-void Extraction::replaceNamesOfLinks(std::vector<Deferred>& links) const {
+void Extraction::replaceNamesOfLinks() {
     std::map<std::optional<std::string>, const Deferred*> known;
     for (Deferred& link : links) {
         const auto other = link.kind == Kind::HardLink ? known.find(diskPath(link.target)) : known.end();
@@ -178,9 +176,40 @@ void Extraction::replaceNamesOfLinks(std::vector<Deferred>& links) const {
     }
 }
 
+void Extraction::sortLinks() {
+    std::ranges::stable_sort(links, {}, [](const Deferred& link) { return link.item.index; });
+}
+
+// They come before the symbolic ones, so that none of them can become the name of one.
+void Extraction::makeHardLinks() {
+    if (!std::exchange(hasHardLinks, false)) return;
+    sortLinks();
+    replaceNamesOfLinks();
+    std::erase_if(links, [&](const Deferred& link) {
+        if (link.kind != Kind::HardLink) return false;
+        if (const auto place = run.cancelled() ? std::nullopt : makeLink(link))
+            arrived(link.item, *diskPath(link.item.path), *place, 0);
+        return true;
+    });
+}
+
+// Links that are something else now.
+void Extraction::dropEarlierStates() {
+    std::unordered_map<std::string, uint32_t> last;
+    for (const std::vector<Deferred>* each : {&links, &folderEntries}) {
+        for (const Deferred& entry : *each) {
+            uint32_t& index = last[*diskPath(entry.item.path)];
+            index = std::max(index, entry.item.index);
+        }
+    }
+    std::erase_if(links, [&](const Deferred& link) { return last[*diskPath(link.item.path)] > link.item.index; });
+}
+
 // Where a link leads may depend on other links. So those that are known to stay inside are made, round after round, and
 // what is left then is the user's decision.
-void Extraction::makeSymbolicLinks(std::vector<Deferred> links) {
+void Extraction::makeSymbolicLinks() {
+    sortLinks();
+    if (meaning == SamePath::NewerState) dropEarlierStates();
     struct Made {
         std::string place;
         Deferred link;
@@ -211,49 +240,16 @@ void Extraction::makeSymbolicLinks(std::vector<Deferred> links) {
     }
 }
 
-// Hard links come first, so that none of them can become the name of a symbolic link.
-void Extraction::makeLinks(std::vector<Deferred> links) {
-    std::erase_if(links, [&](const Deferred& link) {
-        if (diskPath(link.item.path)) return false;
-        run.failed(link.item.path, GetText(Str::NameHasForbiddenCharacters));
-        return true;
-    });
-    std::ranges::stable_sort(links, {}, [](const Deferred& link) { return link.item.index; });
-    replaceNamesOfLinks(links);
-    std::erase_if(links, [&](const Deferred& link) {
-        if (link.kind != Kind::HardLink) return false;
-        if (const auto place = run.cancelled() ? std::nullopt : makeLink(link))
-            arrived(link.item, *diskPath(link.item.path), *place, 0);
-        return true;
-    });
-    makeSymbolicLinks(std::move(links));
-}
-
-// Folders that were there before keep their mode.
-void Extraction::finishFolder(const Deferred& wanted) {
-    std::error_code reason;
-    const Folder folder = openFolder(wanted.target, reason);
-    if (!folder) return;
-    struct stat status {};
-    if (wanted.item.mode & 0777 && !plainAttributes && ownFolders.contains(wanted.target) &&
-        fstat(folder->get(), &status) == 0) {
-        fchmod(folder->get(), status.st_mode & wanted.item.mode & 0777);
-    }
-    const timespec times[2] = {ToTimespec(NoTime), ToTimespec(wanted.item.writeTime)};
-    if (wanted.item.writeTime != NoTime) futimens(folder->get(), times);
-}
-
 void Extraction::finish() {
     placeWaiting();
-    std::vector<Deferred> last;
-    last.swap(deferred);
-    const auto links =
-        std::stable_partition(last.begin(), last.end(), [](const Deferred& each) { return each.kind == Kind::Folder; });
-    if (root && !run.cancelled()) makeLinks({std::move_iterator(links), std::move_iterator(last.end())});
-    last.erase(links, last.end());
+    if (!run.cancelled()) {
+        makeHardLinks();
+        makeSymbolicLinks();
+    }
     // The inner ones first: afterwards the outer ones may be closed to us.
-    std::stable_sort(last.begin(), last.end(),
-                     [](const Deferred& a, const Deferred& b) { return a.target.size() > b.target.size(); });
-    for (const Deferred& wanted : last) finishFolder(wanted);
+    std::ranges::sort(folderEntries, {}, [](const Deferred& folder) {
+        return std::pair(-static_cast<ptrdiff_t>(folder.target.size()), folder.item.index);
+    });
+    for (const Deferred& wanted : folderEntries) finishFolder(wanted);
     folders.clear();
 }

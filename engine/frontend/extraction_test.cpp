@@ -347,6 +347,52 @@ TEST_F(ExtractionTest, ModesTimesAndFolders) {
     EXPECT_FALSE(fs::exists(folder / "deep"));
 }
 
+TEST_F(ExtractionTest, WhoMayReadWhatArrives) {
+    umask(022);
+    const struct {
+        uint32_t stored, file, folder;
+    } cases[] = {{0, 0644, 0755},
+                 {0640, 0640, 0740},
+                 {S_IFMT, 0600, 0700},  // nobody had any rights
+                 {S_IFMT | 0644, 0644, 0744},
+                 {S_IFMT | 0600, 0600, 0700},
+                 {S_IFMT | 0555, 0555, 0555},
+                 {S_IFMT | 0777, 0755, 0755}};
+    fs::permissions(folder, fs::perms::set_gid, fs::perm_options::add);
+    const auto modeOf = [&](const std::string& name) {
+        struct stat status {};
+        EXPECT_EQ(stat((folder / name).c_str(), &status), 0) << name;
+        return status.st_mode & 07777;
+    };
+    for (const auto& [stored, file, inner] : cases) {
+        SCOPED_TRACE(stored);
+        const bool hasType = stored & S_IFMT;
+        const uint32_t permissions = stored & 0777;
+        const uint32_t ofFile = hasType ? S_IFREG | permissions : stored;
+        const uint32_t ofFolder = hasType ? S_IFDIR | permissions : stored;
+        const std::string name = std::to_string(stored);
+        EngineRun run(command, &host, result);
+        Extraction extraction(run);
+        extraction.expectFolder(name + "/known", 1, ofFolder);
+        for (const char* below : {"/known/file", "/late/file"})
+            EXPECT_TRUE(extraction.store({.path = name + below, .index = 2, .mode = ofFile}, ""));
+        EXPECT_EQ(modeOf(name + "/known"), S_ISGID | inner | 0700) << "from the moment it is made";
+        extraction.folder({.path = name + "/late", .index = 3, .mode = ofFolder});
+        EXPECT_EQ(modeOf(name + "/late"), S_ISGID | inner | 0700);
+        extraction.folder({.path = name + "/known", .index = 1, .mode = ofFolder});
+        extraction.finish();
+        EXPECT_EQ(modeOf(name + "/known"), S_ISGID | inner);
+        EXPECT_EQ(modeOf(name + "/late"), S_ISGID | inner);
+        EXPECT_EQ(modeOf(name + "/known/file"), file);
+    }
+    EngineRun run(command, &host, result);
+    Extraction extraction(run, {}, SamePath::NewerState);
+    for (const uint32_t mode : {0700, 0755})
+        extraction.folder({.path = "opened", .index = mode, .mode = S_IFDIR | mode});
+    extraction.finish();
+    EXPECT_EQ(modeOf("opened"), S_ISGID | 0755u);
+}
+
 TEST_F(ExtractionTest, ManyThreadsAndTheLastOfOnePath) {
     command.overwrite = Overwrite::All;
     EngineRun run(command, &host, result);

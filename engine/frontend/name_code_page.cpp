@@ -1,11 +1,12 @@
 #include "engine/frontend/name_code_page.h"
 
+#include <algorithm>
 #include <map>
 #include <mutex>
 
-#include "common/text/coding.h"
-
 namespace {
+
+constexpr int japanese = 932, eucJp = 51932;
 
 std::mutex lock;
 
@@ -14,15 +15,114 @@ std::map<std::string, int>& chosen() {
     return pages;
 }
 
+bool isLetterOfAscii(char byte) {
+    return (byte >= 'a' && byte <= 'z') || (byte >= 'A' && byte <= 'Z');
+}
+
+// Letters of two bytes in UTF-8 that names are written with: Latin, Greek, Cyrillic, Hebrew and Arabic ones.
+bool isUsual(char32_t letter) {
+    constexpr std::pair<char32_t, char32_t> usual[] = {{0xA0, 0x17F},  {0x386, 0x3CE}, {0x401, 0x45F},
+                                                       {0x5D0, 0x5EA}, {0x621, 0x63A}, {0x641, 0x64A}};
+    return std::ranges::any_of(usual, [=](auto range) { return letter >= range.first && letter <= range.second; });
+}
+
+// A name in UTF-8 that could also be one in an old code page of East Asia, as half-width Katakana: all its letters have
+// two bytes from the upper half, and no accented one stands in a Latin word.
+struct Doubt {
+    bool exists = true, isUnusual = false;
+    explicit Doubt(std::string_view name) {
+        constexpr auto isAbove = [](char byte, uint8_t least, uint8_t most) {
+            return static_cast<uint8_t>(byte) >= least && static_cast<uint8_t>(byte) <= most;
+        };
+        for (size_t at = 0; at < name.size() && exists; ++at) {
+            if (!(name[at] & 0x80)) continue;
+            exists = isAbove(name[at], 0xC2, 0xDF) && at + 1 < name.size() && isAbove(name[at + 1], 0xA1, 0xBF);
+            if (!exists) break;
+            const char32_t letter = static_cast<char32_t>((name[at] & 0x1F) << 6 | (name[at + 1] & 0x3F));
+            const bool isInWord =
+                (at && isLetterOfAscii(name[at - 1])) || (at + 2 < name.size() && isLetterOfAscii(name[at + 2]));
+            if (letter < 0x180 && isInWord) exists = false;
+            isUnusual |= !isUsual(letter);
+            ++at;
+        }
+    }
+};
+
+// Whether everything beyond ASCII is pairs of EUC-JP. Counts Hiragana and full-width Katakana, which read in the usual
+// page would be punctuation.
+bool isEucJpText(std::string_view name, size_t& kana) {
+    constexpr uint8_t halfWidth = 0x8E, hiragana = 0xA4, katakana = 0xA5, first = 0xA1, last = 0xFE;
+    for (size_t at = 0; at < name.size(); ++at) {
+        const auto lead = static_cast<uint8_t>(name[at]);
+        if (lead < 0x80) continue;
+        const auto second = static_cast<uint8_t>(at + 1 < name.size() ? name[at + 1] : 0);
+        if ((lead != halfWidth && (lead < first || lead > last)) || second < first || second > last) return false;
+        kana += lead == hiragana || lead == katakana;
+        ++at;
+    }
+    return true;
+}
+
+int usualPage(const NameCoding& coding) {
+    return coding.isEucJp() ? eucJp : OldCodePage();
+}
+
 }  // namespace
 
-int ChooseNameCodePage(EngineRun& run, std::string_view bytes) {
-    const std::string& archive = run.command.archive;
+NameCoding::NameCoding(int codePage) : page(codePage), mayBeEucJp(OldCodePage() == japanese) {}
+
+bool NameCoding::isSettled() const {
+    return hasUtf8 || (hasOther && (!mayBeEucJp || hasOtherThanEuc || isEucJp()));
+}
+
+void NameCoding::look(std::string_view name) {
+    if (IsAscii(name)) return;
+    if (IsValidUtf8(name)) {
+        const Doubt doubt(name);
+        hasUtf8 |= !doubt.exists;
+        hasUnusualLetters |= doubt.exists && doubt.isUnusual;
+        return;
+    }
+    hasOther = true;
+    hasOtherThanEuc |= !isEucJpText(name, eucKana);
+    bool lossy = false;
+    if (strange.empty()) DecodeText(name, page, &lossy);
+    if (lossy) strange = name;
+}
+
+std::optional<std::string> NameCoding::read(std::string_view name) const {
+    const bool isUtf8 = IsValidUtf8(name);
+    if (isUtf8 && (!prefersPage() || IsAscii(name) || !Doubt(name).exists)) return std::string(name);
+    bool lossy = false;
+    std::string decoded = DecodeText(name, page, &lossy);
+    if (!lossy) return decoded;
+    return isUtf8 ? std::optional(std::string(name)) : std::nullopt;
+}
+
+std::string NameCoding::text(std::string_view name) const {
+    std::optional<std::string> known = read(name);
+    return known ? std::move(*known) : std::string(name);
+}
+
+NameCoding JudgeNames(const std::string& archive, EngineRun* run, const EachName& each) {
+    const std::optional<int> known = ChosenNameCodePage(archive);
+    NameCoding coding(known ? *known : OldCodePage());
+    each([&](std::string_view name) { coding.look(name); });
+    if (!known && usualPage(coding) == eucJp)
+        coding.useCodePage(eucJp);
+    else if (!known && !coding.unexplained().empty())
+        coding.useCodePage(ChooseNameCodePage(run, archive, coding));
+    return coding;
+}
+
+int ChooseNameCodePage(EngineRun* run, const std::string& archive, const NameCoding& coding) {
     if (const std::optional<int> known = ChosenNameCodePage(archive)) return *known;
-    const int answer = run.codePage(bytes);
-    if (answer < 0) return OldCodePage();  // a later command may have somebody to ask
+    const int usual = usualPage(coding);
+    const std::string& name = coding.unexplained();
+    const int answer = run && usual != eucJp && !name.empty() ? run->codePage(name) : -1;
+    if (answer < 0) return usual;  // a later command may have somebody to ask
     const std::lock_guard hold(lock);
-    return chosen().insert_or_assign(archive, answer ? answer : OldCodePage()).first->second;
+    return chosen().insert_or_assign(archive, answer ? answer : usual).first->second;
 }
 
 std::optional<int> ChosenNameCodePage(const std::string& archive) {
@@ -34,21 +134,4 @@ std::optional<int> ChosenNameCodePage(const std::string& archive) {
 void ForgetNameCodePage(const std::string& archive) {
     const std::lock_guard hold(lock);
     chosen().erase(archive);
-}
-
-std::string NameDecoder::text(std::string_view bytes) {
-    if (IsValidUtf8(bytes)) return std::string(bytes);
-    std::optional<std::string> name = decoded(bytes);
-    if (!name && !asked) {
-        asked = true;
-        codePage = ChooseNameCodePage(run, bytes);
-        name = decoded(bytes);
-    }
-    return name ? *name : std::string(bytes);  // what no page explains keeps its bytes
-}
-
-std::optional<std::string> NameDecoder::decoded(std::string_view bytes) const {
-    bool lossy = false;
-    std::string name = DecodeText(bytes, codePage, &lossy);
-    return lossy ? std::nullopt : std::optional(std::move(name));
 }

@@ -1,30 +1,49 @@
 #pragma once
 
+#include <functional>
 #include <optional>
 #include <string>
 #include <string_view>
 
+#include "common/text/coding.h"
 #include "engine/frontend/run.h"
 
-// Names that are neither UTF-8 nor in the usual old code page. The user is asked once for each archive, and the answer
-// holds until the host forgets the archive.
+// Many archives do not say how the bytes of their names stand for text. Those of one archive are judged together, since
+// letters of old code pages can look like UTF-8. Where neither UTF-8 nor the usual page explains them the user is
+// asked, once for each archive, and the answer holds until the host forgets the archive.
 
-// The page for the names of the run's archive; `bytes` is one of them. Without an answer the usual one.
-int ChooseNameCodePage(EngineRun& run, std::string_view bytes);
+// How the unmarked names of one archive are read.
+class NameCoding {
+public:
+    explicit NameCoding(int codePage = OldCodePage());
+
+    void look(std::string_view name);                           // at each of them, before the first is read
+    bool isSettled() const;                                     // the others will change nothing
+    const std::string& unexplained() const { return strange; }  // the first that is neither UTF-8 nor in the page
+    bool isEucJp() const { return mayBeEucJp && eucKana > 1 && !hasOtherThanEuc; }
+    bool prefersPage() const { return !hasUtf8 && (hasOther || hasUnusualLetters); }
+
+    int codePage() const { return page; }
+    void useCodePage(int codePage) { page = codePage; }
+
+    std::optional<std::string> read(std::string_view name) const;  // nothing: neither UTF-8 nor in the page
+    std::string text(std::string_view name) const;                 // then its bytes stay
+
+private:
+    int page;
+    std::string strange;
+    bool mayBeEucJp;  // where the usual page is Japanese, too
+    bool hasUtf8 = false, hasOther = false, hasUnusualLetters = false, hasOtherThanEuc = false;
+    size_t eucKana = 0;
+};
+
+// `each` hands all unmarked names over. Without a run nobody is asked.
+using EachName = std::function<void(const std::function<void(std::string_view)>& look)>;
+NameCoding JudgeNames(const std::string& archive, EngineRun* run, const EachName& each);
+
+// The page for the names of the run's archive; `coding` has met one that it could not read. Without an answer the usual
+// one, or EUC-JP when they look like that.
+int ChooseNameCodePage(EngineRun* run, const std::string& archive, const NameCoding& coding);
 // The answer of an earlier command.
 std::optional<int> ChosenNameCodePage(const std::string& archive);
 void ForgetNameCodePage(const std::string& archive);
-
-// Turns stored names into text: UTF-8, else this code page, else the one that the user chooses.
-class NameDecoder {
-public:
-    NameDecoder(EngineRun& run, int codePage) : run(run), codePage(codePage) {}
-    std::string text(std::string_view bytes);
-
-private:
-    std::optional<std::string> decoded(std::string_view bytes) const;
-
-    EngineRun& run;
-    int codePage;
-    bool asked = false;
-};

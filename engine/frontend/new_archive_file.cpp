@@ -128,11 +128,13 @@ int NewArchiveFile::commit(FileTime newest) {
     if (time != NoTime) futimens(descriptor(), times);
     run.status(GetText(Str::WritingWorkFileBack), false);
     std::error_code reason;
+    bool isUnchanged = true;
+    const auto lastLook = [&] { return isUnchanged = IsArchiveUnchanged(run); };
     // A new archive can be made again, an old one cannot.
-    if (!file->commit(reason, exists ? SafeFile::Replace : SafeFile::Keep, exists ? SafeFile::ToDisk : SafeFile::Later))
-        fail(reason);
-    else if (isRepair)
-        run.log("\n修復した書庫: " + target);
+    const bool done = exists ? file->commit(reason, SafeFile::Replace, SafeFile::ToDisk, lastLook)
+                             : file->commit(reason, SafeFile::Keep, SafeFile::Later);
+    if (!done && isUnchanged) fail(reason);
+    if (done && isRepair) run.log("\n修復した書庫: " + target);
     return run.outcome();
 }
 

@@ -1,14 +1,12 @@
 #include <sys/stat.h>
 
 #include <algorithm>
-#include <deque>
 #include <unordered_map>
 
 #include "common/files/folders.h"
 #include "common/process/parallel.h"
-#include "common/settings/profile.h"
 #include "common/text/coding.h"
-#include "common/text/names.h"
+#include "common/text/spellings.h"
 #include "common/text/texts.h"
 #include "engine/frontend/change_plan.h"
 #include "engine/frontend/disk_places.h"
@@ -49,18 +47,19 @@ public:
         places.reserve(plan.items.capacity());
         for (uint32_t index = 0; index < old.paths.size(); ++index) {
             plan.items.push_back({.old = index});
-            const std::string_view key = keyOf(old.paths[index]);
-            places.emplace(key, index);
-            folders.add(key, false);
+            const std::string& path = old.paths[index];
+            places.emplace(path, index);
+            folders.add(path, false);
+            spellings.add(path);
         }
         for (NewItem& item : plan.fresh) {
             if (run.cancelled()) break;
             if (item.path.empty() || (item.isFolder && run.has("-j"))) continue;
-            const std::string_view key = keyOf(item.path);
-            const auto known = places.find(key);
+            if (!IsAscii(item.path)) item.path = asKnown(item.path);
+            const auto known = places.find(item.path);
             if (meansOne(item))
                 meet(item, item.meant);
-            else if (hasOtherKind(key, item.isFolder))
+            else if (hasOtherKind(item.path, item.isFolder))
                 run.failed(item.path, FormatText(Str::CannotAddNameExistsAsOtherKind, item.path));
             else if (known != places.end())
                 meet(item, known->second);
@@ -103,9 +102,9 @@ private:
         }
     }
 
-    // Macs write accents as characters of their own. Where such names are listed composed, they are known so here, too.
-    std::string_view keyOf(const std::string& path) {
-        return compose && !IsAscii(path) ? composed.emplace_back(NfdToNfcName(path, true)) : std::string_view(path);
+    std::string asKnown(const std::string& path) const {
+        return spellings.of(
+            path, [this](std::string_view known) { return places.contains(known) || folders.contains(known); });
     }
 
     // What goes in moves up in `fresh`, over what does not, and stays there.
@@ -120,19 +119,20 @@ private:
     }
 
     // A folder may have no entry of its own.
-    bool hasOtherKind(std::string_view key, bool comesAsFolder) const {
-        const auto isFile = [&](std::string_view path) {
-            const auto there = places.find(path);
+    bool hasOtherKind(std::string_view path, bool comesAsFolder) const {
+        const auto isFile = [&](std::string_view above) {
+            const auto there = places.find(above);
             return there != places.end() && !isFolder(plan.items[there->second]);
         };
-        return IsBelow(key, isFile) || (!comesAsFolder && folders.contains(key));
+        return IsBelow(path, isFile) || (!comesAsFolder && folders.contains(path));
     }
 
     void append(NewItem& item) {
         const uint32_t fresh = take(item);
-        const std::string_view key = keyOf(plan.fresh[fresh].path);
-        places.emplace(key, static_cast<uint32_t>(plan.items.size()));
-        folders.add(key, plan.fresh[fresh].isFolder);
+        const std::string& path = plan.fresh[fresh].path;
+        places.emplace(path, static_cast<uint32_t>(plan.items.size()));
+        folders.add(path, plan.fresh[fresh].isFolder);
+        spellings.add(path);
         plan.items.push_back({.fresh = fresh});
     }
 
@@ -178,7 +178,7 @@ private:
 
     // In the place of the entry that is meant, else of the first one with that path, and then the others go.
     void replace(NewItem& item, uint32_t place) {
-        auto [first, last] = places.equal_range(keyOf(item.path));
+        auto [first, last] = places.equal_range(item.path);
         if (meansOne(item)) first = last;
         for (auto at = first; at != last; ++at) place = std::min(place, at->second);
         for (auto at = first; at != last; ++at) {
@@ -197,20 +197,19 @@ private:
         const size_t cut = path.size() - name.size() + std::min(dot, name.size());
         for (int number = 1;; ++number) {
             std::string other = path.substr(0, cut) + " (" + std::to_string(number) + ")" + path.substr(cut);
-            if (!places.contains(keyOf(other))) return other;
+            if (!places.contains(asKnown(other))) return other;
         }
     }
 
     EngineRun& run;
     const OldEntries& old;
     const LinksAs links;
-    const bool compose = GetProfileInt({"Option", "NfdToNfc"}) != 0;
     Overwrite overwrite;
     ChangePlan plan;
     uint32_t taken = 0;                                          // of plan.fresh
-    std::unordered_multimap<std::string_view, uint32_t> places;  // in plan.items, by the key of an old or taken one
-    std::deque<std::string> composed;                            // what such keys lie in
+    std::unordered_multimap<std::string_view, uint32_t> places;  // in plan.items, by the path of an old or taken one
     KnownFolders folders;
+    Spellings spellings;
 };
 
 }  // namespace

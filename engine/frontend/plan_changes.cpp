@@ -1,8 +1,11 @@
+#include <algorithm>
 #include <map>
 #include <unordered_map>
 #include <unordered_set>
 
 #include "common/files/disk_names.h"
+#include "common/text/coding.h"
+#include "common/text/spellings.h"
 #include "common/text/texts.h"
 #include "engine/frontend/change_plan.h"
 #include "engine/frontend/log_name.h"
@@ -56,10 +59,18 @@ class Renaming {
 public:
     Renaming(EngineRun& run, const OldEntries& old) : run(run), old(old) {
         const ArcCommand& command = run.command;
+        const bool isPlain = std::ranges::all_of(command.names, IsAscii, &ArcName::path) &&
+                             std::ranges::all_of(command.targets, IsAscii);
+        for (size_t index = 0; !isPlain && index < old.paths.size(); ++index) {
+            known.add(old.paths[index], true);
+            spellings.add(old.paths[index]);
+        }
         for (size_t i = 0; i < command.names.size() && i < command.targets.size(); ++i) {
             ArcName name = command.names[i];
-            name.path = withoutSlash(std::move(name.path));
-            const std::string target = withoutSlash(command.targets[i]);
+            name.path = asKnown(withoutSlash(std::move(name.path)));
+            // A name may get the same letters in another form.
+            std::string target = withoutSlash(command.targets[i]);
+            if (std::string other = asKnown(target); other != name.path) target = std::move(other);
             const bool isUsable = SanitizeExtractPath(target, DiskRules::Unix) == target;  // nothing to put right
             if (!isUsable || target.size() > mostNameBytes || target.starts_with(name.path + "/"))
                 run.failed(name.path, GetText(Str::NameHasForbiddenCharacters));
@@ -93,6 +104,10 @@ public:
     }
 
 private:
+    std::string asKnown(const std::string& path) const {
+        return spellings.of(path, [this](std::string_view other) { return known.contains(other); });
+    }
+
     static constexpr size_t mostNameBytes = 4096;
     struct Pair {
         ArcName name;
@@ -163,6 +178,8 @@ private:
 
     EngineRun& run;
     const OldEntries& old;
+    KnownFolders known;  // every path that is there
+    Spellings spellings;
     std::unordered_multimap<std::string, Pair> pairs;
     std::map<uint32_t, std::string> moved;  // new paths
     std::unordered_set<uint32_t> gone;

@@ -1,5 +1,6 @@
 #include "engine/frontend/selection.h"
 
+#include "common/text/coding.h"
 #include "common/text/names.h"
 #include "common/text/texts.h"
 
@@ -10,6 +11,13 @@ std::string_view withoutSlash(std::string_view path) {
     return path;
 }
 
+// The path itself and each folder above it.
+template <typename Use>
+void forEachAbove(std::string_view path, Use use) {
+    for (size_t end = path.size(); end != path.npos && end > 0; end = path.rfind('/', end - 1))
+        use(path.substr(0, end));
+}
+
 }  // namespace
 
 Selection::Selection(const std::vector<ArcName>& names) : names(names), marks(names.size()) {
@@ -18,13 +26,22 @@ Selection::Selection(const std::vector<ArcName>& names) : names(names), marks(na
         if (names[i].kind == ArcName::Pattern) {
             patterns.push_back(i);
         } else {
-            byPath.emplace(withoutSlash(names[i].path), i);
+            const std::string_view path = withoutSlash(names[i].path);
+            byPath.emplace(path, i);
+            if (!IsAscii(path)) byLetters.emplace(NfdToNfcName(path, true), i);
             hasTrees |= names[i].kind == ArcName::Tree;
         }
     }
 }
 
 void Selection::settle(const std::vector<std::string_view>& paths) {
+    for (size_t i = 0; !byLetters.empty() && i < paths.size(); ++i) {
+        if (IsAscii(paths[i])) continue;
+        forEachAbove(withoutSlash(paths[i]), [this](std::string_view known) {
+            const auto [first, last] = byPath.equal_range(known);
+            for (auto at = first; at != last; ++at) marks[at->second] |= Exact;
+        });
+    }
     for (size_t i = 0; i < names.size(); ++i) {
         const uint32_t index = names[i].index;
         if (index >= MadeUpEntry || names[i].kind != ArcName::Entry) continue;
@@ -60,6 +77,19 @@ bool Selection::below(std::string_view path) {
     return wanted;
 }
 
+bool Selection::wantsByLetters(std::string_view path, uint32_t index) {
+    const std::string letters = NfdToNfcName(path, true);
+    bool wanted = false;
+    forEachAbove(letters, [&](std::string_view known) {
+        const auto [first, last] = byLetters.equal_range(std::string(known));
+        for (auto at = first; at != last; ++at) {
+            const bool mayMean = known.size() == letters.size() || names[at->second].kind == ArcName::Tree;
+            if (mayMean && !(marks[at->second] & Exact)) wanted |= match(at->second, index);
+        }
+    });
+    return wanted;
+}
+
 bool Selection::wants(std::string_view path, uint32_t index) {
     if (names.empty()) return true;
     path = withoutSlash(path);
@@ -67,6 +97,7 @@ bool Selection::wants(std::string_view path, uint32_t index) {
     const auto [first, last] = byPath.equal_range(path);
     for (auto at = first; at != last; ++at) wanted |= match(at->second, index);
     if (hasTrees) wanted |= below(path);
+    if (!wanted && !byLetters.empty() && !IsAscii(path)) wanted = wantsByLetters(path, index);
     for (const size_t pattern : patterns) {
         if (WildcardMatch(path, names[pattern].path)) wanted |= match(pattern, index);
     }

@@ -8,14 +8,15 @@
 #include "common/archives/command.h"
 #include "engine/frontend/run.h"
 
-// Which entries a command's names mean. No names mean everything. Made for 100,000 names and a million entries; used
-// from one thread.
+// Which entries a command's names mean: those with the same bytes, else those with the same letters, as in Spellings.
+// No names mean everything. Made for 100,000 names and a million entries; used from one thread.
 class Selection {
 public:
     explicit Selection(const std::vector<ArcName>& names);
 
     // Families that know all paths before they begin call this first: an index at which another path stands now is
-    // forgotten, and the first entry of the name's path is meant. Without it such a name is simply not found.
+    // forgotten, and the first entry of the name's path is meant. Without it such a name is simply not found, and one
+    // that is there by its bytes means others by its letters, too.
     void settle(const std::vector<std::string_view>& paths);
 
     bool everything() const { return names.empty(); }
@@ -26,10 +27,13 @@ public:
 private:
     bool match(size_t name, uint32_t index);
     bool below(std::string_view path);
+    bool wantsByLetters(std::string_view path, uint32_t index);
 
-    enum : uint8_t { Found = 1, First = 2 };  // First: only the first entry with that path
+    // First: only the first entry with that path. Exact: it is there by its bytes.
+    enum : uint8_t { Found = 1, First = 2, Exact = 4 };
     const std::vector<ArcName>& names;
     std::unordered_multimap<std::string_view, size_t> byPath;
+    std::unordered_multimap<std::string, size_t> byLetters;
     std::vector<size_t> patterns;
     std::vector<uint8_t> marks;
     bool hasTrees = false;

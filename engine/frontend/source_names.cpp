@@ -35,6 +35,34 @@ void addTree(const fs::path& base, const fs::path& name, std::vector<ArcName>& f
 
 }  // namespace
 
+std::vector<std::string> MatchingSources(const std::string& baseFolder, const std::string& pattern) {
+    std::vector<fs::path> found = {""};
+    for (const fs::path& part : fs::path(pattern)) {
+        std::vector<fs::path> longer;
+        for (const fs::path& above : found) {
+            if (!IsPattern(part.native())) {
+                if (!part.empty()) longer.push_back(above / part);
+                continue;
+            }
+            std::error_code reason;
+            const fs::path folder = baseFolder / above;
+            for (fs::directory_iterator at(folder.empty() ? "." : folder, reason), end; !reason && at != end;
+                 at.increment(reason)) {
+                const fs::path name = at->path().filename();
+                if (WildcardMatch(name.native(), part.native())) longer.push_back(above / name);
+            }
+        }
+        if (!part.empty()) found = std::move(longer);
+    }
+    std::vector<std::string> names;
+    for (const fs::path& path : found) {
+        std::error_code reason;
+        if (fs::exists(fs::symlink_status(baseFolder / path, reason))) names.push_back(path);
+    }
+    std::ranges::sort(names);
+    return names;
+}
+
 std::vector<ArcName> findSources(const std::string& baseFolder, const std::vector<ArcName>& typed) {
     std::vector<ArcName> found;
     const fs::path base(baseFolder);
@@ -48,15 +76,8 @@ std::vector<ArcName> findSources(const std::string& baseFolder, const std::vecto
                 found.push_back(name);
             continue;
         }
-        std::vector<fs::path> matching;
-        std::error_code reason;
-        for (fs::directory_iterator at(base / path.parent_path(), reason), end; !reason && at != end;
-             at.increment(reason)) {
-            if (WildcardMatch(at->path().filename().string(), path.filename().string()))
-                matching.push_back(at->path().filename());
-        }
-        std::sort(matching.begin(), matching.end());
-        for (const fs::path& match : matching) addTree(base, path.parent_path() / match, found);
+        const std::vector<std::string> matching = MatchingSources(baseFolder, path);
+        for (const std::string& match : matching) addTree(base, match, found);
         if (matching.empty()) found.push_back({name.path, ArcName::Entry});
     }
     return found;

@@ -14,13 +14,18 @@
 class WrittenFiles {
 public:
     struct File {
-        uint32_t index = 0;    // place of its entry in the archive
-        bool isThere = false;  // under its final name
+        uint32_t index = 0;        // place of its entry in the archive
+        uint32_t isThere : 1 = 0;  // under its final name
+        uint32_t entry : 31 = 0;   // digest of the path that the archive has for it
     };
 
     void ignoreCase() { foldsCase = true; }  // before the first path: the disk takes "A" and "a" for one
     bool insert(std::string_view path) { return files.try_emplace(digest(path)).second; }  // false: it is known
-    File& operator[](std::string_view path) { return files[digest(path)]; }
+    void put(std::string_view path, uint32_t index, std::string_view entryPath, bool isThere) {
+        files[digest(path)] = {index, isThere, entryDigest(entryPath)};
+    }
+    void forget(std::string_view path) { files.erase(digest(path)); }
+    bool isOf(const File& file, std::string_view entryPath) const { return file.entry == entryDigest(entryPath); }
     const File* find(std::string_view path) const {
         const auto known = files.find(digest(path));
         return known == files.end() ? nullptr : &known->second;
@@ -31,6 +36,10 @@ private:
         const std::string folded = foldsCase ? FoldCase(path) : std::string();
         const std::string_view text = foldsCase ? folded : path;
         return XXH3_64bits_withSeed(text.data(), text.size(), seed);
+    }
+
+    uint32_t entryDigest(std::string_view path) const {
+        return static_cast<uint32_t>(XXH3_64bits_withSeed(path.data(), path.size(), seed) >> 33);
     }
 
     bool foldsCase = false;

@@ -134,7 +134,7 @@ int EditZipComment(EngineRun& run) {
     constexpr size_t longest = 65535;
     NewZip zip(run);
     if (!zip.open()) return ArcFailed;
-    const std::string old = ZipNames().text(zip.old().comment(), zip.old().chosenCodePage());
+    const std::string old = zip.old().names().text(zip.old().comment());
     const std::optional<std::string> text = run.editComment(old, longest);
     if (!text) return ArcCancelled;
     if (*text == old) return ArcNothingToDo;

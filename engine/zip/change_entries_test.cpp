@@ -129,8 +129,11 @@ TEST_F(ZipChange, ChangesAttributesAndTimes) {
 
 TEST_F(ZipChange, ConvertsNames) {
     const std::string old = EncodeText("表.txt", 932);
-    write(
-        {{old, "1", 0, 0, 20, 0x20}, {"é", "2"}, {"doc.txt", "3"}, {"doc.txt", "4"}, {"表.txt", "5", 0, ZipFlagUtf8}});
+    write({{old, "1", 0, 0, 20, 0x20},
+           {"é", "2", 0, ZipFlagUtf8},
+           {"doc.txt", "3"},
+           {"doc.txt", "4"},
+           {"表.txt", "5", 0, ZipFlagUtf8}});
     EXPECT_EQ(run('U'), ArcDone);
     EXPECT_EQ(seen(), "表.txt=1 é=2 doc.txt=3 doc - copy.txt=4 表 - copy.txt=5");
     EXPECT_EQ(run('U'), ArcNothingToDo);

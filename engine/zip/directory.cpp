@@ -205,25 +205,24 @@ bool ZipDirectory::next(std::string_view& rest, ZipEntry& entry) const {
     // What was packed from a pipe may have no name.
     if (entry.rawName.empty() && entry.unicodeName.empty() && !entry.isFolder()) entry.unicodeName = ownName;
     entry.headerAt += shift + archive.startOf(entry.disk);
-    entry.codePage = codePage;
+    entry.coding = &coding;
     return true;
 }
 
-std::string_view ZipDirectory::unexplainedName(int page) const {
-    constexpr size_t lengthsAt = 28;
-    std::string_view rest = memory;
-    while (rest.size() >= ZipCentralSize) {
-        ByteReader lengths(rest.substr(lengthsAt));
-        const uint16_t nameLength = lengths.u16(), extraLength = lengths.u16(), commentLength = lengths.u16();
-        const std::string_view name = rest.substr(ZipCentralSize, nameLength);
-        if (!IsAscii(name) && !IsValidUtf8(name)) {
-            bool lossy = false;
-            DecodeText(name, page, &lossy);
-            ZipEntry entry;
-            std::string_view record = rest;
-            if (lossy && ParseCentralHeader(record, entry) && entry.unicodeName.empty()) return name;
+void ZipDirectory::judgeNames(const std::string& path, EngineRun* run) {
+    coding = JudgeNames(path, run, [&](const auto& look) {
+        constexpr size_t flagsAt = 8, lengthsAt = 28;
+        for (std::string_view rest = memory; rest.size() >= ZipCentralSize;) {
+            ByteReader lengths(rest.substr(lengthsAt));
+            const uint16_t nameLength = lengths.u16(), extraLength = lengths.u16(), commentLength = lengths.u16();
+            const std::string_view name = rest.substr(ZipCentralSize, nameLength);
+            if (!IsAscii(name)) {
+                const bool isMarked = ByteReader(rest.substr(flagsAt)).u16() & ZipFlagUtf8 && IsValidUtf8(name);
+                ZipEntry entry;
+                std::string_view record = rest;
+                if (!isMarked && ParseCentralHeader(record, entry) && entry.unicodeName.empty()) look(name);
+            }
+            rest.remove_prefix(std::min(rest.size(), ZipCentralSize + nameLength + extraLength + commentLength));
         }
-        rest.remove_prefix(std::min(rest.size(), ZipCentralSize + nameLength + extraLength + commentLength));
-    }
-    return {};
+    });
 }

@@ -30,10 +30,8 @@ public:
     std::string_view headers() const { return memory; }
     // The next entry of `rest`, which begins as headers(). False at the end.
     bool next(std::string_view& rest, ZipEntry& entry) const;
-    // The first name that is neither UTF-8 nor in this code page; empty when there is none.
-    std::string_view unexplainedName(int codePage) const;
-    void useCodePage(int page) { codePage = page; }  // for texts that are not UTF-8; 0: the usual one
-    int chosenCodePage() const { return codePage; }
+    void judgeNames(const std::string& path, EngineRun* run);  // see JudgeNames
+    const NameCoding& names() const { return coding; }         // also for comments
 
     uint64_t dataEnd() const { return end; }      // no entry's data goes beyond this
     bool hasEndRecord() const { return hasEnd; }  // else the directory was made from the local headers
@@ -59,8 +57,8 @@ private:
     ZipVolumes archive;
     uint64_t entries = 0, end = 0, shift = 0;
     uint32_t lastDisk = 0;
-    int codePage = 0;
     bool hasEnd = false, whole = true, joined = false, cutNumbers = false;
+    NameCoding coding;
     std::string remark, memory;
     std::string ownName;  // the archive's, without its extension
 };

@@ -182,20 +182,16 @@ FileTime ZipTimes::written(const ZipEntry& entry, uint8_t& kind) {
 }
 
 ZipNames::ZipNames()
-    : oldPage(OldCodePage()),
-      compose(GetProfileInt({"Option", "NfdToNfc"})),
-      skipMac(GetProfileInt({"Option", "SkipMacRes"})) {}
+    : compose(GetProfileInt({"Option", "NfdToNfc"})), skipMac(GetProfileInt({"Option", "SkipMacRes"})) {}
 
-std::string ZipNames::text(std::string_view bytes, int chosenPage) const {
-    if (IsValidUtf8(bytes)) return std::string(bytes);
-    bool lossy = false;
-    std::string decoded = DecodeText(bytes, chosenPage ? chosenPage : oldPage, &lossy);
-    return lossy ? std::string(bytes) : decoded;  // what no page explains keeps its bytes
+std::string ZipNames::text(const ZipEntry& entry, std::string_view bytes) const {
+    if (entry.flags & ZipFlagUtf8 && IsValidUtf8(bytes)) return std::string(bytes);
+    return (entry.coding ? *entry.coding : usual).text(bytes);
 }
 
 std::optional<std::string> ZipNames::linkTarget(const ZipEntry& entry, std::string_view contents) const {
     if (!entry.isLink()) return std::nullopt;
-    std::string target = text(contents, entry.codePage);
+    std::string target = text(entry, contents);
     if (isUnix(entry.host())) return target;
     if (std::ranges::any_of(target, [](unsigned char letter) { return letter < ' '; })) return std::nullopt;
     std::ranges::replace(target, '\\', '/');
@@ -206,7 +202,7 @@ std::string_view ZipNames::path(const ZipEntry& entry) {
     std::string_view name = entry.unicodeName.empty() ? entry.rawName : entry.unicodeName;
     const bool ascii = IsAscii(name);
     if (!ascii) {
-        room = text(name, entry.codePage);
+        room = entry.unicodeName.empty() ? text(entry, name) : std::string(name);
         if (compose) room = NfdToNfcName(room, true);
         name = room;
     }

@@ -8,6 +8,7 @@
 #include <vector>
 
 #include "common/archives/entry.h"
+#include "engine/frontend/name_code_page.h"
 
 constexpr uint32_t ZipLocalMark = 0x04034B50, ZipCentralMark = 0x02014B50, ZipEndMark = 0x06054B50;
 constexpr uint32_t Zip64EndMark = 0x06064B50, Zip64LocatorMark = 0x07064B50, ZipDescriptorMark = 0x08074B50;
@@ -41,9 +42,9 @@ struct ZipEntry {
     uint64_t dataAt = 0;  // set only by a repair, for data whose local header is lost
     uint32_t crc = 0, dosTime = 0, external = 0, disk = 0;
     uint16_t madeBy = 0, neededBy = 0, flags = 0, method = 0;
-    uint16_t algorithm = 0;   // AES strength 1 to 3, or the number of a strong encryption; 0: none recorded
-    uint16_t aesVersion = 0;  // 2: the CRC is not stored
-    int codePage = 0;         // of a name that is not UTF-8, when the user chose one for this archive
+    uint16_t algorithm = 0;              // AES strength 1 to 3, or the number of a strong encryption; 0: none recorded
+    uint16_t aesVersion = 0;             // 2: the CRC is not stored
+    const NameCoding* coding = nullptr;  // of unmarked names; null: the usual one
     FileTime written = NoTime, created = NoTime;
     uint8_t timeKind = TimeDos;
 
@@ -85,12 +86,13 @@ public:
     std::string_view path(const ZipEntry& entry);
     // Nothing for a file. Windows marks other things than links in the same way; they hold what can be no path.
     std::optional<std::string> linkTarget(const ZipEntry& entry, std::string_view contents) const;
-    std::string text(std::string_view bytes, int chosenPage = 0) const;  // also comments
-    bool isLeftOut(std::string_view path) const;                         // what macOS adds for itself
+    bool isLeftOut(std::string_view path) const;        // what macOS adds for itself
     bool keepsDecomposed(std::string_view path) const;  // accents and voice marks are characters of their own
 
 private:
-    int oldPage;
+    std::string text(const ZipEntry& entry, std::string_view bytes) const;
+
+    NameCoding usual;
     bool compose, skipMac;
     std::string room;
 };

@@ -168,7 +168,7 @@ bool NewZip::keep(uint32_t index, const ZipHeaderChange& change) {
         record.name = *change.name;
         if (!IsAscii(record.name) && IsValidUtf8(record.name)) {
             if (!(record.flags & ZipFlagUtf8))
-                record.comment = ZipNames().text(record.comment, entry.codePage).substr(0, UINT16_MAX);
+                record.comment = directory.names().text(record.comment).substr(0, UINT16_MAX);
             record.flags |= ZipFlagUtf8;
             flags |= ZipFlagUtf8;
         }

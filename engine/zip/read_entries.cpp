@@ -128,7 +128,9 @@ private:
             const std::string_view path = names.path(entry);
             const bool wanted = (testing || !names.isLeftOut(path)) && selection.wants(path, index);
             const bool small = entry.size <= ZipReader::Small && entry.packedSize <= ZipReader::Small;
-            const bool comesAgain = wanted && !entry.isFolder() && sink.expect(path);
+            const bool isFolder = entry.isFolder();
+            if (wanted && isFolder) sink.expectFolder(path, index, entry.mode());
+            const bool comesAgain = wanted && !isFolder && sink.expect(path);
             plan.places.push_back({entry.headerAt, 0, recordAt, index, wanted, small, comesAgain});
             if (wanted) plan.bytes += entry.size;
             if (wanted)

@@ -49,12 +49,26 @@ public:
             if (!central.isUsed && !isInsideEntry(central.at)) takeCentral(central);
         }
         wrapInnerArchives();
+        markNames();
         std::vector<SalvagedEntry> entries;
         for (auto& [at, entry] : found) entries.push_back(std::move(entry));
         return entries;
     }
 
 private:
+    // Only the lost headers told the system, by which other programs judge a name that is not marked as UTF-8.
+    void markNames() {
+        NameCoding names;
+        for (const auto& [at, entry] : found) {
+            if (!(entry.record.flags & ZipFlagUtf8)) names.look(entry.record.name);
+        }
+        for (auto& [at, entry] : found) {
+            const std::string& name = entry.record.name;
+            if (unlisted.contains(at) && !IsAscii(name) && IsValidUtf8(name) && names.text(name) == name)
+                entry.record.flags |= ZipFlagUtf8;
+        }
+    }
+
     // Those in front of an earlier end record, or of a local header, belong to an archive within this one.
     uint64_t directoryFrom() const {
         if (marks.centrals.empty()) return size;
@@ -191,7 +205,7 @@ private:
         ZipLocalHeader local;
         if (!ReadZipLocalHeader(archive.bytes(), at, local)) return noteCutHeader(at);
         if (!isPlausibleName(local.record.name)) return;
-        run.item(names.text(local.record.name));
+        run.item(archive.names().text(local.record.name));
         Central* central = centralOf(local.record);
         std::vector<SalvagedEntry> candidates = readings(local, central);
         std::optional<SalvagedEntry> entry = best(candidates);
@@ -206,9 +220,8 @@ private:
             shift = at - central->record.headerAt;
             shifts[central->record.headerAt] = shift;
             takeOver(central->record, entry->record);
-        } else if (!IsAscii(local.record.name) && IsValidUtf8(local.record.name)) {
-            // Only the lost header told the system, by which other programs judge a name without this mark.
-            entry->record.flags |= ZipFlagUtf8;
+        } else {
+            unlisted.insert(at);
         }
         reach(entry->dataAt + entry->record.packedSize, at);
         found[at] = std::move(*entry);
@@ -372,7 +385,6 @@ private:
     const ZipDirectory& archive;
     const uint64_t size;
     ZipReader reader;
-    const ZipNames names;
     const ZipMarks marks;
     uint64_t patience;  // packed bytes that may still be decoded in vain: headers can be made to overlap without end
     std::vector<Central> centrals;
@@ -386,7 +398,7 @@ private:
     unsigned wrapped = 0;
     std::map<uint64_t, uint64_t> covered;  // from and to, of entries whose ends are known
     std::map<uint64_t, SalvagedEntry> found;
-    std::unordered_set<uint64_t> listed;  // places of those that a central header knows
+    std::unordered_set<uint64_t> listed, unlisted;  // places of those that a central header knows, and of the others
 };
 
 }  // namespace

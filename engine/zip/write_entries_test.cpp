@@ -526,6 +526,13 @@ TEST_F(ZipWriting, OtherHostsRecordsMeanCommands) {
     request.options.dateText = "2020-01-01";
     EXPECT_EQ(text(commandOf(request)), "a 2 -mm=93 -mx=7 -z=*.jpg;*.png; d/new.txt");
 
+    request = {.archive = archive, .names = {"*/NEW.*", "none*"}};
+    request.options.baseFolder = base.c_str();
+    request.options.systemFiles = 1;
+    EXPECT_EQ(text(commandOf(request)), "a 1 d/new.txt none*");
+    request.options.deleteEntries = 1;
+    EXPECT_EQ(commandOf(request).names.at(0).kind, ArcName::Pattern);
+
     CompZipOptions options{};
     options.baseFolder = base.c_str();
     options.recursion = options.move = options.systemFiles = 1;

@@ -41,7 +41,7 @@ int list(EngineRun& run, EntryBatch& batch) {
     ZipDirectory directory;
     if (!OpenZip(run, directory)) return run.cancelled() ? ArcCancelled : ArcFailed;
     directory.openVolumes(nullptr, [&] { return run.cancelled(); });  // links have their targets there
-    if (!directory.comment().empty()) run.comment(ZipNames().text(directory.comment(), directory.chosenCodePage()));
+    if (!directory.comment().empty()) run.comment(directory.names().text(directory.comment()));
 
     ZipNames names;
     ZipTimes times;
@@ -150,9 +150,7 @@ bool OpenZip(EngineRun& run, ZipDirectory& directory) {
         return false;
     }
     if (directory.read([&] { return run.cancelled(); })) {
-        const std::optional<int> chosen = ChosenNameCodePage(path);
-        const std::string_view name = chosen ? "" : directory.unexplainedName(OldCodePage());
-        if (chosen || !name.empty()) directory.useCodePage(chosen ? *chosen : ChooseNameCodePage(run, name));
+        directory.judgeNames(path, &run);
         return true;
     }
     if (!run.cancelled()) run.failed(path, GetText(Str::NotRecognisedAsArchive));

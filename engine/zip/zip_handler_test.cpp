@@ -101,7 +101,7 @@ TEST_F(Zip, ReadsNamesOfManyOrigins) {
     } cases[] = {
         {{"plain.txt", "x"}, "plain.txt", false},
         {{"日本/語.txt", "x", 0, ZipFlagUtf8}, "日本/語.txt", false},
-        {{"é.txt", "x", 0, 0, 20}, "é.txt", false},
+        {{"é.txt", "x", 0, ZipFlagUtf8, 20}, "é.txt", false},
         {{old, "x", 0, 0, 20}, "ソ表/能.txt", false},
         {{EncodeText("表", 932), "", 0, 0, 20, 0}, "表", false},  // ends with the byte of a backslash
         {{broken, "x"}, broken, false},

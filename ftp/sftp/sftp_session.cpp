@@ -108,7 +108,7 @@ public:
         PacketReader fields(reply.body);
         RemoteItem item;
         readAttributes(fields, item);
-        if (item.kind != RemoteItem::Folder) return {SiteError::Refused, "Not a directory"};
+        if (item.kind != RemoteItem::Folder) return {SiteError::Refused, "フォルダではありません。"};
         return askName(SftpType::RealPath, path, real);
     }
 

@@ -148,7 +148,7 @@ QWidget* ShellSettingsDialog::dropGroup() {
     layout->addWidget(box(MenuBox::DesktopItems, "デスクトップに\"解凍\",\"圧縮\"を作成(&K)", "SendtoDeskTop"));
     layout->addWidget(box(MenuBox::SendToSplit, "「送る」に \"ファイルを分割\" を入れる(&D)", "CreateDevShortCut"));
     auto* row = new QHBoxLayout;
-    row->addWidget(new QLabel("「kavshell drop」で追加できる書庫:"));
+    row->addWidget(new QLabel("ランチャーへのドロップで追加できる書庫:"));
     for (const auto& kind : dropKinds) {
         m_dropBoxes.push_back(Numbered(new QCheckBox(kind.text), kind.number));
         m_dropBoxes.back()->setChecked(GetProfileInt({"ShellExt", "DropTargetExt"}) & kind.bit);

@@ -44,7 +44,7 @@ class DestinationPage : public QWizardPage {
 public:
     explicit DestinationPage(InstallChoices& choices) : m_choices(choices) {
         setTitle("インストール先の指定");
-        setSubTitle("Kavoro をこのユーザー用にインストールします。管理者の権限は必要ありません。");
+        setSubTitle("このユーザー用にインストールします。管理者の権限は不要です。");
         m_folder->setText(ToQString(choices.folder));
         auto* label = new QLabel("インストール先のフォルダ(&F):");
         label->setBuddy(m_folder);
@@ -125,8 +125,7 @@ public:
         layout->addSpacing(gap);
         layout->addWidget(m_openExtract);
         layout->addWidget(m_browseFolder);
-        layout->addWidget(
-            paragraph("※「一発解凍」では、書庫をダブルクリックすると、ウィンドウを開かずにすぐ解凍します。"));
+        layout->addWidget(paragraph("※「一発解凍」では、書庫をダブルクリックするとすぐに解凍します。"));
         UpdateAssociationPageButtons();
     }
 

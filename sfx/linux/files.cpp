@@ -9,6 +9,7 @@
 #include <cstdlib>
 #include <cstring>
 
+#include "common/archives/disk_mode.h"
 #include "common/base/descriptor.h"
 #include "sfx/stub/own_file.h"
 #include "sfx/stub/system.h"
@@ -83,7 +84,7 @@ std::unique_ptr<Input> OpenInput(const std::string& path) {
 
 // Set-id bits are dropped, and the user's mask holds.
 NewFile::NewFile(const std::string& path, const FileFacts& facts) : path(path), facts(facts) {
-    const mode_t mode = facts.mode & 0777 ? facts.mode & 0777 : facts.attributes & DosReadOnly ? 0444 : 0666;
+    const mode_t mode = FileModeOnDisk(facts.mode, facts.attributes & DosReadOnly);
     handle = open(path.c_str(), O_WRONLY | O_CREAT | O_EXCL | O_CLOEXEC, mode);
     unfinished = handle != -1;
 }
@@ -120,8 +121,8 @@ bool LeadsToFolder(const std::string& path) {
     return stat(path.c_str(), &status) == 0 && S_ISDIR(status.st_mode);
 }
 
-bool CreateFolder(const std::string& path) {
-    return mkdir(path.c_str(), 0777) == 0;
+bool CreateFolder(const std::string& path, const FileFacts& facts) {
+    return mkdir(path.c_str(), FolderModeOnDisk(facts.mode) | S_IRWXU) == 0;
 }
 
 void SetFolderFacts(const std::string& path, const FileFacts& facts) {
@@ -130,7 +131,9 @@ void SetFolderFacts(const std::string& path, const FileFacts& facts) {
     struct stat status {};
     if (fstat(folder.get(), &status) != 0) return;
     if (facts.written != NoSeconds) futimens(folder.get(), times);
-    if (facts.mode & 0777) fchmod(folder.get(), status.st_mode & (facts.mode | S_ISGID) & 07777);
+    constexpr mode_t special = 07000;
+    const mode_t mode = status.st_mode & (S_IFMT | special | FolderModeOnDisk(facts.mode));
+    if (mode != status.st_mode) fchmod(folder.get(), mode);
 }
 
 bool CreateLink(const std::string& path, const std::string& target) {

@@ -34,7 +34,7 @@ bool Destination::open(const std::string& folder) {
     return true;
 }
 
-bool Destination::enter(const std::string& path) {
+bool Destination::enter(const std::string& path, const FileFacts& facts) {
     if (entered.contains(path)) return true;
     const PathKind kind = KindOfPath(placeOf(path));
     if (kind == PathKind::Link) {
@@ -42,7 +42,7 @@ bool Destination::enter(const std::string& path) {
         return false;
     }
     if (kind != PathKind::Folder) {
-        if (!CreateFolder(placeOf(path))) return fail();
+        if (!CreateFolder(placeOf(path), facts)) return fail();
         written.push_back(placeOf(path));
         madeFolders.insert(path);
     }
@@ -60,7 +60,7 @@ bool Destination::makeWayTo(const std::string& path) {
 }
 
 bool Destination::makeFolder(const std::string& path, const FileFacts& facts) {
-    if (!enter(path)) return false;
+    if (!enter(path, facts)) return false;
     if (madeFolders.contains(path)) folderFacts.emplace_back(path, facts);  // the user's own stay as they are
     return true;
 }

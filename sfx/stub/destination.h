@@ -30,7 +30,7 @@ public:
     void removeWritten();  // what this run has made, and nothing else
 
 private:
-    bool enter(const std::string& path);
+    bool enter(const std::string& path, const FileFacts& facts = {});
     bool fail();
     bool takePlace(const std::string& made, const std::string& place);
 

@@ -105,7 +105,7 @@ bool LeadsToFolder(const std::string& path) {
     return attributes != INVALID_FILE_ATTRIBUTES && attributes & DosFolder;
 }
 
-bool CreateFolder(const std::string& path) {
+bool CreateFolder(const std::string& path, const FileFacts&) {
     return CreateDirectoryW(LongPath(path).c_str(), nullptr);
 }
 

@@ -37,7 +37,7 @@ std::string wordsFor(CURLcode code) {
         case CURLE_UNSUPPORTED_PROTOCOL:
             return GetText(Str::ErrorInvalidUrl);
         case CURLE_PEER_FAILED_VERIFICATION:
-            return "サーバの証明書を確認できません。";
+            return "サーバーの証明書を確認できません。";
         case CURLE_HTTP_RETURNED_ERROR:
         case CURLE_PARTIAL_FILE:
             return GetText(Str::DataNotReceived);

@@ -61,7 +61,14 @@ const ArcHandler cabHandler = {list, run, check};
 bool OpenCabinet(EngineRun& run, Cabinet& cabinet) {
     std::error_code reason;
     const std::string& path = run.command.archive;
-    if (cabinet.open(path, run.file().dataOffset, reason)) return true;
+    if (cabinet.open(path, run.file().dataOffset, reason)) {
+        cabinet.readNames(JudgeNames(path, &run, [&](const auto& look) {
+            for (const CabFile& file : cabinet.files()) {
+                if (!(file.attributes & CabFile::Utf8Name && IsValidUtf8(file.stored))) look(file.stored);
+            }
+        }));
+        return true;
+    }
     run.failed(path, reason ? SystemErrorText(reason) : GetText(Str::NotRecognisedAsArchive));
     return false;
 }

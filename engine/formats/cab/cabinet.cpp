@@ -38,10 +38,9 @@ std::string_view textUpToZero(ByteReader& reader, std::string_view bytes) {
     return rest.substr(0, length);
 }
 
-std::string decoded(std::string_view name, int oldPage) {
-    bool lossy = false;
-    std::string path = IsValidUtf8(name) ? std::string(name) : DecodeText(name, oldPage, &lossy);
-    if (lossy) path = name;  // what no page explains keeps its bytes
+std::string pathOf(const CabFile& file, const NameCoding& names) {
+    const bool isUtf8 = file.attributes & CabFile::Utf8Name && IsValidUtf8(file.stored);
+    std::string path = isUtf8 ? file.stored : names.text(file.stored);
     std::replace(path.begin(), path.end(), '\\', '/');
     return path;
 }
@@ -98,7 +97,7 @@ void CabFile::rename(const std::string& to) {
 }
 
 bool CabFile::readsBack() const {
-    return attributes & Utf8Name || decoded(stored, OldCodePage()) == path;
+    return attributes & Utf8Name || pathOf(*this, NameCoding()) == path;
 }
 
 std::optional<Cabinet::Tables> Cabinet::Tables::read(CabVolume& volume, std::error_code& reason) {
@@ -165,7 +164,6 @@ void Cabinet::Tables::readFiles(const Descriptor& file, CabVolume& volume, uint6
     constexpr size_t usualName = 256, longNames = 65536;
     const std::string bytes = bytesOf(file, at, number * (fileSize + usualName) + longNames, volume.fileSize);
     ByteReader reader(bytes);
-    const int oldPage = OldCodePage();
     for (size_t i = 0; i < number; ++i) {
         CabFile entry;
         entry.size = reader.u32();
@@ -176,7 +174,6 @@ void Cabinet::Tables::readFiles(const Descriptor& file, CabVolume& volume, uint6
         entry.attributes = reader.u16();
         const std::string_view name = textUpToZero(reader, bytes);
         if (!reader.ok() || name.empty()) break;
-        entry.path = decoded(name, oldPage);
         entry.stored = name;
         files.push_back(std::move(entry));
     }
@@ -205,7 +202,13 @@ bool Cabinet::open(const std::string& path, uint64_t begin, std::error_code& rea
         append(std::move(other->first), std::move(other->second));
     append(std::move(volume), std::move(*tables));
     followNext();
+    readNames(NameCoding());
     return true;
+}
+
+void Cabinet::readNames(const NameCoding& coding) {
+    names = coding;
+    for (CabFile& file : entries) file.path = pathOf(file, names);
 }
 
 bool Cabinet::openNext(const std::string& path) {
@@ -216,6 +219,7 @@ bool Cabinet::openNext(const std::string& path) {
     if (!tables || volume.set != parts.back().set || volume.number != parts.back().number + 1) return false;
     append(std::move(volume), std::move(*tables));
     followNext();
+    readNames(names);
     return true;
 }
 

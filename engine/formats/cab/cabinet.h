@@ -8,6 +8,7 @@
 
 #include "common/base/descriptor.h"
 #include "common/files/times.h"
+#include "engine/frontend/name_code_page.h"
 
 enum class CabMethod : uint8_t { Stored = 0, MsZip = 1, Quantum = 2, Lzx = 3 };
 
@@ -74,6 +75,7 @@ public:
     // `begin` is where it stands in the file. The other volumes are taken from the same folder.
     bool open(const std::string& path, uint64_t begin, std::error_code& reason);
     bool openNext(const std::string& path);  // false when this is not the volume that follows
+    void readNames(const NameCoding& coding);
 
     const std::vector<CabVolume>& volumes() const { return parts; }
     const std::vector<CabFolder>& folders() const { return data; }
@@ -93,4 +95,5 @@ private:
     std::vector<CabVolume> parts;
     std::vector<CabFolder> data;
     std::vector<CabFile> entries;
+    NameCoding names;
 };

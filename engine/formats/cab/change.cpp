@@ -6,6 +6,7 @@
 
 #include "common/files/folders.h"
 #include "common/text/names.h"
+#include "common/text/spellings.h"
 #include "common/text/texts.h"
 #include "engine/formats/cab/cab_handler.h"
 #include "engine/formats/cab/new_cabinet.h"
@@ -108,18 +109,22 @@ private:
     bool add() {
         std::unordered_set<std::string_view> known;
         KnownFolders folders;
+        Spellings spellings;
         for (const CabFile& file : cabinet.files()) {
             known.insert(file.path);
             folders.add(file.path, false);
+            spellings.add(file.path);
         }
         const auto isKnown = [&](std::string_view path) { return known.contains(path); };
+        const auto isThere = [&](std::string_view path) { return known.contains(path) || folders.contains(path); };
         keepAll();
         const std::string storedNames = StoredPatterns(run);
         const uint16_t type = wantedType();
         // Only a folder's last file can cross a border.
         if (volumeSize > 0) plan.fullFolder = std::min(plan.fullFolder, volumeSize / 8);
         bool changes = false;
-        for (const NewItem& item : planAdding(run, {}, LinksAs::Contents).fresh) {
+        for (NewItem& item : planAdding(run, {}, LinksAs::Contents).fresh) {
+            item.path = spellings.of(item.path, isThere);
             if ((item.isFolder && known.contains(item.path)) || IsBelow(item.path, isKnown) ||
                 (!item.isFolder && folders.contains(item.path))) {
                 run.failed(item.path, FormatText(Str::CannotAddNameExistsAsOtherKind, item.path));

@@ -14,7 +14,14 @@ Opened open(EngineRun& run, DiscImage& image) {
         run.failed(run.command.archive, SystemErrorText(reason));
         return Opened::Failed;
     }
-    return image.read([&] { return run.cancelled(); }) ? Opened::Ready : Opened::Unknown;
+    const auto stopped = [&] { return run.cancelled(); };
+    if (!image.read(stopped)) return Opened::Unknown;
+    if (image.unmarkedNames().empty()) return Opened::Ready;
+    const NameCoding names = JudgeNames(run.command.archive, &run, [&](const auto& look) {
+        for (const std::string& name : image.unmarkedNames()) look(name);
+    });
+    if (names.prefersPage() || names.codePage() != OldCodePage()) image.read(stopped, names);
+    return Opened::Ready;
 }
 
 ArcEntry factsOf(const DiscEntry& entry, uint32_t index) {

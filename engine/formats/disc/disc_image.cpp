@@ -32,11 +32,12 @@ bool hasNamesBeyond(const DiscTree& other, const DiscTree& unixTree) {
 
 }  // namespace
 
-bool DiscImage::read(const std::function<bool()>& stopped) {
+bool DiscImage::read(const std::function<bool()>& stopped, const NameCoding& coding) {
     constexpr uint64_t mostInFolders = uint64_t{1} << 30;
     const auto emptyTree = [&] {
         DiscTree empty(std::min(file.size(), mostInFolders));
         empty.stopped = stopped;
+        empty.names = coding;
         return empty;
     };
     const IsoVolumes volumes = FindIsoVolumes(file);
@@ -50,6 +51,7 @@ bool DiscImage::read(const std::function<bool()>& stopped) {
     } else if (volumes.primary) {
         ReadIsoFolders(file, *volumes.primary, false, tree);
         names = "Iso";
+        unmarked = tree.unmarked;
         return !tree.entries.empty() || !tree.damaged;
     } else {
         return false;
@@ -57,6 +59,7 @@ bool DiscImage::read(const std::function<bool()>& stopped) {
     if (volumes.primary) {
         DiscTree primary = emptyTree();
         ReadIsoFolders(file, *volumes.primary, false, primary);
+        unmarked = primary.unmarked;
         if (hasNamesBeyond(tree, primary)) {
             tree = std::move(primary);
             names = "Iso";

@@ -9,7 +9,8 @@ class DiscImage {
 public:
     bool open(const std::string& path, std::error_code& reason) { return file.open(path, reason); }
     // False for a kind of image that this reader does not know. `stopped` is asked now and then.
-    bool read(const std::function<bool()>& stopped);
+    bool read(const std::function<bool()>& stopped, const NameCoding& coding = NameCoding());
+    const std::vector<std::string>& unmarkedNames() const { return unmarked; }  // by which another coding may be chosen
 
     const DiscTree& contents() const { return tree; }
     const char* method() const { return names; }
@@ -21,5 +22,6 @@ private:
 
     DiscFile file;
     DiscTree tree{0};
+    std::vector<std::string> unmarked;
     const char* names = "";
 };

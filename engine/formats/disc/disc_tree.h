@@ -8,6 +8,7 @@
 #include <vector>
 
 #include "common/files/times.h"
+#include "engine/frontend/name_code_page.h"
 
 struct DiscExtent {
     uint64_t at, length;
@@ -47,6 +48,8 @@ public:
     std::vector<DiscEntry> entries;
     std::vector<DiscExtent> extents;
     std::function<bool()> stopped = [] { return false; };
+    NameCoding names;                   // of 8-bit names
+    std::vector<std::string> unmarked;  // those of them that are not ASCII
     bool damaged = false;
 
 private:

@@ -55,8 +55,7 @@ void cutVersion(std::string& name, bool withPoint) {
 
 class Walk {
 public:
-    Walk(const DiscFile& file, bool isJoliet, DiscTree& tree)
-        : file(file), isJoliet(isJoliet), tree(tree), codePage(OldCodePage()) {}
+    Walk(const DiscFile& file, bool isJoliet, DiscTree& tree) : file(file), isJoliet(isJoliet), tree(tree) {}
 
     void top(const IsoVolumes::Folder& folder) {
         std::string sector;
@@ -111,7 +110,7 @@ private:
         ++entry.extents;
     }
 
-    std::string nameOf(const Record& record, const RockRidge& more) const {
+    std::string nameOf(const Record& record, const RockRidge& more) {
         const bool isFolder = record.flags & Record::Folder;
         std::string name;
         if (isJoliet) {
@@ -119,7 +118,8 @@ private:
             cutVersion(name, false);
         } else {
             const std::string_view bytes = more.name.empty() ? record.name : more.name;
-            name = IsValidUtf8(bytes) ? std::string(bytes) : DecodeText(bytes, codePage);
+            if (!IsAscii(bytes)) tree.unmarked.emplace_back(bytes);
+            name = tree.names.text(bytes);
             if (more.name.empty() && !isFolder) cutVersion(name, true);
         }
         return DiscName(std::move(name));
@@ -166,7 +166,6 @@ private:
     const DiscFile& file;
     const bool isJoliet;
     DiscTree& tree;
-    const int codePage;
     size_t fieldBegin = 0;
 };
 

@@ -12,6 +12,12 @@ namespace {
 
 constexpr EntryWords words = {"Extracting  ", "Testing     ", "Skipping    "};
 
+// A disc cannot be written to, so most makers take that right away from everything. Here it is wanted again.
+uint32_t modeOf(const DiscEntry& entry) {
+    constexpr uint32_t permissions = 0777;
+    return entry.mode & permissions ? entry.mode | S_IWUSR : entry.mode;
+}
+
 class Job {
 public:
     Job(EngineRun& run, const DiscImage& image)
@@ -25,7 +31,10 @@ public:
         comesAgain.resize(contents.entries.size());
         for (const uint32_t index : chosen) {
             const DiscEntry& entry = contents.entries[index];
-            comesAgain[index] = !entry.isFolder && sink.expect(contents.path(entry));
+            if (entry.isFolder)
+                sink.expectFolder(contents.path(entry), index, modeOf(entry));
+            else
+                comesAgain[index] = sink.expect(contents.path(entry));
         }
         RunParallel(chosen.size(), WorkerCount(), [&](size_t item, unsigned) {
             read(chosen[item]);
@@ -60,9 +69,7 @@ private:
         item.index = index;
         item.size = static_cast<int64_t>(std::min<uint64_t>(entry.size, INT64_MAX));
         item.writeTime = entry.writeTime;
-        // A disc cannot be written to, so most makers take that right away from everything. Here it is wanted
-        // again.
-        item.mode = entry.mode ? entry.mode | S_IWUSR : 0;
+        item.mode = modeOf(entry);
         item.attributes = entry.isHidden ? AttributeHidden : 0;
         item.comesAgain = comesAgain[index];
         run.item(item.path);

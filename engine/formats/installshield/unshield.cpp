@@ -7,7 +7,6 @@
 #include "common/archives/volumes.h"
 #include "common/modules/modules.h"
 #include "common/process/process.h"
-#include "common/text/coding.h"
 #include "common/text/texts.h"
 #include "engine/frontend/cancel_watch.h"
 #include "engine/frontend/name_code_page.h"
@@ -96,12 +95,17 @@ std::optional<std::vector<InstallShieldFile>> Unshield::list() {
         run.failed(run.command.archive, GetText(Str::ArchiveIsBroken));
         return std::nullopt;
     }
-    std::vector<InstallShieldFile> files;
-    NameDecoder names(run, OldCodePage());
+    std::vector<std::pair<std::string_view, int64_t>> stored;
     for (const std::string_view line : linesOf(*said)) {
         int64_t size = 0;
         std::string_view path;
-        if (!parseLine(line, size, path)) continue;
+        if (parseLine(line, size, path)) stored.emplace_back(path, size);
+    }
+    const NameCoding names = JudgeNames(run.command.archive, &run, [&](const auto& look) {
+        for (const auto& [path, size] : stored) look(path);
+    });
+    std::vector<InstallShieldFile> files;
+    for (const auto& [path, size] : stored) {
         files.push_back({.path = TidyInstallShieldPath(names.text(path)),
                          .size = size,
                          .storedPath = TidyInstallShieldPath(std::string(path))});

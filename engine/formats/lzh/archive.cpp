@@ -40,6 +40,23 @@ bool LzhArchive::start(uint64_t begin) {
     return looksLikeHeader(bytesAt(begin, shortestHeader)) || (begin == 0 && length <= 1);
 }
 
+void LzhArchive::judgeNames(EngineRun& run) {
+    names.unmarked = [this, &run, isJudged = false](std::string_view) mutable {
+        if (!std::exchange(isJudged, true)) names.coding = judgedNames(run);
+    };
+}
+
+// By a walk of its own, which only archives with such names need.
+NameCoding LzhArchive::judgedNames(EngineRun& run) const {
+    return JudgeNames(run.command.archive, &run, [&](const auto& look) {
+        LzhArchive again;
+        std::error_code reason;
+        if (!again.open(run.command.archive, reason) || !again.start(first)) return;
+        again.names.unmarked = look;
+        for (LzhHeader header; again.next(header) && !run.cancelledLately();) continue;
+    });
+}
+
 // Neighbouring headers are read together; behind large members one small read is enough.
 std::string_view LzhArchive::bytesAt(uint64_t place, size_t wanted) {
     if (place >= length) return {};

@@ -17,6 +17,8 @@ public:
     bool open(const std::string& path, std::error_code& reason);
     // The first header stands at `begin`. False when there is none.
     bool start(uint64_t begin);
+    // Names without a mark are read as JudgeNames says, from the first of them on. Otherwise each is judged by itself.
+    void judgeNames(EngineRun& run);
     // False at the end: see end().
     bool next(LzhHeader& header);
 
@@ -32,6 +34,7 @@ private:
     std::string_view bytesAt(uint64_t place, size_t wanted);  // fewer at the end of the file
     size_t headerLength();                                    // 0: not all of it is there
     bool finish(End how);
+    NameCoding judgedNames(EngineRun& run) const;
 
     Descriptor archive;
     LzhNames names;

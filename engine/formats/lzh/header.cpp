@@ -242,20 +242,18 @@ LzhHeaderState parseNew(std::string_view bytes, ByteReader& reader, LzhHeader& h
 
 }  // namespace
 
-LzhNames::LzhNames() : codePage(OldCodePage()), compose(GetProfileInt({"Option", "NfdToNfc"})) {}
+LzhNames::LzhNames() : compose(GetProfileInt({"Option", "NfdToNfc"})) {}
 
-// A marked page counts before any guess: half-width Katakana can look like UTF-8.
+// A marked page counts before any guess.
 std::string LzhNames::text(std::string_view bytes, int markedPage) const {
     if (IsAscii(bytes) || markedPage == 65001) return std::string(bytes);
-    bool lossy = false;
     if (markedPage) {
+        bool lossy = false;
         std::string decoded = DecodeText(bytes, markedPage, &lossy);
         if (!lossy) return decoded;
     }
-    if (IsValidUtf8(bytes)) return std::string(bytes);
-    lossy = false;
-    std::string decoded = DecodeText(bytes, codePage, &lossy);
-    return lossy ? std::string(bytes) : decoded;  // what no page explains keeps its bytes
+    if (unmarked) unmarked(bytes);
+    return coding.text(bytes);
 }
 
 std::string LzhNames::composed(std::string text) const {

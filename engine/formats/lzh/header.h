@@ -1,12 +1,14 @@
 #pragma once
 
 #include <cstdint>
+#include <functional>
 #include <string>
 #include <string_view>
 #include <utility>
 #include <vector>
 
 #include "common/files/times.h"
+#include "engine/frontend/name_code_page.h"
 
 enum class LzhMethod : uint8_t { Stored, Lh1, Lh2, Lh3, Lh4, Lh5, Lh6, Lh7, Lzs, Lz4, Lz5, Folder, Unknown };
 LzhMethod LzhMethodOf(std::string_view id);  // "-lh5-"
@@ -37,8 +39,10 @@ public:
     std::string text(std::string_view bytes, int markedPage) const;  // 0: the header marks none
     std::string composed(std::string text) const;
 
+    std::function<void(std::string_view)> unmarked;  // told of each text that is read without a mark
+    NameCoding coding;                               // for them
+
 private:
-    int codePage;
     bool compose;
 };
 

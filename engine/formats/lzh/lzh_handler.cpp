@@ -127,7 +127,10 @@ bool OpenLzh(EngineRun& run, LzhArchive& archive) {
         run.failed(path, SystemErrorText(reason));
         return false;
     }
-    if (archive.start(run.file().dataOffset)) return true;
+    if (archive.start(run.file().dataOffset)) {
+        archive.judgeNames(run);
+        return true;
+    }
     run.failed(path, GetText(Str::NotRecognisedAsArchive));
     return false;
 }

@@ -24,7 +24,13 @@ public:
         choose();
         run.start(bytes, static_cast<uint32_t>(members.size()));
         if (!sink.begin() || !sink.hasRoom(bytes)) return ArcFailed;
-        for (Member& member : members) member.comesAgain = !member.header.isFolder() && sink.expect(member.header.path);
+        for (Member& member : members) {
+            const LzhHeader& header = member.header;
+            if (header.isFolder())
+                sink.expectFolder(header.path, member.index, header.mode);
+            else
+                member.comesAgain = sink.expect(header.path);
+        }
         const unsigned threads = WorkerCount();
         std::vector<std::unique_ptr<LzhDecoder>> decoders(threads);
         RunParallel(members.size(), threads, [&](size_t member, unsigned worker) {

@@ -1,5 +1,6 @@
 #include "engine/formats/rar/rar_handler.h"
 
+#include <algorithm>
 #include <climits>
 
 #include "common/text/coding.h"
@@ -8,6 +9,8 @@
 #include "engine/formats/sevenzip/archive.h"
 #include "engine/formats/sevenzip/handler.h"
 #include "engine/frontend/list_text.h"
+#include "engine/frontend/name_code_page.h"
+#include "engine/frontend/tidy_path.h"
 #include "engine/frontend/utf8_names.h"
 
 namespace {
@@ -56,10 +59,40 @@ std::string_view methodText(std::string_view method) {
     return RarMethodText(mark + 1 < method.size() ? static_cast<unsigned>(method[mark + 1] - '0') : UINT_MAX);
 }
 
+// Each 0x5C has been taken for a separator, though it also ends letters such as 表.
+std::string withWholeLetters(std::string_view name, int codePage) {
+    constexpr int japanese = 932, others[] = {936, 949, 950, 54936};
+    const bool hasPairs = codePage == japanese || std::ranges::count(others, codePage);
+    std::string whole(name);
+    for (size_t at = 0; hasPairs && at + 1 < whole.size(); ++at) {
+        const auto byte = static_cast<uint8_t>(whole[at]);
+        const bool isSingle = byte < 0x81 || (codePage == japanese && byte >= 0xA0 && byte < 0xE0);
+        if (isSingle) continue;
+        if (whole[++at] == '/') whole[at] = '\\';
+    }
+    return whole;
+}
+
+// Before version 5 a name may have only the bytes of an old code page.
+void readNames(EngineRun& run, std::vector<RarItem>& items) {
+    const std::string& archive = run.command.archive;
+    if (run.file().headerKind == SevenZipFormatId::Rar5) return;
+    const int usual = ChosenNameCodePage(archive).value_or(OldCodePage());
+    const auto whole = [](const std::string& name, int codePage) {
+        return IsValidUtf8(name) ? name : withWholeLetters(name, codePage);
+    };
+    const NameCoding names = JudgeNames(archive, &run, [&](const auto& look) {
+        for (const RarItem& item : items) look(whole(item.path, usual));
+    });
+    for (RarItem& item : items) {
+        if (!IsAscii(item.path)) item.path = TidyPath(names.text(whole(item.path, names.codePage())));
+        if (!IsAscii(item.link)) item.link = names.text(whole(item.link, names.codePage()));
+    }
+}
+
 // The 7-Zip engine reads the headers, though not the contents, and tells more of them than libarchive.
 int readBySevenZip(EngineRun& run, std::vector<RarItem>& items) {
     const Utf8Names utf8;
-    const int codePage = OldCodePage();
     sz::Archive archive;
     const int code = archive.open(run);
     if (code != ArcDone) return code;
@@ -67,7 +100,7 @@ int readBySevenZip(EngineRun& run, std::vector<RarItem>& items) {
         RarItem item;
         item.path = archive.path(index);
         item.isLeftOut = !archive.isListed(index, item.path);
-        if (!IsValidUtf8(item.path)) item.path = DecodeText(item.path, codePage);
+        if (!IsValidUtf8(item.path)) item.path = archive.text(index, sz::Path);
         item.facts = archive.facts(index);
         item.link = archive.linkTarget(index);
         for (const sz::Property other : {sz::HardLinkTarget, sz::CopyTarget}) {
@@ -113,7 +146,7 @@ std::unique_ptr<RarReader> OpenRar(EngineRun& run, const std::optional<std::stri
     return OpenRarByLibarchive(run.file().path, run.file().dataOffset);
 }
 
-int ReadRarDirectory(EngineRun& run, std::vector<RarItem>& items, std::optional<std::string>& password) {
+static int readDirectory(EngineRun& run, std::vector<RarItem>& items, std::optional<std::string>& password) {
     if (!UnrarLibrary::find()) return readBySevenZip(run, items);
     const std::string& archive = run.command.archive;
     while (!run.cancelled()) {
@@ -144,4 +177,10 @@ int ReadRarDirectory(EngineRun& run, std::vector<RarItem>& items, std::optional<
     if (run.cancelled()) return ArcCancelled;
     run.failed(archive, GetText(Str::FileNotOpened));
     return ArcFailed;
+}
+
+int ReadRarDirectory(EngineRun& run, std::vector<RarItem>& items, std::optional<std::string>& password) {
+    const int code = readDirectory(run, items, password);
+    readNames(run, items);
+    return code;
 }

@@ -27,8 +27,12 @@ public:
         const uint64_t bytes = choose();
         run.start(bytes, static_cast<uint32_t>(std::count(wanted.begin(), wanted.end(), true)));
         if (!sink.begin() || !sink.hasRoom(bytes)) return ArcFailed;
-        for (size_t index = 0; index < items.size(); ++index)
-            comesAgain.push_back(wanted[index] && !items[index].isFolder() && sink.expect(items[index].path));
+        for (size_t index = 0; index < items.size(); ++index) {
+            const RarItem& item = items[index];
+            if (wanted[index] && item.isFolder())
+                sink.expectFolder(item.path, static_cast<uint32_t>(index), item.facts.mode);
+            comesAgain.push_back(wanted[index] && !item.isFolder() && sink.expect(item.path));
+        }
         for (size_t first = 0; first < items.size() && !run.cancelled();) first = pass(first);
         sink.finish();
         return finish(code);

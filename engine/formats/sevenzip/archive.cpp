@@ -196,6 +196,7 @@ bool Archive::isCut(uint64_t fileSize) const {
 }
 
 int Archive::open(EngineRun& run) {
+    asker = &run;
     const Library library = Library::find();
     if (!library) {
         run.failed(run.command.archive, library.trouble());
@@ -261,8 +262,23 @@ bool Archive::isListed(uint32_t index, std::string_view path) const {
     return !withoutMac || !(path.starts_with("__MACOSX/") || path.ends_with(".DS_Store"));
 }
 
+// Some formats say nothing of how the bytes of their names stand for text. The engine passes those on.
+std::string Archive::name(uint32_t index, Property property) const {
+    using Format = SevenZipFormatId;
+    constexpr Format withBytes[] = {Format::Arj, Format::Cpio,     Format::Ar,
+                                    Format::Ext, Format::SquashFs, Format::CramFs};
+    std::string stored = text(index, property);
+    if (IsAscii(stored) || !std::ranges::count(withBytes, kind)) return stored;
+    if (!names) {
+        names = JudgeNames(file.path, asker, [&](const auto& look) {
+            for (uint32_t each = 0; each < items; ++each) look(text(each, Path));
+        });
+    }
+    return names->text(stored);
+}
+
 std::string Archive::path(uint32_t index) const {
-    const std::string stored = text(index, Path), path = tidied(stored);
+    const std::string stored = name(index, Path), path = tidied(stored);
     if (!path.empty()) return path;
     if (!stored.empty()) return topFolder;
     // A format without names: the archive's own, without or with another extension.
@@ -279,7 +295,7 @@ bool Archive::needsPassword(uint32_t index) const {
 }
 
 std::string Archive::linkTarget(uint32_t index) const {
-    std::string target = text(index, LinkTarget);
+    std::string target = name(index, LinkTarget);
     if (!target.empty() || !(value(index, Attributes).asNumber().value_or(0) & windowsLinkBit)) return target;
     const void* data = nullptr;
     uint32_t size = 0, type = 0;
@@ -289,7 +305,7 @@ std::string Archive::linkTarget(uint32_t index) const {
 }
 
 std::string Archive::hardLinkTarget(uint32_t index) const {
-    return kind == SevenZipFormatId::SevenZip ? "" : text(index, HardLinkTarget);
+    return kind == SevenZipFormatId::SevenZip ? "" : name(index, HardLinkTarget);
 }
 
 std::string Archive::method(uint32_t index) const {

@@ -8,6 +8,7 @@
 #include "engine/bridge/library.h"
 #include "engine/bridge/values.h"
 #include "engine/formats/sevenzip/streams.h"
+#include "engine/frontend/name_code_page.h"
 #include "engine/frontend/run.h"
 
 namespace sz {
@@ -61,6 +62,7 @@ private:
     bool isCut(uint64_t fileSize) const;
     void tellMissingVolume(EngineRun& run) const;
     Ref<InStream> mainItem(EngineRun& run) const;
+    std::string name(uint32_t index, Property property) const;
     bool goInside(const Library& library, EngineRun& run);
 
     std::vector<Ref<InArchive>> around;  // from the outermost on
@@ -69,6 +71,8 @@ private:
     ArcFile file;
     std::string missing;  // the volume that should follow the last one here
     std::optional<std::string> password;
+    EngineRun* asker = nullptr;               // null: nobody is asked about names
+    mutable std::optional<NameCoding> names;  // where they are bytes, from the first that needs it on
     uint32_t items = 0;
     bool damaged = false, withoutMac = false;
 };

@@ -1,3 +1,5 @@
+#include <sys/stat.h>
+
 #include <algorithm>
 #include <optional>
 
@@ -37,8 +39,12 @@ public:
     Reading(EngineRun& run, const Archive& archive, EntrySink& sink, const std::vector<uint32_t>& items)
         : wantedItems(static_cast<uint32_t>(items.size())), run(run), archive(archive), sink(sink) {
         comesAgain.resize(archive.count());
-        for (const uint32_t index : items)
-            comesAgain[index] = !archive.value(index, IsFolder).asTruth() && sink.expect(archive.path(index));
+        for (const uint32_t index : items) {
+            if (archive.value(index, IsFolder).asTruth())
+                sink.expectFolder(archive.path(index), index, archive.facts(index).mode);
+            else
+                comesAgain[index] = sink.expect(archive.path(index));
+        }
     }
 
     Result SetTotal(uint64_t bytes) override { return position.total(bytes, wantedItems); }
@@ -117,7 +123,9 @@ private:
     void prepare(uint32_t index) {
         if (isFolder) return passOver([&] { sink.folder(item); });
         if (sink.isTesting()) return;
-        const std::string target = archive.linkTarget(index), other = archive.text(index, HardLinkTarget);
+        if (S_ISFIFO(item.mode) || S_ISSOCK(item.mode) || S_ISCHR(item.mode) || S_ISBLK(item.mode))
+            return passOver([&] { sink.special(item); });
+        const std::string target = archive.linkTarget(index), other = archive.hardLinkTarget(index);
         if (!other.empty()) return passOver([&] { sink.hardLink(item, other); });
         if (!target.empty()) return passOver([&] { sink.link(item, target); });
         destination = make<Destination>(sink, item);

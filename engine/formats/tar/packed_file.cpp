@@ -6,12 +6,12 @@
 #include <algorithm>
 
 #include "common/archives/bytes.h"
-#include "common/text/coding.h"
 #include "common/text/names.h"
 #include "common/text/texts.h"
 #include "engine/codecs/file_part.h"
 #include "engine/formats/tar/tar_handler.h"
 #include "engine/frontend/entry_sink.h"
+#include "engine/frontend/name_code_page.h"
 #include "engine/frontend/selection.h"
 
 namespace {
@@ -50,7 +50,9 @@ void ReadGzipMember(const Descriptor& file, uint64_t fileSize, PackedFile& known
     if (flags & 8) {
         const std::string_view rest = std::string_view(head).substr(header.position());
         const std::string_view stored = rest.substr(0, rest.find('\0'));
-        std::string name = lastPart(IsValidUtf8(stored) ? NfdToNfcName(stored) : DecodeText(stored, OldCodePage()));
+        NameCoding coding;
+        coding.look(stored);
+        std::string name = lastPart(NfdToNfcName(coding.text(stored)));
         if (!name.empty() && name != "." && name != "..") known.name = name;
     }
     known.crc = end.u32();

@@ -1,3 +1,4 @@
+#include <algorithm>
 #include <span>
 #include <unordered_map>
 #include <unordered_set>
@@ -24,7 +25,7 @@ public:
           names(run),
           reader(archive.stream()),
           selection(run.command.names),
-          sink(run, words, WorkerCount(GetProfileInt({"Tar32", "CpuThread"}))) {}
+          sink(run, words, WorkerCount(GetProfileInt({"Tar32", "CpuThread"})), SamePath::NewerState) {}
 
     int all() {
         run.start(archive.size(), static_cast<uint32_t>(run.command.names.size()));
@@ -52,9 +53,8 @@ public:
 private:
     void tellSpecialFiles() {
         for (const std::string& name : reader.takeSpecialFiles()) {
-            if (!selection.everything()) continue;
-            run.told({words.skipped, names.path(name), "  (デバイスまたはパイプ)"});
-            if (!sink.isTesting()) run.skipped();
+            const std::string path = names.path(name);
+            if (selection.wants(path, UINT32_MAX)) sink.special({.path = path});
         }
     }
 
@@ -98,25 +98,28 @@ private:
         if (whole) file.keep();
     }
 
-    // Links whose file is not wanted itself get its contents, which lie before them.
+    // Links whose file is not wanted itself get its contents: the last state that lies before them.
     void readForLinks() {
         TarArchive again(run);
         if (!again.open(false)) return;
+        uint32_t last = 0;
+        for (const auto& [file, links] : linksAlone) last = std::max(last, links[0].index);
+        std::unordered_set<std::string> found;
         TarReader from(again.stream());
-        TarEntry entry;
-        while (!linksAlone.empty() && !run.cancelled() && from.next(entry)) {
-            const auto found = linksAlone.find(names.path(entry.name));
-            if (found == linksAlone.end() || entry.type != TarEntry::File) continue;
-            const std::vector<Link> links = std::move(found->second);
-            linksAlone.erase(found);
-            for (const Link& other : std::span(links).subspan(1)) {
-                sink.hardLink({.path = other.path, .index = other.index}, links[0].path);
-            }
-            entry.index = links[0].index;
-            take(from, entry, links[0].path, false);
+        for (TarEntry entry; !run.cancelled() && from.next(entry) && entry.index < last;) {
+            const std::string file = names.path(entry.name);
+            const auto links = linksAlone.find(file);
+            if (links == linksAlone.end() || entry.type != TarEntry::File) continue;
+            const Link& first = links->second[0];
+            if (entry.index > first.index) continue;
+            entry.index = first.index;
+            take(from, entry, first.path, sink.expect(first.path));
+            found.insert(file);
         }
         for (const auto& [file, links] : linksAlone) {
-            for (const Link& link : links) sink.hardLink({.path = link.path, .index = link.index}, file);
+            const bool isThere = found.contains(file);
+            for (const Link& link : std::span(links).subspan(isThere))
+                sink.hardLink({.path = link.path, .index = link.index}, isThere ? links[0].path : file);
         }
     }
 

@@ -18,6 +18,10 @@ public:
     bool isCompanion(std::string_view path) const;
 
 private:
-    NameDecoder decoder;
-    bool compose, skipMac;
+    void judge(std::string_view first);
+
+    EngineRun& run;
+    NameCoding coding;
+    bool isJudged = false;
+    const bool compose, skipMac;
 };

@@ -9,6 +9,11 @@ namespace {
 
 constexpr int64_t longestText = 1 << 20;  // of a name or a set of records; no file system knows longer names
 constexpr size_t mostStretches = 1 << 22;
+constexpr size_t nameWidth = 100;
+
+// What Solaris keeps beside a file: its access list, and files of attributes, which have all the same name.
+constexpr char accessList = 'A', attributeRecord = 'E';
+constexpr std::string_view attributeName = "/dev/null";
 
 std::optional<int64_t> decimal(std::string_view text) {
     int64_t value = 0;
@@ -25,8 +30,12 @@ std::string_view fieldOf(std::string_view header, size_t at, size_t width) {
     return header.substr(at, width);
 }
 
+bool isBlank(std::string_view field) {
+    return field.find_first_not_of(std::string_view("\0 ", 2)) == field.npos;
+}
+
 FileTime timeIn(std::string_view field) {
-    if (field.find_first_not_of(std::string_view("\0 ", 2)) == field.npos) return NoTime;
+    if (isBlank(field)) return NoTime;
     const std::optional<int64_t> seconds = TarNumber(field);
     return seconds ? FromUnixTime(*seconds) : NoTime;
 }
@@ -170,7 +179,7 @@ bool TarReader::readSparseMapAhead(TarEntry& entry) {
 }
 
 bool TarReader::fill(const std::string& header, const Known& known, TarEntry& entry) {
-    constexpr size_t nameWidth = 100, prefixAt = 345, prefixWidth = 155, shortPrefixWidth = 131;
+    constexpr size_t prefixAt = 345, prefixWidth = 155, shortPrefixWidth = 131;
     const char flag = header[156];
     const bool isPosix = header.compare(257, 6, "ustar", 6) == 0;
     const bool isGnu = header.compare(257, 8, "ustar  ", 8) == 0;
@@ -192,7 +201,9 @@ bool TarReader::fill(const std::string& header, const Known& known, TarEntry& en
                  : flag == '2'                                                      ? TarEntry::Link
                  : flag == '5' || flag == 'D' || (namesFolder && !known.sparseName) ? TarEntry::Folder
                                                                                     : TarEntry::File;
-    const uint32_t permissions = static_cast<uint32_t>(TarNumber(fieldOf(header, 100, 8)).value_or(0644)) & 07777;
+    const std::string_view mode = fieldOf(header, 100, 8);
+    const int64_t usual = entry.type == TarEntry::Folder ? 0755 : 0644;
+    const auto permissions = static_cast<uint32_t>(isBlank(mode) ? usual : TarNumber(mode).value_or(usual)) & 07777;
     entry.mode = permissions | (entry.type == TarEntry::Folder ? S_IFDIR
                                 : entry.type == TarEntry::Link ? S_IFLNK
                                                                : S_IFREG);
@@ -214,7 +225,7 @@ bool TarReader::next(TarEntry& entry) {
     if (ended || !skipRest()) return false;
     ended = true;  // until an entry is found
     Known known = global;
-    bool hasRecords = false, afterExtra = false;
+    bool hasRecords = false, afterExtra = false, isAttribute = false;
     std::string text;
     while (true) {
         const std::string_view block = stream.block();
@@ -243,6 +254,14 @@ bool TarReader::next(TarEntry& entry) {
             afterExtra |= flag != 'g';
             continue;
         }
+        // They stand before what they describe, lists of AIX behind it.
+        if (flag == accessList || flag == attributeRecord) {
+            left = *size;
+            padding = TarPadded(left) - left;
+            if (!skipRest()) return false;
+            isAttribute = flag == attributeRecord;
+            continue;
+        }
         left = known.size.value_or(*size);
         if (left > INT64_MAX / 2) return fail();
         // Links and folders have no data, whatever size stands there; only pax means it.
@@ -250,7 +269,8 @@ bool TarReader::next(TarEntry& entry) {
         if (dataless) left = 0;
         padding = TarPadded(left) - left;
         const bool isSpecial = flag == '3' || flag == '4' || flag == '6';
-        const bool passedOver = isSpecial || flag == 'V' || flag == TarVolumeGoesOn;
+        const bool passedOver = isSpecial || flag == 'V' || flag == TarVolumeGoesOn ||
+                                (isAttribute && TarText(fieldOf(header, 0, nameWidth)) == attributeName);
         broken |= flag == TarVolumeGoesOn;
         if (!passedOver) {
             entry.form = hasRecords ? TarForm::Pax : TarIsPosixMagic(header) ? TarForm::Posix : TarForm::Gnu;
@@ -263,6 +283,6 @@ bool TarReader::next(TarEntry& entry) {
             specialFiles.push_back(std::move(special.name));
         if (!skipRest()) return false;
         known = global;
-        hasRecords = afterExtra = false;
+        hasRecords = afterExtra = isAttribute = false;
     }
 }

@@ -182,9 +182,12 @@ TEST_F(Tar, ReadsHeadersOfAllKinds) {
         << header('D', "dump/", 4) << data("data") << header('3', "device", 0) << header('K', "././@LongLink", 151)
         << data(longName) << header('2', "link", 0, "cut") << header('1', "hard", 700, "contiguous")
         << header('x', "PaxHeader", 0) << header('0', old, 1) << data("x") << header('0', "./a//b", 0)
+        << header('A', "listed", 5) << data("0 acl") << header('E', "/dev/null", 4) << data("attr")
+        << header('0', "/dev/null", 4) << data("data") << header('0', "listed", 3) << data("abc")
         << header('0', "x/.DS_Store", 0) << header('0', "x/._y", 0) << header('0', "./", 0);
     const auto entries = list(folder / "a.tar");
-    ASSERT_EQ(entries.size(), 7u);
+    ASSERT_EQ(entries.size(), 8u);
+    EXPECT_EQ(entries.at("listed").facts.size, 3) << "what describes it is no entry";
     EXPECT_EQ(entries.at("contiguous").facts.size, 3);
     EXPECT_EQ(entries.at("contiguous").facts.writeTime, 1'500'000'000);
     EXPECT_EQ(entries.at("contiguous").method, "tar POSIX");
@@ -247,13 +250,49 @@ TEST_F(Tar, DamageIsToldAndLeavesNoHalfFiles) {
 
 TEST_F(Tar, DevicesAndPipesAreNamedAsLeftOut) {
     shell("touch source/a source/c && mkfifo source/b source/z && tar -cf a.tar -C source a b c z");
-    EXPECT_EQ(run('x', folder / "a.tar"), ArcDone);
+    EXPECT_EQ(run('x', folder / "a.tar"), ArcSomeFailed);
     EXPECT_EQ(treeOf(out, false).size(), 2u);
-    for (const char* name : {"b", "z"})
-        EXPECT_NE(result.log.find("\nSkipping    " + std::string(name) + "  ("), std::string::npos) << result.log;
-    EXPECT_EQ(result.skipped, 2u);  // so the archive is not thrown away as extracted, and the terminal tells it
+    ASSERT_EQ(result.failures.size(), 2u);
+    for (const ArcFailure& failure : result.failures)
+        EXPECT_NE(result.log.find("\nSkipping    " + failure.path + "  ("), std::string::npos) << result.log;
+    EXPECT_EQ(result.failures[0].path + result.failures[1].path, "bz");
+    EXPECT_EQ(run('x', folder / "a.tar", {{"c"}}), ArcDone) << "they were not asked for";
     EXPECT_EQ(run('t', folder / "a.tar"), ArcDone);
-    EXPECT_EQ(result.skipped, 0u);
+}
+
+// tar -r and -u update an archive by adding to its end.
+TEST_F(Tar, TheLaterCopyOfAPathIsItsNewerState) {
+    shell(
+        "cd source && echo 1 > file && ln file twin && ln -s file link && mkdir -p was/folder && echo 1 > was/file"
+        " && mkdir -m 700 closed && tar -cf ../a.tar file twin link was closed"
+        " && rm file was/file && echo 22 > file && ln -sfn twin link && mkdir was/file && echo 3 > was/file/in"
+        " && chmod 755 closed && tar -rf ../a.tar file link was closed && echo 333 > file && tar -rf ../a.tar file"
+        " && mkdir ../expected && tar -xf ../a.tar -C ../expected");
+    ArcCommand command{.type = ArchiveTypeCode::Tar, .letter = 'x', .archive = folder / "a.tar", .outputFolder = out};
+    for (const Overwrite rule : {Overwrite::Ask, Overwrite::Skip, Overwrite::Rename, Overwrite::All}) {
+        emptyOut();
+        command.overwrite = rule;
+        result = {};
+        EXPECT_EQ(runCommand(command, nullptr, result), ArcDone);
+        EXPECT_TRUE(result.failures.empty()) << result.failures[0].path << result.failures[0].reason;
+        EXPECT_EQ(treeOf(out, false), treeOf(folder / "expected", false));
+        EXPECT_EQ(contentsOf(out / "file") + contentsOf(out / "twin"), "333\n1\n");
+        EXPECT_EQ(result.files, 4u);
+    }
+    shell("ln source/file source/late && tar -rf a.tar -C source late && tar -rf a.tar -C source file late");
+    emptyOut();
+    EXPECT_EQ(run('x', folder / "a.tar", {{"late"}}), ArcDone) << "a name alone gets what the file was then";
+    EXPECT_EQ(contentsOf(out / "late"), "333\n");
+    // What was there before is judged by the rule, also for the later copies.
+    for (const auto& [rule, file, other] :
+         {std::tuple(Overwrite::Skip, "mine", ""), {Overwrite::Rename, "mine", "333\n"}}) {
+        emptyOut();
+        std::ofstream(out / "file") << "mine";
+        command.overwrite = rule;
+        runCommand(command, nullptr, result);
+        EXPECT_EQ(contentsOf(out / "file"), file);
+        EXPECT_EQ(contentsOf(out / "file (1)"), other);
+    }
 }
 
 TEST_F(Tar, PiecesOfASetOfVolumesAreCalledThat) {

@@ -1,0 +1,75 @@
+#include "app/operations/moved_copies.h"
+
+#include <QDataStream>
+#include <cstdint>
+#include <filesystem>
+#include <type_traits>
+#include <utility>
+
+#include "app/archiver/tab.h"
+#include "common/files/folders.h"
+#include "common/files/whole_file.h"
+#include "common/files/work_folders.h"
+
+namespace {
+
+constexpr const char* listName = "/.items";
+
+// Both ends are the same build, so records travel as they lie in memory.
+template <typename Record>
+void pass(QDataStream& stream, Record& record) {
+    static_assert(std::is_trivially_copyable_v<Record>);
+    if (stream.device()->isWritable())
+        stream.writeRawData(reinterpret_cast<const char*>(&record), sizeof record);
+    else
+        stream.readRawData(reinterpret_cast<char*>(&record), sizeof record);
+}
+
+void pass(QDataStream& stream, std::string& text) {
+    QByteArray bytes = QByteArray::fromStdString(text);
+    if (stream.device()->isWritable())
+        stream << bytes;
+    else
+        stream >> bytes;
+    text = bytes.toStdString();
+}
+
+void pass(QDataStream& stream, OpenedItem& item) {
+    pass(stream, item.entry);
+    pass(stream, item.file);
+    pass(stream, item.stamp);
+    pass(stream, item.archive);
+    pass(stream, item.offered);
+    pass(stream, item.packed);
+    pass(stream, item.way);
+    pass(stream, item.isRefused);
+}
+
+}  // namespace
+
+std::string LeaveCopies(TabData& tab) {
+    if (tab.workFolder.empty()) return {};
+    QByteArray bytes;
+    QDataStream stream(&bytes, QIODevice::WriteOnly);
+    for (OpenedItem& item : tab.openedItems) pass(stream, item);
+    std::error_code trouble;  // then they stay, and closing the tab asks about them
+    if (!WriteFileOrFolder(tab.workFolder + listName, bytes.toStdString(), trouble)) return {};
+    tab.openedItems.clear();
+    LeaveOpenedFolder(tab.workFolder);
+    return std::exchange(tab.workFolder, {});
+}
+
+void TakeOverCopies(TabData& tab, const std::string& folder) {
+    if (folder.empty() || !tab.workFolder.empty() || !AdoptOpenedFolder(folder)) return;
+    tab.workFolder = folder;
+    std::error_code ignored;  // without the list everything counts as made beside the entries
+    const std::string list = ReadWholeFile(folder + listName, SIZE_MAX, ignored).value_or("");
+    QDataStream stream(QByteArray::fromStdString(list));
+    while (!stream.atEnd()) {
+        OpenedItem item;
+        pass(stream, item);
+        if (stream.status() != QDataStream::Ok) break;
+        tab.openedItems.push_back(std::move(item));
+    }
+    std::filesystem::remove(folder + listName, ignored);
+}

@@ -1,0 +1,62 @@
+#include "app/operations/secret_copies.h"
+
+#include <algorithm>
+#include <set>
+#include <vector>
+
+#include "app/operations/transfer_data.h"
+#include "common/files/in_use.h"
+#include "common/files/laid_folder.h"
+#include "common/files/work_folders.h"
+#include "common/instances/instances.h"
+#include "common/look/message_box.h"
+
+namespace fs = std::filesystem;
+
+namespace {
+
+struct Needed {
+    std::vector<fs::path> folders;
+    std::set<std::string> users;
+};
+
+// Removes the copies that nobody needs and gives the others. What holds work is not among them: it is rescued first.
+Needed removeUnused(Runs runs, const std::optional<std::vector<std::string>>& clipboard) {
+    Needed needed;
+    for (const fs::path& folder : SecretFolders(runs)) {
+        const LaidFolder laid(folder);
+        if (!laid.work().empty()) continue;
+        std::set<std::string> users = ProgramsUsing(folder.parent_path());
+        const auto isInside = [&](const std::string& file) { return file.starts_with(folder.native() + "/"); };
+        if (clipboard && std::ranges::any_of(*clipboard, isInside)) users.insert("クリップボード");
+        if (users.empty()) {
+            laid.remove();
+            continue;
+        }
+        needed.folders.push_back(folder);
+        needed.users.merge(users);
+    }
+    return needed;
+}
+
+}  // namespace
+
+void RemoveSecretCopies(QWidget* owner) {
+    if (!OtherInstances().empty()) return;
+    const Needed needed = removeUnused(Runs::DeadAndOwn, FilesOnClipboard());
+    if (needed.folders.empty()) return;
+    QString names;
+    for (const std::string& user : needed.users) names += "\n" + ToQString(user);
+    const int answer = AppMessageBox(
+        "暗号化された書庫から取り出したファイルが、まだ使われています。\n" + names + "\n\nファイルを削除しますか？",
+        Box::YesNo | Box::Warning | Box::SecondDefault, owner, {.yes = "削除する(&D)", .no = "残す(&K)"});
+    if (answer != Button::Yes) return;
+    for (const fs::path& folder : needed.folders) {
+        const LaidFolder laid(folder);
+        if (laid.work().empty()) laid.remove();  // a program may have saved one during the question
+    }
+}
+
+void RemoveSecretCopies(Runs runs, const std::optional<std::vector<std::string>>& clipboard) {
+    if (OtherInstances().empty()) removeUnused(runs, clipboard);
+}

@@ -1,0 +1,18 @@
+#pragma once
+
+#include <optional>
+#include <string>
+#include <vector>
+
+#include "common/files/work_folders.h"
+
+class QWidget;
+
+// Decrypted copies do not outlive the last window. Somebody's work stays in any case, to be rescued.
+
+// The window closes. What a program still works with, or the clipboard names, is deleted only when the user says so.
+// Does nothing while another window is open.
+void RemoveSecretCopies(QWidget* owner);
+
+// Nobody can be asked, so what is needed stays. `clipboard` as for CleanTempWorkFolders; may be called on a worker.
+void RemoveSecretCopies(Runs runs, const std::optional<std::vector<std::string>>& clipboard);

@@ -1,0 +1,56 @@
+#include "common/files/in_use.h"
+
+#include <unistd.h>
+
+#include <algorithm>
+#include <fstream>
+#include <iterator>
+#include <vector>
+
+namespace fs = std::filesystem;
+
+namespace {
+
+// Errors are those of programs that end meanwhile, or belong to somebody else.
+std::string contentsOf(const fs::path& file) {
+    std::ifstream stream(file, std::ios::binary);
+    return {std::istreambuf_iterator<char>(stream), {}};
+}
+
+std::string targetOf(const fs::path& link) {
+    std::error_code ignored;
+    return fs::read_symlink(link, ignored).native() + "/";
+}
+
+// A process may end while its folder is read.
+std::vector<fs::path> entriesOf(const fs::path& folder) {
+    std::vector<fs::path> entries;
+    std::error_code reason;
+    for (fs::directory_iterator at(folder, reason), end; !reason && at != end; at.increment(reason))
+        entries.push_back(at->path());
+    return entries;
+}
+
+bool isUsing(const fs::path& process, const std::string& mark) {
+    const auto leadsThere = [&](const fs::path& link) { return targetOf(link).find(mark) != std::string::npos; };
+    if (contentsOf(process / "cmdline").find(mark) != std::string::npos) return true;
+    if (leadsThere(process / "cwd") || leadsThere(process / "exe")) return true;
+    return std::ranges::any_of(entriesOf(process / "fd"), leadsThere);
+}
+
+}  // namespace
+
+std::set<std::string> ProgramsUsing(const fs::path& workFolder) {
+    // The name of a run is unique, while the path before it may be written in several ways, as in a URL.
+    const std::string mark = "/" + (workFolder.parent_path().filename() / workFolder.filename()).native() + "/";
+    std::set<std::string> names;
+    for (const fs::path& process : entriesOf("/proc")) {
+        const std::string number = process.filename();
+        if (number.find_first_not_of("0123456789") != number.npos || number == std::to_string(getpid())) continue;
+        if (!isUsing(process, mark)) continue;
+        std::string name = contentsOf(process / "comm");
+        if (name.ends_with('\n')) name.pop_back();
+        names.insert(name);
+    }
+    return names;
+}

@@ -1,0 +1,202 @@
+#include "common/files/laid_folder.h"
+
+#include <fcntl.h>
+#include <sys/stat.h>
+
+#include <charconv>
+#include <fstream>
+#include <sstream>
+#include <string_view>
+
+#include "common/base/descriptor.h"
+#include "common/base/last_error.h"
+#include "common/files/folders.h"
+#include "common/files/hash.h"
+#include "common/files/safe_file.h"
+#include "common/text/names.h"
+
+namespace fs = std::filesystem;
+
+namespace {
+
+// A record begins with one character for each of these, '+' or '-', and a zero byte. Then come the files: the path
+// below the folder and the state, each closed by a zero byte. A later state of a file replaces an earlier one.
+enum Mark : off_t { Lent, Secret, MarkCount };
+
+// Locks, backups and half-saved files of editors, and what file managers keep in folders.
+constexpr const char* leftBesideFiles = ".~lock.*;~$*;*~;.*.sw?;.goutputstream-*;.directory;Thumbs.db;.DS_Store";
+
+LaidState stateOf(const struct stat& status) {
+    LaidState state = StampOf(status);
+    state.changeTime = FromUnixTime(status.st_ctim.tv_sec, status.st_ctim.tv_nsec);
+    return state;
+}
+
+std::string toText(const LaidState& state) {
+    std::string text;
+    for (const uint64_t number :
+         {state.inode, state.size, static_cast<uint64_t>(state.writeTime), static_cast<uint64_t>(state.changeTime)}) {
+        text += std::to_string(number) + " ";
+    }
+    return state.crc ? text + std::to_string(*state.crc) : text;
+}
+
+LaidState fromText(std::string_view text) {
+    const auto next = [&] {
+        uint64_t number = 0;
+        const auto [end, trouble] = std::from_chars(text.data(), text.data() + text.size(), number);
+        text.remove_prefix(std::min<size_t>(end - text.data() + 1, text.size()));
+        return number;
+    };
+    LaidState state;
+    state.inode = next();
+    state.size = next();
+    state.writeTime = static_cast<FileTime>(next());
+    state.changeTime = static_cast<FileTime>(next());
+    if (!text.empty()) state.crc = static_cast<uint32_t>(next());
+    return state;
+}
+
+std::string row(const std::string& path, const LaidState& state) {
+    return path + '\0' + toText(state) + '\0';
+}
+
+std::string readRecord(const fs::path& record) {
+    std::ostringstream text;
+    text << std::ifstream(record, std::ios::binary).rdbuf();
+    return std::move(text).str();
+}
+
+// What was not written to its end, as before a power cut, is not known.
+LaidFolder::States statesIn(const std::string& record, const fs::path& folder) {
+    LaidFolder::States states;
+    std::string_view left = record;
+    const auto next = [&]() -> std::optional<std::string_view> {
+        const size_t end = left.find('\0');
+        if (end == left.npos) return std::nullopt;
+        const std::string_view text = left.substr(0, end);
+        left.remove_prefix(end + 1);
+        return text;
+    };
+    next();  // the marks
+    for (auto path = next(), state = next(); path && state; path = next(), state = next())
+        states.insert_or_assign(folder / *path, fromText(*state));
+    return states;
+}
+
+// All regular files; links are not followed.
+template <typename Use>
+void forEachFile(const fs::path& folder, Use use) {
+    std::error_code reason;
+    for (fs::recursive_directory_iterator at(folder, fs::directory_options::skip_permission_denied, reason), end;
+         !reason && at != end; at.increment(reason)) {
+        struct stat status {};
+        if (lstat(at->path().c_str(), &status) == 0 && S_ISREG(status.st_mode)) use(at->path().native(), status);
+    }
+}
+
+bool isMarked(const fs::path& record, Mark mark) {
+    const Descriptor file(open(record.c_str(), O_RDONLY | O_CLOEXEC));
+    char sign = '-';
+    return file && pread(file.get(), &sign, 1, mark) == 1 && sign == '+';
+}
+
+bool isChanged(const fs::path& file, const struct stat& status, LaidState& laid) {
+    const LaidState now = stateOf(status);
+    if (now.size != laid.size || now.writeTime != laid.writeTime) return true;
+    if (now.inode == laid.inode && (laid.changeTime == NoTime || now.changeTime == laid.changeTime)) return false;
+    if (!laid.crc || Crc32Of(file) != laid.crc) return true;
+    laid.inode = now.inode;
+    laid.changeTime = now.changeTime;
+    return false;
+}
+
+}  // namespace
+
+LaidState StateNow(const std::string& file) {
+    struct stat status {};
+    if (stat(file.c_str(), &status) != 0) return {};
+    LaidState state = stateOf(status);
+    state.crc = Crc32Of(file);
+    // Written meanwhile: the checksum may belong to either state.
+    if (ChangeTimeOf(file) != state.changeTime) state.crc.reset();
+    return state;
+}
+
+FileTime ChangeTimeOf(const std::string& file) {
+    struct stat status {};
+    return stat(file.c_str(), &status) == 0 ? stateOf(status).changeTime : NoTime;
+}
+
+bool IsChanged(const std::string& file, LaidState& laid) {
+    struct stat status {};
+    return stat(file.c_str(), &status) != 0 || isChanged(file, status, laid);
+}
+
+LaidFolder LaidFolder::around(const fs::path& file) {
+    for (fs::path folder = file.parent_path(); folder.has_relative_path(); folder = folder.parent_path()) {
+        if (LaidFolder laid(folder); laid.isNoted()) return laid;
+    }
+    return LaidFolder({});
+}
+
+LaidFolder::States LaidFolder::note(const Sums& sums, Contents contents, std::error_code& reason) const {
+    States states;
+    reason.clear();
+    std::string text(MarkCount, '-');
+    if (contents == Contents::Secret) text[Secret] = '+';
+    text += '\0';
+    forEachFile(path, [&](const std::string& file, const struct stat& status) {
+        LaidState state = stateOf(status);
+        const auto known = sums.find(file);
+        state.crc = known != sums.end() ? known->second : Crc32Of(file);
+        text += row(file.substr(path.native().size() + 1), state);
+        states.emplace(file, state);
+    });
+    const Descriptor file(open(record().c_str(), O_WRONLY | O_CREAT | O_TRUNC | O_CLOEXEC, 0600));
+    if (!file) reason = lastError();
+    if (file) WriteAll(file.get(), text, reason);
+    return states;
+}
+
+bool LaidFolder::isNoted() const {
+    return !path.empty() && IsThere(record());
+}
+
+void LaidFolder::settle(const std::string& file, const LaidState& state) const {
+    const Descriptor opened(path.empty() ? -1 : open(record().c_str(), O_WRONLY | O_APPEND | O_CLOEXEC));
+    std::error_code ignored;  // then it is offered or rescued once more
+    if (opened) WriteAll(opened.get(), row(fs::path(file).lexically_relative(path), state), ignored);
+}
+
+std::vector<fs::path> LaidFolder::work() const {
+    std::vector<fs::path> work;
+    if (!isNoted()) return work;
+    States states = statesIn(readRecord(record()), path);
+    forEachFile(path, [&](const std::string& file, const struct stat& status) {
+        const auto laid = states.find(file);
+        const bool isWork = laid == states.end() ? !MatchAnyPattern(fs::path(file).filename().native(), leftBesideFiles)
+                                                 : isChanged(file, status, laid->second);
+        if (isWork && status.st_size > 0) work.push_back(file);
+    });
+    return work;
+}
+
+void LaidFolder::lend() const {
+    const Descriptor file(path.empty() ? -1 : open(record().c_str(), O_WRONLY | O_CLOEXEC));
+    if (file) pwrite(file.get(), "+", 1, Lent);
+}
+
+bool LaidFolder::isLent() const {
+    return isMarked(record(), Lent);
+}
+
+bool LaidFolder::isSecret() const {
+    return isMarked(record(), Secret);
+}
+
+void LaidFolder::remove() const {
+    std::error_code ignored;  // what is left goes with the folder around it
+    RemoveFolderTree(path, ignored);
+    unlink(record().c_str());
+}

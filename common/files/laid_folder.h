@@ -1,0 +1,70 @@
+#pragma once
+
+#include <filesystem>
+#include <optional>
+#include <string>
+#include <system_error>
+#include <unordered_map>
+#include <vector>
+
+#include "common/files/file_stamp.h"
+
+// A file in the state in which the program laid it in a work folder, or in which the user gave it up.
+struct LaidState {
+    LaidState() = default;
+    LaidState(const FileStamp& stamp) : inode(stamp.inode), size(stamp.size), writeTime(stamp.writeTime) {}
+
+    uint64_t inode = 0, size = 0;
+    FileTime writeTime = NoTime;
+    FileTime changeTime = NoTime;  // st_ctim, which no program can set; NoTime: not known
+    std::optional<uint32_t> crc;
+};
+
+// The present state, with its checksum: reads the whole file.
+LaidState StateNow(const std::string& file);
+FileTime ChangeTimeOf(const std::string& file);  // NoTime when there is no such file
+
+// Whether the file's contents are others than those noted. Size and write time tell it, and where both are the same but
+// the inode or st_ctim is not, as after a chmod or the save of a tag editor, the contents do. What they told is put
+// into the state, so that they are read once.
+bool IsChanged(const std::string& file, LaidState& laid);
+
+// A folder in a work folder into which the program lays files for other programs: entries that are opened, tried,
+// dragged or copied. It answers whether something there may be deleted.
+//
+// Beside the folder lies a record of every file in the state in which the program laid it. A file that was changed
+// since, or that the record does not know, is somebody's work: an edited entry, a document saved under another name or
+// in another format, a neighbour that a program wrote. Work is offered to the user or put where he is told, and only
+// what is none may go. A folder without a record was never given to anybody.
+class LaidFolder {
+public:
+    explicit LaidFolder(std::filesystem::path folder) : path(std::move(folder)) {}
+    // The one in which the file lies. Its path is empty when there is none.
+    static LaidFolder around(const std::filesystem::path& file);
+
+    // Notes all that lies there now. Has to be done before another program hears of it; without a record nobody may.
+    // The caller may know the checksums of some files, by their full paths; the others are read.
+    // Gives the state of each file by its full path.
+    enum class Contents { Plain, Secret };  // Secret: from an encrypted archive
+    using Sums = std::unordered_map<std::string, uint32_t>;
+    using States = std::unordered_map<std::string, LaidState>;
+    States note(const Sums& sums, Contents contents, std::error_code& reason) const;
+    bool isNoted() const;
+
+    // That state of the file is no work any more: it has found its place, or the user gave it up.
+    void settle(const std::string& file, const LaidState& state) const;
+    // What is somebody's work. Empty files, and what editors leave beside a file for themselves, are none.
+    std::vector<std::filesystem::path> work() const;
+
+    // Another program has got something of it, and may use and save it at any time.
+    void lend() const;
+    bool isLent() const;
+    bool isSecret() const;
+
+    void remove() const;  // with its record
+
+    const std::filesystem::path path;
+
+private:
+    std::filesystem::path record() const { return path.string() + ".laid"; }
+};

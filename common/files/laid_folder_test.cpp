@@ -1,0 +1,96 @@
+#include "common/files/laid_folder.h"
+
+#include <sys/stat.h>
+
+#include <algorithm>
+
+#include "common/testing/folder_test.h"
+
+namespace fs = std::filesystem;
+
+namespace {
+
+class LaidFolders : public FolderTest {
+protected:
+    // As an extraction leaves it, with a time of its own.
+    void lay(const std::string& name, const std::string& text) {
+        write(item / name, text);
+        setTime(name);
+    }
+    void setTime(const std::string& name, int64_t seconds = 1'000'000'000) {
+        SetFileTimes(item / name, FromUnixTime(seconds), NoTime, reason);
+    }
+    std::vector<std::string> work() const {
+        std::vector<std::string> names;
+        for (const fs::path& file : laid.work()) names.push_back(file.lexically_relative(item));
+        std::ranges::sort(names);
+        return names;
+    }
+
+    std::error_code reason;
+    const fs::path item = folder / "item";
+    const LaidFolder laid{item};
+};
+
+TEST_F(LaidFolders, EveryChangeIsWork) {
+    for (const char* name : {"same", "edited", "clock", "tags", "renamed", "touched", "mode", "sub/deep", "emptied"})
+        lay(name, "packed");
+    EXPECT_EQ(work(), std::vector<std::string>()) << "nobody has got it yet";
+    laid.note({}, LaidFolder::Contents::Plain, reason);
+    ASSERT_FALSE(reason);
+    EXPECT_EQ(work(), std::vector<std::string>());
+
+    write(item / "edited", "edited");
+    write(item / "clock", "edited");
+    setTime("clock", 900'000'000);  // by a program whose clock goes wrong
+    write(item / "tags", "tagged");
+    setTime("tags");  // a tag editor keeps size and time
+    write(item / "new", "tagged");
+    setTime("new");
+    fs::rename(item / "new", item / "renamed");  // another one does it in a new file
+    chmod((item / "mode").c_str(), 0700);
+    fs::create_hard_link(item / "same", item / "link~");
+    write(item / "sub/deep", "longer than packed");
+    write(item / "emptied", "");
+    write(item / "document.odt", "saved in another format");
+    for (const char* own : {".~lock.edited#", "edited~", ".edited.swp", "Thumbs.db"}) write(item / own, "an editor's");
+    fs::create_symlink("/etc/passwd", item / "symlink");
+    const std::vector<std::string> expected = {"clock", "document.odt", "edited", "renamed", "sub/deep", "tags"};
+    EXPECT_EQ(work(), expected);
+
+    // Each state is somebody's work only until it is settled.
+    for (const std::string& name : expected) laid.settle(item / name, StateNow(item / name));
+    EXPECT_EQ(work(), std::vector<std::string>());
+    write(item / "edited", "once more");
+    EXPECT_EQ(work(), std::vector<std::string>{"edited"});
+}
+
+TEST_F(LaidFolders, WhatTheRecordDoesNotKnowIsWork) {
+    lay("a", "packed");
+    lay("b", "packed");
+    const LaidFolder::States states = laid.note({}, LaidFolder::Contents::Secret, reason);
+    EXPECT_EQ(states.size(), 2u);
+    const fs::path record = folder / "item.laid";
+    const std::string whole = read(record);
+    write(record, whole.substr(0, whole.size() - 1));  // as a power cut leaves it
+    EXPECT_EQ(work().size(), 1u);
+    write(record, "");
+    EXPECT_EQ(work().size(), 2u);
+}
+
+TEST_F(LaidFolders, IsFoundAroundAFileWithWhatIsKnownOfIt) {
+    lay("sub/a", "packed");
+    EXPECT_TRUE(LaidFolder::around(item / "sub/a").path.empty());
+    laid.note({}, LaidFolder::Contents::Secret, reason);
+    const LaidFolder found = LaidFolder::around(item / "sub/a");
+    EXPECT_EQ(found.path, item);
+    EXPECT_TRUE(found.isSecret());
+    EXPECT_FALSE(found.isLent());
+    found.lend();
+    EXPECT_TRUE(found.isLent());
+    EXPECT_EQ(work(), std::vector<std::string>()) << "the marks leave the record as it is";
+    found.remove();
+    EXPECT_TRUE(fs::is_empty(folder));
+}
+
+}  // namespace

@@ -1,0 +1,132 @@
+#include <algorithm>
+
+#include "common/archives/bytes.h"
+#include "common/archives/crc16.h"
+#include "common/settings/profile.h"
+#include "common/text/coding.h"
+#include "engine/formats/rar/rar_maker.h"
+#include "engine/frontend/name_code_page.h"
+#include "engine/frontend/tried_archive.h"
+#include "engine/zip/zip_maker.h"
+
+namespace fs = std::filesystem;
+
+// Names that do not say how their bytes stand for text, in every format that has some.
+
+namespace {
+
+constexpr int japanese = 932, eucJp = 51932, korean = 949;
+
+struct Format {
+    const char* name;
+    ArchiveTypeCode type;
+};
+constexpr Format formats[] = {{"zip", ArchiveTypeCode::Zip}, {"tar", ArchiveTypeCode::Tar},
+                              {"lzh", ArchiveTypeCode::Lzh}, {"rar", ArchiveTypeCode::Rar},
+                              {"arj", ArchiveTypeCode::Arj}, {"cpio", ArchiveTypeCode::SevenZip},
+                              {"cab", ArchiveTypeCode::Cab}};
+
+void PrintTo(const Format& format, std::ostream* out) {
+    *out << format.name;
+}
+
+std::string lzhMember(const std::string& name) {
+    ByteWriter header;
+    header.text("-lh0-").u32(1).u32(1).u32(0x58A66800).u8(0x20).u8(0).u8(static_cast<uint8_t>(name.size())).text(name);
+    header.u16(Crc16(0, "x"));
+    uint8_t sum = 0;
+    for (const char byte : header.bytes) sum = static_cast<uint8_t>(sum + static_cast<uint8_t>(byte));
+    return ByteWriter().u8(static_cast<uint8_t>(header.bytes.size())).u8(sum).text(header.bytes).bytes + "x";
+}
+
+class UnmarkedNames : public TriedArchive, public testing::WithParamInterface<Format> {
+protected:
+    UnmarkedNames() : TriedArchive(GetParam().type) {}
+
+    void make(const std::vector<std::string>& names, int codePage) {
+        std::vector<std::string> stored;
+        for (const std::string& name : names) stored.push_back(EncodeText(name, codePage));
+        ForgetNameCodePage(archive);
+        fs::remove(archive);
+        std::string bytes;
+        if (command.type == ArchiveTypeCode::Zip) {
+            std::vector<MadeEntry> entries;
+            for (const std::string& name : stored) entries.push_back({.name = name, .contents = "x"});
+            bytes = makeZip(entries).all();
+        } else if (command.type == ArchiveTypeCode::Lzh) {
+            for (const std::string& name : stored) bytes += lzhMember(name);
+            bytes += '\0';
+        } else if (command.type == ArchiveTypeCode::Rar) {
+            bytes = rar4::begin();
+            for (const std::string& name : stored) bytes += rar4::item({.name = name, .data = "x"});
+            bytes += rar4::end();
+        }
+        if (!bytes.empty()) return write(bytes);
+
+        // Other tools take the names from the disk as they are there.
+        const fs::path files = folder / "files";
+        fs::remove_all(files);
+        std::string list;
+        for (const std::string& name : stored) {
+            fs::create_directories((files / name).parent_path());
+            std::ofstream(files / name) << "x";
+            list += " '" + name + "'";
+        }
+        const std::string packer = GetParam().name == std::string("tar")    ? "tar cf ../archive"
+                                   : GetParam().name == std::string("arj")  ? "arj a ../archive.arj"
+                                   : GetParam().name == std::string("cpio") ? "bsdtar --format=newc -cf ../archive"
+                                                                            : "gcab -c -n ../archive";
+        ASSERT_EQ(
+            std::system(("cd '" + files.string() + "' && LC_ALL=C " + packer + list + " >/dev/null 2>&1").c_str()), 0);
+        if (fs::exists(folder / "archive.arj")) fs::rename(folder / "archive.arj", archive);
+        if (command.type != ArchiveTypeCode::Cab) return;
+        bytes = read(archive);  // that tool marks every name as UTF-8
+        for (const std::string& name : stored) bytes[bytes.find(name) - 2] = AttributeArchive;
+        write(bytes);
+    }
+
+    std::string listed() {
+        std::string all = list();
+        for (size_t at = all.find("=1"); at != all.npos; at = all.find("=1")) all.erase(at, 2);
+        return all;
+    }
+};
+INSTANTIATE_TEST_SUITE_P(Formats, UnmarkedNames, testing::ValuesIn(formats),
+                         [](const auto& format) { return std::string(format.param.name); });
+
+}  // namespace
+
+// Half-width Katakana may be valid UTF-8, and 表 ends with the byte of a backslash.
+TEST_P(UnmarkedNames, AreJudgedTogether) {
+    for (const auto& [names, codePage] : {std::pair(std::vector<std::string>{"ﾐｷ.txt", "表/計算.txt"}, japanese),
+                                          {{"ﾊｶﾞｷ.txt"}, japanese},
+                                          {{"ﾐｷ.txt", "テスト.txt", "計算.txt"}, eucJp},
+                                          {{"é.txt", "日本.txt"}, 65001},
+                                          {{"é.txt"}, 65001}}) {
+        const bool isOnlyBackslash = GetParam().type == ArchiveTypeCode::Cab || GetParam().type == ArchiveTypeCode::Lzh;
+        if (isOnlyBackslash && names[1 % names.size()].find('/') != std::string::npos) continue;
+        SCOPED_TRACE(names[0] + " " + std::to_string(codePage));
+        make(names, codePage);
+        std::string all;
+        for (const std::string& name : names) all += (all.empty() ? "" : " ") + name;
+        EXPECT_EQ(listed(), all);
+        fs::remove_all(out);
+        EXPECT_EQ(run('x'), ArcDone) << failures();
+        for (const std::string& name : names) EXPECT_TRUE(fs::exists(out / name)) << name;
+        EXPECT_EQ(run('t', {{names[0]}}), ArcDone) << failures();
+    }
+}
+
+TEST_P(UnmarkedNames, FollowTheSettingAndTheAnswer) {
+    static int asked = 0;
+    make({"한국어.txt"}, korean);
+    host.codePage = [](void*, const char*, size_t) { return ++asked, korean; };
+    EXPECT_EQ(listed(), "한국어.txt");
+    EXPECT_EQ(run('x'), ArcDone) << failures();
+    EXPECT_TRUE(fs::exists(out / "한국어.txt"));
+    EXPECT_EQ(std::exchange(asked, 0), 1) << "once for each archive";
+    ForgetNameCodePage(archive);
+    host.codePage = nullptr;
+    WriteProfileInt({"Option", "OldCodePage"}, korean);
+    EXPECT_EQ(listed(), "한국어.txt");
+}

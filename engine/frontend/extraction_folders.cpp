@@ -1,0 +1,141 @@
+#include <fcntl.h>
+#include <sys/stat.h>
+#include <unistd.h>
+
+#include <algorithm>
+#include <cerrno>
+
+#include "common/archives/disk_mode.h"
+#include "engine/frontend/disk_places.h"
+#include "engine/frontend/extraction.h"
+
+// The folders of an extraction. Those that were there before keep their mode.
+
+namespace {
+
+constexpr size_t openFolders = 200;  // kept open at a time
+constexpr mode_t permissions = 0777, special = 07000;
+
+void takeRights(const Descriptor& folder, mode_t wanted) {
+    struct stat status {};
+    if (fstat(folder.get(), &status) == 0 && status.st_mode & permissions & ~wanted)
+        fchmod(folder.get(), status.st_mode & (wanted | special));
+}
+
+}  // namespace
+
+void Extraction::expectFolder(std::string_view entryPath, uint32_t index, uint32_t mode) {
+    if (!root || withoutFolders || plainAttributes) return;
+    const std::optional<std::string> path = diskPath(entryPath);
+    if (!path) return;
+    const std::lock_guard hold(lock);
+    const uint32_t wanted = FolderModeOnDisk(mode);
+    const auto [place, isNew] = folderModes.try_emplace(*path, FolderMode{index, wanted});
+    FolderMode& known = place->second;
+    if (!isNew && index >= known.index) known = {index, wanted, known.isWider || wanted & ~known.mode};
+}
+
+mode_t Extraction::modeOf(const std::string& folder) {
+    const std::lock_guard hold(lock);
+    const auto known = folderModes.find(folder);
+    return known == folderModes.end() ? permissions : known->second.mode;
+}
+
+// Part by part and through no link. Folders stay open for the files that follow.
+Extraction::Folder Extraction::openFolder(const std::string& path, std::error_code& reason) {
+    {
+        const std::lock_guard hold(lock);
+        const auto known = folders.find(path);
+        if (known != folders.end()) return known->second;
+    }
+    Descriptor opened;
+    bool isNew = false;
+    if (path.empty()) {
+        opened.reset(openat(root.get(), ".", O_RDONLY | O_DIRECTORY | O_CLOEXEC));
+    } else {
+        const Folder above = openFolder(folderOf(path), reason);
+        if (!above) return nullptr;
+        const std::string name = nameOf(path);
+        isNew = mkdirat(above->get(), name.c_str(), modeOf(path) | S_IRWXU) == 0;
+        if (!isNew && errno != EEXIST) {
+            reason = lastError();
+            return nullptr;
+        }
+        opened.reset(openat(above->get(), name.c_str(), O_RDONLY | O_DIRECTORY | O_NOFOLLOW | O_CLOEXEC));
+        if (!opened && errno == ENOTDIR && removeEarlierFile(above, path)) return openFolder(path, reason);
+    }
+    if (!opened) {
+        reason = lastError();
+        return nullptr;
+    }
+    const std::lock_guard hold(lock);
+    if (isNew) ownFolders.insert(path);
+    if (folders.size() >= openFolders) folders.clear();
+    return folders[path] = std::make_shared<const Descriptor>(std::move(opened));
+}
+
+// False: it is no earlier state of what is a folder now.
+bool Extraction::removeEarlierFile(const Folder& above, const std::string& path) {
+    if (meaning != SamePath::NewerState || !hasArrived(path)) return false;
+    if (unlinkat(above->get(), nameOf(path).c_str(), 0) != 0) return false;
+    run.gaveWay(0);
+    const std::lock_guard hold(lock);
+    written.forget(path);
+    return true;
+}
+
+void Extraction::folder(const OutputItem& item) {
+    if (!root || withoutFolders || run.cancelled()) return;
+    const std::optional<std::string> path = diskPath(item.path);
+    if (!path) return;  // the destination itself
+    expectFolder(item.path, item.index, item.mode);
+    std::error_code reason;
+    const Folder made = openFolder(*path, reason);
+    if (!made) return report(item.path, reason);
+    const char* const end = item.path.ends_with('/') ? "" : "/";
+    run.done({words.folder, item.path, *item.remark ? item.remark : end, item.index}, EngineRun::Kind::Folder, 0);
+    bool isOwn = false;
+    {
+        const std::lock_guard hold(lock);
+        folderEntries.push_back({Kind::Folder, item, *path});
+        isOwn = ownFolders.contains(*path);
+    }
+    if (isOwn) takeRights(*made, modeOf(*path) | S_IRWXU);  // a file below it may have come before its own entry
+}
+
+// What a new folder gets here of all permissions: the user's mask or the folder's own rules for new ones decide.
+mode_t Extraction::usualMode(const Folder& folder) {
+    const std::string name = nextPartName();
+    struct stat status {};
+    if (mkdirat(folder->get(), name.c_str(), permissions) != 0) return 0;
+    fstatat(folder->get(), name.c_str(), &status, AT_SYMLINK_NOFOLLOW);
+    unlinkat(folder->get(), name.c_str(), AT_REMOVEDIR);
+    return status.st_mode;
+}
+
+void Extraction::finishFolder(const Deferred& wanted) {
+    std::error_code reason;
+    const Folder folder = openFolder(wanted.target, reason);
+    if (!folder) return;
+    const auto known = folderModes.find(wanted.target);
+    if (known != folderModes.end() && ownFolders.contains(wanted.target)) {
+        const auto [index, mode, isWider] = known->second;
+        if (const mode_t usual = isWider ? usualMode(folder) : 0)
+            fchmod(folder->get(), usual & (mode | special));
+        else
+            takeRights(*folder, mode);
+        folderModes.erase(known);
+    }
+    const timespec times[2] = {ToTimespec(NoTime), ToTimespec(wanted.item.writeTime)};
+    if (wanted.item.writeTime != NoTime) futimens(folder->get(), times);
+}
+
+void Extraction::removeEmptyFolders() {
+    std::vector<std::string> innerFirst(ownFolders.begin(), ownFolders.end());
+    std::ranges::sort(innerFirst, std::greater(), &std::string::size);
+    for (const std::string& path : innerFirst) {
+        std::error_code ignored;
+        if (const Folder above = openFolder(folderOf(path), ignored))
+            unlinkat(above->get(), nameOf(path).c_str(), AT_REMOVEDIR);
+    }
+}

@@ -1,0 +1,30 @@
+#include "engine/frontend/selection.h"
+
+#include <gtest/gtest.h>
+
+// Macs write accents and voice marks as characters of their own.
+TEST(Selection, MeansTheSameBytesElseTheSameLetters) {
+    const std::string apart = "か\u3099", composed = "が";
+    const struct {
+        ArcName name;
+        std::vector<std::string> paths;
+        std::string wanted;
+    } cases[] = {
+        {{composed}, {apart, "か"}, "yn"},
+        {{composed}, {apart, composed}, "ny"},
+        {{apart}, {composed, apart}, "ny"},
+        {{composed, ArcName::Tree}, {apart + "/a", "b"}, "yn"},
+        {{composed, ArcName::Tree}, {apart + "/a", composed + "/a"}, "ny"},
+        {{composed + "*", ArcName::Pattern}, {apart + ".txt", composed + ".txt", "か.txt"}, "yyn"},
+    };
+    for (const auto& [name, paths, wanted] : cases) {
+        const std::vector<ArcName> names = {name};
+        Selection selection(names);
+        selection.settle({paths.begin(), paths.end()});
+        std::string answers;
+        for (uint32_t index = 0; index < paths.size(); ++index)
+            answers += selection.wants(paths[index], index) ? 'y' : 'n';
+        EXPECT_EQ(answers, wanted) << paths[0] << " " << name.path;
+        EXPECT_TRUE(selection.notFound().empty());
+    }
+}
