@@ -36,8 +36,7 @@ void putInnerFirst(std::vector<TabData*>& closing, const CKAVORODoc& document) {
 
 // Whether closing the archive now would lose something.
 bool holdsUnsavedWork(const TabData& tab) {
-    const auto isLost = [](const OpenedItem& item) { return IsThere(item.file) && item.isEdited(); };
-    return (tab.isNew && IsThere(tab.path)) || std::ranges::any_of(tab.openedItems, isLost) ||
+    return (tab.isNew && IsThere(tab.path)) || std::ranges::any_of(tab.openedItems, &OpenedItem::isEdited) ||
            (!tab.workFolder.empty() && !WorkIn(tab.workFolder).empty());
 }
 

@@ -247,15 +247,13 @@ void Program::end() {
         SaveWaitingPasswords();
     // Large folders take a while, in which other programs may ask for what is on the clipboard.
     RunOnWorker([] { QThreadPool::globalInstance()->waitForDone(); });
-    if (m_signalled) {
-        RemoveSecretCopies(Runs::DeadAndOwn, m_hasDisplay ? FilesOnClipboard() : std::nullopt);
-    } else {
-        RunOnWorker([clipboard = m_hasDisplay ? FilesOnClipboard() : std::nullopt] {
-            RemoveOwnWorkFolders();
-            // What killed requests left, also where no window opens.
-            CleanTempWorkFolders({.unsaved = Unsaved::Stays, .clipboard = clipboard});
-        });
-    }
+    RunOnWorker([isSignalled = m_signalled, clipboard = m_hasDisplay ? FilesOnClipboard() : std::nullopt] {
+        RemoveSecretCopies(Runs::DeadAndOwn, clipboard);  // of windows that close together each saw the other
+        if (isSignalled) return;
+        RemoveOwnWorkFolders();
+        // What killed requests left, also where no window opens.
+        CleanTempWorkFolders({.unsaved = Unsaved::Stays, .clipboard = clipboard});
+    });
     if (m_hasDisplay && !m_signalled && GeneratedPasswordIsOnClipboard()) {
         ArcPasswords().forgetAll();
         std::cerr << "Kavoro: 生成したパスワードを貼り付けられるよう、他のものがコピーされるまで待機します。\n";
