@@ -337,7 +337,7 @@ TEST_F(Requests, ATestReadsTheDataAndGivesEachArchiveALine) {
     write(folder / "bad.zip", bytes);
     ASSERT_EQ(tool({"zip", "-qP", "secret", "locked.zip", "notes.txt"}), 0);
     const QString log = logOf({"--window", "-t", "locked.zip", "good.zip", "bad.zip"});
-    EXPECT_TRUE(log.startsWith("'locked.zip'  ==> パスワードが必要")) << log.toStdString();
+    EXPECT_TRUE(log.startsWith("'locked.zip'  ==> パスワードが入力されていないか")) << log.toStdString();
     EXPECT_TRUE(log.contains("'good.zip'  ==> check ok!\n'bad.zip'  ==> crc error!\n")) << log.toStdString();
 }
 

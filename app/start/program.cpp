@@ -229,6 +229,10 @@ void Program::watchSignals() {
         notifier->setEnabled(false);
         m_signalled = true;
         QCoreApplication::exit(1);
+        // A dialog that the desktop brings may have an event loop of its own, which ends only with it.
+        for (QWidget* window : m_hasDisplay ? QApplication::topLevelWidgets() : QWidgetList()) {
+            if (window->isModal()) window->hide();
+        }
     });
     struct sigaction action = {};
     action.sa_handler = tellSignal;
