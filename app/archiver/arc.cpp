@@ -103,11 +103,13 @@ std::vector<std::string> CArc::FindSetupEntry(const ArcFile& file, const std::st
     return search.found;
 }
 
-int CArc::ReadArchiveList(ArcFile& file, ArcOperation& operation, std::shared_ptr<ArcEntryMap>& entries) {
+int CArc::ReadArchiveList(ArcFile& file, ArcOperation& operation, std::shared_ptr<ArcEntryMap>& entries,
+                          std::vector<std::string> switches) {
     if (IsFtpUrl(file.path)) return ReadSiteList(file, operation, entries);
     ArcFile now = file;
     const auto table = std::make_shared<ArcEntryMap>();
     ArcCommand command;
+    command.switches = std::move(switches);
     command.password = operation.password ? operation.password : ArcPasswords().FindArcPassword(file.path);
     OperationHost host(operation, command.password);
     ArcResult result;

@@ -1,5 +1,7 @@
 #include "app/archiver/host.h"
 
+#include <unistd.h>
+
 #include <QApplication>
 #include <cstring>
 #include <iostream>
@@ -225,7 +227,10 @@ int OperationHost::password(const char* archive, const char* item, bool wrong, c
         });
     } else {
         if (typedWrong) tellUnasked(name, GetText(Str::WrongPassword).c_str());
-        const std::optional<std::string> line = ReadPassword(name, &operation.cancel);
+        // A script may go on with wrong answers for ever.
+        constexpr int mostAnswers = 3;
+        const bool isOver = ++asksWithoutWindow[name] > mostAnswers && !isatty(STDIN_FILENO);
+        const auto line = isOver ? std::nullopt : ReadPassword(name, &operation.cancel);
         if (line) {
             typed = *line;
             what = ZelborYes;
@@ -297,12 +302,6 @@ int OperationHost::comment(const char* old, char* answer, size_t room) {
 int OperationHost::message(int flags, const char* text, const char* help, const char* yes, const char* no) {
     const bool onlyInforms = (flags & 0xF0) == Box::Information;
     if (!HasDisplay() && onlyInforms) return Button::Closed;  // a script does without
-    // A question whose harmless answer is No asks for a permission, which a script gives as it gives a password.
-    if (!HasDisplay() && (flags & 0xF) == Box::YesNo && flags & Box::SecondDefault) {
-        AppMessageBox(ToQString(std::string(orEmpty(text)) + " [y/N]"), flags);
-        const std::optional<std::string> line = ReadInputLine(&operation.cancel);
-        return line == "y" || line == "yes" ? Button::Yes : Button::No;
-    }
     BoxExtras extras;
     extras.timeOut = true;  // whoever went away finds the operation done
     extras.helpTopic = ToQString(orEmpty(help));

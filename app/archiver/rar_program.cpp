@@ -9,11 +9,13 @@
 
 #include "app/archiver/engine.h"
 #include "app/archiver/rar_console.h"
+#include "common/archives/backup_copy.h"
 #include "common/archives/probe.h"
 #include "common/files/change_lock.h"
 #include "common/files/folders.h"
 #include "common/files/nearby_folder.h"
 #include "common/files/safe_file.h"
+#include "common/look/message_box.h"
 #include "common/process/process.h"
 #include "common/settings/profile.h"
 #include "common/text/texts.h"
@@ -299,6 +301,13 @@ private:
         return files;
     }
 
+    void backUp() const {
+        std::error_code reason;
+        if (MakeBackupCopy(archive, reason) || !host.message) return;
+        const std::string text = NoBackupText + ("\n\n" + archive.string()) + "\n" + SystemErrorText(reason);
+        host.message(host.owner, Box::Warning, text.c_str(), nullptr, nullptr, nullptr);
+    }
+
     // Puts what the program has finished in its place. Only the old archive gives way.
     bool deliver() {
         for (const fs::path& made : madeFiles()) {
@@ -306,6 +315,7 @@ private:
             struct stat old {};
             const bool replaces = place == archive && before.inode && stat(archive.c_str(), &old) == 0;
             if (replaces) {
+                backUp();
                 std::ignore = chown(made.c_str(), old.st_uid, old.st_gid);  // few users may
                 chmod(made.c_str(), old.st_mode);
             }
@@ -333,6 +343,7 @@ private:
         console.acceptPassword();
         if (!madeFiles().empty() || !delivered.empty()) return deliver() ? ArcDone : ArcFailed;
         if (command.letter != 'd') return refuse(command.archive, GetText(Str::CouldNotCompress));
+        backUp();
         std::error_code reason;  // with the last entry the program has deleted the archive
         result.archiveGone = fs::remove(archive, reason);
         return result.archiveGone ? ArcDone : refuse(command.archive, SystemErrorText(reason));

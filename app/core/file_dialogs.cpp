@@ -154,6 +154,19 @@ bool OfferToMakeFolder(QWidget* owner, const std::string& folder, Str failure) {
     return false;
 }
 
+bool AskToReplace(QWidget* owner, const std::vector<std::string>& names) {
+    constexpr size_t mostNamed = 6;
+    std::string list = names.front();
+    for (size_t i = 1; i < names.size(); ++i) {
+        if (names.size() <= mostNamed || i + 3 >= names.size())
+            list += "', '" + names[i];
+        else if (i == 1)
+            list += "', '...";
+    }
+    const int flags = Box::YesNo | Box::Question | Box::SecondDefault;
+    return AppMessageBox(Tr(Str::ExistsOverwriteQuestion, list), flags, owner) == Button::Yes;
+}
+
 namespace {
 std::string asEntry(std::string text, bool folders) {
     if (folders && !text.empty() && !text.ends_with('/')) text += '/';

@@ -53,6 +53,9 @@ void FurnishFileDialog(QFileDialog& dialog);
 // Asks whether a folder that the user typed is to be made. True when it is there; a failure is told with that text.
 bool OfferToMakeFolder(QWidget* owner, const std::string& folder, Str failure = Str::CannotCreateFolder);
 
+// Asks whether files that are there may be replaced. Of many names the first and the last stand for all.
+bool AskToReplace(QWidget* owner, const std::vector<std::string>& names);
+
 // Formats for saving an archive under another name. The first one is the archive's own (value KeepFormat: only copy);
 // the others carry type and, for TAR, kind: FormatValue.
 constexpr int KeepFormat = -1;

@@ -173,6 +173,12 @@ TEST_F(ProgramStart, ASignalEndsItWithoutAQuestion) {
     EXPECT_EQ(Program(true).run({"sample.zip", "broken.zip"}), 1);
 }
 
+TEST_F(ProgramStart, FailsWithoutTheNewArchiveThatItWasStartedFor) {
+    const ScriptedUser user;  // closes the question about the format
+    EXPECT_EQ(Program(true).run({"in"}), 1);
+    EXPECT_EQ(user.said.size(), 1u);
+}
+
 TEST_F(ProgramStart, AfterItsWindowItAnswersNobodyAnyMore) {
     const std::string socket = UserFolder(UserPlace::Runtime) / std::to_string(getpid());
     rlimit limit{};

@@ -23,7 +23,7 @@ struct EntryChange {                     // command A; what is not set stays
 };
 enum class Overwrite : uint8_t { Ask, All, Newer, Skip, Rename };
 
-constexpr uint32_t ArcCommandLayout = 3;  // raise it when a field changes
+constexpr uint32_t ArcCommandLayout = 4;  // raise it when a field changes
 
 struct ArcCommand {
     uint32_t layout = ArcCommandLayout;
@@ -45,10 +45,15 @@ struct ArcCommand {
 struct ArcFailure {
     std::string path, reason;
 };
+// A file that went in under another path than its own, because an entry had that.
+struct ArcRenamed {
+    std::string source, path;
+};
 struct ArcResult {
     int code = -1;
     std::string log;  // UTF-8, one line an entry
     std::vector<ArcFailure> failures;
+    std::vector<ArcRenamed> renamed;
     uint32_t files = 0, folders = 0, skipped = 0;
     uint64_t bytes = 0;
     bool archiveGone = false;  // the last entry was deleted and the file with it

@@ -68,6 +68,7 @@ public:
     void count(bool folder, uint64_t bytes);
     void gaveWay(uint64_t bytes);  // a file that was done has lost its place to another entry
     void skipped();
+    void renamed(const std::string& source, const std::string& path);  // a file got another path than its own
     void archiveGone();                    // the last entry was deleted and the file with it
     void lacks(std::string_view library);  // an item needed it; by its logical name
 

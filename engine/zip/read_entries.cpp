@@ -120,13 +120,14 @@ private:
         ZipNames names;
         Selection selection(run.command.names);
         if (!selection.everything()) settle(selection, names);
+        const bool takesAll = testing || run.has("--all");
         std::string_view rest = directory.headers();
         ZipEntry entry;
         for (uint32_t index = 0;; ++index) {
             const uint64_t recordAt = directory.headers().size() - rest.size();
             if (run.cancelled() || !directory.next(rest, entry)) break;
             const std::string_view path = names.path(entry);
-            const bool wanted = (testing || !names.isLeftOut(path)) && selection.wants(path, index);
+            const bool wanted = (takesAll || !names.isLeftOut(path)) && selection.wants(path, index);
             const bool small = entry.size <= ZipReader::Small && entry.packedSize <= ZipReader::Small;
             const bool isFolder = entry.isFolder();
             if (wanted && isFolder) sink.expectFolder(path, index, entry.mode());

@@ -44,8 +44,8 @@ std::optional<QString> reasonAgainst(const fs::path& file) {
 bool findOrAskTool(QWidget* owner) {
     if (FindSignTool()) return true;
     const QString text = ToQString(WordsOf({"署名には osslsigncode が必要です。", "osslsigncode"}));
-    if (AppMessageBox(text, Box::YesNo | Box::Warning, owner, {.yes = "場所を指定(&S)...", .no = "閉じる"}) !=
-        Button::Yes)
+    const int buttons = HasDisplay() ? Box::YesNo : Box::OkOnly;
+    if (AppMessageBox(text, buttons | Box::Warning, owner, {.yes = "場所を指定(&S)...", .no = "閉じる"}) != Button::Yes)
         return false;
     const auto chosen = ShowFileDialog({.owner = owner, .title = "Specify 'osslsigncode'.", .start = "/usr/local/bin"});
     return !chosen.empty() && WriteProfileString({"DigitalSign", "SignToolPath2"}, chosen.front());

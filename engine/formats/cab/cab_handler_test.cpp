@@ -163,11 +163,13 @@ TEST_F(Cab, AddingKeepsWhatIsThere) {
     EXPECT_NE(read(archive).find(std::string(1000, 'x')), std::string::npos) << "stored as it is";
     inside.clear();
     put("README.TXT", "another file");
-    EXPECT_EQ(run('a', {{"readme.txt"}, {"README.TXT"}}), ArcSomeFailed);
-    EXPECT_EQ(failures(), "readme.txt: Skipped: 同じパス名のファイルが存在 'readme.txt'\n");
+    command.overwrite = Overwrite::Skip;
+    EXPECT_EQ(run('a', {{"readme.txt"}, {"README.TXT"}}), ArcDone);
+    EXPECT_EQ(result.skipped, 1u);
     EXPECT_EQ(list(), std::string(allNames) + " docs/x.png README.TXT");
     EXPECT_EQ(run('x'), ArcDone) << failures();
     EXPECT_EQ(read(out / "readme.txt"), "read me, read me, read me, read me");
+    command.overwrite = Overwrite::All;
     for (const char* judge : {"cabextract -t", "gcab -t", "7z t"}) expectSound(judge);
 
     const std::string before = read(archive);
@@ -179,6 +181,24 @@ TEST_F(Cab, AddingKeepsWhatIsThere) {
     EXPECT_EQ(run('a', {{"y"}}), ArcCancelled);
     EXPECT_TRUE(read(archive) == before);
     EXPECT_EQ(std::distance(fs::directory_iterator(folder), {}), 3) << "nothing else is left beside it";
+}
+
+// A disk error shows only while the file is read.
+TEST_F(Cab, WhatIsReplacedStaysWhenItsSuccessorCannotBeRead) {
+    ASSERT_EQ(create(), ArcDone) << failures();
+    put("readme.txt", std::string(100'000, 'n'));
+    put("run.sh", "new");
+    std::string shrinking = source / "readme.txt";
+    host.owner = &shrinking;
+    host.started = [](void* owner, char, uint64_t, uint32_t) {
+        fs::resize_file(*static_cast<std::string*>(owner), 10);
+        return 0;
+    };
+    EXPECT_EQ(run('a', {{"readme.txt"}, {"run.sh"}}), ArcSomeFailed);
+    host.started = nullptr;
+    ASSERT_EQ(run('x'), ArcDone) << failures();
+    EXPECT_EQ(read(out / "readme.txt"), "read me, read me, read me, read me");
+    EXPECT_EQ(read(out / "run.sh"), "new");
 }
 
 TEST_F(Cab, DeletingRenamingAndEditing) {

@@ -213,6 +213,7 @@ int Archive::open(EngineRun& run) {
                 if (password) run.passwordAccepted(*password);
                 while (goInside(library, run)) {
                 }
+                withoutMac &= !run.has("--all");
                 return ArcDone;
             }
             if (run.cancelled()) return run.outcome();
