@@ -16,12 +16,13 @@ constexpr uint16_t version = 217;
 
 // No exception leaves the library.
 SiteError visit(const FtpSiteRequest& request, WindowUser::Job job, TextCoding listed, const ZelborHost* host,
-                const std::function<SiteError(Site&)>& work) try {
+                const std::function<SiteError(Site&)>& work, bool isOpenSite = true) try {
     const SessionTurn turn;
     if (!turn) return {SiteError::Other, GetText(Str::ArchiverBusy)};
     WindowUser user(static_cast<QWidget*>(request.owner), job, LoginOf(request).host, host);
     return RunOnWorker(
         [&] {
+            if (!isOpenSite && !CompleteLogin(request, user)) return SiteError{SiteError::Cancelled};
             const SiteVisit connected(TheFtpSession().site, request, user, listed);
             return connected.error ? connected.error : work(TheFtpSession().site);
         },
@@ -77,6 +78,9 @@ SiteError dispatch(Site& site, const ArcCommand& command, QWidget* owner, ArcRes
         case 'x':
             DownloadItems(site, command, result);
             break;
+        case 'a':
+            UploadItems(site, command, result);
+            break;
         case 't':
             CompareItems(site, command, result);
             break;
@@ -100,6 +104,7 @@ SiteError dispatch(Site& site, const ArcCommand& command, QWidget* owner, ArcRes
 
 WindowUser::Job jobOf(char letter) {
     return letter == 'x'   ? WindowUser::Download
+           : letter == 'a' ? WindowUser::Upload
            : letter == 't' ? WindowUser::Compare
            : letter == 'd' ? WindowUser::Delete
                            : WindowUser::Brief;
@@ -141,9 +146,11 @@ int RunFtpCommand(const ArcCommand* command, const FtpSiteRequest* request, cons
     if (!command || !request || !result || command->layout != ArcCommandLayout) return ArcFailed;
     *result = {};
     if (command->names.empty()) return result->code = ArcNothingToDo;  // on a site no names never mean everything
-    const SiteError error = visit(*request, jobOf(command->letter), ListedCodingOf(*command), host, [&](Site& site) {
+    const bool isOpenSite = command->letter != 'a' || !command->archive.empty();  // whose login has served already
+    const auto work = [&](Site& site) {
         return dispatch(site, *command, static_cast<QWidget*>(request->owner), *result);
-    });
+    };
+    const SiteError error = visit(*request, jobOf(command->letter), ListedCodingOf(*command), host, work, isOpenSite);
     if (error) NoteSiteFailure(*result, error);
     return result->code;
 }

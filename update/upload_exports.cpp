@@ -8,25 +8,14 @@
 #include "common/look/worker.h"
 #include "ftp/client/site_request.h"
 #include "ftp/client/transfer.h"
+#include "ftp/commands/commands.h"
 #include "ftp/dialogs/window_user.h"
 #include "update/upload/folder_browser.h"
-#include "update/upload/upload.h"
 
 namespace {
 
-// No empty password is tried on the server. False: cancelled.
-bool completeLogin(const FtpSiteRequest& request, SiteUser& user) {
-    SiteLogin login = LoginOf(request);
-    if (login.sftp || !login.password.empty() || login.host.empty() || !request.password) return true;
-    if (!user.askLogin(login.user, login.password, {})) return !user.cancelled();
-    CopyToCaller(login.user, request.user, FtpSiteRequest::LoginRoom);
-    CopyToCaller(login.password, request.password, FtpSiteRequest::KeyFileAt);
-    return true;
-}
-
 void upload(const ArcCommand& command, const FtpSiteRequest& request, SiteUser& user, ArcResult& result) {
-    const bool isOpenSite = !command.archive.empty();  // whose login has served already
-    if (!isOpenSite && !completeLogin(request, user)) {
+    if (!CompleteLogin(request, user)) {
         result.code = ArcCancelled;
         return;
     }
@@ -52,19 +41,6 @@ void tell(const std::string& text, int flags, void* owner) {
 
 }  // namespace
 
-int RunFtpUpload(const ArcCommand* command, const FtpSiteRequest* request, const ZelborHost* host,
-                 ArcResult* result) try {
-    if (!command || !request || !result || command->layout != ArcCommandLayout) return ArcFailed;
-    *result = {};
-    if (command->names.empty()) return result->code = ArcNothingToDo;
-    WindowUser user(static_cast<QWidget*>(request->owner), WindowUser::Upload, LoginOf(*request).host, host);
-    RunOnWorker([&] { upload(*command, *request, user, *result); }, user.stopFlag());
-    return result->code;
-} catch (const std::exception& thrown) {
-    NoteSiteFailure(*result, {SiteError::Other, thrown.what()});
-    return result->code;
-}
-
 int FtpUpload(void* owner, FtpSiteRequest* request) try {
     if (!request || !request->uploads) return 0;
     CopyToCaller({}, request->log, request->logSize);
@@ -82,13 +58,19 @@ int FtpUpload(void* owner, FtpSiteRequest* request) try {
     }
     takeSources(*paths, command);
     request->owner = owner;
-    ArcResult result;
-    const int code = RunFtpUpload(&command, request, nullptr, &result);
+    ArcResult result{.code = ArcNothingToDo};
+    if (!command.names.empty()) {
+        WindowUser user(static_cast<QWidget*>(owner), WindowUser::Upload, LoginOf(*request).host);
+        RunOnWorker([&] { upload(command, *request, user, result); }, user.stopFlag());
+    }
+    const int code = result.code;
     CopyToCaller(result.log, request->log, request->logSize ? request->logSize - 1 : 0);
     if (code == ArcCancelled)
         tell(GetText(Str::UploadStopped), Box::Warning, owner);
     else if (code != ArcDone)
         tell(result.failures.empty() ? GetText(Str::UploadFailed) : FtpFailureText('a', result), Box::Error, owner);
+    else if (!result.failures.empty())
+        tell(FtpFailureText('a', result), Box::Information, owner);
     else if (HasDisplay())
         QApplication::beep();
     return code == ArcDone;
@@ -99,7 +81,7 @@ int FtpUpload(void* owner, FtpSiteRequest* request) try {
 int FtpDirDialog(void* owner, FtpSiteRequest* request) try {
     if (!request || !request->remoteFolder || !HasDisplay()) return FtpNoFolderChosen;
     WindowUser user(static_cast<QWidget*>(owner), WindowUser::Brief, {});
-    if (!completeLogin(*request, user)) return FtpNoFolderChosen;
+    if (!CompleteLogin(*request, user)) return FtpNoFolderChosen;
     const std::optional<std::string> folder =
         BrowseRemoteFolders(static_cast<QWidget*>(owner), *request, RemotePath(request->remoteFolder));
     if (!folder || folder->size() >= FtpSiteRequest::FolderRoom) return FtpNoFolderChosen;

@@ -267,9 +267,8 @@ void CArc::DisconnectFtp() {
 }
 
 ArcResult CArc::FtpUpload(CMyFtp& site, const ArcCommand& command, ArcOperation& operation) {
-    const std::optional<FtpUploader> uploader = LoadFtpUploader();
-    if (!uploader) return {};
-    ArcResult result = callLibrary(site, command, operation, uploader->upload);
+    if (!CheckDll(ArchiveTypeCode::Ftp, &operation)) return {};
+    ArcResult result = callLibrary(site, command, operation, LoadFtpAddOn()->run);
     const std::vector<ArcFailure> left = std::exchange(operation.left, {});
     result.failures.insert(result.failures.end(), left.begin(), left.end());
     if (result.code == ArcDone && !left.empty()) result.code = ArcSomeFailed;

@@ -56,7 +56,7 @@ bool canAdd(CompressFormat format) {
 }  // namespace
 
 void CMyCompressShExt::accept() {
-    if (!checkFolder() || (!m_each->isChecked() && !checkName())) return;
+    if ((!m_each->isChecked() && !checkName()) || !checkFolder()) return;
     m_plan.existing = CompressPlan::New;
     if (canEncrypt(archiveType(page()->format()))) m_wantsPassword = page()->encrypts();
     const CompressFormat format = m_each->isChecked() ? page()->format() : takeFormatFromName();
@@ -87,7 +87,7 @@ bool CMyCompressShExt::checkName() {
     m_plan.name = FromQString(m_name->currentText().trimmed());
     const bool isEmpty = m_plan.name.empty();
     if (!isEmpty && m_plan.name.find('/') == std::string::npos &&
-        SanitizeExtractPath(m_plan.name, fs::path(m_plan.folder)) == m_plan.name) {
+        SanitizeExtractPath(m_plan.name, fs::path(typedFolder())) == m_plan.name) {
         return true;
     }
     AppMessageBox(isEmpty ? Str::EnterNewArchiveName : Str::NameForbiddenCharacters,

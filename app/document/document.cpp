@@ -36,8 +36,7 @@ void putInnerFirst(std::vector<TabData*>& closing, const CKAVORODoc& document) {
 
 // Whether closing the archive now would lose something.
 bool holdsUnsavedWork(const TabData& tab) {
-    const auto isLost = [](const OpenedItem& item) { return IsThere(item.file) && item.isEdited(); };
-    return (tab.isNew && IsThere(tab.path)) || std::ranges::any_of(tab.openedItems, isLost) ||
+    return (tab.isNew && IsThere(tab.path)) || std::ranges::any_of(tab.openedItems, &OpenedItem::isEdited) ||
            (!tab.workFolder.empty() && !WorkIn(tab.workFolder).empty());
 }
 
@@ -269,13 +268,16 @@ void CKAVORODoc::cancelOperation() {
 }
 
 bool CKAVORODoc::openArchive(const std::string& path, TabData& tab) {
-    RunningOperation running(*this, OperationKind::List);
-    if (!running) return false;
-    running.tab = &tab;
-    if (!load(tab, {.path = path}, running)) return false;
-    if (!running.comment.empty() && HasDisplay() && !GetProfileInt({"Option", "NotShowCommentDlg"})) {
-        ShowComment(nullptr, path, running.comment);
+    std::string comment;
+    {
+        RunningOperation running(*this, OperationKind::List);
+        if (!running) return false;
+        running.tab = &tab;
+        if (!load(tab, {.path = path}, running)) return false;
+        comment = running.comment;
     }
+    if (!comment.empty() && HasDisplay() && !GetProfileInt({"Option", "NotShowCommentDlg"}))
+        ShowComment(nullptr, path, comment);
     return true;
 }
 

@@ -21,6 +21,7 @@
 #include "common/look/look.h"
 #include "common/look/text.h"
 #include "common/settings/profile.h"
+#include "common/settings/store.h"
 
 namespace {
 
@@ -58,6 +59,7 @@ void CMainFrame::restoreBars() {
 }
 
 void CMainFrame::saveSettings() const {
+    if (SettingsStore::get().wasRestored()) return;
     ProfileTransaction all;
     m_list->saveSettings();
     WriteProfileInt({"Settings", "ToolBar"}, !m_toolBar->isHidden());

@@ -300,6 +300,23 @@ TEST_F(FrameWithTar, KeysThatWouldChangeItSayWhyTheyCannot) {
     }
 }
 
+TEST_F(FrameWithTar, ARightClickInTheTreeVisitsAFolder) {
+    const ArcEntryMap& entries = *window.document().current().entries;
+    const std::string before = window.document().current().currentFolder;
+    std::string during;
+    QTimer::singleShot(0, [&] {
+        during = window.document().current().currentFolder;
+        QApplication::activePopupWidget()->close();
+    });
+    window.tree().expandAll();
+    const QAbstractItemModel& folders = *window.tree().model();
+    const QModelIndex sub = folders.index(0, 0, folders.index(0, 0, folders.index(0, 0)));
+    emit window.tree().customContextMenuRequested(window.tree().visualRect(sub).center());
+    EXPECT_EQ(during, "docs/sub") << "which the commands mean";
+    EXPECT_EQ(window.document().current().currentFolder, before);
+    EXPECT_EQ(window.list().rows().folder(), entries.find(before));
+}
+
 TEST_F(FrameWithTar, ExtractAllOnTheTreesEmptyAreaTakesEverything) {
     WriteProfileInt({"Option", "ExtractMsg"}, 1);
     WriteProfileInt({"Option", "MKFolder"}, 0);

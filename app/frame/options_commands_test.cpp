@@ -96,6 +96,28 @@ TEST_F(OptionsInWindow, ExportsSettingsAndDataForTheUserAlone) {
     EXPECT_EQ(SettingsStore(folder / "out.sqlite").read("Option", "MaxTab"), StoredValue(7));
 }
 
+TEST_F(OptionsInWindow, RestoresWhatWasExported) {
+    WriteProfileInt({"Option", "MaxTab"}, 7);
+    write(folder / "saved.sqlite", SettingsStore::get().snapshot().value());
+    WriteProfileInt({"Option", "MaxTab"}, 9);
+    WhenDialogOpens([this](QWidget* exporting) {
+        WhenDialogOpens([this](QWidget* chooser) {
+            auto* dialog = qobject_cast<QFileDialog*>(chooser);
+            ASSERT_TRUE(dialog);
+            WhenDialogOpens([](QWidget* question) {
+                WhenDialogOpens([](QWidget* told) { Press(told, Button::Ok); });
+                Press(question, Button::Yes);
+            });
+            dialog->selectFile(ToQString(folder / "saved.sqlite"));
+            dialog->findChild<QDialogButtonBox*>()->button(QDialogButtonBox::Open)->click();
+        });
+        constexpr int restore = 1294;
+        Press(exporting, restore);
+    });
+    window.commands().action(Cmd::ExportSettings)->trigger();
+    EXPECT_EQ(GetProfileInt({"Option", "MaxTab"}), 7);
+}
+
 TEST_F(OptionsInWindow, StoresTheCommentOfAZipArchive) {
     open("1.zip");
     WriteProfileInt({"Option", "NotShowCommentDlg"}, 1);

@@ -84,12 +84,12 @@ protected:
         return names;
     }
 
-    TestServer server{GetParam()};
+    TestServer server{GetParam(), {"single"}};  // takes one connection at a time
     ButtonPresser answers;
     CKAVOROApp application;
     CMainFrame window{application};
 };
-INSTANTIATE_TEST_SUITE_P(Sites, SiteWindow, testing::Values("vsftpd", "sshd"));
+INSTANTIATE_TEST_SUITE_P(Sites, SiteWindow, testing::Values("pyftpdlib", "sshd"));
 
 }  // namespace
 
@@ -144,7 +144,7 @@ TEST_P(SiteWindow, ASiteIsBrowsedAndChangedLikeAnArchive) {
 
     WriteProfileInt({"FtpSite", "SaveUpDir"}, 1);
     run(Cmd::CloseArchive);
-    EXPECT_EQ(LoadFtpSites().at(0).uploadDir, server.path() + "/");
+    EXPECT_EQ(LoadFtpSites().at(0).uploadDir, (fs::path(server.path()) / "").string());
 }
 
 TEST_P(SiteWindow, EditsGoBackAndSourcesGoOnlyWhenTheyHaveArrived) {

@@ -448,6 +448,19 @@ TEST_F(Changes, ASetOfVolumesIsFoundByItsFirst) {
     EXPECT_EQ(listed(open(folder / "set001.CAB")), "noise|");
 }
 
+TEST_F(Changes, WhoDeletesTheLastEntryIsToldThatTheArchiveGoes) {
+    for (const Format& format : {zip, Format{".lzh", ArchiveTypeCode::Lzh}, Format{".cab", ArchiveTypeCode::Cab}}) {
+        TabData& tab = open(makeArchive("last", format));
+        const auto question = [&](const std::vector<std::string>& paths) {
+            ScriptedUser user({{Button::No}});
+            DeleteEntries(document, nullptr, tab, names(tab, paths), {});
+            return user.said.at(0);
+        };
+        EXPECT_FALSE(question({"docs"}).contains("書庫ファイル")) << format.extension;
+        EXPECT_EQ(question({"docs", "readme"}).contains("書庫ファイル"), format.type != zip.type) << format.extension;
+    }
+}
+
 TEST_F(Changes, AnArchiveIsSavedInAnotherFormat) {
     WriteProfileString({"Folders", "SaveDir"}, folder.native());
     const auto saveAs = [&](const QString& type, const QString& name = {}) {

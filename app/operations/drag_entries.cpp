@@ -16,6 +16,7 @@
 #include "app/operations/work_copies.h"
 #include "app/views/entry_names.h"
 #include "app/widgets/file_types.h"
+#include "common/archives/volumes.h"
 #include "common/files/folders.h"
 #include "common/look/message_box.h"
 #include "common/look/wayland.h"
@@ -101,6 +102,8 @@ void DragEntries(CKAVORODoc& document, QWidget* source, const std::vector<uint32
 void DragArchiveFile(QWidget* source, const TabData& tab) {
     if (tab.isSite() || tab.isNew || !IsThere(tab.path)) return;
     auto* data = new QMimeData;
-    data->setUrls({FileUrl(tab.path)});
+    QList<QUrl> files;
+    for (const std::string& file : FilesOfSet(tab)) files.push_back(FileUrl(file));
+    data->setUrls(files);
     DragRun{source, data, pictureOf(tab, {}, *source)}.run(Qt::CopyAction);
 }

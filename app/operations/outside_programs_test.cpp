@@ -69,6 +69,19 @@ TEST_F(OutsidePrograms, ASetupKeepsItsFilesUntilAllThatItStartedHasEnded) {
     EXPECT_FALSE(fs::exists(noted.substr(noted.find('/'), noted.size() - noted.find('/') - 1)));
 }
 
+TEST_F(OutsidePrograms, WhatASetupMakesBesideItselfIsRescued) {
+    script(folder / "in/bin/unpack.sh", "echo made >made.txt");
+    ASSERT_EQ(std::system(("cd '" + folder.string() + "/in' && zip -q ../b.zip bin/unpack.sh").c_str()), 0);
+    ASSERT_TRUE(document.openArchive(folder / "b.zip"));
+    WriteProfileString({"Editor", "SetupFileName"}, "unpack.sh");
+    ArcOperation operation;
+    ScriptedUser user({ScriptedUser::Answer{Button::Ok}});
+    ASSERT_TRUE(ExtractAndRunSetup(nullptr, document.current(), SetupWait::ToItsEnd, operation));
+    const std::vector<fs::path> rescued = CleanTempWorkFolders();
+    ASSERT_EQ(rescued.size(), 1u);
+    EXPECT_EQ(rescued[0].filename(), "made.txt");
+}
+
 TEST_F(OutsidePrograms, ASetupIsFoundBehindEncryptedNames) {
     ASSERT_EQ(std::system(("cd '" + folder.string() + "/in' && 7z a -bso0 -pword -mhe ../a.7z bin docs").c_str()), 0);
     WriteProfileString({"Editor", "SetupFileName"}, "helper");

@@ -64,7 +64,7 @@ std::vector<OpenedItem> madeBeside(const TabData& tab) {
 std::vector<OpenedItem*> stillEdited(std::vector<OpenedItem>& items) {
     std::vector<OpenedItem*> edited;
     for (OpenedItem& item : items) {
-        if (IsThere(item.file) && item.isEdited()) edited.push_back(&item);
+        if (item.isEdited()) edited.push_back(&item);
     }
     return edited;
 }

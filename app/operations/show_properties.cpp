@@ -72,7 +72,10 @@ void ShowItemProperties(CKAVORODoc& document, QWidget* owner, const std::vector<
         return ShowSiteProperties(document, MakeExtractList(*tab.entries, selected).names);
     const TabData shown = document.current();  // the window lives on, and may get other archives meanwhile
     std::optional<EntryFacts> facts;
-    if (!selected.empty()) facts = DescribeEntries(shown, *shown.entries, selected);
+    if (selected == std::vector{ArcEntryMap::None})
+        facts = DescribeTop(shown);
+    else if (!selected.empty())
+        facts = DescribeEntries(shown, *shown.entries, selected);
     const bool isOneFile = facts && facts->isSingle() && !facts->hasFolder && !facts->isLink;
     if (isOneFile) readFromContents(document, selected.front(), *facts);
 

@@ -66,6 +66,13 @@ TEST_F(Properties, TellOfEntriesAndOfTheArchive) {
         EXPECT_EQ(text(sheet, CArcInfo::Version), "ファイル数: 2、 フォルダ数: 1");
         Press(sheet, Button::Cancel);
     });
+    WhenDialogOpens([](QWidget* sheet) {
+        EXPECT_EQ(sheet->windowTitle(), "a.zip のプロパティ");
+        EXPECT_EQ(text(sheet, CArcInfo::Version), "ファイル数: 2、 フォルダ数: 2");
+        EXPECT_EQ(text(sheet, CArcInfo::OriginalSize), "1 KB (13 バイト)");
+        Press(sheet, Button::Cancel);
+    });
+    ShowItemProperties(document, nullptr, {ArcEntryMap::None});
     show({}, [](QWidget* sheet) {
         EXPECT_EQ(text(sheet, CPropInfo::Count), "4 個");
         auto* listing = Control<QPlainTextEdit>(sheet, CPropInfo::Listing);

@@ -14,10 +14,12 @@
 #include "app/operations/batch.h"
 #include "common/files/disk_names.h"
 #include "common/files/folders.h"
+#include "common/files/hash.h"
 #include "common/files/laid_folder.h"
 #include "common/files/work_folders.h"
 #include "common/look/message_box.h"
 #include "common/look/worker.h"
+#include "common/process/parallel.h"
 #include "common/settings/profile.h"
 
 namespace {
@@ -92,31 +94,45 @@ std::vector<Placed> placedAsInArchive(const ArcEntryMap& entries, const std::vec
 }
 
 // Other kinds keep another sum than CRC-32, and for encrypted entries some keep one of the sum and the password.
-bool hasCrc32(const TabData& tab, const ArcEntry& entry) {
-    const bool isKnown = tab.type == ArchiveTypeCode::Zip || tab.type == ArchiveTypeCode::SevenZip;
+bool hasCrc32(ArchiveTypeCode type, const ArcEntry& entry) {
+    const bool isKnown =
+        type == ArchiveTypeCode::Zip || type == ArchiveTypeCode::SevenZip || type == ArchiveTypeCode::Rar;
     return isKnown && entry.crc != 0 && entry.encryption == EncryptState::None;
 }
 
-bool isSecret(const TabData& tab, const std::vector<Placed>& files) {
-    return LaidFolder::around(tab.path).isSecret() || std::ranges::any_of(files, [&](const Placed& file) {
-               return (*tab.entries)[file.entry].encryption != EncryptState::None;
-           });
+// Of very many small files reading takes as long as the extraction did, unless all processors do it.
+LaidFolder::Sums sumsOf(ArchiveTypeCode type, const ArcEntryMap& entries, const std::vector<Placed>& files) {
+    std::vector<std::optional<uint32_t>> read(files.size());
+    RunParallel(files.size(), WorkerCount(), [&](size_t at, unsigned) {
+        const ArcEntry& entry = entries[files[at].entry];
+        read[at] = hasCrc32(type, entry) ? entry.crc : Crc32Of(files[at].file);
+        return true;
+    });
+    LaidFolder::Sums sums;
+    for (size_t at = 0; at < files.size(); ++at) {
+        if (read[at]) sums.emplace(files[at].file, *read[at]);
+    }
+    return sums;
+}
+
+bool areEncrypted(const ArcEntryMap& entries, const std::vector<Placed>& files) {
+    return std::ranges::any_of(
+        files, [&](const Placed& file) { return entries[file.entry].encryption != EncryptState::None; });
 }
 
 // Notes what lies in the folder, so that whatever others do with it is seen, and where it belongs in the archive.
 // False: no other program may have it, and it is gone; the user has been told.
 bool noteCopies(TabData& tab, const std::string& folder, std::vector<Placed> copies, OpenedItem::Way way) {
     const LaidFolder laid(folder);
+    const std::shared_ptr<const ArcEntryMap> entries = tab.entries;
+    const bool isInSecret = LaidFolder::around(tab.path).isSecret();  // an archive from inside an encrypted one
     std::vector<Placed> files;
     std::error_code trouble;
-    const LaidFolder::States states = RunOnWorker([&, entries = tab.entries] {
+    const LaidFolder::States states = RunOnWorker([&, type = tab.type] {
         files = copiedFiles(*entries, std::move(copies));
-        LaidFolder::Sums sums;
-        for (const Placed& file : files) {
-            if (hasCrc32(tab, (*entries)[file.entry])) sums.emplace(file.file, (*entries)[file.entry].crc);
-        }
         using enum LaidFolder::Contents;
-        return laid.note(sums, isSecret(tab, files) ? Secret : Plain, trouble);
+        const bool isSecret = isInSecret || areEncrypted(*entries, files);
+        return laid.note(sumsOf(type, *entries, files), isSecret ? Secret : Plain, trouble);
     });
     if (trouble) {
         laid.remove();
@@ -126,11 +142,11 @@ bool noteCopies(TabData& tab, const std::string& folder, std::vector<Placed> cop
     for (Placed& file : files) {
         const auto state = states.find(file.file);
         if (state == states.end()) continue;
-        tab.openedItems.push_back({.entry = tab.entries->path(file.entry),
+        tab.openedItems.push_back({.entry = entries->path(file.entry),
                                    .file = std::move(file.file),
                                    .stamp = state->second,
                                    .archive = tab.stamp,
-                                   .packed = (*tab.entries)[file.entry],
+                                   .packed = (*entries)[file.entry],
                                    .way = way});
     }
     return true;

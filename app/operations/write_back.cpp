@@ -34,7 +34,7 @@ bool isHardLink(const TabData& tab, const OpenedItem& item) {
 
 // An editor that saves by renaming leaves another file of the same name, and for a moment none.
 bool isOffered(const TabData& tab, const OpenedItem& item, WriteBackWhen when) {
-    if (!IsThere(item.file) || !item.isEdited() || isHardLink(tab, item)) return false;
+    if (!item.isEdited() || isHardLink(tab, item)) return false;
     // The program that is being tried may write beside itself all the time.
     return when == WriteBackWhen::Closing ||
            (item.way != OpenedItem::Beside && ChangeTimeOf(item.file) != item.offered);

@@ -6,12 +6,14 @@
 #include <filesystem>
 
 #include "app/archiver/arc.h"
+#include "app/core/application.h"
 #include "app/core/file_dialogs.h"
 #include "app/document/running.h"
 #include "common/base/places.h"
 #include "common/files/folders.h"
 #include "common/files/nearby_folder.h"
 #include "common/files/safe_file.h"
+#include "common/files/whole_file.h"
 #include "common/look/controls.h"
 #include "common/look/message_box.h"
 #include "common/secrets/private_file.h"
@@ -22,7 +24,10 @@ namespace {
 
 namespace fs = std::filesystem;
 
-enum ControlNumber { Target = 1006, BrowseTarget = 1293 };
+enum ControlNumber { Target = 1006, BrowseTarget = 1293, Restore = 1294 };
+
+const std::vector<std::pair<QString, QString>> settingsFiles = {{"設定ファイル", "*.sqlite"},
+                                                                {"すべてのファイル", "*.*"}};
 
 class ExportSettingsDialog : public QDialog {
 public:
@@ -44,7 +49,12 @@ public:
         grid->addWidget(browse, 1, 2);
         auto* ok = Numbered(new QPushButton("OK", this), Button::Ok);
         auto* cancel = Numbered(new QPushButton("キャンセル(&C)", this), Button::Cancel);
-        grid->addLayout(ButtonRow({ok, cancel}), 2, 0, 1, 3);
+        auto* restore = Numbered(new QPushButton("元に戻す(&R)...", this), Restore);
+        restore->setAutoDefault(false);
+        QHBoxLayout* buttons = ButtonRow({ok, cancel});
+        buttons->insertWidget(0, restore);
+        grid->addLayout(buttons, 2, 0, 1, 3);
+        connect(restore, &QPushButton::clicked, this, [this] { done(Restore); });
         connect(browse, &QPushButton::clicked, this, &ExportSettingsDialog::browse);
         connect(ok, &QPushButton::clicked, this, &ExportSettingsDialog::accept);
         connect(cancel, &QPushButton::clicked, this, &QDialog::reject);
@@ -64,14 +74,13 @@ public:
 
 private:
     void browse() {
-        const std::vector<std::string> chosen =
-            ShowFileDialog({.owner = this,
-                            .title = Tr(Str::ChooseExportFileTitle),
-                            .start = target().parent_path(),
-                            .types = {{"設定ファイル", "*.sqlite"}, {"すべてのファイル", "*.*"}},
-                            .mode = FileRequest::Save,
-                            .name = target().filename(),
-                            .askOverwrite = false});
+        const std::vector<std::string> chosen = ShowFileDialog({.owner = this,
+                                                                .title = Tr(Str::ChooseExportFileTitle),
+                                                                .start = target().parent_path(),
+                                                                .types = settingsFiles,
+                                                                .mode = FileRequest::Save,
+                                                                .name = target().filename(),
+                                                                .askOverwrite = false});
         if (!chosen.empty()) m_target->setText(ToQString(chosen.front()));
     }
 
@@ -110,6 +119,31 @@ bool packDataFolder(const fs::path& target, RunningOperation& running, QWidget* 
     return !trouble;
 }
 
+void restoreSettings(QWidget* owner) {
+    constexpr size_t mostBytes = size_t{256} << 20;
+    const std::vector<std::string> chosen = ShowFileDialog({.owner = owner,
+                                                            .title = "エクスポートした設定ファイルを指定してください。",
+                                                            .start = GetProfileString({"Option", "RegPath"}),
+                                                            .types = settingsFiles});
+    if (chosen.empty()) return;
+    const QString question = ToQString(chosen.front()) +
+                             "\n\n今の設定を、保存したときの設定にすべて置き換えます。"
+                             "マスターパスワードも保存したときのものに戻ります。よろしいですか？";
+    if (AppMessageBox(question, Box::YesNo | Box::Question | Box::SecondDefault, owner) != Button::Yes) return;
+    std::error_code trouble;
+    const std::optional<std::string> bytes = ReadWholeFile(chosen.front(), mostBytes, trouble);
+    if (!bytes || !SettingsStore::get().restore(*bytes)) {
+        if (!trouble)
+            AppMessageBox(ToQString(chosen.front()) + "\n\nKavoro の設定として読み込めません。設定は変わっていません。",
+                          Box::Warning, owner);
+        ShowSystemErrorBox(trouble, ToQString(chosen.front()), owner);
+        return;
+    }
+    if (CKAVOROApp* application = CKAVOROApp::current()) emit application->settingsApplied();
+    AppMessageBox("設定を元に戻しました。ウィンドウの配置は、次に起動したときに元に戻ります。", Box::Information,
+                  owner);
+}
+
 // What to tell of the saved files. Empty: the user has cancelled or been told.
 QString askAndExport(CKAVORODoc& document, QWidget* owner) {
     RunningOperation running(document, OperationKind::Create);
@@ -120,7 +154,9 @@ QString askAndExport(CKAVORODoc& document, QWidget* owner) {
     fs::path folder = GetProfileString({"Option", "RegPath"});
     if (folder.empty()) folder = StartFolder();
     const Shown<ExportSettingsDialog> dialog(owner, folder / ("Kavoro" + today + ".sqlite"));
-    if (dialog.ask(QDialog::Rejected) != QDialog::Accepted) return {};
+    const int answer = dialog.ask(QDialog::Rejected);
+    if (answer == Restore) restoreSettings(owner);
+    if (answer != QDialog::Accepted) return {};
 
     const fs::path target = dialog->target(), data = target.parent_path() / ("Kavoro-APPDATA-" + today + ".zip");
     if (!copySettings(target, trouble)) {

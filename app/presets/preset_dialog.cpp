@@ -61,7 +61,7 @@ CTeikei::CTeikei(QWidget* owner)
     (new QVBoxLayout(this))->addWidget(m_contents);
     m_run->setDefault(true);
 
-    EnsurePresetIniUtf16();
+    EnsurePresetIniUtf16(this);
     showJobs(1);
 }
 
@@ -72,10 +72,10 @@ QPushButton* CTeikei::button(int number, const char* text, void (CTeikei::*press
 }
 
 void CTeikei::showJobs(int selected) {
-    m_names = ListPresetJobs(LoadPresetIni(this).value_or(IniFile()));
+    m_jobs = ListPresetJobs(LoadPresetIni(this).value_or(IniFile()));
     m_list->clear();
-    for (const std::string& name : m_names) {
-        auto* item = new QTreeWidgetItem({QString::number(m_list->topLevelItemCount() + 1), ToQString(name)});
+    for (const PresetJobOptions& job : m_jobs) {
+        auto* item = new QTreeWidgetItem({QString::number(m_list->topLevelItemCount() + 1), ToQString(job.arcName)});
         item->setTextAlignment(0, Qt::AlignRight | Qt::AlignVCenter);
         item->setToolTip(1, item->text(1).toHtmlEscaped());
         m_list->addTopLevelItem(item);
@@ -85,12 +85,27 @@ void CTeikei::showJobs(int selected) {
     enableButtons();
 }
 
-std::vector<int> CTeikei::selectedJobs() const {
-    std::vector<int> numbers;
+std::vector<PresetJobOptions> CTeikei::selectedJobs() const {
+    std::vector<PresetJobOptions> jobs;
     for (int row = 0; row < m_list->topLevelItemCount(); ++row) {
-        if (m_list->topLevelItem(row)->isSelected()) numbers.push_back(row + 1);
+        if (m_list->topLevelItem(row)->isSelected()) jobs.push_back(m_jobs[static_cast<size_t>(row)]);
     }
-    return numbers;
+    return jobs;
+}
+
+std::map<int, PresetJobOptions> CTeikei::presentJobs(const std::vector<PresetJobOptions>& jobs) {
+    std::map<int, PresetJobOptions> present;
+    const std::optional<IniFile> file = LoadPresetIni(this);
+    if (!file) return present;
+    for (const int number : FindPresetJobs(*file, jobs)) present[number] = ReadPresetJob(*file, number);
+    if (present.empty()) tellOfChange();
+    return present;
+}
+
+void CTeikei::tellOfChange() {
+    AppMessageBox("設定ファイルが変更されています。一覧を更新しますので、もう一度選択してください。", Box::Warning,
+                  this);
+    showJobs(1);
 }
 
 void CTeikei::enableButtons() {
@@ -107,13 +122,16 @@ void CTeikei::reject() {
 
 void CTeikei::OnRun() {
     constexpr int closingDelay = 1000;  // milliseconds in which the user sees that it is over
-    const std::vector<int> numbers = selectedJobs();
-    if (numbers.empty() || !m_contents->isEnabled()) return;
+    const std::vector<PresetJobOptions> selected = selectedJobs();
+    if (selected.empty() || !m_contents->isEnabled()) return;
     if (AppMessageBox(Str::RunSelectedJobs, Box::OkCancel | Box::Question, this) != Button::Ok) return;
+    const std::map<int, PresetJobOptions> jobs = presentJobs(selected);
+    if (jobs.empty()) return;
     const bool closes = m_closeAfter->isChecked();
     m_contents->setEnabled(false);
     m_failed = false;
-    for (const int number : numbers) m_failed |= RunPresetJob(this, number, {.showsLog = !closes}) != ArcDone;
+    for (const auto& [number, job] : jobs)
+        m_failed |= RunPresetJob(this, number, job, {.showsLog = !closes}) != ArcDone;
     WriteProfileInt({"Option", "tei_exit"}, closes);
     if (closes) return QTimer::singleShot(closingDelay, this, &QDialog::accept);
     m_contents->setEnabled(true);
@@ -121,44 +139,40 @@ void CTeikei::OnRun() {
 }
 
 void CTeikei::OnNewJob() {
-    const std::optional<IniFile> file = LoadPresetIni(this);
-    if (!file) return;
-    const int number = static_cast<int>(ListPresetJobs(*file).size()) + 1;
     const int selected = m_list->indexOfTopLevelItem(m_list->currentItem()) + 1;
-    Shown<CTeikeiList>(this, number, std::nullopt).ask(0);
-    showJobs(number);
-    if (m_list->topLevelItemCount() < number) m_list->setCurrentItem(m_list->topLevelItem(selected - 1));  // not saved
+    const Shown<CTeikeiList> editor(this, std::nullopt);
+    editor.ask(0);
+    showJobs(editor->savedNumber() ? editor->savedNumber() : selected);
 }
 
 void CTeikei::OnEditJob() {
-    const std::vector<int> numbers = selectedJobs();
-    const std::optional<IniFile> file = LoadPresetIni(this);
-    if (numbers.empty() || !file) return;
-    Shown<CTeikeiList>(this, numbers.front(), ReadPresetJob(*file, numbers.front())).ask(0);
-    showJobs(numbers.front());
+    const std::map<int, PresetJobOptions> jobs = presentJobs(selectedJobs());
+    if (jobs.empty()) return;
+    const auto& [number, job] = *jobs.begin();
+    const Shown<CTeikeiList> editor(this, job);
+    editor.ask(0);
+    showJobs(editor->savedNumber() ? editor->savedNumber() : number);
 }
 
 void CTeikei::OnDeleteJobs() {
-    const std::vector<int> numbers = selectedJobs();
-    if (numbers.empty() || AppMessageBox(Str::DeleteSelectedQuestion, Box::YesNo | Box::Question, this) != Button::Yes)
+    const std::vector<PresetJobOptions> jobs = selectedJobs();
+    if (jobs.empty() || AppMessageBox(Str::DeleteSelectedQuestion, Box::YesNo | Box::Question, this) != Button::Yes)
         return;
-    std::optional<IniFile> file = LoadPresetIni(this);
-    if (!file) return;
-    // In a text editor the jobs may have got other numbers meanwhile.
-    if (ListPresetJobs(*file) == m_names) {
-        DeletePresetJobs(*file, numbers);
-        SavePresetIni(this, *file);
-    } else {
-        AppMessageBox("設定ファイルが変更されています。一覧を更新しますので、もう一度選択してください。", Box::Warning,
-                      this);
-    }
+    bool areThere = false;
+    const bool isStored = ChangePresetIni(this, [&](IniFile& file) {
+        const std::vector<int> numbers = FindPresetJobs(file, jobs);
+        areThere = !numbers.empty();
+        DeletePresetJobs(file, numbers);
+        return areThere;
+    });
+    if (isStored && !areThere) return tellOfChange();
     showJobs(1);
 }
 
 void CTeikei::OnOpenArchive() {
-    const std::vector<int> numbers = selectedJobs();
-    if (numbers.empty()) return;
-    fs::path archive = m_names[static_cast<size_t>(numbers.front() - 1)];
+    const std::vector<PresetJobOptions> jobs = selectedJobs();
+    if (jobs.empty()) return;
+    fs::path archive = jobs.front().arcName;
     if (!IsThere(archive) && !HasNameMacros(archive)) {
         AppMessageBox(Tr(Str::NamedItemNotFound, archive.string()), Box::Warning, this);
         return;

@@ -1,8 +1,10 @@
 #pragma once
 
 #include <QDialog>
-#include <string>
+#include <map>
 #include <vector>
+
+#include "app/presets/preset_file.h"
 
 class QCheckBox;
 class QPushButton;
@@ -34,7 +36,11 @@ public:
 private:
     QPushButton* button(int number, const char* text, void (CTeikei::*press)());
     void showJobs(int selected);
-    std::vector<int> selectedJobs() const;
+    std::vector<PresetJobOptions> selectedJobs() const;
+    // By their present numbers, as the file has them now. Empty when another window or an editor has changed it so that
+    // one of them is gone: the user is told, and sees the new list.
+    std::map<int, PresetJobOptions> presentJobs(const std::vector<PresetJobOptions>& jobs);
+    void tellOfChange();
     void enableButtons();
 
     void OnRun();
@@ -49,7 +55,7 @@ private:
     QTreeWidget* m_list;
     QCheckBox* m_closeAfter;
     QPushButton *m_run, *m_edit, *m_delete, *m_open;
-    std::vector<std::string> m_names;
+    std::vector<PresetJobOptions> m_jobs;
     bool m_failed = false;
 };
 

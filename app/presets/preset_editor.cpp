@@ -23,6 +23,7 @@
 #include "common/files/ini_file.h"
 #include "common/look/controls.h"
 #include "common/look/message_box.h"
+#include "common/look/work_dialog.h"
 #include "common/settings/profile.h"
 #include "common/text/names.h"
 
@@ -54,8 +55,8 @@ QRadioButton* radio(QButtonGroup* group, int id, int number, const char* text) {
 
 }  // namespace
 
-CTeikeiList::CTeikeiList(QWidget* owner, int number, const std::optional<PresetJobOptions>& job)
-    : QDialog(owner), m_number(number), m_job(job ? *job : proposedJob()) {
+CTeikeiList::CTeikeiList(QWidget* owner, const std::optional<PresetJobOptions>& job)
+    : QDialog(owner), m_stored(job), m_job(job ? *job : proposedJob()) {
     setWindowTitle(Tr(job ? Str::EditJobTitle : Str::NewJobTitle));
     setAcceptDrops(true);
     auto* layout = new QVBoxLayout(this);
@@ -126,9 +127,7 @@ QWidget* CTeikeiList::makeStorageGroup() {
     m_absolute = Numbered(new QRadioButton("絶対パス"), Absolute);
     m_storesFolders = Numbered(new QCheckBox("フォルダ有効(&B)"), StoreFolders);
     m_recurses = Numbered(new QCheckBox("再帰圧縮(&R)"), Recurse);
-    m_base = new QLabel;
-    m_base->setTextFormat(Qt::PlainText);
-    m_base->setSizePolicy(QSizePolicy::Ignored, QSizePolicy::Preferred);
+    m_base = new StatusLine(Base);
     connect(m_relative, &QRadioButton::clicked, this, &CTeikeiList::OnRelative);
     connect(m_absolute, &QRadioButton::clicked, this, &CTeikeiList::useAbsolutePaths);
     connect(m_absolute, &QRadioButton::toggled, m_storesFolders, &QWidget::setDisabled);  // whole paths have folders
@@ -267,7 +266,29 @@ bool CTeikeiList::SavePresetJob() {
         encrypts ? static_cast<PresetJobOptions::Crypt>(PresetJobOptions::AsSettings + m_cryptMethod->currentIndex())
                  : PresetJobOptions::NoCrypt;
     if (!encrypts) m_job.pass.clear();
-    std::optional<IniFile> file = LoadPresetIni(this);
-    if (file) WritePresetJob(*file, m_number, m_job);
-    return file && SavePresetIni(this, *file);
+    return storeJob();
+}
+
+// A job that was changed or deleted meanwhile is not there to be replaced: this one is stored beside the others.
+bool CTeikeiList::storeJob() {
+    std::optional<PresetJobOptions> stored;
+    int number = 0;
+    bool isNew = true;
+    const bool isStored = ChangePresetIni(this, [&](IniFile& file) {
+        const std::vector<int> numbers = m_stored ? FindPresetJobs(file, {*m_stored}) : std::vector<int>();
+        isNew = numbers.empty();
+        number = isNew ? static_cast<int>(ListPresetJobs(file).size()) + 1 : numbers.front();
+        // A run may have stored its password since.
+        if (!isNew && m_job.pass.empty()) m_job.pass = ReadPresetJob(file, number).pass;
+        WritePresetJob(file, number, m_job);
+        stored = ReadPresetJob(file, number);
+        return true;
+    });
+    if (!isStored) return false;
+    m_savedNumber = number;
+    if (std::exchange(m_stored, stored) && isNew) {
+        AppMessageBox("このジョブは、編集中にほかで変更または削除されました。新しいジョブとして追加しました。",
+                      Box::Information, this);
+    }
+    return true;
 }

@@ -43,7 +43,8 @@ public:
         Recurse,
         StoreFolders,
         OpenIni,
-        Count = 1710,
+        Base = 1709,
+        Count,
         Update = 1728,
         NameMenu,
         Lzh = 1765,
@@ -53,7 +54,9 @@ public:
     };
 
     // Without a job it proposes a new one.
-    CTeikeiList(QWidget* owner, int number, const std::optional<PresetJobOptions>& job);
+    CTeikeiList(QWidget* owner, const std::optional<PresetJobOptions>& job);
+
+    int savedNumber() const { return m_savedNumber; }  // of the job in the file; 0 while nothing was written
 
     void accept() override;
 
@@ -78,6 +81,7 @@ private:
     void OnOpenIniFile();
     void OnUpdate();
     bool SavePresetJob();
+    bool storeJob();
 
     // preset_editor_entries.cpp: the entries and the base folder
     void showEntries(int selectedRow);
@@ -93,7 +97,8 @@ private:
     void OnDeleteEntries();
     void OnRelative();
 
-    const int m_number;
+    std::optional<PresetJobOptions> m_stored;  // as the file has it; none for a new job
+    int m_savedNumber = 0;
     PresetJobOptions m_job;  // entries, base folder and format are kept up to date; the rest is read when saving
     QLineEdit *m_folder, *m_name;
     QListWidget* m_entries;

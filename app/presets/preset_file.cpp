@@ -2,14 +2,18 @@
 
 #include <algorithm>
 #include <charconv>
+#include <chrono>
+#include <fstream>
 #include <set>
+#include <tuple>
 
 #include "app/dialogs/archive_name.h"
 #include "app/dialogs/log_file.h"
 #include "common/base/places.h"
+#include "common/files/change_lock.h"
+#include "common/files/disk_names.h"
 #include "common/files/folders.h"
 #include "common/files/ini_file.h"
-#include "common/files/whole_file.h"
 #include "common/files/wide_text.h"
 #include "common/look/message_box.h"
 #include "common/settings/profile.h"
@@ -32,6 +36,14 @@ int digitAt(const std::string& value, size_t index, int otherwise) {
     return index < value.size() && value[index] >= '0' && value[index] <= '9' ? value[index] - '0' : otherwise;
 }
 
+bool isSameJob(const PresetJobOptions& a, const PresetJobOptions& b) {
+    const auto facts = [](const PresetJobOptions& job) {
+        return std::tie(job.arcName, job.baseFolder, job.format, job.method, job.storesFolders, job.recurses,
+                        job.files);
+    };
+    return facts(a) == facts(b) && (a.format == PresetJobOptions::Lzh || a.level == b.level);
+}
+
 // Also those behind a gap.
 std::set<int> numbersInUse(const IniFile& file) {
     std::set<int> numbers;
@@ -50,29 +62,49 @@ std::filesystem::path PresetIniPath() {
     return UserFolder(UserPlace::Data) / "kavoro.ini";
 }
 
+// Messages come when nobody waits for the file any more.
+bool ChangePresetIni(QWidget* owner, const std::function<bool(IniFile&)>& edit) {
+    constexpr std::chrono::seconds longestWait(3);  // nobody holds it so long who does not hang
+    const std::filesystem::path path = PresetIniPath(), folder = path.parent_path();
+    std::filesystem::path aside;
+    std::error_code reason;
+    {
+        ChangeLock turn;
+        const auto last = std::chrono::steady_clock::now() + longestWait;
+        turn.take(path, [&] { return std::chrono::steady_clock::now() < last; });
+        std::optional<IniFile> file = IniFile::load(path, reason);
+        if (reason == std::errc::illegal_byte_sequence) {
+            aside = folder / MakeUniqueName(folder, path.filename().string() + ".damaged");
+            reason.clear();
+            if (MoveFile(path, aside, false, reason)) file.emplace();
+        }
+        if (file && edit(*file)) file->save(path, reason);
+    }
+    if (!reason && !aside.empty()) {
+        AppMessageBox(
+            "定型圧縮の設定ファイルを読み取れないので、空の一覧から始めます。元のファイルは残してあります。\n\n" +
+                ToQString(aside),
+            Box::Warning, owner);
+    }
+    ShowSystemErrorBox(reason, ToQString(path), owner);
+    return !reason;
+}
+
 std::optional<IniFile> LoadPresetIni(QWidget* owner) {
-    std::error_code reason;
-    std::optional<IniFile> file = IniFile::load(PresetIniPath(), reason);
-    if (!file) ShowSystemErrorBox(reason, ToQString(PresetIniPath()), owner);
-    return file;
+    std::optional<IniFile> read;
+    const bool isRead = ChangePresetIni(owner, [&](IniFile& file) {
+        read = std::move(file);
+        return false;
+    });
+    return isRead ? read : std::nullopt;
 }
 
-bool SavePresetIni(QWidget* owner, const IniFile& file) {
-    std::error_code reason;
-    if (file.save(PresetIniPath(), reason)) return true;
-    ShowSystemErrorBox(reason, ToQString(PresetIniPath()), owner);
-    return false;
-}
-
-// A failure is told by whoever reads or saves the file next.
-void EnsurePresetIniUtf16() {
-    constexpr size_t mostBytes = 64 << 20;
-    std::error_code reason;
-    const std::optional<std::string> bytes = ReadWholeFile(PresetIniPath(), mostBytes, reason);
-    const bool isWide = bytes && (bytes->starts_with(WideTextMark) || bytes->starts_with("\xFE\xFF"));
-    if (isWide || (!bytes && IsThere(PresetIniPath()))) return;
-    reason.clear();
-    IniFile::fromBytes(bytes.value_or("")).save(PresetIniPath(), reason);
+void EnsurePresetIniUtf16(QWidget* owner) {
+    std::ifstream stream(PresetIniPath(), std::ios::binary);
+    char mark[2] = {};
+    stream.read(mark, sizeof mark);
+    const std::string_view start(mark, sizeof mark);
+    if (start != WideTextMark && start != "\xFE\xFF") ChangePresetIni(owner, [](IniFile&) { return true; });
 }
 
 void OpenPresetIniInEditor(QWidget* owner) {
@@ -82,13 +114,28 @@ void OpenPresetIniInEditor(QWidget* owner) {
         AppMessageBox(Tr(Str::NamedItemNotFound, "Kavoro.ini"), Box::Warning, owner);
 }
 
-std::vector<std::string> ListPresetJobs(const IniFile& file) {
-    std::vector<std::string> names;
-    for (int number = 1;; ++number) {
-        std::string name = file.get(sectionOf(number), "ArcName");
-        if (name.empty()) return names;
-        names.push_back(std::move(name));
+std::vector<PresetJobOptions> ListPresetJobs(const IniFile& file) {
+    std::vector<PresetJobOptions> jobs;
+    while (true) {
+        PresetJobOptions job = ReadPresetJob(file, static_cast<int>(jobs.size()) + 1);
+        if (job.arcName.empty()) return jobs;
+        jobs.push_back(std::move(job));
     }
+}
+
+std::vector<int> FindPresetJobs(const IniFile& file, const std::vector<PresetJobOptions>& jobs) {
+    const std::vector<PresetJobOptions> stored = ListPresetJobs(file);
+    std::vector<int> numbers;
+    for (const PresetJobOptions& job : jobs) {
+        const auto isIt = [&](size_t at) {
+            return isSameJob(stored[at], job) && !std::ranges::count(numbers, static_cast<int>(at) + 1);
+        };
+        size_t at = 0;
+        while (at < stored.size() && !isIt(at)) ++at;
+        if (at == stored.size()) return {};
+        numbers.push_back(static_cast<int>(at) + 1);
+    }
+    return numbers;
 }
 
 PresetJobOptions ReadPresetJob(const IniFile& file, int number) {

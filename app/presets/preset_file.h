@@ -2,6 +2,7 @@
 
 #include <ctime>
 #include <filesystem>
+#include <functional>
 #include <optional>
 #include <string>
 #include <vector>
@@ -31,16 +32,21 @@ struct PresetJobOptions {
 
 std::filesystem::path PresetIniPath();
 
-// The file, which is empty when it is missing. Nothing when it cannot be read: the user has been told.
-std::optional<IniFile> LoadPresetIni(QWidget* owner);
-bool SavePresetIni(QWidget* owner, const IniFile& file);  // false: the user has been told
+// Other programs wait while the file is read, changed and stored, and nothing of what they did is lost. It is empty
+// when it is missing. One that is no text of this kind is set aside, and the user told.
+std::optional<IniFile> LoadPresetIni(QWidget* owner);  // nothing when it cannot be read: the user has been told
+// Stores the file when `edit` answers true. False: it cannot be read or written, and the user has been told.
+bool ChangePresetIni(QWidget* owner, const std::function<bool(IniFile&)>& edit);
 // Makes the file, or turns an 8-bit one into UTF-16, so that a text editor shows what will be read.
-void EnsurePresetIniUtf16();
+void EnsurePresetIniUtf16(QWidget* owner);
 void OpenPresetIniInEditor(QWidget* owner);
 
 // Jobs are numbered from 1. One that is not there has no arcName.
-std::vector<std::string> ListPresetJobs(const IniFile& file);  // their archives' names
+std::vector<PresetJobOptions> ListPresetJobs(const IniFile& file);
 PresetJobOptions ReadPresetJob(const IniFile& file, int number);
+// The numbers under which the file has these jobs now, since others may have deleted some before them. A password that
+// a job got in a run makes no other job of it. Empty when one of them is gone or was changed.
+std::vector<int> FindPresetJobs(const IniFile& file, const std::vector<PresetJobOptions>& jobs);
 void WritePresetJob(IniFile& file, int number, const PresetJobOptions& job);
 void DeletePresetJobs(IniFile& file, const std::vector<int>& numbers);  // the others move up
 

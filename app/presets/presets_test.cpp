@@ -1,4 +1,5 @@
 #include <QDropEvent>
+#include <QLineEdit>
 #include <QMimeData>
 #include <QTreeWidget>
 
@@ -34,10 +35,24 @@ protected:
     ~Presets() override { fs::remove(PresetIniPath()); }
 
     void store(const std::vector<PresetJobOptions>& jobs) {
-        IniFile file;
-        int number = 0;
-        for (const PresetJobOptions& one : jobs) WritePresetJob(file, ++number, one);
-        ASSERT_TRUE(SavePresetIni(nullptr, file));
+        ASSERT_TRUE(ChangePresetIni(nullptr, [&](IniFile& file) {
+            file = {};
+            int number = 0;
+            for (const PresetJobOptions& one : jobs) WritePresetJob(file, ++number, one);
+            return true;
+        }));
+    }
+    // A job for each of these archives in the test's folder.
+    std::vector<PresetJobOptions> jobsFor(const Names& archives) {
+        std::vector<PresetJobOptions> jobs(archives.size(), job);
+        for (size_t at = 0; at < jobs.size(); ++at) jobs[at].arcName = folder / archives[at];
+        return jobs;
+    }
+    Names storedArchives() {
+        Names names;
+        for (const PresetJobOptions& one : ListPresetJobs(*LoadPresetIni(nullptr)))
+            names.push_back(fs::path(one.arcName).filename());
+        return names;
     }
     int tool(const Names& arguments, const std::string& input = {}) {
         std::error_code trouble;
@@ -154,7 +169,7 @@ TEST_F(Presets, ThePasswordIsAskedForOnceAndKeptWithTheUsersKey) {
 
 TEST_F(Presets, TheEditorWritesANewJob) {
     WriteProfileString({"Folders", "SaveDir"}, folder.string());
-    CTeikeiList editor(nullptr, 1, std::nullopt);
+    CTeikeiList editor(nullptr, std::nullopt);
     EXPECT_EQ(SharedAccessLetters(&editor), "");
     const auto drop = [&](const fs::path& path, Answers answers) {
         QMimeData data;
@@ -187,9 +202,7 @@ TEST_F(Presets, TheEditorWritesANewJob) {
 }
 
 TEST_F(Presets, TheListRunsAndDeletesTheSelectedJobs) {
-    std::vector<PresetJobOptions> jobs(5, job);
-    for (size_t index = 0; index < jobs.size(); ++index)
-        jobs[index].arcName = folder / (std::to_string(index + 1) + ".zip");
+    const std::vector<PresetJobOptions> jobs = jobsFor({"1.zip", "2.zip", "3.zip", "4.zip", "5.zip"});
     store(jobs);
     CTeikei dialog(nullptr);
     auto* list = Control<QTreeWidget>(&dialog, CTeikei::List);
@@ -200,7 +213,7 @@ TEST_F(Presets, TheListRunsAndDeletesTheSelectedJobs) {
         const ScriptedUser user(Answers{{Button::Yes}});
         Press(&dialog, CTeikei::Delete);
     }
-    EXPECT_EQ(ListPresetJobs(*LoadPresetIni(nullptr)), (Names{jobs[0].arcName, jobs[2].arcName, jobs[4].arcName}));
+    EXPECT_EQ(storedArchives(), (Names{"1.zip", "3.zip", "5.zip"}));
 
     list->setCurrentItem(list->topLevelItem(1));
     WhenDialogOpens([](QWidget* question) { Press(question, Button::Ok); });
@@ -210,4 +223,56 @@ TEST_F(Presets, TheListRunsAndDeletesTheSelectedJobs) {
     EXPECT_FALSE(fs::exists(jobs[0].arcName));
     EXPECT_TRUE(WaitFor([&] { return dialog.result() == QDialog::Accepted; }));
     DeleteProfileValue({"Option", "tei_exit"});
+}
+
+TEST_F(Presets, TwoWindowsWithTheListLoseNoJobAndRunTheChosenOne) {
+    store(jobsFor({"1.zip", "2.zip", "3.zip"}));
+    const auto select = [](CTeikei& window, int row) {
+        auto* list = Control<QTreeWidget>(&window, CTeikei::List);
+        list->setCurrentItem(list->topLevelItem(row));
+    };
+    const auto press = [](CTeikei& window, int button, Answers answers) {
+        const ScriptedUser user(std::move(answers));
+        Press(&window, button);
+        return user.said.size();
+    };
+    CTeikei first(nullptr), second(nullptr);
+    CTeikeiList added(nullptr, std::nullopt), edited(nullptr, jobsFor({"2.zip"}).front());
+    select(first, 0);
+    press(first, CTeikei::Delete, {{Button::Yes}});
+    Control<QLineEdit>(&edited, CTeikeiList::Name)->setText("changed.zip");
+    Press(&edited, CTeikeiList::Update);
+    EXPECT_EQ(storedArchives(), (Names{"changed.zip", "3.zip"}));
+
+    select(second, 2);
+    WhenDialogOpens([](QWidget* question) { Press(question, Button::Ok); });
+    Press(&second, CTeikei::CloseAfter);
+    Press(&second, CTeikei::Run);
+    EXPECT_TRUE(fs::exists(folder / "3.zip"));
+    DeleteProfileValue({"Option", "tei_exit"});
+
+    CTeikei third(nullptr);
+    select(third, 0);
+    store(jobsFor({"3.zip", "new.zip"}));
+    EXPECT_EQ(press(third, CTeikei::Delete, {{Button::Yes}, {Button::Ok}}), 2u) << "the chosen job is gone";
+    EXPECT_EQ(storedArchives(), (Names{"3.zip", "new.zip"}));
+    EXPECT_EQ(Control<QTreeWidget>(&third, CTeikei::List)->topLevelItem(1)->text(1), ToQString(folder / "new.zip"));
+    {
+        const ScriptedUser user(Answers{{Button::Ok}});
+        Press(&edited, CTeikeiList::Update);
+        EXPECT_EQ(user.said.size(), 1u);
+    }
+    EXPECT_EQ(storedArchives(), (Names{"3.zip", "new.zip", "changed.zip"}));
+}
+
+TEST_F(Presets, AnUnreadableFileIsSetAsideAndTold) {
+    const std::string damaged = std::string(512, '\0') + "[Compress1]";
+    write(PresetIniPath(), damaged);
+    const ScriptedUser user(Answers{{Button::Ok}});
+    const CTeikei dialog(nullptr);
+    ASSERT_EQ(user.said.size(), 1u);
+    const fs::path aside = PresetIniPath() += ".damaged";
+    EXPECT_TRUE(user.said.front().endsWith(ToQString(aside)));
+    EXPECT_EQ(read(aside), damaged);
+    fs::remove(aside);
 }

@@ -71,8 +71,8 @@ CompressPlan planOf(const PresetJobOptions& job, const PresetRun& run) {
 
 class JobRun {
 public:
-    JobRun(QWidget* owner, int number, const PresetJobOptions& job, const PresetRun& run)
-        : owner(owner), number(number), job(job), run(run), plan(planOf(job, run)) {}
+    JobRun(QWidget* owner, const PresetJobOptions& job, const PresetRun& run)
+        : owner(owner), job(job), run(run), plan(planOf(job, run)) {}
 
     int start() {
         if (!foldersAreThere()) return ArcFailed;
@@ -138,15 +138,17 @@ private:
             AppMessageBox(ToQString("パスワードを保存できません。\n\n" + reason), Box::Warning, owner);
             return;
         }
-        std::optional<IniFile> file = LoadPresetIni(owner);
-        PresetJobOptions now = file ? ReadPresetJob(*file, number) : PresetJobOptions();
-        if (now.arcName != job.arcName || now.crypt == PresetJobOptions::NoCrypt) return;
-        now.pass = BlockToText(*block);
-        for (const auto& [crypt, method] : encryptionMethods) {
-            if (operation.choices.encryptionMethod == method) now.crypt = crypt;
-        }
-        WritePresetJob(*file, number, now);
-        SavePresetIni(owner, *file);
+        ChangePresetIni(owner, [&](IniFile& file) {
+            const std::vector<int> numbers = FindPresetJobs(file, {job});
+            PresetJobOptions now = numbers.empty() ? PresetJobOptions() : ReadPresetJob(file, numbers.front());
+            if (now.crypt == PresetJobOptions::NoCrypt) return false;
+            now.pass = BlockToText(*block);
+            for (const auto& [crypt, method] : encryptionMethods) {
+                if (operation.choices.encryptionMethod == method) now.crypt = crypt;
+            }
+            WritePresetJob(file, numbers.front(), now);
+            return true;
+        });
     }
 
     void report() const {
@@ -165,7 +167,6 @@ private:
     }
 
     QWidget* const owner;
-    const int number;
     const PresetJobOptions& job;
     const PresetRun& run;
     const CompressPlan plan;
@@ -177,11 +178,8 @@ private:
 
 }  // namespace
 
-int RunPresetJob(QWidget* owner, int number, const PresetRun& run) {
-    const std::optional<IniFile> file = LoadPresetIni(owner);
-    if (!file) return ArcFailed;
-    const PresetJobOptions job = ReadPresetJob(*file, number);
-    if (!job.arcName.empty() && !job.files.empty()) return JobRun(owner, number, job, run).start();
+int RunPresetJob(QWidget* owner, int number, const PresetJobOptions& job, const PresetRun& run) {
+    if (!job.arcName.empty() && !job.files.empty()) return JobRun(owner, job, run).start();
     const Str lack = job.arcName.empty() ? Str::JobWithoutArchiveName : Str::JobWithoutFileList;
     const QString section = QString("[Compress%1]\n\n").arg(number);
     AppMessageBox(section + Tr(lack) + "\n" + Tr(Str::SettingsNotFound), Box::Warning, owner);

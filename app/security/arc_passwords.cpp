@@ -166,7 +166,7 @@ std::vector<std::string> CMemArcPassData::archives(bool alsoMissing) {
     std::vector<std::pair<FileTime, std::string>> found;
     for (const auto& [path, record] : records()) {
         const FileTime written = fileStamp(path).writeTime;
-        if (alsoMissing || written != NoTime) found.emplace_back(written, path);
+        if (written != NoTime || (alsoMissing && isStorable(path))) found.emplace_back(written, path);
     }
     std::ranges::stable_sort(found, std::greater(), [](const auto& one) { return one.first; });
     std::vector<std::string> paths;
@@ -199,7 +199,7 @@ StoreResult CMemArcPassData::SetMasterPassword(const std::string& key, Authentic
     PasswordFile file;
     PasswordRecords stored;
     StoreResult result =
-        GetMasterKeyState() == MasterKeyState::None ? file.takeOrphan(key, stored) : file.read(m_masterKey, stored);
+        GetMasterKeyState() == MasterKeyState::None ? file.readOrphan(key, stored) : file.read(m_masterKey, stored);
     if (!result) return result;
     applyChanges(stored);
     TidyPasswordRecords(stored);
@@ -225,6 +225,12 @@ CMemArcPassData& ArcPasswords() {
 bool TellStoreResult(const StoreResult& result, QWidget* owner) {
     switch (result.code) {
         case StoreResult::Done:
+            if (!result.aside.empty()) {
+                const QString text =
+                    "前のパスワードデータは、このマスターパスワードでは開けません。別の名前で残しました。"
+                    "元のマスターパスワードでインポートできます。\n\n";
+                AppMessageBox(text + ToQString(result.aside), Box::Information, owner);
+            }
             return true;
         case StoreResult::NoEngine:
             AppMessageBox(Tr(Str::NamedItemNotFound, "zelbor.so"), Box::Warning, owner);

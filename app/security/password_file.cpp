@@ -1,8 +1,10 @@
 #include "app/security/password_file.h"
 
 #include <ctime>
+#include <utility>
 
 #include "common/base/places.h"
+#include "common/files/disk_names.h"
 #include "common/files/folders.h"
 #include "common/files/safe_file.h"
 #include "common/files/times.h"
@@ -99,24 +101,27 @@ StoreResult PasswordFile::write(const std::string& key, const PasswordRecords& r
 }
 
 StoreResult PasswordFile::writeWithNewKey(const std::string& key, Authentication way, const PasswordRecords& records) {
-    if (const StoreResult written = writeTo(waitingFile(), key, records); !written) return written;
+    StoreResult result = writeTo(waitingFile(), key, records);
+    if (result && m_isForeign) {
+        const fs::path folder = GetPasswordFilePath().parent_path();
+        result.aside = folder / MakeUniqueName(folder, DatedPasswordFileName(".bak"));
+        if (!CopyFile(GetPasswordFilePath(), result.aside, false, result.reason)) result.code = StoreResult::Unwritable;
+    }
+    if (result && !storeKey(key, way)) result.code = StoreResult::KeyNotStored;
     std::error_code ignored;
-    if (!storeKey(key, way)) {
-        fs::remove(waitingFile(), ignored);
-        return {StoreResult::KeyNotStored};
+    if (!result) {
+        for (const fs::path& path : {waitingFile(), std::exchange(result.aside, {})}) fs::remove(path, ignored);
+        return result;
     }
     MoveFile(waitingFile(), GetPasswordFilePath(), ignored);  // else the next reader does it
-    return {};
+    return result;
 }
 
-StoreResult PasswordFile::takeOrphan(const std::string& key, PasswordRecords& records) {
+StoreResult PasswordFile::readOrphan(const std::string& key, PasswordRecords& records) {
     if (!CipherIsAvailable()) return {StoreResult::NoEngine};
     const StoreResult found = readFrom(GetPasswordFilePath(), key, records);
-    if (found.code != StoreResult::Damaged) return found;
-    std::error_code reason;
-    if (!MoveFile(GetPasswordFilePath(), UserFolder(UserPlace::Data) / DatedPasswordFileName(".bak"), false, reason))
-        return {StoreResult::Unwritable, reason};
-    return {};
+    m_isForeign = found.code == StoreResult::Damaged;
+    return m_isForeign ? StoreResult() : found;
 }
 
 StoreResult PasswordFile::convertLegacyKey() {

@@ -18,6 +18,7 @@ struct StoreResult {
     enum Code { Done, NoEngine, WrongKey, Damaged, Unreadable, Unwritable, KeyNotStored };
     Code code = Done;
     std::error_code reason = {};
+    std::filesystem::path aside = {};  // a copy of the passwords that the new key does not open
     explicit operator bool() const { return code == Done; }
 };
 
@@ -33,14 +34,15 @@ public:
     StoreResult writeWithNewKey(const std::string& key, Authentication way, const PasswordRecords& records);
 
     // Before the first key is set. A file may be left from a key that the settings have lost: its records are given
-    // when the new key opens it; otherwise it is kept as "password<time>.bak", which can be imported.
-    StoreResult takeOrphan(const std::string& key, PasswordRecords& records);
+    // when the new key opens it. Otherwise writeWithNewKey() keeps it as "password<time>.bak", which can be imported.
+    StoreResult readOrphan(const std::string& key, PasswordRecords& records);
     StoreResult convertLegacyKey();  // into the protected form, with the same text
     StoreResult erase();             // key and file
 
 private:
     StoreResult writeTo(const std::filesystem::path& path, const std::string& key, const PasswordRecords& records);
 
+    bool m_isForeign = false;  // the file, to the key that is about to be stored
     std::error_code m_lockTrouble;
     Descriptor m_lock;
 };

@@ -33,6 +33,18 @@ protected:
         ASSERT_TRUE(passwords.addRecords(records));
     }
 
+    template <typename Work>
+    static StoreResult::Code withRoom(rlim_t bytes, const Work& work) {  // on the disk, for each file
+        rlimit limit{};
+        getrlimit(RLIMIT_FSIZE, &limit);
+        std::signal(SIGXFSZ, SIG_IGN);
+        const rlimit tight = {bytes, limit.rlim_max};
+        setrlimit(RLIMIT_FSIZE, &tight);
+        const StoreResult result = work();
+        setrlimit(RLIMIT_FSIZE, &limit);
+        return result.code;
+    }
+
     const fs::path file = GetPasswordFilePath(), waiting = file.string() + ".new";
     CMemArcPassData passwords;
 };
@@ -57,6 +69,7 @@ TEST_F(PasswordStore, KeepsWhatWasTypedAndNothingInTheClear) {
     write(folder / "a.zip", "contents");
     passwords.RememberArcPassword(folder / "a.zip", "typed before");
     passwords.RememberArcPassword(folder / "$NEWARCHIVE$.TMP", "unsaved");
+    EXPECT_EQ(passwords.archives(true), std::vector<std::string>{folder / "a.zip"}) << "the other has no name yet";
     ASSERT_TRUE(passwords.SetMasterPassword("the master", typed));
     EXPECT_EQ(passwords.FindArcPassword(folder / "$NEWARCHIVE$.TMP"), "unsaved");
     EXPECT_EQ(CallCryptAes("the master", read(file)),
@@ -170,16 +183,6 @@ TEST_F(PasswordStore, AFullDiskChangesNothingAndLosesNothing) {
     const PasswordRecords records = numbered("/a", 3);
     store(records);
     const std::string before = read(file);
-    rlimit limit{};
-    getrlimit(RLIMIT_FSIZE, &limit);
-    std::signal(SIGXFSZ, SIG_IGN);
-    const auto withRoom = [&](rlim_t bytes, const auto& work) {
-        const rlimit tight = {bytes, limit.rlim_max};
-        setrlimit(RLIMIT_FSIZE, &tight);
-        const StoreResult result = work();
-        setrlimit(RLIMIT_FSIZE, &limit);
-        return result.code;
-    };
     const auto changeKey = [&] { return passwords.SetMasterPassword("new", typed); };
     EXPECT_EQ(withRoom(10, changeKey), StoreResult::Unwritable);
     EXPECT_EQ(withRoom(500, changeKey), StoreResult::KeyNotStored) << "room for the file, none for the settings";
@@ -204,10 +207,12 @@ TEST_F(PasswordStore, AFileThatDoesNotOpenIsNeverOverwritten) {
     EXPECT_EQ(read(file), damaged);
 
     DeleteProfileValue({"Option", "PassManageMasterKey"});  // as when the settings are lost
-    ASSERT_TRUE(fresh.SetMasterPassword("new", typed));
-    EXPECT_TRUE(std::ranges::any_of(fs::directory_iterator(file.parent_path()), [&](const fs::path& path) {
-        return path.extension() == ".bak" && read(path) == damaged;
-    }));
+    const auto setKey = [&] { return fresh.SetMasterPassword("new", typed); };
+    EXPECT_EQ(withRoom(500, setKey), StoreResult::KeyNotStored) << "none for the settings";
+    EXPECT_EQ(read(file), damaged);
+    const StoreResult result = setKey();
+    ASSERT_TRUE(result);
+    EXPECT_EQ(read(result.aside), damaged);
 }
 
 TEST_F(PasswordStore, ALegacyKeyIsConvertedWithItsText) {

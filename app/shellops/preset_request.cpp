@@ -7,6 +7,7 @@
 
 #include "app/presets/preset_dialog.h"
 #include "app/shellops/reports.h"
+#include "common/files/ini_file.h"
 #include "common/look/look.h"
 #include "common/text/names.h"
 
@@ -58,9 +59,12 @@ int RunPresetJobsFromCommandLine(CFromExt& job) {
     // The workers inherit it. Nobody is refused a lower priority.
     constexpr int lowestPriority = 19;
     if (call.idle) setpriority(PRIO_PROCESS, 0, lowestPriority);
+    // Read once: while one job runs, others may get new numbers.
+    const std::optional<IniFile> file = LoadPresetIni(nullptr);
+    if (!file) return exitFailed;
     int exitCode = exitDone;
     for (const int number : call.numbers) {
-        const int result = RunPresetJob(nullptr, number, call.run);
+        const int result = RunPresetJob(nullptr, number, ReadPresetJob(*file, number), call.run);
         if (result != ArcDone) exitCode = exitFailed;
         if (result == ArcCancelled) break;
     }

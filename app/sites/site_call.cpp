@@ -53,26 +53,22 @@ std::optional<FtpAddOn> LoadFtpAddOn() {
     return addOn.run && addOn.list && addOn.disconnect ? std::optional(addOn) : std::nullopt;
 }
 
-std::optional<FtpUploader> LoadFtpUploader() {
-    ModuleTrouble trouble = ModuleTrouble::None;
-    if (const auto module = LoadArcLibrary("FRESHKIT.dll", "FreshkitGetVersion", leastUpdateModuleVersion, trouble)) {
-        const FtpUploader uploader{module->function<decltype(RunFtpUpload)>("RunFtpUpload"),
-                                   module->function<decltype(FtpDirDialog)>("FtpDirDialog")};
-        if (uploader.upload && uploader.browse) return uploader;
-    }
-    AppMessageBox(Str::UpdateModuleMissingOrOld, Box::Warning);
-    return std::nullopt;
-}
-
+// The update module connects by itself, and some servers take only one connection of each user.
 bool BrowseFtpFolder(CMyFtp& site, QWidget* owner) {
-    const std::optional<FtpUploader> uploader = LoadFtpUploader();
-    if (!uploader) return false;
+    ModuleTrouble trouble = ModuleTrouble::None;
+    const auto module = LoadArcLibrary("FRESHKIT.dll", "FreshkitGetVersion", leastUpdateModuleVersion, trouble);
+    const auto browse = module ? module->function<decltype(FtpDirDialog)>("FtpDirDialog") : nullptr;
+    if (!browse) {
+        AppMessageBox(Str::UpdateModuleMissingOrOld, Box::Warning, owner);
+        return false;
+    }
     if (site.sftp && !LoadPrivateKeyPath(site)) {
         AppMessageBox("Please specify a private key.", Box::Warning, owner);
         return false;
     }
+    if (const auto addOn = LoadFtpAddOn()) addOn->disconnect();
     SiteCall call(site, owner);
-    if (uploader->browse(owner, call.request()) != FtpFolderChosen) return false;
+    if (browse(owner, call.request()) != FtpFolderChosen) return false;
     call.takeLogin(site);
     site.uploadDir = call.request()->remoteFolder;
     if (!site.uploadDir.ends_with('/')) site.uploadDir += '/';

@@ -31,11 +31,5 @@ struct FtpAddOn {
 };
 std::optional<FtpAddOn> LoadFtpAddOn();  // nothing when it is missing or too old
 
-struct FtpUploader {
-    decltype(RunFtpUpload)* upload;
-    decltype(FtpDirDialog)* browse;
-};
-std::optional<FtpUploader> LoadFtpUploader();  // tells the user when the update module is missing or too old
-
 // Lets the user choose the site's upload folder on the server. False: it is as it was.
 bool BrowseFtpFolder(CMyFtp& site, QWidget* owner);

@@ -230,6 +230,10 @@ void Program::watchSignals() {
         notifier->setEnabled(false);
         m_signalled = true;
         QCoreApplication::exit(1);
+        // A dialog that the desktop brings may have an event loop of its own, which ends only with it.
+        for (QWidget* window : m_hasDisplay ? QApplication::topLevelWidgets() : QWidgetList()) {
+            if (window->isModal()) window->hide();
+        }
     });
     struct sigaction action = {};
     action.sa_handler = tellSignal;
@@ -248,15 +252,13 @@ void Program::end() {
         SaveWaitingPasswords();
     // Large folders take a while, in which other programs may ask for what is on the clipboard.
     RunOnWorker([] { QThreadPool::globalInstance()->waitForDone(); });
-    if (m_signalled) {
-        RemoveSecretCopies(Runs::DeadAndOwn, m_hasDisplay ? FilesOnClipboard() : std::nullopt);
-    } else {
-        RunOnWorker([clipboard = m_hasDisplay ? FilesOnClipboard() : std::nullopt] {
-            RemoveOwnWorkFolders();
-            // What killed requests left, also where no window opens.
-            CleanTempWorkFolders({.unsaved = Unsaved::Stays, .clipboard = clipboard});
-        });
-    }
+    RunOnWorker([isSignalled = m_signalled, clipboard = m_hasDisplay ? FilesOnClipboard() : std::nullopt] {
+        RemoveSecretCopies(Runs::DeadAndOwn, clipboard);  // of windows that close together each saw the other
+        if (isSignalled) return;
+        RemoveOwnWorkFolders();
+        // What killed requests left, also where no window opens.
+        CleanTempWorkFolders({.unsaved = Unsaved::Stays, .clipboard = clipboard});
+    });
     if (m_hasDisplay && !m_signalled && GeneratedPasswordIsOnClipboard()) {
         ArcPasswords().forgetAll();
         std::cerr << "Kavoro: 生成したパスワードを貼り付けられるよう、他のものがコピーされるまで待機します。\n";

@@ -31,7 +31,8 @@ std::string headingOf(char letter, const ArcResult& result) {
 std::string FtpFailureText(char letter, const ArcResult& result) {
     if (result.failures.empty() || result.code == ArcCancelled) return {};
     const bool concernsSite = result.failures.front().path.empty();  // it could not even be reached
-    const std::string heading = concernsSite ? "" : headingOf(letter, result);
+    const bool isDone = result.code == ArcDone;                      // but not quite as the user may expect
+    const std::string heading = concernsSite || isDone ? "" : headingOf(letter, result);
     return (heading.empty() ? "" : heading + "\n\n") + FailureLines(result.failures);
 }
 

@@ -57,10 +57,8 @@ int RunFtpCommand(const ArcCommand*, const FtpSiteRequest*, const ZelborHost*, A
 int ListFtpEntries(const ArcCommand*, const FtpSiteRequest*, const ZelborHost*, void* owner, ArcListSink, ArcResult*);
 void DisConnectSession();
 
-// freshkit.so. Each call has a connection of its own.
-int RunFtpUpload(const ArcCommand*, const FtpSiteRequest*, const ZelborHost*, ArcResult*);
-// The same with the record's `uploads`, `remoteFolder` and `log`. Tells its failures itself; 1 when all was sent, else
-// 0.
+// freshkit.so. Each call has a connection of its own, so the session must be closed before: some servers take only one.
+// Sends the record's `uploads` into its `remoteFolder`. Tells its failures itself; 1 when all was sent, else 0.
 int FtpUpload(void* owner, FtpSiteRequest*);
 // Lets the user choose a folder, which comes back in the record's `remoteFolder`.
 int FtpDirDialog(void* owner, FtpSiteRequest*);
@@ -68,7 +66,7 @@ int FtpDirDialog(void* owner, FtpSiteRequest*);
 #pragma GCC visibility pop
 constexpr int FtpFolderChosen = 1, FtpNoFolderChosen = 2;
 
-// What the user is told of a command with that letter; empty when nothing failed.
+// What the user is told of a command with that letter; empty when all is as it should be.
 std::string FtpFailureText(char letter, const ArcResult& result);
 
 // What an upload does about files in its way, by the setting FtpSite/OverWriteMsg.

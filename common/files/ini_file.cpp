@@ -29,6 +29,8 @@ bool isQuoted(std::u16string_view value) {
 
 std::u16string textOf(std::string_view bytes) {
     if (bytes.starts_with(WideTextMark) || bytes.starts_with("\xFE\xFF")) return WideTextFromBytes(bytes);
+    const bool isWide = bytes.size() > 1 && bytes[0] && !bytes[1];  // some editors leave the mark out
+    if (isWide) return WideTextFromBytes(std::string(WideTextMark).append(bytes));
     if (bytes.starts_with("\xEF\xBB\xBF")) bytes.remove_prefix(3);
     return ToWideText(IsValidUtf8(bytes) ? std::string(bytes) : DecodeText(bytes, TextCoding::Old));
 }
@@ -37,18 +39,28 @@ std::u16string textOf(std::string_view bytes) {
 
 std::optional<IniFile> IniFile::load(const std::filesystem::path& path, std::error_code& reason) {
     const std::optional<std::string> bytes = ReadWholeFile(path, mostIniBytes, reason);
-    if (bytes) return fromBytes(*bytes);
+    if (bytes) {
+        const std::u16string text = textOf(*bytes);
+        IniFile file = fromText(text);
+        const bool isBlank = text.find_first_not_of(u" \t\r\n") == text.npos;
+        if (text.find(u'\0') == text.npos && (isBlank || !file.m_sections.empty())) return file;
+        reason = std::make_error_code(std::errc::illegal_byte_sequence);
+        return std::nullopt;
+    }
     if (reason != std::errc::no_such_file_or_directory) return std::nullopt;
     reason.clear();
     return IniFile();
 }
 
 IniFile IniFile::fromBytes(std::string_view bytes) {
-    const std::u16string text = textOf(bytes);
+    return fromText(textOf(bytes));
+}
+
+IniFile IniFile::fromText(std::u16string_view text) {
     IniFile file;
     for (size_t start = 0; start < text.size();) {
         const size_t end = std::min(text.find_first_of(u"\r\n", start), text.size());
-        file.readLine(trimmed(std::u16string_view(text).substr(start, end - start)));
+        file.readLine(trimmed(text.substr(start, end - start)));
         start = end + 1;
     }
     return file;

@@ -14,6 +14,7 @@
 class IniFile {
 public:
     // A missing file is an empty one. Nothing, and the reason, when it cannot be read: it must not be saved over then.
+    // What holds something, but neither sections nor text, is an illegal_byte_sequence.
     static std::optional<IniFile> load(const std::filesystem::path& path, std::error_code& reason);
     static IniFile fromBytes(std::string_view bytes);
 
@@ -38,6 +39,7 @@ private:
         std::string name;
         std::vector<Line> lines = {};
     };
+    static IniFile fromText(std::u16string_view text);
     void readLine(std::u16string_view line);
     size_t indexOf(std::string_view section) const;  // the number of sections when it is not there
 

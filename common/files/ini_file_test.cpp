@@ -2,6 +2,8 @@
 
 #include <gtest/gtest.h>
 
+#include <fstream>
+
 #include "common/files/wide_text.h"
 
 TEST(IniFile, ReadsOldFilesAndWritesTheNormalForm) {
@@ -25,5 +27,25 @@ TEST(IniFile, ValuesComeBackAsTheyWere) {
         file->set("S", "key", value);
         ASSERT_TRUE(file->save(path, reason));
         EXPECT_EQ(IniFile::load(path, reason)->get("S", "key"), value);
+    }
+}
+
+TEST(IniFile, OnlyTextWithSectionsIsReadAndSoMayBeSavedOver) {
+    const std::filesystem::path path = std::filesystem::temp_directory_path() / "odd.ini";
+    const std::string wide = WideTextToBytes(u"[S]\r\nkey=v\r\n");
+    const std::pair<std::string, bool> cases[] = {
+        {wide, true},
+        {wide.substr(WideTextMark.size()), true},
+        {"", true},
+        {std::string(WideTextMark) + std::string("\r\0\n\0", 4), true},
+        {std::string(512, '\0') + wide.substr(WideTextMark.size()), false},
+        {wide + std::string(512, '\0'), false},
+        {"SQLite format 3", false},
+    };
+    for (const auto& [bytes, isReadable] : cases) {
+        std::ofstream(path, std::ios::binary) << bytes;
+        std::error_code reason;
+        EXPECT_EQ(IniFile::load(path, reason).has_value(), isReadable) << bytes.size();
+        EXPECT_EQ(reason == std::errc::illegal_byte_sequence, !isReadable);
     }
 }

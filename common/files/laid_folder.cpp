@@ -130,7 +130,7 @@ FileTime ChangeTimeOf(const std::string& file) {
 
 bool IsChanged(const std::string& file, LaidState& laid) {
     struct stat status {};
-    return stat(file.c_str(), &status) != 0 || isChanged(file, status, laid);
+    return stat(file.c_str(), &status) == 0 && isChanged(file, status, laid);
 }
 
 LaidFolder LaidFolder::around(const fs::path& file) {

@@ -24,9 +24,9 @@ struct LaidState {
 LaidState StateNow(const std::string& file);
 FileTime ChangeTimeOf(const std::string& file);  // NoTime when there is no such file
 
-// Whether the file's contents are others than those noted. Size and write time tell it, and where both are the same but
-// the inode or st_ctim is not, as after a chmod or the save of a tag editor, the contents do. What they told is put
-// into the state, so that they are read once.
+// Whether the file's contents are others than those noted; no for one that is gone. Size and write time tell it, and
+// where both are the same but the inode or st_ctim is not, as after a chmod or the save of a tag editor, the contents
+// do. What they told is put into the state, so that they are read once.
 bool IsChanged(const std::string& file, LaidState& laid);
 
 // A folder in a work folder into which the program lays files for other programs: entries that are opened, tried,

@@ -182,11 +182,20 @@ bool isAdopted(const fs::path& folder) {
     return mark && flock(mark.get(), LOCK_EX | LOCK_NB) != 0;
 }
 
-std::vector<fs::path> filesIn(const fs::path& folder) {
-    std::vector<fs::path> files;
+bool holdsFiles(const fs::path& folder) {
     std::error_code reason, ignored;
     for (fs::recursive_directory_iterator at(folder, fs::directory_options::skip_permission_denied, reason), end;
          !reason && at != end; at.increment(reason)) {
+        if (at->symlink_status(ignored).type() == fs::file_type::regular) return true;
+    }
+    return false;
+}
+
+// Each lies alone in a folder of its own.
+std::vector<fs::path> unsavedArchives(const fs::path& folder) {
+    std::vector<fs::path> files;
+    std::error_code reason, ignored;
+    for (fs::directory_iterator at(folder, reason), end; !reason && at != end; at.increment(reason)) {
         if (at->symlink_status(ignored).type() == fs::file_type::regular && at->file_size(ignored) > 0)
             files.push_back(at->path());
     }
@@ -266,7 +275,7 @@ fs::path GetUniqueTempPath(std::string_view purpose, const std::string& name, st
 }
 
 std::vector<fs::path> WorkIn(const fs::path& folder) {
-    if (isFor("new", folder)) return filesIn(folder);
+    if (isFor("new", folder)) return unsavedArchives(folder);
     std::vector<fs::path> work;
     if (!isFor("opened", folder)) return work;
     for (const fs::path& laid : foldersIn(folder)) std::ranges::move(LaidFolder(laid).work(), std::back_inserter(work));
@@ -287,7 +296,7 @@ void CloseOpenedFolder(const fs::path& folder) {
     bool isNeeded = false;
     for (const fs::path& one : foldersIn(folder)) {
         const LaidFolder laid(one);
-        const bool stays = laid.isLent() ? !filesIn(one).empty() : !laid.work().empty();
+        const bool stays = laid.isLent() ? holdsFiles(one) : !laid.work().empty();
         if (!stays) laid.remove();
         isNeeded |= stays;
     }

@@ -1,4 +1,6 @@
 #include <gtest/gtest.h>
+#include <sqlite3.h>
+#include <sys/mman.h>
 #include <sys/stat.h>
 #include <sys/wait.h>
 #include <unistd.h>
@@ -242,4 +244,44 @@ TEST(Settings, ADamagedFileIsSetAsideOnceByTheFirstOfSeveralPrograms) {
         EXPECT_EQ(store.takeDamagedFile(), "");
     }
     EXPECT_FALSE(fs::exists(aside + "3"));
+}
+
+TEST(Settings, ARestoredCopyCountsAlsoForProgramsThatHoldTheFile) {
+    const std::string file = freshFile("restored");
+    SettingsStore store(file), other(file);
+    ASSERT_TRUE(store.write("site", "host", std::string("saved")));
+    const std::string copy = store.snapshot().value();
+    ASSERT_TRUE(other.write("site", "host", std::string("newer")) && other.write("site", "port", int64_t{21}));
+    for (const std::string& bytes : {std::string(), std::string(5000, 'x'), copy.substr(0, copy.size() / 2)})
+        EXPECT_FALSE(store.restore(bytes)) << bytes.size();
+    EXPECT_EQ(other.read("site", "host"), StoredValue(std::string("newer")));
+    EXPECT_FALSE(other.wasRestored());
+
+    EXPECT_TRUE(store.restore(copy));
+    EXPECT_EQ(other.read("site", "host"), StoredValue(std::string("saved")));
+    EXPECT_FALSE(other.read("site", "port"));
+    EXPECT_TRUE(other.wasRestored());
+    EXPECT_FALSE(SettingsStore(file).wasRestored());
+}
+
+TEST(Settings, AreStoredWhereProgramsCannotShareMemory) {
+    const std::string file = freshFile("network");
+    ASSERT_TRUE(SettingsStore(file).write("own", "before", std::string("on another disk")));
+    const auto program = [&](const std::string& name) {
+        return otherProgram([&, name] {
+            sqlite3_vfs* disk = sqlite3_vfs_find(nullptr);
+            void* (*refuse)(void*, size_t, int, int, int, off_t) = [](auto...) { return MAP_FAILED; };
+            disk->xSetSystemCall(disk, "mmap", reinterpret_cast<sqlite3_syscall_ptr>(refuse));
+            SettingsStore store(file);
+            bool good = !store.inMemory() && store.read("own", "before");
+            for (int64_t round = 0; round < 20; ++round)
+                good = good && store.write("own", name, round) && store.read("own", name) == StoredValue(round);
+            return good;
+        });
+    };
+    EXPECT_TRUE(succeeded(program("first")));
+    const pid_t second = program("second"), third = program("third");
+    EXPECT_TRUE(succeeded(second));
+    EXPECT_TRUE(succeeded(third));
+    EXPECT_EQ(SettingsStore(file).values("own").size(), 4u);
 }

@@ -13,7 +13,8 @@
 
 namespace {
 
-constexpr std::chrono::milliseconds waitForOthers{5000};
+constexpr std::chrono::milliseconds waitForOthers{5000}, momentWithoutNews{200};
+constexpr int indexPage = 32768;                          // of the memory that SQLite shares between programs
 constexpr std::string_view ownSection = "SettingsStore";  // what the file keeps about itself
 
 const char* const schema =
@@ -53,18 +54,25 @@ std::string keyOf(std::string_view section, std::string_view name) {
     return key;
 }
 
+// Null when it cannot share memory at all.
+sqlite3_file* fileOf(sqlite3* handle) {
+    sqlite3_file* file = nullptr;
+    const int answer = sqlite3_file_control(handle, "main", SQLITE_FCNTL_FILE_POINTER, &file);
+    return answer == SQLITE_OK && file->pMethods && file->pMethods->iVersion >= 2 ? file : nullptr;
+}
+
 // For the user alone; SQLite gives the files beside it the same mode.
 void makePrivateFile(const std::string& path) {
     Descriptor(::open(path.c_str(), O_WRONLY | O_CREAT | O_EXCL | O_CLOEXEC, 0600)).reset();
 }
 
-// Where the file was renamed to, with the two that SQLite keeps beside it; empty when that was not possible.
+// Where the file was renamed to, with those that SQLite keeps beside it; empty when that was not possible.
 std::string setAside(const std::string& path) {
     std::error_code reason;
     std::string aside = path + ".damaged";
     for (int number = 2; std::filesystem::exists(aside, reason); ++number)
         aside = path + ".damaged" + std::to_string(number);
-    for (const char* part : {"-wal", "-shm"}) std::filesystem::rename(path + part, aside + part, reason);
+    for (const char* part : {"-wal", "-shm", "-journal"}) std::filesystem::rename(path + part, aside + part, reason);
     std::filesystem::rename(path, aside, reason);
     return reason ? std::string() : aside;
 }
@@ -76,14 +84,33 @@ std::string setAside(const std::string& path) {
 bool SettingsStore::Connection::open(const char* path) {
     if (sqlite3_open(path, &handle) != SQLITE_OK) return false;
     sqlite3_busy_timeout(handle, static_cast<int>(waitForOthers.count()));
+    // A file that comes from another disk is changed to the other journal without the memory that it lacks here.
+    const char* const journal = sharesMemory() ? "PRAGMA journal_mode=WAL; PRAGMA synchronous=NORMAL"
+                                               : "PRAGMA locking_mode=EXCLUSIVE; PRAGMA journal_mode=DELETE;"
+                                                 " PRAGMA locking_mode=NORMAL; PRAGMA synchronous=FULL";
     // While another program makes the file, SQLite refuses some steps at once instead of waiting.
     const auto last = std::chrono::steady_clock::now() + waitForOthers;
-    while (!run("PRAGMA journal_mode=WAL; PRAGMA synchronous=NORMAL") || !run(schema)) {
+    while (!run(journal) || !run(schema)) {
         const int error = sqlite3_errcode(handle);
         if ((error != SQLITE_BUSY && error != SQLITE_LOCKED) || std::chrono::steady_clock::now() > last) return false;
         std::this_thread::sleep_for(std::chrono::milliseconds(5));
     }
     return true;
+}
+
+bool SettingsStore::Connection::sharesMemory() const {
+    sqlite3_file* file = fileOf(handle);
+    volatile void* header = nullptr;
+    if (!file) return false;
+    const bool shares = file->pMethods->xShmMap(file, 0, indexPage, true, &header) == SQLITE_OK;
+    file->pMethods->xShmUnmap(file, !shares);
+    return shares;
+}
+
+const volatile void* SettingsStore::Connection::sharedHeader() const {
+    sqlite3_file* file = fileOf(handle);
+    volatile void* header = nullptr;
+    return file && file->pMethods->xShmMap(file, 0, indexPage, false, &header) == SQLITE_OK ? header : nullptr;
 }
 
 bool SettingsStore::Connection::isDamaged() const {
@@ -166,6 +193,7 @@ SettingsStore::SettingsStore(const std::string& path) {
         writer.open(":memory:");
     else
         watchChanges();
+    firstRestoration = read(ownSection, "Restored");
 }
 
 bool SettingsStore::openFile(const std::string& path) {
@@ -206,22 +234,28 @@ SettingsStore::WriteLock SettingsStore::waitToWrite() {
 }
 
 void SettingsStore::watchChanges() {
-    constexpr int indexPage = 32768;
-    if (reader.texts("SELECT * FROM pragma_journal_mode WHERE ?1=''", "") != std::vector<std::string>{"wal"}) return;
-    sqlite3_file* file = nullptr;
-    volatile void* header = nullptr;
-    if (sqlite3_file_control(reader.handle, "main", SQLITE_FCNTL_FILE_POINTER, &file) != SQLITE_OK || !file->pMethods)
-        return;
-    if (file->pMethods->iVersion < 2 || file->pMethods->xShmMap(file, 0, indexPage, 0, &header) != SQLITE_OK) return;
-    sharedHeader = header;
+    if (reader.texts("SELECT * FROM pragma_journal_mode WHERE ?1=''", "") == std::vector<std::string>{"wal"})
+        sharedHeader = reader.sharedHeader();
 }
 
 void SettingsStore::forgetWhenChanged() {
+    if (!sharedHeader) {
+        const auto now = std::chrono::steady_clock::now();
+        if (now < knownUntil) return;
+        knownUntil = now + momentWithoutNews;
+        known.clear();
+        return;
+    }
     std::array<char, 48> header;
     std::memcpy(header.data(), const_cast<const void*>(sharedHeader), header.size());
     if (header == knownHeader) return;
     knownHeader = header;
     known.clear();
+}
+
+void SettingsStore::noteChange() {
+    const std::lock_guard guard(reading);
+    knownUntil = {};
 }
 
 std::optional<StoredValue> SettingsStore::read(std::string_view section, std::string_view name) {
@@ -230,7 +264,6 @@ std::optional<StoredValue> SettingsStore::read(std::string_view section, std::st
         return writer.read(section, name);
     }
     const std::lock_guard guard(reading);
-    if (!sharedHeader) return reader.read(section, name);
     forgetWhenChanged();
     const auto [place, isNew] = known.try_emplace(keyOf(section, name));
     if (isNew) place->second = reader.read(section, name);
@@ -269,6 +302,7 @@ bool SettingsStore::change(const char* sql, std::string_view section, std::strin
     if (value) bindValue(statement, 3, *value);
     const int result = sqlite3_step(statement);
     sqlite3_finalize(statement);
+    noteChange();
     return result == SQLITE_DONE;
 }
 
@@ -298,6 +332,33 @@ std::optional<std::string> SettingsStore::snapshot() {
     return bytes;
 }
 
+bool SettingsStore::restore(std::string_view snapshot) {
+    constexpr size_t headerSize = 100, firstJournalMark = 18;
+    const WriteLock guard = waitToWrite();
+    if (!guard || snapshot.size() < headerSize || !writer.run("ATTACH ':memory:' AS saved")) return false;
+    auto* copy = static_cast<unsigned char*>(sqlite3_malloc64(snapshot.size()));
+    if (copy) std::memcpy(copy, snapshot.data(), snapshot.size());
+    // It tells of the journal that its original had, which a database in memory cannot have.
+    if (copy) copy[firstJournalMark] = copy[firstJournalMark + 1] = 1;
+    const auto size = static_cast<sqlite3_int64>(snapshot.size());
+    const int opened = sqlite3_deserialize(writer.handle, "saved", copy, size, size, SQLITE_DESERIALIZE_FREEONCLOSE);
+    bool isStored = copy && opened == SQLITE_OK && begin();
+    if (isStored) {
+        const bool isWhole = writer.run(
+                                 "DELETE FROM main.value; INSERT INTO main.value (section, name, data)"
+                                 " SELECT section, name, data FROM saved.value ORDER BY number") &&
+                             sqlite3_changes(writer.handle) > 0 &&
+                             write(ownSection, "Restored", std::chrono::system_clock::now().time_since_epoch().count());
+        isStored = end(isWhole) && isWhole;
+    }
+    writer.run("DETACH saved");
+    return isStored;
+}
+
+bool SettingsStore::wasRestored() {
+    return read(ownSection, "Restored") != firstRestoration;
+}
+
 bool SettingsStore::begin() {
     WriteLock guard = waitToWrite();
     if (!guard || !writer.run(depth == 0 ? "BEGIN IMMEDIATE" : "SAVEPOINT inner")) return false;
@@ -317,6 +378,7 @@ bool SettingsStore::end(bool keep) {
         stored = writer.run(keep ? "COMMIT" : "ROLLBACK");
         if (!stored) writer.run("ROLLBACK");
         owner = std::thread::id();
+        noteChange();
     }
     writing.unlock();
     return stored;

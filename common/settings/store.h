@@ -2,6 +2,7 @@
 
 #include <array>
 #include <atomic>
+#include <chrono>
 #include <cstdint>
 #include <mutex>
 #include <optional>
@@ -44,6 +45,11 @@ public:
     std::vector<std::string> sections(std::string_view above);
     std::vector<std::string> values(std::string_view section);
     std::optional<std::string> snapshot();  // the bytes of a file that holds all that is stored now
+    // Puts what such a file holds in the place of all that is stored, for every running program. False: it is no such
+    // file, or cannot be stored, and nothing has changed.
+    bool restore(std::string_view snapshot);
+    // Since this program began: what it remembers of its windows belongs to the settings before.
+    bool wasRestored();
 
     // Others wait between these two. They may be nested: only the outermost stores.
     bool begin();
@@ -58,6 +64,8 @@ private:
         sqlite3_stmt* readStatement = nullptr;
 
         bool open(const char* path);
+        bool sharesMemory() const;  // with other programs, as SQLite's quick journal needs it
+        const volatile void* sharedHeader() const;
         bool isDamaged() const;
         void close();
         bool run(const char* sql) const;
@@ -71,6 +79,7 @@ private:
     WriteLock waitToWrite();                  // holds nothing when another thread's transaction took too long
     void watchChanges();
     void forgetWhenChanged();
+    void noteChange();
     bool change(const char* sql, std::string_view section, std::string_view name, const StoredValue* value);
     std::vector<std::string> list(const char* sql, std::string_view section);
     bool readsOwnChanges() const { return memory || owner == std::this_thread::get_id(); }
@@ -85,8 +94,12 @@ private:
     std::mutex reading;
     Connection reader;
     // Values read since the file last changed. SQLite keeps a header in memory that all programs share, and every
-    // stored change alters it; comparing it costs nothing next to a query.
+    // stored change alters it; comparing it costs nothing next to a query. Where there is no such memory, as on some
+    // network disks, a query is slow and what was read counts for a moment.
     std::unordered_map<std::string, std::optional<StoredValue>> known;
     const volatile void* sharedHeader = nullptr;
     std::array<char, 48> knownHeader{};
+    std::chrono::steady_clock::time_point knownUntil;
+
+    std::optional<StoredValue> firstRestoration;
 };

@@ -1,4 +1,5 @@
 #include <algorithm>
+#include <cmath>
 #include <cstdio>
 #include <ctime>
 
@@ -9,9 +10,11 @@
 namespace {
 
 constexpr size_t pieceSize = 1 << 18;
+constexpr int minutesPerHour = 60, unknownCommand = 500;
 
 // 257 "/a ""quoted"" name" is the current directory
-std::string quotedPath(const std::string& line) {
+std::string quotedPath(const FtpReply& reply) {
+    const std::string line = reply.line + "\n" + reply.more;
     std::string path;
     const size_t first = line.find('"');
     for (size_t at = first + 1; first != line.npos && at < line.size(); ++at) {
@@ -42,7 +45,10 @@ std::string portCommand(const Endpoint& own) {
 class FtpSession : public SiteSession {
 public:
     FtpSession(const SiteLogin& login, const Patience& patience)
-        : m_patience(patience), m_control(patience), m_passive(login.passive), m_timeZone(login.timeZone) {}
+        : m_patience(patience),
+          m_control(patience),
+          m_passive(login.passive),
+          m_zone(login.timeZone * minutesPerHour) {}
 
     SiteError open(const SiteLogin& login) {
         FtpReply reply;
@@ -56,7 +62,7 @@ public:
             if (!reply.isDone()) return reply.as(reply.wantsMore() ? SiteError::LoginFailed : SiteError::WrongPassword);
         }
         if (SiteError error = m_control.ask("PWD", reply)) return error;
-        m_home = quotedPath(reply.line);
+        m_home = quotedPath(reply);
         if (!m_home.starts_with('/')) m_home = "/";
         return {};
     }
@@ -86,13 +92,16 @@ public:
             error = readListing("LIST", text);
             if (!error && !text.empty()) m_listsHidden = false;
         }
-        if (!error || error.code == SiteError::Cut)
-            items = ParseListing(text, {FromUnixTime(std::time(nullptr)), m_timeZone});
+        if (error && error.code != SiteError::Cut) return error;
+        items = ParseListing(text, {FromUnixTime(std::time(nullptr)), m_zone});
+        const int assumed = m_zone;
+        if (SiteError learning = learnZone(folder, items)) return learning;
+        if (m_zone != assumed) items = ParseListing(text, {FromUnixTime(std::time(nullptr)), m_zone});
         return !error && items.size() >= MostListed ? SiteError{SiteError::Cut} : error;
     }
 
     SiteError look(const std::string& path, std::optional<RemoteItem>& item) override {
-        constexpr int unknownCommand = 500, missing = 550;
+        constexpr int missing = 550;
         FtpReply reply;
         if (SiteError error = m_control.ask("MLST " + path, reply)) return error;
         if (reply.isDone()) item = ParseFacts(reply.more);
@@ -110,11 +119,38 @@ public:
         return entering.concernsItem() ? SiteError{} : entering;
     }
 
+    // Some servers find no path that holds a blank, but every name in the current folder.
+    SiteError readOwner(const std::string& path, RemoteItem& item) override {
+        FtpReply reply;
+        const size_t slash = path.rfind('/');
+        if (SiteError error = m_control.run("CWD " + path.substr(0, std::max<size_t>(slash, 1))))
+            return error.concernsItem() ? SiteError{} : error;
+        if (SiteError error = m_control.ask("STAT " + path.substr(slash + 1), reply)) return error;
+        const std::vector<RemoteItem> found = ParseListing(reply.more, {});
+        if (!reply.isDone() || found.size() != 1 || found.front().kind != RemoteItem::File) return {};
+        item.owner = found.front().owner;
+        item.group = found.front().group;
+        item.permissions = found.front().permissions;
+        return {};
+    }
+
+    // 213 20240131120000.123, in Greenwich time
+    SiteError readTime(const std::string& path, FileTime& time) override {
+        FtpReply reply;
+        if (m_tellsTimes == false) return {};
+        if (SiteError error = m_control.ask("MDTM " + path, reply)) return error;
+        m_tellsTimes = reply.isDone() || (reply.code != unknownCommand && reply.code != unknownCommand + 2);
+        tm parts{};
+        if (reply.isDone() && strptime(reply.line.c_str() + 3, " %Y%m%d%H%M%S", &parts))
+            time = FromUnixTime(timegm(&parts));
+        return {};
+    }
+
     SiteError resolveFolder(const std::string& path, std::string& real) override {
         FtpReply reply;
         if (SiteError error = m_control.run("CWD " + path)) return error;
         if (SiteError error = m_control.ask("PWD", reply)) return error;
-        real = quotedPath(reply.line);
+        real = quotedPath(reply);
         if (!real.starts_with('/')) real = path;
         return {};
     }
@@ -156,10 +192,10 @@ public:
     }
     SiteError makeFolder(const std::string& path) override { return m_control.run("MKD " + path); }
 
-    // The server forgets what was to be renamed when another command follows.
+    // ProFTPD takes no other command until the name has come, so the item gets its own again.
     bool mayRename(const std::string& path) override {
-        FtpReply reply;
-        return !m_control.ask("RNFR " + path, reply) && reply.wantsMore();
+        FtpReply reply, ignored;
+        return !m_control.ask("RNFR " + path, reply) && reply.wantsMore() && !m_control.ask("RNTO " + path, ignored);
     }
     SiteError rename(const std::string& path, const std::string& target) override {
         FtpReply reply;
@@ -172,8 +208,28 @@ public:
         std::snprintf(octal, sizeof octal, "%03o", mode & 07777);
         return m_control.run("SITE CHMOD " + std::string(octal) + " " + path);
     }
+    SiteError changeOwner(const std::string&, const RemoteItem&) override { return {SiteError::Refused}; }
 
 private:
+    // Servers list the time of their own place or that of Greenwich. What they tell of one file shows which.
+    SiteError learnZone(const std::string& folder, const std::vector<RemoteItem>& items) {
+        constexpr int secondsPerMinute = 60, step = 15, farthest = 14 * minutesPerHour;
+        const auto minutesOf = [](FileTime time) { return ToTimespec(time).tv_sec / secondsPerMinute; };
+        const auto hasClock = [](const RemoteItem& item) {
+            return item.kind == RemoteItem::File && item.time != NoTime && !item.tellsDayAlone;
+        };
+        const auto file = std::ranges::find_if(items, hasClock);
+        FileTime exact = NoTime;
+        if (m_knowsZone || file == items.end()) return {};
+        if (SiteError error = readTime(folder + (folder.ends_with('/') ? "" : "/") + file->name, exact)) return error;
+        m_knowsZone = exact != NoTime || m_tellsTimes == false;
+        if (exact == NoTime) return {};
+        const auto zone =
+            std::lround(static_cast<double>(minutesOf(file->time) + m_zone - minutesOf(exact)) / step) * step;
+        if (std::abs(zone) <= farthest) m_zone = static_cast<int>(zone);
+        return {};
+    }
+
     SiteError readListing(const std::string& command, std::string& text) {
         text.clear();
         FtpReply ending;
@@ -216,7 +272,9 @@ private:
         FtpReply reply;
         if (SiteError error = m_control.ask(m_extended ? "EPSV" : "PASV", reply)) return error;
         if (!reply.isDone() && !std::exchange(m_extended, true)) return connectPassively(data);
-        const uint16_t port = reply.isDone() ? passivePort(reply.line) : 0;
+        uint16_t port = reply.isDone() ? passivePort(reply.line) : 0;
+        if (reply.isDone() && !port && !reply.more.empty())  // the address may stand in the last of several lines
+            port = passivePort(reply.more.substr(reply.more.rfind('\n', reply.more.size() - 2) + 1));
         return port ? Connect(m_peer.withPort(port), m_patience, data) : reply.as(SiteError::NoPassiveMode);
     }
 
@@ -253,11 +311,12 @@ private:
     const Patience& m_patience;
     FtpControl m_control;
     const bool m_passive;
-    const int m_timeZone;
+    int m_zone;  // of the times in listings, in minutes
+    bool m_knowsZone = false;
     Endpoint m_peer;
     std::string m_home;
-    bool m_extended = false;                                        // EPSV in place of PASV
-    std::optional<bool> m_asText, m_hasOwnLineEnds, m_listsHidden;  // learnt as they are needed
+    bool m_extended = false;                                                      // EPSV in place of PASV
+    std::optional<bool> m_asText, m_hasOwnLineEnds, m_listsHidden, m_tellsTimes;  // learnt as they are needed
     std::vector<char> m_piece = std::vector<char>(pieceSize);
 };
 

@@ -10,7 +10,7 @@
 namespace {
 
 constexpr size_t permissionLetters = 10;
-constexpr int secondsPerHour = 3600;
+constexpr int secondsPerMinute = 60;
 
 template <typename Number = int>
 std::optional<Number> numberOf(std::string_view text) {
@@ -41,10 +41,12 @@ std::optional<int> monthOf(std::string_view word) {
 
 struct Calendar {
     int year = 0, month = 1, day = 1, hour = 0, minute = 0;
+    bool hasClock = false;
 
     bool readClock(std::string_view word) {
         const size_t colon = word.find(':');
         if (colon == word.npos) return false;
+        hasClock = true;
         hour = numberOf(word.substr(0, colon)).value_or(0) % 24;
         minute = numberOf(word.substr(colon + 1, 2)).value_or(0);
         return true;
@@ -52,13 +54,14 @@ struct Calendar {
     FileTime time(const ListingClock& clock) const {
         if (year > 9999 || month < 1 || month > 12 || day < 1 || day > 31) return NoTime;
         tm parts{.tm_min = minute, .tm_hour = hour, .tm_mday = day, .tm_mon = month - 1, .tm_year = year - 1900};
-        return FromUnixTime(timegm(&parts) - int64_t{clock.zone} * secondsPerHour);
+        parts.tm_isdst = -1;
+        return FromUnixTime(hasClock ? timegm(&parts) - int64_t{clock.zone} * secondsPerMinute : mktime(&parts));
     }
 };
 
-FileTime unixTime(std::string_view month, std::string_view day, std::string_view clockOrYear,
-                  const ListingClock& clock) {
-    const time_t seconds = ToTimespec(clock.now).tv_sec + int64_t{clock.zone} * secondsPerHour;
+void readUnixTime(std::string_view month, std::string_view day, std::string_view clockOrYear, const ListingClock& clock,
+                  RemoteItem& item) {
+    const time_t seconds = ToTimespec(clock.now).tv_sec + int64_t{clock.zone} * secondsPerMinute;
     tm now{};
     gmtime_r(&seconds, &now);
     Calendar date{now.tm_year + 1900, monthOf(month).value_or(1), numberOf(day).value_or(1)};
@@ -67,7 +70,8 @@ FileTime unixTime(std::string_view month, std::string_view day, std::string_view
     } else if (clockOrYear.size() == 2 || clockOrYear.size() == 4) {
         date.year = fullYear(numberOf(clockOrYear).value_or(date.year));
     }
-    return date.time(clock);
+    item.time = date.time(clock);
+    item.tellsDayAlone = !date.hasClock;
 }
 
 // "drwxr-xr-x 2 owner group 4096 Jan  1 12:00 name". Some servers leave out the group, and a device has two numbers for
@@ -98,9 +102,11 @@ std::optional<RemoteItem> parseUnixLine(std::string_view line, const ListingCloc
                 : item.permissions[0] == 'l'             ? RemoteItem::Link
                                                          : RemoteItem::File;
     // A long count of links may have grown together with the permissions.
-    item.owner = words[words[0].size() > permissionLetters + 1 ? 1 : 2];
+    const size_t owner = words[0].size() > permissionLetters + 1 ? 1 : 2;
+    item.owner = words[owner];
+    if (owner + 2 < month) item.group = words[owner + 1];
     item.size = numberOf<int64_t>(words[month - 1]).value_or(-1);
-    item.time = unixTime(words[month], words[month + 1], clockOrYear, clock);
+    readUnixTime(words[month], words[month + 1], clockOrYear, clock, item);
     constexpr std::string_view arrow = " -> ";
     if (const size_t place = name.find(arrow); item.kind == RemoteItem::Link && place != name.npos) {
         item.linkTarget = name.substr(place + arrow.size());

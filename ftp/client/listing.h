@@ -2,6 +2,7 @@
 
 #include <sys/stat.h>
 
+#include <array>
 #include <cstdint>
 #include <optional>
 #include <string>
@@ -13,19 +14,22 @@
 // One entry of a remote folder. Its texts are the server's own bytes.
 struct RemoteItem {
     enum Kind : uint8_t { File, Folder, Link };
-    std::string name, owner, linkTarget;
-    std::string permissions;  // "drwxr-xr-x"; from a server in the DOS style "D--W"
+    std::string name, owner, group, linkTarget;
+    std::optional<std::array<uint32_t, 2>> ids;  // of owner and group, by SFTP
+    std::string permissions;                     // "drwxr-xr-x"; from a server in the DOS style "D--W"
     Kind kind = File;
     int64_t size = -1;  // -1: not known
     FileTime time = NoTime;
+    bool tellsDayAlone = false;  // the time is the midnight before
 
     uint32_t mode() const;  // with the type bits; 0 when the server tells none
 };
 
-// Listings give the server's local time, and for recent entries no year.
+// Listings give the server's local time, and for recent entries no year. Of older ones they tell the day alone, which
+// is taken as it stands: such an entry is as old as that day here.
 struct ListingClock {
     FileTime now = 0;
-    int zone = 0;  // the server's, in hours from UTC
+    int zone = 0;  // the server's, in minutes from UTC
 };
 
 // Reads a line in the style of "ls -l" or of DOS's "dir". Nothing for a line that is no entry.

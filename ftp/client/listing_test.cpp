@@ -6,7 +6,7 @@
 
 namespace {
 
-const ListingClock midJune2024{FromUnixTime(1718452800), 9};  // the tests' own zone
+const ListingClock midJune2024{FromUnixTime(1718452800), 9 * 60};  // the tests' own zone
 
 std::string describe(std::string_view line, const ListingClock& clock = midJune2024) {
     const std::vector<RemoteItem> items = ParseListing(line, clock);
@@ -47,6 +47,11 @@ TEST(SiteListing, ReadsTheLinesOfManyServers) {
     };
     for (const auto& [line, expected] : cases) EXPECT_EQ(describe(line), expected) << line;
     EXPECT_EQ(describe("-rw-r--r-- 1 me staff 1 Jun  1 12:00 a", {midJune2024.now, 0}), "f|a|1|2024-06-01 21:00|me|");
+    EXPECT_EQ(describe("-rw-r--r-- 1 me staff 1 Jun  1  2020 a", {midJune2024.now, 0}), "f|a|1|2020-06-01 00:00|me|");
+    for (const auto& [line, group] : {std::pair{"-rw-r--r-- 1 me staff 1 Jun  1 12:00 a", "staff"},
+                                      {"-rw-r--r-- 1 me 1 Jun  1 12:00 a", ""},
+                                      {"drwxr-xr-x1234 me staff 7 Feb  3  2001 a", "staff"}})
+        EXPECT_EQ(ParseListing(line, midJune2024).at(0).group, group) << line;
 }
 
 TEST(SiteListing, ReadsTheFactsOfOneItem) {

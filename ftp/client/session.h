@@ -18,7 +18,7 @@ struct SiteLogin {
     std::string keyFile;
     uint16_t port = 0;
     bool sftp = false, passive = true;
-    int timeZone = 0;  // of the times in FTP listings
+    int timeZone = 0;  // of the times in FTP listings, in hours; for servers that do not show it otherwise
 };
 
 // Takes the next bytes of a download; false stops it.
@@ -40,6 +40,10 @@ public:
     virtual SiteError list(const std::string& folder, std::vector<RemoteItem>& items, std::string& text) = 0;
     // What the server has under that name, listed or not; nothing when there is nothing.
     virtual SiteError look(const std::string& path, std::optional<RemoteItem>& item) = 0;
+    // Owner, group and permissions of a file, in the words of a listing; unchanged where the server does not tell.
+    virtual SiteError readOwner(const std::string& path, RemoteItem& item) = 0;
+    // To the second and whatever zone the listing is in; unchanged where the server does not tell.
+    virtual SiteError readTime(const std::string& path, FileTime& time) = 0;
     // Refused unless the path leads to a folder; `real` is what the server calls that.
     virtual SiteError resolveFolder(const std::string& path, std::string& real) = 0;
 
@@ -54,6 +58,7 @@ public:
     // Whether a file in the way is replaced is up to the server.
     virtual SiteError rename(const std::string& path, const std::string& target) = 0;
     virtual SiteError changeMode(const std::string& path, uint32_t mode) = 0;
+    virtual SiteError changeOwner(const std::string& path, const RemoteItem& model) = 0;  // and the group
 };
 
 // A listing above this size comes from a server that never ends.

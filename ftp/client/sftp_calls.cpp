@@ -101,8 +101,9 @@ int SftpCalls::putFile(SftpProgressBlock* block, const char* local, const char* 
     SiteProgress progress;
     const SiteError error = run([&] {
         std::optional<RemoteItem> old;
+        std::string ignored;
         if (SiteError finding = m_site.findTaken(path, old)) return finding;
-        return UploadFile(m_site, local, path, old, {{}, progress});
+        return UploadFile(m_site, local, path, old, {{}, progress}, ignored);
     });
     return transferResult(error, progress, block);
 }

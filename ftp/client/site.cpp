@@ -1,8 +1,5 @@
 #include "ftp/client/site.h"
 
-#include <random>
-#include <sstream>
-
 #include "common/modules/modules.h"
 #include "common/settings/profile.h"
 #include "common/text/names.h"
@@ -13,8 +10,6 @@ namespace {
 constexpr int mostRetries = 2;
 constexpr uint32_t leastSftpVersion = 140;
 constexpr std::chrono::milliseconds timeToPing{2000};
-constexpr std::chrono::seconds timeToCleanUp{10};
-constexpr char temporaryStart[] = "kavoro-", temporaryEnd[] = ".part";
 
 bool isSameAccount(const SiteLogin& a, const SiteLogin& b) {
     return EqualNoCase(a.host, b.host) && a.port == b.port && a.user == b.user && a.password == b.password &&
@@ -31,17 +26,6 @@ SiteError openSftpSession(const SiteLogin& login, const Patience& patience, std:
     return error;
 }
 
-// Cleaning up goes on after the user has cancelled, but not for long, however slowly each answer comes.
-class Janitor : public SiteUser {
-    bool cancelled() override { return std::chrono::steady_clock::now() >= m_end; }
-    const std::chrono::steady_clock::time_point m_end = std::chrono::steady_clock::now() + timeToCleanUp;
-};
-
-// The temporary files that are still on a server, a path each line.
-Setting remainsOn(const SiteLogin& login) {
-    return Setting("FtpSite\\SFTP\\Remains", "%s").of(login.host + ":" + std::to_string(login.port));
-}
-
 template <typename Map>
 void eraseWithin(Map& map, const std::string& folder) {
     map.erase(folder);
@@ -50,35 +34,26 @@ void eraseWithin(Map& map, const std::string& folder) {
 
 }  // namespace
 
-std::string TemporaryRemotePath(const std::string& path) {
-    return RemoteChild(RemoteParent(path), temporaryStart + std::to_string(std::random_device()()) + temporaryEnd);
-}
-
 SiteError Site::begin(SiteLogin& login, SiteUser& user) {
     m_patience = {
         &user, std::chrono::milliseconds(std::clamp<int64_t>(GetProfileInt({"FtpSite", "TimeOut"}), 100, INT32_MAX))};
     m_lost = {};
     m_listed.clear();
+    m_newFiles.clear();
+    m_notAdopted.clear();
     if (!isSameAccount(login, m_login)) disconnect();
     m_login = login;
     if (m_session) {
-        const SiteError error = ping();
-        if (!error) return {};
-        if (error.code == SiteError::Cancelled) return m_lost = error;
+        m_lost = ping();
+        if (m_lost.code == SiteError::Cancelled) return m_lost;
     }
-    m_lost = connect();
-    if (!m_lost) removeRemains();
+    if (!m_session) m_lost = connect();
+    if (!m_lost) {
+        settleRemains();
+        if (m_lost.code != SiteError::Cancelled) m_lost = {};  // what could not be done yet stops nobody
+    }
     login = m_login;
     return m_lost;
-}
-
-void Site::removeRemains() {
-    std::istringstream remains(GetProfileString(remainsOn(m_login)));
-    bool isDone = false;
-    for (std::string path; std::getline(remains, path); isDone = true) {
-        if (const SiteError error = removeFile(path); error && !error.concernsItem()) return;
-    }
-    if (isDone) DeleteProfileValue(remainsOn(m_login));
 }
 
 void Site::end() {
@@ -298,50 +273,16 @@ SiteError Site::rename(const std::string& path, const std::string& target) {
     return {};
 }
 
-SiteError Site::replace(const std::string& path, const std::string& target) {
-    const SiteError refused = rename(path, target);
-    if (refused.code != SiteError::Refused) return refused;
-    // This server renames onto no file. The old one steps aside, and the new one takes over the bytes of its name.
-    std::string bytes, targetBytes;
-    if (SiteError error = bytesOf(path, bytes)) return error;
-    if (SiteError error = bytesOf(target, targetBytes)) return error;
-    const std::string aside = TemporaryRemotePath(target);
-    const SiteError error = call(aside, [&](const std::string& asideBytes) {
-        if (const SiteError stepping = m_session->rename(targetBytes, asideBytes))
-            return stepping.concernsItem() ? refused : stepping;
-        const SiteError taking = m_session->rename(bytes, targetBytes);
-        if (!taking) return m_session->removeFile(asideBytes);
-        if (taking.concernsItem() && !m_session->rename(asideBytes, targetBytes)) return taking;
-        return SiteError{SiteError::Aborted, "元のファイルは " + aside + " に残っています。"};
-    });
-    forget(RemoteParent(path));
-    forget(RemoteParent(target));
-    return error;
-}
-
 SiteError Site::changeMode(const std::string& path, uint32_t mode) {
     return call(path, [&](const std::string& bytes) { return m_session->changeMode(bytes, mode); });
 }
 
-void Site::forget(const std::string& folder) {
-    m_listed.erase(folder);
+SiteError Site::readTime(const std::string& path, FileTime& time) {
+    return call(path, [&](const std::string& bytes) { return m_session->readTime(bytes, time); });
 }
 
-void Site::cleanUp(const std::string& path) {
-    const std::string name = RemoteName(path);
-    const bool isTemporary = name.starts_with(temporaryStart) && name.ends_with(temporaryEnd);
-    SiteError left = m_lost;
-    // Where nothing answers, only a part with its final name is worth another wait.
-    if (left.code != SiteError::Timeout || !isTemporary) {
-        Janitor janitor;
-        const Patience usual = std::exchange(m_patience, {&janitor, m_patience.limit});
-        const SiteError lost = std::exchange(m_lost, {});
-        left = removeFile(path);
-        m_patience = usual;
-        m_lost = lost;
-    }
-    if (isTemporary && left && !left.concernsItem())
-        WriteProfileString(remainsOn(m_login), GetProfileString(remainsOn(m_login)) + path + "\n");
+void Site::forget(const std::string& folder) {
+    m_listed.erase(folder);
 }
 
 void Site::noteAdded(const std::string& path, const std::string& bytes, RemoteItem item) {

@@ -1,11 +1,14 @@
 #pragma once
 
+#include <filesystem>
 #include <map>
 #include <memory>
 #include <optional>
+#include <set>
 #include <string>
 
 #include "ftp/client/name_coding.h"
+#include "ftp/client/remains.h"
 #include "ftp/client/remote_path.h"
 #include "ftp/client/session.h"
 
@@ -50,22 +53,41 @@ public:
     SiteError makeFolder(const std::string& path);
     bool mayRename(const std::string& path);  // as far as the server tells before it is tried
     SiteError rename(const std::string& path, const std::string& target);
-    // Puts a file in the place of another, which stays when that fails.
-    SiteError replace(const std::string& path, const std::string& target);
     SiteError changeMode(const std::string& path, uint32_t mode);
+    SiteError readTime(const std::string& path, FileTime& time);  // exactly; unchanged where the server does not tell
 
     void forget(const std::string& folder);  // its next listing comes from the server
-    // Removes what a broken upload left, also after the user has cancelled. What cannot be reached any more goes when
-    // the next connection is made, if it has a temporary name.
-    void cleanUp(const std::string& path);
+
+    // site_repairs.cpp. What these leave undone because the line is lost, the next connection does.
+
+    // Puts a file in the place of another, which stays when that fails.
+    SiteError replace(const std::string& path, const std::string& target);
+    // Gives a new file the owner, group and mode of the one that it is to replace. Refused where the server cannot do
+    // that; then mayAdopt() is false for every such file.
+    SiteError adopt(const std::string& path, const RemoteItem& old);
+    bool mayAdopt(const RemoteItem& old) const;
+    // Removes what a broken upload left, of which `sent` bytes can have arrived. Also after the user has cancelled.
+    void cleanUp(const std::string& path, uint64_t sent);
+    // Gives a file what it held before a broken upload wrote into it, from a copy on this computer. False: not yet, and
+    // the copy must stay.
+    bool putBack(const std::string& path, const std::filesystem::path& copy, uint64_t sent);
 
 private:
     SiteError ping();  // without an answer the session is given up
     SiteError connect();
     SiteError open();
-    void removeRemains();
     SiteError bytesOf(const std::string& path, std::string& bytes);
     SiteError call(const std::string& path, const std::function<SiteError(const std::string& bytes)>& work);
+    // The session's own work, whose names are bytes already.
+    SiteError call(const std::function<SiteError()>& work) {
+        return call("/", [&](const std::string&) { return work(); });
+    }
+    void settleRemains();
+    SiteError settle(const Remain& remain);
+    SiteError exchange(const Remain& exchanged, bool isResumed);
+    SiteError isStillHalf(const Remain& remain, bool& isHalf);
+    SiteError tryAgain(const Remain& remain);
+    void leaveUndone(const Remain& remain);
     void noteAdded(const std::string& path, const std::string& bytes, RemoteItem item);
     void noteGone(const std::string& path);
 
@@ -81,6 +103,8 @@ private:
     };
 
     std::map<std::string, Listed> m_listed;
+    std::map<std::string, RemoteItem> m_newFiles;  // by folder: owner, group and permissions that a new file has there
+    std::set<std::string> m_notAdopted;            // owners, groups and permissions that new files cannot get
     std::map<std::string, std::string> m_folderBytes;  // of folders' names that are not ASCII; kept between commands
 };
 

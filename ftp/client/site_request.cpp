@@ -52,6 +52,15 @@ SiteLogin LoginOf(const FtpSiteRequest& request) {
             false, request.passive != 0, request.timeZone};
 }
 
+bool CompleteLogin(const FtpSiteRequest& request, SiteUser& user) {
+    SiteLogin login = LoginOf(request);
+    if (login.sftp || !login.password.empty() || login.host.empty() || !request.password) return true;
+    if (!user.askLogin(login.user, login.password, {})) return !user.cancelled();
+    CopyToCaller(login.user, request.user, FtpSiteRequest::LoginRoom);
+    CopyToCaller(login.password, request.password, FtpSiteRequest::KeyFileAt);
+    return true;
+}
+
 SiteVisit::SiteVisit(Site& site, const FtpSiteRequest& request, SiteUser& user, TextCoding listed) : m_site(site) {
     const SiteLogin given = LoginOf(request);
     SiteLogin login = given;

@@ -15,6 +15,9 @@ SiteLogin LoginOf(const FtpSiteRequest& request);
 // "host@2222" for SFTP; the password has the key file's path behind it, as in the record.
 SiteLogin SftpLoginOf(const char* host, const char* user, const char* password);
 
+// Asks for the password that the record lacks, so that no empty one is tried on the server. False: cancelled.
+bool CompleteLogin(const FtpSiteRequest& request, SiteUser& user);
+
 // One command on a site: connects, and gives a login that the user typed back to the record.
 class SiteVisit {
 public:

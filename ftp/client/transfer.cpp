@@ -10,57 +10,12 @@
 #include "common/settings/profile.h"
 #include "common/text/names.h"
 #include "common/text/texts.h"
+#include "ftp/client/pieces.h"
 
 namespace {
 
-constexpr size_t pieceSize = 1 << 18;
-constexpr off_t largestSmallFile = 1 << 20;
 // A file may grow while it is fetched, but what goes on beyond twice its size and this much never ends.
 constexpr uint64_t mostGrowth = uint64_t{64} << 20;
-
-SiteError lastError() {
-    return LocalError({errno, std::generic_category()});
-}
-
-void showMode(Site& site, bool asText, SiteProgress& progress) {
-    progress.mode = site.login().sftp ? "Automatic Transfer Mode"
-                    : asText          ? "Ascii Transfer Mode"
-                                      : "Binary Transfer Mode";
-    site.user().progress(progress);
-}
-
-// Reads a file piece by piece from its start.
-class Pieces {
-public:
-    explicit Pieces(int file) : m_file(file) {}
-
-    std::optional<std::string_view> next() {
-        const ssize_t count = pread(m_file, m_room.get(), pieceSize, m_place);
-        if (count < 0) {
-            error = lastError();
-            return std::nullopt;
-        }
-        m_place += count;
-        return std::string_view(m_room.get(), static_cast<size_t>(count));
-    }
-    SiteError error;
-
-private:
-    int m_file;
-    off_t m_place = 0;
-    std::unique_ptr<char[]> m_room = std::make_unique_for_overwrite<char[]>(pieceSize);
-};
-
-// The whole file is looked at: UTF-16 and many documents begin like plain text.
-bool isText(int file) {
-    Pieces pieces(file);
-    while (true) {
-        const std::optional<std::string_view> piece = pieces.next();
-        if (!piece || piece->find('\0') != piece->npos) return false;
-        if (piece->empty()) return true;
-        if (piece->starts_with("\xFF\xFE") || piece->starts_with("\xFE\xFF")) return false;
-    }
-}
 
 // CR LF becomes LF, in place.
 SiteError toLocalLineEnds(int file) {
@@ -78,10 +33,10 @@ SiteError toLocalLineEnds(int file) {
             if (!heldReturn) converted += byte;
         }
         if (pwrite(file, converted.data(), converted.size(), written) != static_cast<ssize_t>(converted.size()))
-            return lastError();
+            return LastLocalError();
         written += static_cast<off_t>(converted.size());
     }
-    return ftruncate(file, written) == 0 ? SiteError{} : lastError();
+    return ftruncate(file, written) == 0 ? SiteError{} : LastLocalError();
 }
 
 // The file may have changed since it was listed; then the server lists it otherwise now.
@@ -121,64 +76,14 @@ void setMode(int file, uint32_t mode) {
     if (fstat(file, &usual) == 0) fchmod(file, (mode & (usual.st_mode | (usual.st_mode & 0444) >> 2) & 0777) | S_IRUSR);
 }
 
-class Sender {
-public:
-    Sender(Site& site, int file, bool asText, SiteProgress& progress)
-        : m_site(site), m_file(file), m_asText(asText), m_progress(progress), m_doneBefore(progress.done) {}
-
-    SiteError send(const std::string& path) {
-        Pieces pieces(m_file);
-        std::string converted;
-        char last = 0;
-        m_hasBegun = false;
-        m_progress.done = m_doneBefore;
-        const SiteError error = m_site.upload(path, m_asText, [&]() -> std::optional<std::string_view> {
-            m_hasBegun = true;
-            const std::optional<std::string_view> piece = pieces.next();
-            if (!piece) return piece;
-            m_progress.done += piece->size();
-            m_site.user().progress(m_progress);
-            if (!m_asText) return piece;
-            converted.clear();
-            for (const char byte : *piece) {
-                if (byte == '\n' && last != '\r') converted += '\r';
-                converted += last = byte;
-            }
-            return converted;
-        });
-        return pieces.error ? pieces.error : error;
-    }
-
-    // For a name that is not taken.
-    SiteError sendNew(const std::string& path) {
-        const SiteError error = send(path);
-        if (error && m_hasBegun) m_site.cleanUp(path);
-        return error;
-    }
-
-    // Under another name first, so that a part is never taken for the whole. `old` is the file that is in the way.
-    SiteError sendAside(const std::string& path, const std::optional<RemoteItem>& old) {
-        const std::string part = TemporaryRemotePath(path);
-        const auto sendDirectly = [&] { return old ? send(path) : sendNew(path); };
-        SiteError error = sendNew(part);
-        if (error) return error.code == SiteError::Refused && !m_hasBegun ? sendDirectly() : error;
-        if (old && old->mode()) error = m_site.changeMode(part, old->mode());
-        if (!error || error.concernsItem()) error = old ? m_site.replace(part, path) : m_site.rename(part, path);
-        if (!error) return error;
-        m_site.cleanUp(part);
-        return error.code == SiteError::Refused ? sendDirectly() : error;
-    }
-
-private:
-    Site& m_site;
-    const int m_file;
-    const bool m_asText;
-    SiteProgress& m_progress;
-    const uint64_t m_doneBefore;
-    bool m_hasBegun = false;  // the server has opened the file
-};
-
 }  // namespace
+
+void ShowTransferMode(Site& site, bool asText, SiteProgress& progress) {
+    progress.mode = site.login().sftp ? "Automatic Transfer Mode"
+                    : asText          ? "Ascii Transfer Mode"
+                                      : "Binary Transfer Mode";
+    site.user().progress(progress);
+}
 
 TransferRules TransferRules::stored(const ArcCommand& command) {
     if (std::ranges::count(command.switches, "-ol")) return {};
@@ -202,11 +107,11 @@ SiteError DownloadFile(Site& site, const std::string& path, const RemoteItem& it
     std::error_code reason;
     SafeFile file(target, reason);
     if (!file) return LocalError(reason);
-    showMode(site, type != TransferRules::Binary, watch.progress);
+    ShowTransferMode(site, type != TransferRules::Binary, watch.progress);
     // What its contents decide about comes unchanged, and is converted here once it is known to be text.
     const int64_t listed = item.kind == RemoteItem::File ? item.size : -1;
     if (SiteError error = receive(site, path, listed, type == TransferRules::Text, file, watch.progress)) return error;
-    if (type == TransferRules::Text || (type == TransferRules::Automatic && isText(file.descriptor()))) {
+    if (type == TransferRules::Text || (type == TransferRules::Automatic && IsText(file.descriptor()))) {
         if (SiteError error = toLocalLineEnds(file.descriptor())) return error;
     }
     if (mode && !replaces) setMode(file.descriptor(), mode);
@@ -214,21 +119,6 @@ SiteError DownloadFile(Site& site, const std::string& path, const RemoteItem& it
     futimens(file.descriptor(), times.data());
     return file.commit(reason, SafeFile::Replace, replaces ? SafeFile::ToDisk : SafeFile::Later) ? SiteError{}
                                                                                                  : LocalError(reason);
-}
-
-SiteError UploadFile(Site& site, const std::filesystem::path& source, const std::string& path,
-                     const std::optional<RemoteItem>& old, const TransferWatch& watch) {
-    const Descriptor file(open(source.c_str(), O_RDONLY | O_CLOEXEC | O_NONBLOCK));
-    if (!file) return lastError();
-    const TransferRules::Type type = watch.rules.typeOf(site, RemoteName(path));
-    const bool asText = type == TransferRules::Text || (type == TransferRules::Automatic && isText(file.get()));
-    showMode(site, asText, watch.progress);
-    Sender sender(site, file.get(), asText, watch.progress);
-    if (old) return old->kind == RemoteItem::Link ? sender.send(path) : sender.sendAside(path, old);
-    // A small file is not worth two more answers of the server.
-    struct stat status = {};
-    const bool isLarge = fstat(file.get(), &status) == 0 && status.st_size > largestSmallFile;
-    return isLarge && site.mayRename(RemoteParent(path)) ? sender.sendAside(path, old) : sender.sendNew(path);
 }
 
 OverwriteRule::Verdict OverwriteRule::decide(Site& site, const ZelborItem& there, const ZelborItem& coming) {

@@ -34,15 +34,21 @@ struct TransferWatch {
 SiteError DownloadFile(Site& site, const std::string& path, const RemoteItem& item, const std::filesystem::path& target,
                        uint32_t mode, const TransferWatch& watch);
 
-// `old` is what the site has under that name, if anything. A file there is replaced only by a whole one where the
-// server lets files be renamed, and passes its permissions on. Of a broken upload nothing stays.
+// `old` is what the site has under that name, if anything. A file there keeps owner, group and mode, and is replaced
+// only by a whole one, or written to while a copy of its contents waits here. What could not be kept after all is told
+// in `notKept`. Of a broken upload nothing stays.
 SiteError UploadFile(Site& site, const std::filesystem::path& source, const std::string& path,
-                     const std::optional<RemoteItem>& old, const TransferWatch& watch);
+                     const std::optional<RemoteItem>& old, const TransferWatch& watch, std::string& notKept);
+
+void ShowTransferMode(Site& site, bool asText, SiteProgress& progress);
 
 // Decides about files that are in the way, and remembers "all" and "newer only" for the rest of the command.
 class OverwriteRule {
 public:
     explicit OverwriteRule(Overwrite rule) : m_rule(rule) {}
+
+    // Whether decide() needs the items' exact times.
+    bool comparesTimes() const { return m_rule == Overwrite::Ask || m_rule == Overwrite::Newer; }
 
     enum Verdict { Replace, Keep, KeepNewer, Cancel };
     Verdict decide(Site& site, const ZelborItem& there, const ZelborItem& coming);

@@ -11,6 +11,9 @@
 
 // `names` into `outputFolder`, without `baseFolder` in front. "-j": without any folders; "-g": without permissions.
 void DownloadItems(Site& site, const ArcCommand& command, ArcResult& result);
+// `names`, which lie in `baseFolder`, into `outputFolder`. A folder among the names is made, but not walked. The user
+// is asked before a missing `outputFolder` is made.
+void UploadItems(Site& site, const ArcCommand& command, ArcResult& result);
 // `names` with the files that a download would have written, byte for byte. Those that differ or lack are failures.
 void CompareItems(Site& site, const ArcCommand& command, ArcResult& result);
 // A link is removed, never what it leads to.

@@ -2,6 +2,7 @@
 
 #include <sys/wait.h>
 #include <csignal>
+#include "common/base/places.h"
 #include "common/process/launch.h"
 #include "common/process/process.h"
 #include "common/settings/profile.h"
@@ -66,7 +67,9 @@ protected:
         if (SiteError error = connect()) return error;
         if (SiteError error = site.findTaken(server->path(name), old)) return error;
         SiteProgress progress;
-        return UploadFile(site, folder / "source", server->path(name), old, {TransferRules::stored(), progress});
+        notKept.clear();
+        return UploadFile(site, folder / "source", server->path(name), old, {TransferRules::stored(), progress},
+                          notKept);
     }
 
     Names listed(const std::string& path) {
@@ -87,12 +90,13 @@ protected:
     std::optional<TestServer> server;
     Person person;
     Site site;
+    std::string notKept;
 };
 
 class EveryServer : public Sites, public testing::WithParamInterface<std::string> {
     void SetUp() override { start(GetParam()); }
 };
-INSTANTIATE_TEST_SUITE_P(Sites, EveryServer, testing::Values("vsftpd", "pyftpdlib", "sshd"));
+INSTANTIATE_TEST_SUITE_P(Sites, EveryServer, testing::Values("vsftpd", "pyftpdlib", "proftpd", "sshd"));
 
 }  // namespace
 
@@ -136,7 +140,7 @@ TEST_P(EveryServer, LinksLeadNoDownloadInCirclesAndNoDeletionElsewhere) {
     server->put("keep/precious", "1");
     server->put("tree/sub/file", "2");
     fs::create_directory_symlink("../keep", server->folder / "tree/aside");
-    fs::create_directory_symlink("..", server->folder / "tree/sub/back");
+    fs::create_directory_symlink("../../tree", server->folder / "tree/sub/back");  // ProFTPD lists none to ".."
     EXPECT_EQ(listed(server->path("tree")), (Names{"aside/", "sub/"}));
     const ArcResult fetched = run(DownloadItems, {"tree/"});
     EXPECT_EQ(fetched.files, 2u) << fetched.log;
@@ -161,6 +165,60 @@ TEST_P(EveryServer, CancellingLeavesTheOldFilesAndTheNextCommandConnectsAgain) {
     EXPECT_EQ(fs::file_size(server->folder / "big"), 4'000'000u);
     person.cancelsAt = UINT64_MAX;
     EXPECT_EQ(run(DownloadItems, {"big"}, {.overwrite = Overwrite::All}).code, ArcDone);
+}
+
+TEST_P(EveryServer, AReplacedFileKeepsItsOwnerGroupAndMode) {
+    const auto attributes = [&](const char* name) {
+        struct stat status = {};
+        stat((server->folder / name).c_str(), &status);
+        return std::tuple(status.st_uid, status.st_gid, status.st_mode);
+    };
+    struct stat served = {};
+    stat(server->folder.c_str(), &served);
+    for (const char* name : {"run.cgi", "config.php"}) server->put(name, "old");
+    fs::permissions(server->folder / "run.cgi", fs::perms(0751));
+    fs::permissions(server->folder / "config.php", fs::perms(0664));
+    fs::permissions(server->folder / "config.php", fs::perms(0666));
+    // Only root can give files away; the server's user may still write to this one.
+    constexpr uid_t somebodyElse = 12345;
+    const uid_t owner = geteuid() == 0 ? somebodyElse : served.st_uid;
+    ASSERT_EQ(chown((server->folder / "config.php").c_str(), owner, served.st_gid), 0);
+    for (const char* name : {"run.cgi", "config.php"}) {
+        const auto before = attributes(name);
+        EXPECT_EQ(upload(name, "new").line(), "");
+        EXPECT_EQ(attributes(name), before) << name;
+        EXPECT_EQ(read(server->folder / name) + notKept, "new");
+    }
+    EXPECT_EQ(server->names(), (Names{"config.php", "run.cgi"}));
+    EXPECT_TRUE(fs::is_empty(UserFolder(UserPlace::Data) / "rescued"));
+}
+
+TEST_P(EveryServer, OfTwoPagesTheNewerStaysWhateverZoneTheListingIsIn) {
+    constexpr std::chrono::hours hour(1), twoYears(24 * 730);
+    server->login.timeZone = 9;  // the setting is for servers that do not tell
+    const auto now = fs::file_time_type::clock::now();
+    const std::tuple<const char*, std::chrono::hours, bool> cases[] = {
+        {"new-there", -5 * hour, false}, {"new-here", -7 * hour, true}, {"old-there", -twoYears, false}};
+    for (const auto& [name, age, isReplaced] : cases) {
+        server->put(name, "there");
+        fs::last_write_time(server->folder / name, now + age);
+        write(folder / name, "here");
+        fs::last_write_time(folder / name, now + age + (isReplaced ? hour : -hour));
+        const ArcCommand command{.letter = 'a',
+                                 .baseFolder = folder,
+                                 .outputFolder = server->path(),
+                                 .names = {{name}},
+                                 .overwrite = Overwrite::Newer};
+        ArcResult result;
+        ASSERT_EQ(connect().line(), "");
+        UploadItems(site, command, result);
+        EXPECT_EQ(read(server->folder / name), isReplaced ? "here" : "there") << name;
+        write(folder / name, "here");
+        fs::last_write_time(folder / name, now + age + (isReplaced ? hour : -hour));
+        fs::last_write_time(server->folder / name, now + age);
+        run(DownloadItems, {name}, {.overwrite = Overwrite::Newer});
+        EXPECT_EQ(read(folder / name), isReplaced ? "here" : "there") << name;
+    }
 }
 
 TEST_F(Sites, JapaneseNamesAreRightInEveryCoding) {
@@ -243,6 +301,44 @@ TEST_F(Sites, WhatABrokenUploadLeavesHasNoFinalNameAndGoesWithTheNextConnection)
     EXPECT_EQ(server->names("folder"), Names{"there"});
 }
 
+TEST_F(Sites, AHalfNewFileGoesWithTheNextConnectionUnlessSomebodyHasPutAnotherThere) {
+    start("pyftpdlib", {"drop", "away"});
+    for (const char* name : {"page.html", "taken.html"}) {
+        server->put("there", "");
+        EXPECT_TRUE(upload(name, "the new page"));
+        EXPECT_EQ(read(server->folder / name), "half");
+    }
+    server->put("taken.html", "somebody's whole page");
+    EXPECT_EQ(connect().line(), "");
+    EXPECT_EQ(server->names(), (Names{"taken.html", "there"}));
+}
+
+TEST_F(Sites, WhatABrokenLineLeavesOfAReplacedFileIsPutInOrder) {
+    const struct {
+        Names quirks;
+        bool isReplaced, waits;  // for the next connection
+    } cases[] = {{{"no-replace", "break-exchange"}, true, false},
+                 {{"no-replace", "break-exchange", "away"}, true, true},
+                 {{"closed", "break"}, false, false},
+                 {{"closed", "break", "away"}, false, true},
+                 {{"no-chmod", "break", "away"}, false, true}};
+    for (const auto& [quirks, isReplaced, waits] : cases) {
+        start("pyftpdlib", quirks);
+        server->put("index.html", "old");
+        fs::permissions(server->folder / "index.html", fs::perms(0755));
+        const SiteError error = upload("index.html", "the new page");
+        EXPECT_EQ(!error, isReplaced && !waits) << error.line();
+        const auto contents = [&] { return read(server->folder / "index.html"); };
+        const std::string wanted = isReplaced ? "the new page" : "old";
+        EXPECT_EQ(contents() == wanted, !waits) << quirks.back();
+        EXPECT_EQ(connect().line(), "");
+        EXPECT_EQ(contents(), wanted) << quirks.back();
+        EXPECT_EQ(server->names(), Names{"index.html"});
+        EXPECT_TRUE(!fs::exists(UserFolder(UserPlace::Data) / "rescued") ||
+                    fs::is_empty(UserFolder(UserPlace::Data) / "rescued"));
+    }
+}
+
 TEST_F(Sites, ASlowLineHasAllTheTimeItNeeds) {
     start("pyftpdlib", {"slow"});
     WriteProfileInt({"FtpSite", "TimeOut"}, 1500);
@@ -295,7 +391,7 @@ TEST_F(Sites, NewerOnlyIsAskedOnce) {
 }
 
 TEST_F(Sites, OddServersAreListed) {
-    start("pyftpdlib", {"dos", "misleading", "forgetful"});
+    start("pyftpdlib", {"dos", "misleading", "talkative", "forgetful"});
     for (int again = 0; again < 2; ++again) EXPECT_EQ(listed("/"), (Names{"a b.txt", "docs/"}));
     start("pyftpdlib", {"dos", "forgotten"});
     WriteProfileInt({"FtpSite", "TimeOut"}, 3000);

@@ -67,10 +67,19 @@ private:
         return error;
     }
 
-    SiteError fetchFile(const WalkedItem& one, const fs::path& target) {
+    SiteError readTime(WalkedItem& one) {
+        one.item.tellsDayAlone = false;
+        return m_site.readTime(one.path, one.item.time);
+    }
+
+    SiteError fetchFile(WalkedItem one, const fs::path& target) {
         if (struct stat there = {}; lstat(target.c_str(), &there) == 0) {
             if (!S_ISREG(there.st_mode))
                 return {SiteError::Other, "ダウンロード先に同名のフォルダまたはリンクがあります。"};
+            // A file that came with the listed time is known to be no older.
+            if (m_overwrite.comparesTimes() && one.item.time != WriteTimeOf(there)) {
+                if (SiteError error = readTime(one)) return error;
+            }
             const OverwriteRule::Verdict verdict = m_overwrite.decide(
                 m_site, {target.c_str(), static_cast<uint64_t>(there.st_size), WriteTimeOf(there)},
                 {one.path.c_str(), static_cast<uint64_t>(std::max<int64_t>(one.item.size, 0)), one.item.time});
@@ -81,6 +90,7 @@ private:
                 return {};
             }
         }
+        if (SiteError error = one.item.tellsDayAlone ? readTime(one) : SiteError{}) return error;
         const uint32_t mode = has("-g") || one.item.kind != RemoteItem::File ? 0 : one.item.mode();
         const uint64_t before = m_progress.done;
         if (SiteError error = DownloadFile(m_site, one.path, one.item, target, mode, {m_rules, m_progress}))

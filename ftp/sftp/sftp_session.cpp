@@ -17,8 +17,9 @@ void readAttributes(PacketReader& fields, RemoteItem& item) {
     const uint32_t present = fields.u32();
     if (present & hasSize) item.size = std::max<int64_t>(static_cast<int64_t>(fields.u64()), -1);
     if (present & hasOwner) {
-        item.owner = std::to_string(fields.u32());
-        fields.u32();
+        const uint32_t owner = fields.u32(), group = fields.u32();
+        item.ids = {owner, group};
+        item.owner = std::to_string(owner);
     }
     if (present & hasMode) {
         const uint32_t mode = fields.u32();
@@ -40,8 +41,11 @@ void readNames(PacketReader& fields, std::vector<RemoteItem>& items, std::string
         RemoteItem item{.name = std::string(fields.text())};
         const std::string_view line = fields.text();
         readAttributes(fields, item);
-        // The owner's name stands only in the line that is meant for people.
-        if (const std::optional<RemoteItem> written = ParseListingLine(line, {})) item.owner = written->owner;
+        // The names of owner and group stand only in the line that is meant for people.
+        if (const std::optional<RemoteItem> written = ParseListingLine(line, {})) {
+            item.owner = written->owner;
+            item.group = written->group;
+        }
         text.append(line) += '\n';
         if (IsPlainName(item.name)) items.push_back(std::move(item));
     }
@@ -88,6 +92,14 @@ public:
         readAttributes(fields, item.emplace());
         return {};
     }
+
+    SiteError readOwner(const std::string& path, RemoteItem& item) override {
+        std::optional<RemoteItem> found;
+        if (SiteError error = look(path, found)) return error.concernsItem() ? SiteError{} : error;
+        if (found) item = *found;
+        return {};
+    }
+    SiteError readTime(const std::string&, FileTime&) override { return {}; }  // every listing is exact
 
     SiteError resolveFolder(const std::string& path, std::string& real) override {
         SftpReply reply;
@@ -144,6 +156,11 @@ public:
     }
     SiteError changeMode(const std::string& path, uint32_t mode) override {
         return m_channel.run(SftpType::SetStat, PacketWriter().text(path).u32(hasMode).u32(mode & 07777));
+    }
+    SiteError changeOwner(const std::string& path, const RemoteItem& model) override {
+        if (!model.ids) return {SiteError::Refused};
+        const auto [owner, group] = *model.ids;
+        return m_channel.run(SftpType::SetStat, PacketWriter().text(path).u32(hasOwner).u32(owner).u32(group));
     }
 
 private:

@@ -3,8 +3,9 @@
 
 Runs a real server on the loopback address for a test or the benchmark, until its standard input ends. Prints one line:
 port, user, the served folder, that folder's path on the site, and the private key. The kinds are vsftpd (anonymous),
-pyftpdlib (password "secret") and sshd. Quirks make pyftpdlib misbehave.
+pyftpdlib and proftpd (password "secret") and sshd. Quirks make pyftpdlib misbehave.
 """
+import grp
 import logging
 import os
 import pwd
@@ -20,6 +21,7 @@ import warnings
 from pathlib import Path
 
 HOST = "127.0.0.1"
+SECRET = "$1$kavoro$YP.fEIrvG.K8lp9jubUsT1"  # "secret", as ProFTPD reads it
 
 
 def quirky_handler(quirks):
@@ -40,6 +42,7 @@ def quirky_handler(quirks):
     class Handler(FTPHandler):
         auth_failed_timeout = 0
         absences = 0
+        breaks = 1
 
         def on_connect(self):
             if Handler.absences:
@@ -84,14 +87,29 @@ def quirky_handler(quirks):
             return super().ftp_RETR(file)
 
         def ftp_STOR(self, file, mode="w"):
-            if "drop" in quirks:
+            exists = os.path.exists(file)
+            if "closed" in quirks and not exists:
+                return self.respond("550 No new files here.")
+            if "drop" in quirks or ("break" in quirks and exists and self.breaks_now()):
                 Path(file).write_bytes(b"half")
-                Handler.absences = "away" in quirks
                 self.respond("150 Send it.")
-                return self.close()
+                return self.leave()
             return super().ftp_STOR(file, mode)
 
+        def breaks_now(self):
+            Handler.breaks -= 1
+            return Handler.breaks == 0
+
+        def leave(self):
+            Handler.absences = "away" in quirks
+            self.close()
+
+        def ftp_SITE_CHMOD(self, path, mode):
+            return self.respond("500 No.") if "no-chmod" in quirks else super().ftp_SITE_CHMOD(path, mode)
+
         def ftp_RNTO(self, path):
+            if "break-exchange" in quirks and not path.endswith(".part") and not os.path.exists(path) and self.breaks_now():
+                return self.leave()
             if "no-replace" in quirks and os.path.exists(path):
                 return self.respond("550 It exists.")
             return super().ftp_RNTO(path)
@@ -99,6 +117,8 @@ def quirky_handler(quirks):
         def respond(self, answer, **options):
             if "cut" in quirks and answer.startswith("226"):
                 answer = "226-Options: -a -l\r\n226 Output truncated to 1 matches"
+            if "talkative" in quirks and answer.startswith("227"):
+                answer = "227-A port opens.\r\n227 " + answer[answer.index("("):]
             super().respond(answer, **options)
 
         def ftp_MLST(self, path):
@@ -129,24 +149,39 @@ def start_pyftpdlib(served, quirks):
     handler.authorizer = DummyAuthorizer()
     handler.authorizer.add_user("tester", "secret", str(served), perm="elradfmwMT")
     server = FTPServer((HOST, 0), handler)
+    server.max_cons_per_ip = 1 if "single" in quirks else 0
     threading.Thread(target=server.serve_forever, daemon=True).start()
     return server.address[1]
 
 
-def vsftpd_command(program, work, port, user):
+def vsftpd_command(program, work, port, account):
     settings = dict(listen="YES", listen_address=HOST, listen_port=port, run_as_launching_user="YES", background="NO",
-                    seccomp_sandbox="NO", anonymous_enable="YES", ftp_username=user, anon_root=work / "served",
+                    seccomp_sandbox="NO", anonymous_enable="YES", ftp_username=account.pw_name, anon_root=work / "served",
                     anon_world_readable_only="NO", write_enable="YES", anon_upload_enable="YES", anon_umask="022",
                     anon_mkdir_write_enable="YES", anon_other_write_enable="YES")
     (work / "vsftpd.conf").write_text("".join(f"{name}={value}\n" for name, value in settings.items()))
     return [program, work / "vsftpd.conf"]
 
 
-def sshd_command(program, work, port, _user):
+def sshd_command(program, work, port, _account):
     settings = dict(ListenAddress=f"{HOST}:{port}", HostKey=work / "host", AuthorizedKeysFile=work / "key.pub",
                     StrictModes="no", UsePAM="no", PidFile="none", Subsystem="sftp internal-sftp", LogLevel="ERROR")
     (work / "sshd.conf").write_text("".join(f"{name} {value}\n" for name, value in settings.items()))
     return [program, "-D", "-e", "-f", work / "sshd.conf"]
+
+
+def proftpd_command(program, work, port, account):
+    (work / "users").write_text(f"tester:{SECRET}:{account.pw_uid}:{account.pw_gid}::{work}:/bin/sh\n")
+    (work / "users").chmod(0o600)
+    settings = dict(DefaultAddress=HOST, Port=port, SocketBindTight="on", UseIPv6="off", User=account.pw_name,
+                    Group=grp.getgrgid(account.pw_gid).gr_name, AuthUserFile=work / "users", AuthOrder="mod_auth_file.c", RequireValidShell="off",
+                    PidFile=work / "pid", ScoreboardFile=work / "scoreboard", DelayEngine="off", WtmpLog="off",
+                    SystemLog="none", Umask="022 022", AllowOverwrite="on")
+    (work / "proftpd.conf").write_text("".join(f"{name} {value}\n" for name, value in settings.items()))
+    return [program, "-n", "-q", "-c", work / "proftpd.conf"]
+
+
+COMMANDS = dict(vsftpd=vsftpd_command, sshd=sshd_command, proftpd=proftpd_command)
 
 
 def answers(server, port):
@@ -162,17 +197,21 @@ def answers(server, port):
 def start_program(kind, servers, work, account):
     program = work / kind  # the account may be unable to reach the build folder
     shutil.copy(Path(servers) / "usr/sbin" / kind, program)
+    (work / "lib").mkdir()
+    for library in Path(servers).glob("usr/lib/*/lib*.so.*"):
+        shutil.copy(library, work / "lib")
     for key in ("host", "key") if kind == "sshd" else ():
         subprocess.run(["ssh-keygen", "-q", "-t", "ed25519", "-N", "", "-f", work / key], check=True)
     others = dict(user=account.pw_uid, group=account.pw_gid, extra_groups=[]) if os.getuid() == 0 else {}
     for _ in range(10):  # somebody else may take the port first
         with socket.create_server((HOST, 0)) as probe:
             port = probe.getsockname()[1]
-        command = (sshd_command if kind == "sshd" else vsftpd_command)(program, work, port, account.pw_name)
+        command = COMMANDS[kind](program, work, port, account)
         for path in [work, *work.iterdir()]:
             os.chown(path, account.pw_uid, -1)
         server = subprocess.Popen(command, stdin=subprocess.DEVNULL, stdout=subprocess.DEVNULL,
-                                  stderr=subprocess.DEVNULL, start_new_session=True, **others)
+                                  stderr=subprocess.DEVNULL, start_new_session=True,
+                                  env={**os.environ, "LD_LIBRARY_PATH": str(work / "lib")}, **others)
         if answers(server, port):
             return server, port
     sys.exit(f"{kind} did not start")
@@ -189,7 +228,8 @@ def main(kind, servers, *quirks):
             port, user, place = start_pyftpdlib(served, quirks), "tester", "/"
         else:
             server, port = start_program(kind, servers, work, account)
-            user, place = account.pw_name if kind == "sshd" else "anonymous", served
+            user = dict(sshd=account.pw_name, vsftpd="anonymous", proftpd="tester")[kind]
+            place = served
         print(port, user, served, place, work / "key", flush=True)
         sys.stdin.read()
     finally:

@@ -101,7 +101,9 @@ int RunProgram(const std::vector<std::string>& arguments) {
     if (mayOverwrite && user.ask(*folder + " にある同じ名前のファイルは上書きします。続けますか？") != User::Yes)
         return ExitCancelled;
     int code = extract(*folder, user);
-    if (code == ExitDone) code = RunExtractedProgram(*folder, valueOf(configuration, "RunProgram"), false, user);
-    if (call->folder.empty()) removeTree(*folder);
+    bool cleansUp = call->folder.empty();
+    if (code == ExitDone)
+        code = RunExtractedProgram(*folder, valueOf(configuration, "RunProgram"), false, user, cleansUp);
+    if (cleansUp) removeTree(*folder);
     return code;
 }

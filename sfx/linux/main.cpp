@@ -12,6 +12,7 @@ int main(int count, char** arguments) {
     prctl(PR_SET_DUMPABLE, 0);  // a core file would hold the archive's password
 #endif
     WatchSignals();
+    UseReadableLocale();
     try {
         const bool isDoubleClick = count <= 1;  // a script gives arguments
         if (isDoubleClick && !CanAskUser()) ContinueInTerminalWindow();

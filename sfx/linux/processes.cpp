@@ -1,12 +1,14 @@
 #include "sfx/linux/processes.h"
 
 #include <fcntl.h>
+#include <langinfo.h>
 #include <sys/stat.h>
 #include <sys/wait.h>
 #include <unistd.h>
 
 #include <algorithm>
 #include <cerrno>
+#include <clocale>
 #include <csignal>
 #include <cstdlib>
 
@@ -89,6 +91,14 @@ bool HasDesktop() {
     return isSet(getenv("DISPLAY")) || isSet(getenv("WAYLAND_DISPLAY"));
 }
 
+// In another locale zenity refuses our texts, and a terminal window takes some of their bytes for commands, whose
+// answers it then types. What is named in the environment may not be installed here.
+void UseReadableLocale() {
+    if (setlocale(LC_CTYPE, "") && nl_langinfo(CODESET) == std::string_view("UTF-8")) return;
+    unsetenv("LC_ALL");
+    setenv("LC_CTYPE", "C.UTF-8", 1);
+}
+
 bool CanAskUser() {
     return !HasDesktop() || isatty(STDIN_FILENO) || isatty(STDERR_FILENO) || !FindInPath("zenity").empty() ||
            !FindInPath("kdialog").empty();
@@ -109,7 +119,11 @@ void ContinueInTerminalWindow() {
         words.push_back(nullptr);
         if (!terminal.empty()) execv(words[0], words.data());
     }
-    // The X server's own program, which often has no letters beyond ASCII and would show others in their place.
+    AskForTerminal();
+}
+
+// By the X server's own program, which often has no letters beyond ASCII and would show others in their place.
+void AskForTerminal() {
     std::string message = "Please start this program in a terminal:\n\n";
     for (const char c : OwnProgramPath()) {
         const auto byte = static_cast<unsigned char>(c);
@@ -165,7 +179,7 @@ std::optional<ChildOutput> RunChild(Child child, const std::string& input, bool 
     return output;
 }
 
-std::optional<int> RunAndWait(const ProgramStart& start) {
+std::optional<ProgramEnd> RunAndWait(const ProgramStart& start) {
     Child child{.arguments = wordsOf(start.arguments), .folder = start.folder};
     child.arguments.insert(child.arguments.begin(), start.path);
     // An archive made on Windows knows no execute bits.
@@ -173,15 +187,18 @@ std::optional<int> RunAndWait(const ProgramStart& start) {
     char head[4] = {};
     const std::string_view mark(head, file && file->readAt(0, head, sizeof head) ? sizeof head : 0);
     struct stat status {};
+    bool isDocument = false;
     if (mark.starts_with("#!") || mark == "\177ELF") {
         if (lstat(start.path.c_str(), &status) == 0 && S_ISREG(status.st_mode))
             chmod(start.path.c_str(), status.st_mode | S_IXUSR);
     } else {
-        child.arguments.insert(child.arguments.begin(),
-                               start.path.ends_with(".sh") ? "/bin/sh" : FindInPath("xdg-open"));
+        isDocument = !start.path.ends_with(".sh");
+        child.arguments.insert(child.arguments.begin(), isDocument ? FindInPath("xdg-open") : "/bin/sh");
     }
     const int number = StartChild(child);
-    return number < 0 ? std::nullopt : std::optional(WaitForChild(number));
+    if (number < 0) return std::nullopt;
+    const int code = WaitForChild(number);
+    return ProgramEnd{code, isDocument && code == 0};
 }
 
 void ShowFolder(const std::string& folder) {

@@ -8,12 +8,16 @@
 void WatchSignals();
 bool StopWasSignalled();
 
+// For all programs that are started from now on: one in which they can show our texts.
+void UseReadableLocale();
+
 bool HasDesktop();
 // Whether there is a terminal, or a tool that shows dialogs. Without a desktop nothing better can be had.
 bool CanAskUser();
 // Goes on in a terminal window, which stays open until the user has read the end. Returns only when there is none,
 // after a message that says so.
 void ContinueInTerminalWindow();
+void AskForTerminal();                            // that message
 std::string FindInPath(const std::string& name);  // empty when there is none
 
 struct Child {

@@ -73,23 +73,27 @@ std::string withoutMarkup(const std::string& text, bool forZenity) {
     return forZenity ? plain : "<qt>" + plain + "</qt>";
 }
 
-// Nothing when there is neither tool.
+// Nothing when neither tool is there and works.
 std::optional<ChildOutput> showBox(const std::string& title, const Words& zenity, const Words& kdialog) {
-    if (!HasDesktop() || StopWasSignalled()) return std::nullopt;
-    Words words = {FindInPath("zenity"), "--title", title};
-    const Words& own = words[0].empty() ? kdialog : zenity;
-    if (words[0].empty()) words[0] = FindInPath("kdialog");
-    words.insert(words.end(), own.begin(), own.end());
-    std::optional<ChildOutput> output = RunChild({.arguments = words}, "", false);
-    if (output && output->text.ends_with('\n')) output->text.pop_back();
-    return output;
+    constexpr int lastAnswer = 2;  // what lies beyond is a failure
+    for (const auto& [tool, own] : {std::pair{"zenity", &zenity}, {"kdialog", &kdialog}}) {
+        Words words = {FindInPath(tool), "--title", title};
+        if (!HasDesktop() || StopWasSignalled()) return std::nullopt;
+        if (words[0].empty()) continue;
+        words.insert(words.end(), own->begin(), own->end());
+        std::optional<ChildOutput> output = RunChild({.arguments = words}, "", false);
+        if (output && output->text.ends_with('\n')) output->text.pop_back();
+        if (output && output->exitCode <= lastAnswer) return output;
+    }
+    return std::nullopt;
 }
 
 std::optional<ChildOutput> askBox(const std::string& title, const std::string& question, const Words& zenity,
                                   const Words& kdialog) {
     const std::optional<ChildOutput> answer = showBox(title, zenity, kdialog);
-    if (!answer)
-        print(question + "\n端末もダイアログも使えないため中止します。-y を付けると何も尋ねずに実行します。\n");
+    if (answer || StopWasSignalled()) return answer;
+    print(question + "\n端末もダイアログも使えないため中止します。-y を付けると何も尋ねずに実行します。\n");
+    if (HasDesktop()) AskForTerminal();
     return answer;
 }
 

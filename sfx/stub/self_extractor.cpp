@@ -66,14 +66,14 @@ public:
         StubExtraction extraction(archive, user, settings.confirms);
         if (const ExitCode code = extraction.unlock(); code != ExitDone) return code;
 
-        const bool cleansUp = installs && settings.cleansUp;
+        bool cleansUp = installs && settings.cleansUp;
         ExitCode extracted = openDestination();
         const bool isOpen = extracted == ExitDone;
         if (isOpen) extracted = extraction.extractTo(destination);
         if (!cleansUp) destination.finishFolders();
-        const int code = extracted == ExitDone && installs
-                             ? RunExtractedProgram(destination.folder(), settings.program, settings.x64Install, user)
-                             : extracted;
+        int code = extracted;
+        if (extracted == ExitDone && installs)
+            code = RunExtractedProgram(destination.folder(), settings.program, settings.x64Install, user, cleansUp);
         if (cleansUp || !isOpen) {
             destination.removeWritten();
         } else if (extracted == ExitDone) {

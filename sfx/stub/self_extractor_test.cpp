@@ -53,6 +53,18 @@ protected:
         return start({program, "-y"}, {.input = input});
     }
 
+    // A program that notes its arguments, and the locale that decides about its letters.
+    void makeTool(const std::string& name, const std::string& end = "") const {
+        write(folder / "tools" / name,
+              "#!/bin/sh\nprintf '%s|' \"$@\" >\"${0%/*}/../" + name + ".words\"\n" +
+                  (end.empty() ? ""
+                               : "printf %s \"$LC_ALL:$LC_CTYPE\" >>\"${0%/*}/../" + name + ".words\"\n" + end + "\n"));
+        fs::permissions(folder / "tools" / name, fs::perms::owner_all);
+    }
+    ConsoleResult startOnDesktop(const fs::path& started, const std::string& locale = "LC_ALL=C.UTF-8") const {
+        return start({"/usr/bin/env", "DISPLAY=:none", "PATH=" + (folder / "tools").string(), locale, started});
+    }
+
     struct Case {
         const char* name;
         SfxFormat format;
@@ -224,13 +236,6 @@ TEST_F(StubTest, QuestionsGoToTheTerminalOrChangeNothing) {
 
 TEST_F(StubTest, ADesktopWithoutDialogsGetsATerminalWindowOrAMessage) {
     build({}, packedBy("zip -qr ../made ."));
-    const auto makeTool = [&](const char* name) {
-        write(folder / "tools" / name, "#!/bin/sh\nprintf '%s|' \"$@\" >../" + std::string(name) + ".words\n");
-        fs::permissions(folder / "tools" / name, fs::perms::owner_all);
-    };
-    const auto startOnDesktop = [&](const fs::path& started) {
-        return start({"/usr/bin/env", "DISPLAY=:none", "PATH=" + (folder / "tools").string(), started});
-    };
     makeTool("xmessage");
     EXPECT_TRUE(ends(startOnDesktop(program), 3));
     EXPECT_NE(read(folder / "xmessage.words").find(program.string()), std::string::npos);
@@ -241,6 +246,33 @@ TEST_F(StubTest, ADesktopWithoutDialogsGetsATerminalWindowOrAMessage) {
     EXPECT_TRUE(ends(startOnDesktop(program), 0));
     EXPECT_TRUE(read(folder / "xterm.words").ends_with("|" + program.string() + "|"));
     EXPECT_TRUE(fs::is_empty(out));
+}
+
+TEST_F(StubTest, DialogsCanShowOurTextsInEveryLocaleAndNoneFailsSilently) {
+    build({}, packedBy("zip -qr ../made ."));
+    makeTool("xmessage");
+    makeTool("zenity", "exit 1");
+    for (const char* locale : {"LC_ALL=C", "LC_ALL=POSIX", "LC_ALL=xx_XX.UTF-8"}) {
+        EXPECT_TRUE(ends(startOnDesktop(program, locale), 3));
+        EXPECT_TRUE(read(folder / "zenity.words").ends_with("|:C.UTF-8")) << locale;
+    }
+    EXPECT_FALSE(fs::exists(folder / "xmessage.words")) << "the user has cancelled";
+    makeTool("zenity", "exit 255");
+    EXPECT_TRUE(ends(startOnDesktop(program), 3));
+    EXPECT_TRUE(fs::exists(folder / "xmessage.words"));
+}
+
+TEST_F(StubTest, ADocumentStaysUntilTheUserHasFinishedWithIt) {
+    write(in / "read me.txt", "text");
+    build({.folder = "%temp%\\work", .program = "read me.txt", .asksFolder = false, .cleansUp = true},
+          packedBy("zip -qr ../made ."));
+    makeTool("xdg-open");
+    for (const bool isFinished : {false, true}) {
+        makeTool("zenity", isFinished ? "exit 0" : "exit 1");
+        EXPECT_TRUE(ends(startOnDesktop(program), 0));
+        const std::string opened = read(folder / "xdg-open.words");
+        EXPECT_EQ(fs::exists(opened.substr(0, opened.find('|'))), !isFinished) << opened;
+    }
 }
 
 TEST_F(StubTest, TheEngineMovesOffsetsWithTheProgram) {

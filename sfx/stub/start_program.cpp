@@ -5,16 +5,23 @@
 #include "sfx/stub/safe_names.h"
 #include "sfx/stub/system.h"
 
-int RunExtractedProgram(const std::string& folder, const std::string& command, bool x64Install, User& user) {
+int RunExtractedProgram(const std::string& folder, const std::string& command, bool x64Install, User& user,
+                        bool& cleansUp) {
     // Its name may hold blanks too: the longest beginning that names a file counts.
     for (size_t end = command.size(); end != command.npos && end > 0; end = command.rfind(' ', end - 1)) {
         const std::optional<std::string> name = SafeRelativePath(command.substr(0, end), OnWindows);
         const std::string path = folder + "/" + name.value_or("");
         const PathKind kind = KindOfPath(path);
         if (kind != PathKind::File && kind != PathKind::Link) continue;
-        const auto code = RunAndWait({path, command.substr(std::min(end + 1, command.size())), folder, x64Install});
-        if (!code) user.tellTrouble(command + " を実行できません。\n" + LastSystemError());
-        return code.value_or(ExitFailed);
+        const auto done = RunAndWait({path, command.substr(std::min(end + 1, command.size())), folder, x64Install});
+        if (!done) user.tellTrouble(command + " を実行できません。\n" + LastSystemError());
+        // Only the user knows when he has finished with a document, and a script has nobody to ask.
+        if (done && done->handedOver && cleansUp) {
+            cleansUp = !user.isScript && user.ask(*name +
+                                                  " を開きました。\n使い終わったら [はい] を選んでください。"
+                                                  "解凍したファイルを削除します。") == User::Yes;
+        }
+        return done ? done->code : ExitFailed;
     }
     user.tellTrouble(command + " が見つかりません。");
     return ExitFailed;

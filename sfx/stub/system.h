@@ -79,5 +79,9 @@ struct ProgramStart {
     std::string path, arguments, folder;
     bool x64Install = false;
 };
-std::optional<int> RunAndWait(const ProgramStart& start);  // its exit code; nothing when it did not start
+struct ProgramEnd {
+    int code = 0;
+    bool handedOver = false;  // a document, to a program of the user's that may go on working with it
+};
+std::optional<ProgramEnd> RunAndWait(const ProgramStart& start);  // nothing when it did not start
 void ShowFolder(const std::string& folder);

@@ -28,7 +28,7 @@ std::optional<std::string> CreatePrivateFolder() {
     return CreateFolder(path) ? std::optional(path) : std::nullopt;
 }
 
-std::optional<int> RunAndWait(const ProgramStart& start) {
+std::optional<ProgramEnd> RunAndWait(const ProgramStart& start) {
     std::wstring file = WidePath(start.path), arguments = ToWide(start.arguments);
     if (LowerAscii(start.path).ends_with(".inf")) {
         arguments = L"setupapi.dll,InstallHinfSection DefaultInstall 132 " + file;
@@ -44,12 +44,13 @@ std::optional<int> RunAndWait(const ProgramStart& start) {
                               .nShow = SW_SHOWNORMAL};
     if (!ShellExecuteExW(&request)) return std::nullopt;
     DWORD code = 0;
-    if (request.hProcess) {  // a document may have gone to a program that was running already
+    const bool handedOver = !request.hProcess;  // to a program that was running already
+    if (!handedOver) {
         WaitForSingleObject(request.hProcess, INFINITE);
         GetExitCodeProcess(request.hProcess, &code);
         CloseHandle(request.hProcess);
     }
-    return static_cast<int>(code);
+    return ProgramEnd{static_cast<int>(code), handedOver};
 }
 
 void ShowFolder(const std::string& folder) {

@@ -5,7 +5,7 @@
 #include <cstdint>
 #include <vector>
 
-#include "app/archiver/entries.h"
+#include "app/archiver/tab.h"
 #include "common/archives/probe.h"
 
 // What the property sheet tells about one entry or about several together. A text that is empty is not known.
@@ -34,3 +34,5 @@ struct EntryFacts {
 
 // `selected` is not empty. The icon is made here, so call it on the window's thread.
 EntryFacts DescribeEntries(const ArcFile& archive, const ArcEntryMap& entries, const std::vector<uint32_t>& selected);
+// All entries together, under the archive's name.
+EntryFacts DescribeTop(const TabData& tab);

@@ -2,6 +2,7 @@
 
 #include <unistd.h>
 #include "common/archives/bytes.h"
+#include "common/archives/volumes.h"
 #include "engine/formats/cab/blocks.h"
 #include "engine/formats/cab/lzx_encoder.h"
 #include "engine/formats/cab/tables.h"
@@ -112,10 +113,16 @@ TEST_F(Cab, Volumes) {
         archive = folder / opened;
         EXPECT_LE(fs::file_size(archive), 65536u);
         EXPECT_EQ(list(), "readme.txt noise.bin run.sh");
+        EXPECT_EQ(FilesOfSet({.path = archive, .type = ArchiveTypeCode::Cab}).size(), 4u);
         EXPECT_EQ(run('t'), ArcDone) << result.log;
         EXPECT_EQ(run('x'), ArcDone) << failures();
         EXPECT_TRUE(read(out / "noise.bin") == noise);
     }
+    archive = folder / "a001.CAB";
+    fs::remove_all(out);
+    EXPECT_EQ(run('x', {}, {"-k-"}), ArcDone) << failures();
+    EXPECT_TRUE(read(out / "noise.bin") == noise) << "it begins there";
+    EXPECT_FALSE(fs::exists(out / "run.sh")) << "it lies in another one";
     const std::string before = read(archive);
     EXPECT_EQ(run('d', {{"readme.txt"}}), ArcFailed);
     EXPECT_TRUE(read(archive) == before);

@@ -9,8 +9,8 @@
 #include <optional>
 
 #include "common/archives/bytes.h"
+#include "common/archives/cabinet_header.h"
 #include "common/text/coding.h"
-#include "common/text/names.h"
 #include "engine/codecs/file_part.h"
 
 namespace fs = std::filesystem;
@@ -18,7 +18,6 @@ namespace fs = std::filesystem;
 namespace {
 
 constexpr size_t folderSize = 8, fileSize = 16;
-constexpr uint16_t hasPrevious = 1, hasNext = 2, hasReserve = 4;
 constexpr uint16_t fromPrevious = 0xFFFD, toNext = 0xFFFE, throughout = 0xFFFF;  // instead of a folder's number
 
 std::string bytesOf(const Descriptor& file, uint64_t at, uint64_t wanted, uint64_t end) {
@@ -27,36 +26,11 @@ std::string bytesOf(const Descriptor& file, uint64_t at, uint64_t wanted, uint64
     return bytes;
 }
 
-std::string_view textUpToZero(ByteReader& reader, std::string_view bytes) {
-    const std::string_view rest = bytes.substr(reader.position());
-    const size_t length = rest.find('\0');
-    if (length == rest.npos) {
-        reader.skip(rest.size() + 1);  // it breaks off: no longer ok
-        return {};
-    }
-    reader.skip(length + 1);
-    return rest.substr(0, length);
-}
-
 std::string pathOf(const CabFile& file, const NameCoding& names) {
     const bool isUtf8 = file.attributes & CabFile::Utf8Name && IsValidUtf8(file.stored);
     std::string path = isUtf8 ? file.stored : names.text(file.stored);
     std::replace(path.begin(), path.end(), '\\', '/');
     return path;
-}
-
-// The volume of that name beside another one. On the systems that write them letters may change their case.
-std::string besides(const std::string& volume, const std::string& name) {
-    const fs::path folder = fs::path(volume).parent_path();
-    const std::string wanted = name.substr(name.find_last_of("/\\") + 1);
-    if (wanted.empty()) return {};
-    std::error_code reason;
-    if (fs::exists(folder / wanted, reason)) return folder / wanted;
-    for (fs::directory_iterator entry(folder.empty() ? "." : folder, reason), end; !reason && entry != end;
-         entry.increment(reason)) {
-        if (EqualNoCase(entry->path().filename().string(), wanted)) return entry->path();
-    }
-    return {};
 }
 
 }  // namespace
@@ -108,39 +82,20 @@ std::optional<Cabinet::Tables> Cabinet::Tables::read(CabVolume& volume, std::err
         return std::nullopt;
     }
     volume.fileSize = static_cast<uint64_t>(status.st_size);
-    const std::string head = bytesOf(file, volume.begin, 70'000, volume.fileSize);
-    ByteReader reader(head);
-    if (reader.text(4) != "MSCF") return std::nullopt;
-    reader.skip(4);
-    volume.size = reader.u32();
-    reader.skip(4);
-    const uint32_t filesAt = reader.u32();
-    reader.skip(4);
-    const uint8_t minor = reader.u8(), major = reader.u8();
-    const uint16_t folderCount = reader.u16(), fileCount = reader.u16(), flags = reader.u16();
-    volume.set = reader.u16();
-    volume.number = reader.u16();
-    if (!reader.ok() || major != 1 || minor > 3) return std::nullopt;
-    if (flags & hasReserve) {
-        const uint16_t headerReserve = reader.u16();
-        volume.folderReserve = reader.u8();
-        volume.dataReserve = reader.u8();
-        reader.skip(headerReserve);
-    }
-    if (flags & hasPrevious) {
-        volume.previous = textUpToZero(reader, head);
-        textUpToZero(reader, head);  // the name of its disk
-    }
-    if (flags & hasNext) {
-        volume.next = textUpToZero(reader, head);
-        textUpToZero(reader, head);
-    }
-    if (!reader.ok()) return std::nullopt;
-    volume.foldersAt = volume.begin + reader.position();
+    auto header = ReadCabinetHeader(bytesOf(file, volume.begin, CabinetHeader::Room, volume.fileSize));
+    if (!header) return std::nullopt;
+    volume.size = header->size;
+    volume.set = header->set;
+    volume.number = header->number;
+    volume.folderReserve = header->folderReserve;
+    volume.dataReserve = header->dataReserve;
+    volume.previous = std::move(header->previous);
+    volume.next = std::move(header->next);
+    volume.foldersAt = volume.begin + header->length;
 
     Tables tables;
-    tables.readFolders(file, volume, folderCount);
-    tables.readFiles(file, volume, volume.begin + filesAt, fileCount);
+    tables.readFolders(file, volume, header->folders);
+    tables.readFiles(file, volume, volume.begin + header->filesAt, header->files);
     return tables;
 }
 
@@ -172,7 +127,7 @@ void Cabinet::Tables::readFiles(const Descriptor& file, CabVolume& volume, uint6
         entry.dosTime = static_cast<uint32_t>(reader.u16()) << 16;
         entry.dosTime |= reader.u16();
         entry.attributes = reader.u16();
-        const std::string_view name = textUpToZero(reader, bytes);
+        const std::string_view name = reader.textUpToZero();
         if (!reader.ok() || name.empty()) break;
         entry.stored = name;
         files.push_back(std::move(entry));
@@ -191,7 +146,7 @@ bool Cabinet::open(const std::string& path, uint64_t begin, std::error_code& rea
     const CabVolume* first = &volume;
     while (!first->previous.empty()) {
         CabVolume other;
-        other.path = besides(first->path, first->previous);
+        other.path = VolumeBeside(first->path, first->previous);
         std::error_code trouble;
         auto itsTables = other.path.empty() ? std::nullopt : Tables::read(other, trouble);
         if (!itsTables || other.set != first->set || other.number + 1 != first->number) break;
@@ -225,7 +180,7 @@ bool Cabinet::openNext(const std::string& path) {
 
 void Cabinet::followNext() {
     while (!parts.back().next.empty()) {
-        const std::string path = besides(parts.back().path, parts.back().next);
+        const std::string path = VolumeBeside(parts.back().path, parts.back().next);
         CabVolume volume;
         volume.path = path;
         std::error_code reason;
@@ -259,6 +214,7 @@ void Cabinet::append(CabVolume volume, Tables tables) {
             file.folder = data.empty() ? 0 : static_cast<uint32_t>(data.size() - 1);
         else
             file.folder += firstFolder;
+        file.volume = number;
         entries.push_back(std::move(file));
     }
     parts.push_back(std::move(volume));

@@ -9,6 +9,7 @@
 #include "common/archives/bytes.h"
 #include "common/text/texts.h"
 #include "engine/codecs/file_part.h"
+#include "engine/frontend/run.h"
 
 using namespace std::string_view_literals;
 

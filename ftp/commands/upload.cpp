@@ -1,10 +1,9 @@
-#include "update/upload/upload.h"
-
 #include <set>
 
 #include "common/text/texts.h"
 #include "ftp/client/site_request.h"
 #include "ftp/client/transfer.h"
+#include "ftp/commands/commands.h"
 
 namespace fs = std::filesystem;
 
@@ -30,6 +29,8 @@ class Upload {
 public:
     Upload(Site& site, const ArcCommand& command, ArcResult& result)
         : m_site(site), m_command(command), m_result(result), m_overwrite(command.overwrite) {}
+
+    std::vector<ArcFailure> notKept;  // owners and permissions of files that were replaced
 
     // Gives the number of items that were not reached.
     size_t run() {
@@ -158,6 +159,9 @@ private:
             m_site.resume();
         }
         if (old) {
+            if (m_overwrite.comparesTimes()) {
+                if (SiteError error = m_site.readTime(path, old->time)) return error;
+            }
             const OverwriteRule::Verdict verdict = m_overwrite.decide(
                 m_site, {path.c_str(), static_cast<uint64_t>(std::max<int64_t>(old->size, 0)), old->time},
                 {source.file.c_str(), sizeOf(source), FromUnixTime(source.status.st_mtime)});
@@ -168,7 +172,9 @@ private:
                 return {};
             }
         }
-        if (SiteError error = UploadFile(m_site, source.file, path, old, {m_rules, m_progress})) return error;
+        std::string lost;
+        if (SiteError error = UploadFile(m_site, source.file, path, old, {m_rules, m_progress}, lost)) return error;
+        if (!lost.empty()) notKept.push_back({path, lost});
         ++m_result.files;
         m_result.bytes += sizeOf(source);
         m_result.log += "ok." + codingNote(RemoteName(path), m_site.names().codingOfNewNames()) + "\r\n";
@@ -188,7 +194,10 @@ private:
 
 void UploadItems(Site& site, const ArcCommand& command, ArcResult& result) {
     result.log = GetText(Str::HostNameLabel) + site.login().host + "\r\n\r\n";
-    FinishResult(result, Upload(site, command, result).run());
+    Upload upload(site, command, result);
+    FinishResult(result, upload.run());
+    // These files were sent all the same.
+    result.failures.insert(result.failures.end(), upload.notKept.begin(), upload.notKept.end());
     if (result.code == ArcCancelled)
         result.log += "\r\n" + GetText(Str::UploadStopped) + "\r\n";
     else if (result.files)

@@ -1,0 +1,32 @@
+#include "ftp/client/pieces.h"
+
+#include <unistd.h>
+
+#include <cerrno>
+
+SiteError LastLocalError() {
+    return LocalError({errno, std::generic_category()});
+}
+
+std::optional<std::string_view> Pieces::next() {
+    constexpr size_t size = 1 << 18;
+    if (!m_room) m_room = std::make_unique_for_overwrite<char[]>(size);
+    const ssize_t count = pread(m_file, m_room.get(), size, m_place);
+    if (count < 0) {
+        error = LastLocalError();
+        return std::nullopt;
+    }
+    m_place += count;
+    return std::string_view(m_room.get(), static_cast<size_t>(count));
+}
+
+// The whole file is looked at: UTF-16 and many documents begin like plain text.
+bool IsText(int file) {
+    Pieces pieces(file);
+    while (true) {
+        const std::optional<std::string_view> piece = pieces.next();
+        if (!piece || piece->find('\0') != piece->npos) return false;
+        if (piece->empty()) return true;
+        if (piece->starts_with("\xFF\xFE") || piece->starts_with("\xFE\xFF")) return false;
+    }
+}

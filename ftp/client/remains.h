@@ -1,0 +1,27 @@
+#pragma once
+
+#include <string>
+#include <vector>
+
+#include "common/files/times.h"
+#include "ftp/client/session.h"
+
+// What a broken connection left undone on a site. It is kept in the settings, and the next connection does it. Paths on
+// the site are in the server's own bytes.
+struct Remain {
+    enum Task : char {
+        Remove = 'r',    // the file
+        Exchange = 'e',  // `added` takes the file's place, and what stood there, now `former`, goes
+        PutBack = 'b',   // the file gets what it held, from the copy `former` on this computer
+    };
+    Task task = Remove;
+    std::string path;
+    std::string added = {}, former = {};
+    // Of a half file that has its final name: how long it can have become, and when it was written last. What differs
+    // is somebody's new file, and stays.
+    int64_t most = -1;
+    FileTime broken = NoTime;
+};
+
+std::vector<Remain> StoredRemains(const SiteLogin& login);
+void StoreRemains(const SiteLogin& login, const std::vector<Remain>& remains);

@@ -1,0 +1,192 @@
+// How files on a site are replaced and what broken uploads leave is put in order.
+
+#include <fcntl.h>
+
+#include <random>
+
+#include "ftp/client/pieces.h"
+#include "ftp/client/site.h"
+
+namespace {
+
+constexpr std::chrono::seconds timeToCleanUp{10};
+constexpr char temporaryStart[] = "kavoro-", temporaryEnd[] = ".part";
+
+// Cleaning up goes on after the user has cancelled, but not for long, however slowly each answer comes.
+class Janitor : public SiteUser {
+    bool cancelled() override { return std::chrono::steady_clock::now() >= m_end; }
+    const std::chrono::steady_clock::time_point m_end = std::chrono::steady_clock::now() + timeToCleanUp;
+};
+
+bool isTemporary(const std::string& path) {
+    const std::string name = RemoteName(path);
+    return name.starts_with(temporaryStart) && name.ends_with(temporaryEnd);
+}
+
+std::string attributesOf(const RemoteItem& item) {
+    return item.owner + " " + item.group + " " + item.permissions;
+}
+
+bool hasSameOwner(const RemoteItem& a, const RemoteItem& b) {
+    if (a.ids && b.ids) return a.ids == b.ids;
+    const auto isSame = [](const std::string& one, const std::string& other) {
+        return one == other || one.empty() || other.empty();  // not every server tells
+    };
+    return isSame(a.owner, b.owner) && isSame(a.group, b.group);
+}
+
+}  // namespace
+
+std::string TemporaryRemotePath(const std::string& path) {
+    return RemoteChild(RemoteParent(path), temporaryStart + std::to_string(std::random_device()()) + temporaryEnd);
+}
+
+bool Site::mayAdopt(const RemoteItem& old) const {
+    return !m_notAdopted.contains(attributesOf(old));
+}
+
+// What a new file has in its folder is asked for once: it depends on the login and the folder alone.
+SiteError Site::adopt(const std::string& path, const RemoteItem& old) {
+    const bool isFirst = !m_newFiles.contains(RemoteParent(path));
+    RemoteItem& made = m_newFiles[RemoteParent(path)];
+    if (isFirst) {
+        const SiteError error = call(path, [&](const std::string& bytes) { return m_session->readOwner(bytes, made); });
+        if (error) return error;
+    }
+    constexpr uint32_t allBits = 07777;
+    const bool isOwn = hasSameOwner(made, old);
+    SiteError error;
+    if (!isOwn) error = call(path, [&](const std::string& bytes) { return m_session->changeOwner(bytes, old); });
+    const bool hasMode = isOwn && made.mode() && (made.mode() & allBits) == (old.mode() & allBits);
+    if (!error && old.mode() && !hasMode) error = changeMode(path, old.mode());
+    if (error.concernsItem()) m_notAdopted.insert(attributesOf(old));
+    return error;
+}
+
+SiteError Site::replace(const std::string& path, const std::string& target) {
+    const SiteError refused = rename(path, target);
+    if (refused.code != SiteError::Refused) return refused;
+    // This server renames onto no file. The old one steps aside, and the new one takes over the bytes of its name.
+    Remain exchanged{.task = Remain::Exchange};
+    if (SiteError error = bytesOf(path, exchanged.added)) return error;
+    if (SiteError error = bytesOf(target, exchanged.path)) return error;
+    exchanged.former = TemporaryRemotePath(exchanged.path);
+    SiteError error = call([&] { return exchange(exchanged, false); });
+    if (error && !error.concernsItem()) {
+        // In between nothing has that name, so a new connection goes on at once.
+        error = tryAgain(exchanged);
+        if (!error) m_lost = {};
+    }
+    forget(RemoteParent(path));
+    forget(RemoteParent(target));
+    return error;
+}
+
+SiteError Site::exchange(const Remain& exchanged, bool isResumed) {
+    const auto& [task, path, added, former, most, broken] = exchanged;
+    std::optional<RemoteItem> there, aside;
+    if (isResumed) {
+        if (SiteError error = m_session->look(path, there)) return error;
+        if (SiteError error = m_session->look(former, aside)) return error;
+    }
+    if (!aside && (there || !isResumed)) {
+        if (SiteError error = m_session->rename(path, former)) return error;
+    }
+    if (!aside || !there) {
+        const SiteError taking = m_session->rename(added, path);
+        if (taking.concernsItem() && m_session->rename(former, path))
+            return {SiteError::Other, "元のファイルは " + ServerWords(former) + " に残っています。"};
+        if (taking) return taking;
+    }
+    const SiteError error = m_session->removeFile(former);
+    return error.concernsItem() ? SiteError{} : error;
+}
+
+// The server's clock may be a little wrong.
+SiteError Site::isStillHalf(const Remain& remain, bool& isHalf) {
+    constexpr FileTime slack = std::chrono::nanoseconds(std::chrono::minutes(2)).count();
+    std::optional<RemoteItem> there;
+    if (SiteError error = m_session->look(remain.path, there)) return error;
+    if (!there) return {};
+    FileTime written = there->time;
+    if (SiteError error = m_session->readTime(remain.path, written)) return error;
+    isHalf = there->kind == RemoteItem::File && there->size <= remain.most && written != NoTime &&
+             written <= remain.broken + slack;
+    return {};
+}
+
+SiteError Site::settle(const Remain& remain) {
+    if (remain.task == Remain::Exchange) return exchange(remain, true);
+    bool isHalf = remain.most < 0;
+    if (!isHalf) {
+        if (SiteError error = isStillHalf(remain, isHalf)) return error;
+    }
+    if (!isHalf) return {};
+    if (remain.task == Remain::Remove) return m_session->removeFile(remain.path);
+    const Descriptor copy(::open(remain.former.c_str(), O_RDONLY | O_CLOEXEC));
+    if (!copy) return LastLocalError();
+    Pieces pieces(copy.get());
+    const SiteError error = m_session->upload(remain.path, false, [&] { return pieces.next(); });
+    std::error_code ignored;
+    if (!error) std::filesystem::remove(remain.former, ignored);
+    return error;
+}
+
+void Site::settleRemains() {
+    std::vector<Remain> remains = StoredRemains(m_login);
+    if (remains.empty()) return;
+    while (!remains.empty()) {
+        const SiteError error = call([&] { return settle(remains.front()); });
+        if (error && !error.concernsItem()) {
+            // What was put back by half is ours, too.
+            if (remains.front().task == Remain::PutBack) remains.front().broken = FromUnixTime(std::time(nullptr));
+            break;
+        }
+        remains.erase(remains.begin());
+    }
+    StoreRemains(m_login, remains);
+}
+
+// On a new connection if need be, and at once, so that nobody else can have written there. What cannot be reached is
+// left to the next command.
+SiteError Site::tryAgain(const Remain& remain) {
+    Remain now = remain;
+    now.most = -1;
+    Janitor janitor;
+    const Patience usual = std::exchange(m_patience, {&janitor, m_patience.limit});
+    const SiteError lost = std::exchange(m_lost, {});
+    const SiteError error = call([&] { return settle(now); });
+    m_patience = usual;
+    m_lost = lost;
+    if (error && !error.concernsItem()) leaveUndone(remain);
+    return error;
+}
+
+void Site::leaveUndone(const Remain& remain) {
+    std::vector<Remain> remains = StoredRemains(m_login);
+    remains.push_back(remain);
+    StoreRemains(m_login, remains);
+}
+
+void Site::cleanUp(const std::string& path, uint64_t sent) {
+    Remain remain;
+    if (bytesOf(path, remain.path)) return;
+    for (const Remain& stored : StoredRemains(m_login)) {
+        if (stored.added == remain.path) return;  // it still is to take the place of another
+    }
+    if (!isTemporary(path)) {
+        remain.most = static_cast<int64_t>(sent);
+        remain.broken = FromUnixTime(std::time(nullptr));
+    }
+    if (m_lost.code == SiteError::Timeout) return leaveUndone(remain);  // not worth another wait
+    if (!tryAgain(remain)) noteGone(path);
+}
+
+bool Site::putBack(const std::string& path, const std::filesystem::path& copy, uint64_t sent) {
+    std::error_code ignored;
+    Remain remain{.task = Remain::PutBack,
+                  .former = copy,
+                  .most = static_cast<int64_t>(std::max<uint64_t>(sent, std::filesystem::file_size(copy, ignored))),
+                  .broken = FromUnixTime(std::time(nullptr))};
+    return !bytesOf(path, remain.path) && !tryAgain(remain);
+}

@@ -1,0 +1,149 @@
+#include <fcntl.h>
+
+#include "common/base/places.h"
+#include "common/files/disk_names.h"
+#include "common/files/folders.h"
+#include "ftp/client/pieces.h"
+#include "ftp/client/transfer.h"
+
+namespace fs = std::filesystem;
+
+namespace {
+
+constexpr off_t largestSmallFile = 1 << 20;
+
+class Sender {
+public:
+    Sender(Site& site, int file, bool asText, SiteProgress& progress)
+        : m_site(site), m_file(file), m_asText(asText), m_progress(progress), m_doneBefore(progress.done) {}
+
+    // For a name that is not taken.
+    SiteError sendNew(const std::string& path) {
+        const SiteError error = send(path);
+        if (error && m_hasBegun) m_site.cleanUp(path, m_sent);
+        return error;
+    }
+
+    // Under another name first, so that a part is never taken for the whole.
+    SiteError sendNewAside(const std::string& path) {
+        const std::string part = TemporaryRemotePath(path);
+        SiteError error = sendNew(part);
+        if (error) return isClosed(error) ? sendNew(path) : error;
+        error = m_site.rename(part, path);
+        if (!error) return {};
+        m_site.cleanUp(part, m_sent);
+        return error.code == SiteError::Refused ? sendNew(path) : error;
+    }
+
+    // The new file takes the old one's place when it is whole and has got owner, group and mode of it. Where the server
+    // cannot do that, the new contents go into the old file. Where this is closed too, they come first.
+    SiteError replace(const std::string& path, const RemoteItem& old, std::string& notKept) {
+        const std::string part = TemporaryRemotePath(path);
+        bool hasPart = false;
+        if (m_site.mayAdopt(old)) {
+            SiteError error = sendNew(part);
+            if (error && !isClosed(error)) return error;
+            hasPart = !error;
+            if (!error) error = m_site.adopt(part, old);
+            if (!error) error = m_site.replace(part, path);
+            if (!error) return {};
+            if (!error.concernsItem()) {
+                m_site.cleanUp(part, m_sent);
+                return error;
+            }
+        }
+        const SiteError writing = sendInto(path);
+        if (!isClosed(writing)) {
+            if (hasPart) m_site.cleanUp(part, m_sent);
+            return writing;
+        }
+        if (SiteError error = hasPart ? SiteError{} : sendNew(part)) return error;
+        // Who could not read the old file must not read the new one, though it may be another's now.
+        SiteError error = old.mode() ? m_site.changeMode(part, old.mode()) : SiteError{};
+        const std::string mode = error ? " " + old.permissions : "";
+        if (!error || error.concernsItem()) error = m_site.replace(part, path);
+        if (error)
+            m_site.cleanUp(part, m_sent);
+        else
+            notKept = "元のファイルの所有者を引き継げませんでした: " + old.owner + " " + old.group + mode;
+        return error;
+    }
+
+    // What the link leads to gets the contents; it may not be there yet.
+    SiteError sendThroughLink(const std::string& path) {
+        const SiteError error = sendInto(path);
+        return isClosed(error) ? send(path) : error;
+    }
+
+private:
+    // What the old file held waits on this computer until the new contents are there.
+    SiteError sendInto(const std::string& path) {
+        const fs::path folder = UserFolder(UserPlace::Data) / "rescued";
+        std::error_code reason;
+        if (!MakeFolderTree(folder, reason)) return LocalError(reason);
+        const fs::path copy = folder / MakeUniqueName(folder, RemoteName(path));
+        SiteProgress unseen = m_progress;
+        m_hasBegun = false;
+        if (SiteError error = DownloadFile(m_site, path, {}, copy, 0, {{}, unseen})) return error;
+        SiteError error = send(path);
+        if (error && m_hasBegun && !m_site.putBack(path, copy, m_sent)) {
+            error.detail += (error.detail.empty() ? "" : " ") + ("元の内容: " + copy.string());
+            return error;
+        }
+        fs::remove(copy, reason);
+        return error;
+    }
+
+    // The server takes no such file, and has not touched what is there.
+    bool isClosed(const SiteError& error) const { return error.code == SiteError::Refused && !m_hasBegun; }
+
+    SiteError send(const std::string& path) {
+        Pieces pieces(m_file);
+        std::string converted;
+        char last = 0;
+        m_hasBegun = false;
+        m_sent = 0;
+        m_progress.done = m_doneBefore;
+        const SiteError error = m_site.upload(path, m_asText, [&]() -> std::optional<std::string_view> {
+            m_hasBegun = true;
+            const std::optional<std::string_view> piece = pieces.next();
+            if (!piece) return piece;
+            m_progress.done += piece->size();
+            m_site.user().progress(m_progress);
+            converted.clear();
+            for (const char byte : m_asText ? *piece : std::string_view()) {
+                if (byte == '\n' && last != '\r') converted += '\r';
+                converted += last = byte;
+            }
+            const std::string_view bytes = m_asText ? converted : *piece;
+            m_sent += bytes.size();
+            return bytes;
+        });
+        return pieces.error ? pieces.error : error;
+    }
+
+    Site& m_site;
+    const int m_file;
+    const bool m_asText;
+    SiteProgress& m_progress;
+    const uint64_t m_doneBefore;
+    uint64_t m_sent = 0;
+    bool m_hasBegun = false;  // the server has opened the file
+};
+
+}  // namespace
+
+SiteError UploadFile(Site& site, const fs::path& source, const std::string& path, const std::optional<RemoteItem>& old,
+                     const TransferWatch& watch, std::string& notKept) {
+    const Descriptor file(open(source.c_str(), O_RDONLY | O_CLOEXEC | O_NONBLOCK));
+    if (!file) return LastLocalError();
+    const TransferRules::Type type = watch.rules.typeOf(site, RemoteName(path));
+    const bool asText = type == TransferRules::Text || (type == TransferRules::Automatic && IsText(file.get()));
+    ShowTransferMode(site, asText, watch.progress);
+    Sender sender(site, file.get(), asText, watch.progress);
+    if (old) return old->kind == RemoteItem::Link ? sender.sendThroughLink(path) : sender.replace(path, *old, notKept);
+    // A small file is not worth two more answers of the server.
+    struct stat status = {};
+    const bool isLarge = fstat(file.get(), &status) == 0 && status.st_size > largestSmallFile;
+    return isLarge && site.mayRename(RemoteParent(path)) ? sender.sendNewAside(path) : sender.sendNew(path);
+}
