@@ -14,7 +14,8 @@ struct CMyFtp;
 struct ArcSources {
     std::string baseFolder;
     std::vector<ArcName> names;
-    std::vector<ArcFailure> left;  // what cannot go in, and why
+    std::vector<ArcFailure> left;     // what cannot go in, and why
+    std::vector<ArcRenamed> renamed;  // known once they are stored
     uint64_t bytes = 0;
     uint32_t files = 0;
 };
@@ -37,7 +38,8 @@ public:
     // Reads the archive's table and puts it into `entries` whole; the old one stays when the user cancels or nothing
     // can be read. A broken archive gives what was readable and ArcDamaged. Probes the file first unless its stamp is
     // right. Every failure has been told when it returns.
-    int ReadArchiveList(ArcFile& file, ArcOperation& operation, std::shared_ptr<ArcEntryMap>& entries);
+    int ReadArchiveList(ArcFile& file, ArcOperation& operation, std::shared_ptr<ArcEntryMap>& entries,
+                        std::vector<std::string> switches = {});
     void ForgetArchive(const std::string& path);  // it is closed: what the engine keeps for the next command goes
     std::string RunListCommand(const ArcFile& file, ArcOperation& operation);
 

@@ -9,11 +9,12 @@
 #include "app/archiver/messages.h"
 #include "app/archiver/rar_program.h"
 #include "app/archiver/site_commands.h"
-#include "app/core/file_jobs.h"
 #include "app/security/arc_passwords.h"
+#include "common/archives/failures.h"
 #include "common/archives/volumes.h"
 #include "common/files/folders.h"
 #include "common/files/safe_file.h"
+#include "common/look/look.h"
 #include "common/look/message_box.h"
 #include "common/look/worker.h"
 #include "common/text/texts.h"
@@ -22,11 +23,6 @@ namespace {
 
 bool isChange(char letter) {
     return letter != 'l' && letter != 'x' && letter != 't';
-}
-
-// A repair makes a new file, and the builder of self-extractors works on files of its own.
-bool changesUsersArchive(char letter) {
-    return isChange(letter) && letter != 'F' && letter != 'J' && letter != 'j';
 }
 
 bool leadsUp(const std::string& folder) {
@@ -128,8 +124,6 @@ ArcResult CArc::Command(const ArcCommand& wanted, ArcOperation& operation) {
     } else if (wanted.type == ArchiveTypeCode::Ftp) {
         result = RunSiteCommand(wanted, operation);
     } else {
-        // Only now: a change that the user calls off must not replace the last backup.
-        if (changesUsersArchive(wanted.letter)) MakeBackupCopy({.path = wanted.archive});
         ArcCommand command = wanted;
         command.password = RunOnWorker([&] { return passwordFor(wanted, operation); });
         OperationHost host(operation, command.password);
@@ -163,6 +157,8 @@ ArcResult CArc::Command(const ArcCommand& wanted, ArcOperation& operation) {
     // A listing is the answer and no record of work. Logs may be very long, so the operation holds each only once.
     if (wanted.letter != 'l') {
         operation.log += result.log;
+        if (HasDisplay() && wanted.letter != 't' && result.failures.size() > MostFailuresInBox)
+            operation.log += "\n" + FailureLines(result.failures, result.failures.size()) + "\n";
         count(operation.counts, wanted, result);
     }
     std::string log = std::exchange(result.log, {});

@@ -1,11 +1,14 @@
 #include "app/archiver/host.h"
 
+#include <unistd.h>
+
 #include <QApplication>
 #include <cstring>
 #include <iostream>
 #include <utility>
 
 #include "app/archiver/passwords.h"
+#include "app/archiver/tab.h"
 #include "app/core/file_jobs.h"
 #include "app/security/arc_passwords.h"
 #include "app/security/master_key.h"
@@ -34,6 +37,17 @@ std::string orEmpty(const char* text) {
 
 void tellUnasked(const std::string& name, const char* what) {
     std::cerr << name + ": " + what + "\n";
+}
+
+// Of several entries with one name all give way to the file that takes it. Empty: there is only one.
+std::string warningAboutNamesakes(const ArcOperation& operation, const std::string& path) {
+    if (!operation.tab || !operation.tab->entries) return {};
+    const ArcEntryMap& entries = *operation.tab->entries;
+    int count = 0;
+    for (uint32_t entry = entries.find(path); entry != ArcEntryMap::None; entry = entries.findNext(entry)) ++count;
+    if (count < 2) return {};
+    return FormatText(Str::CompressTargetExists, path) + "\n\nこの名前の項目は " + std::to_string(count) +
+           " 個あります。上書きすると、すべて置き換わります。";
 }
 
 // By the command's letter, because one operation may extract, pack and test in turn.
@@ -225,7 +239,10 @@ int OperationHost::password(const char* archive, const char* item, bool wrong, c
         });
     } else {
         if (typedWrong) tellUnasked(name, GetText(Str::WrongPassword).c_str());
-        const std::optional<std::string> line = ReadPassword(name, &operation.cancel);
+        // A script may go on with wrong answers for ever.
+        constexpr int mostAnswers = 3;
+        const bool isOver = ++asksWithoutWindow[name] > mostAnswers && !isatty(STDIN_FILENO);
+        const auto line = isOver ? std::nullopt : ReadPassword(name, &operation.cancel);
         if (line) {
             typed = *line;
             what = ZelborYes;
@@ -249,7 +266,10 @@ int OperationHost::overwrite(const ZelborItem& there, const ZelborItem& coming, 
     }
     std::string name;
     int answer = ZelborCancel;
-    RunInWindow([&] { answer = AskOverwrite(FrontWindow(), there, coming, newName ? &name : nullptr); });
+    RunInWindow([&] {
+        const std::string question = newName ? std::string() : warningAboutNamesakes(operation, orEmpty(there.path));
+        answer = AskOverwrite(FrontWindow(), there, coming, newName ? &name : nullptr, question);
+    });
     if (answer == ZelborRename && !give(name, newName, room)) return ZelborNo;
     if (answer == ZelborAll || answer == ZelborNewer || answer == ZelborRenameAll) operation.overwriteAnswer = answer;
     return answer;
@@ -297,12 +317,6 @@ int OperationHost::comment(const char* old, char* answer, size_t room) {
 int OperationHost::message(int flags, const char* text, const char* help, const char* yes, const char* no) {
     const bool onlyInforms = (flags & 0xF0) == Box::Information;
     if (!HasDisplay() && onlyInforms) return Button::Closed;  // a script does without
-    // A question whose harmless answer is No asks for a permission, which a script gives as it gives a password.
-    if (!HasDisplay() && (flags & 0xF) == Box::YesNo && flags & Box::SecondDefault) {
-        AppMessageBox(ToQString(std::string(orEmpty(text)) + " [y/N]"), flags);
-        const std::optional<std::string> line = ReadInputLine(&operation.cancel);
-        return line == "y" || line == "yes" ? Button::Yes : Button::No;
-    }
     BoxExtras extras;
     extras.timeOut = true;  // whoever went away finds the operation done
     extras.helpTopic = ToQString(orEmpty(help));

@@ -3,6 +3,7 @@
 #include <QObject>
 #include <QPointer>
 #include <QWidget>
+#include <map>
 #include <memory>
 #include <mutex>
 #include <set>
@@ -61,5 +62,6 @@ private:
     bool asked = false;
     bool askedOthers = false;  // the other running programs, for its password
     std::string typedPassword;
-    bool accepted = false;  // it opened something: the rest of a batch tries it first
+    std::map<std::string, int> asksWithoutWindow;  // how often, for each item
+    bool accepted = false;                         // it opened something: the rest of a batch tries it first
 };

@@ -86,6 +86,7 @@ void extracting(ArcCommand& command, OperationKind kind, const ArcChoices& choic
     const bool keepsModes = forUser ? keepsAttributes(choices, options) : choices.attributes.value_or(false);
     if (!keepsModes) command.switches.push_back("-g");
     if (choices.withoutFolders.value_or(false)) command.switches.push_back("-j");
+    if (!choices.nextVolumes.value_or(true)) command.switches.push_back("-k-");
     if (choices.faithful) command.switches.push_back("-ol");
 }
 

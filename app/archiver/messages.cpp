@@ -3,6 +3,7 @@
 #include "app/archiver/missing.h"
 #include "common/archives/failures.h"
 #include "common/archives/volumes.h"
+#include "common/look/look.h"
 #include "common/look/message_box.h"
 
 namespace {
@@ -51,8 +52,12 @@ void TellDamaged(const std::string& archive, const std::vector<ArcFailure>& fail
     AppMessageBox(ToQString(reason.path + "\n\n" + reason.reason), Box::Warning);
 }
 
+std::string FailuresToTell(const std::vector<ArcFailure>& failures) {
+    return FailureLines(failures, HasDisplay() ? MostFailuresInBox : failures.size());
+}
+
 void TellNothingToAdd(const std::vector<ArcFailure>& left) {
-    AppMessageBox(ToQString(GetText(Str::NothingToCompress) + (left.empty() ? "" : "\n\n" + FailureLines(left))),
+    AppMessageBox(ToQString(GetText(Str::NothingToCompress) + (left.empty() ? "" : "\n\n" + FailuresToTell(left))),
                   Box::Warning);
 }
 
@@ -66,7 +71,7 @@ void TellFailures(const ArcCommand& command, const ArcResult& result) {
         AppMessageBox(ToQString(reasonOf(command, result.code)), Box::Error);
         return;
     }
-    std::string text = FailureLines(result.failures);
+    std::string text = FailuresToTell(result.failures);
     if (command.letter == 'x')
         text = (result.files ? "解凍できなかった項目があります。" : GetText(Str::CouldNotExtract)) + "\n\n" + text;
     if (std::optional<MissingPart> part = FindMissingPart(result)) {

@@ -13,5 +13,8 @@ void TellUnsupported(const std::string& archive, const std::vector<ArcFailure>& 
 void TellDamaged(const std::string& archive, const std::vector<ArcFailure>& failures);
 void TellNothingToAdd(const std::vector<ArcFailure>& left);
 
-// One box with at most ten lines; nothing after a cancel and when there was nothing to do.
+// The failures of one message: as many as a box can show, and without a display all of them.
+std::string FailuresToTell(const std::vector<ArcFailure>& failures);
+
+// One message; nothing after a cancel and when there was nothing to do.
 void TellFailures(const ArcCommand& command, const ArcResult& result);

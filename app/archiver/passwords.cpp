@@ -1,10 +1,11 @@
 #include "app/archiver/passwords.h"
 
-#include <poll.h>
 #include <termios.h>
 #include <unistd.h>
 
 #include <iostream>
+
+#include "common/process/input.h"
 
 namespace {
 
@@ -27,21 +28,12 @@ private:
     termios before = {};
 };
 
-// Unlike read, poll returns when a signal comes. That is the window's thread; a worker has to look at `stop`.
-bool waitForInput(const std::atomic<bool>* stop) {
-    constexpr int glanceMilliseconds = 200;
-    pollfd input = {STDIN_FILENO, POLLIN, 0};
-    int ready = 0;
-    while (ready == 0 && !(stop && *stop)) ready = poll(&input, 1, glanceMilliseconds);
-    return ready == 1;
-}
-
 std::optional<std::string> askOnTerminal(const std::string& prompt, const std::atomic<bool>* stop = nullptr) {
     constexpr size_t longestLine = 4096;  // all that a terminal keeps
     const HiddenTyping hidden;
     std::cerr << prompt << std::flush;
     std::string line(longestLine, '\0');
-    const ssize_t size = waitForInput(stop) ? read(STDIN_FILENO, line.data(), line.size()) : 0;
+    const ssize_t size = WaitForInput(stop) ? read(STDIN_FILENO, line.data(), line.size()) : 0;
     std::cerr << "\n";
     if (size <= 1 || line[static_cast<size_t>(size) - 1] != '\n') return std::nullopt;
     line.resize(static_cast<size_t>(size) - 1);
@@ -49,16 +41,6 @@ std::optional<std::string> askOnTerminal(const std::string& prompt, const std::a
 }
 
 }  // namespace
-
-std::optional<std::string> ReadInputLine(const std::atomic<bool>* stop) {
-    std::string line;
-    char byte = 0;  // one at a time: what follows the line answers the next question, or belongs to the script
-    while (waitForInput(stop) && read(STDIN_FILENO, &byte, 1) == 1) {
-        if (byte == '\n') return line;
-        line += byte;
-    }
-    return line.empty() ? std::nullopt : std::optional(line);
-}
 
 std::optional<std::string> ReadPassword(const std::string& name, const std::atomic<bool>* stop) {
     if (isatty(STDIN_FILENO)) return askOnTerminal("'" + name + "' パスワード: ", stop);

@@ -6,14 +6,18 @@
 #include <algorithm>
 #include <filesystem>
 #include <map>
+#include <set>
 
 #include "app/archiver/engine.h"
 #include "app/archiver/rar_console.h"
+#include "common/archives/backup_copy.h"
+#include "common/archives/meant_entry.h"
 #include "common/archives/probe.h"
 #include "common/files/change_lock.h"
 #include "common/files/folders.h"
 #include "common/files/nearby_folder.h"
 #include "common/files/safe_file.h"
+#include "common/look/message_box.h"
 #include "common/process/process.h"
 #include "common/settings/profile.h"
 #include "common/text/texts.h"
@@ -217,7 +221,9 @@ private:
     // A folder stands for everything below it, so each entry is named.
     std::vector<std::string> entriesOf(const ArcName& name) {
         std::vector<std::string> paths;
-        if (table.contains(name.path)) paths.push_back(name.path);
+        const auto itself = table.find(name.path);
+        const bool isOld = name.listed != FileStamp{} && name.listed != before && name.kind == ArcName::Entry;
+        if (itself != table.end() && (!isOld || HoldsWhatWasNamed(name, itself->second))) paths.push_back(name.path);
         const std::string below = name.path + "/";
         for (auto entry = table.lower_bound(below);
              name.kind == ArcName::Tree && entry != table.end() && entry->first.starts_with(below); ++entry)
@@ -230,6 +236,14 @@ private:
     int remove() {
         std::vector<std::string> names;
         for (const ArcName& name : command.names) std::ranges::move(entriesOf(name), std::back_inserter(names));
+        // The program may take a folder with all that is in it, and not everything there was named.
+        const std::set<std::string> all(names.begin(), names.end());
+        std::erase_if(names, [&](const std::string& path) {
+            const std::string below = path + "/";
+            auto entry = table.lower_bound(below);
+            while (entry != table.end() && entry->first.starts_with(below) && all.contains(entry->first)) ++entry;
+            return entry != table.end() && entry->first.starts_with(below);
+        });
         if (names.empty()) return nothingToDo();
         const int code = call({"d", "-r-"}, names, work->path);
         if (code != ArcDone) return code;
@@ -299,6 +313,13 @@ private:
         return files;
     }
 
+    void backUp() const {
+        std::error_code reason;
+        if (MakeBackupCopy(archive, reason) || !host.message) return;
+        const std::string text = NoBackupText + ("\n\n" + archive.string()) + "\n" + SystemErrorText(reason);
+        host.message(host.owner, Box::Warning, text.c_str(), nullptr, nullptr, nullptr);
+    }
+
     // Puts what the program has finished in its place. Only the old archive gives way.
     bool deliver() {
         for (const fs::path& made : madeFiles()) {
@@ -306,6 +327,7 @@ private:
             struct stat old {};
             const bool replaces = place == archive && before.inode && stat(archive.c_str(), &old) == 0;
             if (replaces) {
+                backUp();
                 std::ignore = chown(made.c_str(), old.st_uid, old.st_gid);  // few users may
                 chmod(made.c_str(), old.st_mode);
             }
@@ -333,6 +355,7 @@ private:
         console.acceptPassword();
         if (!madeFiles().empty() || !delivered.empty()) return deliver() ? ArcDone : ArcFailed;
         if (command.letter != 'd') return refuse(command.archive, GetText(Str::CouldNotCompress));
+        backUp();
         std::error_code reason;  // with the last entry the program has deleted the archive
         result.archiveGone = fs::remove(archive, reason);
         return result.archiveGone ? ArcDone : refuse(command.archive, SystemErrorText(reason));

@@ -1,11 +1,10 @@
-#include <sys/stat.h>
-#include <zlib.h>
-
 #include <filesystem>
+#include <map>
 
 #include "app/archiver/arc.h"
 #include "app/archiver/messages.h"
 #include "app/archiver/site_commands.h"
+#include "common/archives/stored_source.h"
 #include "common/archives/volumes.h"
 #include "common/files/disk_names.h"
 #include "common/files/folders.h"
@@ -18,11 +17,6 @@
 namespace fs = std::filesystem;
 
 namespace {
-
-uint32_t crcOf(const std::string& text) {
-    return static_cast<uint32_t>(
-        crc32(crc32(0, nullptr, 0), reinterpret_cast<const Bytef*>(text.data()), static_cast<uInt>(text.size())));
-}
 
 bool flushArchive(const std::string& path) {
     std::error_code reason;
@@ -38,15 +32,18 @@ class Verification {
 public:
     Verification(const ArcEntryMap& entries, const ArcSources& sources, const std::string& folder, bool hasCrc32,
                  const std::atomic<bool>& cancel)
-        : entries(entries), sources(sources), folder(folder), hasCrc32(hasCrc32), cancel(cancel) {}
+        : entries(entries), sources(sources), folder(folder), hasCrc32(hasCrc32), cancel(cancel) {
+        for (const ArcRenamed& one : sources.renamed)
+            renamed.emplace(fs::path(one.source).lexically_normal(), one.path);
+    }
 
     // What has no checksum in the archive has to be decoded and compared.
     void compare(std::vector<ArcFailure>& missing) {
         for (const ArcName& name : sources.names) {
             if (cancel) return;
-            const State state = stateOf(name);
-            if (state == State::Undecided) undecided.push_back(name);
-            if (state == State::Missing) missing.push_back(notStored(name));
+            const StoredState state = stateOf(name);
+            if (state == StoredState::Undecided) undecided.push_back(name);
+            if (state == StoredState::Missing) missing.push_back(notStored(name));
         }
     }
 
@@ -61,23 +58,20 @@ public:
 
     std::vector<ArcName> namesToDecode() const {
         std::vector<ArcName> names;
-        for (const ArcName& name : undecided) {
-            const uint32_t entry = entryOf(name);
-            names.push_back({entries.path(entry), ArcName::Entry, entries[entry].archiveIndex});
-        }
+        for (const ArcName& name : undecided) names.push_back(entries.nameOf(entryOf(name)));
         return names;
     }
 
-    static ArcFailure notStored(const ArcName& name) {
-        return {name.path, "書庫の中に確認できなかったため、元のファイルを残しました。"};
-    }
+    static ArcFailure notStored(const ArcName& name) { return {name.path, NotStoredText}; }
 
 private:
-    enum class State { Stored, Undecided, Missing };
-
     fs::path sourceOf(const ArcName& name) const { return fs::path(sources.baseFolder) / name.path; }
 
     uint32_t entryOf(const ArcName& name) const {
+        if (!renamed.empty()) {
+            const auto other = renamed.find(sourceOf(name).lexically_normal());
+            if (other != renamed.end()) return entries.find(other->second);
+        }
         const size_t first = std::min(name.path.find_first_not_of('/'), name.path.size());
         const std::string path = (folder.empty() ? "" : folder + "/") + name.path.substr(first);
         const uint32_t entry = entries.find(path);
@@ -86,26 +80,10 @@ private:
         return isOtherName ? entries.find(entries.linkTarget(entry)) : entry;
     }
 
-    State stateOf(const ArcName& name) const {
+    StoredState stateOf(const ArcName& name) const {
         const uint32_t entry = entryOf(name);
-        struct stat link {
-        }, status{};
-        if (entry == ArcEntryMap::None || lstat(sourceOf(name).c_str(), &link) != 0) return State::Missing;
-        const std::string_view listed = entries.linkTarget(entry);
-        if (S_ISLNK(link.st_mode) && (!listed.empty() || S_ISLNK(entries[entry].mode))) {
-            std::error_code reason;
-            const std::string target = fs::read_symlink(sourceOf(name), reason);
-            // 7z lists no targets: they are the contents of the entries.
-            const bool isSame = listed.empty() ? entries[entry].crc == crcOf(target) : target == listed;
-            return !reason && isSame ? State::Stored : State::Missing;
-        }
-        if (stat(sourceOf(name).c_str(), &status) != 0) return State::Missing;
-        if (S_ISDIR(status.st_mode)) return entries.isFolder(entry) ? State::Stored : State::Missing;
-        const ArcEntry& facts = entries[entry];
-        if (entries.isFolder(entry) || (facts.size >= 0 && facts.size != status.st_size)) return State::Missing;
-        if (facts.size == 0) return State::Stored;
-        if (facts.crc == 0 || !hasCrc32) return State::Undecided;
-        return Crc32Of(sourceOf(name), &cancel) == facts.crc ? State::Stored : State::Missing;
+        if (entry == ArcEntryMap::None) return StoredState::Missing;
+        return CompareWithEntry(sourceOf(name), entries[entry], entries.linkTarget(entry), hasCrc32, cancel);
     }
 
     const ArcEntryMap& entries;
@@ -114,6 +92,7 @@ private:
     const bool hasCrc32;  // LZH keeps a checksum of 16 bits
     const std::atomic<bool>& cancel;
     std::vector<ArcName> undecided;
+    std::map<fs::path, std::string> renamed;  // entries by their sources
 };
 
 }  // namespace
@@ -121,11 +100,12 @@ private:
 ArcResult CArc::VerifyStored(const ArcFile& file, const ArcSources& sources, const std::string& folder,
                              ArcOperation& operation) {
     if (file.type == ArchiveTypeCode::Ftp) return VerifyUploaded(file, sources, folder, operation);
+    constexpr const char* withHidden = "--all";
     ArcResult result;
     std::shared_ptr<ArcEntryMap> entries;
     ArcFile now = file;
     now.stamp = {};  // it has just been written
-    const int listed = ReadArchiveList(now, operation, entries);
+    const int listed = ReadArchiveList(now, operation, entries, {withHidden});
     if (listed != ArcDone || !entries) {
         result.code = listed == ArcDone ? ArcFailed : listed;
         for (const ArcName& name : sources.names) result.failures.push_back(Verification::notStored(name));
@@ -143,13 +123,18 @@ ArcResult CArc::VerifyStored(const ArcFile& file, const ArcSources& sources, con
         &operation.cancel);
     ArcCommand decode = MakeCommand(OperationKind::ToWorkFolder, now);
     decode.names = verification.namesToDecode();
+    decode.switches.push_back(withHidden);
     if (!decode.names.empty() && !operation.cancel) {
         std::error_code reason;
         const fs::path decoded = CreateTempWorkFolder("stage", reason);
         decode.outputFolder = decoded;
         if (!reason) Command(decode, operation);
-        RunOnWorker([&] { verification.compareDecoded(decoded, result.failures); }, &operation.cancel);
-        if (!reason) RemoveFolderTree(decoded, reason);
+        RunOnWorker(
+            [&] {
+                verification.compareDecoded(decoded, result.failures);
+                if (!reason) RemoveFolderTree(decoded, reason);
+            },
+            &operation.cancel);
     }
     result.code = operation.cancel ? ArcCancelled : result.failures.empty() ? ArcDone : ArcSomeFailed;
     if (result.code == ArcSomeFailed) TellFailures(MakeCommand(OperationKind::Test, now), result);

@@ -13,10 +13,10 @@
 #include <algorithm>
 #include <filesystem>
 
+#include "app/core/save_dialog.h"
 #include "app/core/user_places.h"
 #include "common/base/places.h"
 #include "common/files/folders.h"
-#include "common/look/at_work.h"
 #include "common/look/controls.h"
 #include "common/look/message_box.h"
 #include "common/settings/history.h"
@@ -69,66 +69,39 @@ public:
     }
 };
 
-std::vector<std::string> run(QFileDialog& dialog) {
-    FurnishFileDialog(dialog);
-    std::vector<std::string> chosen;
-    const AtWork asking(AtWork::Handler);
-    if (dialog.exec() != QDialog::Accepted) return chosen;
-    for (const QString& path : dialog.selectedFiles()) chosen.push_back(FromQString(path));
-    return chosen;
-}
-
 QString filterText(const QString& description, const QString& patterns) {
     // Parentheses in a description would be taken for the patterns.
     return QString(description).replace('(', "[").replace(')', "]") + " (" + (patterns == "*.*" ? "*" : patterns) + ")";
 }
 
-// What the name ends with among the choices' extensions: "tar.gz" before "gz".
-QString knownExtension(const QString& name, const std::vector<FormatChoice>& choices) {
-    QString longest;
-    for (const FormatChoice& choice : choices) {
-        if (choice.extension.size() > longest.size() && name.endsWith("." + choice.extension, Qt::CaseInsensitive)) {
-            longest = choice.extension;
-        }
-    }
-    return longest;
+// One that the desktop brings has no widgets.
+bool isDesktops(const QFileDialog& dialog) {
+    return !dialog.findChild<QTreeView*>();
 }
 
-// The types of the dialog are the choices; the name follows them.
-void offerChoices(QFileDialog& dialog, const FileRequest& request, const QStringList& filters) {
-    dialog.selectNameFilter(filters.value(request.choice));
-    QObject::connect(&dialog, &QFileDialog::filterSelected, &dialog,
-                     [&dialog, &request, filters](const QString& filter) {
-                         const qsizetype chosen = filters.indexOf(filter);
-                         const QStringList selected = dialog.selectedFiles();
-                         if (chosen < 0 || selected.isEmpty()) return;
-                         const QString& extension = request.choices[static_cast<size_t>(chosen)].extension;
-                         QString name = selected.first().section('/', -1);
-                         // Qt has put the last part of "tar.gz" there already.
-                         QString old = knownExtension(name, request.choices);
-                         if (old.isEmpty() && name.endsWith("." + extension.section('.', -1)))
-                             old = extension.section('.', -1);
-                         if (name.isEmpty() || extension.isEmpty()) return;
-                         if (!old.isEmpty()) name.chop(old.size() + 1);
-                         if (const QString tar = ".tar"; name.endsWith(tar, Qt::CaseInsensitive)) name.chop(tar.size());
-                         dialog.selectFile(name + "." + extension);
-                     });
+// The desktops' dialogs take "*.zip" literally: "[zZ]" finds UPPER.ZIP, too.
+QString inEitherCase(const QString& filter) {
+    const qsizetype patterns = filter.lastIndexOf('(');
+    QString found = filter.left(patterns);
+    for (const QChar letter : filter.mid(patterns))
+        found += letter.isLetter() ? QString("[%1%2]").arg(letter.toLower(), letter.toUpper()) : QString(letter);
+    return found;
 }
 
-// The first extension that the chosen type accepts, for a name without one.
-QString defaultSuffix(const FileRequest& request) {
-    if (!request.choices.empty()) return request.choices[static_cast<size_t>(request.choice)].extension;
-    if (request.types.empty()) return {};
-    const QString first = request.types.front().second.section(' ', 0, 0);
-    return first.startsWith("*.") && !first.endsWith('*') ? first.mid(2) : QString();
+std::vector<std::string> ask(const Shown<QFileDialog>& dialog) {
+    FurnishFileDialog(*dialog.operator->());
+    std::vector<std::string> chosen;
+    if (dialog.ask(QDialog::Rejected) != QDialog::Accepted) return chosen;
+    for (const QString& path : dialog->selectedFiles()) chosen.push_back(FromQString(path));
+    return chosen;
 }
 
 }  // namespace
 
 void FurnishFileDialog(QFileDialog& dialog) {
     constexpr int lettersWide = 130, linesHigh = 32;
+    if (isDesktops(dialog)) return;
     auto* list = dialog.findChild<QTreeView*>();
-    if (!list) return;
     static FileLook* const look = new FileLook;  // the dialog's thread may use it until the program ends
     dialog.setIconProvider(look);
     OfferUserPlaces(dialog);
@@ -142,50 +115,32 @@ void FurnishFileDialog(QFileDialog& dialog) {
         places->setMinimumWidth(std::min(places->sizeHintForColumn(0) + 2 * places->frameWidth(), usual.width() / 3));
 }
 
-std::vector<std::string> ShowFileDialog(FileRequest& request) {
-    QFileDialog dialog(request.owner, request.title, nearestFolder(request.start));
+QStringList FileFilters(const FileRequest& request) {
     QStringList filters;
     for (const auto& [description, patterns] : request.types) filters << filterText(description, patterns);
-    if (!request.choices.empty()) {
-        filters.clear();
-        for (const FormatChoice& choice : request.choices) {
-            filters << filterText(choice.description, choice.extension.isEmpty() ? "*" : "*." + choice.extension);
-        }
-    }
-    if (!filters.isEmpty()) dialog.setNameFilters(filters);
+    for (const FormatChoice& choice : request.choices)
+        filters << filterText(choice.description, choice.extension.isEmpty() ? "*" : "*." + choice.extension);
+    return filters;
+}
+
+std::vector<std::string> ShowFileDialog(FileRequest& request) {
+    if (request.mode == FileRequest::Save) return ShowSaveDialog(request, nearestFolder(request.start));
+    const Shown<QFileDialog> dialog(request.owner, request.title, nearestFolder(request.start));
+    QStringList filters = FileFilters(request);
+    if (isDesktops(*dialog.operator->())) std::ranges::transform(filters, filters.begin(), inEitherCase);
+    if (!filters.isEmpty()) dialog->setNameFilters(filters);
     // A long list of patterns would make the dialog as wide as the screen.
     constexpr qsizetype longestShownFilter = 80;
-    dialog.setOption(QFileDialog::HideNameFilterDetails,
-                     request.choices.empty() && filters.value(0).size() > longestShownFilter);
-    if (request.mode == FileRequest::Save) {
-        dialog.setAcceptMode(QFileDialog::AcceptSave);
-        dialog.setFileMode(QFileDialog::AnyFile);
-        dialog.setOption(QFileDialog::DontConfirmOverwrite, !request.askOverwrite);
-        dialog.setDefaultSuffix(defaultSuffix(request));
-        if (!request.name.empty()) dialog.selectFile(ToQString(request.name));
-    } else {
-        const bool many = request.mode == FileRequest::OpenMany;
-        dialog.setFileMode(many ? QFileDialog::ExistingFiles : QFileDialog::ExistingFile);
-    }
-    if (!request.choices.empty()) {
-        offerChoices(dialog, request, filters);
-        QObject::connect(&dialog, &QFileDialog::filterSelected, &dialog, [&](const QString& filter) {
-            request.choice = std::max(0, static_cast<int>(filters.indexOf(filter)));
-            dialog.setDefaultSuffix(defaultSuffix(request));
-        });
-    }
-    const std::vector<std::string> chosen = run(dialog);
-    if (!request.choices.empty()) {
-        request.choice = std::max(0, static_cast<int>(filters.indexOf(dialog.selectedNameFilter())));
-    }
-    return chosen;
+    dialog->setOption(QFileDialog::HideNameFilterDetails, filters.value(0).size() > longestShownFilter);
+    dialog->setFileMode(request.mode == FileRequest::OpenMany ? QFileDialog::ExistingFiles : QFileDialog::ExistingFile);
+    return ask(dialog);
 }
 
 std::string BrowseForFolder(QWidget* owner, const QString& title, const std::string& start) {
-    QFileDialog dialog(owner, title, nearestFolder(start));
-    dialog.setFileMode(QFileDialog::Directory);
-    dialog.setOption(QFileDialog::ShowDirsOnly);
-    const std::vector<std::string> chosen = run(dialog);
+    const Shown<QFileDialog> dialog(owner, title, nearestFolder(start));
+    dialog->setFileMode(QFileDialog::Directory);
+    dialog->setOption(QFileDialog::ShowDirsOnly);
+    const std::vector<std::string> chosen = ask(dialog);
     return chosen.empty() ? std::string() : chosen.front();
 }
 
@@ -197,6 +152,19 @@ bool OfferToMakeFolder(QWidget* owner, const std::string& folder, Str failure) {
     if (MakeFolderTree(folder, trouble)) return true;
     ShowSystemErrorBox(trouble, Tr(failure), owner);
     return false;
+}
+
+bool AskToReplace(QWidget* owner, const std::vector<std::string>& names) {
+    constexpr size_t mostNamed = 6;
+    std::string list = names.front();
+    for (size_t i = 1; i < names.size(); ++i) {
+        if (names.size() <= mostNamed || i + 3 >= names.size())
+            list += "', '" + names[i];
+        else if (i == 1)
+            list += "', '...";
+    }
+    const int flags = Box::YesNo | Box::Question | Box::SecondDefault;
+    return AppMessageBox(Tr(Str::ExistsOverwriteQuestion, list), flags, owner) == Button::Yes;
 }
 
 namespace {

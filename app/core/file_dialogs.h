@@ -2,6 +2,7 @@
 
 #include <QString>
 #include <QWidget>
+#include <functional>
 #include <string>
 #include <utility>
 #include <vector>
@@ -31,12 +32,17 @@ struct FileRequest {
     bool askOverwrite = true;           // off for callers with a question of their own
     std::vector<FormatChoice> choices;  // stand in place of `types`
     int choice = 0;                     // place in `choices`: preselected, and the answer
+    // With choices: what else counts as an extension beside theirs. All that follows a dot does without them.
+    std::function<bool(const std::string& name)> hasEnding = {};
 };
 // None: cancelled. A saved name without an extension gets that of the chosen type.
 std::vector<std::string> ShowFileDialog(FileRequest& request);
 inline std::vector<std::string> ShowFileDialog(FileRequest&& request) {
     return ShowFileDialog(request);
 }
+
+// The types or choices as Qt's dialogs take them.
+QStringList FileFilters(const FileRequest& request);
 
 // Empty when cancelled.
 std::string BrowseForFolder(QWidget* owner, const QString& title, const std::string& start);
@@ -46,6 +52,9 @@ void FurnishFileDialog(QFileDialog& dialog);
 
 // Asks whether a folder that the user typed is to be made. True when it is there; a failure is told with that text.
 bool OfferToMakeFolder(QWidget* owner, const std::string& folder, Str failure = Str::CannotCreateFolder);
+
+// Asks whether files that are there may be replaced. Of many names the first and the last stand for all.
+bool AskToReplace(QWidget* owner, const std::vector<std::string>& names);
 
 // Formats for saving an archive under another name. The first one is the archive's own (value KeepFormat: only copy);
 // the others carry type and, for TAR, kind: FormatValue.

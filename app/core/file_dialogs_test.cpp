@@ -6,41 +6,72 @@
 #include <QComboBox>
 #include <QDialogButtonBox>
 #include <QFileDialog>
+#include <QLineEdit>
 #include <QListView>
 #include <QPushButton>
 #include <filesystem>
 
+#include "app/core/scripted_user.h"
 #include "common/files/folders.h"
 #include "common/files/work_folders.h"
 #include "common/look/text.h"
 #include "common/settings/history.h"
 #include "common/testing/window_tests.h"
 
-TEST(FileDialogs, SavingAddsTheChosenFormatsExtension) {
+TEST(FileDialogs, ASavedNameGetsTheChosenEndingUnlessItHasOne) {
     std::error_code reason;
     const std::filesystem::path folder = CreateTempWorkFolder("stage", reason);
     const struct {
-        const char *name, *extension, *expected;
-    } cases[] = {{"data.zip", "tar.gz", "data.tar.gz"}, {"data.tar.xz", "tgz", "data.tgz"}};
+        const char *proposed, *typed, *type, *expected;
+    } cases[] = {{"data.zip", nullptr, "TAR-GZ", "data.tar.gz"},
+                 {"data.tar.xz", nullptr, "ZIP", "data.zip"},
+                 {"plan-v1.2.zip", nullptr, "TAR-GZ", "plan-v1.2.tar.gz"},
+                 {"a.zip", "plan-v1.2", "ZIP", "plan-v1.2.zip"},
+                 {"a.zip", "b.TAR.GZ", "ZIP", "b.TAR.GZ"},
+                 {"a.zip", "b.jar", "ZIP", "b.jar"}};
     for (const auto& one : cases) {
         FileRequest request;
         request.mode = FileRequest::Save;
         request.start = folder;
-        request.name = one.name;
-        request.choices = {{"ZIP", "zip", 2}, {"TAR-GZ", one.extension, 5}};
-        WhenDialogOpens([](QWidget* window) {
-            auto* dialog = qobject_cast<QFileDialog*>(window);
-            ASSERT_TRUE(dialog);
-            const QString second = dialog->nameFilters().at(1);
-            dialog->selectNameFilter(second);
-            emit dialog->filterSelected(second);
-            dialog->findChild<QDialogButtonBox*>()->button(QDialogButtonBox::Save)->click();
-        });
+        request.name = one.proposed;
+        request.choices = {{"7Z", "7z", 22}, {"ZIP", "zip", 2}, {"TAR-GZ", "tar.gz", 5}};
+        request.hasEnding = [](const std::string& name) { return name.ends_with(".jar"); };
+        ChooseInSaveDialog(one.type, one.typed);
         const std::vector<std::string> chosen = ShowFileDialog(request);
         ASSERT_EQ(chosen.size(), 1u);
         EXPECT_EQ(chosen.front(), folder / one.expected);
-        EXPECT_EQ(request.choice, 1);
+        EXPECT_EQ(request.choices[static_cast<size_t>(request.choice)].description, one.type);
     }
+    RemoveFolderTree(folder, reason);
+}
+
+TEST(FileDialogs, SavingAsksForTheWholeNameWhereTheUserHasGone) {
+    std::error_code reason;
+    const std::filesystem::path folder = CreateTempWorkFolder("stage", reason), below = folder / "below";
+    WriteFileOrFolder(below / "", std::nullopt, reason);
+    WriteFileOrFolder(below / "report.zip", "precious", reason);
+    FileRequest request;
+    request.mode = FileRequest::Save;
+    request.start = folder;
+    request.choices = {{"7Z", "7z", 22}, {"ZIP", "zip", 2}};
+    WhenDialogOpens([&](QWidget* window) {
+        auto* dialog = qobject_cast<QFileDialog*>(window);
+        ASSERT_TRUE(dialog);
+        dialog->setDirectory(ToQString(below));
+        dialog->findChild<QLineEdit*>("fileNameEdit")->setText("report");
+        ChooseFileType(*dialog, "ZIP");
+        bool isAsked = false;
+        WhenDialogOpens([&](QWidget* question) {
+            isAsked = true;
+            question->findChild<QDialogButtonBox*>()->button(QDialogButtonBox::No)->click();
+        });
+        dialog->findChild<QDialogButtonBox*>()->button(QDialogButtonBox::Save)->click();
+        EXPECT_TRUE(isAsked);
+        EXPECT_TRUE(dialog->isVisible());
+        dialog->findChild<QLineEdit*>("fileNameEdit")->setText("other");
+        dialog->findChild<QDialogButtonBox*>()->button(QDialogButtonBox::Save)->click();
+    });
+    EXPECT_EQ(ShowFileDialog(request), std::vector<std::string>{below / "other.zip"});
     RemoveFolderTree(folder, reason);
 }
 

@@ -9,15 +9,12 @@
 #include <filesystem>
 #include <optional>
 
-#include "common/archives/probe.h"
 #include "common/files/folders.h"
 #include "common/files/safe_file.h"
 #include "common/files/times.h"
 #include "common/files/work_folders.h"
 #include "common/look/message_box.h"
 #include "common/look/worker.h"
-#include "common/settings/profile.h"
-#include "common/text/names.h"
 #include "engine/dialogs/questions.h"
 
 namespace {
@@ -158,15 +155,6 @@ private:
     uint64_t m_done = 0;
 };
 
-bool askDelete(QWidget* owner, const std::string& path) {
-    int answer = Button::No;
-    RunInWindow([&] {
-        answer = AppMessageBox("ごみ箱に移動できません。完全に削除しますか？\n\n" + ToQString(path),
-                               Box::YesNo | Box::Warning | Box::SecondDefault, owner);
-    });
-    return answer == Button::Yes;
-}
-
 // Where the user's trash cannot be made, Qt takes the current folder for it.
 bool hasTrash() {
     const fs::path trash =
@@ -176,29 +164,53 @@ bool hasTrash() {
            (MakeFolderTree(trash.parent_path(), trouble) && mkdir(trash.c_str(), 0700) == 0);
 }
 
-// False when the user has stopped it; of a folder a part may be gone then.
-bool removeItem(Run& run, QWidget* owner, const std::string& path, FileJob job, bool mayAsk,
-                const std::atomic<bool>& cancel) {
-    std::error_code trouble;
-    // Qt's trash takes only names that it can hold.
-    if (job == FileJob::Trash) {
-        const QString name = QString::fromStdString(path);
-        if (name.toStdString() == path && hasTrash() && QFile::moveToTrash(name)) return true;
-        if (!IsThere(path)) {
-            run.fail(path, std::make_error_code(std::errc::no_such_file_or_directory));
-            return true;
-        }
-        if (!mayAsk || !askDelete(owner, path)) {
-            run.fail(path, std::make_error_code(std::errc::operation_canceled));
-            return true;
-        }
+class Removal {
+public:
+    Removal(Run& run, QWidget* owner, FileJob job, const FileJobOptions& options, const std::atomic<bool>& cancel)
+        : m_run(run), m_owner(owner), m_usesTrash(job == FileJob::Trash), m_cancel(cancel) {
+        if (options.noQuestions) m_mayDelete = false;
     }
-    const bool isFolder = fs::is_directory(fs::symlink_status(path, trouble));
-    const bool gone = isFolder ? RemoveFolderTree(path, trouble, cancel) : fs::remove(path, trouble);
-    if (!gone && cancel) return false;
-    if (!gone) run.fail(path, trouble ? trouble : std::make_error_code(std::errc::no_such_file_or_directory));
-    return true;
-}
+
+    // False when the user has stopped it; of a folder a part may be gone then.
+    bool remove(const std::string& path, bool isLast) {
+        std::error_code trouble;
+        // Qt's trash takes only names that it can hold.
+        if (m_usesTrash) {
+            const QString name = QString::fromStdString(path);
+            if (name.toStdString() == path && hasTrash() && QFile::moveToTrash(name)) return true;
+            if (!IsThere(path)) {
+                m_run.fail(path, std::make_error_code(std::errc::no_such_file_or_directory));
+                return true;
+            }
+            if (!mayDelete(path, isLast)) {
+                m_run.fail(path, std::make_error_code(std::errc::operation_canceled));
+                return true;
+            }
+        }
+        const bool isFolder = fs::is_directory(fs::symlink_status(path, trouble));
+        const bool gone = isFolder ? RemoveFolderTree(path, trouble, m_cancel) : fs::remove(path, trouble);
+        if (!gone && m_cancel) return false;
+        if (!gone) m_run.fail(path, trouble ? trouble : std::make_error_code(std::errc::no_such_file_or_directory));
+        return true;
+    }
+
+private:
+    // The first item's answer holds for the others: a script gives one, whatever it removes.
+    bool mayDelete(const std::string& path, bool isLast) {
+        if (m_mayDelete) return *m_mayDelete;
+        QString question = "ごみ箱に移動できません。完全に削除しますか？\n\n" + ToQString(path);
+        if (!isLast) question += "\n\n※ 残りの項目も同じように扱います。";
+        constexpr int flags = Box::YesNo | Box::Warning | Box::SecondDefault;
+        m_mayDelete = AppMessageBox(question, flags, m_owner) == Button::Yes;
+        return *m_mayDelete;
+    }
+
+    Run& m_run;
+    QWidget* m_owner;
+    const bool m_usesTrash;
+    const std::atomic<bool>& m_cancel;
+    std::optional<bool> m_mayDelete;
+};
 
 }  // namespace
 
@@ -211,10 +223,10 @@ FileJobResult CopyFileWithProgress(QWidget* owner, const std::vector<std::string
     RunOnWorker(
         [&] {
             if (job == FileJob::Trash || job == FileJob::Delete) {
+                Removal removal(run, owner, job, options, progress.cancelFlag());
                 for (const std::string& source : sources) {
                     progress.setText(source);
-                    complete = !progress.cancelled() &&
-                               removeItem(run, owner, source, job, !options.noQuestions, progress.cancelFlag());
+                    complete = !progress.cancelled() && removal.remove(source, &source == &sources.back());
                     if (!complete) return;
                 }
                 return;
@@ -264,18 +276,4 @@ std::string CopyToTempFile(const std::string& first, const std::string& second, 
         if (count < 0 || !WriteAll(to.get(), std::string_view(buffer).substr(0, static_cast<size_t>(count)), reason))
             return fail();
     }
-}
-
-void MakeBackupCopy(const ArcFile& archive) {
-    if (!GetProfileInt({"Option", "Backup"}) || IsFtpUrl(archive.path) || !IsThere(archive.path)) return;
-    const fs::path name = fs::path(archive.path).filename();
-    const std::string filter = GetProfileString({"Folders", "BackupFilter"}),
-                      folder = GetProfileString({"Folders", "Backup"});
-    if (folder.empty() || (!filter.empty() && !MatchAnyPattern(name.string(), filter))) return;
-    std::error_code trouble;
-    const bool copied = RunOnWorker([&] {
-        return MakeFolderTree(folder, trouble) &&
-               CopyFile(archive.path, fs::path(folder) / (name.string() + ".bak"), trouble);
-    });
-    if (!copied) ShowSystemErrorBox(trouble, "書庫のバックアップを作成できませんでした。\n" + ToQString(name));
 }

@@ -58,8 +58,3 @@ FileJobResult CopyFileWithProgress(QWidget* owner, const std::vector<std::string
 
 // A new private file that holds both, one behind the other. Empty, and the reason, when that failed.
 std::string CopyToTempFile(const std::string& first, const std::string& second, std::error_code& reason);
-
-struct ArcFile;
-// Before an archive is changed: with Option/Backup 1 and a name that matches Folders/BackupFilter it is copied to the
-// backup folder as its name and ".bak". When that fails the user is told, and the change goes on.
-void MakeBackupCopy(const ArcFile& archive);

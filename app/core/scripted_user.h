@@ -4,6 +4,7 @@
 
 #include <QAbstractButton>
 #include <QApplication>
+#include <QComboBox>
 #include <QDialogButtonBox>
 #include <QFileDialog>
 #include <QLineEdit>
@@ -56,18 +57,23 @@ private:
     QTimer timer;
 };
 
+// Chooses the type that begins so in the shown save dialog.
+inline void ChooseFileType(QFileDialog& dialog, const QString& type) {
+    auto* types = dialog.findChild<QComboBox*>("fileTypeCombo");
+    const int place = types->findText(type, Qt::MatchStartsWith);
+    ASSERT_GE(place, 0) << type.toStdString();
+    types->setCurrentIndex(place);
+    emit types->activated(place);
+    emit types->textActivated(types->itemText(place));
+}
+
 // Answers the next save dialog: with the file type that begins so, and another name than the proposed one.
 inline void ChooseInSaveDialog(const QString& type, const QString& name = {}) {
     WhenDialogOpens([type, name](QWidget* window) {
         auto* dialog = qobject_cast<QFileDialog*>(window);
         ASSERT_TRUE(dialog);
-        for (const QString& filter : dialog->nameFilters()) {
-            if (!filter.startsWith(type)) continue;
-            dialog->selectNameFilter(filter);
-            emit dialog->filterSelected(filter);
-            break;
-        }
-        if (!name.isEmpty()) dialog->selectFile(name);
+        ChooseFileType(*dialog, type);
+        if (!name.isEmpty()) dialog->findChild<QLineEdit*>("fileNameEdit")->setText(name);
         dialog->findChild<QDialogButtonBox*>()->button(QDialogButtonBox::Save)->click();
     });
 }

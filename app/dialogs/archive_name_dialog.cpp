@@ -140,7 +140,8 @@ private:
     bool settleExisting(const std::string& chosen) {
         const std::string path = fs::path(request.folder) / chosen;
         request.existing = CompressPlan::New;
-        if (!IsThere(path)) return true;
+        const bool isSet = request.kind == CompressFormat::CabVolumes;  // whose files are called otherwise
+        if (isSet || !IsThere(path)) return true;
         std::error_code ignored;
         if (fs::is_directory(path, ignored)) {
             ShowSystemErrorBox(std::make_error_code(std::errc::is_a_directory), ToQString(path), this);

@@ -56,7 +56,7 @@ bool canAdd(CompressFormat format) {
 }  // namespace
 
 void CMyCompressShExt::accept() {
-    if (!checkFolder() || (!m_each->isChecked() && !checkName())) return;
+    if ((!m_each->isChecked() && !checkName()) || !checkFolder()) return;
     m_plan.existing = CompressPlan::New;
     if (canEncrypt(archiveType(page()->format()))) m_wantsPassword = page()->encrypts();
     const CompressFormat format = m_each->isChecked() ? page()->format() : takeFormatFromName();
@@ -87,7 +87,7 @@ bool CMyCompressShExt::checkName() {
     m_plan.name = FromQString(m_name->currentText().trimmed());
     const bool isEmpty = m_plan.name.empty();
     if (!isEmpty && m_plan.name.find('/') == std::string::npos &&
-        SanitizeExtractPath(m_plan.name, fs::path(m_plan.folder)) == m_plan.name) {
+        SanitizeExtractPath(m_plan.name, fs::path(typedFolder())) == m_plan.name) {
         return true;
     }
     AppMessageBox(isEmpty ? Str::EnterNewArchiveName : Str::NameForbiddenCharacters,
@@ -166,7 +166,8 @@ bool CMyCompressShExt::CheckFormatTools() {
 }
 
 bool CMyCompressShExt::askAboutExisting() {
-    const std::string path = m_plan.firstFile(m_plan.archive()), name = fs::path(path).filename();
+    if (m_plan.hasVolumes()) return askAboutExistingVolumes();
+    const std::string path = m_plan.archive(), name = m_plan.name;
     if (!IsThere(path)) return true;
     std::error_code trouble;
     if (fs::is_directory(path, trouble)) {
@@ -182,6 +183,16 @@ bool CMyCompressShExt::askAboutExisting() {
     m_plan.existing = CompressPlan::Replace;
     const QString question = Tr(Str::ExistsOverwriteQuestion, name);
     return AppMessageBox(question, Box::YesNo | Box::Question, this) == Button::Yes;
+}
+
+// Where files of other archives might be in the way, the set gets a free name.
+bool CMyCompressShExt::askAboutExistingVolumes() {
+    const VolumePlaces places = FindVolumePlaces(m_plan.archive(), *m_plan.choices.format);
+    if (places.set.empty() || !places.others.empty()) return true;
+    m_plan.existing = CompressPlan::Replace;
+    std::vector<std::string> names;
+    for (const std::string& volume : places.set) names.push_back(fs::path(volume).filename());
+    return AskToReplace(this, names);
 }
 
 bool CMyCompressShExt::askAboutVolumes() {

@@ -56,6 +56,7 @@ private:
     CompressFormat takeFormatFromName();
     bool askAboutEncryption(CompressFormat format);
     bool askAboutExisting();
+    bool askAboutExistingVolumes();
     bool CheckFormatTools();
     bool askAboutVolumes();
     void remember();

@@ -183,8 +183,10 @@ TEST_F(CreationDialog, RefusalsKeepItOpen) {
     EXPECT_EQ(pressOk(), std::vector{Tr(Str::NameForbiddenCharacters)});
     type(CompressControl::Name, "a.gca");  // no program makes it, and no other format may stand in
     EXPECT_EQ(pressOk(), std::vector{Tr(Str::GcacProgramNeeded)});
-    type(CompressControl::Name, "a.zip");
     type(CompressControl::Folder, "sub/new");
+    type(CompressControl::Name, "a/b.zip");
+    EXPECT_EQ(pressOk(), std::vector{Tr(Str::NameForbiddenCharacters)}) << "nobody needs the folder yet";
+    type(CompressControl::Name, "a.zip");
     const QString question = Tr(Str::FolderMissingCreateQuestion, (folder / "sub/new").string());
     EXPECT_EQ(pressOk({{Button::No}}), std::vector{question});
     EXPECT_TRUE(dialog->isVisible());

@@ -147,7 +147,7 @@ void CMeltDlg::accept() {
         m_plan.folderPerArchive && m_withoutNumber->isEnabled() && m_withoutNumber->isChecked();
     m_plan.choices.overwrite = m_confirm->isChecked() ? Overwrite::Ask : Overwrite::All;
     m_plan.choices.withoutFolders = m_flat->isChecked();
-    m_plan.choices.nextVolumes = m_volumes->isChecked();
+    if (m_volumes->isEnabled()) m_plan.choices.nextVolumes = m_volumes->isChecked();
     rememberFolders();
     QDialog::accept();
 }

@@ -3,6 +3,7 @@
 #include <QDialog>
 #include <QListWidget>
 #include <QPushButton>
+#include <QStyledItemDelegate>
 #include <QVBoxLayout>
 #include <algorithm>
 
@@ -10,6 +11,19 @@
 #include "common/look/message_box.h"
 
 namespace {
+
+// Icons come in many sizes, and each name would begin behind its own.
+class EvenNames : public QStyledItemDelegate {
+public:
+    using QStyledItemDelegate::QStyledItemDelegate;
+
+protected:
+    void initStyleOption(QStyleOptionViewItem* option, const QModelIndex& index) const override {
+        const QSize room = option->decorationSize;
+        QStyledItemDelegate::initStyleOption(option, index);
+        option->decorationSize = room;
+    }
+};
 
 class ProgramChooser : public QDialog {
 public:
@@ -23,6 +37,7 @@ public:
             item->setSizeHint({0, std::max(iconEdge, fontMetrics().height()) + rowGap});
         }
         m_list->setIconSize({iconEdge, iconEdge});
+        m_list->setItemDelegate(new EvenNames(m_list));
         m_list->setMinimumSize(shownLetters * LetterWidth(fontMetrics()), shownLines * fontMetrics().lineSpacing());
         m_list->setAccessibleName("プログラム");
         m_list->setCurrentRow(0);

@@ -278,13 +278,16 @@ void CKAVORODoc::cancelOperation() {
 }
 
 bool CKAVORODoc::openArchive(const std::string& path, TabData& tab) {
-    RunningOperation running(*this, OperationKind::List);
-    if (!running) return false;
-    running.tab = &tab;
-    if (!load(tab, {.path = path}, running)) return false;
-    if (!running.comment.empty() && HasDisplay() && !GetProfileInt({"Option", "NotShowCommentDlg"})) {
-        ShowComment(nullptr, path, running.comment);
+    std::string comment;
+    {
+        RunningOperation running(*this, OperationKind::List);
+        if (!running) return false;
+        running.tab = &tab;
+        if (!load(tab, {.path = path}, running)) return false;
+        comment = running.comment;
     }
+    if (!comment.empty() && HasDisplay() && !GetProfileInt({"Option", "NotShowCommentDlg"}))
+        ShowComment(nullptr, path, comment);
     return true;
 }
 

@@ -212,6 +212,21 @@ TEST(Document, PuttingBackKnowsNoOtherArchivesPassword) {
     EXPECT_TRUE(isAsked);
 }
 
+TEST(Document, AShownCommentIsNoWork) {
+    const fs::path path = fs::temp_directory_path() / "comment.zip";
+    std::ofstream(path, std::ios::binary)
+        << std::string("PK\5\6") + std::string(16, '\0') + std::string("\5\0hello", 7);
+    CKAVORODoc document{AskBeforeRelease};
+    bool isShown = false;
+    WhenDialogOpens([&](QWidget* comment) {
+        isShown = true;
+        EXPECT_FALSE(document.operation());
+        comment->close();
+    });
+    EXPECT_TRUE(document.openArchive(path));
+    EXPECT_TRUE(isShown);
+}
+
 TEST(Document, ClosingATabStopsItsListing) {
     CKAVORODoc document{AskBeforeRelease};
     ScriptedUser user;

@@ -1,8 +1,10 @@
 // The menus of the right mouse button: of entries, folders, the room beside them, bars and tabs.
 
 #include <QAbstractItemView>
+#include <QPointer>
 #include <QShortcut>
 #include <QToolButton>
+#include <functional>
 #include <utility>
 
 #include "app/document/work_archives.h"
@@ -11,8 +13,10 @@
 #include "app/frame/program_menus.h"
 #include "app/frame/site_window.h"
 #include "app/frame/tab_bar.h"
+#include "app/operations/show_properties.h"
 #include "app/views/entry_view.h"
 #include "app/views/folder_tree.h"
+#include "app/views/name_field.h"
 #include "common/look/run_menu.h"
 #include "common/look/text.h"
 
@@ -27,6 +31,13 @@ void addCommands(QMenu& menu, const CommandTable& commands, std::initializer_lis
         else
             menu.addAction(commands.action(command));
     }
+}
+
+// An item that looks like that command and does something of its own.
+void addLike(QMenu& menu, const QAction& command, const QString& text, std::function<void()> act) {
+    QAction* item = menu.addAction(command.icon(), text, &menu, std::move(act));
+    item->setEnabled(command.isEnabled());
+    item->setIconVisibleInMenu(command.isIconVisibleInMenu());
 }
 
 // Texts of the string table carry their key behind a tab, and their tool tip in a second line.
@@ -71,6 +82,34 @@ std::pair<QAbstractItemView*, bool> itemAt(QWidget* pane, const QPoint& place) {
     return {nullptr, false};
 }
 
+// Commands mean the shown folder, so another one of the tree is shown while its menu is open and the chosen command
+// runs.
+class FolderVisit {
+public:
+    FolderVisit(CMainFrame& window, const QModelIndex& node) : m_window(&window), m_tab(&window.document().current()) {
+        m_before = m_visited = m_tab->currentFolder;
+        if (!node.isValid()) return;
+        const uint32_t folder = static_cast<const FolderTreeModel*>(node.model())->folder(node);
+        if (folder != window.list().rows().folder()) window.openFolder(folder);
+        m_visited = m_tab->currentFolder;
+    }
+    // Whoever has gone on from there, or is naming a new folder in it, stays.
+    ~FolderVisit() {
+        if (!m_window || m_visited == m_before || m_tab != &m_window->document().current() ||
+            m_tab->currentFolder != m_visited || m_window->list().findChild<NameField*>())
+            return;
+        const uint32_t before = m_before.empty() ? ArcEntryMap::None : m_tab->entries->find(m_before);
+        if (m_before.empty() || before != ArcEntryMap::None) m_window->openFolder(before);
+    }
+    FolderVisit(const FolderVisit&) = delete;
+    FolderVisit& operator=(const FolderVisit&) = delete;
+
+private:
+    QPointer<CMainFrame> m_window;
+    TabData* m_tab;
+    std::string m_before, m_visited;
+};
+
 }  // namespace
 
 void CMainFrame::connectPaneMenus() {
@@ -94,6 +133,7 @@ void CMainFrame::showPaneMenu(QWidget* pane, const QPoint& place) {
     const auto [view, isOnItem] = itemAt(pane, place);
     if (view && !isOnItem) view->clearSelection();
     const bool inList = pane == m_list;
+    const FolderVisit visit(*this, inList ? QModelIndex() : m_tree->indexAt(m_tree->viewport()->mapFrom(pane, place)));
     m_document.setListFocus(inList);
     m_commands.update();
     const std::vector<uint32_t> selected = inList ? m_list->selectedEntries() : std::vector<uint32_t>();
@@ -158,11 +198,8 @@ void CMainFrame::showAreaMenu(const QPoint& place) {
     AddSearchItem(menu, *this);
     menu.addSeparator();
     if (!tab.isSite()) {  // everything, whichever folder the tree has chosen
-        const QAction* extractSome = m_commands.action(Cmd::Extract);
-        QAction* extractAll = menu.addAction(extractSome->icon(), textOf(Str::ExtractAllMenu), this,
-                                             [this] { extract({}, MakeDestPath(), ExtractWay::Dialog); });
-        extractAll->setEnabled(extractSome->isEnabled());
-        extractAll->setIconVisibleInMenu(extractSome->isIconVisibleInMenu());
+        addLike(menu, *m_commands.action(Cmd::Extract), textOf(Str::ExtractAllMenu),
+                [this] { extract({}, MakeDestPath(), ExtractWay::Dialog); });
     }
     addCommands(menu, m_commands,
                 {Cmd::AddFiles, Cmd::PasteFiles, line, Cmd::NewFolder, Cmd::NewFile, line, Cmd::TestArchive});
@@ -173,7 +210,14 @@ void CMainFrame::showAreaMenu(const QPoint& place) {
         AddSendToMenu(menu, *this, MeantEntries(*this));
     else
         m_commands.addRenamed(menu, Cmd::SelectAll, textOf(Str::SelectAllMenu));
-    addCommands(menu, m_commands, {line, Cmd::ShowProperties});
+    menu.addSeparator();
+    if (inTree && tab.currentFolder.empty() && !tab.isSite()) {  // of all entries together
+        const QAction* properties = m_commands.action(Cmd::ShowProperties);
+        addLike(menu, *properties, properties->text(),
+                [this] { ShowItemProperties(m_document, this, {ArcEntryMap::None}); });
+    } else {
+        addCommands(menu, m_commands, {Cmd::ShowProperties});
+    }
     RunMenu(menu, place);
 }
 

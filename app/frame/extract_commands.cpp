@@ -42,6 +42,8 @@ void CMainFrame::extract(const ArcSelection& what, const std::string& folder, Ex
     if (folder.empty()) return;
     const ExtractOutcome outcome = ExtractFiles(m_document, this, what, folder, way);
     if (!outcome.text.isEmpty()) showOutcome(outcome.text);
+    // The folder has served; Enter means the entries again.
+    if (outcome.done && m_addressBar->isAncestorOf(focusWidget())) m_list->setFocus();
     // The next one begins where this one went, unless every archive has its own place.
     if (outcome.done && way == ExtractWay::Dialog && !GetProfileInt({"Folders", "EAddress"}))
         m_addressBar->keepFolder(outcome.chosen);

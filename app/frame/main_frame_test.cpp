@@ -256,7 +256,7 @@ protected:
             "cd '" + folder.string() + "' && touch top.txt docs/a.txt docs/b.txt && tar cf a.tar top.txt docs";
         ASSERT_EQ(std::system(make.c_str()), 0);
         window.show();
-        window.openArchives({folder / "a.tar"}, "docs/a.txt");
+        window.openArchives({folder / "a.tar"}, {"docs/a.txt"});
     }
 
     CMainFrame window{application};
@@ -277,7 +277,7 @@ TEST_F(FrameWithTar, ListAndTabChangeTogether) {
     for (const bool hidesTree : {false, true}) {
         WriteProfileInt({"Settings", "AutoShowView"}, hidesTree);
         QApplication::setActiveWindow(&window);
-        window.openArchives({folder / "a.tar"}, "docs/b.txt");
+        window.openArchives({folder / "a.tar"}, {"docs/b.txt"});
         ASSERT_EQ(window.list().selectedCount(), 1);
         window.tree().setCurrentIndex(window.tree().model()->index(0, 0));
         window.tree().setFocus();
@@ -318,6 +318,23 @@ TEST_F(FrameWithTar, KeysThatWouldChangeItSayWhyTheyCannot) {
         ASSERT_EQ(user.said.size(), 1u) << key;
         EXPECT_TRUE(user.said[0].contains("変更できません"));
     }
+}
+
+TEST_F(FrameWithTar, ARightClickInTheTreeVisitsAFolder) {
+    const ArcEntryMap& entries = *window.document().current().entries;
+    const std::string before = window.document().current().currentFolder;
+    std::string during;
+    QTimer::singleShot(0, [&] {
+        during = window.document().current().currentFolder;
+        QApplication::activePopupWidget()->close();
+    });
+    window.tree().expandAll();
+    const QAbstractItemModel& folders = *window.tree().model();
+    const QModelIndex sub = folders.index(0, 0, folders.index(0, 0, folders.index(0, 0)));
+    emit window.tree().customContextMenuRequested(window.tree().visualRect(sub).center());
+    EXPECT_EQ(during, "docs/sub") << "which the commands mean";
+    EXPECT_EQ(window.document().current().currentFolder, before);
+    EXPECT_EQ(window.list().rows().folder(), entries.find(before));
 }
 
 TEST_F(FrameWithTar, ExtractAllOnTheTreesEmptyAreaTakesEverything) {

@@ -18,6 +18,7 @@
 #include "app/sites/site_call.h"
 #include "app/views/entry_view.h"
 #include "app/views/folder_tree.h"
+#include "common/archives/volumes.h"
 #include "common/files/folders.h"
 #include "common/look/text.h"
 #include "common/modules/modules.h"
@@ -116,8 +117,9 @@ void uploadArchive(CMainFrame& window, const CMyFtp& site) {
     if (!saved) return;
     RunningOperation running(window.document(), OperationKind::Other);
     running.tab = saved;
-    if (running && StartFtpUpload(&window, site, {running.tab->path}, {}, running))
-        window.showOutcome(Tr(Str::FilesUploadedCount, 1));
+    const std::vector<std::string> files = FilesOfSet(*saved);
+    if (running && StartFtpUpload(&window, site, files, {}, running))
+        window.showOutcome(Tr(Str::FilesUploadedCount, files.size()));
 }
 
 void OnFtpUpload(CMainFrame& window) {

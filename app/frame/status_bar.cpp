@@ -6,6 +6,7 @@
 #include "app/archiver/tab.h"
 #include "app/views/entry_list_model.h"
 #include "app/views/entry_texts.h"
+#include "common/look/dock_progress.h"
 #include "common/look/look.h"
 #include "common/look/text.h"
 #include "common/look/work_dialog.h"
@@ -15,6 +16,7 @@ namespace {
 
 constexpr int progressSteps = 1000, progressLetters = 32;
 constexpr int textNumber = 1, textMargin = 6;
+constexpr int soon = 500;  // milliseconds; what is done by then is no news for a dock
 
 // "a.txt を解凍中..."
 std::string runningText(const ArcOperation& operation) {
@@ -101,12 +103,17 @@ void ArchiveStatusBar::resizeEvent(QResizeEvent* event) {
 void ArchiveStatusBar::showProgress(const ArcOperation* operation) {
     m_progress->setVisible(operation && isAtWork(*operation));
     shareRoom();
-    if (!operation) return;
+    if (!operation) {
+        m_atWork.invalidate();
+        return ShowDockProgress({});
+    }
+    if (!m_atWork.isValid()) m_atWork.start();
     const uint64_t total = operation->total.bytes;
     m_progress->setRange(0, total ? progressSteps : 0);  // without a total the bar only shows that something goes on
     if (total) {
         const double part = static_cast<double>(operation->done.bytes) / static_cast<double>(total);
         m_progress->setValue(static_cast<int>(std::min(part, 1.0) * progressSteps));
+        if (m_atWork.hasExpired(soon)) ShowDockProgress(part);
     }
     const std::string text = runningText(*operation);
     if (!text.empty()) showText(operation->mayCancel ? Tr(Str::EscToStopStatus, text) : ToQString(text));

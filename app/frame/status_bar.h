@@ -1,5 +1,6 @@
 #pragma once
 
+#include <QElapsedTimer>
 #include <QLabel>
 #include <QProgressBar>
 #include <QStatusBar>
@@ -26,4 +27,5 @@ private:
     QLabel* m_text;
     QLabel* m_counts;
     QProgressBar* m_progress;
+    QElapsedTimer m_atWork;
 };

@@ -78,7 +78,7 @@ void bindFileTools(CMainFrame& window) {
         if (running) ExtractAndRunSetup(&window, *running.tab, SetupWait::No, running);
     });
     commands.bind(Cmd::SendArchiveByMail, [&] {
-        if (const TabData* saved = SaveArchiveIfNew(document, &window)) SendArchiveByMail(&window, saved->path);
+        if (const TabData* saved = SaveArchiveIfNew(document, &window)) SendArchiveByMail(&window, *saved);
     });
     commands.bind(Cmd::WriteDiscImage, [&] { WriteDiscImage(&window, document.current().path); });
 }

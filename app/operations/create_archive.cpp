@@ -1,7 +1,9 @@
 #include "app/operations/create_archive.h"
 
+#include <algorithm>
 #include <filesystem>
 #include <optional>
+#include <set>
 
 #include "app/dialogs/archive_name.h"
 #include "app/operations/batch.h"
@@ -10,12 +12,14 @@
 #include "app/security/arc_passwords.h"
 #include "app/tools/split/split_dialog.h"
 #include "common/archives/volumes.h"
+#include "common/files/change_lock.h"
 #include "common/files/disk_names.h"
 #include "common/files/folders.h"
 #include "common/files/nearby_folder.h"
 #include "common/files/safe_file.h"
 #include "common/look/look.h"
 #include "common/look/message_box.h"
+#include "common/look/worker.h"
 #include "common/settings/profile.h"
 
 namespace fs = std::filesystem;
@@ -46,7 +50,15 @@ struct Batch {
 class Creation {
 public:
     Creation(QWidget* owner, const CompressPlan& plan, ArcOperation& running, Batch& batch)
-        : owner(owner), plan(plan), running(running), batch(batch), isSet(plan.hasVolumes()) {}
+        : owner(owner), plan(plan), running(running), batch(batch), isSet(plan.hasVolumes()) {
+        if (plan.existing != CompressPlan::Replace) return;
+        // Volumes know one another by name. Where others' files may be in the way, the set gets a name of its own.
+        const VolumePlaces places =
+            isSet ? FindVolumePlaces(plan.archive(), *plan.choices.format) : VolumePlaces{{plan.archive()}, {}};
+        if (!places.others.empty()) return;
+        replaces = true;
+        for (const std::string& file : places.set) replaced.emplace_back(file, fileStamp(file));
+    }
 
     bool make() {
         const std::vector<std::string> items = plan.belowFolder ? contentsOf(plan.sources) : plan.sources;
@@ -81,17 +93,9 @@ private:
         std::error_code trouble;
         archive = GetArc().GetArcType(archive.path, trouble);
         running.choices.format.reset();  // the archive has its own
-        return GetArc().MayChange(archive, running) && store(archive, items, stored);
-    }
-
-    std::vector<std::string> filesOf(const std::string& archive) const {
-        std::vector<std::string> files;
-        std::string file = plan.firstFile(archive);
-        do {
-            files.push_back(file);
-            file = FollowingVolume(file);
-        } while (isSet && IsThere(file));
-        return files;
+        if (!GetArc().MayChange(archive, running)) return false;
+        // Also what the archive had already can go: an earlier run may have been called off before.
+        return store(archive, items, stored) || (plan.sourcesGo != CompressPlan::Keep && stored.isNothingNew());
     }
 
     // Takes a place in which the archive can grow. With it comes the name: another run that wants the same one for a
@@ -100,8 +104,9 @@ private:
         const fs::path folder = fs::path(plan.archive()).parent_path();
         const auto isTaken = [&](const std::string& name) {
             const auto isThere = [&] {
-                const std::string first = plan.firstFile(folder / name);
-                return IsThere(first) || (isSet && IsThere(FollowingVolume(first)));
+                if (!isSet) return IsThere(folder / name);
+                const VolumePlaces places = FindVolumePlaces(folder / name, *plan.choices.format);
+                return !places.set.empty() || !places.others.empty();
             };
             if (isThere()) return true;
             privately.emplace(folder / name, trouble);
@@ -111,9 +116,9 @@ private:
             trouble.clear();
             return true;
         };
-        if (plan.existing == CompressPlan::New) return folder / MakeUniqueName(plan.name, isTaken);
-        if (plan.existing == CompressPlan::Replace) privately.emplace(plan.archive(), trouble);
-        return plan.archive();
+        if (replaces) privately.emplace(plan.archive(), trouble);
+        const bool joins = plan.existing == CompressPlan::Add && !isSet;  // what another run makes meanwhile
+        return replaces || joins ? plan.archive() : (folder / MakeUniqueName(plan.name, isTaken)).string();
     }
 
     bool makeNew(ArcFile& archive, const std::vector<std::string>& items, StoredFiles& stored) {
@@ -123,7 +128,7 @@ private:
         if (trouble) return refuse(trouble, GetText(Str::CannotCreateWorkFile) + "\n" + place);
         if (batch.steps.begins) batch.steps.begins(plan.firstFile(place));
         archive.path = privately ? (privately->path / fs::path(place).filename()).string() : place;
-        running.choices.replaced = filesOf(place);
+        for (const auto& [file, stamp] : replaced) running.choices.replaced.push_back(file);
         const bool isDone = store(archive, items, stored);
         const std::string made = plan.firstFile(archive.path);
         archive.path = fs::path(place).parent_path() / fs::path(made).filename();
@@ -132,18 +137,36 @@ private:
             stored.result.code == ArcSomeFailed && stored.result.failures.empty() && IsBuiltAsSfx(plan.choices);
         const bool isWhole = isDone || isUnsigned;
         // Volumes know one another by name, so an incomplete set cannot lie beside the one that it should replace.
-        const bool canStay = !isSet || plan.existing != CompressPlan::Replace;
+        const bool canStay = !isSet || !replaces;
         if (!isWhole && (stored.result.code != ArcSomeFailed || !canStay || !IsThere(made))) return false;
         if (!privately) return isDone;
+        const std::string wanted = archive.path;
         if (!moveIntoPlace(made, isWhole, archive.path, trouble)) return refuse(trouble, archive.path);
         ArcPasswords().followMove(made, archive.path);
-        return isDone;
+        if (!replaces || archive.path == wanted) return isDone;
+        stored.result.code = ArcSomeFailed;  // the user has been told that the old archive stayed
+        return false;
     }
 
-    // `place` becomes the one that it has got. An incomplete archive replaces nothing.
+    // Between the last look at the old archive and the move no other run of ours can change it.
+    bool takeTurn(ChangeLock& lock, const std::string& place) const {
+        return RunOnWorker([&] { return lock.take(place, [&] { return !running.cancel; }); }, &running.cancel);
+    }
+    bool isOldUnchanged() const {
+        return std::ranges::all_of(replaced, [](const auto& old) { return fileStamp(old.first) == old.second; });
+    }
+
+    // `place` becomes the one that it has got. What the new archive did not know of stays: an incomplete one replaces
+    // nothing, nor does any replace an archive that was changed while it was made.
     bool moveIntoPlace(const std::string& made, bool isWhole, std::string& place, std::error_code& trouble) const {
-        if (isSet) return moveSet(made, place, trouble);
-        if (plan.existing == CompressPlan::Replace && isWhole) return MoveFile(made, place, trouble);
+        ChangeLock lock;
+        if (replaces && (!FlushFile(made, trouble) || !takeTurn(lock, place))) return false;
+        const bool isUnchanged = isOldUnchanged();
+        if (isSet) {
+            if (!isUnchanged) trouble = std::make_error_code(std::errc::file_exists);
+            return !trouble && moveSet(made, place, trouble);
+        }
+        if (replaces && isWhole && isUnchanged) return MoveFile(made, place, trouble);
         const fs::path folder = fs::path(place).parent_path();
         // Another program may have made a file of that name meanwhile.
         const auto isTaken = [&](const std::string& name) {
@@ -151,32 +174,30 @@ private:
         };
         const std::string wanted = place;
         place = folder / MakeUniqueName(fs::path(place).filename(), isTaken);
-        if (!trouble && !isWhole && place != wanted)
-            AppMessageBox(ToQString("'" + wanted +
-                                    "'\n\n格納できなかった項目があるため、この書庫は元のまま残しました。"
-                                    "\n格納できた項目は、次の書庫にあります。\n\n'" +
-                                    place + "'"),
-                          Box::Warning, owner);
-        return !trouble;
+        if (trouble || place == wanted || (isWhole && !replaces)) return !trouble;
+        const char* reason = isWhole ? "作成中に変更されたため、この書庫は元のまま残しました。\n新しい書庫"
+                                     : "格納できなかった項目があるため、この書庫は元のまま残しました。"
+                                       "\n格納できた項目";
+        AppMessageBox(ToQString("'" + wanted + "'\n\n" + reason + "は、次の場所にあります。\n\n'" + place + "'"),
+                      Box::Warning, owner);
+        return true;
     }
 
-    // All volumes. Those that an older set had more would be taken for its end.
+    // All volumes. Those that the old set had more would be taken for the new one's end.
     bool moveSet(std::string made, std::string place, std::error_code& trouble) const {
-        const bool replace = plan.existing == CompressPlan::Replace;
+        std::set<std::string> old;
+        for (const auto& [file, stamp] : replaced) old.insert(file);
         std::vector<std::pair<std::string, std::string>> moves;
         do {
             moves.emplace_back(made, place);
-            if (!replace && IsThere(place)) trouble = std::make_error_code(std::errc::file_exists);
+            if (!old.contains(place) && IsThere(place)) trouble = std::make_error_code(std::errc::file_exists);
             made = FollowingVolume(made);
             place = FollowingVolume(place);
         } while (IsThere(made));
         for (const auto& [from, to] : moves) {
-            if (trouble || !MoveFile(from, to, replace, trouble)) return false;
+            if (trouble || !MoveFile(from, to, old.erase(to) > 0, trouble)) return false;
         }
-        for (; replace && IsThere(place); place = FollowingVolume(place)) {
-            if (!fs::remove(place, trouble)) return false;
-        }
-        return true;
+        return std::ranges::all_of(old, [&](const std::string& left) { return fs::remove(left, trouble); });
     }
 
     bool finish(const ArcFile& archive, const std::vector<std::string>& sources, const StoredFiles& stored) {
@@ -220,7 +241,9 @@ private:
     const CompressPlan& plan;
     ArcOperation& running;
     Batch& batch;
-    const bool isSet;  // of volumes
+    const bool isSet;       // of volumes
+    bool replaces = false;  // the files below, as they were when the user allowed it
+    std::vector<std::pair<std::string, FileStamp>> replaced;
 };
 
 void makeOneEach(QWidget* owner, const CompressPlan& plan, ArcOperation& operation, Batch& batch) {

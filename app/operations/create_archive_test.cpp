@@ -74,6 +74,41 @@ TEST_F(Creations, VolumesNeverReplaceOthers) {
     DeleteProfileValue({"Cab32", "VolumeSize"});
 }
 
+TEST_F(Creations, ASetReplacesNoArchiveOfItsOwnKind) {
+    std::vector<std::string> others;
+    for (const char* name : {"made001.CAB", "made002.CAB", "made003.CAB"}) {
+        plan.sources = {path("in/note.txt")};
+        ASSERT_TRUE(create(CompressFormat::Cab, name).done);
+        others.push_back(path(name));
+    }
+    const auto stamps = [&] { return std::vector{fileStamp(others[0]), fileStamp(others[1]), fileStamp(others[2])}; };
+    const std::vector<FileStamp> before = stamps();
+    plan.choices.volumeKiB = 100;
+    plan.existing = CompressPlan::Replace;
+    plan.sources = {path("in")};
+    EXPECT_EQ(create(CompressFormat::CabVolumes, "made.cab").made, std::vector{path("made (1)001.CAB")});
+    EXPECT_EQ(stamps(), before);
+}
+
+TEST_F(Creations, AnArchiveThatIsChangedMeanwhileStays) {
+    ASSERT_TRUE(create(CompressFormat::Zip, "made.zip").done);
+    plan.existing = CompressPlan::Replace;
+    plan.sourcesGo = CompressPlan::Delete;
+    CreationSteps steps;
+    steps.collect = [&](const ArcFile& archive) {
+        write("made.zip", 10);
+        ArcOperation collecting;
+        return GetArc().CollectFiles(plan.sources, archive, collecting);
+    };
+    ArcOperation operation;
+    const ScriptedUser user;
+    EXPECT_FALSE(CreateArchives(nullptr, plan, operation, steps).done);
+    EXPECT_EQ(user.said.size(), 1u);
+    EXPECT_EQ(fs::file_size(path("made.zip")), 10u);
+    EXPECT_GT(fs::file_size(path("made (1).zip")), 200'000u);
+    EXPECT_TRUE(IsThere(path("in/note.txt")));
+}
+
 // While the first is made, another run wants the same name, and another program takes it.
 TEST_F(Creations, ANewOneNeverJoinsWhatAppearsMeanwhile) {
     plan.choices.format = CompressFormat::Zip;

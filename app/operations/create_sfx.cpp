@@ -20,6 +20,7 @@
 #include "common/look/look.h"
 #include "common/look/message_box.h"
 #include "common/settings/profile.h"
+#include "common/text/names.h"
 
 namespace fs = std::filesystem;
 
@@ -58,6 +59,8 @@ std::optional<Wish> askNameAndKind(QWidget* owner, const TabData& tab, const Sfx
         if (kind.number == usual.number) request.choice = static_cast<int>(request.choices.size());
         request.choices.push_back({kind.name, kind.ending() + 1});
     }
+    // One for the other system may be typed, too.
+    request.hasEnding = [](const std::string& name) { return MatchAnyPattern(name, "*.exe;*.run"); };
     const std::vector<std::string> chosen = ShowFileDialog(request);
     if (chosen.empty()) return std::nullopt;
     const auto kind = kindForName(owner, kinds[static_cast<size_t>(request.choice)], chosen.front());

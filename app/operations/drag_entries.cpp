@@ -12,11 +12,13 @@
 #include "app/document/running.h"
 #include "app/operations/delete_entries.h"
 #include "app/operations/drag_run.h"
+#include "app/operations/named_entries.h"
 #include "app/operations/named_question.h"
 #include "app/operations/transfer_data.h"
 #include "app/operations/work_copies.h"
 #include "app/views/entry_names.h"
 #include "app/widgets/file_types.h"
+#include "common/archives/volumes.h"
 #include "common/files/folders.h"
 #include "common/look/message_box.h"
 #include "common/look/wayland.h"
@@ -33,11 +35,14 @@ QPixmap pictureOf(const TabData& tab, const std::vector<uint32_t>& entries, cons
 }
 
 // Another program may ask only after the drop whether to copy or to move, and does it at its own pace. The originals
-// are offered for deletion once none of the files is left where it got them.
-void deleteWhenTaken(CKAVORODoc& document, QWidget* owner, const Transfer& transfer, std::vector<std::string> files) {
+// are offered for deletion once none of the files is left where it got them: those that were taken out, and not what
+// has come into their place since then.
+void deleteWhenTaken(CKAVORODoc& document, QWidget* owner, const std::string& archive, std::vector<ArcName> entries,
+                     std::vector<std::string> files) {
     constexpr int pause = 500, longest = 5 * 60 * 1000;  // milliseconds; the files stay longer than that
     auto* timer = new QTimer(owner);
-    const auto look = [&document, owner, timer, transfer, files = std::move(files), waited = 0]() mutable {
+    const auto look = [&document, owner, timer, archive, entries = std::move(entries), files = std::move(files),
+                       waited = 0]() mutable {
         waited += pause;
         if (std::any_of(files.begin(), files.end(), [](const std::string& file) { return IsThere(file); })) {
             if (waited > longest) timer->deleteLater();
@@ -46,10 +51,12 @@ void deleteWhenTaken(CKAVORODoc& document, QWidget* owner, const Transfer& trans
         if (AtWork::isAnybody()) return;
         timer->stop();
         timer->deleteLater();
-        if (TabData* tab = document.findTab(transfer.archive)) {
-            DeleteEntries(document, owner, *tab, transfer.entries, {},
-                          NamedQuestion(Str::SourceEntriesWillBeDeleted, transfer.entries, document, *tab));
-        }
+        TabData* const tab = document.findTab(archive);
+        if (!tab) return;
+        document.refreshIfChanged(*tab);
+        const std::vector<ArcName> taken = StillThere(*tab->entries, entries);
+        DeleteEntries(document, owner, *tab, taken, ArcEntryMap::None,
+                      NamedQuestion(Str::SourceEntriesWillBeDeleted, taken, document, *tab));
     };
     QObject::connect(timer, &QTimer::timeout, owner, look);
     timer->start(pause);
@@ -75,8 +82,9 @@ void DragEntries(CKAVORODoc& document, QWidget* source, const std::vector<uint32
     }
     auto* data = new TransferData(
         transfer, folder->files.empty() ? PlacesInTemp(tab, entries, folder->path) : folder->files, folder);
+    const std::shared_ptr<const ArcEntryMap> listing = tab.entries;
     const std::weak_ptr<TabData> dragged = tab.weak_from_this();
-    const auto takeOut = [&document, dragged, entries, listing = tab.entries, folder, data = QPointer(data)] {
+    const auto takeOut = [&document, dragged, entries, listing, folder, data = QPointer(data)] {
         if (!folder->files.empty()) return folder->lend();
         TabData* const source = document.findTab(dragged);
         if (!source || source->entries != listing) return false;
@@ -99,13 +107,16 @@ void DragEntries(CKAVORODoc& document, QWidget* source, const std::vector<uint32
         AppMessageBox("準備ができました。もう一度ドラッグしてください。", Box::Information, source);
     } else if (end.wantsMove && end.action != Qt::IgnoreAction && folder->isWhole && !entries.empty() &&
                isWritable(tab) && !tab.isSite()) {
-        deleteWhenTaken(document, source->window(), transfer, folder->files);
+        deleteWhenTaken(document, source->window(), transfer.archive, EachEntryOf(*listing, transfer.entries),
+                        folder->files);
     }
 }
 
 void DragArchiveFile(QWidget* source, const TabData& tab) {
     if (tab.isSite() || tab.isNew || !IsThere(tab.path)) return;
     auto* data = new QMimeData;
-    data->setUrls({FileUrl(tab.path)});
+    QList<QUrl> files;
+    for (const std::string& file : FilesOfSet(tab)) files.push_back(FileUrl(file));
+    data->setUrls(files);
     DragRun{source, data, pictureOf(tab, {}, *source)}.run(Qt::CopyAction);
 }

@@ -10,6 +10,7 @@
 #include "app/document/document.h"
 #include "app/document/running.h"
 #include "app/operations/batch.h"
+#include "common/archives/volumes.h"
 #include "common/files/disk_names.h"
 #include "common/files/folders.h"
 #include "common/look/controls.h"
@@ -139,9 +140,10 @@ void FinishExtraction(QWidget* owner, const ArcFile& archive, const ExtractPlan&
     const bool isDrive = std::filesystem::is_block_file(archive.path, ignored);
     if (outcome.whole && !plan.archiveGoesTo.empty() && !isDrive) {
         const bool isTrash = plan.archiveGoesTo == ToTrash;
-        const FileJobResult moved =
-            isTrash ? CopyFileWithProgress(owner, {archive.path}, {}, FileJob::Trash)
-                    : CopyFileWithProgress(owner, {archive.path}, plan.archiveGoesTo + "/", FileJob::Move);
+        const std::vector<std::string> files = FilesOfSet(archive);
+        const FileJobResult moved = isTrash
+                                        ? CopyFileWithProgress(owner, files, {}, FileJob::Trash)
+                                        : CopyFileWithProgress(owner, files, plan.archiveGoesTo + "/", FileJob::Move);
         for (const auto& [path, reason] : moved.failures) ShowSystemErrorBox(reason, ToQString(path), owner);
     }
     if (plan.opensFolder && HasDisplay()) OpenFolderWindow(outcome.shown, outcome.shown != plan.folder);

@@ -5,6 +5,7 @@
 
 #include "app/archiver/missing.h"
 #include "app/core/desktop.h"
+#include "common/archives/volumes.h"
 #include "common/files/folders.h"
 #include "common/look/message_box.h"
 #include "common/modules/modules.h"
@@ -26,13 +27,13 @@ std::optional<AssociatedProgram> findDiscWriter() {
 
 }  // namespace
 
-void SendArchiveByMail(QWidget* owner, const std::string& archive) {
+void SendArchiveByMail(QWidget* owner, const ArcFile& archive) {
     std::error_code trouble;
-    if (!IsThere(archive))
-        AppMessageBox(Tr(Str::NamedItemNotFound, archive), Box::Warning, owner);
+    if (!IsThere(archive.path))
+        AppMessageBox(Tr(Str::NamedItemNotFound, archive.path), Box::Warning, owner);
     else if (FindAssociatedProgram("x-scheme-handler/mailto").empty())
         CNotDLLMsg::tell({FormatText(Str::NamedItemNotFound, "メールプログラム"), "thunderbird"});
-    else if (RequireProgram("xdg-email", "xdg-utils") && !AttachToMail("xdg-email", {archive}, trouble))
+    else if (RequireProgram("xdg-email", "xdg-utils") && !AttachToMail("xdg-email", FilesOfSet(archive), trouble))
         ShowSystemErrorBox(trouble, Tr(Str::CouldNotRun), owner);
 }
 

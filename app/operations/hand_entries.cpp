@@ -8,6 +8,7 @@
 #include "app/operations/open_entry.h"
 #include "app/operations/save_as.h"
 #include "app/tools/send_to/send_to.h"
+#include "common/archives/volumes.h"
 #include "common/look/message_box.h"
 #include "common/process/process.h"
 #include "common/settings/profile.h"
@@ -63,8 +64,10 @@ void SendToTarget(CKAVORODoc& document, QWidget* owner, const std::vector<uint32
     if (!archive) return;
     std::error_code ignored;
     const OpenFor purpose = std::filesystem::is_directory(target, ignored) ? OpenFor::Showing : OpenFor::Running;
-    const std::vector<std::string> files =
-        entries.empty() ? std::vector{archive->path} : TakeOutForOpening(document, owner, entries, purpose);
+    // A program finds the other volumes itself.
+    const std::vector<std::string> files = !entries.empty()     ? TakeOutForOpening(document, owner, entries, purpose)
+                                           : OpensFiles(target) ? std::vector{archive->path}
+                                                                : FilesOfSet(*archive);
     if (files.empty()) return;
     RunningOperation running(document, OperationKind::Other);
     running.tab = archive;  // it and its copies stay meanwhile

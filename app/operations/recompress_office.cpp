@@ -87,7 +87,10 @@ bool RecompressDocument(QWidget* owner, const std::string& document, const std::
     if (!reason) reason = work.reason;
     if (!reason && MakeFolderTree(folder, reason) && unpack(file, folder, operation)) {
         const std::vector<std::string> parts = shrinkPictures(owner, document, folder, operation, reason);
-        if (!parts.empty() && pack(folder, parts, copy, operation)) return true;
+        // The copy's folder is made only now, when there is something to put into it.
+        if (!parts.empty() && MakeFolderTree(fs::path(copy).parent_path(), reason) &&
+            pack(folder, parts, copy, operation))
+            return true;
     }
     const QString why = reason ? "\n" + ToQString(SystemErrorText(reason)) : QString();
     if (!operation.cancel)

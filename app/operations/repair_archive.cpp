@@ -11,6 +11,7 @@
 #include "app/document/document.h"
 #include "app/document/running.h"
 #include "app/document/work_archives.h"
+#include "app/operations/test_report.h"
 #include "common/archives/repaired_path.h"
 #include "common/archives/zip_header_errors.h"
 #include "common/files/disk_names.h"
@@ -37,6 +38,21 @@ void tellSound(QWidget* owner) {
         std::cout << FromQString(text) << "\n";
 }
 
+// Sound headers need no repair, and cannot help data that are damaged. Without its password nobody can say more.
+int tellOfData(const ArcFile& file, ArcOperation& operation, QWidget* owner) {
+    const OperationKind kind = std::exchange(operation.kind, OperationKind::Test);  // the failures are told here
+    const ArcResult tested = GetArc().Command(GetArc().MakeCommand(OperationKind::Test, file), operation);
+    operation.kind = kind;
+    if (tested.code == ArcCancelled) return ArcCancelled;
+    if (isSound(tested) || tested.code == ArcPasswordWrong) {
+        tellSound(owner);
+        return ArcNothingToDo;
+    }
+    const std::string text = "ヘッダは正常ですが、データが壊れている項目があります。修復することはできません。\n\n";
+    tell(ToQString(text + FailuresToTell(tested.failures)), Box::Warning, owner);
+    return ArcDamaged;
+}
+
 // The program rar chooses the name, by whether the archive has a recovery record.
 std::vector<std::string> possibleResults(const ArcFile& file) {
     if (file.type != ArchiveTypeCode::Rar) return {RepairedPath(file.path)};
@@ -49,11 +65,8 @@ std::vector<std::string> possibleResults(const ArcFile& file) {
 bool confirmZipRepair(const ArcFile& file, ArcOperation& operation, QWidget* owner) {
     constexpr int sound = 1;
     if (!GetArc().CheckDll(file.type, &operation)) return false;
-    if (file.size == 0) return true;  // nothing to check; the repair says that it is empty
-    if (file.isEmpty || RunOnWorker([&] { return GetArc().CheckArchive(file); }) == sound) {
-        tellSound(owner);
-        return false;
-    }
+    // The repair says what it is, and whether the data of sound headers are damaged.
+    if (file.isEmpty || RunOnWorker([&] { return GetArc().CheckArchive(file); }) == sound) return true;
     if (file.container != ArcFile::Plain) return true;  // the repair refuses it with the reason
     const auto kind = static_cast<uint16_t>(LoadEngine()->headerError());
     const QString error = kind ? QString("\n\nError: ") + ZipHeaderErrorText(kind) : QString();
@@ -101,7 +114,7 @@ RepairedArchive RepairAndTell(const ArcFile& file, ArcOperation& operation, QWid
     operation.status.clear();  // the log is shown while the operation lasts
     if (operation.changed) operation.changed();
     RepairedArchive repaired{result.code};
-    if (result.code == ArcNothingToDo) tellSound(owner);
+    if (result.code == ArcNothingToDo) repaired.code = tellOfData(file, operation, owner);
     if (result.code != ArcDone && result.code != ArcSomeFailed) return repaired;
     for (const auto& [path, stamp] : before) {
         if (fileStamp(path) != stamp) repaired.path = path;

@@ -1,5 +1,6 @@
 #include "app/operations/save_as.h"
 
+#include <QMimeDatabase>
 #include <algorithm>
 #include <filesystem>
 
@@ -8,6 +9,7 @@
 #include "app/core/file_jobs.h"
 #include "app/core/recent_documents.h"
 #include "app/core/recent_files.h"
+#include "app/core/stage_folder.h"
 #include "app/document/document.h"
 #include "app/document/running.h"
 #include "app/document/work_archives.h"
@@ -18,7 +20,6 @@
 #include "app/views/entry_names.h"
 #include "common/archives/probe.h"
 #include "common/files/disk_names.h"
-#include "common/files/private_folder.h"
 #include "common/files/safe_file.h"
 #include "common/look/message_box.h"
 #include "common/settings/profile.h"
@@ -110,15 +111,20 @@ int formatValue(ArchiveTypeCode type, TarArchiveKind kind) {
     return FormatValue(type, kind == TarArchiveKind::TarZst ? TarArchiveKind::Zst : kind);
 }
 
-// A typed extension that belongs to another of the offered formats chooses that one, so that no ZIP is called ".7z".
-int formatByName(const TabData& tab, const std::string& path, const std::vector<FormatChoice>& choices, int chosen) {
-    const Finding named = byExtension(path);
+// The offered format that a name tells; nothing when it tells none of them.
+std::optional<int> formatByName(const TabData& tab, const std::string& name, const std::vector<FormatChoice>& choices) {
+    const Finding named = byExtension(name);
     const bool onlyRead = named.type == ArchiveTypeCode::SevenZip && named.format != SevenZipFormatId::SevenZip;
-    const int wanted = formatValue(named.type, named.tarKind), own = formatValue(tab.type, tab.tarKind);
-    if (onlyRead || wanted == (chosen == KeepFormat ? own : chosen)) return chosen;
-    if (wanted == own) return KeepFormat;
-    const bool isOffered = std::ranges::any_of(choices, [&](const FormatChoice& one) { return one.value == wanted; });
-    return isOffered ? wanted : chosen;
+    if (named.type == ArchiveTypeCode::Unknown || onlyRead) return std::nullopt;
+    const int told = formatValue(named.type, named.tarKind);
+    if (told == formatValue(tab.type, tab.tarKind)) return KeepFormat;
+    const bool isOffered = std::ranges::any_of(choices, [&](const FormatChoice& one) { return one.value == told; });
+    return isOffered ? std::optional(told) : std::nullopt;
+}
+
+// Jar, docx, epub and their like.
+bool tellsKindOfZip(const std::string& name) {
+    return QMimeDatabase().mimeTypeForFile(ToQString(name), QMimeDatabase::MatchExtension).inherits("application/zip");
 }
 
 Wish ask(const TabData& tab, QWidget* owner) {
@@ -130,10 +136,14 @@ Wish ask(const TabData& tab, QWidget* owner) {
     request.start = proposedFolder(tab);
     request.name = MakeUniqueName(request.start, name.stem + name.extension);
     request.choices = ArchiveFormatChoices(tab.type, tab.tarKind, ToQString(name.extension).mid(1));
+    request.hasEnding = [&](const std::string& typed) {
+        return formatByName(tab, typed, request.choices) || tellsKindOfZip(typed);
+    };
     const std::vector<std::string> chosen = ShowFileDialog(request);
     if (chosen.empty()) return {};
     const int format = request.choices[static_cast<size_t>(request.choice)].value;
-    Wish wish{chosen.front(), formatByName(tab, chosen.front(), request.choices, format)};
+    // A typed extension chooses the format that it belongs to, so that no ZIP is called ".7z".
+    Wish wish{chosen.front(), formatByName(tab, chosen.front(), request.choices).value_or(format)};
     // A copy of its first part would be no archive.
     if (wish.format == KeepFormat && IsSplitArchive(tab)) wish.format = formatValue(tab.type, tab.tarKind);
     return wish;
@@ -202,7 +212,7 @@ bool convert(const TabData& tab, const Wish& wish, ArcOperation& operation, QWid
         return false;
     if (isEncrypted && QueryArcPassword(tab, operation).cancelled) return false;
 
-    const PrivateFolder workshop("convert");
+    const StageFolder workshop("convert");
     std::error_code trouble = workshop.reason;
     const fs::path files = workshop.path / "files";
     if (!trouble) fs::create_directory(files, trouble);
@@ -215,7 +225,8 @@ bool convert(const TabData& tab, const Wish& wish, ArcOperation& operation, QWid
         return false;
     }
     const bool holdsLinks = made.type != ArchiveTypeCode::Lzh && made.type != ArchiveTypeCode::Cab;
-    const std::vector<std::string> left = holdsLinks ? std::vector<std::string>() : leaveOutStrayLinks(files);
+    const std::vector<std::string> left =
+        holdsLinks ? std::vector<std::string>() : RunOnWorker([&] { return leaveOutStrayLinks(files); });
     std::vector<std::string> items;
     for (const fs::directory_entry& item : fs::directory_iterator(files, trouble)) items.push_back(item.path());
     operation.choices = {.faithful = true, .filter = {0, 0}};

@@ -87,8 +87,10 @@ TEST_F(SavingAs, EntriesStayWhatTheyAreInEveryFormat) {
 }
 
 TEST_F(SavingAs, EntriesOfOneNameAllArrive) {
-    ASSERT_TRUE(run("for i in 1 2 3; do echo $i > same; tar rf same.tar same; done"));
-    ASSERT_TRUE(document.openArchive(folder / "same.tar"));
+    ASSERT_TRUE(
+        run("python3 -W ignore -c \"import zipfile; z = zipfile.ZipFile('same.zip', 'w')\n"
+            "for text in '123': z.writestr('same', text)\nz.close()\""));
+    ASSERT_TRUE(document.openArchive(folder / "same.zip"));
     saveAs("7Z");
     EXPECT_EQ(facts(), "same same (1) same (2) ");
 }

@@ -1,14 +1,18 @@
 #include "app/operations/store_files.h"
 
+#include <sys/stat.h>
+
 #include <algorithm>
 #include <filesystem>
 #include <set>
 
+#include "app/archiver/file_filter.h"
+#include "app/archiver/messages.h"
 #include "app/core/file_jobs.h"
 #include "app/core/volumes.h"
 #include "app/operations/create_sfx.h"
-#include "common/archives/failures.h"
 #include "common/files/folders.h"
+#include "common/files/times.h"
 #include "common/look/message_box.h"
 #include "common/look/worker.h"
 
@@ -68,7 +72,7 @@ struct Verified {
 
 Verified verify(const ArcFile& archive, const std::vector<std::string>& files, const StoredFiles& stored,
                 const std::string& folder, ArcOperation& operation) {
-    if (!stored.done() || operation.cancel) return {};
+    if ((!stored.done() && !stored.isNothingNew()) || operation.cancel) return {};
     const ArcResult result = GetArc().VerifyStored(archive, stored.sources, folder, operation);
     if (result.code != ArcDone && result.code != ArcSomeFailed) return {};
     return RunOnWorker([&] {
@@ -81,21 +85,38 @@ Verified verify(const ArcFile& archive, const std::vector<std::string>& files, c
     });
 }
 
+// Whether the user's own rules have kept out of the archive all that is still there.
+bool isLeftOut(const fs::path& path, const fs::path& base, const FileFilter& filter) {
+    struct stat status {};
+    if (lstat(path.c_str(), &status) != 0) return true;
+    const bool isFolder = S_ISDIR(status.st_mode);
+    if (filter.leavesOut(path.lexically_relative(base).native(), isFolder)) return true;
+    if (!isFolder) return filter.isTooOld(WriteTimeOf(status));
+    std::error_code reason;
+    fs::directory_iterator at(path, reason);
+    const fs::directory_iterator end;
+    const bool isEmpty = at == end;
+    for (; !reason && at != end; at.increment(reason)) {
+        if (!isLeftOut(at->path(), base, filter)) return false;
+    }
+    return !reason && !isEmpty;
+}
+
 // False: some of the files are still there, and the user has been told why.
-bool areGone(QWidget* owner, const ArcFile& archive, const std::vector<std::string>& files,
-             const std::vector<std::string>& known) {
+bool areGone(QWidget* owner, const ArcFile& archive, const std::vector<std::string>& files, const fs::path& base,
+             const std::vector<std::string>& known, const FileFilter& filter) {
     std::vector<ArcFailure> staying;
     bool areAllGone = true;
     for (const std::string& file : files) {
         const fs::path path = plainPath(file);
-        if (!IsThere(path)) continue;
+        if (isLeftOut(path, base, filter)) continue;
         areAllGone = false;
         if (std::any_of(known.begin(), known.end(), [&](const auto& one) { return IsBelow(one, path); })) continue;
         const bool holdsArchive = archive.path.starts_with((path / "").string());
         staying.push_back({path, holdsArchive ? "書庫がこの中にあるため、削除していません。"
                                               : "書庫に格納していないため、削除していません。"});
     }
-    if (!staying.empty()) AppMessageBox(ToQString(FailureLines(staying)), Box::Warning, owner);
+    if (!staying.empty()) AppMessageBox(ToQString(FailuresToTell(staying)), Box::Warning, owner);
     return areAllGone;
 }
 
@@ -124,6 +145,7 @@ StoredFiles StoreSources(const ArcFile& archive, ArcSources sources, const std::
     command.names = stored.sources.names;
     const bool becomesProgram = isNew && IsBuiltAsSfx(operation.choices);
     stored.result = becomesProgram ? PackAsSfx(command, operation) : GetArc().Command(command, operation);
+    stored.sources.renamed = stored.result.renamed;
     return stored;
 }
 
@@ -136,12 +158,14 @@ std::vector<std::string> FindStoredSources(const ArcFile& archive, const std::ve
 bool RemoveStoredSources(QWidget* owner, const ArcFile& archive, const std::vector<std::string>& files,
                          const StoredFiles& stored, const std::string& folder, SourcesGo how, ArcOperation& operation) {
     const Verified verified = verify(archive, files, stored, folder, operation);
-    if (verified.stored.empty() && (!stored.done() || operation.cancel)) return false;
+    const bool isStored = stored.done() || stored.isNothingNew();
+    if (verified.stored.empty() && (!isStored || operation.cancel)) return false;
     const FileJob job = how == SourcesGo::ToTrash ? FileJob::Trash : FileJob::Delete;
     const FileJobResult removed = CopyFileWithProgress(owner, verified.stored, {}, job);
     if (!removed.failures.empty()) {
         const FileJobResult::Failure& first = removed.failures.front();
         ShowSystemErrorBox(first.reason, ToQString(first.path), owner);
     }
-    return removed.done && areGone(owner, archive, files, verified.missing);
+    const FileFilter filter(operation.choices.filter);
+    return removed.done && areGone(owner, archive, files, stored.sources.baseFolder, verified.missing, filter);
 }

@@ -13,6 +13,8 @@ struct StoredFiles {
     ArcSources sources;
     ArcResult result;  // ArcPasswordWrong without failures: the user gave none. Failures have been told
     bool done() const { return result.code == ArcDone; }
+    // The archive was not changed because it has them all, or newer ones.
+    bool isNothingNew() const { return result.code == ArcNothingToDo && !sources.names.empty(); }
 };
 // Into `folder` of the archive; empty: the top. Makes the archive when it is not there or empty. What lies in the
 // folder already is treated as the operation's choices and the settings say.

@@ -23,6 +23,7 @@
 #include "common/files/ini_file.h"
 #include "common/look/controls.h"
 #include "common/look/message_box.h"
+#include "common/look/work_dialog.h"
 #include "common/settings/profile.h"
 #include "common/text/names.h"
 
@@ -126,9 +127,7 @@ QWidget* CTeikeiList::makeStorageGroup() {
     m_absolute = Numbered(new QRadioButton("絶対パス"), Absolute);
     m_storesFolders = Numbered(new QCheckBox("フォルダ有効(&B)"), StoreFolders);
     m_recurses = Numbered(new QCheckBox("再帰圧縮(&R)"), Recurse);
-    m_base = new QLabel;
-    m_base->setTextFormat(Qt::PlainText);
-    m_base->setSizePolicy(QSizePolicy::Ignored, QSizePolicy::Preferred);
+    m_base = new StatusLine(Base);
     connect(m_relative, &QRadioButton::clicked, this, &CTeikeiList::OnRelative);
     connect(m_absolute, &QRadioButton::clicked, this, &CTeikeiList::useAbsolutePaths);
     connect(m_absolute, &QRadioButton::toggled, m_storesFolders, &QWidget::setDisabled);  // whole paths have folders

@@ -131,6 +131,26 @@ TEST_F(Presets, AMissingSourceFailsAndTheOthersAreStored) {
     EXPECT_EQ(run("-r:2"), 1);
 }
 
+TEST_F(Presets, OfTwoFilesWithOneNameTheFirstStaysEveryNight) {
+    job.storesFolders = false;
+    job.files = {"in/a.txt", "in/sub/a.txt"};
+    for (const auto format : {PresetJobOptions::Zip, PresetJobOptions::Lzh}) {
+        job.format = format;
+        job.arcName = folder / ("names" + job.extension());
+        store({job});
+        fs::remove(folder / "in/sub/a.txt");
+        EXPECT_EQ(run("-r:1"), 1);
+        write(folder / "in/sub/a.txt", "another file");
+        fs::last_write_time(folder / "in/sub/a.txt", fs::file_time_type::clock::now() + std::chrono::hours(1));
+        for (int night = 0; night < 2; ++night) {
+            EXPECT_EQ(run("-r:1"), 1) << job.arcName;
+            EXPECT_NE(printed.find("in/sub/a.txt: "), std::string::npos) << printed;
+            tool({"bsdtar", "xOf", job.arcName});
+            EXPECT_EQ(printed, "a.txt");
+        }
+    }
+}
+
 TEST_F(Presets, ThePasswordIsAskedForOnceAndKeptWithTheUsersKey) {
     job.crypt = PresetJobOptions::AsSettings;
     store({job});

@@ -3,10 +3,10 @@
 #include <QApplication>
 #include <algorithm>
 
+#include "app/archiver/messages.h"
 #include "app/dialogs/log_window.h"
 #include "app/operations/create_archive.h"
 #include "app/presets/preset_sources.h"
-#include "common/archives/failures.h"
 #include "common/files/folders.h"
 #include "common/files/ini_file.h"
 #include "common/look/message_box.h"
@@ -162,7 +162,7 @@ private:
         if (code == ArcDone || code == ArcCancelled || isTold) return;
         std::string text = "'" + plan.archive() + "'\n\n" + GetText(Str::CouldNotCompress);
         if (code == ArcPasswordWrong) text += "\nパスワードが入力されていないか、間違っています。";
-        if (foundNothing) text += "\n" + GetText(Str::NothingToCompress) + "\n" + FailureLines(missing);
+        if (foundNothing) text += "\n" + GetText(Str::NothingToCompress) + "\n" + FailuresToTell(missing);
         AppMessageBox(ToQString(text), Box::Warning, owner);
     }
 

@@ -14,8 +14,8 @@
 namespace {
 
 constexpr int longPress = 400;  // milliseconds
-constexpr int lettersInColumn[SearchResultModel::ColumnCount] = {37, 29, 10, 23, 21, 8};
-constexpr int fewestLettersOfName = 30;  // so that a bar for many rows finds room
+constexpr int lettersInColumn[SearchResultModel::ColumnCount] = {28, 38, 10, 23, 21, 8};
+constexpr int fewestLettersOfPath = 24;  // so that a bar for many rows finds room
 
 // A path that is too long keeps its end, where the name stands.
 class PathDelegate : public QStyledItemDelegate {
@@ -62,12 +62,15 @@ CMyListCtrl::CMyListCtrl(QWidget* parent) : QTableView(parent) {
     connect(&m_longPress, &QTimer::timeout, this, &QTableView::resizeColumnsToContents);
 }
 
-// What the other columns leave is for the names.
+// What the other columns leave is for the names and the archives' paths.
 void CMyListCtrl::resizeEvent(QResizeEvent* event) {
     QTableView::resizeEvent(event);
-    const int spare = viewport()->width() - horizontalHeader()->length();
-    const int least = std::min(columnWidth(0), fewestLettersOfName * LetterWidth(fontMetrics()));
-    setColumnWidth(0, std::max(least, columnWidth(0) + spare));
+    const int fewest = fewestLettersOfPath * LetterWidth(fontMetrics());
+    for (const int column : {SearchResultModel::Name, SearchResultModel::Archive}) {
+        const int spare = viewport()->width() - horizontalHeader()->length(), now = columnWidth(column);
+        const int share = column == SearchResultModel::Name ? spare / 2 : spare;
+        setColumnWidth(column, std::max(std::min(now, fewest), now + share));
+    }
 }
 
 int CMyListCtrl::selectedRow() const {

@@ -166,7 +166,7 @@ std::vector<std::string> CMemArcPassData::archives(bool alsoMissing) {
     std::vector<std::pair<FileTime, std::string>> found;
     for (const auto& [path, record] : records()) {
         const FileTime written = fileStamp(path).writeTime;
-        if (alsoMissing || written != NoTime) found.emplace_back(written, path);
+        if (written != NoTime || (alsoMissing && isStorable(path))) found.emplace_back(written, path);
     }
     std::ranges::stable_sort(found, std::greater(), [](const auto& one) { return one.first; });
     std::vector<std::string> paths;

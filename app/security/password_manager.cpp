@@ -16,6 +16,7 @@
 #include "app/security/master_password_dialog.h"
 #include "app/security/password_dialog.h"
 #include "app/security/password_tree.h"
+#include "app/widgets/fitting_area.h"
 #include "app/widgets/parts.h"
 #include "common/files/folders.h"
 #include "common/look/controls.h"
@@ -46,7 +47,8 @@ public:
         addRecordControls(column);
         addAuthentication(column, hasKeyring);
         addButtons(column);
-        resize(LetterWidth(fontMetrics()) * widthInLetters, fontMetrics().lineSpacing() * heightInLines);
+        ResizeWithinScreen(
+            this, QSize(LetterWidth(fontMetrics()) * widthInLetters, fontMetrics().lineSpacing() * heightInLines));
         showAuthentication();
         refresh();
         m_tree->setFocus();

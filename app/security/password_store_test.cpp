@@ -69,6 +69,7 @@ TEST_F(PasswordStore, KeepsWhatWasTypedAndNothingInTheClear) {
     write(folder / "a.zip", "contents");
     passwords.RememberArcPassword(folder / "a.zip", "typed before");
     passwords.RememberArcPassword(folder / "$NEWARCHIVE$.TMP", "unsaved");
+    EXPECT_EQ(passwords.archives(true), std::vector<std::string>{folder / "a.zip"}) << "the other has no name yet";
     ASSERT_TRUE(passwords.SetMasterPassword("the master", typed));
     EXPECT_EQ(passwords.FindArcPassword(folder / "$NEWARCHIVE$.TMP"), "unsaved");
     EXPECT_EQ(CallCryptAes("the master", read(file)),

@@ -48,16 +48,19 @@ std::optional<CompressFormat> wantedFormat(const CFromExt& job) {
     return std::nullopt;
 }
 
-// What all forms share. The items begin at `first` of the job's names. Nothing when one is missing: the user is told.
+// What all forms share. The items begin at `first` of the job's names. Nothing when none of them is there: the user is
+// told. Otherwise a missing one is named with those that cannot be read, when the rest is stored.
 std::optional<CompressPlan> planOf(const CFromExt& job, size_t first) {
+    const std::span<const std::string> given = std::span(job.names).subspan(first);
+    if (std::ranges::none_of(given, [](const std::string& item) { return IsThere(item); })) {
+        const std::string reason = SystemErrorText(std::make_error_code(std::errc::no_such_file_or_directory));
+        for (const std::string& item : given) RefuseRequest(item, reason);
+        return std::nullopt;
+    }
     std::vector<std::string> items;
     std::set<std::string> known;  // patterns of a shell often name an item twice
-    for (const std::string& given : std::span(job.names).subspan(first)) {
-        if (!IsThere(given)) {
-            RefuseRequest(given, SystemErrorText(std::make_error_code(std::errc::no_such_file_or_directory)));
-            return std::nullopt;
-        }
-        const fs::path path = FullPath(given);
+    for (const std::string& one : given) {
+        const fs::path path = FullPath(one);
         const std::string item = path.has_filename() ? path : path.parent_path();
         if (known.insert(item).second) items.push_back(item);
     }

@@ -27,8 +27,6 @@ int RecompressOffice(CFromExt& job) {
         opensFolder = dialog->opensFolder();
     }
     std::error_code trouble;
-    if (!MakeFolderTree(folder, trouble)) return RefuseRequest(folder, SystemErrorText(trouble));
-
     ArcOperation operation;
     std::vector<std::string> made;
     for (const std::string& name : job.names) {

@@ -169,6 +169,12 @@ TEST_F(Requests, SourcesGoOnlyWithTheUsersConsent) {
     EXPECT_EQ(asScript({"-m", "/O:skip", "out/notes.zip", "notes.txt", "README.TXT"}), exitFailed);
     EXPECT_EQ(read("notes.txt"), "changed") << "the older entry stays, and so does the file";
     EXPECT_FALSE(fs::exists("README.TXT"));
+    EXPECT_EQ(asScript({"-m", "/O:rename", "out/notes.zip", "notes.txt"}), exitDone) << printed;
+    EXPECT_FALSE(fs::exists("notes.txt")) << "it is there as 'notes (1).txt'";
+    write(folder / "known", "known");
+    ASSERT_EQ(asScript({"-a", "out/notes.zip", "known"}), exitDone) << printed;
+    EXPECT_EQ(asScript({"-m", "out/notes.zip", "known"}), exitDone) << printed;
+    EXPECT_FALSE(fs::exists("known")) << "it was there already";
 }
 
 TEST_F(Requests, ASignalEndsTheWaitForAPassword) {
@@ -215,10 +221,41 @@ TEST_F(Requests, SourcesAreFoundWholeInEveryFormat) {
     WriteProfileInt({"ShellExt", "AskDelMsg"}, 0);
     for (const char* format : {"/A:0", "/A:2", "/A:4", "/A:7", "/A:9", "/A:12", "/A:22"}) {
         write(folder / "in/tree/leaf", "leaf");
+        write(folder / "in/tree/.DS_Store", "hidden in listings");
         write(folder / "in/single", "single");
         EXPECT_EQ(withWindows({"-c-", format, "/del", "out", "in/tree", "in/single"}), exitDone) << format;
         EXPECT_EQ(namesIn("in"), Names()) << format;
     }
+    WriteProfileInt({"Option", "UseExcept"}, 2);
+    write(folder / "in/tree/leaf", "leaf");
+    write(folder / "in/tree/.leaf.swp", "left out by the user's rule");
+    EXPECT_EQ(asScript({"-m", "tree.zip", "in/tree"}), exitDone) << printed;
+    EXPECT_EQ(namesIn("in/tree"), Names{".leaf.swp"});
+}
+
+TEST_F(Requests, OfSeveralItemsTheMissingOneIsNamed) {
+    EXPECT_EQ(asScript({"-a", "a.zip", "notes.txt", "gone", "x.doc"}), exitFailed);
+    EXPECT_NE(printed.find("/gone: "), printed.npos) << printed;
+    EXPECT_EQ(entriesOf("a.zip"), "notes.txt\nx.doc\n");
+    EXPECT_EQ(asScript({"-a", "b.zip", "gone", "lost"}), exitFailed);
+    EXPECT_FALSE(fs::exists("b.zip"));
+}
+
+TEST_F(Requests, QuestionsTakeALineOfInput) {
+    const std::string text(100, 'x');  // mscompress garbles very short ones
+    write(folder / "notes.txt", text);
+    ASSERT_EQ(tool({"sh", "-c", "zip -qP secret locked.zip notes.txt x.doc && mscompress notes.txt"}), 0) << printed;
+    std::string answers;
+    for (int line = 0; line < 100; ++line) answers += "y\n";
+    EXPECT_EQ(asScript({"-x", "locked.zip", "out"}, answers), exitFailed);
+    EXPECT_LT(std::ranges::count(printed, '\n'), 10) << "three wrong passwords are enough";
+
+    write(folder / "notes.txt", "newer");
+    EXPECT_EQ(asScript({"-exp", "notes.txt_"}), exitFailed);
+    EXPECT_NE(printed.find("回答がないため"), printed.npos) << printed;
+    EXPECT_EQ(read("notes.txt"), "newer");
+    EXPECT_EQ(asScript({"-exp", "notes.txt_"}, "y\n"), exitDone) << printed;
+    EXPECT_EQ(read("notes.txt"), text);
 }
 
 TEST_F(Requests, NamesAreData) {
@@ -337,8 +374,11 @@ TEST_F(Requests, ATestReadsTheDataAndGivesEachArchiveALine) {
     write(folder / "bad.zip", bytes);
     ASSERT_EQ(tool({"zip", "-qP", "secret", "locked.zip", "notes.txt"}), 0);
     const QString log = logOf({"--window", "-t", "locked.zip", "good.zip", "bad.zip"});
-    EXPECT_TRUE(log.startsWith("'locked.zip'  ==> パスワードが必要")) << log.toStdString();
+    EXPECT_TRUE(log.startsWith("'locked.zip'  ==> パスワードが入力されていないか")) << log.toStdString();
     EXPECT_TRUE(log.contains("'good.zip'  ==> check ok!\n'bad.zip'  ==> crc error!\n")) << log.toStdString();
+    EXPECT_EQ(asScript({"-FF", "good.zip"}), exitDone) << printed;
+    EXPECT_EQ(asScript({"-FF", "bad.zip"}), exitFailed);
+    EXPECT_NE(printed.find("notes.txt: "), printed.npos) << printed;
 }
 
 TEST(RequestForms, SayWhereTheyAnswer) {

@@ -205,18 +205,19 @@ int Program::runWindow(const StartWishes& wishes) {
         };
         if (!rescued.empty()) QMetaObject::invokeMethod(this, tell, Qt::QueuedConnection);
     });
+    bool isArchiveMissing = false;
     QMetaObject::invokeMethod(
         &window,
         [&] {
-            window.openArchives(wishes.archives, wishes.inside);
-            // Without the new archive there is nothing that the window was opened for.
-            if (!wishes.files.empty() && !window.addFiles(wishes.files) && window.document().current().isFree())
-                window.close();
+            window.openArchives(wishes.archives, {wishes.inside});
+            if (wishes.files.empty() || window.addFiles(wishes.files) || !window.document().current().isFree()) return;
+            isArchiveMissing = true;  // there is nothing else that the window was opened for
+            window.close();
         },
         Qt::QueuedConnection);
     const int exitCode = QApplication::exec();
     m_channel.reset();  // its requests are answered by the window
-    return exitCode;
+    return isArchiveMissing ? 1 : exitCode;
 }
 
 // TERM, INT and HUP end the program in the usual order, but nobody is asked. The handler itself may only write a byte.
@@ -227,6 +228,10 @@ void Program::watchSignals() {
         notifier->setEnabled(false);
         m_signalled = true;
         QCoreApplication::exit(1);
+        // A dialog that the desktop brings may have an event loop of its own, which ends only with it.
+        for (QWidget* window : m_hasDisplay ? QApplication::topLevelWidgets() : QWidgetList()) {
+            if (window->isModal()) window->hide();
+        }
     });
     struct sigaction action = {};
     action.sa_handler = tellSignal;

@@ -173,6 +173,12 @@ TEST_F(ProgramStart, ASignalEndsItWithoutAQuestion) {
     EXPECT_EQ(Program(true).run({"sample.zip", "broken.zip"}), 1);
 }
 
+TEST_F(ProgramStart, FailsWithoutTheNewArchiveThatItWasStartedFor) {
+    const ScriptedUser user;  // closes the question about the format
+    EXPECT_EQ(Program(true).run({"in"}), 1);
+    EXPECT_EQ(user.said.size(), 1u);
+}
+
 TEST_F(ProgramStart, AfterItsWindowItAnswersNobodyAnyMore) {
     const std::string socket = UserFolder(UserPlace::Runtime) / std::to_string(getpid());
     rlimit limit{};
@@ -246,7 +252,7 @@ TEST_F(ProgramStart, WindowOpensBrowsesAndExtracts) {
     EXPECT_FALSE(extract.isEnabled());
     EXPECT_FALSE(window.commands().action(Cmd::CreateSelfExtractor)->isEnabled());
 
-    window.openArchives({folder / "sample.zip"}, "資料/読んで.txt");
+    window.openArchives({folder / "sample.zip"}, {"資料/読んで.txt"});
     EXPECT_TRUE(extract.isEnabled());
     EXPECT_EQ(window.document().current().currentFolder, "資料");
     EXPECT_EQ(window.list().selectedEntries().size(), 1u);

@@ -124,6 +124,11 @@ void EntryDetails::scrollTo(const QModelIndex& index, ScrollHint hint) {
     horizontalScrollBar()->setValue(left);
 }
 
+void EntryDetails::keyPressEvent(QKeyEvent* event) {
+    QTreeView::keyPressEvent(event);
+    m_selection.selectReached(*event);
+}
+
 void EntryDetails::scrollContentsBy(int dx, int dy) {
     QTreeView::scrollContentsBy(dx, dy);
     if (!m_background.isEmpty()) viewport()->update();  // the picture stays where it is

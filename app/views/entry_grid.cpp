@@ -48,10 +48,14 @@ QRect GridPainter::boxIn(const QRect& cell) const {
     return WantsItemBoxes() ? ItemBoxIn(cell, m_look.form != GridLook::IconBeside) : QRect();
 }
 
-QRect GridPainter::nameIn(const QRect& cell, const QFontMetrics& font) const {
+QRect GridPainter::nameIn(const QRect& cell, const QFontMetrics& font, int row) const {
     const int height = lineHeight(font);
-    if (m_look.form == GridLook::IconAbove)
-        return {cell.left() + margin / 2, cell.top() + m_look.icon + 3 * margin / 2, cell.width() - margin, height};
+    if (m_look.form == GridLook::IconAbove) {
+        const int width = cell.width() - margin;
+        const bool isLong = font.horizontalAdvance(m_rows.text(row, Column::Name)) > width - 2;
+        return {cell.left() + margin / 2, cell.top() + m_look.icon + 3 * margin / 2, width,
+                isLong ? linesOfName * height : height};
+    }
     const QRect text = cell.adjusted(boxRoom() + m_look.icon + 2 * margin, 0, -margin, 0);
     const int lines = m_look.form == GridLook::Tile ? static_cast<int>(m_look.lines.size()) + 1 : 1;
     return {text.left(), text.center().y() - lines * height / 2, text.width(), height};
@@ -197,6 +201,11 @@ void EntryGrid::placeHeader() {
     m_header->setGeometry(0, 0, width(), height);
     for (int column = 0; column < m_header->count(); ++column)
         m_header->resizeSection(column, m_header->titleWidth(column));
+}
+
+void EntryGrid::keyPressEvent(QKeyEvent* event) {
+    QListView::keyPressEvent(event);
+    m_selection.selectReached(*event);
 }
 
 void EntryGrid::scrollContentsBy(int dx, int dy) {

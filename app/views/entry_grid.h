@@ -27,8 +27,8 @@ class GridPainter : public QStyledItemDelegate {
 public:
     GridPainter(const EntryListModel& rows, QObject* parent) : QStyledItemDelegate(parent), m_rows(rows) {}
     void setLook(const GridLook& look) { m_look = look; }
-    QRect boxIn(const QRect& cell) const;                             // that selects the entry; empty: there is none
-    QRect nameIn(const QRect& cell, const QFontMetrics& font) const;  // the line where its name begins
+    QRect boxIn(const QRect& cell) const;  // that selects the entry; empty: there is none
+    QRect nameIn(const QRect& cell, const QFontMetrics& font, int row) const;  // with both lines of a long one
 
     void paint(QPainter* painter, const QStyleOptionViewItem& option, const QModelIndex& index) const override;
     QSize sizeHint(const QStyleOptionViewItem& option, const QModelIndex& index) const override;
@@ -54,9 +54,12 @@ public:
     void setLook(const GridLook& look);
     void placeHeader();
     QRect boxOf(const QModelIndex& index) const { return m_painter.boxIn(visualRect(index)); }
-    QRect nameOf(const QModelIndex& index) const { return m_painter.nameIn(visualRect(index), fontMetrics()); }
+    QRect nameOf(const QModelIndex& index) const {
+        return m_painter.nameIn(visualRect(index), fontMetrics(), index.row());
+    }
 
 protected:
+    void keyPressEvent(QKeyEvent* event) override;
     void scrollContentsBy(int dx, int dy) override;
     void paintEvent(QPaintEvent* event) override;
     void resizeEvent(QResizeEvent* event) override;

@@ -13,6 +13,7 @@
 
 #include "app/views/column_filter.h"
 #include "app/views/drop_area.h"
+#include "app/views/list_font.h"
 #include "app/views/name_field.h"
 #include "app/views/right_drag.h"
 #include "app/views/zoom_gesture.h"
@@ -56,6 +57,8 @@ CKAVOROView::CKAVOROView(QWidget* parent)
         if (column == 0 && header->underMouse()) m_nameFollowsWindow = false;
     });
 
+    connect(header, &QHeaderView::sectionMoved, this, [this](int, int from, int to) { columnMoved(from, to); });
+
     connectRows();
     connect(&m_pictures, &Thumbnails::made, this, [this] { view()->viewport()->update(); });
     connect(&m_pictures, &Thumbnails::statusChanged, this, &CKAVOROView::statusTextWanted);
@@ -65,6 +68,7 @@ CKAVOROView::CKAVOROView(QWidget* parent)
         if (m_autoFit != AutoFit::OnLongPress || !QApplication::activeModalWidget()) fitColumns();
     });
     m_selectLater.setSingleShot(true);
+    setFont(StoredListFont());  // for which the columns were made
     placeColumns();
     readViewMode();
     readSettings();
@@ -136,7 +140,8 @@ void CKAVOROView::connectView(QAbstractItemView* view) {
     connect(view, &QAbstractItemView::entered, this, [this](const QModelIndex& index) {
         if (m_selectOnPoint && !QApplication::mouseButtons()) selectSoon(m_rows.entry(index.row()));
     });
-    connect(new SlowClick(*view), &SlowClick::clicked, this, [this] {
+    auto* slow = new SlowClick(*view, [this](const QModelIndex& index) { return handleOf(index); });
+    connect(slow, &SlowClick::clicked, this, [this] {
         if (!m_openOnClick && !m_selectOnPoint && selectedCount() == 1) emit renameWanted();
     });
     connect(view->verticalScrollBar(), &QScrollBar::valueChanged, this, [this] {

@@ -2,6 +2,7 @@
 
 #include <QStackedWidget>
 #include <QTimer>
+#include <functional>
 
 #include "app/views/entry_details.h"
 #include "app/views/entry_grid.h"
@@ -115,12 +116,16 @@ private:
     void applyLook();
     void applyColours();
     GridLook gridLook();
-    std::vector<Column> tileColumns() const;
+    std::vector<Column> tileColumns(const std::function<int(int)>& placeOf = std::identity(),
+                                    bool alsoHidden = false) const;
+    void storeTileColumns(const std::vector<Column>& columns) const;
+    void columnMoved(int from, int to);
     bool hasColumn(Column column) const { return !m_details->header().isSectionHidden(static_cast<int>(column)); }
     void showColumn(Column column, bool show);
     void placeColumns();
     void placeHint();
     void fitNameColumn();
+    void useFont(const QFont& font);
     void scaleColumns(int letterBefore);
     int defaultWidth(Column column) const;
 

@@ -9,6 +9,7 @@
 #include <QStyledItemDelegate>
 #include <QTimer>
 #include <QToolTip>
+#include <algorithm>
 #include <filesystem>
 #include <system_error>
 #include <utility>
@@ -100,9 +101,10 @@ CKAVOROTree::CKAVOROTree(QWidget* parent) : QTreeView(parent) {
         else
             emit dragStarted(folder);
     });
-    connect(new SlowClick(*this), &SlowClick::clicked, this, [this] {
-        if (!GetProfileInt({"Option", "PointClick"})) emit renameWanted();
-    });
+    connect(new SlowClick(*this, [this](const QModelIndex& index) { return labelOf(index); }), &SlowClick::clicked,
+            this, [this] {
+                if (!GetProfileInt({"Option", "PointClick"})) emit renameWanted();
+            });
     connect(this, &QTreeView::clicked, this, [this](const QModelIndex& index) {
         if (GetProfileInt({"Option", "PointClick"}) && GetProfileInt({"Option", "OpenSingleClick"})) expand(index);
         if (m_folders.folder(index) == ArcEntryMap::None) tellTotals();
@@ -156,6 +158,14 @@ void CKAVOROTree::showFolder(uint32_t folder) {
     m_following = false;
 }
 
+// Behind the icon, as wide as the text.
+QRect CKAVOROTree::labelOf(const QModelIndex& index) const {
+    QRect label = visualRect(index).adjusted(iconSize().width() + 4, 0, 0, 0);
+    const int text = fontMetrics().horizontalAdvance(index.data().toString()) + 4;
+    label.setWidth(std::min(label.width(), text));
+    return label;
+}
+
 void CKAVOROTree::editName(const QString& typed) {
     const QPersistentModelIndex index = currentIndex();
     if (!index.isValid()) return;
@@ -163,9 +173,7 @@ void CKAVOROTree::editName(const QString& typed) {
     scrollTo(index);
     const std::string name =
         folder == ArcEntryMap::None ? std::filesystem::path(m_archive.path).filename() : m_entries->name(folder);
-    const auto place = [this, index] {
-        return index.isValid() ? visualRect(index).adjusted(iconSize().width() + 4, 0, 0, 0) : QRect();
-    };
+    const auto place = [this, index] { return index.isValid() ? labelOf(index) : QRect(); };
     auto* field = new NameField(*this, place, typed.isNull() ? ToQString(name) : typed,
                                 folder == ArcEntryMap::None ? NameField::Stem : NameField::Whole);
     connect(field, &NameField::entered, this, [this, folder](const QString& name) { emit nameEntered(folder, name); });
@@ -251,6 +259,7 @@ void CKAVOROTree::mousePressEvent(QMouseEvent* event) {
     const QModelIndex index = indexAt(event->pos());
     const bool onArrow = index.isValid() && event->pos().x() < visualRect(index).left();
     if (onArrow && event->modifiers() == Qt::ControlModifier) return toggleBelow(index);
+    if (event->button() == Qt::RightButton) return;  // for a menu or a drag; the list stays where it is
     const QModelIndex before = currentIndex();
     m_pressed = event->button() == Qt::LeftButton;
     QTreeView::mousePressEvent(event);

@@ -47,6 +47,7 @@ protected:
     void resizeEvent(QResizeEvent* event) override;
 
 private:
+    QRect labelOf(const QModelIndex& index) const;
     void markOpened(const QModelIndex& index, bool opened);
     void openCurrent();
     void toggleBelow(const QModelIndex& index);

@@ -95,9 +95,13 @@ void NameField::focusOutEvent(QFocusEvent* event) {
     if (event->reason() != Qt::ActiveWindowFocusReason && event->reason() != Qt::PopupFocusReason) end(true);
 }
 
-SlowClick::SlowClick(QAbstractItemView& view) : QObject(&view), m_view(view) {
+SlowClick::SlowClick(QAbstractItemView& view, std::function<QRect(const QModelIndex&)> label)
+    : QObject(&view), m_view(view), m_label(std::move(label)) {
     m_timer.setSingleShot(true);
-    connect(&m_timer, &QTimer::timeout, this, &SlowClick::clicked);
+    connect(&m_timer, &QTimer::timeout, this, [this] {
+        wait(false);
+        emit clicked();
+    });
     view.viewport()->installEventFilter(this);
     view.installEventFilter(this);
 }
@@ -112,30 +116,43 @@ bool SlowClick::isSecond(const QMouseEvent& click) const {
         return range.top() == index.row() && range.height() == 1;
     };
     return click.button() == Qt::LeftButton && click.modifiers() == Qt::NoModifier && hadKeyboard && index.isValid() &&
-           index.column() == 0 && index == m_view.currentIndex().siblingAtColumn(0) && !selection.isEmpty() &&
-           std::ranges::all_of(selection, isThatRow);
+           m_label(index).contains(click.pos()) && index == m_view.currentIndex().siblingAtColumn(0) &&
+           !selection.isEmpty() && std::ranges::all_of(selection, isThatRow);
+}
+
+// Commands come from keys, menus and buttons, so all of the program's windows are watched for as long as it takes.
+void SlowClick::wait(bool on) {
+    if (on) {
+        m_timer.start(QApplication::doubleClickInterval());
+        qApp->installEventFilter(this);
+    } else {
+        m_timer.stop();
+        qApp->removeEventFilter(this);
+    }
 }
 
 bool SlowClick::eventFilter(QObject* watched, QEvent* event) {
+    const bool isHere = watched == &m_view || watched == m_view.viewport();
     switch (event->type()) {
         case QEvent::MouseButtonPress:
-            m_timer.stop();
-            m_armed = isSecond(*static_cast<QMouseEvent*>(event));
+            wait(false);
+            m_armed = isHere && isSecond(*static_cast<QMouseEvent*>(event));
             break;
         case QEvent::MouseButtonRelease:
-            if (std::exchange(m_armed, false)) m_timer.start(QApplication::doubleClickInterval());
+            if (isHere && std::exchange(m_armed, false)) wait(true);
             break;
         case QEvent::MouseMove:
             if (static_cast<QMouseEvent*>(event)->buttons()) m_armed = false;
             break;
         case QEvent::FocusIn:
-            m_sinceFocus.start();
+            if (isHere) m_sinceFocus.start();
             break;
         case QEvent::MouseButtonDblClick:
+        case QEvent::ShortcutOverride:
         case QEvent::KeyPress:
         case QEvent::FocusOut:
         case QEvent::Wheel:
-            m_timer.stop();
+            wait(false);
             m_armed = false;
             break;
         default:

@@ -38,12 +38,13 @@ private:
 };
 
 // A second click on the one selected name, too slow for a double click, means to change it. One that brings the
-// keyboard to the view, or the window to the front, is no second click.
+// keyboard to the view, or the window to the front, is no second click. Whatever the user does next ends the waiting.
 class SlowClick : public QObject {
     Q_OBJECT
 
 public:
-    explicit SlowClick(QAbstractItemView& view);
+    // `label` tells where in a row the name stands.
+    SlowClick(QAbstractItemView& view, std::function<QRect(const QModelIndex&)> label);
 
 signals:
     void clicked();
@@ -53,8 +54,10 @@ protected:
 
 private:
     bool isSecond(const QMouseEvent& click) const;
+    void wait(bool on);
 
     QAbstractItemView& m_view;
+    std::function<QRect(const QModelIndex&)> m_label;
     QTimer m_timer;
     QElapsedTimer m_sinceFocus;
     bool m_armed = false;

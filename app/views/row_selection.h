@@ -1,6 +1,8 @@
 #pragma once
 
 #include <QItemSelectionModel>
+#include <QKeyEvent>
+#include <algorithm>
 #include <vector>
 
 // Tells at once whether a row is selected. The model beneath looks through all ranges for that, and a selection that
@@ -22,6 +24,15 @@ public:
         }
         m_isKnown = true;
         return m_rows;
+    }
+    // After a key that moves the focus. One that finds no further entry leaves it where it is, and the view then
+    // selects nothing.
+    void selectReached(const QKeyEvent& key) {
+        constexpr int moves[] = {Qt::Key_Up,   Qt::Key_Down, Qt::Key_Left,   Qt::Key_Right,
+                                 Qt::Key_Home, Qt::Key_End,  Qt::Key_PageUp, Qt::Key_PageDown};
+        const bool isMove = std::ranges::find(moves, key.key()) != std::end(moves) &&
+                            !(key.modifiers() & (Qt::ControlModifier | Qt::AltModifier));
+        if (isMove && currentIndex().isValid() && selection().isEmpty()) select(currentIndex(), Select | Rows);
     }
     bool hasRow(int row) const { return rows()[static_cast<size_t>(row)]; }
 

@@ -74,9 +74,16 @@ void CKAVOROView::readSettings() {
     m_grid->header().showArrow(showsArrow);
     m_grid->header().setVisible(WantsItemBoxes());
     applyColours();
-    setFont(StoredListFont());
-    emit listFontChanged(font());
+    useFont(StoredListFont());
     applyLook();
+}
+
+// Columns keep their proportions.
+void CKAVOROView::useFont(const QFont& wanted) {
+    const int letter = LetterWidth(fontMetrics());
+    setFont(wanted);
+    if (LetterWidth(fontMetrics()) != letter) scaleColumns(letter);
+    emit listFontChanged(font());
 }
 
 void CKAVOROView::applyColours() {
@@ -159,14 +166,10 @@ bool CKAVOROView::zoom(int direction) {
     if (points < smallestFont || points > largestFont) return false;
     larger.setPointSize(points);
     StoreListFont(larger);
-    const int letter = LetterWidth(fontMetrics());
-    setFont(larger);
-    scaleColumns(letter);
-    emit listFontChanged(larger);
+    useFont(larger);
     return true;
 }
 
-// After a change of the font they keep their proportions.
 void CKAVOROView::scaleColumns(int letterBefore) {
     if (m_autoFit == AutoFit::Always) return fitColumns();
     EntryHeader& header = m_details->header();
@@ -187,18 +190,33 @@ void CKAVOROView::fitColumns() {
 }
 
 // Digits are places in the header; the name stands on the first line anyway.
-std::vector<Column> CKAVOROView::tileColumns() const {
+std::vector<Column> CKAVOROView::tileColumns(const std::function<int(int)>& placeOf, bool alsoHidden) const {
     std::vector<Column> columns;
     const EntryHeader& header = m_details->header();
     std::string order = storedTileOrder();
     if (order.ends_with('0')) order.pop_back();  // it ends the list, whatever column stands first
     for (char digit : order) {
-        const auto column = static_cast<Column>(header.logicalIndex(digit - '0'));
-        if (column != Column::Name && hasColumn(column)) columns.push_back(column);
+        const auto column = static_cast<Column>(header.logicalIndex(placeOf(digit - '0')));
+        if (column != Column::Name && (alsoHidden || hasColumn(column))) columns.push_back(column);
     }
     // Until the user has chosen lines, only those that fit beside the icon.
     if (!HasProfileValue({"Column", "TileOrder"}) && columns.size() > usualTileLines) columns.resize(usualTileLines);
     return columns;
+}
+
+void CKAVOROView::storeTileColumns(const std::vector<Column>& columns) const {
+    std::string order;
+    for (Column column : columns) order += std::to_string(m_details->header().visualIndex(static_cast<int>(column)));
+    WriteProfileString({"Column", "TileOrder"}, order + "0");
+}
+
+// What is stored are places in the header, and a column that is dragged elsewhere keeps its line.
+void CKAVOROView::columnMoved(int from, int to) {
+    const auto placeOf = [=](int before) {
+        if (before == from) return to;
+        return before > from && before <= to ? before - 1 : before < from && before >= to ? before + 1 : before;
+    };
+    storeTileColumns(tileColumns(placeOf, HasProfileValue({"Column", "TileOrder"})));
 }
 
 void CKAVOROView::showColumnMenu(const QPoint& place) {
@@ -252,9 +270,7 @@ void CKAVOROView::showColumnSettings() {
         if (header.sectionSize(number) < narrowestColumn) header.resizeSection(number, defaultWidth(column));
         header.moveSection(header.visualIndex(number), at++);
     }
-    std::string lines;
-    for (Column column : choice.tileLines) lines += std::to_string(header.visualIndex(static_cast<int>(column)));
-    WriteProfileString({"Column", "TileOrder"}, lines + "0");
+    storeTileColumns(choice.tileLines);
     fitNameColumn();
     applyLook();
 }

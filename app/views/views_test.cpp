@@ -48,6 +48,21 @@ std::shared_ptr<ArcEntryMap> sampleTable() {
     return table;
 }
 
+void clickAt(QAbstractItemView& view, const QPointF& place) {
+    view.setFocus(Qt::MouseFocusReason);  // as a click has done when it arrives
+    for (const QEvent::Type type : {QEvent::MouseButtonPress, QEvent::MouseButtonRelease}) {
+        QMouseEvent event(type, place, view.viewport()->mapToGlobal(place), Qt::LeftButton,
+                          type == QEvent::MouseButtonPress ? Qt::LeftButton : Qt::NoButton, Qt::NoModifier);
+        QApplication::sendEvent(view.viewport(), &event);
+    }
+}
+
+void letPass(int milliseconds) {
+    QEventLoop loop;
+    QTimer::singleShot(milliseconds, &loop, &QEventLoop::quit);
+    loop.exec();
+}
+
 std::string names(const EntryListModel& model) {
     std::string text;
     for (int row = 0; row < model.rowCount(); ++row) text += std::string(model.entries().name(model.entry(row))) + " ";
@@ -273,23 +288,75 @@ TEST(EntryList, AClickThatBringsTheKeyboardChangesNoName) {
     int wanted = 0;
     QObject::connect(&view, &CKAVOROView::renameWanted, [&] { ++wanted; });
     auto* list = static_cast<QAbstractItemView*>(view.currentWidget());
-    const QPointF name = list->visualRect(list->currentIndex()).center();
-    const auto click = [&] {
-        list->setFocus(Qt::MouseFocusReason);  // as a click has done when it arrives
-        for (const QEvent::Type type : {QEvent::MouseButtonPress, QEvent::MouseButtonRelease}) {
-            QMouseEvent event(type, name, list->viewport()->mapToGlobal(name), Qt::LeftButton,
-                              type == QEvent::MouseButtonPress ? Qt::LeftButton : Qt::NoButton, Qt::NoModifier);
-            QApplication::sendEvent(list->viewport(), &event);
-        }
-    };
+    const QPoint name = list->visualRect(list->currentIndex()).topLeft() + QPoint(30, 5);
     ASSERT_TRUE(elsewhere.hasFocus());
-    click();
-    QEventLoop longer;
-    QTimer::singleShot(3 * interval, &longer, &QEventLoop::quit);
-    longer.exec();
+    clickAt(*list, name);
+    letPass(3 * interval);
     EXPECT_EQ(wanted, 0);
-    click();
+    clickAt(*list, name);
+    QKeyEvent command(QEvent::ShortcutOverride, Qt::Key_R, Qt::ControlModifier);
+    QApplication::sendEvent(list, &command);
+    letPass(3 * interval);
+    EXPECT_EQ(wanted, 0) << "the user has gone on to a command";
+    clickAt(*list, name);
     EXPECT_TRUE(WaitFor([&] { return wanted == 1; }));
+}
+
+TEST(FolderTree, OnlyASecondClickOnTheNameChangesIt) {
+    constexpr int interval = 20;  // milliseconds
+    QApplication::setDoubleClickInterval(interval);
+    CKAVOROTree tree;
+    tree.resize(400, 300);
+    tree.show();
+    QApplication::setActiveWindow(&tree);
+    tree.setFocus();
+    const auto table = sampleTable();
+    tree.showArchive(table, "sample.zip");
+    tree.showFolder(table->find("docs"));
+    letPass(3 * interval);
+    int wanted = 0;
+    QObject::connect(&tree, &CKAVOROTree::renameWanted, [&] { ++wanted; });
+    const QRect row = tree.visualRect(tree.currentIndex());
+    for (const int x : {row.left() - 5, row.right() - 5}) {  // its arrow, and behind the name
+        clickAt(tree, QPoint(x, row.center().y()));
+        letPass(3 * interval);
+        EXPECT_EQ(wanted, 0) << x;
+    }
+    clickAt(tree, QPoint(row.left() + 30, row.center().y()));
+    EXPECT_TRUE(WaitFor([&] { return wanted == 1; }));
+}
+
+TEST(EntryList, KeysSelectTheOnlyEntry) {
+    auto table = std::make_shared<ArcEntryMap>();
+    table->add("one.txt", facts(1));
+    table->finish();
+    for (const ViewMode mode : {ViewMode::Details, ViewMode::LargeIcons}) {
+        for (const int key : {Qt::Key_Down, Qt::Key_Home, Qt::Key_End}) {
+            CKAVOROView view;
+            view.setViewMode(mode);
+            view.show();
+            view.showFolder(table, ArcEntryMap::None);
+            EXPECT_EQ(view.selectedCount(), 0);
+            PressKey(view.currentWidget(), key);
+            EXPECT_EQ(view.selectedCount(), 1) << key;
+            table->marks[0] = 0;
+        }
+    }
+}
+
+TEST(EntryList, TheFieldCoversBothLinesOfALongName) {
+    auto table = std::make_shared<ArcEntryMap>();
+    table->add("a name that takes two lines under its icon.txt", facts(1));
+    table->finish();
+    CKAVOROView view;
+    view.setViewMode(ViewMode::LargeIcons);
+    view.resize(900, 600);
+    view.show();
+    view.showFolder(table, ArcEntryMap::None);
+    view.editName(0);
+    const auto* field = view.findChild<QLineEdit*>("name");
+    ASSERT_TRUE(field);
+    EXPECT_GE(field->height(), 2 * view.fontMetrics().height());
 }
 
 TEST(EntryList, OnlyOneNameIsTypedAtATime) {
@@ -334,8 +401,14 @@ TEST(EntryList, ZoomingKeepsTheProportionsOfTheColumns) {
     const double before = proportion();
     const int width = header.sectionSize(int(Column::Size));
     for (int step = 0; step < 5; ++step) EXPECT_TRUE(view.zoom(1));
-    EXPECT_GT(header.sectionSize(int(Column::Size)), width);
+    const int larger = header.sectionSize(int(Column::Size));
+    EXPECT_GT(larger, width);
     EXPECT_NEAR(proportion(), before, 0.1);
+
+    WriteProfileInt({"Fonts", "FontPoint"}, 2 * view.font().pointSize());
+    view.readSettings();  // as after a change in the options
+    EXPECT_GT(header.sectionSize(int(Column::Size)), larger);
+    DeleteProfileSection("Fonts");
 }
 
 TEST(EntryList, APressThatBringsUpADialogIsNotALongOne) {
@@ -444,6 +517,11 @@ TEST(EntryList, TilesShowTheChosenLines) {
     };
     EXPECT_GT(tileHeight("134560", "134560"), tileHeight("3314a9", "3149"));
     tileHeight("0200", "020");
+
+    WriteProfileString({"Column", "TileOrder"}, "130");  // size and date
+    CKAVOROView view;
+    view.findChild<QTreeView*>()->header()->moveSection(1, 4);
+    EXPECT_EQ(GetProfileString({"Column", "TileOrder"}), "420") << "the same two, where they are now";
     DeleteProfileValue({"Column", "TileOrder"});
 }
 

@@ -6,6 +6,7 @@
 #include <vector>
 
 #include "app/core/file_dialogs.h"
+#include "app/widgets/dropped_path.h"
 #include "app/widgets/name_list_dialog.h"
 #include "common/base/places.h"
 #include "common/look/controls.h"
@@ -58,11 +59,14 @@ std::string BrowseFor(QWidget* owner, Browse kind, const std::string& start, con
 
 QPushButton* BrowseButton(int number, const QString& text, QLineEdit* field, Browse kind, const QString& title) {
     QPushButton* button = plainButton(number, text);
+    const auto take = [=](const QString& path) {
+        field->setText(kind == Browse::Program && path.contains(' ') ? '"' + path + '"' : path);
+    };
     QObject::connect(button, &QPushButton::clicked, field, [=] {
         const QString chosen = ToQString(BrowseFor(field->window(), kind, FromQString(field->text()), title));
-        if (chosen.isEmpty()) return;
-        field->setText(kind == Browse::Program && chosen.contains(' ') ? '"' + chosen + '"' : chosen);
+        if (!chosen.isEmpty()) take(chosen);
     });
+    TakeDroppedPath(field, kind == Browse::Folder ? PathKind::Folder : PathKind::File, take);
     return button;
 }
 

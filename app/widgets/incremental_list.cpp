@@ -12,6 +12,7 @@
 #include "app/core/desktop.h"
 #include "app/core/look_up.h"
 #include "app/core/volumes.h"
+#include "app/widgets/dropped_path.h"
 #include "common/base/places.h"
 #include "common/files/folders.h"
 #include "common/look/text.h"
@@ -114,6 +115,7 @@ CMyIncSerchListBox::CMyIncSerchListBox(QLineEdit* field)
     connect(m_list, &QWidget::customContextMenuRequested, this, &CMyIncSerchListBox::showMenu);
     connect(m_completer, qOverload<const QString&>(&QCompleter::activated), this, &CMyIncSerchListBox::take);
     connect(field, &QLineEdit::textEdited, this, &CMyIncSerchListBox::search);
+    TakeDroppedPath(field, PathKind::Folder, [this](const QString& folder) { take(withSlash(folder)); });
 }
 
 bool CMyIncSerchListBox::isOpen() const {

@@ -22,9 +22,10 @@ std::string TypedFolder(const std::string& typed, const std::string& base = {});
 // Brings a folder field into that form, with "/" at its end.
 void NormalizeFolderEdit(QLineEdit* field);
 
-// Offers matching sub-folders below a field in which a folder is typed; one line in a dialog makes it, and it lives as
-// long as the field. Arrows, Tab and page keys walk through the list and fill the field, Enter or a click takes a
-// folder, Esc closes the list; a double click into the field opens it. The setting NotUseIncSearch switches it off.
+// Offers matching sub-folders below a field in which a folder is typed, and takes one that is dropped there; one line
+// in a dialog makes it, and it lives as long as the field. Arrows, Tab and page keys walk through the list and fill the
+// field, Enter or a click takes a folder, Esc closes the list; a double click into the field opens it. The setting
+// NotUseIncSearch switches it off.
 class CMyIncSerchListBox : public QObject {
     Q_OBJECT
 
@@ -36,7 +37,7 @@ public:
     void search();  // for what the field holds, as if it had just been typed
 
 signals:
-    void taken(const QString& folder);  // the field was filled from the list
+    void taken(const QString& folder);  // the field was filled from the list or by a drop
 
 protected:
     bool eventFilter(QObject* watched, QEvent* event) override;

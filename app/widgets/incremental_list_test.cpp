@@ -3,11 +3,15 @@
 #include <gtest/gtest.h>
 
 #include <QApplication>
+#include <QDropEvent>
 #include <QKeyEvent>
 #include <QLineEdit>
 #include <QListView>
+#include <QMimeData>
 #include <filesystem>
+#include <fstream>
 
+#include "app/core/file_urls.h"
 #include "common/base/places.h"
 #include "common/files/folders.h"
 #include "common/look/text.h"
@@ -59,6 +63,26 @@ TEST_F(FolderCandidates, TypedFoldersBecomeAbsolute) {
     EXPECT_EQ(TypedFolder("sub", "/data"), "/data/sub");
     EXPECT_EQ(TypedFolder("sub"), "sub");
     EXPECT_EQ(TypedFolder("//"), "/");
+}
+
+TEST_F(FolderCandidates, ADroppedFolderIsTakenAndNotItsAddress) {
+    QLineEdit field("/somewhere/else");
+    const CMyIncSerchListBox list(&field);
+    const auto drop = [&](const fs::path& path) {
+        QMimeData data;
+        data.setUrls({FileUrl(path)});
+        data.setText("file://" + ToQString(path));
+        QDragEnterEvent enter({5, 5}, Qt::CopyAction | Qt::MoveAction, &data, Qt::LeftButton, Qt::NoModifier);
+        QApplication::sendEvent(&field, &enter);
+        QDropEvent event({5, 5}, Qt::CopyAction | Qt::MoveAction, &data, Qt::LeftButton, Qt::NoModifier);
+        QApplication::sendEvent(&field, &event);
+        EXPECT_EQ(event.dropAction(), Qt::CopyAction) << "or the file manager would take it away";
+    };
+    drop(folder / "out 2");
+    EXPECT_EQ(FromQString(field.text()), base + "out 2/");
+    std::ofstream(folder / "file");
+    drop(folder / "file");
+    EXPECT_EQ(FromQString(field.text()), base + "out 2/");
 }
 
 TEST_F(FolderCandidates, AreChosenByKeys) {

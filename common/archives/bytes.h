@@ -23,6 +23,17 @@ public:
         at += length;
         return part;
     }
+    std::string_view textUpToZero() {
+        const size_t length = bytes.substr(at).find('\0');
+        if (length == bytes.npos) {
+            complete = false;
+            at = bytes.size();
+            return {};
+        }
+        const std::string_view part = text(length);
+        ++at;
+        return part;
+    }
     void skip(size_t length) { text(length); }
     size_t left() const { return bytes.size() - at; }
     size_t position() const { return at; }

@@ -8,6 +8,7 @@
 
 #include "common/archives/entry.h"
 #include "common/archives/kinds.h"
+#include "common/files/file_stamp.h"
 
 // One command to an engine and what came of it. Names travel as names: no list files, no quotes, no escapes.
 
@@ -16,14 +17,24 @@ struct ArcName {
     std::string path;  // parts joined by '/'
     Kind kind = Entry;
     uint32_t index = UINT32_MAX;  // archive index: tells entries with the same path apart
+    // Places hold for one state of an archive. In a later one the entry is known by what else was listed of it.
+    FileStamp listed = {};  // that state; all zero: whichever is met
+    int64_t size = -1;
+    FileTime writeTime = NoTime;
+    uint32_t crc = 0;
 };
 struct EntryChange {                     // command A; what is not set stays
     std::optional<uint32_t> attributes;  // 0x01 read-only, 0x02 hidden, 0x04 system, 0x20 archive
     std::optional<FileTime> writeTime, createTime;
+    uint32_t meantAttributes = UINT32_MAX;  // the others stay as each entry has them
+
+    uint32_t attributesFor(uint32_t old) const {
+        return attributes ? (old & ~meantAttributes) | (*attributes & meantAttributes) : old;
+    }
 };
 enum class Overwrite : uint8_t { Ask, All, Newer, Skip, Rename };
 
-constexpr uint32_t ArcCommandLayout = 3;  // raise it when a field changes
+constexpr uint32_t ArcCommandLayout = 4;  // raise it when a field changes
 
 struct ArcCommand {
     uint32_t layout = ArcCommandLayout;
@@ -45,10 +56,15 @@ struct ArcCommand {
 struct ArcFailure {
     std::string path, reason;
 };
+// A file that went in under another path than its own, because an entry had that.
+struct ArcRenamed {
+    std::string source, path;
+};
 struct ArcResult {
     int code = -1;
     std::string log;  // UTF-8, one line an entry
     std::vector<ArcFailure> failures;
+    std::vector<ArcRenamed> renamed;
     uint32_t files = 0, folders = 0, skipped = 0;
     uint64_t bytes = 0;
     bool archiveGone = false;  // the last entry was deleted and the file with it

@@ -393,6 +393,15 @@ TEST_F(Probe, ArchivesGoOnInTheirParts) {
                                                   {"d.rar", true}, {"e1.rar", false},  {"other.zip", false},
                                                   {"z01", false}};
     for (const auto& [archive, goesOn] : cases) EXPECT_EQ(hasMoreParts(folder + "/" + archive), goesOn) << archive;
+
+    // "a.z01" is left of an older one: the new archive ends where it began.
+    const auto endRecord = [](char volume) {
+        return "PK\5\6" + std::string({volume, 0, volume, 0}) + std::string(14, 0);
+    };
+    for (const char volume : {0, 1}) {
+        std::ofstream(folder + "/a.zip", std::ios::binary) << zipArchive() << endRecord(volume);
+        EXPECT_EQ(hasMoreParts(folder + "/a.zip"), volume == 1);
+    }
 }
 
 TEST_F(Probe, OfficeDocuments) {

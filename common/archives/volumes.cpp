@@ -1,6 +1,6 @@
 #include "common/archives/volumes.h"
 
-#include <array>
+#include <algorithm>
 #include <cstdio>
 #include <filesystem>
 #include <fstream>
@@ -47,8 +47,19 @@ bool isPartNumber(const std::string& volume, size_t begin, size_t end) {
     return begin < end && begin >= 5 && FoldCase(volume.substr(begin - 5, 5)) == ".part";
 }
 
-// By the archive's own header: names alone would also join archives that only are called so.
-bool isLaterRarVolume(std::string_view bytes) {
+std::string beginningOf(const std::string& path) {
+    std::error_code ignored;
+    if (!fs::is_regular_file(path, ignored)) return {};  // opening a named pipe would wait for its writer
+    std::string bytes(64, '\0');
+    std::ifstream(path, std::ios::binary).read(bytes.data(), static_cast<std::streamsize>(bytes.size()));
+    return bytes;
+}
+
+// What the first bytes of a RAR archive tell.
+struct RarVolume {
+    bool isVolume = false, isLater = false;
+};
+RarVolume readRarVolume(std::string_view bytes) {
     const auto at = [&](size_t place) { return static_cast<uint8_t>(bytes[place]); };
     if (bytes.starts_with("Rar!\x1A\x07\x01")) {
         size_t place = 12;  // behind signature and checksum: numbers that end with a byte below 128
@@ -61,13 +72,51 @@ bool isLaterRarVolume(std::string_view bytes) {
             return value;
         };
         number();  // the header's size
-        constexpr uint64_t mainHeader = 1, hasMore = 1, hasNumber = 2;
-        if (number() != mainHeader) return false;
+        constexpr uint64_t mainHeader = 1, hasMore = 1, volume = 1, hasNumber = 2;
+        if (number() != mainHeader) return {};
         if (number() & hasMore) number();
-        return number() & hasNumber;
+        const uint64_t flags = number();
+        return {(flags & volume) != 0, (flags & hasNumber) != 0};
     }
     constexpr uint8_t mainHeader = 0x73, volume = 1, first = 1;
-    return bytes.starts_with("Rar!\x1A\x07") && at(9) == mainHeader && at(10) & volume && !(at(11) & first);
+    if (!bytes.starts_with("Rar!\x1A\x07") || at(9) != mainHeader || !(at(10) & volume)) return {};
+    return {true, !(at(11) & first)};
+}
+
+// Of a cabinet: its place among its volumes.
+struct CabVolume {
+    bool isCabinet = false, hasPrevious = false, hasNext = false;
+    unsigned set = 0, number = 0;
+};
+CabVolume readCabVolume(std::string_view bytes) {
+    if (!bytes.starts_with("MSCF")) return {};
+    const auto at = [&](size_t place) { return static_cast<uint8_t>(bytes[place]); };
+    constexpr uint8_t previous = 1, next = 2;
+    return {true, (at(30) & previous) != 0, (at(30) & next) != 0, at(32) + at(33) * 256u, at(34) + at(35) * 256u};
+}
+
+bool goesOnIn(const std::string& volume, const std::string& next) {
+    const std::string here = beginningOf(volume), there = beginningOf(next);
+    const CabVolume cabinet = readCabVolume(here), following = readCabVolume(there);
+    if (cabinet.isCabinet)
+        return cabinet.hasNext && following.hasPrevious && following.set == cabinet.set &&
+               following.number == cabinet.number + 1;
+    return readRarVolume(here).isVolume && readRarVolume(there).isLater;
+}
+
+// By the number of its last volume, which stands in the end record.
+bool isWholeZip(const std::string& archive) {
+    constexpr std::streamoff largestEnd = 22 + 0xFFFF, locator = 20;
+    std::ifstream file(archive, std::ios::binary | std::ios::ate);
+    const std::streamoff size = file ? static_cast<std::streamoff>(file.tellg()) : 0;
+    std::string end(static_cast<size_t>(std::min(size, largestEnd + locator)), '\0');
+    file.seekg(size - static_cast<std::streamoff>(end.size()));
+    file.read(end.data(), static_cast<std::streamsize>(end.size()));
+    const size_t record = end.rfind("PK\5\6");
+    if (record == end.npos || end.size() - record < 22) return false;
+    if (end.compare(record + 4, 2, "\xFF\xFF") != 0) return end.compare(record + 4, 2, "\0\0", 2) == 0;
+    const size_t large = record - std::min<size_t>(record, locator);
+    return end.compare(large, 4, "PK\6\7") == 0 && end.compare(large + 16, 4, "\1\0\0\0", 4) == 0;
 }
 
 std::string beginningOfArjSet(const std::string& volume, const std::string& stem) {
@@ -107,6 +156,33 @@ std::string FirstVolume(const std::string& archive, CompressFormat format) {
     return archive;
 }
 
+VolumePlaces FindVolumePlaces(const std::string& archive, CompressFormat format) {
+    VolumePlaces places;
+    const std::string first = FirstVolume(archive, format);
+    std::string file = first;
+    if (IsThere(first)) {
+        do {
+            places.set.push_back(file);
+            file = FollowingVolume(file);
+        } while (IsThere(file) && goesOnIn(places.set.back(), file));
+    }
+    // "a" and a number for a cabinet, "a.part" and a number for RAR
+    const fs::path path = archive;
+    const bool isCab = format == CompressFormat::CabVolumes;
+    const std::string stem = path.stem().string() + (isCab ? "" : ".part");
+    std::error_code ignored;
+    for (fs::directory_iterator at(path.parent_path(), ignored), end; !ignored && at != end; at.increment(ignored)) {
+        const fs::path name = at->path().filename();
+        const std::string extension = name.extension(), beginning = name.stem();
+        const bool isNamedSo = beginning.starts_with(stem) &&
+                               isNumber(std::string_view(beginning).substr(stem.size())) &&
+                               EqualNoCase(extension, isCab ? ".cab" : ".rar");
+        const std::string other = path.parent_path() / name;
+        if (isNamedSo && std::ranges::count(places.set, other) == 0) places.others.push_back(other);
+    }
+    return places;
+}
+
 std::string FollowingVolume(std::string volume) {
     const size_t point = volume.rfind('.');
     if (point == volume.npos || volume.find('/', point) != volume.npos) return {};
@@ -125,14 +201,10 @@ std::string FollowingVolume(std::string volume) {
 }
 
 std::string BeginningOfSet(const std::string& volume) {
-    std::error_code ignored;
-    if (!fs::is_regular_file(volume, ignored)) return volume;  // opening a named pipe would wait for its writer
-    std::array<char, 64> head{};
-    std::ifstream(volume, std::ios::binary).read(head.data(), head.size());
-    const std::string_view bytes(head.data(), head.size());
+    const std::string bytes = beginningOf(volume);
     const std::string stem = fs::path(volume).replace_extension();
     if (bytes.starts_with("\x60\xEA")) return beginningOfArjSet(volume, stem);
-    if (!isLaterRarVolume(bytes)) return volume;
+    if (!readRarVolume(bytes).isLater) return volume;
     const size_t number = beginOfNumber(stem, stem.size());
     std::vector<std::string> firsts = {stem};
     if (isPartNumber(stem, number, stem.size())) {
@@ -166,8 +238,9 @@ bool hasMoreParts(const std::string& archive) {
     const std::string stem = fs::path(archive).replace_extension();
     const std::string kind = FoldCase(archive.substr(stem.size()));
     if (kind == ".001") return IsThere(stem + ".002");
-    if (kind == ".zip") return IsThere(stem + ".z01") || IsThere(stem + ".Z01");
-    return kind == ".rar" && IsThere(FollowingVolume(archive));
+    if (kind == ".zip") return (IsThere(stem + ".z01") || IsThere(stem + ".Z01")) && !isWholeZip(archive);
+    if (kind != ".rar" || !IsThere(FollowingVolume(archive))) return false;
+    return !IsThere(archive) || readRarVolume(beginningOf(archive)).isVolume;
 }
 
 std::string SplitPiecePath(const std::string& first, size_t number) {

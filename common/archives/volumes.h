@@ -1,8 +1,9 @@
 #pragma once
 
 #include <string>
+#include <vector>
 
-#include "common/archives/kinds.h"
+#include "common/archives/probe.h"
 
 // Large archives may be cut into several files, their volumes.
 
@@ -15,6 +16,14 @@ std::string ArjVolumePath(const std::string& archive, size_t number);
 // The file by which a new set is opened.
 std::string FirstVolume(const std::string& archive, CompressFormat format);
 
+// What lies where a new set of volumes would come to lie. The archives themselves tell who belongs together: a002.CAB
+// may well be one of its own.
+struct VolumePlaces {
+    std::vector<std::string> set;     // the archive that is opened by the new set's first file, with all its volumes
+    std::vector<std::string> others;  // of other archives, whose names the new volumes might get
+};
+VolumePlaces FindVolumePlaces(const std::string& archive, CompressFormat format);
+
 // Where a set goes on: a002.CAB behind a001.CAB, a.part2.rar behind a.part1.rar, a.r00 behind a.rar. Empty when no
 // volume has such a name.
 std::string FollowingVolume(std::string volume);
@@ -26,9 +35,12 @@ std::string BeginningOfSet(const std::string& volume);
 // a part whose first file is not beside it, comes back unchanged.
 std::string archiveOfPart(const std::string& path);
 
-// Whether the archive that begins with this file goes on in others beside it, as their names tell: "a.z01" for "a.zip",
-// "a.7z.002" for "a.7z.001", "a.part2.rar" for "a.part1.rar", "a.r00" for "a.rar".
+// Whether the archive that begins with this file goes on in others beside it: "a.z01" for "a.zip", "a.7z.002" for
+// "a.7z.001", "a.part2.rar" for "a.part1.rar", "a.r00" for "a.rar". One that says itself that it is whole does not.
 bool hasMoreParts(const std::string& archive);
+
+// All files of the set that the archive belongs to; its own alone when it is whole.
+std::vector<std::string> FilesOfSet(const ArcFile& archive);
 
 // "a.002" for piece 2 of the file that was cut into "a.001" and so on.
 std::string SplitPiecePath(const std::string& first, size_t number);

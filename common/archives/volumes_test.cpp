@@ -4,6 +4,7 @@
 #include <sys/stat.h>
 
 #include <filesystem>
+#include <fstream>
 
 TEST(Volumes, EachNameLeadsToTheNext) {
     const std::pair<const char*, const char*> cases[] = {
@@ -25,6 +26,36 @@ TEST(Volumes, EachNameLeadsToTheNext) {
     };
     for (const auto& [volume, next] : cases) EXPECT_EQ(FollowingVolume(volume), next) << volume;
     EXPECT_EQ(FirstVolume("x/a.b.cab", CompressFormat::CabVolumes), "x/a.b001.CAB");
+}
+
+TEST(Volumes, ASetIsAllItsFiles) {
+    namespace fs = std::filesystem;
+    using enum ArchiveTypeCode;
+    const fs::path folder = fs::temp_directory_path() / "volumes_test";
+    const struct {
+        const char* opened;
+        ArchiveTypeCode type;
+        std::vector<const char*> files;  // those of the set, in their order
+    } cases[] = {{"a.7z.001", SevenZip, {"a.7z.001", "a.7z.002", "a.7z.003"}},
+                 {"b.zip", Zip, {"b.z01", "b.z02", "b.zip"}},
+                 {"c.part1.rar", Rar, {"c.part1.rar", "c.part2.rar"}},
+                 {"d.rar", Rar, {"d.rar", "d.r00", "d.r01"}},
+                 {"e.arj", Arj, {"e.arj", "e.a01"}},
+                 {"data1.cab", InstallShield, {"data1.cab", "data2.cab", "data1.hdr"}},
+                 {"whole.zip", Zip, {"whole.zip"}},
+                 {"one1.cab", Cab, {"one1.cab"}}};  // "one2.cab" is another one
+    for (const auto& [opened, type, files] : cases) {
+        fs::remove_all(folder);
+        fs::create_directory(folder);
+        for (const char* other : {"one2.cab", "other.z01", "a.7z.005"}) std::ofstream(folder / other) << other;
+        std::vector<std::string> expected;
+        for (const char* file : files) {
+            std::ofstream(folder / file) << file;
+            expected.push_back(folder / file);
+        }
+        EXPECT_EQ(FilesOfSet({.path = folder / opened, .type = type}), expected) << opened;
+    }
+    fs::remove_all(folder);
 }
 
 // It would wait for a program that writes into the pipe.

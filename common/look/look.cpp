@@ -3,6 +3,7 @@
 #include <QAbstractItemView>
 #include <QApplication>
 #include <QCheckBox>
+#include <QComboBox>
 #include <QDBusConnection>
 #include <QDBusMessage>
 #include <QDBusReply>
@@ -94,14 +95,15 @@ public:
     void polish(QWidget* widget) override {
         QProxyStyle::polish(widget);
         if (auto* view = qobject_cast<QAbstractItemView*>(widget)) view->viewport()->setAttribute(Qt::WA_Hover);
-        if (qobject_cast<QCheckBox*>(widget) || qobject_cast<QRadioButton*>(widget) || qobject_cast<QGroupBox*>(widget))
+        if (qobject_cast<QCheckBox*>(widget) || qobject_cast<QRadioButton*>(widget) ||
+            qobject_cast<QComboBox*>(widget) || qobject_cast<QGroupBox*>(widget))
             widget->installEventFilter(this);
         // About to be shown.
         if (widget->isWindow() && widget->windowHandle()) SetDarkTitleBar(*widget->windowHandle(), IsDarkMode());
     }
 
-    // On some desktops Enter would change the box that has the focus, or end at the group around it, instead of
-    // pressing the dialog's default button. A group also takes other keys from the fields inside it.
+    // On some desktops Enter would change the box that has the focus, open its list, or end at the group around it,
+    // instead of pressing the dialog's default button. A group also takes other keys from the fields inside it.
     bool eventFilter(QObject* box, QEvent* event) override {
         const int key = event->type() == QEvent::KeyPress ? static_cast<QKeyEvent*>(event)->key() : 0;
         const auto* group = qobject_cast<QGroupBox*>(box);

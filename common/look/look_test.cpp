@@ -4,6 +4,7 @@
 
 #include <QApplication>
 #include <QCheckBox>
+#include <QComboBox>
 #include <QDBusConnection>
 #include <QDBusMessage>
 #include <QDBusVariant>
@@ -144,12 +145,15 @@ TEST(Look, EnterPressesTheDefaultButtonFromABox) {
     QDialog dialog;
     TakesEnter<QGroupBox> group(&dialog);
     TakesEnter<QCheckBox> box(&group);
+    TakesEnter<QComboBox> list(&group);
     QPushButton ok(&dialog);
     ok.setDefault(true);
     QObject::connect(&ok, &QPushButton::clicked, &dialog, &QDialog::accept);
-    dialog.show();
-    PressKey(&box, Qt::Key_Return);
-    EXPECT_EQ(dialog.result(), QDialog::Accepted);
+    for (QWidget* part : std::initializer_list<QWidget*>{&box, &list}) {
+        dialog.open();
+        PressKey(part, Qt::Key_Return);
+        EXPECT_EQ(dialog.result(), QDialog::Accepted);
+    }
 }
 
 TEST(DialogPlace, BeginsInTheMiddleOfItsOwner) {

@@ -1,5 +1,7 @@
 #include "common/look/message_box.h"
 
+#include <unistd.h>
+
 #include <QApplication>
 #include <QCloseEvent>
 #include <QDialog>
@@ -12,6 +14,8 @@
 #include <vector>
 
 #include "common/look/controls.h"
+#include "common/look/worker.h"
+#include "common/process/input.h"
 #include "common/settings/profile.h"
 
 namespace {
@@ -170,13 +174,36 @@ int showBox(const QString& text, int flags, QWidget* owner, const BoxExtras& ext
     return Shown<MessageBox>(text, flags, owner, extras).ask(Button::Closed);
 }
 
+// "y" and "n" answer; whatever else is typed stands for the most cautious button.
+int askOnTerminal(const std::string& question, bool hasYes, bool hasCancel) {
+    std::cerr << question << (hasYes && hasCancel ? " [y/n/C] " : " [y/N] ") << std::flush;
+    const std::optional<std::string> line = ReadInputLine();
+    if (!line || !isatty(STDIN_FILENO)) std::cerr << "\n";
+    if (!line) {
+        std::cerr << "回答がないため、「" << (hasCancel ? "キャンセル" : "いいえ") << "」とします。\n";
+        return Button::Closed;
+    }
+    if (*line == "y" || *line == "Y" || *line == "yes") return hasYes ? Button::Yes : Button::Ok;
+    const bool isNo = *line == "n" || *line == "N" || *line == "no";
+    return hasYes && (isNo || !hasCancel) ? Button::No : Button::Cancel;
+}
+
+int answerWithoutDisplay(const std::string& text, int flags) {
+    const int buttons = flags & buttonMask;
+    const bool hasYes = buttons == Box::YesNo || buttons == Box::YesNoCancel;
+    if (!hasYes && buttons != Box::OkCancel) {
+        std::cerr << text + "\n";
+        return buttons == Box::OkOnly ? Button::Ok : Button::Closed;
+    }
+    int answer = Button::Closed;
+    RunInWindow([&] { answer = askOnTerminal(text, hasYes, buttons != Box::YesNo); });
+    return answer;
+}
+
 }  // namespace
 
 int AppMessageBox(const QString& text, int flags, QWidget* owner, const BoxExtras& extras) {
-    if (!HasDisplay()) {
-        std::cerr << FromQString(text) + "\n";
-        return (flags & buttonMask) == Box::OkOnly ? Button::Ok : Button::Closed;
-    }
+    if (!HasDisplay()) return answerWithoutDisplay(FromQString(text), flags);
     if (QThread::currentThread() == qApp->thread()) return showBox(text, flags, owner, extras);
     int answer = Button::Closed;
     QMetaObject::invokeMethod(

@@ -25,7 +25,8 @@ struct BoxExtras {
 };
 
 // Every message of every program. A call from a worker is handed to the window thread and waits. Without a display the
-// text goes to standard error; a box with only OK answers Ok, a question Closed.
+// text goes to standard error, and a question with Yes or OK waits for a line on standard input: typed on the terminal,
+// or written there by a script. Without such a line it answers Closed, and says so; any other question always does.
 int AppMessageBox(const QString& text, int flags = Box::OkOnly, QWidget* owner = nullptr, const BoxExtras& extras = {});
 inline int AppMessageBox(Str text, int flags = Box::OkOnly, QWidget* owner = nullptr, const BoxExtras& extras = {}) {
     return AppMessageBox(Tr(text), flags, owner, extras);

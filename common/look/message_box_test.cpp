@@ -1,6 +1,7 @@
 #include "common/look/message_box.h"
 
 #include <gtest/gtest.h>
+#include <unistd.h>
 
 #include <QApplication>
 #include <QDesktopServices>
@@ -97,8 +98,23 @@ TEST(MessageBox, SpeaksWithoutADisplay) {
     SetHasDisplay(false);
     testing::internal::CaptureStderr();
     EXPECT_EQ(AppMessageBox("一行目"), Button::Ok);
-    EXPECT_EQ(AppMessageBox("消しますか？", Box::YesNo), Button::Closed);
+    int ends[2];
+    ASSERT_EQ(pipe(ends), 0);
+    ASSERT_EQ(write(ends[1], "y\nn\nwhat\n", 9), 9);
+    const int before = dup(STDIN_FILENO);
+    dup2(ends[0], STDIN_FILENO);
+    close(ends[0]);
+    close(ends[1]);
+    for (const auto& [buttons, answer] : {std::pair(Box::YesNo, Button::Yes),
+                                          {Box::YesNoCancel, Button::No},
+                                          {Box::OkCancel, Button::Cancel},
+                                          {Box::YesNo, Button::Closed}})
+        EXPECT_EQ(AppMessageBox("消しますか？", buttons), answer);
+    dup2(before, STDIN_FILENO);
+    close(before);
     ShowSystemErrorBox({});
-    EXPECT_EQ(testing::internal::GetCapturedStderr(), "一行目\n消しますか？\n");
+    EXPECT_EQ(testing::internal::GetCapturedStderr(),
+              "一行目\n消しますか？ [y/N] \n消しますか？ [y/n/C] \n消しますか？ [y/N] \n消しますか？ [y/N] \n"
+              "回答がないため、「いいえ」とします。\n");
     SetHasDisplay(true);
 }

@@ -57,6 +57,7 @@ int main(int count, char** arguments) {
     setenv("DBUS_SESSION_BUS_ADDRESS", ("unix:path=" + world + "/no-bus").c_str(), 1);
     hideDesktopPrograms(world);
     forgetSession();
+    if (!freopen("/dev/null", "r", stdin)) return 1;  // no question waits for the developer
 
     const int result = runTestsWithWindows(count, arguments);
     std::error_code ignored;

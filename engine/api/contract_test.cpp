@@ -165,13 +165,12 @@ TEST_P(Contract, NamesAreFoundByTheirLetters) {
     fs::rename(source / apart, source / composed);
     fs::remove(source / composed / (apart + ".txt"));
     for (const char* name : {"/が.txt", "/new.txt"}) put(composed + name, "new");
-    const bool replaces = type != ArchiveTypeCode::Cab;
-    EXPECT_EQ(run('a', {{composed + "/が.txt"}}), replaces ? ArcDone : ArcSomeFailed) << failures();
+    EXPECT_EQ(run('a', {{composed + "/が.txt"}}), ArcDone) << failures();
     EXPECT_EQ(list(), names);
     EXPECT_EQ(run('a', {{composed + "/new.txt"}}), ArcDone) << failures();
     EXPECT_EQ(list(), names + " " + apart + "/new.txt");
     EXPECT_EQ(run('x'), ArcDone) << failures();
-    EXPECT_EQ(read(out / apart / (apart + ".txt")), replaces ? "new" : "old");
+    EXPECT_EQ(read(out / apart / (apart + ".txt")), "new");
     command.targets = {composed};
     EXPECT_EQ(run('n', {{composed, ArcName::Tree}}), ArcDone) << failures();
     EXPECT_TRUE(list().ends_with(composed + "/new.txt")) << list();

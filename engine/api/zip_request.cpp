@@ -1,17 +1,15 @@
 #include "engine/api/zip_request.h"
 
 #include <sys/stat.h>
-#include <unistd.h>
 
 #include <algorithm>
 #include <cstdio>
 #include <filesystem>
 
 #include "common/files/folders.h"
-#include "common/files/safe_file.h"
 #include "common/files/times.h"
-#include "common/text/texts.h"
 #include "engine/api/commands.h"
+#include "engine/api/remove_sources.h"
 #include "engine/api/text_run.h"
 #include "engine/frontend/source_names.h"
 
@@ -107,29 +105,6 @@ std::vector<ArcName> sourcesOf(const ZipRequest& request, const std::string& bas
     return names;
 }
 
-// Files go only when the finished archive gives their contents back; folders when nothing is left in them.
-void removeSources(const ArcCommand& command, const ZelborHost* host, ArcResult& result) {
-    ArcCommand test = command;
-    test.letter = 't';
-    test.names.clear();
-    ArcResult tested;
-    if (runCommand(test, host, tested) != ArcDone) {
-        std::ranges::move(tested.failures, std::back_inserter(result.failures));
-        result.code = ArcSomeFailed;
-        return;
-    }
-    std::error_code reason;
-    if (!FlushFile(command.archive, reason)) {  // only what is on the disk may take their place
-        result.failures.push_back({command.archive, SystemErrorText(reason)});
-        result.code = ArcSomeFailed;
-        return;
-    }
-    for (auto name = command.names.rbegin(); name != command.names.rend(); ++name) {
-        const fs::path path = fs::path(command.baseFolder) / name->path;
-        if (unlink(path.c_str()) != 0) rmdir(path.c_str());
-    }
-}
-
 }  // namespace
 
 ArcCommand commandOf(const ZipRequest& request) {
@@ -175,6 +150,6 @@ int runZipRequest(const ZipRequest& request, const ZelborHost* host, ArcResult& 
     if (command.letter == 'F' && code == ArcNothingToDo) return result.code = ArcFailed;  // as hosts know it
     // What was left out in favour of an older entry must not go.
     if (code == ArcDone && result.skipped == 0 && request.options.move && command.letter == 'a')
-        removeSources(command, &told, result);
+        RemoveSources(command, &told, result);
     return result.code;
 }

@@ -1,11 +1,13 @@
 #include "engine/dialogs/progress.h"
 
+#include <QEvent>
 #include <QGridLayout>
 #include <QProgressBar>
 #include <QTimer>
 #include <algorithm>
 #include <limits>
 
+#include "common/look/dock_progress.h"
 #include "common/look/message_box.h"
 #include "engine/dialogs/control_numbers.h"
 #include "engine/dialogs/dialog.h"
@@ -83,6 +85,9 @@ ProgressDialog::ProgressDialog(QWidget* owner, ProgressKind kind)
     const KindTexts texts = textsOf(kind);
     setWindowTitle(texts.title);
     setWindowModality(Qt::WindowModal);
+    // Without an owner it is a window of its own, which every task bar lists.
+    if (!owner) setWindowFlags(Qt::Window | Qt::WindowTitleHint | Qt::WindowSystemMenuHint | Qt::WindowCloseButtonHint);
+    setWindowFlag(Qt::WindowMinimizeButtonHint);
     usualPhase = texts.phase;
     phase->setText(usualPhase);
     bar->setAccessibleName(texts.title);
@@ -114,6 +119,10 @@ ProgressDialog::ProgressDialog(QWidget* owner, ProgressKind kind)
     setTotal(0);
 }
 
+ProgressDialog::~ProgressDialog() {
+    ShowDockProgress({});
+}
+
 void ProgressDialog::setTotal(uint64_t bytes) {
     total = bytes;
     done = 0;
@@ -126,6 +135,7 @@ void ProgressDialog::setTotal(uint64_t bytes) {
 void ProgressDialog::setPosition(uint64_t bytes) {
     done = bytes;
     bar->setValue(barStep(bytes));
+    if (isVisible() && total) ShowDockProgress(static_cast<double>(done) / static_cast<double>(total));
 }
 
 void ProgressDialog::setItem(const std::string& path) {
@@ -179,4 +189,10 @@ void ProgressDialog::showTimeLeft() {
 void ProgressDialog::resizeEvent(QResizeEvent* event) {
     QDialog::resizeEvent(event);
     showItem();
+}
+
+void ProgressDialog::changeEvent(QEvent* event) {
+    QDialog::changeEvent(event);
+    if (event->type() == QEvent::WindowStateChange && isMinimized() && parentWidget())
+        parentWidget()->window()->showMinimized();
 }

@@ -29,13 +29,15 @@ enum class ProgressKind {
     Split
 };
 
-// Shows how far an operation is: item, bar, counts and time left. Its owner window is blocked while it is shown. It
-// belongs to the window thread; only cancelled() may be asked from anywhere. It goes away when it is destroyed.
+// Shows how far an operation is: item, bar, counts and time left. Its owner window is blocked while it is shown, and
+// minimised with it. It belongs to the window thread; only cancelled() may be asked from anywhere. It goes away when it
+// is destroyed.
 class ProgressDialog : public QDialog {
     Q_OBJECT
 
 public:
     ProgressDialog(QWidget* owner, ProgressKind kind);
+    ~ProgressDialog() override;
 
     void setTotal(uint64_t bytes);  // starts the bar and the time again; 0: not known
     void setPosition(uint64_t bytes);
@@ -48,6 +50,7 @@ public:
 
 protected:
     void resizeEvent(QResizeEvent* event) override;
+    void changeEvent(QEvent* event) override;
 
 private:
     void showTimeLeft();

@@ -4,6 +4,8 @@
 #include <map>
 #include <mutex>
 
+#include "engine/frontend/run.h"
+
 namespace {
 
 constexpr int japanese = 932, eucJp = 51932;

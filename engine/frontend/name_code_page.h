@@ -6,7 +6,8 @@
 #include <string_view>
 
 #include "common/text/coding.h"
-#include "engine/frontend/run.h"
+
+class EngineRun;
 
 // Many archives do not say how the bytes of their names stand for text. Those of one archive are judged together, since
 // letters of old code pages can look like UTF-8. Where neither UTF-8 nor the usual page explains them the user is

@@ -7,6 +7,7 @@
 #include <algorithm>
 #include <string>
 
+#include "common/archives/backup_copy.h"
 #include "common/archives/program_file.h"
 #include "common/archives/repaired_path.h"
 #include "common/files/folders.h"
@@ -120,8 +121,20 @@ bool NewArchiveFile::clearSignature() {
            writeAt(program->certificateTableAt, std::string(8, '\0'));
 }
 
+// The user decides about the change, not about its backup: without one the change goes on.
+void NewArchiveFile::backUp() {
+    const bool isBuildersOwn = run.command.letter == 'J' || run.command.letter == 'j';
+    std::error_code reason;
+    const auto goesOn = [this](uint64_t) { return !run.cancelledNow(); };
+    if (isBuildersOwn || MakeBackupCopy(target, reason, goesOn) || run.cancelled()) return;
+    constexpr int warningBox = 0x30;
+    run.message(warningBox, NoBackupText + ("\n\n" + target) + "\n" + SystemErrorText(reason));
+}
+
 int NewArchiveFile::commit(FileTime newest) {
-    if (!copyAll() || run.cancelledNow() || !IsArchiveUnchanged(run)) return run.outcome();
+    if (!copyAll()) return run.outcome();
+    if (exists) backUp();
+    if (run.cancelledNow() || !IsArchiveUnchanged(run)) return run.outcome();
     const bool keepsOld = exists && GetProfileInt({"Option", "PreserveModifiedDate"}) != 0;
     const FileTime time = run.has("-stl") ? newest : keepsOld ? run.file().stamp.writeTime : NoTime;
     const timespec times[2] = {ToTimespec(NoTime), ToTimespec(time)};
@@ -139,6 +152,7 @@ int NewArchiveFile::commit(FileTime newest) {
 }
 
 int NewArchiveFile::removeOld() {
+    backUp();
     if (run.cancelledNow() || !IsArchiveUnchanged(run)) return run.outcome();
     if (unlink(run.command.archive.c_str()) != 0)
         fail(lastError());

@@ -36,6 +36,7 @@ public:
 
 private:
     bool copyAll();
+    void backUp();  // the old one
     bool fail(const std::error_code& reason);
 
     EngineRun& run;

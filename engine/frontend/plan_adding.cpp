@@ -142,18 +142,27 @@ private:
             run.failed(item.path, FormatText(Str::CannotAddNameExistsAsOtherKind, item.path));
         } else if (item.isFolder) {
             return;
-        } else if (there.fresh != None) {  // one may be named twice, two cannot have one place
-            if (plan.fresh[there.fresh].source != item.source)
-                run.failed(item.source, FormatText(Str::CompressTargetExists, item.path));
+        } else if (const std::string* first = sourceOf(place)) {  // one may be named twice, two cannot have one place
+            if (*first != item.source) run.failed(item.source, FormatText(Str::CompressTargetExists, item.path));
         } else {
             const int answer = judge(item, there.old);
             if (answer == ZelborYes) replace(item, place);
             if (answer == ZelborRename) {
                 item.path = freeName(item.path);
+                run.renamed(item.source, item.path);
                 append(item);
             }
             if (answer == ZelborNo) run.skipped();
+            if (answer == ZelborNo && overwrite != Overwrite::Ask) upToDate.emplace(place, std::move(item.source));
         }
+    }
+
+    // The file that this run has put there, or for which it has left the old entry by the rule. Null: it has met none.
+    const std::string* sourceOf(uint32_t place) const {
+        const uint32_t fresh = plan.items[place].fresh;
+        if (fresh != None) return &plan.fresh[fresh].source;
+        const auto current = upToDate.find(place);
+        return current == upToDate.end() ? nullptr : &current->second;
     }
 
     int judge(const NewItem& item, uint32_t index) {
@@ -208,6 +217,7 @@ private:
     ChangePlan plan;
     uint32_t taken = 0;                                          // of plan.fresh
     std::unordered_multimap<std::string_view, uint32_t> places;  // in plan.items, by the path of an old or taken one
+    std::unordered_map<uint32_t, std::string> upToDate;          // sources whose old entry stays, by its place
     KnownFolders folders;
     Spellings spellings;
 };

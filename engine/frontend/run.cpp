@@ -190,6 +190,11 @@ void EngineRun::skipped() {
     ++result.skipped;
 }
 
+void EngineRun::renamed(const std::string& source, const std::string& path) {
+    const std::lock_guard hold(resultLock);
+    result.renamed.push_back({source, path});
+}
+
 void EngineRun::archiveGone() {
     const std::lock_guard hold(resultLock);
     result.archiveGone = true;

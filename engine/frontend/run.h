@@ -17,6 +17,9 @@
 
 class ArcContentsTaker;
 
+// The reason of a source that has another length than when its adding began.
+inline constexpr const char* SourceChangedText = "読み込み中にファイルが変更されました。";
+
 // How the log tells of an entry. Whatever its path holds, it cannot begin another line.
 struct EntryLine {
     static constexpr uint32_t InOrder = UINT32_MAX;
@@ -68,6 +71,7 @@ public:
     void count(bool folder, uint64_t bytes);
     void gaveWay(uint64_t bytes);  // a file that was done has lost its place to another entry
     void skipped();
+    void renamed(const std::string& source, const std::string& path);  // a file got another path than its own
     void archiveGone();                    // the last entry was deleted and the file with it
     void lacks(std::string_view library);  // an item needed it; by its logical name
 

@@ -89,7 +89,7 @@ public:
             headerError = CheckZipHeaders(directory);
             const std::string notes = ZipTestNotes(run.file(), directory, headerError);
             if (!notes.empty()) run.log(std::string_view(notes).substr(0, notes.size() - 1));
-        } else if (!directory.hasEndRecord() && run.command.names.empty()) {
+        } else if (!directory.hasDirectory() && run.command.names.empty()) {
             run.message(informationBox, GetText(Str::UsingLocalHeaders), repairHelp);
         }
         run.start(plan.bytes, static_cast<uint32_t>(plan.places.size()));
@@ -120,13 +120,14 @@ private:
         ZipNames names;
         Selection selection(run.command.names);
         if (!selection.everything()) settle(selection, names);
+        const bool takesAll = testing || run.has("--all");
         std::string_view rest = directory.headers();
         ZipEntry entry;
         for (uint32_t index = 0;; ++index) {
             const uint64_t recordAt = directory.headers().size() - rest.size();
             if (run.cancelled() || !directory.next(rest, entry)) break;
             const std::string_view path = names.path(entry);
-            const bool wanted = (testing || !names.isLeftOut(path)) && selection.wants(path, index);
+            const bool wanted = (takesAll || !names.isLeftOut(path)) && selection.wants(path, index);
             const bool small = entry.size <= ZipReader::Small && entry.packedSize <= ZipReader::Small;
             const bool isFolder = entry.isFolder();
             if (wanted && isFolder) sink.expectFolder(path, index, entry.mode());
@@ -301,7 +302,7 @@ int ReadZipEntries(EngineRun& run) {
         return run.cancelled() ? ArcCancelled : ArcFailed;
     }
     const std::string& missing = directory.bytes().nextPiece();
-    if (!missing.empty() && !directory.hasEndRecord() && run.command.names.empty())
+    if (!missing.empty() && !directory.hasDirectory() && run.command.names.empty())
         run.failed(missing, NextVolumeMissingText);
     return Job(run, directory).all();
 }

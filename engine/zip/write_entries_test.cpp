@@ -429,6 +429,7 @@ TEST_F(ZipWriting, WindowsPackagesStayPackages) {
         ASSERT_EQ(run('a', {{"d"}}), ArcDone);
         const std::string bytes = read(archive);
         EXPECT_EQ(bytes.substr(bytes.size() - 18, each.end.size()), each.end);
+        EXPECT_EQ(bytes.find("UT\5") == bytes.npos, each.name != std::string("a.zip")) << "fields for times";
         EXPECT_EQ(run('t'), ArcDone);
         EXPECT_EQ(result.files, 4u);
         EXPECT_EQ(shell(std::string("unzip -tq ") + each.name + " && 7z t " + each.name), 0) << read(folder / "log");
@@ -545,6 +546,32 @@ TEST_F(ZipWriting, OtherHostsRecordsMeanCommands) {
     options.encryption = 0x10002;
     ASSERT_EQ(CompZip(nullptr, archive.c_str(), &options, nullptr, nullptr, 0, "secret", nullptr), ArcDone);
     EXPECT_EQ(shell("7z t -psecret a.zip"), 0);
+}
+
+TEST_F(ZipWriting, AMoveLeavesTheArchiveAndWhatHasChanged) {
+    const fs::path moved = disk / "d", inside = moved / "own.zip";
+    const std::string base = disk;
+    const char* names[] = {"d"};
+    const CompZipList list = {1, nullptr, names};
+    for (const char* password : {"", "secret"}) {
+        put("d/stays", "before");
+        put("d/goes", "goes");
+        CompZipOptions options{};
+        options.baseFolder = base.c_str();
+        options.recursion = options.move = options.systemFiles = 1;
+        options.encryption = *password ? 2 : 0;
+        ZelborHost host{sizeof(ZelborHost)};
+        host.owner = const_cast<char*>(moved.c_str());
+        host.started = [](void* owner, char letter, uint64_t, uint32_t) {
+            if (letter == 't') std::ofstream(static_cast<const char*>(owner) + std::string("/stays")) << "afters";
+            return 0;
+        };
+        EXPECT_EQ(CompZip(&host, inside.c_str(), &options, &list, nullptr, 0, password, nullptr), ArcSomeFailed);
+        EXPECT_TRUE(fs::exists(inside));
+        EXPECT_TRUE(fs::exists(moved / "stays"));
+        EXPECT_FALSE(fs::exists(moved / "goes"));
+        fs::remove(inside);
+    }
 }
 
 }  // namespace

@@ -44,6 +44,7 @@ int list(EngineRun& run, EntryBatch& batch) {
     if (!directory.comment().empty()) run.comment(directory.names().text(directory.comment()));
 
     ZipNames names;
+    const bool showsAll = run.has("--all");
     ZipTimes times;
     MethodTexts methods;
     ZipReader reader(directory);
@@ -52,7 +53,7 @@ int list(EngineRun& run, EntryBatch& batch) {
     uint32_t index = 0;
     for (; directory.next(rest, entry); ++index) {
         std::string_view path = names.path(entry);
-        if (names.isLeftOut(path)) continue;
+        if (!showsAll && names.isLeftOut(path)) continue;
         ArcEntry facts = ZipFacts(entry, times);
         facts.archiveIndex = index;
         std::string target;

@@ -27,7 +27,7 @@ constexpr const char* productNames[] = {
     "budzipw.exe", "budlhaw.exe", "budcabw.exe", "budzip64w.exe", "budlha64w.exe", "budcab64w.exe", "7zS2.sfx",
     "7zSD.sfx", "restore.dat",
     // programs
-    "renewer", "install", "kavoro"};
+    "renewer", "setup", "install", "kavoro"};
 
 bool fillCopy(SafeFile& copy, const fs::path& source, std::error_code& reason) {
     constexpr size_t step = 1 << 30;

@@ -6,7 +6,6 @@
 #include <QRadioButton>
 #include <QThread>
 #include <QTimer>
-#include <iostream>
 
 #include "common/desktop/dialogs/side_program.h"
 #include "common/instances/instances.h"
@@ -126,12 +125,6 @@ bool CloseMainProgram() {
 }
 
 bool AskYesOrNo(const QString& question, const QString& title, bool yesIsDefault) {
-    if (HasDisplay()) {
-        const int flags = Box::YesNo | Box::Question | (yesIsDefault ? 0 : Box::SecondDefault);
-        return AppMessageBox(question, flags, nullptr, {.caption = title}) == Button::Yes;
-    }
-    std::cerr << FromQString(question) << " [y/N] ";
-    std::string answer;
-    std::getline(std::cin, answer);
-    return answer.starts_with('y') || answer.starts_with('Y');
+    const int flags = Box::YesNo | Box::Question | (yesIsDefault ? 0 : Box::SecondDefault);
+    return AppMessageBox(question, flags, nullptr, {.caption = title}) == Button::Yes;
 }

@@ -12,6 +12,7 @@
 #include "app/dialogs/extract_dialog.h"
 #include "app/dialogs/log_window.h"
 #include "app/tools/decode/decoder.h"
+#include "common/archives/failures.h"
 #include "common/archives/probe.h"
 #include "common/files/disk_names.h"
 #include "common/files/folders.h"
@@ -88,7 +89,7 @@ fs::path writeFile(const DecodedFile& file, const fs::path& folder, std::error_c
 }
 
 void tellFailures(QWidget* owner, const std::vector<std::string>& failures) {
-    constexpr size_t mostLines = 10;
+    const size_t mostLines = HasDisplay() ? MostFailuresInBox : failures.size();
     std::string text = GetText(Str::CouldNotExpand) + (failures.empty() ? "" : "\n");
     for (size_t i = 0; i < std::min(failures.size(), mostLines); ++i) text += "\n" + failures[i];
     AppMessageBox(ToQString(text + (failures.size() > mostLines ? "\n..." : "")), Box::Warning, owner);

@@ -43,8 +43,17 @@ uint8_t systemOfArchive(const ArcEntryMap& entries) {
     return UINT8_MAX;
 }
 
+void tellSizes(EntryFacts& facts, uint64_t size, uint64_t packed) {
+    const double percent = size ? 100.0 * static_cast<double>(packed) / static_cast<double>(size) : 0;
+    facts.originalSize = sizeText(size);
+    facts.packedSize = packed ? sizeText(packed) : "--";
+    const bool hasRatio = packed && !IsSizeOfBlock(static_cast<int64_t>(packed), static_cast<int64_t>(size));
+    facts.ratio = hasRatio ? QString::number(percent, 'f', 1) + "%" : "--";
+}
+
 void addTotals(EntryFacts& facts, const ArcEntryMap& entries, const std::vector<uint32_t>& selected) {
     uint64_t size = 0, packed = 0;
+    uint16_t ofAll = changeableAttributes, ofSome = 0;
     for (const uint32_t entry : selected) {
         if (entries.isFolder(entry)) {
             const ListTotals below = entries.totals(entry);
@@ -58,13 +67,13 @@ void addTotals(EntryFacts& facts, const ArcEntryMap& entries, const std::vector<
             packed += static_cast<uint64_t>(std::max<int64_t>(entries[entry].packedSize, 0));
             if (selected.size() > 1) ++facts.files;
         }
-        if (!facts.attributes) facts.attributes = entries[entry].attributes & changeableAttributes;
+        if (entries[entry].archiveIndex == MadeUpEntry) continue;
+        ofAll &= entries[entry].attributes;
+        ofSome |= entries[entry].attributes & changeableAttributes;
     }
-    const double percent = size ? 100.0 * static_cast<double>(packed) / static_cast<double>(size) : 0;
-    facts.originalSize = sizeText(size);
-    facts.packedSize = packed ? sizeText(packed) : "--";
-    const bool hasRatio = packed && !IsSizeOfBlock(static_cast<int64_t>(packed), static_cast<int64_t>(size));
-    facts.ratio = hasRatio ? QString::number(percent, 'f', 1) + "%" : "--";
+    facts.attributes = ofAll & ofSome;
+    facts.mixedAttributes = ofSome & ~ofAll;
+    tellSizes(facts, size, packed);
 }
 
 void describeOne(EntryFacts& facts, const ArcEntryMap& entries, uint32_t number) {
@@ -130,5 +139,20 @@ EntryFacts DescribeEntries(const ArcFile& archive, const ArcEntryMap& entries, c
         archive.type == ArchiveTypeCode::Zip && std::ranges::any_of(selected, [&](uint32_t entry) {
             return entries[entry].encryption == EncryptState::Encrypted && !entries.method(entry).starts_with("AES");
         });
+    return facts;
+}
+
+EntryFacts DescribeTop(const TabData& tab) {
+    const ListTotals totals = tab.entries->totals(ArcEntryMap::None);
+    EntryFacts facts;
+    facts.archiveType = tab.type;
+    facts.selected = 1;
+    facts.isVirtual = true;  // it has no entry of its own
+    facts.name = OneLine(ToQString(tab.title));
+    facts.icon = ArchiveIcon(tab.title);
+    facts.type = FileTypeText(tab.title);
+    facts.files = totals.files;
+    facts.folders = totals.folders;
+    tellSizes(facts, totals.size, totals.packedSize);
     return facts;
 }

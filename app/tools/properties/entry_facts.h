@@ -5,7 +5,7 @@
 #include <cstdint>
 #include <vector>
 
-#include "app/archiver/entries.h"
+#include "app/archiver/tab.h"
 #include "common/archives/probe.h"
 
 // What the property sheet tells about one entry or about several together. A text that is empty is not known.
@@ -23,7 +23,7 @@ struct EntryFacts {
     bool isVirtual = false;  // one folder that only appears in the paths of its files
     bool isLink = false;
 
-    uint16_t attributes = 0;
+    uint16_t attributes = 0, mixedAttributes = 0;  // those of all, and those that only some have
     FileTime modified = NoTime, created = NoTime;
     uint8_t timeKind = TimeDos;
     bool isTimeLocked = false;  // the traditional ZIP encryption checks its password by the time of day
@@ -34,3 +34,5 @@ struct EntryFacts {
 
 // `selected` is not empty. The icon is made here, so call it on the window's thread.
 EntryFacts DescribeEntries(const ArcFile& archive, const ArcEntryMap& entries, const std::vector<uint32_t>& selected);
+// All entries together, under the archive's name.
+EntryFacts DescribeTop(const TabData& tab);

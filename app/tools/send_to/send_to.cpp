@@ -128,6 +128,11 @@ void FillSendToMenu(QMenu& menu, const std::function<void(const fs::path&)>& cho
     menu.addAction(ColourIcon("folder-open"), "「送る」フォルダを開く(&O)", &menu, [own] { OpenFolderWindow(own); });
 }
 
+bool OpensFiles(const fs::path& target) {
+    std::error_code ignored;
+    return !fs::is_directory(target, ignored) && target.filename() != mailProgram;
+}
+
 bool SendFilesTo(QWidget* owner, const fs::path& target, const std::vector<std::string>& files) {
     std::error_code trouble;
     if (fs::is_directory(target, trouble)) {

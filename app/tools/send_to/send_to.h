@@ -17,5 +17,7 @@ std::filesystem::path GetSendToFolder();
 // the user's folder.
 void FillSendToMenu(QMenu& menu, const std::function<void(const std::filesystem::path& target)>& chosen);
 
+bool OpensFiles(const std::filesystem::path& target);  // a program; a folder and a message take them as they are
+
 // Copies the files into a folder, or starts a program with them. False: the user has cancelled or been told why not.
 bool SendFilesTo(QWidget* owner, const std::filesystem::path& target, const std::vector<std::string>& files);

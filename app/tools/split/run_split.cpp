@@ -1,5 +1,6 @@
 #include "app/tools/split/run_split.h"
 
+#include "app/core/file_dialogs.h"
 #include "app/core/file_jobs.h"
 #include "app/core/volumes.h"
 #include "app/tools/split/split_file.h"
@@ -24,19 +25,6 @@ bool WaitForDiskSpace(const fs::path& folder, uint64_t bytes, uint64_t number) {
         if (AppMessageBox(Str::StopSplitQuestion, Box::YesNo | Box::Question) != Button::No) return false;
     }
     return true;
-}
-
-bool mayReplace(QWidget* owner, const std::vector<std::string>& names) {
-    constexpr size_t mostNamed = 6;
-    std::string list = names.front();
-    for (size_t i = 1; i < names.size(); ++i) {
-        if (names.size() <= mostNamed || i + 3 >= names.size())
-            list += "', '" + names[i];
-        else if (i == 1)
-            list += "', '...";
-    }
-    const int flags = Box::YesNo | Box::Question | Box::SecondDefault;
-    return AppMessageBox(Tr(Str::ExistsOverwriteQuestion, list), flags, owner) == Button::Yes;
 }
 
 SplitResult splitWithProgress(QWidget* owner, const SplitPlan& plan, bool replace, bool removable) {
@@ -65,7 +53,7 @@ bool RunSplit(QWidget* owner, const SplitPlan& plan) {
     if (plan.count() > SplitPlan::MostPieces) return refuse(owner, Tr(Str::TooManyPieces));
     if (!removable && !hasRoom(plan.folder, plan.pieceSize, true)) return refuse(owner, Tr(Str::NotEnoughDiskSpace));
     const std::vector<std::string> inTheWay = plan.inTheWay();
-    if (!inTheWay.empty() && !mayReplace(owner, inTheWay)) return false;
+    if (!inTheWay.empty() && !AskToReplace(owner, inTheWay)) return false;
 
     const SplitResult result = splitWithProgress(owner, plan, !inTheWay.empty(), removable);
     if (result.outcome == SplitResult::Stopped) return refuse(owner, Tr(Str::OperationStopped));

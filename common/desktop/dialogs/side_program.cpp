@@ -8,6 +8,7 @@
 #include "common/base/places.h"
 #include "common/look/controls.h"
 #include "common/look/message_box.h"
+#include "common/look/qt_messages.h"
 
 bool SessionHasDisplay() {
     return !qEnvironmentVariableIsEmpty("DISPLAY") || !qEnvironmentVariableIsEmpty("WAYLAND_DISPLAY");
@@ -18,6 +19,7 @@ std::unique_ptr<QCoreApplication> StartSideProgram(const QString& title, bool wi
     static char name[] = "kavoro";
     static char* arguments[] = {name, nullptr};
     QCoreApplication::setApplicationName(title);
+    FilterQtMessages();
     if (!windows) return std::make_unique<QCoreApplication>(count, arguments);
 
     auto application = std::make_unique<QApplication>(count, arguments);

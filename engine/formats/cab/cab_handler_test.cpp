@@ -2,6 +2,7 @@
 
 #include <unistd.h>
 #include "common/archives/bytes.h"
+#include "common/archives/volumes.h"
 #include "engine/formats/cab/blocks.h"
 #include "engine/formats/cab/lzx_encoder.h"
 #include "engine/formats/cab/tables.h"
@@ -112,10 +113,16 @@ TEST_F(Cab, Volumes) {
         archive = folder / opened;
         EXPECT_LE(fs::file_size(archive), 65536u);
         EXPECT_EQ(list(), "readme.txt noise.bin run.sh");
+        EXPECT_EQ(FilesOfSet({.path = archive, .type = ArchiveTypeCode::Cab}).size(), 4u);
         EXPECT_EQ(run('t'), ArcDone) << result.log;
         EXPECT_EQ(run('x'), ArcDone) << failures();
         EXPECT_TRUE(read(out / "noise.bin") == noise);
     }
+    archive = folder / "a001.CAB";
+    fs::remove_all(out);
+    EXPECT_EQ(run('x', {}, {"-k-"}), ArcDone) << failures();
+    EXPECT_TRUE(read(out / "noise.bin") == noise) << "it begins there";
+    EXPECT_FALSE(fs::exists(out / "run.sh")) << "it lies in another one";
     const std::string before = read(archive);
     EXPECT_EQ(run('d', {{"readme.txt"}}), ArcFailed);
     EXPECT_TRUE(read(archive) == before);
@@ -156,11 +163,13 @@ TEST_F(Cab, AddingKeepsWhatIsThere) {
     EXPECT_NE(read(archive).find(std::string(1000, 'x')), std::string::npos) << "stored as it is";
     inside.clear();
     put("README.TXT", "another file");
-    EXPECT_EQ(run('a', {{"readme.txt"}, {"README.TXT"}}), ArcSomeFailed);
-    EXPECT_EQ(failures(), "readme.txt: Skipped: 同じパス名のファイルが存在 'readme.txt'\n");
+    command.overwrite = Overwrite::Skip;
+    EXPECT_EQ(run('a', {{"readme.txt"}, {"README.TXT"}}), ArcDone);
+    EXPECT_EQ(result.skipped, 1u);
     EXPECT_EQ(list(), std::string(allNames) + " docs/x.png README.TXT");
     EXPECT_EQ(run('x'), ArcDone) << failures();
     EXPECT_EQ(read(out / "readme.txt"), "read me, read me, read me, read me");
+    command.overwrite = Overwrite::All;
     for (const char* judge : {"cabextract -t", "gcab -t", "7z t"}) expectSound(judge);
 
     const std::string before = read(archive);
@@ -172,6 +181,24 @@ TEST_F(Cab, AddingKeepsWhatIsThere) {
     EXPECT_EQ(run('a', {{"y"}}), ArcCancelled);
     EXPECT_TRUE(read(archive) == before);
     EXPECT_EQ(std::distance(fs::directory_iterator(folder), {}), 3) << "nothing else is left beside it";
+}
+
+// A disk error shows only while the file is read.
+TEST_F(Cab, WhatIsReplacedStaysWhenItsSuccessorCannotBeRead) {
+    ASSERT_EQ(create(), ArcDone) << failures();
+    put("readme.txt", std::string(100'000, 'n'));
+    put("run.sh", "new");
+    std::string shrinking = source / "readme.txt";
+    host.owner = &shrinking;
+    host.started = [](void* owner, char, uint64_t, uint32_t) {
+        fs::resize_file(*static_cast<std::string*>(owner), 10);
+        return 0;
+    };
+    EXPECT_EQ(run('a', {{"readme.txt"}, {"run.sh"}}), ArcSomeFailed);
+    host.started = nullptr;
+    ASSERT_EQ(run('x'), ArcDone) << failures();
+    EXPECT_EQ(read(out / "readme.txt"), "read me, read me, read me, read me");
+    EXPECT_EQ(read(out / "run.sh"), "new");
 }
 
 TEST_F(Cab, DeletingRenamingAndEditing) {
@@ -247,6 +274,18 @@ TEST_F(Cab, DamageIsToldAndRepaired) {
     EXPECT_EQ(list(), "readme.txt b.txt");
     EXPECT_EQ(run('t'), ArcDone) << result.log;
     expectSound("cabextract -t");
+
+    constexpr size_t foldersAt = 26, filesAt = 28;  // numbers without a sum over them
+    for (const size_t at : {foldersAt, filesAt}) {
+        std::string counted = whole;
+        counted[at] = 0;
+        archive = folder / "counted.cab";
+        write(counted);
+        EXPECT_EQ(run('t'), ArcDamaged) << at;
+        EXPECT_EQ(run('x'), ArcSomeFailed) << at;
+        EXPECT_EQ(result.files, 3u) << at;
+        EXPECT_EQ(run('d', {{"readme.txt"}}), ArcFailed) << at;
+    }
 
     writeForeign(0, {"abcdefgh"}, {fileOf("good", 0), fileOf("lost", 4, 7)});
     EXPECT_EQ(run('d', {{"good"}}), ArcFailed) << "its folder of data does not exist";

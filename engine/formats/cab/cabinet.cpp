@@ -9,8 +9,8 @@
 #include <optional>
 
 #include "common/archives/bytes.h"
+#include "common/archives/cabinet_header.h"
 #include "common/text/coding.h"
-#include "common/text/names.h"
 #include "engine/codecs/file_part.h"
 
 namespace fs = std::filesystem;
@@ -18,7 +18,6 @@ namespace fs = std::filesystem;
 namespace {
 
 constexpr size_t folderSize = 8, fileSize = 16;
-constexpr uint16_t hasPrevious = 1, hasNext = 2, hasReserve = 4;
 constexpr uint16_t fromPrevious = 0xFFFD, toNext = 0xFFFE, throughout = 0xFFFF;  // instead of a folder's number
 
 std::string bytesOf(const Descriptor& file, uint64_t at, uint64_t wanted, uint64_t end) {
@@ -27,36 +26,11 @@ std::string bytesOf(const Descriptor& file, uint64_t at, uint64_t wanted, uint64
     return bytes;
 }
 
-std::string_view textUpToZero(ByteReader& reader, std::string_view bytes) {
-    const std::string_view rest = bytes.substr(reader.position());
-    const size_t length = rest.find('\0');
-    if (length == rest.npos) {
-        reader.skip(rest.size() + 1);  // it breaks off: no longer ok
-        return {};
-    }
-    reader.skip(length + 1);
-    return rest.substr(0, length);
-}
-
 std::string pathOf(const CabFile& file, const NameCoding& names) {
     const bool isUtf8 = file.attributes & CabFile::Utf8Name && IsValidUtf8(file.stored);
     std::string path = isUtf8 ? file.stored : names.text(file.stored);
     std::replace(path.begin(), path.end(), '\\', '/');
     return path;
-}
-
-// The volume of that name beside another one. On the systems that write them letters may change their case.
-std::string besides(const std::string& volume, const std::string& name) {
-    const fs::path folder = fs::path(volume).parent_path();
-    const std::string wanted = name.substr(name.find_last_of("/\\") + 1);
-    if (wanted.empty()) return {};
-    std::error_code reason;
-    if (fs::exists(folder / wanted, reason)) return folder / wanted;
-    for (fs::directory_iterator entry(folder.empty() ? "." : folder, reason), end; !reason && entry != end;
-         entry.increment(reason)) {
-        if (EqualNoCase(entry->path().filename().string(), wanted)) return entry->path();
-    }
-    return {};
 }
 
 }  // namespace
@@ -76,7 +50,7 @@ struct Cabinet::Tables {
     }
 
     static std::optional<Tables> read(CabVolume& volume, std::error_code& reason);
-    void readFolders(const Descriptor& file, CabVolume& volume, size_t number);
+    void readFolders(const Descriptor& file, CabVolume& volume, size_t number, uint64_t end);
     void readFiles(const Descriptor& file, CabVolume& volume, uint64_t at, size_t number);
 };
 
@@ -108,45 +82,34 @@ std::optional<Cabinet::Tables> Cabinet::Tables::read(CabVolume& volume, std::err
         return std::nullopt;
     }
     volume.fileSize = static_cast<uint64_t>(status.st_size);
-    const std::string head = bytesOf(file, volume.begin, 70'000, volume.fileSize);
-    ByteReader reader(head);
-    if (reader.text(4) != "MSCF") return std::nullopt;
-    reader.skip(4);
-    volume.size = reader.u32();
-    reader.skip(4);
-    const uint32_t filesAt = reader.u32();
-    reader.skip(4);
-    const uint8_t minor = reader.u8(), major = reader.u8();
-    const uint16_t folderCount = reader.u16(), fileCount = reader.u16(), flags = reader.u16();
-    volume.set = reader.u16();
-    volume.number = reader.u16();
-    if (!reader.ok() || major != 1 || minor > 3) return std::nullopt;
-    if (flags & hasReserve) {
-        const uint16_t headerReserve = reader.u16();
-        volume.folderReserve = reader.u8();
-        volume.dataReserve = reader.u8();
-        reader.skip(headerReserve);
-    }
-    if (flags & hasPrevious) {
-        volume.previous = textUpToZero(reader, head);
-        textUpToZero(reader, head);  // the name of its disk
-    }
-    if (flags & hasNext) {
-        volume.next = textUpToZero(reader, head);
-        textUpToZero(reader, head);
-    }
-    if (!reader.ok()) return std::nullopt;
-    volume.foldersAt = volume.begin + reader.position();
+    auto header = ReadCabinetHeader(bytesOf(file, volume.begin, CabinetHeader::Room, volume.fileSize));
+    if (!header) return std::nullopt;
+    volume.size = header->size;
+    volume.set = header->set;
+    volume.number = header->number;
+    volume.folderReserve = header->folderReserve;
+    volume.dataReserve = header->dataReserve;
+    volume.previous = std::move(header->previous);
+    volume.next = std::move(header->next);
+    volume.foldersAt = volume.begin + header->length;
 
     Tables tables;
-    tables.readFolders(file, volume, folderCount);
-    tables.readFiles(file, volume, volume.begin + filesAt, fileCount);
+    tables.readFolders(file, volume, header->folders, volume.begin + header->filesAt);
+    tables.readFiles(file, volume, volume.begin + header->filesAt, header->files);
     return tables;
 }
 
-void Cabinet::Tables::readFolders(const Descriptor& file, CabVolume& volume, size_t number) {
+// The tables and the data follow one another. So where the next one begins tells whether a number of entries is wrong,
+// which has no checksum; then all entries that are there count.
+void Cabinet::Tables::readFolders(const Descriptor& file, CabVolume& volume, size_t number, uint64_t end) {
+    const size_t size = folderSize + volume.folderReserve;
     const std::string bytes =
-        bytesOf(file, volume.foldersAt, number * (folderSize + volume.folderReserve), volume.fileSize);
+        bytesOf(file, volume.foldersAt, std::min<uint64_t>(end - volume.foldersAt, UINT16_MAX * size), volume.fileSize);
+    const size_t length = bytes.find_last_not_of('\0') + 1;
+    if (length > number * size) {
+        number = (length + size - 1) / size;
+        volume.isDamaged = true;
+    }
     ByteReader reader(bytes);
     for (size_t i = 0; i < number; ++i) {
         CabFolder folder;
@@ -162,9 +125,16 @@ void Cabinet::Tables::readFolders(const Descriptor& file, CabVolume& volume, siz
 
 void Cabinet::Tables::readFiles(const Descriptor& file, CabVolume& volume, uint64_t at, size_t number) {
     constexpr size_t usualName = 256, longNames = 65536;
-    const std::string bytes = bytesOf(file, at, number * (fileSize + usualName) + longNames, volume.fileSize);
+    uint64_t end = volume.begin + volume.size;
+    for (const CabFolder& folder : folders) {
+        const uint64_t data = folder.parts[0].at;
+        if (folder.parts[0].blocks && data > at && (data < end || end <= at)) end = data;
+    }
+    const uint64_t most = UINT16_MAX * (fileSize + usualName) + longNames;
+    const std::string bytes = bytesOf(file, at, end > at ? std::min(end - at, most) : most, volume.fileSize);
+    const size_t length = bytes.find_last_not_of('\0') + 1;
     ByteReader reader(bytes);
-    for (size_t i = 0; i < number; ++i) {
+    for (size_t i = 0; i < number || reader.position() < length; ++i) {
         CabFile entry;
         entry.size = reader.u32();
         entry.offset = reader.u32();
@@ -172,12 +142,12 @@ void Cabinet::Tables::readFiles(const Descriptor& file, CabVolume& volume, uint6
         entry.dosTime = static_cast<uint32_t>(reader.u16()) << 16;
         entry.dosTime |= reader.u16();
         entry.attributes = reader.u16();
-        const std::string_view name = textUpToZero(reader, bytes);
+        const std::string_view name = reader.textUpToZero();
         if (!reader.ok() || name.empty()) break;
         entry.stored = name;
         files.push_back(std::move(entry));
     }
-    volume.isDamaged |= files.size() < number;
+    volume.isDamaged |= files.size() != number || reader.position() < length;
 }
 
 bool Cabinet::open(const std::string& path, uint64_t begin, std::error_code& reason) {
@@ -191,7 +161,7 @@ bool Cabinet::open(const std::string& path, uint64_t begin, std::error_code& rea
     const CabVolume* first = &volume;
     while (!first->previous.empty()) {
         CabVolume other;
-        other.path = besides(first->path, first->previous);
+        other.path = VolumeBeside(first->path, first->previous);
         std::error_code trouble;
         auto itsTables = other.path.empty() ? std::nullopt : Tables::read(other, trouble);
         if (!itsTables || other.set != first->set || other.number + 1 != first->number) break;
@@ -225,7 +195,7 @@ bool Cabinet::openNext(const std::string& path) {
 
 void Cabinet::followNext() {
     while (!parts.back().next.empty()) {
-        const std::string path = besides(parts.back().path, parts.back().next);
+        const std::string path = VolumeBeside(parts.back().path, parts.back().next);
         CabVolume volume;
         volume.path = path;
         std::error_code reason;
@@ -259,6 +229,7 @@ void Cabinet::append(CabVolume volume, Tables tables) {
             file.folder = data.empty() ? 0 : static_cast<uint32_t>(data.size() - 1);
         else
             file.folder += firstFolder;
+        file.volume = number;
         entries.push_back(std::move(file));
     }
     parts.push_back(std::move(volume));

@@ -62,6 +62,7 @@ struct CabFile {
     std::string stored;  // the name as it stands in the cabinet
     uint32_t size = 0, offset = 0;
     uint32_t folder = 0;
+    uint32_t volume = 0;   // in which it begins
     uint32_t dosTime = 0;  // the date above
     uint16_t attributes = 0;
 

@@ -14,7 +14,6 @@
 #include "engine/formats/cab/volumes.h"
 #include "engine/frontend/attributes.h"
 #include "engine/frontend/change_plan.h"
-#include "engine/frontend/log_name.h"
 #include "engine/frontend/new_archive_file.h"
 #include "engine/frontend/selection.h"
 
@@ -55,7 +54,7 @@ public:
                                              : repair();
         if (run.cancelled()) return run.outcome();
         if (changes && plan.files.empty()) return letter == 'd' ? removeArchive() : run.outcome();
-        if (changes) return WriteCabinet(run, hasOld ? &cabinet : nullptr, plan);
+        if (changes) return write();
         if (!hasOld && run.outcome() == ArcDone) run.failed(path, GetText(Str::NothingToCompress));
         return run.outcome() == ArcDone ? ArcNothingToDo : run.outcome();
     }
@@ -106,53 +105,69 @@ private:
         return false;
     }
 
-    bool add() {
-        std::unordered_set<std::string_view> known;
-        KnownFolders folders;
-        Spellings spellings;
-        for (const CabFile& file : cabinet.files()) {
-            known.insert(file.path);
-            folders.add(file.path, false);
-            spellings.add(file.path);
+    // What replaces an old file and then cannot be read would cost both. So the cabinet is made again without it.
+    int write() {
+        int code = WriteCabinet(run, hasOld ? &cabinet : nullptr, plan);
+        while (!run.cancelled() && std::ranges::any_of(plan.files, &CabPlan::File::losesBoth)) {
+            for (const CabPlan::File& file : plan.files) {
+                if (file.isLost) unreadable.insert(file.source);
+            }
+            plan = {};
+            code = layOut() ? WriteCabinet(run, &cabinet, plan) : run.outcome();
         }
-        const auto isKnown = [&](std::string_view path) { return known.contains(path); };
-        const auto isThere = [&](std::string_view path) { return known.contains(path) || folders.contains(path); };
-        keepAll();
-        const std::string storedNames = StoredPatterns(run);
-        const uint16_t type = wantedType();
+        return code;
+    }
+
+    bool add() {
+        joined = planAdding(run, oldEntries(), LinksAs::Contents);
+        std::erase_if(joined.items, [&](const ChangePlan::Item& item) {
+            return item.old == ChangePlan::None && joined.fresh[item.fresh].isFolder;  // cabinets hold files only
+        });
+        return layOut();
+    }
+
+    // The wanted files, in a new plan. False when nothing is left to change.
+    bool layOut() {
         // Only a folder's last file can cross a border.
         if (volumeSize > 0) plan.fullFolder = std::min(plan.fullFolder, volumeSize / 8);
-        bool changes = false;
-        for (NewItem& item : planAdding(run, {}, LinksAs::Contents).fresh) {
-            item.path = spellings.of(item.path, isThere);
-            if ((item.isFolder && known.contains(item.path)) || IsBelow(item.path, isKnown) ||
-                (!item.isFolder && folders.contains(item.path))) {
-                run.failed(item.path, FormatText(Str::CannotAddNameExistsAsOtherKind, item.path));
-                continue;
-            }
-            if (item.isFolder) continue;  // cabinets hold files only
-            if (known.contains(item.path)) {
-                const std::string reason = FormatText(Str::SkippedSamePathExists, item.path);
-                run.log(LogName(reason));
-                run.failed(item.path, reason.substr(reason.find_first_not_of(' ')));
-                continue;
-            }
-            CabPlan::File file{.source = item.source};
-            file.entry.rename(item.path);
-            if (!canBeNamed(file.entry)) continue;
-            if (item.size > INT32_MAX) {
-                run.failed(item.path, GetText(Str::FilesOver2GbNotSupported));
-                continue;
-            }
-            file.entry.size = static_cast<uint32_t>(item.size);
-            file.entry.dosTime = ToDosTime(item.writeTime);
-            file.entry.attributes |= item.attributes & DosAttributes;
-            if (isUnixProgram(item)) file.entry.attributes |= CabFile::Executable;
-            const bool isPacked = MatchAnyPattern(item.path.substr(item.path.rfind('/') + 1), storedNames);
-            plan.pack(std::move(file), isPacked ? stored : type);
-            changes = true;
+        std::vector<CabPlan::File> fresh;
+        std::vector<uint32_t> staying;
+        for (const ChangePlan::Item& item : joined.items) {
+            if (item.fresh == ChangePlan::None)
+                staying.push_back(item.old);
+            else if (std::optional<CabPlan::File> file = fileOf(joined.fresh[item.fresh]))
+                fresh.push_back(std::move(*file));
+            else if (item.replaced != ChangePlan::None)
+                staying.push_back(item.replaced);
         }
-        return changes;
+        if (fresh.empty()) return false;
+        keepOnly(staying);
+        const std::string storedNames = StoredPatterns(run);
+        const uint16_t type = wantedType();
+        for (CabPlan::File& file : fresh) {
+            const std::string& path = file.entry.path;
+            const bool isPacked = MatchAnyPattern(path.substr(path.rfind('/') + 1), storedNames);
+            plan.pack(std::move(file), isPacked ? stored : type);
+        }
+        return true;
+    }
+
+    // Nothing when it cannot go in; that is told once.
+    std::optional<CabPlan::File> fileOf(const NewItem& item) {
+        if (unreadable.contains(item.source)) return std::nullopt;
+        CabPlan::File file{.source = item.source, .replaces = item.replaces};
+        file.entry.rename(item.path);
+        const bool isTooLarge = item.size > INT32_MAX;
+        if (!canBeNamed(file.entry) || isTooLarge) {
+            if (isTooLarge) run.failed(item.path, GetText(Str::FilesOver2GbNotSupported));
+            unreadable.insert(item.source);
+            return std::nullopt;
+        }
+        file.entry.size = static_cast<uint32_t>(item.size);
+        file.entry.dosTime = ToDosTime(item.writeTime);
+        file.entry.attributes |= item.attributes & DosAttributes;
+        if (isUnixProgram(item)) file.entry.attributes |= CabFile::Executable;
+        return file;
     }
 
     uint16_t wantedType() const {
@@ -173,12 +188,20 @@ private:
     }
 
     bool remove() {
-        const ChangePlan wanted = planDeleting(run, oldEntries(), "Deleted  ");
-        if (!wanted.changes) return false;
+        const ChangePlan left = planDeleting(run, oldEntries(), "Deleted  ");
+        if (!left.changes) return false;
+        std::vector<uint32_t> staying;
+        for (const ChangePlan::Item& item : left.items) staying.push_back(item.old);
+        keepOnly(staying);
+        return true;
+    }
+
+    // A folder that loses something is packed again.
+    void keepOnly(const std::vector<uint32_t>& staying) {
         std::vector<std::vector<uint32_t>> left(cabinet.folders().size());
         std::vector<size_t> before(left.size());
         for (const CabFile& file : cabinet.files()) ++before[file.folder];
-        for (const ChangePlan::Item& item : wanted.items) left[cabinet.files()[item.old].folder].push_back(item.old);
+        for (const uint32_t index : staying) left[cabinet.files()[index].folder].push_back(index);
         for (uint32_t folder = 0; folder < left.size() && !run.cancelled(); ++folder) {
             if (left[folder].empty()) continue;
             if (left[folder].size() == before[folder])
@@ -186,7 +209,6 @@ private:
             else if (!packAgain(folder, left[folder]))
                 run.abort(run.command.archive, GetText(Str::ArchiveIsBroken));
         }
-        return true;
     }
 
     void keep(uint32_t folder, const std::vector<uint32_t>& files) {
@@ -253,7 +275,7 @@ private:
             if (!selection.wants(paths[index], index)) continue;
             CabFile& entry = plan.files[index].entry;
             if (change.attributes) {
-                const auto bits = static_cast<uint16_t>(*change.attributes & DosAttributes);
+                const auto bits = static_cast<uint16_t>(change.attributesFor(entry.attributes) & DosAttributes);
                 entry.attributes = static_cast<uint16_t>((entry.attributes & ~DosAttributes) | bits);
             }
             if (change.writeTime) entry.dosTime = ToDosTime(*change.writeTime);
@@ -314,6 +336,8 @@ private:
     Cabinet cabinet;
     CabPlan plan;
     UnpackedFolders unpacked;
+    ChangePlan joined;                           // old files and added ones
+    std::unordered_set<std::string> unreadable;  // sources that cannot go in
 };
 
 }  // namespace

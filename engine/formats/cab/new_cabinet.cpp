@@ -30,6 +30,7 @@ public:
         }
         PackCabFolders(run, plan, old ? old->dataReserve : 0, [&](CabPiece&& piece) { return take(std::move(piece)); });
         if (run.cancelled()) return stopped();
+        if (std::ranges::any_of(plan.files, &CabPlan::File::losesBoth)) return ArcFailed;
         finishFiles();
         if (kept == 0) return run.outcome();  // nothing could be read
         if (!writeTables()) return stopped();

@@ -12,7 +12,9 @@ struct CabPlan {
         CabFile entry;       // its folder is one of the plan
         std::string source;  // of a file that is packed: where its contents stand on disk
         uint64_t sourceAt = 0;
-        bool isLost = false;  // it could not be read, and is left out
+        bool isLost = false;    // it could not be read, and is left out
+        bool replaces = false;  // an old file, which must stay when this one is lost
+        bool losesBoth() const { return isLost && replaces; }
     };
     struct Folder {
         std::optional<uint32_t> old;  // copied

@@ -16,7 +16,12 @@ constexpr EntryWords words = {.tested = "checked "};
 class Job {
 public:
     Job(EngineRun& run, Cabinet& cabinet)
-        : run(run), cabinet(cabinet), sink(run, words), testing(run.command.letter == 't') {}
+        : run(run),
+          cabinet(cabinet),
+          sink(run, words),
+          testing(run.command.letter == 't'),
+          onlyOpened(run.has("-k-")),
+          wantsAll(run.command.names.empty() && !onlyOpened) {}
 
     int all() {
         run.log((testing ? "Testing archive : " : "Extracting from archive : ") + run.command.archive + "\n");
@@ -56,6 +61,7 @@ private:
         comesAgain.resize(paths.size());
         wanted.clear();
         for (uint32_t index = 0; index < paths.size(); ++index) {
+            if (onlyOpened && cabinet.volumes()[cabinet.files()[index].volume].path != run.command.archive) continue;
             if (selection.wants(paths[index], index) && !taken[index]) wanted.push_back(index);
         }
         missing = selection.notFound();
@@ -90,8 +96,7 @@ private:
 
     // Only what is wanted is worth a question.
     bool lacksVolume() const {
-        if (run.command.names.empty())
-            return !cabinet.wantedNext().empty();  // it may hold files that are not known yet
+        if (wantsAll) return !cabinet.wantedNext().empty();  // it may hold files that are not known yet
         return std::ranges::any_of(wanted, [&](uint32_t index) {
             const uint32_t folder = cabinet.files()[index].folder;
             return folder < cabinet.folders().size() && cabinet.folders()[folder].lacksEnd;
@@ -108,7 +113,7 @@ private:
             isBroken |= isLost;
         }
         const std::string& archive = run.command.archive;
-        if (run.command.names.empty() && wanted.empty() && !cabinet.wantedNext().empty())
+        if (wantsAll && wanted.empty() && !cabinet.wantedNext().empty())
             run.failed(archive, FormatText(Str::NamedItemNotFound, cabinet.wantedNext()));
         if (!cabinet.isDamaged() && !cabinet.isCut()) return;
         run.failed(archive, FormatText(Str::CabinetBrokenSizeMismatch, archive));
@@ -195,7 +200,7 @@ private:
     EngineRun& run;
     Cabinet& cabinet;
     EntrySink sink;
-    const bool testing;
+    const bool testing, onlyOpened, wantsAll;
     std::vector<uint32_t> wanted;               // files that are still to be read
     std::vector<bool> taken, comesAgain;        // of every file
     std::vector<std::vector<uint32_t>> chosen;  // files of each folder that are read now

@@ -11,7 +11,7 @@ TarNames::TarNames(EngineRun& run)
     : run(run),
       coding(static_cast<int>(GetProfileInt({"Tar32", "CodePage"}))),
       compose(GetProfileInt({"Option", "NfdToNfc"})),
-      skipMac(GetProfileInt({"Option", "SkipMacRes"})) {}
+      skipMac(GetProfileInt({"Option", "SkipMacRes"}) && !run.has("--all")) {}
 
 // The names follow one another in a stream. So they are looked through only when the first ones do not tell.
 void TarNames::judge(std::string_view first) {
@@ -47,9 +47,5 @@ std::string TarNames::path(std::string_view bytes) {
 }
 
 bool TarNames::isLeftOut(std::string_view path) const {
-    return skipMac && path.ends_with(".DS_Store");
-}
-
-bool TarNames::isCompanion(std::string_view path) const {
-    return skipMac && path.substr(path.rfind('/') + 1).starts_with("._");
+    return skipMac && IsMacCompanion(path);
 }

@@ -1,0 +1,12 @@
+#pragma once
+
+#include <string>
+#include <system_error>
+
+#include "common/files/safe_file.h"
+
+// To be called right before a changed archive takes the old one's place, or the old one goes: no other run may cost the
+// user his last backup. With Option/Backup 1 and a name that matches Folders/BackupFilter the old archive is copied to
+// the backup folder as its name and ".bak". False: that failed. The user has to hear of it, and the change goes on.
+bool MakeBackupCopy(const std::string& archive, std::error_code& reason, const CopyWatcher& watcher = {});
+inline constexpr const char* NoBackupText = "書庫のバックアップを作成できませんでした。";

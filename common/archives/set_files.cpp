@@ -1,0 +1,85 @@
+// The files of which a set consists.
+
+#include <algorithm>
+#include <filesystem>
+
+#include "common/archives/cabinet_header.h"
+#include "common/archives/volumes.h"
+#include "common/files/folders.h"
+#include "common/text/names.h"
+
+namespace fs = std::filesystem;
+
+namespace {
+
+using Paths = std::vector<std::string>;
+
+// Those that a counting name gives, from that number on, as long as they are there.
+template <typename Name>
+Paths counted(size_t first, Name name) {
+    Paths paths;
+    for (size_t number = first; IsThere(name(number)); ++number) paths.push_back(name(number));
+    return paths;
+}
+
+Paths cabinets(const ArcFile& opened) {
+    Paths paths = {opened.path};
+    const auto follow = [&](bool forward) {
+        ArcFile at = opened;
+        for (auto header = CabinetHeaderOf(at); header; header = CabinetHeaderOf(at)) {
+            at.path = VolumeBeside(at.path, forward ? header->next : header->previous);
+            at.dataOffset = 0;
+            if (at.path.empty() || std::ranges::find(paths, at.path) != paths.end()) return;
+            paths.insert(forward ? paths.end() : paths.begin(), at.path);
+        }
+    };
+    follow(false);
+    follow(true);
+    return paths;
+}
+
+// "data1.hdr" tells what is in "data1.cab", "data2.cab" and so on.
+Paths installShield(const std::string& opened) {
+    std::string stem = fs::path(opened).replace_extension();
+    stem.erase(stem.find_last_not_of("0123456789") + 1);
+    Paths paths = counted(1, [&](size_t number) { return stem + std::to_string(number) + ".cab"; });
+    if (const std::string table = stem + "1.hdr"; IsThere(table)) paths.push_back(table);
+    return paths;
+}
+
+Paths spannedZip(const std::string& opened) {
+    const std::string stem = fs::path(opened).replace_extension();
+    const std::string letter = IsThere(stem + ".Z01") ? ".Z" : ".z";
+    Paths paths =
+        counted(1, [&](size_t number) { return stem + letter + (number < 10 ? "0" : "") + std::to_string(number); });
+    paths.push_back(opened);
+    return paths;
+}
+
+Paths rar(const std::string& opened) {
+    Paths paths;
+    for (std::string volume = BeginningOfSet(opened); IsThere(volume); volume = FollowingVolume(volume))
+        paths.push_back(volume);
+    return paths;
+}
+
+}  // namespace
+
+std::vector<std::string> FilesOfSet(const ArcFile& archive) {
+    const std::string& opened = archive.path;
+    Paths paths;
+    if (isSplitPiece(opened))
+        paths = counted(1, [&](size_t number) { return SplitPiecePath(opened, number); });
+    else if (archive.type == ArchiveTypeCode::Cab || archive.type == ArchiveTypeCode::CabSfx)
+        paths = cabinets(archive);
+    else if (archive.type == ArchiveTypeCode::InstallShield)
+        paths = installShield(opened);
+    else if (archive.type == ArchiveTypeCode::Rar)
+        paths = rar(opened);
+    else if (archive.type == ArchiveTypeCode::Arj)
+        paths = counted(0, [first = BeginningOfSet(opened)](size_t number) { return ArjVolumePath(first, number); });
+    else if (archive.type == ArchiveTypeCode::Zip && hasMoreParts(opened))
+        paths = spannedZip(opened);
+    // Names that count otherwise must not leave out the archive itself.
+    return std::ranges::find(paths, opened) == paths.end() ? Paths{opened} : paths;
+}

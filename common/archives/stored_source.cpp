@@ -1,0 +1,40 @@
+#include "common/archives/stored_source.h"
+
+#include <sys/stat.h>
+#include <zlib.h>
+
+#include <string>
+
+#include "common/files/hash.h"
+
+namespace fs = std::filesystem;
+
+namespace {
+
+uint32_t crcOf(const std::string& text) {
+    return static_cast<uint32_t>(
+        crc32(crc32(0, nullptr, 0), reinterpret_cast<const Bytef*>(text.data()), static_cast<uInt>(text.size())));
+}
+
+}  // namespace
+
+StoredState CompareWithEntry(const fs::path& source, const ArcEntry& entry, std::string_view linkTarget, bool hasCrc32,
+                             const std::atomic<bool>& cancel) {
+    const auto stateOf = [](bool isStored) { return isStored ? StoredState::Stored : StoredState::Missing; };
+    const bool isFolder = entry.kind & EntryFolder;
+    struct stat link {
+    }, status{};
+    if (lstat(source.c_str(), &link) != 0) return StoredState::Missing;
+    if (S_ISLNK(link.st_mode) && (!linkTarget.empty() || S_ISLNK(entry.mode))) {
+        std::error_code reason;
+        const std::string target = fs::read_symlink(source, reason);
+        // 7z lists no targets: they are the contents of the entries.
+        return stateOf(!reason && (linkTarget.empty() ? entry.crc == crcOf(target) : target == linkTarget));
+    }
+    if (stat(source.c_str(), &status) != 0) return StoredState::Missing;
+    if (S_ISDIR(status.st_mode)) return stateOf(isFolder);
+    if (isFolder || (entry.size >= 0 && entry.size != status.st_size)) return StoredState::Missing;
+    if (entry.size == 0) return StoredState::Stored;
+    if (entry.crc == 0 || !hasCrc32) return StoredState::Undecided;
+    return stateOf(Crc32Of(source, &cancel) == entry.crc);
+}

@@ -1,0 +1,21 @@
+#pragma once
+
+#include <atomic>
+#include <filesystem>
+#include <string_view>
+
+#include "common/archives/entry.h"
+
+// What decides whether a file or folder may go because an archive has it. The disk is asked anew each time: it may have
+// changed since the file was packed.
+
+enum class StoredState {
+    Stored,
+    Missing,    // or different
+    Undecided,  // the archive keeps no checksum that helps, so the entry's contents have to be compared
+};
+// `linkTarget` is that of the entry. Without `hasCrc32` the entry's checksum is of another kind.
+StoredState CompareWithEntry(const std::filesystem::path& source, const ArcEntry& entry, std::string_view linkTarget,
+                             bool hasCrc32, const std::atomic<bool>& cancel);
+
+inline constexpr const char* NotStoredText = "書庫の中に確認できなかったため、元のファイルを残しました。";

@@ -1,0 +1,23 @@
+#include "common/process/input.h"
+
+#include <poll.h>
+#include <unistd.h>
+
+// Unlike read, poll returns when a signal comes. That is the window's thread; a worker has to look at `stop`.
+bool WaitForInput(const std::atomic<bool>* stop) {
+    constexpr int glanceMilliseconds = 200;
+    pollfd input = {STDIN_FILENO, POLLIN, 0};
+    int ready = 0;
+    while (ready == 0 && !(stop && *stop)) ready = poll(&input, 1, glanceMilliseconds);
+    return ready == 1;
+}
+
+std::optional<std::string> ReadInputLine(const std::atomic<bool>* stop) {
+    std::string line;
+    char byte = 0;  // one at a time: what follows the line answers the next question, or belongs to the script
+    while (WaitForInput(stop) && read(STDIN_FILENO, &byte, 1) == 1) {
+        if (byte == '\n') return line;
+        line += byte;
+    }
+    return line.empty() ? std::nullopt : std::optional(line);
+}

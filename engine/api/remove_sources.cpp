@@ -1,0 +1,155 @@
+#include "engine/api/remove_sources.h"
+
+#include <unistd.h>
+#include <zlib.h>
+
+#include <algorithm>
+#include <filesystem>
+#include <memory>
+#include <unordered_map>
+
+#include "common/archives/contents.h"
+#include "common/archives/stored_source.h"
+#include "common/files/disk_names.h"
+#include "common/files/file_stamp.h"
+#include "common/files/safe_file.h"
+#include "common/text/names.h"
+#include "common/text/texts.h"
+#include "engine/api/commands.h"
+#include "engine/api/text_run.h"
+
+namespace fs = std::filesystem;
+
+namespace {
+
+struct Listed {
+    ArcEntry facts;
+    std::string linkTarget;
+};
+using Table = std::unordered_map<std::string, Listed>;
+
+int addToTable(void* owner, const ArcListItem* items, uint32_t count) {
+    for (uint32_t at = 0; at < count; ++at)
+        static_cast<Table*>(owner)->insert_or_assign(std::string(items[at].path),
+                                                     Listed{items[at].facts, std::string(items[at].linkTarget)});
+    return 0;
+}
+
+// Fills in the checksums that the archive does not tell: encrypted entries have none.
+class Checksums final : public ArcContentsTaker {
+public:
+    explicit Checksums(Table& table) : table(table) {}
+
+private:
+    class Reader final : public ArcContentsReader {
+    public:
+        explicit Reader(uint32_t& crc) : crc(crc) {}
+        void write(std::string_view bytes) override {
+            sum = crc32_z(sum, reinterpret_cast<const Bytef*>(bytes.data()), bytes.size());
+        }
+        void hole(uint64_t length) override {
+            const std::string zeros(std::min<uint64_t>(length, 1 << 20), '\0');
+            for (; length > 0; length -= std::min<uint64_t>(length, zeros.size()))
+                write(std::string_view(zeros).substr(0, length));
+        }
+        void complete() override { crc = static_cast<uint32_t>(sum); }
+
+    private:
+        uint32_t& crc;  // of an entry that no other reader has
+        uLong sum = crc32(0, nullptr, 0);
+    };
+
+    std::unique_ptr<ArcContentsReader> open(const ArcContentsItem& item) override {
+        const auto entry = table.find(std::string(item.path));
+        if (entry == table.end() || entry->second.facts.crc) return nullptr;
+        return std::make_unique<Reader>(entry->second.facts.crc);
+    }
+    void hardLink(const ArcContentsItem&, std::string_view) override {}
+
+    Table& table;
+};
+
+class Removal {
+public:
+    Removal(const ArcCommand& added, const ZelborHost* host, ArcResult& result)
+        : added(added), host(host), result(result) {}
+
+    void run() {
+        std::error_code reason;
+        if (!isSound() || !readTable()) return;
+        if (!FlushFile(added.archive, reason)) return fail(added.archive, SystemErrorText(reason));
+        const FileStamp archive = fileStamp(added.archive);
+        for (auto name = added.names.rbegin(); name != added.names.rend(); ++name) {
+            const fs::path source = fs::path(added.baseFolder) / name->path;
+            const FileStamp stamp = fileStamp(source);
+            if (stamp.inode == archive.inode && stamp.device == archive.device) continue;
+            if (fs::is_directory(fs::symlink_status(source, reason)))
+                rmdir(source.c_str());
+            else if (isStored(*name, source))
+                unlink(source.c_str());
+            else
+                fail(name->path, NotStoredText);
+        }
+    }
+
+private:
+    void fail(const std::string& path, const std::string& reason) {
+        result.failures.push_back({path, reason});
+        result.code = ArcSomeFailed;
+    }
+
+    // Keeps the reasons when it went wrong.
+    bool isDone(int code, ArcResult& look) const {
+        if (code == ArcDone) return true;
+        std::ranges::move(look.failures, std::back_inserter(result.failures));
+        result.code = ArcSomeFailed;
+        return false;
+    }
+
+    ArcCommand commandOf(char letter) const {
+        ArcCommand command = added;
+        command.letter = letter;
+        command.names.clear();
+        return command;
+    }
+
+    bool isSound() const {
+        ArcResult look;
+        return isDone(runCommand(commandOf('t'), host, look), look);
+    }
+
+    bool readTable() {
+        ArcResult look;
+        if (!isDone(listEntries(commandOf('l'), host, &table, addToTable, look), look)) return false;
+        ArcCommand reading = commandOf('x');
+        for (const auto& [path, entry] : table) {
+            if (entry.facts.crc == 0 && entry.facts.size > 0) reading.names.push_back({path});
+        }
+        if (reading.names.empty()) return true;
+        const ZelborHost quiet = quieterHost(host, true, true);
+        Checksums checksums(table);
+        return isDone(readContents(reading, &quiet, checksums, look), look);
+    }
+
+    bool isStored(const ArcName& name, const fs::path& source) const {
+        const bool isBare = std::ranges::count(added.switches, "-j") > 0;
+        const std::string path =
+            SanitizeExtractPath(isBare ? source.filename().string() : name.path, DiskRules::Unix).value_or("");
+        auto entry = table.find(path);
+        if (entry == table.end()) entry = table.find(NfdToNfcName(path, true));
+        const std::atomic<bool> cancel = false;
+        return entry != table.end() && CompareWithEntry(source, entry->second.facts, entry->second.linkTarget, true,
+                                                        cancel) == StoredState::Stored;
+    }
+
+    const ArcCommand& added;
+    const ZelborHost* host;
+    ArcResult& result;
+    Table table;
+};
+
+}  // namespace
+
+void RemoveSources(const ArcCommand& added, const ZelborHost* host, ArcResult& result) {
+    Removal(added, host, result).run();
+}
