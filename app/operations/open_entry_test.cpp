@@ -292,7 +292,7 @@ TEST_F(Opening, DecryptedCopiesGoWithTheLastWindowUnlessTheyAreNeeded) {
     const std::string needed = open();
     std::error_code trouble;
     ASSERT_TRUE(StartProgram({"tail", "-f", "--pid=" + std::to_string(getpid()), needed}, {}, trouble));
-    ASSERT_TRUE(WaitFor([&] { return !ProgramsUsing(fs::path(needed).parent_path().parent_path()).empty(); }));
+    ASSERT_TRUE(WaitFor([&] { return !ProgramsUsing(fs::path(needed).parent_path()).empty(); }));
     RemoveSecretCopies(nullptr);
     EXPECT_TRUE(IsThere(needed));
     RemoveSecretCopies(nullptr);

@@ -172,9 +172,13 @@ std::vector<std::string> placesOf(const std::string& archive, const std::vector<
 std::string NewLaidFolder(TabData& tab, std::error_code& reason) {
     reason.clear();
     if (tab.workFolder.empty() || !IsThere(tab.workFolder)) tab.workFolder = CreateTempWorkFolder("opened", reason);
-    const fs::path folder = fs::path(tab.workFolder) / (reason ? "" : MakeUniqueName(tab.workFolder, "item"));
-    if (!reason) fs::create_directory(folder, reason);
-    return reason ? std::string() : folder.string();
+    if (reason) return {};
+    // Names that are the same in a URL, by which ProgramsUsing finds them.
+    int number = 1;
+    while (IsThere(tab.workFolder + "/item" + std::to_string(number))) ++number;
+    const std::string folder = tab.workFolder + "/item" + std::to_string(number);
+    fs::create_directory(folder, reason);
+    return reason ? std::string() : folder;
 }
 
 std::vector<std::string> PlacesInTemp(const TabData& tab, const std::vector<uint32_t>& entries,

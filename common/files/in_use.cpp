@@ -7,6 +7,8 @@
 #include <iterator>
 #include <vector>
 
+#include "common/base/places.h"
+
 namespace fs = std::filesystem;
 
 namespace {
@@ -42,7 +44,8 @@ bool isUsing(const fs::path& process, const std::string& mark) {
 
 std::set<std::string> ProgramsUsing(const fs::path& workFolder) {
     // The name of a run is unique, while the path before it may be written in several ways, as in a URL.
-    const std::string mark = "/" + (workFolder.parent_path().filename() / workFolder.filename()).native() + "/";
+    const fs::path all = UserFolder(UserPlace::Cache) / "work";
+    const std::string mark = "/" + workFolder.lexically_relative(all).native() + "/";
     std::set<std::string> names;
     for (const fs::path& process : entriesOf("/proc")) {
         const std::string number = process.filename();
