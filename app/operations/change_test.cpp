@@ -455,7 +455,7 @@ TEST_F(Changes, WhoDeletesTheLastEntryIsToldThatTheArchiveGoes) {
         TabData& tab = open(makeArchive("last", format));
         const auto question = [&](const std::vector<std::string>& paths) {
             ScriptedUser user({{Button::No}});
-            DeleteEntries(document, nullptr, tab, names(tab, paths), {});
+            DeleteEntries(document, nullptr, tab, names(tab, paths));
             return user.said.at(0);
         };
         EXPECT_FALSE(question({"docs"}).contains("書庫ファイル")) << format.extension;
