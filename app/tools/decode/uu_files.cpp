@@ -105,11 +105,12 @@ private:
     };
 
     bool takeData(std::string_view line, bool isLast) {
+        constexpr size_t usualLine = 61;  // what is shorter may be a text, as "--x--" may
         File& file = *m_section->file;
         const bool isMark = line.starts_with("BEGIN") || line.starts_with("END");  // no line that lacks its blanks
         if (!file.lines.decode(line, isLast && !isMark, m_section->bytes)) return false;
         judgeForeignLines();
-        file.isSure |= !file.mayBeText || !file.lines.lacked();
+        file.isSure |= !file.mayBeText || (!file.lines.lacked() && line.size() >= usualLine);
         return true;
     }
 
