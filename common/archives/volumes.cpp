@@ -7,6 +7,7 @@
 #include <string_view>
 #include <vector>
 
+#include "common/archives/cabinet_header.h"
 #include "common/files/folders.h"
 #include "common/text/names.h"
 
@@ -83,25 +84,13 @@ RarVolume readRarVolume(std::string_view bytes) {
     return {true, !(at(11) & first)};
 }
 
-// Of a cabinet: its place among its volumes.
-struct CabVolume {
-    bool isCabinet = false, hasPrevious = false, hasNext = false;
-    unsigned set = 0, number = 0;
-};
-CabVolume readCabVolume(std::string_view bytes) {
-    if (!bytes.starts_with("MSCF")) return {};
-    const auto at = [&](size_t place) { return static_cast<uint8_t>(bytes[place]); };
-    constexpr uint8_t previous = 1, next = 2;
-    return {true, (at(30) & previous) != 0, (at(30) & next) != 0, at(32) + at(33) * 256u, at(34) + at(35) * 256u};
-}
-
 bool goesOnIn(const std::string& volume, const std::string& next) {
-    const std::string here = beginningOf(volume), there = beginningOf(next);
-    const CabVolume cabinet = readCabVolume(here), following = readCabVolume(there);
-    if (cabinet.isCabinet)
-        return cabinet.hasNext && following.hasPrevious && following.set == cabinet.set &&
-               following.number == cabinet.number + 1;
-    return readRarVolume(here).isVolume && readRarVolume(there).isLater;
+    const auto cabinet = CabinetHeaderOf({.path = volume, .type = ArchiveTypeCode::Cab}),
+               following = CabinetHeaderOf({.path = next, .type = ArchiveTypeCode::Cab});
+    if (cabinet)
+        return !cabinet->next.empty() && following && !following->previous.empty() && following->set == cabinet->set &&
+               following->number == cabinet->number + 1;
+    return readRarVolume(beginningOf(volume)).isVolume && readRarVolume(beginningOf(next)).isLater;
 }
 
 // By the number of its last volume, which stands in the end record.
