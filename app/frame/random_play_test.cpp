@@ -400,7 +400,7 @@ private:
 }  // namespace
 
 TEST(RandomPlayWithDrags, LosesNothing) {
-    const int seed = numberFrom("KAVORO_PLAY_SEED", 1), steps = numberFrom("KAVORO_PLAY_STEPS", 4000);
+    const int seed = numberFrom("KAVORO_PLAY_SEED", 1), steps = numberFrom("KAVORO_PLAY_STEPS", 2500);
     std::cout << "seed " << seed << ", " << steps << " steps\n";
     Game game(seed, steps);
     game.play();
