@@ -92,6 +92,23 @@ TEST_F(Signing, FailuresHaveWordsAndChangeNothing) {
     EXPECT_TRUE(read(program) == plain);
 }
 
+// The signing tool writes a broken archive when entries have fields for times, and says that it succeeded.
+TEST_F(Signing, APackageIsReplacedOnlyByOneThatOpens) {
+    CDigitalSign{.certificateFile = keys / "open.pfx"}.SaveSettings();
+    shell(R"(mkdir ../package; cd ../package
+        echo '<Package xmlns="http://schemas.microsoft.com/appx/manifest/foundation/windows10"/>' >AppxManifest.xml
+        echo '<BlockMap HashMethod="http://www.w3.org/2001/04/xmlenc#sha256"/>' >AppxBlockMap.xml
+        echo '<Types xmlns="http://schemas.openxmlformats.org/package/2006/content-types"></Types>' >'[Content_Types].xml'
+        zip -q ../a.msix * && echo text >more)");
+    const fs::path package = folder / "a.msix";
+    const std::string plain = read(package);
+    EXPECT_TRUE(ends(start({kavoro, "-sign", package}), 1, "パッケージは開けません"));
+    EXPECT_TRUE(read(package) == plain);
+    EXPECT_TRUE(ends(start({kavoro, "-a", package, folder / "package/more"}), 0));
+    start({kavoro, "-sign", package});  // nobody trusts the signer here
+    shell("unzip -tq ../a.msix && unzip -l ../a.msix | grep AppxSignature");
+}
+
 TEST_F(Signing, ASignatureThatNobodyWouldAcceptIsNotMade) {
     shell(R"(cd ../keys
         printf '[ca]\ndefault_ca=a\n[a]\ndatabase=index\nserial=serial\nnew_certs_dir=.\ndefault_md=sha256\npolicy=p\n' >old.cnf

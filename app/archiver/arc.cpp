@@ -28,6 +28,7 @@ struct Listing {
     ArcEntryMap& entries;
     const ArcOperation& operation;
     bool full = false;  // out of memory
+    bool isEncrypted = false;
 };
 
 int takeItems(void* owner, const ArcListItem* items, uint32_t count) {
@@ -35,6 +36,7 @@ int takeItems(void* owner, const ArcListItem* items, uint32_t count) {
     try {
         for (const ArcListItem& item : std::span(items, count)) {
             listing.entries.add(item.path, item.facts, item.method, item.linkTarget);
+            listing.isEncrypted |= item.facts.encryption != EncryptState::None;
         }
     } catch (const std::bad_alloc&) {
         listing.full = true;
@@ -70,7 +72,7 @@ int CArc::CheckArchive(const ArcFile& file) {
 }
 
 int CArc::IsEncrypted(const ArcFile& file) {
-    if (file.isEmpty) return 0;
+    if (file.isEmpty || (file.isPlain && file.stamp == fileStamp(file.path))) return 0;
     const Engine* engine = LoadEngine();
     return engine ? engine->encrypted(nullptr, file.path.c_str(), nullptr, static_cast<int>(file.type)) : -1;
 }
@@ -128,6 +130,8 @@ int CArc::ReadArchiveList(ArcFile& file, ArcOperation& operation, std::shared_pt
             const int code = engine->list(&command, host.record(), &listing, takeItems, &result);
             if (listing.full) trouble = std::make_error_code(std::errc::not_enough_memory);
             table->finish();
+            table->stamp = now.stamp;
+            now.isPlain = code == ArcDone && !listing.isEncrypted;
             return listing.full ? ArcFailed : operation.cancel ? ArcCancelled : code;
         },
         &operation.cancel);

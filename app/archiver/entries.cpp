@@ -5,6 +5,7 @@
 #include <algorithm>
 #include <cstring>
 
+#include "common/archives/meant_entry.h"
 #include "common/text/coding.h"
 #include "common/text/names.h"
 
@@ -124,6 +125,27 @@ uint32_t ArcEntryMap::findNext(uint32_t entry) const {
     if (nextSame.empty()) return None;
     const auto next = nextSame.find(entry);
     return next == nextSame.end() ? None : next->second;
+}
+
+uint32_t ArcEntryMap::findNamed(const ArcName& name) const {
+    uint32_t entry = find(name.path);
+    // On a site a name is enough.
+    if (name.kind != ArcName::Entry || name.index >= MadeUp || stamp == FileStamp{}) {
+        while (entry != None && name.kind == ArcName::Tree && !isFolder(entry)) entry = findNext(entry);
+        return entry;
+    }
+    std::vector<uint32_t> places;
+    std::vector<ArcEntry> namesakes;
+    for (; entry != None; entry = findNext(entry)) {
+        places.push_back(entry);
+        namesakes.push_back((*this)[entry]);
+    }
+    const std::optional<size_t> found = FindNamedEntry(name, stamp, namesakes);
+    return found ? places[*found] : None;
+}
+
+ArcName ArcEntryMap::nameOf(uint32_t entry) const {
+    return NameOfEntry(path(entry), (*this)[entry], stamp);
 }
 
 std::string ArcEntryMap::path(uint32_t entry) const {
@@ -316,6 +338,19 @@ void ArcEntryMap::finish() {
     marks.resize(count);
 }
 
+// Where the entries that share the path of `first` stand now. Those that came through alike keep their order.
+void ArcEntryMap::findTwins(const ArcEntryMap& old, uint32_t first, std::vector<uint32_t>& here) const {
+    std::vector<uint32_t> now;
+    for (uint32_t entry = here[first]; entry != None; entry = findNext(entry)) now.push_back(entry);
+    for (uint32_t entry = first; entry != None; entry = old.findNext(entry)) {
+        const ArcName name = NameOfEntry({}, old[entry], old.stamp);
+        const auto same =
+            std::ranges::find_if(now, [&](uint32_t other) { return HoldsWhatWasNamed(name, (*this)[other]); });
+        here[entry] = same == now.end() ? None : *same;
+        if (same != now.end()) now.erase(same);
+    }
+}
+
 void ArcEntryMap::takeMarks(const ArcEntryMap& old) {
     if (std::all_of(old.marks.begin(), old.marks.end(), [](uint8_t mark) { return mark == 0; })) return;
     std::vector<uint32_t> here(old.size(), None);  // where each old entry stands now
@@ -324,11 +359,11 @@ void ArcEntryMap::takeMarks(const ArcEntryMap& old) {
         if (!settled[entry]) {
             const uint32_t parent = old[entry].parent;
             if (parent != None && here[parent] == None) continue;
-            here[entry] = child(parent == None ? None : here[parent], old.name(entry));
-        }
-        if (const uint32_t twin = old.findNext(entry); twin != None) {
-            here[twin] = here[entry] == None ? None : findNext(here[entry]);
-            settled[twin] = true;
+            const uint32_t there = here[entry] = child(parent == None ? None : here[parent], old.name(entry));
+            if (there != None && (findNext(there) != None || old.findNext(entry) != None)) {
+                findTwins(old, entry, here);
+                for (uint32_t twin = entry; twin != None; twin = old.findNext(twin)) settled[twin] = true;
+            }
         }
         if (entry < old.marks.size() && here[entry] != None) marks[here[entry]] |= old.marks[entry];
     }

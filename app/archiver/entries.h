@@ -9,6 +9,7 @@
 #include <unordered_map>
 #include <vector>
 
+#include "common/archives/command.h"
 #include "common/archives/entry.h"
 #include "common/archives/kinds.h"
 #include "common/text/spellings.h"
@@ -32,7 +33,10 @@ public:
     // The first entry with exactly this path, else with the same letters: see Spellings.
     uint32_t find(std::string_view path) const;
     uint32_t findNext(uint32_t entry) const;  // the next one with the same path
-    std::string path(uint32_t entry) const;   // "docs/readme.txt", folders without '/'
+    // The entry that was named, perhaps from an earlier listing. None: it has gone, or others have taken its place.
+    uint32_t findNamed(const ArcName& name) const;
+    ArcName nameOf(uint32_t entry) const;    // for commands; a folder with all that is below it
+    std::string path(uint32_t entry) const;  // "docs/readme.txt", folders without '/'
     std::string_view name(uint32_t entry) const;
     std::string_view linkTarget(uint32_t entry) const;
     std::string_view method(uint32_t entry) const { return methods[(*this)[entry].method]; }
@@ -45,8 +49,9 @@ public:
     uint32_t add(std::string_view path, const ArcEntry& facts, std::string_view method = {},
                  std::string_view linkTarget = {});
     void finish();                           // children, totals; after the last add
-    void takeMarks(const ArcEntryMap& old);  // by path, after finish
+    void takeMarks(const ArcEntryMap& old);  // of the same entries, after finish
 
+    FileStamp stamp = {};        // the state of the archive that this shows
     std::vector<uint8_t> marks;  // the views' own byte per entry
 
 private:
@@ -64,6 +69,7 @@ private:
     uint32_t childFolder(uint32_t parent, std::string_view name) const;
     uint32_t folderFor(std::string_view path);  // made up when missing
     uint32_t append(uint32_t parent, std::string_view name, const ArcEntry& facts);
+    void findTwins(const ArcEntryMap& old, uint32_t first, std::vector<uint32_t>& here) const;
     bool store(std::string_view text, uint32_t& place);
     void growIndex();
     uint16_t methodNumber(std::string_view text);

@@ -98,6 +98,17 @@ TEST(ArcEntryMap, CarriesMarksOverByPath) {
     EXPECT_EQ(std::ranges::count(now.marks, 0), now.size() - 2);
 }
 
+TEST(ArcEntryMap, MarksStayWithTheirEntryAmongNamesakes) {
+    ArcEntryMap old, now;
+    for (const int64_t size : {1, 2, 3}) old.add("doc", fileOf(size));
+    for (const int64_t size : {2, 3}) now.add("doc", fileOf(size));
+    old.finish();
+    now.finish();
+    old.marks = {0, 2, 0};
+    now.takeMarks(old);
+    EXPECT_EQ(now.marks, (std::vector<uint8_t>{2, 0}));
+}
+
 TEST(ArcEntryMap, HoldsAMillionEntries) {
     constexpr uint32_t Many = 1'000'000;
     const auto pathOf = [](uint32_t number) {

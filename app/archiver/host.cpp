@@ -8,6 +8,7 @@
 #include <utility>
 
 #include "app/archiver/passwords.h"
+#include "app/archiver/tab.h"
 #include "app/core/file_jobs.h"
 #include "app/security/arc_passwords.h"
 #include "app/security/master_key.h"
@@ -36,6 +37,17 @@ std::string orEmpty(const char* text) {
 
 void tellUnasked(const std::string& name, const char* what) {
     std::cerr << name + ": " + what + "\n";
+}
+
+// Of several entries with one name all give way to the file that takes it. Empty: there is only one.
+std::string warningAboutNamesakes(const ArcOperation& operation, const std::string& path) {
+    if (!operation.tab || !operation.tab->entries) return {};
+    const ArcEntryMap& entries = *operation.tab->entries;
+    int count = 0;
+    for (uint32_t entry = entries.find(path); entry != ArcEntryMap::None; entry = entries.findNext(entry)) ++count;
+    if (count < 2) return {};
+    return FormatText(Str::CompressTargetExists, path) + "\n\nこの名前の項目は " + std::to_string(count) +
+           " 個あります。上書きすると、すべて置き換わります。";
 }
 
 // By the command's letter, because one operation may extract, pack and test in turn.
@@ -254,7 +266,10 @@ int OperationHost::overwrite(const ZelborItem& there, const ZelborItem& coming, 
     }
     std::string name;
     int answer = ZelborCancel;
-    RunInWindow([&] { answer = AskOverwrite(FrontWindow(), there, coming, newName ? &name : nullptr); });
+    RunInWindow([&] {
+        const std::string question = newName ? std::string() : warningAboutNamesakes(operation, orEmpty(there.path));
+        answer = AskOverwrite(FrontWindow(), there, coming, newName ? &name : nullptr, question);
+    });
     if (answer == ZelborRename && !give(name, newName, room)) return ZelborNo;
     if (answer == ZelborAll || answer == ZelborNewer || answer == ZelborRenameAll) operation.overwriteAnswer = answer;
     return answer;

@@ -8,6 +8,7 @@
 #include "common/files/folders.h"
 #include "common/look/controls.h"
 #include "common/look/look.h"
+#include "common/look/worker.h"
 #include "common/settings/profile.h"
 #include "engine/dialogs/questions.h"
 
@@ -52,7 +53,7 @@ ArcPassword QueryArcPassword(const ArcFile& file, ArcOperation& operation) {
     if (!section || (operation.password && operation.password->empty())) return {};  // decided: not encrypted
 
     const bool isNew = file.isEmpty || !IsThere(file.path);
-    const bool isEncrypted = !isNew && GetArc().IsEncrypted(file) > 0;
+    const bool isEncrypted = !isNew && RunOnWorker([&] { return GetArc().IsEncrypted(file); }) > 0;
     // 2 stands for a key file.
     if (!isEncrypted && !choices.encrypt.value_or(GetProfileInt({*section, "Encrypt"}) == 1)) return {};
 

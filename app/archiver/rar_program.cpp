@@ -6,10 +6,12 @@
 #include <algorithm>
 #include <filesystem>
 #include <map>
+#include <set>
 
 #include "app/archiver/engine.h"
 #include "app/archiver/rar_console.h"
 #include "common/archives/backup_copy.h"
+#include "common/archives/meant_entry.h"
 #include "common/archives/probe.h"
 #include "common/files/change_lock.h"
 #include "common/files/folders.h"
@@ -219,7 +221,9 @@ private:
     // A folder stands for everything below it, so each entry is named.
     std::vector<std::string> entriesOf(const ArcName& name) {
         std::vector<std::string> paths;
-        if (table.contains(name.path)) paths.push_back(name.path);
+        const auto itself = table.find(name.path);
+        const bool isOld = name.listed != FileStamp{} && name.listed != before && name.kind == ArcName::Entry;
+        if (itself != table.end() && (!isOld || HoldsWhatWasNamed(name, itself->second))) paths.push_back(name.path);
         const std::string below = name.path + "/";
         for (auto entry = table.lower_bound(below);
              name.kind == ArcName::Tree && entry != table.end() && entry->first.starts_with(below); ++entry)
@@ -232,6 +236,14 @@ private:
     int remove() {
         std::vector<std::string> names;
         for (const ArcName& name : command.names) std::ranges::move(entriesOf(name), std::back_inserter(names));
+        // The program may take a folder with all that is in it, and not everything there was named.
+        const std::set<std::string> all(names.begin(), names.end());
+        std::erase_if(names, [&](const std::string& path) {
+            const std::string below = path + "/";
+            auto entry = table.lower_bound(below);
+            while (entry != table.end() && entry->first.starts_with(below) && all.contains(entry->first)) ++entry;
+            return entry != table.end() && entry->first.starts_with(below);
+        });
         if (names.empty()) return nothingToDo();
         const int code = call({"d", "-r-"}, names, work->path);
         if (code != ArcDone) return code;

@@ -43,7 +43,7 @@ struct TabData : ArcFile {
     int listResult = 0;
     // place
     std::string currentFolder;  // "/"-separated, empty at the top
-    std::string selectAfterLoad;
+    ArcName selectAfterLoad;
     std::vector<std::string> selectNext;  // paths in the shown folder: selected once the list shows them
     std::vector<OpenedItem> openedItems;  // in the LaidFolders of workFolder
     std::string workFolder;               // what other programs get; CloseOpenedFolder ends it

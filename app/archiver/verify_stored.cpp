@@ -58,10 +58,7 @@ public:
 
     std::vector<ArcName> namesToDecode() const {
         std::vector<ArcName> names;
-        for (const ArcName& name : undecided) {
-            const uint32_t entry = entryOf(name);
-            names.push_back({entries.path(entry), ArcName::Entry, entries[entry].archiveIndex});
-        }
+        for (const ArcName& name : undecided) names.push_back(entries.nameOf(entryOf(name)));
         return names;
     }
 
@@ -132,8 +129,12 @@ ArcResult CArc::VerifyStored(const ArcFile& file, const ArcSources& sources, con
         const fs::path decoded = CreateTempWorkFolder("stage", reason);
         decode.outputFolder = decoded;
         if (!reason) Command(decode, operation);
-        RunOnWorker([&] { verification.compareDecoded(decoded, result.failures); }, &operation.cancel);
-        if (!reason) RemoveFolderTree(decoded, reason);
+        RunOnWorker(
+            [&] {
+                verification.compareDecoded(decoded, result.failures);
+                if (!reason) RemoveFolderTree(decoded, reason);
+            },
+            &operation.cancel);
     }
     result.code = operation.cancel ? ArcCancelled : result.failures.empty() ? ArcDone : ArcSomeFailed;
     if (result.code == ArcSomeFailed) TellFailures(MakeCommand(OperationKind::Test, now), result);

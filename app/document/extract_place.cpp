@@ -14,13 +14,7 @@ ArcSelection MakeExtractList(const ArcEntryMap& entries, const std::vector<uint3
     const uint32_t folder = entries[selected.front()].parent;
     if (folder != ArcEntryMap::None) selection.baseFolder = entries.path(folder);
     selection.names.reserve(selected.size());
-    for (const uint32_t entry : selected) {
-        // A folder means all that lies below its path; a file is told from others of the same path.
-        if (entries.isFolder(entry))
-            selection.names.push_back({entries.path(entry), ArcName::Tree});
-        else
-            selection.names.push_back({entries.path(entry), ArcName::Entry, entries[entry].archiveIndex});
-    }
+    for (const uint32_t entry : selected) selection.names.push_back(entries.nameOf(entry));
     return selection;
 }
 

@@ -99,7 +99,7 @@ void CMainFrame::OnDelete() {
     const ArcEntryMap& entries = *tab.entries;
     if (!m_document.listFocus()) {
         const uint32_t folder = currentFolder();
-        if (folder != ArcEntryMap::None) DeleteEntries(m_document, this, tab, SelectedNames(entries, {folder}), {});
+        if (folder != ArcEntryMap::None) DeleteEntries(m_document, this, tab, SelectedNames(entries, {folder}));
         return;
     }
     const std::vector<uint32_t> selected = m_list->selectedEntries();
@@ -109,8 +109,8 @@ void CMainFrame::OnDelete() {
     const int count = static_cast<int>(selected.size());
     if (next < 0) next = 0;  // then the first row that stays; selected entries come in the order of their rows
     while (next < count && rows.entry(next) == selected[static_cast<size_t>(next)]) ++next;
-    const std::string name = next < rows.rowCount() ? entries.path(rows.entry(next)) : std::string();
-    DeleteEntries(m_document, this, tab, SelectedNames(entries, selected), name);
+    DeleteEntries(m_document, this, tab, SelectedNames(entries, selected),
+                  next < rows.rowCount() ? rows.entry(next) : ArcEntryMap::None);
 }
 
 void CMainFrame::OnSplitFile() {

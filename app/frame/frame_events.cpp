@@ -128,7 +128,7 @@ QCborMap CMainFrame::answerInstance(const QCborMap& request) {
     const bool closesMenu = QApplication::activePopupWidget();  // which the user is reading in this window
     if (place != OpenPlace::Behind && !closesMenu) BringToFront(*this, request[QLatin1String("token")].toByteArray());
     const bool isAtRest = m_document.isAtRest();
-    const auto open = [this, archive, place, inside = bytes("inside"), copies = bytes("copies")] {
+    const auto open = [this, archive, place, inside = ArcName{bytes("inside")}, copies = bytes("copies")] {
         openArchive(archive, inside, place);
         TabData* const tab = m_document.findTab(archive);
         if (tab && IsOpenedCopy(copies + "/")) TakeOverCopies(*tab, copies);

@@ -176,7 +176,7 @@ void CMainFrame::connectDocument() {
     connect(&m_document, &CKAVORODoc::operationChanged, this,
             [this] { m_status->showProgress(m_document.operation()); });
     connect(&m_document, &CKAVORODoc::openWanted, this,
-            [this](const std::string& archive, const std::string& inside) { openArchive(archive, inside); });
+            [this](const std::string& archive, const std::string& inside) { openArchive(archive, {inside}); });
     connect(&m_document, &CKAVORODoc::closeWanted, this, &QWidget::close);
     connect(m_tree, &CKAVOROTree::folderOpened, this, &CMainFrame::openFolder);
     connect(&m_list->rows(), &QAbstractItemModel::modelReset, m_status,
@@ -214,7 +214,7 @@ bool CMainFrame::hasRoomFor(const std::string& archive, size_t cameBefore) const
            m_document.mayAddTab(cameBefore);
 }
 
-void CMainFrame::openArchives(const std::vector<std::string>& archives, const std::string& inside) {
+void CMainFrame::openArchives(const std::vector<std::string>& archives, const ArcName& inside) {
     m_document.whenAtRest([this, archives, inside] {
         size_t opened = 0, refused = 0;
         for (const std::string& archive : archives) {
@@ -223,7 +223,7 @@ void CMainFrame::openArchives(const std::vector<std::string>& archives, const st
                 ++refused;
                 continue;
             }
-            openArchive(archive, &archive == &archives.front() ? inside : std::string());
+            openArchive(archive, &archive == &archives.front() ? inside : ArcName());
             ++opened;
         }
         const QString count = "\n\n開かなかった書庫の数: " + QString::number(refused);
@@ -231,12 +231,12 @@ void CMainFrame::openArchives(const std::vector<std::string>& archives, const st
     });
 }
 
-void CMainFrame::openArchive(const std::string& given, const std::string& inside, OpenPlace place) {
+void CMainFrame::openArchive(const std::string& given, const ArcName& inside, OpenPlace place) {
     const std::string archive = archiveOfPart(given);
     if (TabData* open = m_document.findTab(archive)) {
         if (place != OpenPlace::Behind && !SwitchToTab(m_document, *open)) return;
         m_document.refreshIfChanged(*open);
-        if (!inside.empty() && place != OpenPlace::Behind) showInside(inside);
+        if (!inside.path.empty() && place != OpenPlace::Behind) showInside(inside);
         return;
     }
     // Another window may have switched them on, and an archive from inside this one must not take its place.
@@ -253,7 +253,7 @@ void CMainFrame::openArchive(const std::string& given, const std::string& inside
         if (ownTab) m_document.closeSurplusTab(left);
         return;
     }
-    tab->selectAfterLoad.clear();
+    tab->selectAfterLoad = {};
     if (!IsThere(archive) && !IsFtpUrl(archive)) m_application.recentFiles().remove(archive);
     if (ownTab) m_document.closeTab(*tab);
 }
@@ -286,9 +286,9 @@ void CMainFrame::openFolder(uint32_t folder) {
 }
 
 // The folder of that entry, with the entry selected.
-void CMainFrame::showInside(const std::string& inside) {
+void CMainFrame::showInside(const ArcName& inside) {
     const ArcEntryMap& entries = *m_document.current().entries;
-    const uint32_t entry = entries.find(inside);
+    const uint32_t entry = entries.findNamed(inside);
     if (entry == ArcEntryMap::None) return;
     openFolder(entries[entry].parent);
     m_list->selectEntry(entry);
@@ -302,7 +302,7 @@ void CMainFrame::showTab() {
     if (GetProfileInt({"Settings", "AutoShowView"})) m_treePane->setVisible(tab.totals.folders > 0);
     m_list->setArchive(tab);
     openFolder(currentFolder());
-    if (!tab.selectAfterLoad.empty() && hasEntries()) showInside(std::exchange(tab.selectAfterLoad, {}));
+    if (!tab.selectAfterLoad.path.empty() && hasEntries()) showInside(std::exchange(tab.selectAfterLoad, {}));
     if (!tab.selectNext.empty()) m_list->selectPaths(std::exchange(tab.selectNext, {}));
     m_addressBar->showDefault(tab);
     m_status->showCounts(tab, m_list->rows());

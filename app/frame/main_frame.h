@@ -44,7 +44,7 @@ public:
     // The first archive goes into the current tab when that is empty, every other one into a tab of its own; without
     // tabs each takes the place of the last. An archive that is open already is shown. All of them wait for the end of
     // an operation, a dialog or a menu.
-    void openArchives(const std::vector<std::string>& archives, const std::string& inside = {});
+    void openArchives(const std::vector<std::string>& archives, const ArcName& inside = {});
     // Into the shown folder; an empty tab gets a new archive for them. False: not everything is there.
     bool addFiles(const std::vector<std::string>& files, bool move = false);
     void openFolder(uint32_t folder);       // ArcEntryMap::None: the top
@@ -71,10 +71,10 @@ private:
     void showPlaceholder();
     void updateTitle();
     enum class OpenPlace { OwnTab, Behind, Here };  // Behind: a tab that is not shown; Here: in place of what is shown
-    void openArchive(const std::string& given, const std::string& inside, OpenPlace place = OpenPlace::OwnTab);
+    void openArchive(const std::string& given, const ArcName& inside, OpenPlace place = OpenPlace::OwnTab);
     bool hasRoomFor(const std::string& archive, size_t cameBefore = 0) const;
     std::vector<std::string> openPaths() const;  // the current one first
-    void showInside(const std::string& inside);
+    void showInside(const ArcName& inside);
     void checkSoon();
     void checkArchive();
     void closeLostArchives();

@@ -256,7 +256,7 @@ protected:
             "cd '" + folder.string() + "' && touch top.txt docs/a.txt docs/b.txt && tar cf a.tar top.txt docs";
         ASSERT_EQ(std::system(make.c_str()), 0);
         window.show();
-        window.openArchives({folder / "a.tar"}, "docs/a.txt");
+        window.openArchives({folder / "a.tar"}, {"docs/a.txt"});
     }
 
     CMainFrame window{application};

@@ -6,6 +6,7 @@
 #include <set>
 
 #include "app/frame/main_frame.h"
+#include "app/frame/search_command.h"
 #include "app/operations/hand_entries.h"
 #include "app/operations/open_entry.h"
 #include "app/operations/save_as.h"
@@ -93,6 +94,7 @@ void AddSendToMenu(QMenu& menu, CMainFrame& window, const std::vector<uint32_t>&
 
 void AddSearchItem(QMenu& menu, CMainFrame& window) {
     window.commands().addRenamed(menu, Cmd::FindInArchives, "書庫内検索(&I)...");
+    QObject::connect(menu.actions().back(), &QAction::triggered, &window, [&window] { StartFolderSearch(window); });
 }
 
 void ShowArchiveFileMenu(CMainFrame& window, const QPoint& onScreen) {

@@ -1,5 +1,6 @@
 #include "app/frame/search_command.h"
 
+#include <QApplication>
 #include <QPointer>
 #include <filesystem>
 #include <memory>
@@ -7,8 +8,10 @@
 #include "app/document/work_archives.h"
 #include "app/frame/bring_to_front.h"
 #include "app/frame/main_frame.h"
+#include "app/search/found_actions.h"
 #include "app/search/search_window.h"
 #include "common/base/places.h"
+#include "common/files/folders.h"
 #include "common/settings/profile.h"
 
 namespace {
@@ -29,10 +32,13 @@ std::string startFolder(const TabData& tab) {
 }
 
 CLzhFind* makeWindow(CMainFrame& frame) {
-    auto* window = new CLzhFind(startFolder(frame.document().current()), &frame.document(), [&frame](const CData& hit) {
+    const auto open = [&frame](const CData& hit) {
+        const std::optional<ArcName> entry = FindHitAgain(nullptr, hit);
+        if (!entry && !IsThere(hit.archive->path)) return;
         BringToFront(frame);
-        frame.openArchives({hit.archive->path}, hit.name);
-    });
+        frame.openArchives({hit.archive->path}, entry.value_or(ArcName()));
+    };
+    auto* window = new CLzhFind(startFolder(frame.document().current()), &frame.document(), open);
     window->setAttribute(Qt::WA_DeleteOnClose);
     window->setAttribute(Qt::WA_QuitOnClose, false);
     // Some commands wait until no search window is open.
@@ -49,4 +55,12 @@ void BindSearchCommand(CMainFrame& frame) {
         if (isNew || !frame.document().current().currentFolder.empty()) owner->window->searchShownArchive();
         BringToFront(*owner->window);
     });
+}
+
+void StartFolderSearch(CMainFrame& frame) {
+    if (frame.document().current().currentFolder.empty()) return;
+    for (QWidget* window : QApplication::topLevelWidgets()) {
+        auto* search = dynamic_cast<CLzhFind*>(window);
+        if (search && search->isVisible()) search->SearchArchives();
+    }
 }

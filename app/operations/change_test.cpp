@@ -23,6 +23,7 @@
 #include "app/operations/take_transfer.h"
 #include "app/operations/write_back.h"
 #include "app/operations/zip_encryption.h"
+#include "app/views/columns.h"
 #include "app/views/entry_names.h"
 #include "common/files/folders.h"
 #include "common/look/message_box.h"
@@ -147,11 +148,12 @@ TEST_P(ChangesIn, EntriesComeMoveChangeTheirNamesAndGo) {
     EXPECT_EQ(tab.currentFolder, "papers") << "the user stays where he was";
     EXPECT_TRUE(CreateNewItem(document, tab, true, "empty"));
     EXPECT_EQ(tab.selectNext, std::vector<std::string>{"papers/empty"});
-    EXPECT_TRUE(DeleteEntries(document, nullptr, tab, names(tab, {"sub", "readme"}), "papers"));
+    EXPECT_TRUE(DeleteEntries(document, nullptr, tab, names(tab, {"sub", "readme"}), tab.entries->find("papers")));
+    EXPECT_TRUE(tab.entries->marks[tab.entries->find("papers")] & MarkSelected);
     EXPECT_EQ(listed(tab), "papers|papers/a.txt|papers/empty|");
 
     tab.currentFolder.clear();
-    EXPECT_TRUE(DeleteEntries(document, nullptr, tab, names(tab, {"papers"}), ""));
+    EXPECT_TRUE(DeleteEntries(document, nullptr, tab, names(tab, {"papers"})));
     EXPECT_EQ(tab.entries->size(), 0u);
     EXPECT_TRUE(take(tab, "", {folder / "in/readme"}, false)) << "an emptied archive takes new entries";
     EXPECT_EQ(listed(tab), "readme|");
@@ -180,8 +182,8 @@ TEST_F(Changes, AChangeThatIsCalledOffLeavesTheLastBackup) {
     TabData& tab = open(makeArchive("a", zip));
     const uintmax_t whole = fs::file_size(tab.path);
     ScriptedUser user({{Button::Yes}, {Button::No}});
-    EXPECT_TRUE(DeleteEntries(document, nullptr, tab, names(tab, {"docs"}), ""));
-    EXPECT_FALSE(DeleteEntries(document, nullptr, tab, names(tab, {"readme"}), ""));
+    EXPECT_TRUE(DeleteEntries(document, nullptr, tab, names(tab, {"docs"})));
+    EXPECT_FALSE(DeleteEntries(document, nullptr, tab, names(tab, {"readme"})));
     EXPECT_EQ(fs::file_size(folder / "backups/a.zip.bak"), whole);
     DeleteProfileValue({"Option", "Backup"});
 }

@@ -54,7 +54,7 @@ void MarkCutEntries(const CKAVORODoc& document) {
         for (uint8_t& mark : entries.marks) mark &= static_cast<uint8_t>(~MarkCut);
         if (!own || !own->transfer().move || own->transfer().archive != tab->path) continue;
         for (const ArcName& name : own->transfer().entries) {
-            const uint32_t entry = entries.find(name.path);
+            const uint32_t entry = entries.findNamed(name);
             if (entry != ArcEntryMap::None) entries.marks[entry] |= MarkCut;
         }
     }

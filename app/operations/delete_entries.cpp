@@ -6,6 +6,7 @@
 #include "app/archiver/arc.h"
 #include "app/document/document.h"
 #include "app/document/running.h"
+#include "app/views/columns.h"
 #include "common/look/message_box.h"
 
 namespace {
@@ -37,7 +38,7 @@ bool coversEverything(const std::vector<ArcName>& names, const ArcEntryMap& entr
 }  // namespace
 
 bool DeleteEntries(CKAVORODoc& document, QWidget* owner, TabData& tab, const std::vector<ArcName>& entries,
-                   const std::string& next, const QString& question) {
+                   uint32_t next, const QString& question) {
     if (entries.empty()) return false;  // no names would mean everything
     RunningOperation running(document, OperationKind::Delete);
     if (!running) return false;
@@ -49,7 +50,11 @@ bool DeleteEntries(CKAVORODoc& document, QWidget* owner, TabData& tab, const std
     const QString more = archiveGoes ? "\n\n書庫が空になるため、書庫ファイルも削除します。" : "";
     if (AppMessageBox(question + more, Box::YesNo | Box::Warning, owner) != Button::Yes) return false;
     const bool done = GetArc().Command(command, running).code == ArcDone;
-    if (done && !next.empty()) tab.selectNext = {next};
+    if (done && next < tab.entries->size()) {  // the next listing takes the marks over
+        std::vector<uint8_t>& marks = tab.entries->marks;
+        for (uint8_t& mark : marks) mark &= static_cast<uint8_t>(~(MarkSelected | MarkFocused));
+        marks[next] |= MarkSelected | MarkFocused;
+    }
     running.finish();
     return done;
 }

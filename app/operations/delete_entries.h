@@ -1,15 +1,14 @@
 #pragma once
 
 #include <QString>
-#include <string>
 #include <vector>
 
-#include "common/archives/command.h"
+#include "app/archiver/entries.h"
 
 class CKAVORODoc;
 class QWidget;
 struct TabData;
 
-// Deletes entries after a question. `next` is selected afterwards; the empty text: nothing.
+// Deletes entries after a question. Then `next`, one of the tab's other entries, is selected.
 bool DeleteEntries(CKAVORODoc& document, QWidget* owner, TabData& tab, const std::vector<ArcName>& entries,
-                   const std::string& next, const QString& question = "選択されたファイルを削除します。");
+                   uint32_t next = ArcEntryMap::None, const QString& question = "選択されたファイルを削除します。");

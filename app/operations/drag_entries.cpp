@@ -12,6 +12,7 @@
 #include "app/document/running.h"
 #include "app/operations/delete_entries.h"
 #include "app/operations/drag_run.h"
+#include "app/operations/named_entries.h"
 #include "app/operations/transfer_data.h"
 #include "app/operations/work_copies.h"
 #include "app/views/entry_names.h"
@@ -33,11 +34,14 @@ QPixmap pictureOf(const TabData& tab, const std::vector<uint32_t>& entries, cons
 }
 
 // Another program may ask only after the drop whether to copy or to move, and does it at its own pace. The originals
-// are offered for deletion once none of the files is left where it got them.
-void deleteWhenTaken(CKAVORODoc& document, QWidget* owner, const Transfer& transfer, std::vector<std::string> files) {
+// are offered for deletion once none of the files is left where it got them: those that were taken out, and not what
+// has come into their place since then.
+void deleteWhenTaken(CKAVORODoc& document, QWidget* owner, const std::string& archive, std::vector<ArcName> entries,
+                     std::vector<std::string> files) {
     constexpr int pause = 500, longest = 5 * 60 * 1000;  // milliseconds; the files stay longer than that
     auto* timer = new QTimer(owner);
-    const auto look = [&document, owner, timer, transfer, files = std::move(files), waited = 0]() mutable {
+    const auto look = [&document, owner, timer, archive, entries = std::move(entries), files = std::move(files),
+                       waited = 0]() mutable {
         waited += pause;
         if (std::any_of(files.begin(), files.end(), [](const std::string& file) { return IsThere(file); })) {
             if (waited > longest) timer->deleteLater();
@@ -46,9 +50,11 @@ void deleteWhenTaken(CKAVORODoc& document, QWidget* owner, const Transfer& trans
         if (document.operation()) return;
         timer->stop();
         timer->deleteLater();
-        if (TabData* tab = document.findTab(transfer.archive)) {
-            DeleteEntries(document, owner, *tab, transfer.entries, {}, Tr(Str::SourceEntriesWillBeDeleted));
-        }
+        TabData* const tab = document.findTab(archive);
+        if (!tab) return;
+        document.refreshIfChanged(*tab);
+        DeleteEntries(document, owner, *tab, StillThere(*tab->entries, entries), ArcEntryMap::None,
+                      Tr(Str::SourceEntriesWillBeDeleted));
     };
     QObject::connect(timer, &QTimer::timeout, owner, look);
     timer->start(pause);
@@ -74,7 +80,8 @@ void DragEntries(CKAVORODoc& document, QWidget* source, const std::vector<uint32
     }
     auto* data = new TransferData(
         transfer, folder->files.empty() ? PlacesInTemp(tab, entries, folder->path) : folder->files, folder);
-    const auto takeOut = [&document, &tab, entries, listing = tab.entries, folder, data = QPointer(data)] {
+    const std::shared_ptr<const ArcEntryMap> listing = tab.entries;
+    const auto takeOut = [&document, &tab, entries, listing, folder, data = QPointer(data)] {
         if (!folder->files.empty()) return folder->lend();
         RunningOperation running(document, OperationKind::ToWorkFolder);
         if (!running || tab.entries != listing) return false;
@@ -95,7 +102,8 @@ void DragEntries(CKAVORODoc& document, QWidget* source, const std::vector<uint32
         AppMessageBox("準備ができました。もう一度ドラッグしてください。", Box::Information, source);
     } else if (end.wantsMove && end.action != Qt::IgnoreAction && folder->isWhole && !entries.empty() &&
                isWritable(tab) && !tab.isSite()) {
-        deleteWhenTaken(document, source->window(), transfer, folder->files);
+        deleteWhenTaken(document, source->window(), transfer.archive, EachEntryOf(*listing, transfer.entries),
+                        folder->files);
     }
 }
 

@@ -8,14 +8,15 @@
 #include "app/document/document.h"
 #include "app/document/running.h"
 #include "app/operations/inner_path.h"
+#include "app/operations/named_entries.h"
 #include "app/views/entry_names.h"
+#include "common/archives/meant_entry.h"
 #include "common/look/message_box.h"
 #include "engine/dialogs/questions.h"
 
 namespace {
 
-ZelborItem itemOf(const ArcEntryMap& entries, const std::string& path) {
-    const uint32_t entry = entries.find(path);
+ZelborItem itemOf(const ArcEntryMap& entries, uint32_t entry, const std::string& path) {
     if (entry == ArcEntryMap::None) return {path.c_str(), 0, NoTime};
     return {path.c_str(), static_cast<uint64_t>(std::max<int64_t>(entries[entry].size, 0)), entries[entry].writeTime};
 }
@@ -70,7 +71,8 @@ private:
     }
 
     ZelborAnswer askAboutFile(const ArcName& entry, const std::string& target) {
-        const ZelborItem there = itemOf(entries, target), coming = itemOf(entries, entry.path);
+        const ZelborItem there = itemOf(entries, entries.find(target), target),
+                         coming = itemOf(entries, entries.findNamed(entry), entry.path);
         const ZelborAnswer answer =
             rule ? *rule
                  : AskOverwrite(owner, there, coming, nullptr, FormatText(Str::SameNameOverwriteQuestion, target));
@@ -133,9 +135,11 @@ bool listWhatMeets(CKAVORODoc& document, TabData& tab, const std::vector<ArcName
 void followOpenedItems(TabData& tab, const ArcCommand& command) {
     for (OpenedItem& item : tab.openedItems) {
         for (size_t at = 0; at < command.names.size(); ++at) {
-            const std::string& old = command.names[at].path;
-            if (!IsWithin(item.entry, old)) continue;
-            item.entry = command.targets[at] + item.entry.substr(old.size());
+            const ArcName& name = command.names[at];
+            const bool isPathEnough = name.kind == ArcName::Tree || tab.isSite();
+            if (!IsWithin(item.entry, name.path)) continue;
+            if (!isPathEnough && !FindNamedEntry(name, item.archive, {item.packed})) continue;
+            item.entry = command.targets[at] + item.entry.substr(name.path.size());
             break;
         }
     }
@@ -164,9 +168,11 @@ bool MoveEntries(CKAVORODoc& document, QWidget* owner, TabData& tab, const std::
     if (asks && AppMessageBox(Str::FilesWillBeMovedToDropTarget, Box::OkCancel | Box::Question, owner) != Button::Ok)
         return false;
     if (!listWhatMeets(document, tab, entries, folder, running)) return false;
+    std::vector<ArcName> moved = entries;
+    if (!FindEntriesAgain(owner, *tab.entries, NamedFor::Changing, moved)) return false;
     ArcCommand command = GetArc().MakeCommand(running.kind, tab);
     MovePlan plan(owner, tab, command);
-    for (const ArcName& entry : entries) {
+    for (const ArcName& entry : moved) {
         if (!plan.add(entry, InnerPath(folder, InnerName(entry.path)))) return false;
     }
     if (command.names.empty() || !run(tab, command, running)) {

@@ -205,7 +205,7 @@ TEST_F(OutsidePrograms, ViewerAndEditorGetEachFileAndEditsComeBack) {
     ASSERT_TRUE(WaitFor([&] { return read(tab.openedItems.back().file) == "edited\n"; }));
     ScriptedUser user({ScriptedUser::Answer{Button::Yes}});
     WriteBackOpenedItems(document, tab);
-    EXPECT_EQ(tab.selectAfterLoad, "docs/b.txt");
+    EXPECT_EQ(tab.selectAfterLoad.path, "docs/b.txt");
 
     fs::create_directories(folder / "box");
     SendToTarget(document, nullptr, {find("docs")}, folder / "box");

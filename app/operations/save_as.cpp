@@ -9,6 +9,7 @@
 #include "app/core/file_jobs.h"
 #include "app/core/recent_documents.h"
 #include "app/core/recent_files.h"
+#include "app/core/stage_folder.h"
 #include "app/document/document.h"
 #include "app/document/running.h"
 #include "app/document/work_archives.h"
@@ -19,7 +20,6 @@
 #include "app/views/entry_names.h"
 #include "common/archives/probe.h"
 #include "common/files/disk_names.h"
-#include "common/files/private_folder.h"
 #include "common/files/safe_file.h"
 #include "common/look/message_box.h"
 #include "common/settings/profile.h"
@@ -212,7 +212,7 @@ bool convert(const TabData& tab, const Wish& wish, ArcOperation& operation, QWid
         return false;
     if (isEncrypted && QueryArcPassword(tab, operation).cancelled) return false;
 
-    const PrivateFolder workshop("convert");
+    const StageFolder workshop("convert");
     std::error_code trouble = workshop.reason;
     const fs::path files = workshop.path / "files";
     if (!trouble) fs::create_directory(files, trouble);
@@ -225,7 +225,8 @@ bool convert(const TabData& tab, const Wish& wish, ArcOperation& operation, QWid
         return false;
     }
     const bool holdsLinks = made.type != ArchiveTypeCode::Lzh && made.type != ArchiveTypeCode::Cab;
-    const std::vector<std::string> left = holdsLinks ? std::vector<std::string>() : leaveOutStrayLinks(files);
+    const std::vector<std::string> left =
+        holdsLinks ? std::vector<std::string>() : RunOnWorker([&] { return leaveOutStrayLinks(files); });
     std::vector<std::string> items;
     for (const fs::directory_entry& item : fs::directory_iterator(files, trouble)) items.push_back(item.path());
     operation.choices = {.faithful = true, .filter = {0, 0}};

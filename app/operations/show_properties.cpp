@@ -44,10 +44,9 @@ std::vector<ArcName> namesToChange(const ArcEntryMap& entries, const std::vector
                                    bool withContents) {
     std::vector<ArcName> names;
     for (const uint32_t entry : selected) {
-        if (withContents && entries.isFolder(entry))
-            names.push_back({entries.path(entry), ArcName::Tree});
-        else if (entries[entry].archiveIndex != MadeUpEntry)
-            names.push_back({entries.path(entry), ArcName::Entry, entries[entry].archiveIndex});
+        if (!withContents && entries[entry].archiveIndex == MadeUpEntry) continue;
+        names.push_back(entries.nameOf(entry));
+        if (!withContents) names.back().kind = ArcName::Entry;
     }
     return names;
 }
@@ -86,17 +85,20 @@ void ShowItemProperties(CKAVORODoc& document, QWidget* owner, const std::vector<
         return running ? GetArc().RunListCommand(shown, running) : std::string();
     };
     actions.stopListing = [&] { document.cancelOperation(); };
+    std::optional<FileTime> newTime;  // by an earlier change of this sheet
     actions.apply = [&](const EntryChange& change, bool withContents) {
         TabData* tab = document.findTab(shown.path);
-        if (!tab || !changeEntries(document, *tab, namesToChange(*shown.entries, selected, withContents), change))
-            return false;
+        std::vector<ArcName> names = namesToChange(*shown.entries, selected, withContents);
+        for (ArcName& name : names) name.writeTime = newTime.value_or(name.writeTime);
+        if (!tab || !changeEntries(document, *tab, std::move(names), change)) return false;
+        if (change.writeTime) newTime = change.writeTime;
         if (page) page->showArchive(*tab);
         return true;
     };
     if (isOneFile) {
         actions.openIcon = [&] {
             const TabData& tab = document.current();
-            const uint32_t entry = tab.entries->find(shown.entries->path(selected.front()));
+            const uint32_t entry = tab.entries->findNamed(shown.entries->nameOf(selected.front()));
             if (tab.path != shown.path || entry == ArcEntryMap::None) return;
             for (const std::string& copy : OpenedCopies(document, {entry})) {
                 if (!copy.empty()) ShowFileProperties(copy);

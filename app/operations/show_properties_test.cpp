@@ -130,7 +130,29 @@ TEST_F(Properties, AFoldersContentsChangeOnlyWhenAskedFor) {
             Press(sheet, Button::Ok);
         });
         EXPECT_TRUE(entry("docs").attributes & AttributeHidden);
-        EXPECT_EQ((entry("docs/sub/b.txt").attributes & AttributeHidden) != 0, withContents);
+        EXPECT_EQ((entry("docs/sub/b.txt").attributes & AttributeSystem) != 0, withContents);
+    }
+    EXPECT_FALSE(entry("docs/sub/b.txt").attributes & AttributeHidden) << "only what was touched changes";
+}
+
+TEST_F(Properties, MixedAttributesStayAsTheyAre) {
+    for (const auto& [type, name] : {std::pair(ArchiveTypeCode::Zip, "a.zip"), std::pair(ArchiveTypeCode::Lzh, "a.lzh"),
+                                     std::pair(ArchiveTypeCode::Cab, "a.cab")}) {
+        open(type, name);
+        show({"docs/a.txt"}, [](QWidget* sheet) {
+            Press(sheet, CArcInfo::ReadOnlyBox);
+            Press(sheet, Button::Ok);
+        });
+        show({"docs/a.txt", "docs/sub/b.txt"}, [](QWidget* sheet) {
+            EXPECT_EQ(Control<QCheckBox>(sheet, CArcInfo::ReadOnlyBox)->checkState(), Qt::PartiallyChecked);
+            EXPECT_FALSE(Control<QCheckBox>(sheet, CArcInfo::HiddenBox)->isTristate());
+            Press(sheet, CArcInfo::HiddenBox);
+            Press(sheet, Button::Ok);
+        });
+        for (const char* path : {"docs/a.txt", "docs/sub/b.txt"})
+            EXPECT_TRUE(entry(path).attributes & AttributeHidden) << name;
+        EXPECT_TRUE(entry("docs/a.txt").attributes & AttributeReadOnly) << name;
+        EXPECT_FALSE(entry("docs/sub/b.txt").attributes & AttributeReadOnly) << name;
     }
 }
 

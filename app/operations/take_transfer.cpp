@@ -3,21 +3,28 @@
 #include <QApplication>
 #include <algorithm>
 #include <filesystem>
+#include <numeric>
 #include <unordered_set>
+#include <utility>
 
+#include "app/core/stage_folder.h"
 #include "app/document/document.h"
 #include "app/document/running.h"
 #include "app/document/work_archives.h"
 #include "app/operations/create_archive.h"
 #include "app/operations/inner_path.h"
 #include "app/operations/move_entries.h"
+#include "app/operations/named_entries.h"
 #include "app/operations/new_archive.h"
 #include "app/operations/save_as.h"
 #include "app/operations/store_files.h"
 #include "app/views/entry_names.h"
-#include "common/files/private_folder.h"
+#include "common/files/disk_names.h"
+#include "common/files/folders.h"
 #include "common/look/message_box.h"
+#include "common/look/worker.h"
 #include "common/settings/profile.h"
+#include "common/text/names.h"
 
 namespace fs = std::filesystem;
 
@@ -34,14 +41,16 @@ bool asksAboutDrags(const Transfer& transfer) {
 
 // Whether new entries will be encrypted as the old ones are, and could as well not be.
 bool joinsEncrypted(const TabData& tab) {
-    return SelectionEncryption(*tab.entries, {}) != EncryptState::None && GetArc().IsEncrypted(tab) == 1;
+    return !tab.isFree() && !tab.isPlain && RunOnWorker([&] { return GetArc().IsEncrypted(tab); }) == 1;
 }
 
 bool confirmFiles(QWidget* owner, const Transfer& transfer, RunningOperation& running) {
     if (transfer.gesture == Transfer::AddCommand || !mayAsk(transfer)) return true;
-    const bool hasFolders = std::any_of(transfer.files.begin(), transfer.files.end(), [](const std::string& file) {
-        std::error_code ignored;
-        return fs::is_directory(file, ignored);
+    const bool hasFolders = RunOnWorker([&] {
+        return std::ranges::any_of(transfer.files, [](const std::string& file) {
+            std::error_code ignored;
+            return fs::is_directory(file, ignored);
+        });
     });
     const Str question = transfer.move                             ? Str::SourcesDeletedAfterAdding
                          : transfer.gesture == Transfer::Clipboard ? Str::AddClipboardFilesQuestion
@@ -109,14 +118,23 @@ bool takeFiles(CKAVORODoc& document, QWidget* owner, const Transfer& transfer) {
 // Entries of one archive on their way into another, or as copies into the same one: through files in between.
 class Carrying {
 public:
-    Carrying(CKAVORODoc& document, const Transfer& transfer, const ArcFile& source, RunningOperation& running)
-        : document(document), transfer(transfer), source(source), target(*transfer.target.tab), running(running) {}
+    // `entries` lists the source as it is.
+    Carrying(CKAVORODoc& document, const Transfer& transfer, const ArcFile& source, const ArcEntryMap& entries,
+             RunningOperation& running)
+        : document(document),
+          transfer(transfer),
+          source(source),
+          entries(entries),
+          target(*transfer.target.tab),
+          running(running),
+          names(transfer.entries) {}
 
     bool run() {
         if (stage.reason) {
             ShowSystemErrorBox(stage.reason, Tr(Str::CannotCreateFolder));
             return false;
         }
+        if (!isSite() && !FindEntriesAgain(nullptr, entries, NamedFor::Reading, names)) return false;
         // Only everything or nothing: one damaged entry stops it before the target has changed.
         if (!extract() || (isBesideOriginals() && !renameFolders())) return false;
         const StoredFiles stored = store();
@@ -125,49 +143,79 @@ public:
             removeOriginals(stored);
         }
         if (stored.result.files + stored.result.folders > 0) {
-            std::vector<ArcName> names;
-            for (const std::string& file : files) names.push_back({InnerName(file)});
-            SelectArrived(target, transfer.target.folder, names);
+            std::vector<ArcName> arrived;
+            for (const std::string& file : files) arrived.push_back({InnerName(file)});
+            SelectArrived(target, transfer.target.folder, arrived);
         }
         return stored.done();
     }
 
 private:
+    bool isSite() const { return source.type == ArchiveTypeCode::Ftp; }
+
+    // Entries of one name come out one after another, under free names: they would take each other's place.
     bool extract() {
+        files.resize(names.size());
+        std::vector<size_t> left(names.size());
+        std::iota(left.begin(), left.end(), size_t{0});
+        for (bool isFirst = true; !left.empty(); isFirst = false) {
+            std::unordered_set<std::string_view> taken;
+            std::vector<size_t> part, others;
+            for (const size_t at : left) (taken.insert(names[at].path).second ? part : others).push_back(at);
+            if (isFirst ? !extract(part, stage.path) : !extractApart(part)) return false;
+            left = std::move(others);
+        }
+        return RunOnWorker([&] { return std::ranges::all_of(files, IsThere); });
+    }
+
+    bool extract(const std::vector<size_t>& part, const fs::path& folder) {
         ArcChoices choices;
         choices.overwrite = Overwrite::All;
         choices.faithful = true;
         ArcCommand command = GetArc().MakeCommand(OperationKind::Extract, source, choices);
-        command.names = transfer.entries;
-        command.baseFolder = InnerFolder(transfer.entries.front().path);
-        command.outputFolder = stage.path;
-        if (GetArc().Command(command, running).code != ArcDone) return false;
-        for (const ArcName& entry : transfer.entries) files.push_back(stage.path / InnerName(entry.path));
-        return std::all_of(files.begin(), files.end(), [](const std::string& file) { return IsThere(file); });
+        command.baseFolder = InnerFolder(names.front().path);
+        command.outputFolder = folder;
+        for (const size_t at : part) {
+            command.names.push_back(names[at]);
+            files[at] = folder / InnerName(names[at].path);
+        }
+        return GetArc().Command(command, running).code == ArcDone;
+    }
+
+    bool extractApart(const std::vector<size_t>& part) {
+        const StageFolder apart("stage");
+        std::error_code trouble = apart.reason;
+        if (!trouble && !extract(part, apart.path)) return false;
+        for (const size_t at : part) {
+            const std::string free = stage.path / MakeUniqueName(stage.path, InnerName(files[at]));
+            if (!trouble) fs::rename(std::exchange(files[at], free), free, trouble);
+        }
+        if (trouble) ShowSystemErrorBox(trouble, Tr(Str::CannotCreateFolder));
+        return !trouble;
     }
 
     bool isBesideOriginals() const {
-        return source.path == target.path && InnerFolder(transfer.entries.front().path) == transfer.target.folder;
+        return IsSameFile(source.path, target.path) && InnerFolder(names.front().path) == transfer.target.folder;
     }
 
     // A copied folder gets a name of its own there, "docs (1)", as the engine gives one to a file.
     bool renameFolders() {
-        for (std::string& file : files) {
-            std::error_code trouble;
-            if (!fs::is_directory(fs::symlink_status(file, trouble))) continue;
-            const std::string name = InnerName(file);
+        for (size_t at = 0; at < files.size(); ++at) {
+            if (names[at].kind != ArcName::Tree) continue;
+            const std::string name = InnerName(files[at]);
             const auto isTaken = [&](const std::string& other) {
                 return IsThere(stage.path / other) ||
                        target.entries->find(InnerPath(transfer.target.folder, other)) != ArcEntryMap::None;
             };
             std::string other = name;
             for (int number = 1; isTaken(other); ++number) other = name + " (" + std::to_string(number) + ")";
-            fs::rename(file, stage.path / other, trouble);
+            std::error_code trouble;
+            fs::rename(files[at], stage.path / other, trouble);
             if (trouble) {
                 ShowSystemErrorBox(trouble, ToQString(name));
                 return false;
             }
-            file = stage.path / other;
+            files[at] = stage.path / other;
         }
         return true;
     }
@@ -180,13 +228,18 @@ private:
         return StoreFiles(target, files, transfer.target.folder, running);
     }
 
+    // Exactly those that were copied; what others have put there since then stays.
     void removeOriginals(const StoredFiles& stored) {
+        // The new archive may have been saved in the place of the one that the entries are from. That is gone.
+        if (IsSameFile(source.path, target.path)) return;
         const auto found = FindStoredSources(target, files, stored, transfer.target.folder, running);
         const std::unordered_set<std::string> whole(found.begin(), found.end());
-        ArcCommand command = GetArc().MakeCommand(OperationKind::Delete, source);
+        std::vector<ArcName> arrived;
         for (size_t at = 0; at < files.size(); ++at) {
-            if (whole.contains(files[at])) command.names.push_back(transfer.entries[at]);
+            if (whole.contains(files[at])) arrived.push_back(names[at]);
         }
+        ArcCommand command = GetArc().MakeCommand(OperationKind::Delete, source);
+        command.names = isSite() ? arrived : RunOnWorker([&] { return EachEntryOf(entries, arrived); });
         if (command.names.empty()) return;
         running.password.reset();
         GetArc().Command(command, running);
@@ -196,24 +249,38 @@ private:
     CKAVORODoc& document;
     const Transfer& transfer;
     const ArcFile source;
+    const ArcEntryMap& entries;
     TabData& target;
     RunningOperation& running;
-    const PrivateFolder stage{"stage"};
-    std::vector<std::string> files;
+    std::vector<ArcName> names;
+    const StageFolder stage{"stage"};
+    std::vector<std::string> files;  // for each name
 };
+
+// The source as it is now, which may have changed since the entries were chosen. Null: the user has been told.
+std::shared_ptr<const ArcEntryMap> listSource(CKAVORODoc& document, ArcFile& source, RunningOperation& running) {
+    TabData* const open = document.findTab(source.path);
+    if (open && (open->isSite() || open->stamp == fileStamp(open->path))) {
+        source = *open;
+        return open->entries;
+    }
+    if (IsFtpUrl(source.path)) {  // one that has no tab any more is asked only for what is wanted
+        source.type = ArchiveTypeCode::Ftp;
+        return std::make_shared<ArcEntryMap>();
+    }
+    std::shared_ptr<ArcEntryMap> entries;
+    GetArc().ReadArchiveList(source, running, entries);
+    return entries;
+}
 
 bool carryEntries(CKAVORODoc& document, QWidget* owner, const Transfer& transfer) {
     RunningOperation running(document, OperationKind::Add);
     if (!running) return false;
     TabData& tab = *transfer.target.tab;
     running.tab = &tab;
-    std::error_code trouble;
-    const TabData* open = document.findTab(transfer.archive);
-    const ArcFile source = open ? static_cast<const ArcFile&>(*open) : GetArc().GetArcType(transfer.archive, trouble);
-    if (trouble) {
-        ShowSystemErrorBox(trouble, ToQString(transfer.archive), owner);
-        return false;
-    }
+    ArcFile source{.path = transfer.archive};
+    const std::shared_ptr<const ArcEntryMap> entries = listSource(document, source, running);
+    if (!entries) return false;
     if (transfer.move && !GetArc().MayChange(source, running)) return false;
     if (!tab.isFree() && !GetArc().MayChange(tab, running)) return false;
     const Str question = transfer.move ? Str::FilesWillBeMovedToDropTarget : Str::FilesWillBeCopiedToDropTarget;
@@ -224,7 +291,7 @@ bool carryEntries(CKAVORODoc& document, QWidget* owner, const Transfer& transfer
     const std::string oneFile = isOneFile ? InnerName(first.path) : std::string();
     if (tab.isFree() && ChooseNewArchive(document, owner, tab, oneFile, false, running) != FormatAnswer::Chosen)
         return false;
-    const bool done = Carrying(document, transfer, source, running).run();
+    const bool done = Carrying(document, transfer, source, *entries, running).run();
     running.changesArchive = true;
     running.finish();
     return done;
@@ -235,7 +302,7 @@ bool carryEntries(CKAVORODoc& document, QWidget* owner, const Transfer& transfer
 bool TakeTransfer(CKAVORODoc& document, QWidget* owner, const Transfer& transfer) {
     if (!transfer.target.tab || (transfer.files.empty() && transfer.entries.empty())) return false;
     if (transfer.entries.empty()) return takeFiles(document, owner, transfer);
-    if (transfer.move && transfer.archive == transfer.target.tab->path) {
+    if (transfer.move && IsSameFile(transfer.archive, transfer.target.tab->path)) {
         return MoveEntries(document, owner, *transfer.target.tab, transfer.entries, transfer.target.folder,
                            asksAboutDrags(transfer));
     }

@@ -9,17 +9,20 @@
 
 #include "app/archiver/tab.h"
 #include "app/core/file_urls.h"
+#include "app/operations/transfer_bytes.h"
 #include "app/operations/work_copies.h"
 #include "common/files/folders.h"
 #include "common/files/laid_folder.h"
 #include "common/look/wayland.h"
+#include "common/text/names.h"
 
 namespace {
 
 // File managers tell in formats of their own whether files were cut. "cut" or "copy" and the files, line by line:
 constexpr const char* lineFormats[] = {"x-special/gnome-copied-files", "x-special/mate-copied-files"};
 constexpr auto urlList = "text/uri-list";
-constexpr auto kdeCut = "application/x-kde-cutselection";  // "1"
+constexpr auto kdeCut = "application/x-kde-cutselection";       // "1"
+constexpr auto entriesFormat = "application/x-kavoro-entries";  // for our other windows
 
 constexpr auto keptFolder = "keptFolder";  // a widget's property
 
@@ -85,16 +88,19 @@ void TransferData::setFiles(std::vector<std::string> files) {
 }
 
 QStringList TransferData::formats() const {
-    return {urlList, lineFormats[0], lineFormats[1]};
+    QStringList formats = {urlList, lineFormats[0], lineFormats[1]};
+    if (!m_transfer.entries.empty() && !IsFtpUrl(m_transfer.archive)) formats << entriesFormat;
+    return formats;
 }
 
 bool TransferData::hasFormat(const QString& type) const {
     return formats().contains(type);
 }
 
-// Pasted elsewhere, cut entries are copied as well: nobody tells us whether they arrived.
+// Pasted in other programs, cut entries are copied as well: nobody tells us whether they arrived.
 QVariant TransferData::retrieveData(const QString& type, QMetaType) const {
     if (!hasFormat(type)) return {};
+    if (type == entriesFormat) return TransferToBytes(m_transfer);
     if (const auto make = std::exchange(m_make, {})) make();
     const bool isUrlList = type == urlList;
     QByteArray lines = isUrlList ? "" : "copy";
@@ -108,6 +114,9 @@ QVariant TransferData::retrieveData(const QString& type, QMetaType) const {
 
 Transfer ReadTransfer(const QMimeData& data) {
     if (const auto* own = qobject_cast<const TransferData*>(&data)) return own->transfer();
+    // The files serve when the archive has gone with its window.
+    if (auto entries = TransferFromBytes(data.data(entriesFormat)); entries && IsThere(entries->archive))
+        return *std::move(entries);
     Transfer transfer;
     for (const QUrl& url : urlsIn(data)) {
         if (std::string path = LocalPath(url); !path.empty()) transfer.files.push_back(std::move(path));

@@ -37,7 +37,7 @@ std::shared_ptr<TransferFolder> FolderForDrag(QObject& source, TabData& tab, con
                                               std::error_code& reason);
 void KeepForNextDrag(QObject& source, const std::shared_ptr<TransferFolder>& folder);
 
-// Entries on the clipboard or under the mouse. This window takes the Transfer; other programs see the files, whose
+// Entries on the clipboard or under the mouse. Windows of this program take the Transfer; others see the files, whose
 // names are put together when somebody asks for them: there may be a million.
 class TransferData : public QMimeData {
     Q_OBJECT

@@ -12,6 +12,7 @@
 #include "app/document/extract_place.h"
 #include "app/document/running.h"
 #include "app/operations/batch.h"
+#include "common/archives/meant_entry.h"
 #include "common/files/disk_names.h"
 #include "common/files/folders.h"
 #include "common/files/hash.h"
@@ -39,7 +40,7 @@ const OpenedItem* findOpened(const TabData& tab, uint32_t entry, const std::stri
     const bool isOnly = entries.find(path) == entry && entries.findNext(entry) == ArcEntryMap::None;
     for (auto item = tab.openedItems.rbegin(); item != tab.openedItems.rend(); ++item) {
         const bool isSameArchive = item->archive == tab.stamp;
-        const bool isMeant = isOnly || (isSameArchive && item->packed.archiveIndex == entries[entry].archiveIndex);
+        const bool isMeant = isOnly || entries.findNamed(NameOfEntry(path, item->packed, item->archive)) == entry;
         const bool isAsPacked = isSameArchive && !item->isRefused && item->way == OpenedItem::Opened;
         if (item->entry == path && isMeant && IsThere(item->file) && (item->isEdited() || isAsPacked)) return &*item;
     }

@@ -1,7 +1,6 @@
 #include "app/operations/write_back.h"
 
 #include <algorithm>
-#include <cstdlib>
 #include <filesystem>
 #include <set>
 #include <span>
@@ -14,6 +13,7 @@
 #include "app/document/running.h"
 #include "app/operations/inner_path.h"
 #include "common/archives/ftp.h"
+#include "common/archives/meant_entry.h"
 #include "common/files/disk_names.h"
 #include "common/files/folders.h"
 #include "common/files/private_folder.h"
@@ -26,9 +26,13 @@ namespace fs = std::filesystem;
 
 namespace {
 
+ArcName nameOf(const OpenedItem& item) {
+    return NameOfEntry(item.entry, item.packed, item.archive);
+}
+
 // One name of a file that has several: the others would keep the old contents.
 bool isHardLink(const TabData& tab, const OpenedItem& item) {
-    const uint32_t entry = tab.entries ? tab.entries->find(item.entry) : ArcEntryMap::None;
+    const uint32_t entry = tab.entries ? tab.entries->findNamed(nameOf(item)) : ArcEntryMap::None;
     return entry != ArcEntryMap::None && (*tab.entries)[entry].kind & EntryHardLink;
 }
 
@@ -38,16 +42,6 @@ bool isOffered(const TabData& tab, const OpenedItem& item, WriteBackWhen when) {
     // The program that is being tried may write beside itself all the time.
     return when == WriteBackWhen::Closing ||
            (item.way != OpenedItem::Beside && ChangeTimeOf(item.file) != item.offered);
-}
-
-// Whether the entry still holds what the copy was made of. Its time counts only where the archive keeps no checksum:
-// the user may have set it here.
-bool isUnchanged(const ArcEntry& now, const ArcEntry& then) {
-    constexpr FileTime mostRounding = 2'000'000'000;  // a DOS time has steps of two seconds
-    if (now.size != then.size) return false;
-    if (now.crc && then.crc) return now.crc == then.crc;
-    return now.writeTime == NoTime || then.writeTime == NoTime ||
-           std::abs(now.writeTime - then.writeTime) <= mostRounding;
 }
 
 // The archive as it is now. Null: it is gone or unreadable.
@@ -61,13 +55,11 @@ std::shared_ptr<ArcEntryMap> presentEntries(const TabData& tab, ArcOperation& op
 
 // Looks for the entry that the copy was made of, which may have another place now. False: there is none any more.
 bool findAgain(const ArcEntryMap& entries, OpenedItem& item) {
-    uint32_t found = ArcEntryMap::None;
-    for (uint32_t at = entries.find(item.entry); at != ArcEntryMap::None; at = entries.findNext(at)) {
-        if (!isUnchanged(entries[at], item.packed)) continue;
-        if (found == ArcEntryMap::None || entries[at].archiveIndex == item.packed.archiveIndex) found = at;
-    }
-    if (found != ArcEntryMap::None) item.packed = entries[found];
-    return found != ArcEntryMap::None;
+    const uint32_t found = entries.findNamed(nameOf(item));
+    if (found == ArcEntryMap::None) return false;
+    item.packed = entries[found];
+    item.archive = entries.stamp;
+    return true;
 }
 
 // Why the copy must not go back: somebody else has changed the archive. Empty: nobody has.
@@ -112,7 +104,7 @@ int store(const TabData& tab, OpenedItem& item, ArcOperation& operation) {
     }
     ArcCommand command = GetArc().MakeCommand(OperationKind::WriteBack, tab);
     command.baseFolder = file.parent_path();
-    command.names = {{.path = file.filename(), .index = item.packed.archiveIndex}};
+    command.names = {NameOfEntry(file.filename(), item.packed, item.archive)};
     command.outputFolder = InnerFolder(item.entry);
     if (tab.isSite() && item.packed.size != notListed) {
         command.switches.push_back(std::string(FtpEditedSwitch) + std::to_string(item.packed.size) + "," +
@@ -221,7 +213,7 @@ bool WriteBackOpenedItems(TabData& tab, WriteBackWhen when, ArcOperation& operat
             for (OpenedItem& other : tab.openedItems) other.offered = ChangeTimeOf(other.file);
             return false;
         } else if (putBack(tab, *item, operation) && when == WriteBackWhen::Returning) {
-            tab.selectAfterLoad = item->entry;
+            tab.selectAfterLoad = nameOf(*item);
         }
     }
     return true;
@@ -233,12 +225,13 @@ bool WriteBackOpenedItems(CKAVORODoc& document, TabData& tab) {
     if (document.operation() || !TakesBack(tab) || std::none_of(items.begin(), items.end(), isWaiting)) return true;
     RunningOperation running(document, OperationKind::WriteBack);
     running.tab = &tab;
-    const FileStamp before = tab.stamp;
     const bool goesOn = WriteBackOpenedItems(tab, WriteBackWhen::Returning, running);
     running.finish();
     for (OpenedItem& item : tab.openedItems) {
-        if (tab.isSite()) takeListed(*tab.entries, item);
-        if (item.archive == before && (tab.isSite() || findAgain(*tab.entries, item))) item.archive = tab.stamp;
+        if (tab.isSite())
+            takeListed(*tab.entries, item);
+        else
+            findAgain(*tab.entries, item);
     }
     return goesOn;
 }

@@ -59,7 +59,7 @@ private:
 ArchiveSearch::ArchiveSearch(SearchRun& search, const ArcFile& file, const char* format)
     : m_search(search),
       m_request(search.m_request),
-      m_archive(std::make_shared<FoundArchive>(FoundArchive{file.path, format})),
+      m_archive(std::make_shared<FoundArchive>(FoundArchive{file.path, format, file.stamp})),
       m_isStream(file.type == ArchiveTypeCode::Tar) {
     m_command.type = file.type;
     m_command.tarKind = file.tarKind;
@@ -107,7 +107,8 @@ void ArchiveSearch::take(const ArcListItem& item) {
     const ArcEntry& facts = item.facts;
     if (facts.kind & EntryFolder || item.path.empty() || item.path.ends_with('/')) return;
     if (!m_search.m_text) {
-        if (wantsName(item.path)) found({{}, std::string(item.path), facts.archiveIndex, facts.size, facts.writeTime});
+        if (wantsName(item.path))
+            found({{}, std::string(item.path), facts.archiveIndex, facts.size, facts.writeTime, facts.crc});
         return;
     }
     const bool isTooSmall = facts.size >= 0 && static_cast<uint64_t>(facts.size) < m_search.m_text->shortest() &&

@@ -20,7 +20,7 @@
 
 namespace {
 
-// The archive as it is now; it may have changed or gone since the search.
+// The archive as it is now; it may have gone since the search.
 std::optional<ArcFile> archiveOf(const CData& hit) {
     std::error_code trouble;
     const ArcFile file = GetArc().GetArcType(hit.archive->path, trouble);
@@ -41,6 +41,21 @@ struct DraggedFrom : TabData {
 
 }  // namespace
 
+std::optional<ArcName> FindHitAgain(QWidget* owner, const CData& hit) {
+    ArcFile file{.path = hit.archive->path};
+    if (fileStamp(file.path) == hit.archive->stamp) return hit.entry();
+    ArcOperation operation;
+    operation.kind = OperationKind::List;
+    std::shared_ptr<ArcEntryMap> entries;
+    if (GetArc().ReadArchiveList(file, operation, entries); !entries) return std::nullopt;
+    const uint32_t entry = entries->findNamed(hit.entry());
+    if (entry != ArcEntryMap::None) return entries->nameOf(entry);
+    AppMessageBox(ToQString("'" + hit.name + "'") +
+                      "\n\n検索した後に書庫が変更されたため、この項目を特定できません。もう一度検索してください。",
+                  Box::Warning, owner);
+    return std::nullopt;
+}
+
 void OpenFoundArchiveElsewhere(QWidget* owner, const CData& hit) {
     std::error_code trouble;
     if (!StartProgram({GetProgramFolder() / "kavoro", "/select", hit.archive->path, hit.name}, {}, trouble))
@@ -48,32 +63,37 @@ void OpenFoundArchiveElsewhere(QWidget* owner, const CData& hit) {
 }
 
 bool DeleteFoundEntry(QWidget* owner, const CData& hit) {
-    const std::optional<ArcFile> file = archiveOf(hit);
+    const std::optional<ArcName> entry = FindHitAgain(owner, hit);
+    const std::optional<ArcFile> file = entry ? archiveOf(hit) : std::nullopt;
     ArcOperation operation;
     operation.kind = OperationKind::Delete;
     if (!file || !GetArc().MayChange(*file, operation)) return false;
     if (AppMessageBox(Tr(Str::DeleteNamedQuestion, hit.name), Box::YesNo | Box::Warning, owner) != Button::Yes)
         return false;
     ArcCommand command = GetArc().MakeCommand(operation.kind, *file);
-    command.names = {{hit.name, ArcName::Entry, hit.index}};
+    command.names = {*entry};
     return GetArc().Command(command, operation).code == ArcDone;
 }
 
 void DragFoundEntry(QWidget* source, const CData& hit) {
-    const std::optional<ArcFile> file = archiveOf(hit);
+    const std::optional<ArcName> entry = FindHitAgain(source, hit);
+    const std::optional<ArcFile> file = entry ? archiveOf(hit) : std::nullopt;
     if (!file) return;
     // A listing of just this entry takes it out the way that a window's list does.
     const auto archive = std::make_shared<DraggedFrom>(*file);
     ArcEntry facts{};
-    facts.size = hit.size;
-    facts.archiveIndex = hit.index;
+    facts.size = entry->size;
+    facts.writeTime = entry->writeTime;
+    facts.crc = entry->crc;
+    facts.archiveIndex = entry->index;
     if (GetArc().IsEncrypted(*file) > 0) facts.encryption = EncryptState::Encrypted;
     const std::vector<uint32_t> entries = {archive->entries->add(hit.name, facts)};
     if (entries.front() == ArcEntryMap::None) return;
     archive->entries->finish();
+    archive->entries->stamp = entry->listed;
 
     std::error_code trouble;
-    const auto folder = FolderForDrag(*source, *archive, {{hit.name, ArcName::Entry, hit.index}}, trouble);
+    const auto folder = FolderForDrag(*source, *archive, {*entry}, trouble);
     if (trouble) return ShowSystemErrorBox(trouble, Tr(Str::CannotCreateFolder), source);
 
     const auto operation = std::make_shared<ArcOperation>();

@@ -1,6 +1,9 @@
 #pragma once
 
 #include <QString>
+#include <optional>
+
+#include "common/archives/command.h"
 
 class QWidget;
 class SearchResultModel;
@@ -8,6 +11,9 @@ struct CData;
 
 // What the user does with hits. Failures have been told when these return.
 
+// The entry that the row shows, where it stands now. Nothing: the archive has changed, and nobody can tell which one it
+// is.
+std::optional<ArcName> FindHitAgain(QWidget* owner, const CData& hit);
 // In a main window that runs, else in a new program, with the entry selected.
 void OpenFoundArchiveElsewhere(QWidget* owner, const CData& hit);
 // Asks first, unless the archive cannot be changed at all. True when the entry is gone.

@@ -103,12 +103,8 @@ void SearchResultModel::clear() {
 }
 
 void SearchResultModel::removeDeleted(int row) {
-    const CData gone = hit(row);
     beginRemoveRows({}, row, row);
     m_order.erase(m_order.begin() + row);
-    for (CData& other : m_hits) {
-        if (other.archive == gone.archive && other.index > gone.index) --other.index;
-    }
     endRemoveRows();
 }
 

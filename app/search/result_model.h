@@ -15,7 +15,7 @@ public:
     QString text(int row, int column) const;
     void append(std::vector<CData> hits);
     void clear();
-    void removeDeleted(int row);  // its entry has left the archive, and those behind it have moved up
+    void removeDeleted(int row);  // its entry has left the archive
 
     // Sorting has two halves, so that the long one can run on a worker. Rows must not change between them.
     std::vector<uint32_t> sortedOrder(int column, Qt::SortOrder direction) const;

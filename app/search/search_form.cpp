@@ -100,10 +100,12 @@ SearchForm::SearchForm(const std::string& folder)
     new CMyIncSerchListBox(m_folder->lineEdit());
 
     connect(m_inArchive, &QCheckBox::toggled, this, [this](bool on) {
-        if (on)
+        if (on) {
             m_typedFolder = m_folder->currentText();
-        else
+        } else {
             m_folder->setEditText(m_typedFolder);
+            if (m_patterns->currentText() == m_folderPatterns) m_patterns->setEditText(m_typedPatterns);
+        }
         showMode();
     });
     connect(m_browse, &QPushButton::clicked, this, &SearchForm::chooseFolder);
@@ -187,7 +189,14 @@ void SearchForm::setShownArchive(const TabData* tab) {
 void SearchForm::searchShownArchive() {
     if (m_archive.empty()) return;
     m_inArchive->setChecked(true);
-    if (!m_folderInArchive.empty()) m_patterns->setEditText(ToQString(m_folderInArchive) + "/*");
+    if (!m_folderInArchive.empty()) showInnerFolder(m_folderInArchive);
+}
+
+void SearchForm::showInnerFolder(const std::string& folder) {
+    const QString shown = m_patterns->currentText();
+    if (shown != m_folderPatterns) m_typedPatterns = shown;
+    m_folderPatterns = ToQString(std::filesystem::path(folder) / "*");
+    m_patterns->setEditText(m_folderPatterns);
 }
 
 void SearchForm::chooseFolder() {
@@ -199,7 +208,7 @@ void SearchForm::chooseFolder() {
 void SearchForm::chooseFolderInArchive() {
     const std::shared_ptr<const ArcEntryMap> entries = m_entries;  // the window may be told of others meanwhile
     const std::optional<std::string> folder = ChooseArchiveEntry(window(), *entries, EntryChoice::Folder);
-    if (folder && !folder->empty()) m_patterns->setEditText(ToQString(std::filesystem::path(*folder) / "*"));
+    if (folder && !folder->empty()) showInnerFolder(*folder);
 }
 
 void SearchForm::editSkippedExtensions() {

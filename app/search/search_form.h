@@ -33,6 +33,7 @@ private:
     void showCheckAll();
     void chooseFolder();
     void chooseFolderInArchive();
+    void showInnerFolder(const std::string& folder);
     void editSkippedExtensions();
     bool takeFolder(SearchRequest& request);
 
@@ -42,7 +43,8 @@ private:
     QWidget* m_formatGroup;
     std::vector<QCheckBox*> m_formats;  // in the order of SearchFormats()
 
-    QString m_typedFolder;  // while the field tells of the open archive
+    QString m_typedFolder;                      // while the field tells of the open archive
+    QString m_typedPatterns, m_folderPatterns;  // the latter mean a folder of that archive
     std::string m_archive, m_folderInArchive;
     std::shared_ptr<const ArcEntryMap> m_entries;
 };

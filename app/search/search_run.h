@@ -37,6 +37,7 @@ struct SearchRequest {
 struct FoundArchive {
     std::string path;
     const char* format;  // its name
+    FileStamp stamp;     // as it was searched
 };
 
 // One hit.
@@ -46,6 +47,12 @@ struct CData {
     uint32_t index;    // its place in the archive
     int64_t size;      // -1: not known
     FileTime writeTime;
+    uint32_t crc = 0;
+
+    ArcName entry() const {
+        return {
+            .path = name, .index = index, .listed = archive->stamp, .size = size, .writeTime = writeTime, .crc = crc};
+    }
 };
 
 // What a search has come to. Hits and failures are handed over once; the rest are totals.

@@ -7,6 +7,7 @@
 #include <QShortcut>
 #include <QVBoxLayout>
 #include <algorithm>
+#include <utility>
 
 #include "app/core/desktop.h"
 #include "app/document/document.h"
@@ -14,6 +15,7 @@
 #include "app/search/result_list.h"
 #include "app/search/search_form.h"
 #include "app/security/arc_passwords.h"
+#include "app/security/master_key.h"
 #include "app/views/entry_texts.h"
 #include "app/widgets/fitting_area.h"
 #include "common/instances/instances.h"
@@ -187,7 +189,15 @@ void CLzhFind::SearchArchives() {
 }
 
 void CLzhFind::supplyPasswords(SearchRequest& request) {
-    request.knownPassword = [](const std::string& archive) { return ArcPasswords().FindArcPasswordAnywhere(archive); };
+    request.knownPassword = [this, wasAsked = false](const std::string& archive) mutable {
+        const std::optional<std::string> known = ArcPasswords().FindArcPasswordAnywhere(archive);
+        if (known || std::exchange(wasAsked, true)) return known;
+        // The first that is missing opens the password manager, which may know the others as well.
+        RunInWindow([&] {
+            if (m_search && !m_search->isCancelled()) LoadMasterKey(this);
+        });
+        return ArcPasswords().FindArcPassword(archive);
+    };
     request.passwordAccepted = [](const std::string& archive, const std::string& password) {
         ArcPasswords().RememberArcPassword(archive, password);
     };

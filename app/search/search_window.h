@@ -26,12 +26,12 @@ public:
 
     bool isSearching() const { return m_search != nullptr; }
     void searchShownArchive();  // turns to the document's archive, and to the folder that is open in it
+    void SearchArchives();      // for what stands in the form
     void reject() override;     // Esc and closing stop a search; without one they close the window
 
 private:
     void arrange();
     void connectList();
-    void SearchArchives();
     void supplyPasswords(SearchRequest& request);
     void takeNews();
     void showNotSearched(const std::vector<ArcFailure>& more);

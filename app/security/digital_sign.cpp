@@ -108,7 +108,8 @@ SignResult SignWithTool(const fs::path& given, const SignRequest& request, const
     result.output = run.output;
     if (run.exitCode != 0) return result;
     result.certificateHasExpired = hasExpiredSigner(copy);
-    if (result.certificateHasExpired) return result;
+    result.isUnreadable = request.isSound && !request.isSound(copy);
+    if (result.certificateHasExpired || result.isUnreadable) return result;
     const fs::perms mode = fs::status(file, result.reason).permissions();
     if (!result.reason) fs::permissions(copy, mode, result.reason);
     if (result.reason || !FlushFile(copy, result.reason)) return result;

@@ -3,6 +3,7 @@
 #include <atomic>
 #include <chrono>
 #include <filesystem>
+#include <functional>
 #include <string>
 #include <system_error>
 #include <vector>
@@ -28,12 +29,14 @@ struct SignRequest {
     CDigitalSign with;
     std::string password;  // of the key, or the token's PIN; reaches the tool through a pipe
     std::string description, moreInfoUrl;
-    std::chrono::milliseconds patience = std::chrono::minutes(1);  // with a time-stamp server
+    std::chrono::milliseconds patience = std::chrono::minutes(1);         // with a time-stamp server
+    std::function<bool(const std::filesystem::path& copy)> isSound = {};  // asked before it takes the file's place
 };
 
 struct SignResult {
     bool isSigned = false;
     bool certificateHasExpired = false;  // nobody would accept the signature
+    bool isUnreadable = false;           // the tool has written a damaged file
     std::string output;                  // what the tool wrote
     std::error_code reason;
 };

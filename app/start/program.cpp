@@ -211,7 +211,7 @@ int Program::runWindow(const StartWishes& wishes) {
     QMetaObject::invokeMethod(
         &window,
         [&] {
-            window.openArchives(wishes.archives, wishes.inside);
+            window.openArchives(wishes.archives, {wishes.inside});
             if (wishes.files.empty() || window.addFiles(wishes.files) || !window.document().current().isFree()) return;
             isArchiveMissing = true;  // there is nothing else that the window was opened for
             window.close();

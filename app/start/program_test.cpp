@@ -252,7 +252,7 @@ TEST_F(ProgramStart, WindowOpensBrowsesAndExtracts) {
     EXPECT_FALSE(extract.isEnabled());
     EXPECT_FALSE(window.commands().action(Cmd::CreateSelfExtractor)->isEnabled());
 
-    window.openArchives({folder / "sample.zip"}, "資料/読んで.txt");
+    window.openArchives({folder / "sample.zip"}, {"資料/読んで.txt"});
     EXPECT_TRUE(extract.isEnabled());
     EXPECT_EQ(window.document().current().currentFolder, "資料");
     EXPECT_EQ(window.list().selectedEntries().size(), 1u);

@@ -59,10 +59,7 @@ bool ValidateEntryName(std::string_view name, NameUse use, const ArcEntryMap& en
 std::vector<ArcName> SelectedNames(const ArcEntryMap& entries, const std::vector<uint32_t>& selected) {
     std::vector<ArcName> names;
     names.reserve(selected.size());
-    for (uint32_t entry : selected) {
-        names.push_back({entries.path(entry), entries.isFolder(entry) ? ArcName::Tree : ArcName::Entry,
-                         entries[entry].archiveIndex});
-    }
+    for (uint32_t entry : selected) names.push_back(entries.nameOf(entry));
     return names;
 }
 

@@ -62,7 +62,7 @@ ThumbnailBatch::ThumbnailBatch(const ArcFile& archive, int size) : archive(archi
 
 void ThumbnailBatch::add(const ArcEntryMap& entries, uint32_t entry) {
     const ArcEntry& facts = entries[entry];
-    Item item{entry, {entries.path(entry), ArcName::Entry, facts.archiveIndex}, {}};
+    Item item{entry, entries.nameOf(entry), {}};
     // An archive in a work folder may have come out of an encrypted one.
     if (facts.encryption == EncryptState::None && !IsWorkCopy(archive.path)) {
         std::string key = archive.path + '\0' + item.name.path;

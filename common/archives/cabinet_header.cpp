@@ -51,7 +51,7 @@ std::optional<CabinetHeader> ReadCabinetHeader(std::string_view bytes) {
 
 std::optional<CabinetHeader> CabinetHeaderOf(const ArcFile& archive) {
     if (archive.type != ArchiveTypeCode::Cab && archive.type != ArchiveTypeCode::CabSfx) return std::nullopt;
-    const Descriptor file(open(archive.path.c_str(), O_RDONLY | O_CLOEXEC));
+    const Descriptor file(open(archive.path.c_str(), O_RDONLY | O_CLOEXEC | O_NONBLOCK));  // a pipe must not stop us
     std::string head(CabinetHeader::Room, '\0');
     const ssize_t read = file ? pread(file.get(), head.data(), head.size(), static_cast<off_t>(archive.dataOffset)) : 0;
     return ReadCabinetHeader(std::string_view(head).substr(0, static_cast<size_t>(std::max<ssize_t>(read, 0))));

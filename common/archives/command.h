@@ -8,6 +8,7 @@
 
 #include "common/archives/entry.h"
 #include "common/archives/kinds.h"
+#include "common/files/file_stamp.h"
 
 // One command to an engine and what came of it. Names travel as names: no list files, no quotes, no escapes.
 
@@ -16,10 +17,20 @@ struct ArcName {
     std::string path;  // parts joined by '/'
     Kind kind = Entry;
     uint32_t index = UINT32_MAX;  // archive index: tells entries with the same path apart
+    // Places hold for one state of an archive. In a later one the entry is known by what else was listed of it.
+    FileStamp listed = {};  // that state; all zero: whichever is met
+    int64_t size = -1;
+    FileTime writeTime = NoTime;
+    uint32_t crc = 0;
 };
 struct EntryChange {                     // command A; what is not set stays
     std::optional<uint32_t> attributes;  // 0x01 read-only, 0x02 hidden, 0x04 system, 0x20 archive
     std::optional<FileTime> writeTime, createTime;
+    uint32_t meantAttributes = UINT32_MAX;  // the others stay as each entry has them
+
+    uint32_t attributesFor(uint32_t old) const {
+        return attributes ? (old & ~meantAttributes) | (*attributes & meantAttributes) : old;
+    }
 };
 enum class Overwrite : uint8_t { Ask, All, Newer, Skip, Rename };
 

@@ -27,9 +27,8 @@ constexpr uint16_t EntryOwnFolder = 0x0001;  // a folder that the archive itself
 constexpr uint16_t EntryFolder = 0x0004;
 constexpr uint16_t EntrySiteLink = 0x0020;  // a link on an FTP site
 constexpr uint16_t EntryHardLink = 0x0040;
-constexpr uint16_t EntryFolderLink = 0x0080;    // a link to a folder
-constexpr uint16_t EntryMacCompanion = 0x0100;  // companion file of a Mac name
-constexpr uint16_t EntrySiteListed = 0x0200;    // a remote folder that has been listed
+constexpr uint16_t EntryFolderLink = 0x0080;  // a link to a folder
+constexpr uint16_t EntrySiteListed = 0x0200;  // a remote folder that has been listed
 
 // ArcEntry::attributes
 constexpr uint16_t AttributeReadOnly = 0x01, AttributeHidden = 0x02, AttributeSystem = 0x04, AttributeArchive = 0x20;

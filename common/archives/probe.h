@@ -16,6 +16,7 @@ struct ArcFile {       // what CArc knows about one archive
     enum Container : uint8_t { Plain, SelfExtractor, Office } container = Plain;
     uint64_t size = 0, dataOffset = 0;  // dataOffset: where the archive begins in a program
     bool isEmpty = false;               // no entries: 0 bytes or only an end record
+    bool isPlain = false;               // listed in that state, and nothing is encrypted
     FileStamp stamp;                    // as it was when this was found out
 };
 

@@ -101,6 +101,12 @@ int PackDecoder::byte() {
     return static_cast<uint8_t>(input[at++]);
 }
 
+bool PackDecoder::endsWithZeros() {
+    int next = 0;
+    while (next == 0) next = byte();
+    return next < 0;
+}
+
 bool PackDecoder::begin() {
     constexpr size_t mostLeaves = 257;  // all bytes and the end
     if (byte() != 0x1F || byte() != 0x1E) return false;
@@ -154,7 +160,7 @@ ptrdiff_t PackDecoder::read(char* buffer, size_t room) {
             if (code - inner[length] >= leaves[length])
                 state = State::Damaged;
             else if (leaf == literals.size())
-                state = State::Ended;
+                state = endsWithZeros() ? State::Ended : State::Damaged;
             else
                 buffer[given++] = literals[leaf];
             code = 0;

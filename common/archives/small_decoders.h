@@ -50,7 +50,8 @@ private:
     enum class State { Fresh, Going, Ended, Damaged };
     static constexpr size_t longestCode = 24;
     bool begin();
-    int byte();  // -1 at the end
+    int byte();            // -1 at the end
+    bool endsWithZeros();  // nothing else follows the end code
 
     MorePacked more;
     State state = State::Fresh;

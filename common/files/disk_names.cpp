@@ -182,3 +182,7 @@ bool IsOfficeDocumentExt(std::string_view name) {
     return dot != std::string_view::npos &&
            std::find(extensions.begin(), extensions.end(), FoldCase(name.substr(dot + 1))) != extensions.end();
 }
+
+bool IsWindowsPackageExt(std::string_view name) {
+    return MatchAnyPattern(name, "*.msix;*.appx;*.msixbundle;*.appxbundle;");
+}

@@ -40,3 +40,4 @@ std::string TrimTrailingDotsAndSpaces(std::string_view name);
 
 // By extension, in either case.
 bool IsOfficeDocumentExt(std::string_view name);
+bool IsWindowsPackageExt(std::string_view name);  // ".msix" and the like

@@ -158,6 +158,11 @@ bool IsThere(const fs::path& path) {
     return lstat(path.c_str(), &status) == 0;
 }
 
+bool IsSameFile(const fs::path& one, const fs::path& other) {
+    std::error_code ignored;
+    return one == other || fs::equivalent(one, other, ignored);
+}
+
 fs::path FullPath(const fs::path& typed) {
     const fs::path full = typed.empty() ? typed : StartFolder() / typed;
     if (!full.is_absolute()) return typed;  // the folder is gone

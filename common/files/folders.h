@@ -26,6 +26,9 @@ bool RemoveFolderTree(const std::filesystem::path& folder, std::error_code& reas
 // Whether something has that name, also a link that leads nowhere.
 bool IsThere(const std::filesystem::path& path);
 
+// Whether both names mean one file, perhaps through a link.
+bool IsSameFile(const std::filesystem::path& one, const std::filesystem::path& other);
+
 // What a user typed as a path from "/" on, without "." and ".." parts. The last part is never followed as a link.
 std::filesystem::path FullPath(const std::filesystem::path& typed);
 

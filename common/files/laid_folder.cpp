@@ -196,7 +196,8 @@ bool LaidFolder::isSecret() const {
 }
 
 void LaidFolder::remove() const {
+    // The record first: once the folder is gone, another one may get its name.
+    unlink(record().c_str());
     std::error_code ignored;  // what is left goes with the folder around it
     RemoveFolderTree(path, ignored);
-    unlink(record().c_str());
 }

@@ -14,6 +14,7 @@
 #include "engine/frontend/handler.h"
 #include "engine/frontend/program_report.h"
 #include "engine/frontend/selection.h"
+#include "engine/frontend/settle_names.h"
 
 namespace {
 
@@ -100,7 +101,14 @@ int runHandler(const ArcCommand& command, const ZelborHost* host, ArcResult& res
         } else if (!makesArchive(command)) {
             return refuse(result, ArcNoSuchFile, command.archive, FormatText(Str::NamedItemNotFound, command.archive));
         }
-        EngineRun run(command, host, result, std::move(file));
+        std::optional<ArcCommand> settled;
+        if (NamesOlderState(command)) {
+            settled = command;
+            const int code = SettleNames(*handler, file, host, *settled, result);
+            if (code != ArcDone) return result.code = code;
+            if (settled->names.empty()) return result.code = ArcSomeFailed;  // no names would mean everything
+        }
+        EngineRun run(settled ? *settled : command, host, result, std::move(file));
         int code = ArcFailed;
         try {
             code = work(*handler, run);

@@ -4,6 +4,7 @@
 #include <utility>
 
 #include "common/archives/bytes.h"
+#include "common/archives/meant_entry.h"
 #include "common/archives/probe.h"
 #include "common/files/hash.h"
 #include "common/settings/profile.h"
@@ -104,6 +105,43 @@ TEST_F(Commands, WhatAnotherProgramWroteMeanwhileStays) {
     archive = folder / "a.tgz";
     EXPECT_EQ(perform(ArchiveTypeCode::Tar, 'a', {{"run.sh"}}, [&] { write("theirs"); }), ArcFailed);
     EXPECT_EQ(read(archive), "theirs");
+}
+
+TEST_F(Commands, ANameStaysWithItsEntryWhenTheArchiveChanges) {
+    constexpr ArchiveTypeCode kind = ArchiveTypeCode::Zip;
+    write(makeZip({{.name = "first", .contents = "1"},
+                   {.name = "doc", .contents = "a"},
+                   {.name = "doc", .contents = "bb"},
+                   {.name = "doc", .contents = "ccc"}})
+              .all());
+    struct {
+        FileStamp state;
+        Names names;
+    } seen{fileStamp(archive), {}};
+    const auto take = [](void* owner, const ArcListItem* items, uint32_t count) {
+        auto& [state, names] = *static_cast<decltype(seen)*>(owner);
+        for (uint32_t i = 0; i < count; ++i)
+            names.push_back(NameOfEntry(std::string(items[i].path), items[i].facts, state));
+        return 0;
+    };
+    listEntries({.type = kind, .archive = archive}, nullptr, &seen, take, result);
+    ASSERT_EQ(seen.names.size(), 4u);
+    const ArcName second = seen.names[2];
+
+    ASSERT_EQ(perform(kind, 'd', {{"first"}}), ArcDone);
+    EXPECT_EQ(perform(kind, 'x', {second}), ArcDone) << failures();
+    EXPECT_EQ(read(out / "doc"), "bb") << "the third one has its place now";
+    EXPECT_EQ(perform(kind, 'd', {second}), ArcDone) << failures();
+    EXPECT_EQ(list(), "doc doc");
+    EXPECT_EQ(perform(kind, 'd', {second}), ArcSomeFailed) << "it has gone";
+    EXPECT_EQ(perform(kind, 'd', {second, seen.names[3]}), ArcSomeFailed);
+    EXPECT_EQ(perform(kind, 'x', {seen.names[1]}), ArcDone);
+    EXPECT_EQ(read(out / "doc"), "a") << "the only one that is left";
+
+    write(makeZip({{.name = "doc", .contents = "another"}}).all());
+    EXPECT_EQ(perform(kind, 'd', {second}), ArcSomeFailed) << "what somebody else has put there stays";
+    EXPECT_EQ(perform(kind, 'x', {second}), ArcDone);
+    EXPECT_EQ(read(out / "doc"), "another");
 }
 
 TEST_F(Commands, OddNamesStayApart) {

@@ -73,6 +73,7 @@ enum Property : uint32_t {
     IsAnti = 21,
     Method = 22,
     Block = 27,
+    Comment = 28,
     UnixMode = 53,
     LinkTarget = 54,
     WindowsLink = 89,  // only as raw data

@@ -84,9 +84,9 @@ private:
     // False: the data ends before this bit.
     bool reach(uint64_t bit) {
         while (knownBits() < bit && !isAllRead) {
-            const ptrdiff_t got = refill();
-            isAllRead = got <= 0;
-            if (got > 0) bytes.append(input.data(), static_cast<size_t>(got));
+            const size_t got = refill();
+            isAllRead = got == 0;
+            bytes.append(input.data(), got);
         }
         return knownBits() >= bit;
     }
@@ -100,20 +100,41 @@ private:
         if (reason.empty()) fail(DamagedDataText);
     }
 
-    void advance() {
-        constexpr uint32_t streamMark = 'B' << 16 | 'Z' << 8 | 'h';
+    void forget() {
         if (const size_t done = position / 8 - dropped; done > Bzip2LongestPacked && done > bytes.size() / 2) {
             bytes.erase(0, done);
             dropped += done;
         }
-        if (level == 0) {
-            ended = position && (!reach(position + 8) || bytes[position / 8 - dropped] != 'B');  // else padding
-            if (ended) return;
-            const bool isStream = take(24) == streamMark;
-            level = take(8) - '0';
-            if (!isStream || level < 1 || level > 9) damaged();
-            return;
+    }
+
+    // Behind the zeros that may follow a stream; negative at the end.
+    int nextByte() {
+        while (reach(position + 8)) {
+            if (const char byte = bytes[position / 8 - dropped]) return static_cast<uint8_t>(byte);
+            position += 8;
+            forget();
         }
+        return -1;
+    }
+
+    void beginStream() {
+        constexpr uint32_t streamMark = 'B' << 16 | 'Z' << 8 | 'h';
+        if (position) {
+            const int next = nextByte();
+            ended = next != 'B';
+            if (ended) {
+                endBehindMember(next);
+                return;
+            }
+        }
+        const bool isStream = take(24) == streamMark;
+        level = take(8) - '0';
+        if (!isStream || level < 1 || level > 9) damaged();
+    }
+
+    void advance() {
+        forget();
+        if (level == 0) return beginStream();
         const uint64_t begin = position, mark = take(Bzip2MarkBits);
         if (mark == Bzip2BlockMark) return takeBlock(begin);
         if (mark != Bzip2EndMark || take(32) != streamCrc) return damaged();

@@ -10,32 +10,48 @@ constexpr size_t CoderPiece = 128 * 1024;
 
 inline const char* const EarlyEndText = "Unexpected end of data.";
 inline const char* const DamagedDataText = "Data Error";
+inline const char* const UnreadableEndText = "末尾に読み取れないデータがあります。";
 
 // What the threads of an encoder may take together. At the highest levels each needs more than a gigabyte.
 uint64_t EncoderMemory();
 
 // A decoder's packed bytes, read in pieces. Keeps why it cannot go on.
+//
+// A packed file is one or more members (streams, frames). It has ended soundly when behind a whole member there is
+// nothing but zeros, which fill up blocks and tapes. Anything else there is a member whose beginning is damaged.
 class DecoderBase : public ByteSource {
 public:
     explicit DecoderBase(ByteSource& packed) : packed(packed), input(CoderPiece) {}
     std::string trouble() const override { return reason; }
+    bool isWholeSoFar() const override { return isBehindMember; }
 
 protected:
     // The `given` bytes before the damage are handed out first; read() then has to answer -1 while there is a reason.
     ptrdiff_t fail(std::string why, size_t given = 0) {
-        reason = std::move(why);
+        reason = unreadable.empty() ? std::move(why) : unreadable;
         return given ? static_cast<ptrdiff_t>(given) : -1;
     }
-    // 0 at the end, negative when the source fails.
-    ptrdiff_t refill() {
-        const ptrdiff_t got = packed.read(input.data(), input.size());
-        if (got < 0) reason = packed.trouble().empty() ? DamagedDataText : packed.trouble();
-        return got;
+    // 0 at the end. Where the source cannot be read the packed data end, too, so that all that stands before comes
+    // out; fail() tells the true reason then.
+    size_t refill() {
+        const ptrdiff_t got = unreadable.empty() ? packed.read(input.data(), input.size()) : 0;
+        if (got < 0) unreadable = packed.trouble().empty() ? DamagedDataText : packed.trouble();
+        return got > 0 ? static_cast<size_t>(got) : 0;
+    }
+    // Behind a member, where no other one begins. `next` is the first byte behind the zeros, negative at the end.
+    ptrdiff_t endBehindMember(int next) {
+        if (next < 0 && unreadable.empty()) return 0;
+        isBehindMember = true;
+        return fail(UnreadableEndText);
     }
 
     ByteSource& packed;
     std::vector<char> input;
     std::string reason;
+
+private:
+    std::string unreadable;  // why the source failed
+    bool isBehindMember = false;
 };
 
 std::unique_ptr<ByteSource> MakeGzipDecoder(ByteSource& packed, unsigned threads);

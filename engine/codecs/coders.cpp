@@ -12,11 +12,25 @@ template <typename Decoder>
 class SmallSource : public ByteSource {
 public:
     explicit SmallSource(ByteSource& packed)
-        : decoder([&packed](char* buffer, size_t room) { return packed.read(buffer, room); }) {}
-    ptrdiff_t read(char* buffer, size_t room) override { return decoder.read(buffer, room); }
-    std::string trouble() const override { return DamagedDataText; }
+        : packed(packed), decoder([this](char* buffer, size_t room) { return more(buffer, room); }) {}
+    ptrdiff_t read(char* buffer, size_t room) override {
+        const ptrdiff_t got = decoder.read(buffer, room);
+        return got == 0 && isUnreadable ? -1 : got;
+    }
+    std::string trouble() const override {
+        const std::string why = isUnreadable ? packed.trouble() : "";
+        return why.empty() ? DamagedDataText : why;
+    }
 
 private:
+    ptrdiff_t more(char* buffer, size_t room) {
+        const ptrdiff_t got = packed.read(buffer, room);
+        isUnreadable |= got < 0;
+        return got;
+    }
+
+    ByteSource& packed;
+    bool isUnreadable = false;  // the decoders take that for the end
     Decoder decoder;
 };
 

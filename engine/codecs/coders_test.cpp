@@ -35,6 +35,30 @@ std::string contentsOf(ByteSource& decoder, size_t room = 70'000) {
     return all;
 }
 
+// Everything that comes before the end or the damage.
+std::string soundPartOf(ByteSource& decoder, size_t room = 70'000) {
+    std::string all, buffer(room, 0);
+    for (ptrdiff_t got = 0; (got = decoder.read(buffer.data(), room)) > 0;)
+        all.append(buffer, 0, static_cast<size_t>(got));
+    return all;
+}
+
+// A disk that cannot be read from some place on.
+class BadSector : public ByteSource {
+public:
+    explicit BadSector(std::string_view readable) : readable(readable, 5000) {}
+    ptrdiff_t read(char* buffer, size_t room) override {
+        const ptrdiff_t got = readable.read(buffer, room);
+        failed |= got == 0;
+        return got ? got : -1;
+    }
+    std::string trouble() const override { return failed ? "bad sector" : ""; }
+
+private:
+    TextSource readable;
+    bool failed = false;
+};
+
 std::string unpack(StreamCoding coding, std::string_view packed, size_t piece = 5000, size_t room = 70'000,
                    unsigned threads = 1) {
     TextSource source(packed, piece);
@@ -110,20 +134,61 @@ TEST(Coders, ReadWholeGzipHeadersAndRefuseWrongSums) {
 TEST(Coders, GiveWhatIsSoundBeforeDamage) {
     const std::string text = sample(40'000);
     for (const auto& [coding, extension, tool] : writable) {
-        // The one has no sum, and of the other the library keeps what it has not summed yet.
-        if (coding == StreamCoding::Lzma || coding == StreamCoding::Zstd) continue;
-        std::string packed = byTool(std::string(tool) + " -c", text), buffer(2 * text.size(), 0);
+        if (coding == StreamCoding::Lzma) continue;  // it has no sum
+        std::string packed = byTool(std::string(tool) + " -c", text);
         // Behind the sum a .gz file has its size, and an .xz file an index and a footer.
-        packed[packed.size() - (coding == StreamCoding::Xz ? 28 : 6)] ^= 1;
+        packed[packed.size() - (coding == StreamCoding::Xz ? 28 : coding == StreamCoding::Zstd ? 2 : 6)] ^= 1;
         TextSource source(packed, packed.size());
         const auto decoder = MakeDecoder(coding, source);
-        std::string given;
-        ptrdiff_t got = 0;
-        while ((got = decoder->read(buffer.data(), buffer.size())) > 0)
-            given.append(buffer, 0, static_cast<size_t>(got));
-        EXPECT_EQ(got, -1) << extension;
+        const std::string given = soundPartOf(*decoder, 2 * text.size());
         EXPECT_TRUE(given == text) << extension << " " << given.size();
         EXPECT_NE(decoder->trouble(), "") << extension;
+        EXPECT_FALSE(decoder->isWholeSoFar()) << extension;
+    }
+}
+
+TEST(Coders, GiveBeforeABadSectorWhatACutFileGives) {
+    const std::string text = sample(250'000);
+    for (const auto& [coding, extension, tool] : writable) {
+        const std::string packed = pack(coding, text, {.threads = 2, .size = static_cast<int64_t>(text.size())});
+        for (const size_t length : {packed.size() / 2, packed.size() - 1}) {
+            for (const unsigned threads : {1, 4}) {
+                const std::string_view readable = std::string_view(packed).substr(0, length);
+                const auto decoderOf = [coding = coding, threads](ByteSource& source) {
+                    return coding == StreamCoding::Gzip ? MakeGzipDecoder(source, threads)
+                                                        : MakeDecoder(coding, source, threads);
+                };
+                TextSource cut(readable, 5000);
+                BadSector bad(readable);
+                const auto fromCut = decoderOf(cut), fromBad = decoderOf(bad);
+                const std::string expected = soundPartOf(*fromCut), given = soundPartOf(*fromBad);
+                EXPECT_TRUE(given == expected) << extension << given.size() << " of " << expected.size();
+                EXPECT_GT(given.size(), text.size() / 8) << extension;
+                EXPECT_EQ(fromBad->trouble(), "bad sector") << extension << length;
+            }
+        }
+    }
+}
+
+// Zeros fill up the last block. Anything else was a member whose beginning is damaged.
+TEST(Coders, OnlyZerosMayFollowTheLastMember) {
+    const std::string text = sample(2000);
+    for (const auto& [coding, extension, tool] : writable) {
+        const std::string packed = pack(coding, text, {.size = static_cast<int64_t>(text.size())});
+        std::string damaged = packed;
+        ++damaged[0];
+        for (const unsigned threads : {1, 4}) {
+            EXPECT_TRUE(unpack(coding, packed + std::string(300'000, '\0'), 5000, 70'000, threads) == text)
+                << extension;
+            for (const std::string& behind : {damaged, std::string("\n"), std::string(1000, '\0') + damaged}) {
+                const std::string all = packed + behind;
+                TextSource source(all, 5000);
+                const auto decoder = MakeDecoder(coding, source, threads);
+                EXPECT_TRUE(soundPartOf(*decoder) == text) << extension;
+                EXPECT_EQ(decoder->trouble(), UnreadableEndText) << extension;
+                EXPECT_TRUE(decoder->isWholeSoFar()) << extension;
+            }
+        }
     }
 }
 

@@ -5,6 +5,8 @@
 #include <algorithm>
 #include <cerrno>
 
+#include "common/text/texts.h"
+
 namespace {
 
 ptrdiff_t readSome(int file, uint64_t at, char* buffer, size_t room) {
@@ -33,8 +35,13 @@ ptrdiff_t FilePart::read(char* buffer, size_t room) {
     if (left == 0 || room == 0) return 0;
     if (at > INT64_MAX - left) return -1;
     const ptrdiff_t got = readSome(file, at, buffer, std::min<uint64_t>(room, left));
+    if (got < 0) reason = {errno, std::generic_category()};
     if (got <= 0) return -1;
     at += got;
     left -= got;
     return got;
+}
+
+std::string FilePart::trouble() const {
+    return reason ? SystemErrorText(reason) : "";
 }

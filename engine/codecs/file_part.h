@@ -1,6 +1,7 @@
 #pragma once
 
 #include <cstdint>
+#include <system_error>
 
 #include "engine/codecs/stream.h"
 
@@ -13,8 +14,10 @@ class FilePart : public ByteSource {
 public:
     FilePart(int file, uint64_t at, uint64_t length) : file(file), at(at), left(length) {}
     ptrdiff_t read(char* buffer, size_t room) override;  // negative also when the file ends before the part does
+    std::string trouble() const override;                // why the disk gives no more; else nothing
 
 private:
     int file;
     uint64_t at, left;
+    std::error_code reason;
 };

@@ -40,7 +40,6 @@ public:
                 if (more <= 0) return more;
             }
             const bool ended = decoder.avail_in == 0 && !more();
-            if (!reason.empty()) return -1;
             const int answer = isal_inflate(&decoder);
             const size_t given = size - decoder.avail_out;
             if (answer == ISAL_INCORRECT_CHECKSUM) return fail("CRC error!", given);
@@ -86,10 +85,9 @@ private:
     }
 
     bool more() {
-        const ptrdiff_t got = refill();
+        decoder.avail_in = static_cast<uint32_t>(refill());
         decoder.next_in = reinterpret_cast<uint8_t*>(input.data());
-        decoder.avail_in = got > 0 ? static_cast<uint32_t>(got) : 0;
-        return got > 0;
+        return decoder.avail_in > 0;
     }
     int byte() {  // -1 at the end
         if (decoder.avail_in == 0 && !more()) return -1;
@@ -101,16 +99,18 @@ private:
         }
     }
 
-    // Positive when another member begins here. Other bytes behind the last one are padding.
+    // Positive when another member begins here.
     ptrdiff_t nextMember() {
         enum : uint8_t { HasSum = 2, HasExtra = 4, HasName = 8, HasComment = 16 };
-        const int first = byte(), second = first == 0x1F ? byte() : -1;
-        if (!reason.empty()) return -1;
+        int first = byte();
+        while (begun && first == 0) first = byte();
+        const int second = first == 0x1F ? byte() : -1;
         if (second != 0x8B && second != 0x9E) {  // the earliest versions wrote the other mark
-            return begun ? 0 : fail(first < 0 ? EarlyEndText : DamagedDataText);
+            return begun ? endBehindMember(first) : fail(first < 0 ? EarlyEndText : DamagedDataText);
         }
         const int method = byte(), flags = byte();
-        if (method != 8) return fail(method < 0 ? EarlyEndText : DamagedDataText);
+        if (method >= 0 && method != 8) return begun ? endBehindMember(method) : fail(DamagedDataText);
+        if (method < 0) return fail(EarlyEndText);
         for (int i = 0; i < 6; ++i) byte();
         if (flags & HasExtra) {
             const int low = byte(), high = byte();

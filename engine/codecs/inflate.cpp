@@ -56,10 +56,9 @@ ptrdiff_t InflateSource::read(char* buffer, size_t room) {
         bool ended = false;
         if (decoder.avail_in == 0) {
             const ptrdiff_t got = packed.read(reinterpret_cast<char*>(state->input), sizeof state->input);
-            if (got < 0) return -1;
+            ended = got <= 0;  // what stands before a place that cannot be read comes out, too
             decoder.next_in = state->input;
-            decoder.avail_in = static_cast<uint32_t>(got);
-            ended = got == 0;
+            decoder.avail_in = ended ? 0 : static_cast<uint32_t>(got);
         }
         isDamaged = isal_inflate(&decoder) != ISAL_DECOMP_OK;
         if (isDamaged && decoder.avail_out == size) return -1;

@@ -16,15 +16,9 @@ constexpr unsigned mostThreads = 1000;  // of the library
 
 class LzmaDecoder : public DecoderBase {
 public:
-    LzmaDecoder(ByteSource& packed, bool xz, unsigned threads) : DecoderBase(packed) {
-        lzma_mt options{};
-        options.flags = LZMA_TELL_UNSUPPORTED_CHECK | LZMA_CONCATENATED;
-        options.threads = std::clamp(threads, 1u, mostThreads);
-        options.memlimit_threading = options.memlimit_stop = mostMemory;
-        const lzma_ret answer = !xz                   ? lzma_alone_decoder(&stream, mostMemory)
-                                : options.threads > 1 ? lzma_stream_decoder_mt(&stream, &options)
-                                                      : lzma_stream_decoder(&stream, mostMemory, options.flags);
-        if (answer != LZMA_OK) throw std::bad_alloc();
+    LzmaDecoder(ByteSource& packed, bool xz, unsigned threads)
+        : DecoderBase(packed), xz(xz), threads(std::clamp(threads, 1u, mostThreads)) {
+        beginStream();
     }
     ~LzmaDecoder() override { lzma_end(&stream); }
 
@@ -33,17 +27,17 @@ public:
         if (ended) return 0;
         stream.next_out = reinterpret_cast<uint8_t*>(buffer);
         stream.avail_out = room;
-        while (stream.avail_out == room && !ended) {
-            if (stream.avail_in == 0 && action == LZMA_RUN) {
-                const ptrdiff_t got = refill();
-                if (got < 0) return -1;
-                if (got == 0) action = LZMA_FINISH;
-                stream.next_in = reinterpret_cast<const uint8_t*>(input.data());
-                stream.avail_in = static_cast<size_t>(got);
+        while (stream.avail_out == room) {
+            if (isBetween) {
+                const int next = nextByte();
+                ended = !xz || next != firstOfMark;
+                if (ended) return endBehindMember(next);
+                beginStream();
             }
-            const lzma_ret answer = lzma_code(&stream, action);
+            if (stream.avail_in == 0) more();
+            const lzma_ret answer = lzma_code(&stream, isAllRead ? LZMA_FINISH : LZMA_RUN);
             if (answer == LZMA_STREAM_END)
-                ended = true;
+                isBetween = true;
             else if (answer == LZMA_MEMLIMIT_ERROR || answer == LZMA_MEM_ERROR)
                 return fail("Out of memory.", room - stream.avail_out);
             else if (answer == LZMA_BUF_ERROR)
@@ -55,9 +49,41 @@ public:
     }
 
 private:
+    void beginStream() {
+        lzma_mt options{};
+        options.flags = LZMA_TELL_UNSUPPORTED_CHECK;
+        options.threads = threads;
+        options.memlimit_threading = options.memlimit_stop = mostMemory;
+        const lzma_ret answer = !xz           ? lzma_alone_decoder(&stream, mostMemory)
+                                : threads > 1 ? lzma_stream_decoder_mt(&stream, &options)
+                                              : lzma_stream_decoder(&stream, mostMemory, options.flags);
+        if (answer != LZMA_OK) throw std::bad_alloc();
+        isBetween = false;
+    }
+
+    bool more() {
+        stream.avail_in = refill();
+        stream.next_in = reinterpret_cast<const uint8_t*>(input.data());
+        isAllRead = stream.avail_in == 0;
+        return !isAllRead;
+    }
+
+    // Behind the zeros that may follow a stream; it stays in the input. Negative at the end.
+    int nextByte() {
+        while (stream.avail_in || more()) {
+            if (*stream.next_in) return *stream.next_in;
+            ++stream.next_in;
+            --stream.avail_in;
+        }
+        return -1;
+    }
+
+    static constexpr int firstOfMark = 0xFD;  // of an .xz stream; the older format has none
+
+    const bool xz;
+    const unsigned threads;
     lzma_stream stream = LZMA_STREAM_INIT;
-    lzma_action action = LZMA_RUN;
-    bool ended = false;
+    bool isBetween = false, isAllRead = false, ended = false;
 };
 
 class LzmaEncoder : public ByteSink {

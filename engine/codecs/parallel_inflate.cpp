@@ -157,8 +157,8 @@ size_t ParallelInflateSource::nextStretchSize() const {
     return std::clamp(static_cast<size_t>(usualPiece / std::max(growth, 1.0)), stretchSize / 16, stretchSize);
 }
 
-// Keeps every thread busy with a stretch.
-bool ParallelInflateSource::fill() {
+// Keeps every thread busy with a stretch. Where the source cannot be read the data end.
+void ParallelInflateSource::fill() {
     while (stretches.size() <= threads && !(packedEnded && carried.empty())) {
         const size_t own = nextStretchSize(), wanted = own + overlap;
         Stretch stretch;
@@ -168,9 +168,8 @@ bool ParallelInflateSource::fill() {
         stretch.bytes.resize(wanted + InflatePadding);
         while (!packedEnded && size < wanted) {
             const ptrdiff_t got = packed.read(stretch.bytes.data() + size, wanted - size);
-            if (got < 0) return false;
-            packedEnded = got == 0;
-            size += static_cast<size_t>(got);
+            packedEnded = got <= 0;
+            if (!packedEnded) size += static_cast<size_t>(got);
         }
         stretch.size = size;
         stretch.own = std::min(size, own);
@@ -199,7 +198,6 @@ bool ParallelInflateSource::fill() {
         });
         stretches.push_back(std::move(stretch));
     }
-    return true;
 }
 
 std::unique_ptr<ParallelInflateSource::Piece> ParallelInflateSource::emptyPiece() {
@@ -295,7 +293,8 @@ void ParallelInflateSource::goOnAlone() {
 
 bool ParallelInflateSource::advance() {
     while (true) {
-        if (!fill() || stretches.empty()) return false;
+        fill();
+        if (stretches.empty()) return false;
         Stretch& stretch = stretches.front();
         const uint64_t origin = stretch.begin * 8;
         if (position >= origin + stretch.own * 8) {

@@ -39,7 +39,7 @@ private:
 
     std::unique_ptr<Piece> emptyPiece();
     size_t nextStretchSize() const;
-    bool fill();
+    void fill();
     bool advance();
     bool inflateInOrder(Stretch& stretch);
     void take(std::unique_ptr<Piece> piece, uint64_t origin);

@@ -13,6 +13,8 @@ public:
     // Up to `room` bytes; 0 at the end, negative when the data is damaged or cannot be read: see trouble().
     virtual ptrdiff_t read(char* buffer, size_t room) = 0;
     virtual std::string trouble() const { return {}; }
+    // After a failure: what was read is whole and has passed its checks. Only what follows makes no sense.
+    virtual bool isWholeSoFar() const { return false; }
 };
 
 // Bytes in memory as a source.

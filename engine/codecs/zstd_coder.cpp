@@ -20,24 +20,57 @@ public:
         if (!reason.empty()) return -1;
         ZSTD_outBuffer out{buffer, room, 0};
         while (out.pos == 0) {
-            if (in.pos == in.size && !flushing) {
-                const ptrdiff_t got = refill();
-                if (got < 0) return -1;
-                if (got == 0) return expected ? fail(EarlyEndText) : 0;
-                in = {input.data(), static_cast<size_t>(got), 0};
+            if (expected == 0) {
+                const int next = nextByte();
+                if (!isMark(next)) return endBehindMember(next);
+            } else if (in.pos == in.size && !flushing && !more()) {
+                return fail(EarlyEndText);
             }
-            expected = ZSTD_decompressStream(decoder, &out, &in);
-            if (ZSTD_isError(expected)) return fail(ZSTD_getErrorName(expected), out.pos);
+            const size_t answer = decode(out);
+            if (ZSTD_isError(answer)) return fail(ZSTD_getErrorName(answer));
+            expected = answer;
             flushing = expected && out.pos == out.size;  // more may be waiting
         }
         return static_cast<ptrdiff_t>(out.pos);
     }
 
 private:
+    // The first byte of a frame, of one in an old format, or of one that is to be skipped.
+    static bool isMark(int byte) { return (byte >= 0x25 && byte <= 0x28) || (byte >= 0x50 && byte <= 0x5F); }
+
+    bool more() {
+        in = {input.data(), refill(), 0};
+        return in.size > 0;
+    }
+
+    // Behind the zeros that may follow a frame; it stays in the input. Negative at the end.
+    int nextByte() {
+        for (; in.pos < in.size || more(); ++in.pos) {
+            if (input[in.pos]) return static_cast<uint8_t>(input[in.pos]);
+        }
+        return -1;
+    }
+
+    // When the library fails, it forgets what it has given in the same call. So it gets only what it wants next. A
+    // frame's beginning goes in with all that is there, which is faster for small ones, and again when that fails.
+    size_t decode(ZSTD_outBuffer& out) {
+        if (isBegin) {
+            const size_t answer = ZSTD_decompressStream(decoder, &out, &in);
+            isBegin = answer == 0;
+            if (!ZSTD_isError(answer)) return answer;
+            ZSTD_DCtx_reset(decoder, ZSTD_reset_session_only);
+        }
+        ZSTD_inBuffer next{in.src, std::min(in.size, in.pos + std::max<size_t>(expected, 1)), in.pos};
+        const size_t answer = ZSTD_decompressStream(decoder, &out, &next);
+        isBegin = answer == 0;
+        in.pos = next.pos;
+        return answer;
+    }
+
     ZSTD_DCtx* decoder;
     ZSTD_inBuffer in{};
     size_t expected = 1;  // 0 between two frames
-    bool flushing = false;
+    bool flushing = false, isBegin = true;
 };
 
 // From level 20 on each level doubles the window, and with it the tables and the pieces of each thread.

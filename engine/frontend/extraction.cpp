@@ -9,6 +9,7 @@
 #include <cerrno>
 
 #include "common/archives/disk_mode.h"
+#include "common/archives/volumes.h"
 #include "common/files/folders.h"
 #include "common/files/safe_file.h"
 #include "common/modules/version_info.h"
@@ -34,6 +35,15 @@ Overwrite ruleFor(Overwrite wanted) {
     return neverAsks ? Overwrite::Rename : wanted;
 }
 
+std::vector<std::pair<uint64_t, uint64_t>> filesOf(const EngineRun& run) {
+    std::vector<std::pair<uint64_t, uint64_t>> files;
+    struct stat status {};
+    if (lstat(run.command.archive.c_str(), &status) == 0) files.emplace_back(status.st_dev, status.st_ino);
+    for (std::string volume = run.file().path; stat(volume.c_str(), &status) == 0; volume = FollowingVolume(volume))
+        files.emplace_back(status.st_dev, status.st_ino);
+    return files;
+}
+
 ArcContentsItem contentsItem(const OutputItem& item) {
     return {item.path, item.index, item.size, item.writeTime};
 }
@@ -56,6 +66,7 @@ Extraction::Extraction(EngineRun& run, const EntryWords& words, SamePath meaning
       withoutFolders(run.has("-j")),
       plainAttributes(run.has("-g")),
       guardedPrograms(ListedWindowsApps()),
+      archive(filesOf(run)),
       overwrite(ruleFor(run.command.overwrite)) {
     if (run.contentsTaker) return;
     if (run.has("-ol")) linksOutside = true;
@@ -154,6 +165,7 @@ Extraction::Existing Extraction::decide(const OutputItem& item, const Folder& fo
         return Existing::Skip;
     };
     Overwrite rule = overwrite;
+    if (isBeingRead(there)) return rule == Overwrite::Skip ? skip() : rename(name);
     if (rule == Overwrite::Ask) {
         const std::string place = std::filesystem::path(run.command.outputFolder) / path;
         const ZelborItem old{place.c_str(), static_cast<uint64_t>(there.st_size), WriteTimeOf(there)};
@@ -193,6 +205,11 @@ Extraction::Existing Extraction::decide(const OutputItem& item, const Folder& fo
     return skip();
 }
 
+// What the entries come from must outlast them, whatever they are called.
+bool Extraction::isBeingRead(const struct stat& there) const {
+    return std::ranges::find(archive, FileId(there.st_dev, there.st_ino)) != archive.end();
+}
+
 bool Extraction::hasArrived(const std::string& path) {
     const std::lock_guard hold(lock);
     const WrittenFiles::File* file = written.find(path);
@@ -225,6 +242,7 @@ bool Extraction::open(OutputFile& output, mode_t mode) {
                 output.file.reset(openat(output.folder->get(), ".", O_TMPFILE | O_RDWR | O_CLOEXEC, mode));
             output.isNameless = static_cast<bool>(output.file);
             while (!output.file) {  // not every disk has files without a name
+                noteName(output);
                 output.file.reset(openat(output.folder->get(), output.partName.c_str(), flags, mode));
                 if (output.file || errno != EEXIST) break;
                 output.partName = nextPartName();
@@ -249,14 +267,21 @@ bool Extraction::open(OutputFile& output, mode_t mode) {
 }
 
 std::string Extraction::nextPartName() {
-    return ".kavoro-" + std::to_string(getpid()) + "-" + std::to_string(++partNumber) + ".part";
+    return PartPath(std::to_string(getpid()) + "-" + std::to_string(++partNumber));
+}
+
+void Extraction::noteName(OutputFile& output) const {
+    const std::filesystem::path folder = std::filesystem::path(run.command.outputFolder) / folderOf(output.path);
+    output.note = std::make_unique<UnfinishedNote>(folder / output.partName);
 }
 
 bool Extraction::giveName(OutputFile& output) {
     const std::string source = "/proc/self/fd/" + std::to_string(output.file.get());
+    noteName(output);
     while (linkat(AT_FDCWD, source.c_str(), output.folder->get(), output.partName.c_str(), AT_SYMLINK_FOLLOW) != 0) {
         if (errno != EEXIST) return false;
         output.partName = nextPartName();
+        noteName(output);
     }
     output.isNameless = false;
     return true;

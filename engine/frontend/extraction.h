@@ -9,6 +9,7 @@
 #include <string_view>
 #include <unordered_map>
 #include <unordered_set>
+#include <utility>
 #include <vector>
 
 #include "common/archives/contents.h"
@@ -16,6 +17,7 @@
 #include "common/base/descriptor.h"
 #include "common/files/disk_names.h"
 #include "common/files/times.h"
+#include "common/files/unfinished.h"
 #include "engine/frontend/origin_mark.h"
 #include "engine/frontend/run.h"
 #include "engine/frontend/written_files.h"
@@ -30,6 +32,7 @@ struct OutputItem {
     uint16_t attributes = 0;
     uint8_t timeKind = TimeUnix;  // how exact writeTime is
     bool comesAgain = false;      // an earlier entry goes to the same place: see Extraction::expect
+    bool isCopy = false;          // where it would be a hard link: a file of its own with the other's contents
     const char* remark = "";      // for the log, behind the path
 };
 
@@ -68,10 +71,11 @@ private:
     Descriptor file;
     std::unique_ptr<ArcContentsReader> reader;  // in place of the file, when the run has a taker
     OutputItem item;
-    std::string planned, path;   // place below the destination
-    std::string name, partName;  // last part; hidden name until it is complete
-    bool isNameless = false;     // gets partName only then: the disk forgets it when the program dies
-    bool replaces = false;       // an older file, with the user's consent
+    std::string planned, path;             // place below the destination
+    std::string name, partName;            // last part; hidden name until it is complete
+    bool isNameless = false;               // gets partName only then: the disk forgets it when the program dies
+    std::unique_ptr<UnfinishedNote> note;  // of partName
+    bool replaces = false;                 // an older file, with the user's consent
     uint64_t written = 0;
 };
 
@@ -118,12 +122,14 @@ private:
         OutputItem item;
         std::string path, partName;
         uint64_t written;
+        std::unique_ptr<UnfinishedNote> note;
     };
     struct FolderMode {
         uint32_t index, mode;
         bool isWider = false;  // than that of an earlier entry, with which the folder may have been made
     };
     enum class Existing { Replace, Skip, OtherName };
+    using FileId = std::pair<uint64_t, uint64_t>;  // device and inode
 
     std::optional<std::string> diskPath(std::string_view entryPath) const;
     std::optional<OutputFile> createForTaker(const OutputItem& item);
@@ -136,11 +142,13 @@ private:
     Existing judge(const OutputItem& item, const Folder& folder, std::string& path, std::string& name);
     Existing decide(const OutputItem& item, const Folder& folder, const struct stat& there, std::string& path,
                     std::string& name);
+    bool isBeingRead(const struct stat& there) const;
     bool hasArrived(const std::string& path);
     bool isEarlierState(const OutputItem& item, const std::string& path);
     std::optional<OutputFile> make(const OutputItem& item);
     bool open(OutputFile& output, mode_t mode);
     std::string nextPartName();
+    void noteName(OutputFile& output) const;
     bool giveName(OutputFile& output);
     bool moveIntoPlace(OutputFile& output);
     bool wait(OutputFile& output, std::error_code& reason);
@@ -167,7 +175,8 @@ private:
     DiskRules rules = DiskRules::Unix;
     const bool withoutFolders, plainAttributes;
     const std::vector<std::string> guardedPrograms;
-    std::atomic<Overwrite> overwrite;  // an answer for all changes it
+    const std::vector<FileId> archive;  // its files, and a link that leads to it
+    std::atomic<Overwrite> overwrite;   // an answer for all changes it
     std::atomic<uint32_t> partNumber = 0;
     std::atomic<bool> warned = false;
     std::mutex question;  // held while one is asked, so that its answer serves the others

@@ -34,7 +34,7 @@ bool Extraction::wait(OutputFile& output, std::error_code& reason) {
     }
     {
         const std::lock_guard hold(lock);
-        waiting.push_back({output.item, output.path, output.partName, output.written});
+        waiting.push_back({output.item, output.path, output.partName, output.written, std::move(output.note)});
     }
     if (meaning == SamePath::NewerState) placeWaiting();
     return true;
@@ -47,7 +47,7 @@ void Extraction::placeWaiting() {
         std::error_code reason;
         const Folder folder = openFolder(folderOf(file.path), reason);
         std::string path = file.path;
-        if (folder && !run.cancelled() && place(file, folder, path, reason)) {
+        if (folder && !run.cancelledLately() && place(file, folder, path, reason)) {
             arrived(file.item, file.path, path, file.written);
             continue;
         }
@@ -99,8 +99,8 @@ bool Extraction::place(const Deferred& wanted, const Folder& folder, const std::
         const Folder otherFolder = openFolder(folderOf(*other), reason);
         if (!otherFolder) return false;
         const std::string otherName = renamed == otherNames.end() ? nameOf(*other) : renamed->second;
-        made = linkat(otherFolder->get(), otherName.c_str(), folder->get(), name.c_str(), 0);
-        if (made != 0 && (errno == EPERM || errno == EOPNOTSUPP || errno == EMLINK)) {
+        if (!wanted.item.isCopy) made = linkat(otherFolder->get(), otherName.c_str(), folder->get(), name.c_str(), 0);
+        if (wanted.item.isCopy || (made != 0 && (errno == EPERM || errno == EOPNOTSUPP || errno == EMLINK))) {
             return CopyFile(pathOf(*otherFolder) + "/" + otherName, pathOf(*folder) + "/" + name, false, reason);
         }
     }

@@ -3,13 +3,16 @@
 #include <fcntl.h>
 #include <gtest/gtest.h>
 #include <sys/stat.h>
+#include <sys/wait.h>
 #include <sys/xattr.h>
 
+#include <csignal>
 #include <filesystem>
 #include <fstream>
 #include <iterator>
 #include <thread>
 
+#include "common/files/work_folders.h"
 #include "common/settings/profile.h"
 #include "common/text/texts.h"
 
@@ -117,6 +120,23 @@ TEST_F(ExtractionTest, KnowsWhichEntriesHaveOnePlace) {
     EXPECT_FALSE(extraction.expect("a/q"));
     for (const char* path : {"../a/q", "./a/q", "/a/q", "a//q", "a/q"}) EXPECT_TRUE(extraction.expect(path)) << path;
     EXPECT_FALSE(extraction.expect("a/Q"));
+}
+
+TEST_F(ExtractionTest, NothingIsWrittenOverTheArchiveItself) {
+    put("own.zip", "the archive");
+    fs::create_symlink("own.zip", folder / "link.zip");
+    answers.answer = ZelborYes;
+    for (const Overwrite rule : {Overwrite::All, Overwrite::Ask, Overwrite::Newer, Overwrite::Skip}) {
+        command.overwrite = rule;
+        for (const char* name : {"own", "link"}) {
+            const std::string file = std::string(name) + ".zip", other = std::string(name) + " (1).zip";
+            command.archive = folder / file;
+            EXPECT_EQ(extract({file}), ArcDone);
+            EXPECT_EQ(contents(file), "the archive");
+            EXPECT_EQ(fs::remove(folder / other), rule != Overwrite::Skip);
+        }
+    }
+    EXPECT_EQ(answers.asked, 0);
 }
 
 TEST_F(ExtractionTest, AnEntryGivesWayOnlyToASoundOne) {
@@ -311,6 +331,22 @@ TEST_F(ExtractionTest, UnfinishedFilesLeaveNothing) {
     EXPECT_EQ(contents("large"), "old");
     EXPECT_EQ(filesBelow(folder), 1u);
     EXPECT_EQ(run.outcome(), ArcCancelled);
+}
+
+TEST_F(ExtractionTest, TheNextStartRemovesWhatAKilledRunLeft) {
+    const pid_t writer = fork();
+    if (writer == 0) {
+        EngineRun run(command, &host, result);
+        Extraction extraction(run);
+        extraction.store({.path = "a", .index = 0}, "first");
+        extraction.store({.path = "a", .index = 1, .comesAgain = true}, "second");  // waits under a hidden name
+        raise(SIGKILL);
+    }
+    waitpid(writer, nullptr, 0);
+    ASSERT_EQ(filesBelow(folder), 2u);
+    CleanTempWorkFolders({.unsaved = Unsaved::Stays});
+    EXPECT_EQ(filesBelow(folder), 1u);
+    EXPECT_EQ(contents("a"), "first");
 }
 
 TEST_F(ExtractionTest, ModesTimesAndFolders) {

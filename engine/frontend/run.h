@@ -17,6 +17,9 @@
 
 class ArcContentsTaker;
 
+// The reason of a source that has another length than when its adding began.
+inline constexpr const char* SourceChangedText = "読み込み中にファイルが変更されました。";
+
 // How the log tells of an entry. Whatever its path holds, it cannot begin another line.
 struct EntryLine {
     static constexpr uint32_t InOrder = UINT32_MAX;

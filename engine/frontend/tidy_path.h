@@ -12,6 +12,12 @@ inline bool IsTidyPath(std::string_view path) {
            path.find("/./") == path.npos;
 }
 
+// What macOS adds to an archive for itself: its folders' views, and "._name" with what its file system keeps of "name".
+inline bool IsMacCompanion(std::string_view path) {
+    const std::string_view name = path.substr(path.rfind('/') + 1);
+    return path.starts_with("__MACOSX/") || path.ends_with(".DS_Store") || name.starts_with("._");
+}
+
 // The other parts, joined by "/". Empty for the archive's own top folder.
 inline std::string TidyPath(std::string_view path) {
     std::string tidy;

@@ -16,9 +16,10 @@ namespace {
 constexpr uint32_t writeBits = 0222u << 16, ownerWrites = 0200u << 16;
 
 // Entries of Unix systems say in their mode, too, whether they can be written.
-uint32_t withAttributes(const ZipEntry& entry, uint32_t attributes) {
-    uint32_t external = (entry.external & ~ZipDosBits) | (attributes & ZipDosBits);
-    if (entry.mode() == 0 || entry.isLink()) return external;
+uint32_t withAttributes(const ZipEntry& entry, const EntryChange& change) {
+    const uint32_t attributes = change.attributesFor(entry.external & ZipDosBits);
+    const uint32_t external = (entry.external & ~ZipDosBits) | (attributes & ZipDosBits);
+    if (entry.mode() == 0 || entry.isLink() || !(change.meantAttributes & AttributeReadOnly)) return external;
     if (attributes & AttributeReadOnly) return external & ~writeBits;
     return external & writeBits ? external : external | ownerWrites;
 }
@@ -101,7 +102,7 @@ int ChangeZipEntries(EngineRun& run) {
         ZipHeaderChange& change = fates[index].change.emplace();
         change.written = wanted.writeTime;
         change.created = wanted.createTime;
-        if (wanted.attributes) change.external = withAttributes(zip.oldEntry(index), *wanted.attributes);
+        if (wanted.attributes) change.external = withAttributes(zip.oldEntry(index), wanted);
         run.count(zip.oldEntry(index).isFolder(), 0);
     }
     ReportNotFound(run, selection.notFound());

@@ -48,6 +48,7 @@ bool ZipDirectory::read(const Cancelled& cancelled) {
     if (findEnd(cancelled)) return true;
     // The directory of a split archive may begin in an earlier volume.
     if (lastDisk && openVolumes(nullptr, cancelled)) return true;
+    if (findWithoutEnd(cancelled)) return true;
     if (cancelled()) return false;
     memory = ScanLocalHeaders(archive, cancelled);
     if (memory.empty() || cancelled()) return false;
@@ -82,6 +83,43 @@ bool ZipDirectory::findEnd(const Cancelled& cancelled) {
         blockAt = from;
     }
     return false;
+}
+
+// Where only the end record is lost, the directory still tells more than the local headers. It counts when it goes on,
+// header by header, from the archive's last data to what is left of the end.
+bool ZipDirectory::findWithoutEnd(const Cancelled& cancelled) {
+    constexpr std::string_view mark = "PK\1\2";
+    constexpr size_t mostBehind = end64Size + locatorSize + ZipEndSize + UINT16_MAX;
+    std::string tail(std::min(fileSize(), searchLimit), 0);
+    const uint64_t from = fileSize() - tail.size();
+    if (!readAt(from, tail.data(), tail.size())) return false;
+    for (size_t at = tail.find(mark); at != tail.npos && !cancelled(); at = tail.find(mark, at + 1)) {
+        std::string_view rest = std::string_view(tail).substr(at);
+        ZipEntry entry;
+        const bool isFirst = ParseCentralHeader(rest, entry) && (from == 0 || entry.headerAt == 0);
+        if (!isFirst) continue;
+        for (entries = 1; ParseCentralHeader(rest, entry);) ++entries;
+        if (rest.size() <= mostBehind && rest.find(mark) == rest.npos && endsAt(entry, from + at)) {
+            end = from + at;
+            memory.assign(tail, at, tail.size() - rest.size() - at);
+            whole = false;
+            isStored = true;
+            shift = lastDisk = 0;
+            return true;
+        }
+        at = tail.size() - rest.size() - 1;
+    }
+    return false;
+}
+
+// Whether the entry's data, perhaps with a record of its sizes, go up to that place.
+bool ZipDirectory::endsAt(const ZipEntry& entry, uint64_t place) const {
+    constexpr size_t lengthsAt = 26, longestDescriptor = 24;
+    char bytes[ZipLocalSize];
+    if (!hasMark(entry.headerAt, ZipLocalMark) || !readAt(entry.headerAt, bytes, sizeof bytes)) return false;
+    ByteReader lengths(std::string_view(bytes, sizeof bytes).substr(lengthsAt));
+    const uint64_t dataEnd = entry.headerAt + ZipLocalSize + lengths.u16() + lengths.u16() + entry.packedSize;
+    return dataEnd <= place && place - dataEnd <= longestDescriptor;
 }
 
 bool ZipDirectory::hasMark(uint64_t at, uint32_t mark) const {
@@ -147,7 +185,7 @@ bool ZipDirectory::readEnd(uint64_t at, std::string_view bytes) {
     shift = lastDisk || record.offset > start ? 0 : start - record.offset;
     cutNumbers = shift && shift % numberEnd == 0 && record.at == at && restoreNumbers();
     if (!placeEntries()) return false;
-    hasEnd = true;
+    isStored = true;
     remark.resize(std::min<uint64_t>(commentLength, fileSize() - at - ZipEndSize));
     if (!readAt(at + ZipEndSize, remark.data(), remark.size())) remark.clear();
     return true;

@@ -33,8 +33,8 @@ public:
     void judgeNames(const std::string& path, EngineRun* run);  // see JudgeNames
     const NameCoding& names() const { return coding; }         // also for comments
 
-    uint64_t dataEnd() const { return end; }      // no entry's data goes beyond this
-    bool hasEndRecord() const { return hasEnd; }  // else the directory was made from the local headers
+    uint64_t dataEnd() const { return end; }        // no entry's data goes beyond this
+    bool hasDirectory() const { return isStored; }  // else it was made from the local headers
     uint32_t volumes() const { return std::max(lastDisk + 1, static_cast<uint32_t>(archive.count())); }
     // macOS writes long archives without long numbers. Where an entry stands is found again, but of its size only the
     // lower half is known.
@@ -48,6 +48,8 @@ private:
     bool endsWithRecord() const;
     bool findEnd(const Cancelled& cancelled);
     bool readEnd(uint64_t at, std::string_view record);
+    bool findWithoutEnd(const Cancelled& cancelled);
+    bool endsAt(const ZipEntry& entry, uint64_t place) const;
     bool readZip64(uint64_t at, EndRecord& record) const;
     bool hasMark(uint64_t at, uint32_t mark) const;
     bool load(uint64_t at, uint64_t size);
@@ -57,7 +59,7 @@ private:
     ZipVolumes archive;
     uint64_t entries = 0, end = 0, shift = 0;
     uint32_t lastDisk = 0;
-    bool hasEnd = false, whole = true, joined = false, cutNumbers = false;
+    bool isStored = false, whole = true, joined = false, cutNumbers = false;
     NameCoding coding;
     std::string remark, memory;
     std::string ownName;  // the archive's, without its extension

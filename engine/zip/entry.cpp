@@ -50,10 +50,17 @@ void readWindowsTimes(ByteReader field, ZipEntry& entry) {
 void readUnixTimes(ByteReader field, ZipEntry& entry) {
     const uint8_t flags = field.u8();
     if (entry.timeKind == TimeWindows || !(flags & 1) || field.left() < 4) return;
-    entry.written = FromUnixTime(static_cast<int32_t>(field.u32()));
+    // 32 bits reach to 2038, or without a sign to 2106. The DOS date tells which of them is meant.
+    constexpr uint32_t yearAt = 25, firstYear = 1980, lastSignedYear = 2038;
+    const bool isLate = (entry.dosTime >> yearAt) + firstYear >= lastSignedYear;
+    const auto time = [&] {
+        const uint32_t seconds = field.u32();
+        return FromUnixTime(isLate ? int64_t{seconds} : static_cast<int32_t>(seconds));
+    };
+    entry.written = time();
     entry.timeKind = TimeUnix;
     if (flags & 2) field.skip(4);
-    if (flags & 4 && field.left() >= 4) entry.created = FromUnixTime(static_cast<int32_t>(field.u32()));
+    if (flags & 4 && field.left() >= 4) entry.created = time();
 }
 
 void readUnicodeName(ByteReader field, ZipEntry& entry) {
@@ -161,8 +168,9 @@ bool ParseCentralHeader(std::string_view& bytes, ZipEntry& entry) {
 
 FileTime ZipTimes::fromDos(uint32_t value) {
     if (value == 0) return NoTime;
+    constexpr uint32_t spread = 0x9E3779B1;  // so that hours of different months do not share a place
     const uint32_t key = value >> 11;
-    Hour& hour = hours[key % hours.size()];
+    Hour& hour = hours[(key * spread >> 16) % hours.size()];
     if (hour.key != key || hour.start == NoTime) hour = {key, FromDosTime(key << 11)};
     if (hour.start == NoTime) return FromDosTime(value);
     return hour.start + ((value >> 5 & 63) * 60 + (value & 31) * 2) * 1'000'000'000LL;

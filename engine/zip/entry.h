@@ -25,6 +25,7 @@ constexpr uint16_t ZipMethodAes = 99;  // in headers only: the entry's own metho
 // The numbers of extra fields.
 namespace ZipField {
 constexpr uint16_t Zip64 = 0x0001, WindowsTimes = 0x000A, StrongEncryption = 0x0017, UnixTime = 0x5455;
+constexpr uint16_t OldUnix = 0x5855, UnixOwner = 0x7875;  // of Info-ZIP
 constexpr uint16_t UnicodeName = 0x7075, Aes = 0x9901, GrowthHint = 0xA220;
 }  // namespace ZipField
 
@@ -75,7 +76,7 @@ private:
         uint32_t key = 0;
         FileTime start = NoTime;
     };
-    std::array<Hour, 1024> hours;
+    std::array<Hour, 4096> hours;
 };
 
 // Names of entries as UTF-8. The settings are read once for each archive.

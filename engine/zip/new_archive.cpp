@@ -7,6 +7,7 @@
 
 #include "common/archives/bytes.h"
 #include "common/archives/program_file.h"
+#include "common/files/disk_names.h"
 #include "common/files/folders.h"
 #include "common/text/coding.h"
 #include "common/text/texts.h"
@@ -25,14 +26,16 @@ void patch(std::string& bytes, size_t at, Number value) {
     memcpy(bytes.data() + at, &value, sizeof value);
 }
 
-std::string changedExtra(std::string_view extra, const ZipHeaderChange& change) {
+std::string changedExtra(std::string_view extra, const ZipHeaderChange& change, bool isPackage) {
     std::string kept = change.name ? WithoutField(extra, ZipField::UnicodeName) : std::string(extra);
-    if (change.written || change.created)
+    if (change.written || change.created || isPackage)
         kept = WithoutField(WithoutField(kept, ZipField::UnixTime), ZipField::WindowsTimes);
-    return kept;
+    return isPackage ? WithoutField(WithoutField(kept, ZipField::OldUnix), ZipField::UnixOwner) : kept;
 }
 
 }  // namespace
+
+NewZip::NewZip(EngineRun& run) : run(run), file(run), isPackage(IsWindowsPackageExt(run.command.archive)) {}
 
 bool NewZip::open() {
     exists = IsThere(run.command.archive);
@@ -116,6 +119,7 @@ void NewZip::takeNewest(const ZipEntry& entry) {
 }
 
 bool NewZip::keep(uint32_t index) {
+    if (isPackage) return keep(index, {});
     const Place& place = places[index];
     const uint64_t headerAt = file.position();
     if (!file.copy(directory.file(), place.headerAt, place.end)) return false;
@@ -174,8 +178,8 @@ bool NewZip::keep(uint32_t index, const ZipHeaderChange& change) {
         }
     }
     if (change.external) record.external = *change.external;
-    std::string localExtra = changedExtra(header.extra, change);
-    record.centralExtra = changedExtra(record.centralExtra, change);
+    std::string localExtra = changedExtra(header.extra, change, isPackage);
+    record.centralExtra = changedExtra(record.centralExtra, change, isPackage);
     if (change.written || change.created) {
         uint8_t kind = 0;
         const FileTime written = change.written.value_or(times.written(entry, kind));
@@ -186,8 +190,8 @@ bool NewZip::keep(uint32_t index, const ZipHeaderChange& change) {
         constexpr size_t most = UINT16_MAX - longNumbers;
         const std::string own = ZipUnixTime(written);
         const std::string all = own + ZipWindowsTimes(written, NoTime, change.created.value_or(entry.created));
-        if (localExtra.size() + own.size() <= most) localExtra += own;
-        if (record.centralExtra.size() + all.size() <= most) record.centralExtra += all;
+        if (!isPackage && localExtra.size() + own.size() <= most) localExtra += own;
+        if (!isPackage && record.centralExtra.size() + all.size() <= most) record.centralExtra += all;
     }
     patch(local, flagsAt, flags);
     patch(local, timeAt, record.dosTime);

@@ -22,7 +22,7 @@ struct ZipHeaderChange {
 // Until then the old one stays as it is, whatever happens. What is kept is copied, never packed again.
 class NewZip {
 public:
-    explicit NewZip(EngineRun& run) : run(run), file(run) {}
+    explicit NewZip(EngineRun& run);
 
     // Reads the old archive, when there is one. False: the result says why.
     bool open();
@@ -69,6 +69,7 @@ private:
 
     EngineRun& run;
     NewArchiveFile file;
+    const bool isPackage;  // by its name
     bool exists = false;
     ZipDirectory directory;
     std::vector<Place> places;

@@ -14,7 +14,6 @@ constexpr uint64_t longestWhole = 16 << 20;         // where the method knows no
 constexpr uint64_t batchBytes = 512 * 1024;         // of small files
 constexpr uint32_t batchFiles = 128;
 constexpr uint64_t samples = 16;  // looks at a large file before its method is chosen
-constexpr const char* changedText = "読み込み中にファイルが変更されました。";
 
 }  // namespace
 
@@ -178,7 +177,7 @@ void ZipPacker::tell(const ZipSource& source, bool folder, uint64_t size, bool c
     const char* const replacing = run.command.letter == 'f' ? " Freshening: " : " Updating: ";
     run.done({source.replaces != UINT32_MAX ? replacing : " Adding: ", source.name, folder ? "/" : ""},
              folder ? EngineRun::Kind::Folder : EngineRun::Kind::File, size);
-    if (changed) run.failed(source.name, changedText);
+    if (changed) run.failed(source.name, SourceChangedText);
 }
 
 bool ZipPacker::takeBatch(const Unit& unit, Piece& piece) {

@@ -64,7 +64,7 @@ std::optional<ZipPacking> ZipPackingOf(EngineRun& run) {
         packing.zopfli = packing.office ? GetProfileInt({"Option", "use zopfli"}) : GetProfileInt({"Zip32", "Zopfli"});
         if (packing.zopfli) packing.level = 9;
     }
-    packing.exactTimes = !run.has("-mtc=off");
+    packing.exactTimes = !run.has("-mtc=off") && !IsWindowsPackageExt(run.command.archive);
     packing.attributes = !run.has("-g");
     packing.links = run.has("-ol") || GetProfileInt({"Zip32", "Symlnk"});
     if (const auto list = run.value("-z="); list && !packing.office)

@@ -89,7 +89,7 @@ public:
             headerError = CheckZipHeaders(directory);
             const std::string notes = ZipTestNotes(run.file(), directory, headerError);
             if (!notes.empty()) run.log(std::string_view(notes).substr(0, notes.size() - 1));
-        } else if (!directory.hasEndRecord() && run.command.names.empty()) {
+        } else if (!directory.hasDirectory() && run.command.names.empty()) {
             run.message(informationBox, GetText(Str::UsingLocalHeaders), repairHelp);
         }
         run.start(plan.bytes, static_cast<uint32_t>(plan.places.size()));
@@ -302,7 +302,7 @@ int ReadZipEntries(EngineRun& run) {
         return run.cancelled() ? ArcCancelled : ArcFailed;
     }
     const std::string& missing = directory.bytes().nextPiece();
-    if (!missing.empty() && !directory.hasEndRecord() && run.command.names.empty())
+    if (!missing.empty() && !directory.hasDirectory() && run.command.names.empty())
         run.failed(missing, NextVolumeMissingText);
     return Job(run, directory).all();
 }

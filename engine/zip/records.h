@@ -29,7 +29,8 @@ void AppendLocalHeader(std::string& bytes, const ZipRecord& record);
 void AppendCentralHeader(std::string& bytes, const ZipRecord& record);
 void AppendDescriptor(std::string& bytes, const ZipRecord& record);  // behind the data, when sizesFollow()
 
-// Windows takes its packages only when the end record leaves all numbers to the ZIP64 records.
+// Windows takes its packages only when the end record leaves all numbers to the ZIP64 records. Their entries have no
+// fields for times and owners: signing tools would write a damaged package.
 enum class ZipPackage : uint8_t { None, Msix, Appx };
 ZipPackage ZipPackageOf(std::string_view archive);  // by its name
 void AppendEndRecords(std::string& bytes, uint64_t entries, uint64_t directoryAt, uint64_t directorySize,

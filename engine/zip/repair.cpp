@@ -102,6 +102,6 @@ int RepairZip(EngineRun& run) {
     run.start(2 * old.fileSize(), 0);  // checked, then copied
     std::vector<SalvagedEntry> entries = SalvageZipEntries(run, old);
     if (run.cancelled()) return run.outcome();
-    if (!old.hasEndRecord()) run.log("書庫の末尾が欠けています。そこにあった項目は、名前もわかりません。\n");
+    if (!old.hasDirectory()) run.log("書庫の末尾が欠けています。そこにあった項目は、名前もわかりません。\n");
     return Rebuilding(run, old).all(std::move(entries));
 }

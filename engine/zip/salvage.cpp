@@ -232,7 +232,7 @@ private:
         constexpr size_t nameLengthAt = 26;
         std::string header(std::min<uint64_t>(size - at, ZipLocalSize + UINT16_MAX), 0);
         const bool isBeforeDirectory = !marks.centrals.empty() && marks.centrals.back() > at;
-        if (archive.hasEndRecord() || at != marks.locals.back() || isBeforeDirectory) return;
+        if (archive.hasDirectory() || at != marks.locals.back() || isBeforeDirectory) return;
         if (!archive.readAt(at, header.data(), header.size())) return;
         ByteReader lengths(std::string_view(header).substr(std::min(nameLengthAt, header.size())));
         const uint32_t nameLength = lengths.u16(), extraLength = lengths.u16();

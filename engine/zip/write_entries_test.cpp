@@ -429,6 +429,7 @@ TEST_F(ZipWriting, WindowsPackagesStayPackages) {
         ASSERT_EQ(run('a', {{"d"}}), ArcDone);
         const std::string bytes = read(archive);
         EXPECT_EQ(bytes.substr(bytes.size() - 18, each.end.size()), each.end);
+        EXPECT_EQ(bytes.find("UT\5") == bytes.npos, each.name != std::string("a.zip")) << "fields for times";
         EXPECT_EQ(run('t'), ArcDone);
         EXPECT_EQ(result.files, 4u);
         EXPECT_EQ(shell(std::string("unzip -tq ") + each.name + " && 7z t " + each.name), 0) << read(folder / "log");

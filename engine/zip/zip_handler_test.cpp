@@ -126,8 +126,9 @@ TEST_F(Zip, ReadsNamesOfManyOrigins) {
 }
 
 TEST_F(Zip, ReadsTimesAndKinds) {
-    ByteWriter unixTime, windowsTimes;
+    ByteWriter unixTime, lateTime, windowsTimes;
     unixTime.u8(1).u32(1'700'000'001);
+    lateTime.u8(1).u32(2'211'000'001);  // 2040
     windowsTimes.u32(0)
         .u16(1)
         .u16(24)
@@ -140,13 +141,14 @@ TEST_F(Zip, ReadsTimesAndKinds) {
                    {"stale", "x", 0, 0, 20, 0, 0x58A66800, field(0x5455, unixTime.bytes)},
                    {"windows", "x", 0, 0, 11 << 8 | 20, 0x21, 0x58A66800, field(0x000A, windowsTimes.bytes)},
                    {"link", "dos", 0, 0, 3 << 8 | 20, 0120777u << 16},
-                   {"secret", "x", 99, 1, 20, 0, 0x58A66800, field(0x9901, std::string("\2\0AE\3\10\0", 7))}},
+                   {"secret", "x", 99, 1, 20, 0, 0x58A66800, field(0x9901, std::string("\2\0AE\3\10\0", 7))},
+                   {"late", "x", 0, 0, 3 << 8 | 20, 0100644u << 16, 0x78A66800, field(0x5455, lateTime.bytes)}},
                   "a comment")
               .all());
     static std::string shown;
     host.comment = [](void*, const char* text, char*, size_t) { return shown = text, 0; };
     const std::vector<Listed> listed = list();
-    ASSERT_EQ(listed.size(), 6u);
+    ASSERT_EQ(listed.size(), 7u);
     EXPECT_EQ(shown, "a comment");
     EXPECT_EQ(listed[0].facts.writeTime, dos);
     EXPECT_EQ(listed[0].method, "Deflate");
@@ -159,6 +161,7 @@ TEST_F(Zip, ReadsTimesAndKinds) {
     EXPECT_EQ(listed[4].link, "dos");
     EXPECT_EQ(listed[5].method, "AES:256+Deflate");
     EXPECT_EQ(listed[5].facts.encryption, EncryptState::Strong);
+    EXPECT_EQ(listed[6].facts.writeTime, FromUnixTime(2'211'000'001));
 }
 
 TEST_F(Zip, ExtractsNamesAsStoredWithModesAndLinks) {
@@ -272,6 +275,9 @@ TEST_F(Zip, FindsTheDirectoryWhereverItStands) {
     }
     write(makeZip({{"outer", "x"}, {"inner.zip", plain.all()}, {"lost", "x"}}).local);
     EXPECT_EQ(list(ArcDamaged).size(), 3u);
+    const MadeZip script = makeZip({{.name = "run.sh", .contents = "#!/bin/sh\n", .external = 0100755u << 16}});
+    write(script.local + script.central);
+    EXPECT_EQ(list(ArcDamaged).at(0).facts.mode, 0100755u) << "only the directory tells it";
     write(makeZip({}).all());
     EXPECT_TRUE(list().empty());
     write("no archive at all");

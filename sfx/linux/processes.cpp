@@ -11,6 +11,7 @@
 #include <clocale>
 #include <csignal>
 #include <cstdlib>
+#include <cstring>
 
 #include "common/base/descriptor.h"
 #include "sfx/stub/system.h"
@@ -92,11 +93,18 @@ bool HasDesktop() {
 }
 
 // In another locale zenity refuses our texts, and a terminal window takes some of their bytes for commands, whose
-// answers it then types. What is named in the environment may not be installed here.
+// answers it then types. One that is named in the environment but not installed makes a program use none at all.
 void UseReadableLocale() {
-    if (setlocale(LC_CTYPE, "") && nl_langinfo(CODESET) == std::string_view("UTF-8")) return;
-    unsetenv("LC_ALL");
-    setenv("LC_CTYPE", "C.UTF-8", 1);
+    const auto value = [](const char* entry) { return std::strchr(entry, '=') + 1; };
+    const char* const all = getenv("LC_ALL");
+    bool isReadable = setlocale(LC_CTYPE, "") && nl_langinfo(CODESET) == std::string_view("UTF-8");
+    for (char** entry = environ; *entry && !(all && *all); ++entry) {
+        const std::string_view text = *entry;
+        if ((text.starts_with("LANG=") || text.starts_with("LC_")) && text.find('=') != text.npos)
+            isReadable = isReadable && (!*value(*entry) || setlocale(LC_CTYPE, value(*entry)));
+    }
+    setlocale(LC_CTYPE, "C");
+    if (!isReadable) setenv("LC_ALL", "C.UTF-8", 1);
 }
 
 bool CanAskUser() {

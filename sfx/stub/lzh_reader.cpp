@@ -174,12 +174,17 @@ class LzhArchive : public StubArchive {
 public:
     explicit LzhArchive(const Stretch& bytes) : bytes(bytes) {}
 
-    // A zero byte ends the archive; without it the file is cut.
+    // A zero byte ends the archive; without it the file is cut. Where more than a filled-up block follows, it is
+    // damage.
     bool readHeaders() {
         for (uint64_t at = 0;;) {
             const std::string start = bytes.read(at, fixedSize);
             if (start.empty()) return false;
-            if (start[0] == 0 && (start.size() < fixedSize || start[2] != '-')) return true;
+            if (start[0] == 0 && (start.size() < fixedSize || start[2] != '-')) {
+                constexpr uint64_t mostFilling = 4096;
+                return bytes.size() - at <= mostFilling &&
+                       bytes.read(at, mostFilling).find_first_not_of('\0') == std::string::npos;
+            }
             Member& member = members.emplace_back();
             if (!Header(bytes.part(at), member, entries.emplace_back()).read()) return false;
             member.dataAt += at;

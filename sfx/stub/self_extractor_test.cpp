@@ -252,9 +252,10 @@ TEST_F(StubTest, DialogsCanShowOurTextsInEveryLocaleAndNoneFailsSilently) {
     build({}, packedBy("zip -qr ../made ."));
     makeTool("xmessage");
     makeTool("zenity", "exit 1");
-    for (const char* locale : {"LC_ALL=C", "LC_ALL=POSIX", "LC_ALL=xx_XX.UTF-8"}) {
+    unsetenv("LC_ALL");
+    for (const char* locale : {"LC_ALL=C", "LC_ALL=POSIX", "LC_ALL=xx_XX.UTF-8", "LANG=xx_XX.UTF-8"}) {
         EXPECT_TRUE(ends(startOnDesktop(program, locale), 3));
-        EXPECT_TRUE(read(folder / "zenity.words").ends_with("|:C.UTF-8")) << locale;
+        EXPECT_NE(read(folder / "zenity.words").find("|C.UTF-8:"), std::string::npos) << locale;
     }
     EXPECT_FALSE(fs::exists(folder / "xmessage.words")) << "the user has cancelled";
     makeTool("zenity", "exit 255");

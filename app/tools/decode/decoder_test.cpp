@@ -99,6 +99,8 @@ TEST(Decoder, TellsDamageFromWhatMailersDo) {
         {head + "M\n" + full + "$86)C\n\nend\n", "a=" + zeroBytes + fullBytes + std::string("abc\0", 4) + "|"},
         {head + zeros + "#86)C  \n  \nend \n", "a=" + zeroBytes + "abc|"},
         {"We begin.\nbegin 7 days after the release.\nThanks\n", ""},
+        {"begin 7 days before the event, please.\nJ. D.\n\n" + head + tail, "a=abc|"},
+        {"begin 7 days before.\n" + attachment("c", "YWJj\nQUJD"), "c=abcABC|"},
         {"begin-base64 664 b\nYWJj \n====\n", "b=abc|"},
         {"begin-base64 664 b\nYWJj\n", "!b|"},
         {"begin-base64 664 b\nYW*j\nYWJj\n====\n" + attachment("c", "YWJj"), "c=abc|!b|"},

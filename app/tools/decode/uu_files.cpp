@@ -37,14 +37,17 @@ std::optional<PartHeader> partHeaderOf(std::string_view line) {
     return header.number >= 1 && header.number <= header.total ? std::optional(header) : std::nullopt;
 }
 
-// Of "begin 644 name"; empty for any other line.
-std::string_view beginName(std::string_view line) {
+// Of "begin 644 name"; empty for any other line. A text may have such a line, too: "begin 7 days before the event".
+std::string_view beginName(std::string_view line, bool& isSure) {
+    constexpr size_t usualMode = 3;
     if (!skip(line, "begin ")) return {};
     const size_t mode = line.find_first_not_of(' '), behind = line.find_first_not_of("01234567", mode);
     if (behind == line.npos || behind == mode || line[behind] != ' ') return {};
+    isSure = behind - mode >= usualMode;
     line.remove_prefix(behind);
     while (line.starts_with(' ')) line.remove_prefix(1);
     while (!line.empty() && static_cast<uint8_t>(line.back()) <= ' ') line.remove_suffix(1);
+    isSure &= line.find(' ') == line.npos;
     return line;
 }
 
@@ -59,6 +62,7 @@ public:
     explicit UuReader(CDecode& found) : m_found(found) {}
 
     void take(std::string_view line, bool isLast) {
+        bool isSure = false;
         if (m_section && m_section->hasData && takeData(line, isLast)) return;
         if (const auto header = partHeaderOf(line))
             m_header = header;
@@ -66,8 +70,8 @@ public:
             takeMark();
         else if (m_section && line.starts_with("END"))
             endSection();
-        else if (const std::string_view name = beginName(line); !name.empty())
-            beginFile(name);
+        else if (const std::string_view name = beginName(line, isSure); !name.empty())
+            beginFile(name, isSure);
         else if (m_section && line.substr(0, line.find_last_not_of(' ') + 1) == "end")
             endData();
         else if (m_section && m_section->hasData)
@@ -88,7 +92,8 @@ private:
         std::map<uint32_t, std::string> parts;
         UuLines lines;
         bool isDone = false, isDamaged = false;
-        bool isSure = false;  // data came: until then the "begin" line may be a sentence
+        bool mayBeText = false;  // its "begin" line is an odd one
+        bool isSure = false;     // data came: until then that line may be a sentence
     };
     struct Section {
         File* file;
@@ -104,7 +109,7 @@ private:
         const bool isMark = line.starts_with("BEGIN") || line.starts_with("END");  // no line that lacks its blanks
         if (!file.lines.decode(line, isLast && !isMark, m_section->bytes)) return false;
         judgeForeignLines();
-        file.isSure = true;
+        file.isSure |= !file.mayBeText || !file.lines.lacked();
         return true;
     }
 
@@ -124,12 +129,13 @@ private:
         beginSection();
     }
 
-    void beginFile(std::string_view name) {
+    void beginFile(std::string_view name, bool isSure) {
         if (m_section) endSection();
         if (!std::exchange(m_hasMark, false)) m_header.reset();
         if (!m_header) dropSingle();
         beginSection();
         m_section->file->name = name;
+        m_section->file->mayBeText = !isSure;
     }
 
     void beginSection() {

@@ -17,6 +17,7 @@ bool UuLines::decode(std::string_view line, bool isLast, std::string& bytes) {
     const auto mayBe = [&](Alphabet alphabet) { return m_alphabet == Alphabet::Unknown || m_alphabet == alphabet; };
     for (const Alphabet alphabet : alphabets) {  // the line without data that ends a file, perhaps with its check
         const bool isShort = line.find_last_not_of(' ') + 1 <= 2;
+        m_lacked = true;
         if (mayBe(alphabet) && !line.empty() && isShort && valueOf(line.front(), alphabet) == 0) return true;
     }
     for (const Alphabet alphabet : alphabets) {
@@ -54,6 +55,7 @@ bool UuLines::decodeAs(Alphabet alphabet, std::string_view line, bool isLast, st
     }
     if (!checkEnding(line.substr(std::min(end, line.size())), alphabet, byteSum % 64, characterSum % 64)) return false;
     m_usesGrave |= line.find('`') != line.npos;
+    m_lacked = line.size() < end;
     bytes.append(decoded.data(), static_cast<size_t>(count));
     return true;
 }

@@ -11,6 +11,7 @@ public:
     // Mailers take blanks from the ends of lines, or add some. Whether a line lacks them is sure only for one of the
     // usual length, and for the last one.
     bool decode(std::string_view line, bool isLast, std::string& bytes);
+    bool lacked() const { return m_lacked; }  // the last line that was decoded: nearly any short text can be one
 
 private:
     enum class Alphabet { Unknown, Uu, Xx };
@@ -23,4 +24,5 @@ private:
     Alphabet m_alphabet = Alphabet::Unknown;
     Ending m_ending = Ending::Unknown;
     bool m_usesGrave = false;  // in place of blanks, which can get lost
+    bool m_lacked = false;
 };

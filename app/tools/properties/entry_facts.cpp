@@ -53,6 +53,7 @@ void tellSizes(EntryFacts& facts, uint64_t size, uint64_t packed) {
 
 void addTotals(EntryFacts& facts, const ArcEntryMap& entries, const std::vector<uint32_t>& selected) {
     uint64_t size = 0, packed = 0;
+    uint16_t ofAll = changeableAttributes, ofSome = 0;
     for (const uint32_t entry : selected) {
         if (entries.isFolder(entry)) {
             const ListTotals below = entries.totals(entry);
@@ -66,8 +67,12 @@ void addTotals(EntryFacts& facts, const ArcEntryMap& entries, const std::vector<
             packed += static_cast<uint64_t>(std::max<int64_t>(entries[entry].packedSize, 0));
             if (selected.size() > 1) ++facts.files;
         }
-        if (!facts.attributes) facts.attributes = entries[entry].attributes & changeableAttributes;
+        if (entries[entry].archiveIndex == MadeUpEntry) continue;
+        ofAll &= entries[entry].attributes;
+        ofSome |= entries[entry].attributes & changeableAttributes;
     }
+    facts.attributes = ofAll & ofSome;
+    facts.mixedAttributes = ofSome & ~ofAll;
     tellSizes(facts, size, packed);
 }
 

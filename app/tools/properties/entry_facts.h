@@ -23,7 +23,7 @@ struct EntryFacts {
     bool isVirtual = false;  // one folder that only appears in the paths of its files
     bool isLink = false;
 
-    uint16_t attributes = 0;
+    uint16_t attributes = 0, mixedAttributes = 0;  // those of all, and those that only some have
     FileTime modified = NoTime, created = NoTime;
     uint8_t timeKind = TimeDos;
     bool isTimeLocked = false;  // the traditional ZIP encryption checks its password by the time of day

@@ -99,13 +99,14 @@ void CArcInfo::addAttributes(QFormLayout* form) {
     for (const auto& [number, text, bit] : boxes) {
         const bool saysLink = m_facts.isLink && number == ArchiveBox;
         auto* box = Numbered(new QCheckBox(saysLink ? Tr(Str::SymbolicLink) : text), number);
-        box->setChecked(saysLink || m_facts.attributes & bit);
+        const bool isMixed = m_facts.mixedAttributes & bit;
+        box->setTristate(isMixed);
+        box->setCheckState(isMixed                                ? Qt::PartiallyChecked
+                           : saysLink || m_facts.attributes & bit ? Qt::Checked
+                                                                  : Qt::Unchecked);
         box->setEnabled(!saysLink);
-        connect(box, &QCheckBox::toggled, this, [this, mask = bit](bool isSet) {
-            m_facts.attributes = static_cast<uint16_t>(isSet ? m_facts.attributes | mask : m_facts.attributes & ~mask);
-            m_change.attributes = m_facts.attributes;
-            emit changed();
-        });
+        connect(box, &QCheckBox::stateChanged, this,
+                [this, mask = bit](int state) { setAttribute(mask, static_cast<Qt::CheckState>(state)); });
         grid->addWidget(box, place / columns, place % columns);
         ++place;
     }
@@ -119,6 +120,18 @@ void CArcInfo::addAttributes(QFormLayout* form) {
     form->addRow("属性:", group);
     group->setEnabled(m_facts.isEditable);
     form->labelForField(group)->setEnabled(m_facts.isEditable);
+}
+
+// Entries keep all that the user has not touched.
+void CArcInfo::setAttribute(uint16_t bit, Qt::CheckState state) {
+    const auto with = [bit](uint16_t bits, bool isSet) {
+        return static_cast<uint16_t>(isSet ? bits | bit : bits & ~bit);
+    };
+    m_facts.attributes = with(m_facts.attributes, state == Qt::Checked);
+    m_touched = with(m_touched, state != Qt::PartiallyChecked);
+    m_change.attributes = m_touched ? std::optional<uint32_t>(m_facts.attributes) : std::nullopt;
+    m_change.meantAttributes = m_touched;
+    emit changed();
 }
 
 void CArcInfo::OnSetTime() {
@@ -147,5 +160,6 @@ void CArcInfo::showTimes() {
 
 void CArcInfo::settle() {
     m_change = {};
+    m_touched = 0;
     showTimes();
 }

@@ -52,10 +52,12 @@ private:
     void addSizes(QFormLayout* form);
     void addDetails(QFormLayout* form);
     void addAttributes(QFormLayout* form);
+    void setAttribute(uint16_t bit, Qt::CheckState state);
     void OnSetTime();
     void showTimes();
 
     EntryFacts m_facts;
     EntryChange m_change;
+    uint16_t m_touched = 0;  // attributes
     QLabel *m_created = nullptr, *m_modified = nullptr;
 };

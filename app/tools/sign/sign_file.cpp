@@ -3,6 +3,7 @@
 #include <fstream>
 #include <iostream>
 
+#include "app/archiver/arc.h"
 #include "app/archiver/missing.h"
 #include "app/archiver/passwords.h"
 #include "app/core/file_dialogs.h"
@@ -10,6 +11,7 @@
 #include "app/dialogs/log_window.h"
 #include "app/security/signing_fields.h"
 #include "app/tools/sign/sign_dialogs.h"
+#include "common/files/disk_names.h"
 #include "common/files/folders.h"
 #include "common/look/look.h"
 #include "common/look/message_box.h"
@@ -23,7 +25,6 @@ namespace fs = std::filesystem;
 
 namespace {
 
-constexpr const char* packages = "*.appx;*.msix;*.appxbundle;*.msixbundle";
 constexpr const char* programs = "*.exe;*.dll;*.msi;*.cab;*.xpi;*.xap;*.sys;*.cat;*.ocx";
 
 bool isNamed(const fs::path& file, const char* patterns) {
@@ -56,14 +57,20 @@ SignRequest proposeRequest(const fs::path& file) {
     const VersionInfoStrings texts = ReadVersionInfo(file).value_or(VersionInfoStrings());
     request.description = texts.fileDescription;
     if (texts.comments.starts_with("http")) request.moreInfoUrl = texts.comments;
-    if (isNamed(file, packages)) request.with.sha2 = true;
+    if (IsWindowsPackageExt(file.native())) {
+        request.with.sha2 = true;
+        request.isSound = [](const fs::path& copy) {
+            std::error_code ignored;
+            return GetArc().CheckArchive(GetArc().GetArcType(copy, ignored)) == 1;
+        };
+    }
     return request;
 }
 
 bool completeRequest(QWidget* owner, const fs::path& file, SignRequest& request) {
     if (HasDisplay())
-        return isNamed(file, packages) ? AskPackageCertificate(owner, request)
-                                       : AskSignRequest(owner, file.filename(), request);
+        return IsWindowsPackageExt(file.native()) ? AskPackageCertificate(owner, request)
+                                                  : AskSignRequest(owner, file.filename(), request);
     if (request.with.certificateFile.empty()) {
         AppMessageBox("証明書が設定されていません。オプションの「デジタル署名」で指定してください。", Box::Error);
         return false;
@@ -77,11 +84,16 @@ void tellFailure(QWidget* owner, const fs::path& file, const SignRequest& reques
     if (result.reason == std::errc::timed_out)
         text += "\nタイム スタンプ サーバーが応答しません: " + ToQString(request.with.timestampUrl);
     if (result.reason) return ShowSystemErrorBox(result.reason, text, owner);
+    if (result.isUnreadable) {
+        text += "\n\n署名ツールが作ったパッケージは開けません。中のファイルを Kavoro で新しいパッケージに圧縮すると、";
+        AppMessageBox(text + "署名できます。", Box::Error, owner);
+        return;
+    }
     if (result.certificateHasExpired) {
         AppMessageBox(text + "\n\n証明書の有効期限が切れています。", Box::Error, owner);
         return;
     }
-    if (isNamed(file, packages) && result.output.find("Unrecognized file type") != std::string::npos)
+    if (IsWindowsPackageExt(file.native()) && result.output.find("Unrecognized file type") != std::string::npos)
         text += "\nアプリパッケージの署名には osslsigncode 2.9 以降が必要です。";
     AppMessageBox(text + "\n\n" + ToQString(result.output).trimmed(), Box::Error, owner);
 }
@@ -123,7 +135,7 @@ bool SignProgramFile(QWidget* owner, const std::string& file) {
     }
     if (!findOrAskTool(owner)) return false;
     SignRequest request = proposeRequest(file);
-    const bool verifies = request.with.verifies, isPackage = isNamed(file, packages);
+    const bool verifies = request.with.verifies, isPackage = IsWindowsPackageExt(file);
     // After a mistyped password the dialog comes again with all that was typed.
     while (completeRequest(owner, file, request)) {
         const SignResult result = signWithProgress(owner, file, request);
@@ -140,7 +152,7 @@ bool SignProgramFile(QWidget* owner, const std::string& file) {
 
 bool SignCodeFile(QWidget* owner, const std::string& given) {
     const fs::path file = given;
-    if (file.has_filename() && (!file.has_extension() || isNamed(file, programs) || isNamed(file, packages)))
+    if (file.has_filename() && (!file.has_extension() || isNamed(file, programs) || IsWindowsPackageExt(file.native())))
         return SignProgramFile(owner, file);
     if (!HasDisplay()) {
         AppMessageBox("署名できるのは Windows のプログラム、キャビネット、パッケージだけです。", Box::Error);

@@ -275,6 +275,18 @@ TEST_F(Cab, DamageIsToldAndRepaired) {
     EXPECT_EQ(run('t'), ArcDone) << result.log;
     expectSound("cabextract -t");
 
+    constexpr size_t foldersAt = 26, filesAt = 28;  // numbers without a sum over them
+    for (const size_t at : {foldersAt, filesAt}) {
+        std::string counted = whole;
+        counted[at] = 0;
+        archive = folder / "counted.cab";
+        write(counted);
+        EXPECT_EQ(run('t'), ArcDamaged) << at;
+        EXPECT_EQ(run('x'), ArcSomeFailed) << at;
+        EXPECT_EQ(result.files, 3u) << at;
+        EXPECT_EQ(run('d', {{"readme.txt"}}), ArcFailed) << at;
+    }
+
     writeForeign(0, {"abcdefgh"}, {fileOf("good", 0), fileOf("lost", 4, 7)});
     EXPECT_EQ(run('d', {{"good"}}), ArcFailed) << "its folder of data does not exist";
     command.targets = {folder / "chosen.cab"};

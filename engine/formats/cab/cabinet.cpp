@@ -50,7 +50,7 @@ struct Cabinet::Tables {
     }
 
     static std::optional<Tables> read(CabVolume& volume, std::error_code& reason);
-    void readFolders(const Descriptor& file, CabVolume& volume, size_t number);
+    void readFolders(const Descriptor& file, CabVolume& volume, size_t number, uint64_t end);
     void readFiles(const Descriptor& file, CabVolume& volume, uint64_t at, size_t number);
 };
 
@@ -94,14 +94,22 @@ std::optional<Cabinet::Tables> Cabinet::Tables::read(CabVolume& volume, std::err
     volume.foldersAt = volume.begin + header->length;
 
     Tables tables;
-    tables.readFolders(file, volume, header->folders);
+    tables.readFolders(file, volume, header->folders, volume.begin + header->filesAt);
     tables.readFiles(file, volume, volume.begin + header->filesAt, header->files);
     return tables;
 }
 
-void Cabinet::Tables::readFolders(const Descriptor& file, CabVolume& volume, size_t number) {
+// The tables and the data follow one another. So where the next one begins tells whether a number of entries is wrong,
+// which has no checksum; then all entries that are there count.
+void Cabinet::Tables::readFolders(const Descriptor& file, CabVolume& volume, size_t number, uint64_t end) {
+    const size_t size = folderSize + volume.folderReserve;
     const std::string bytes =
-        bytesOf(file, volume.foldersAt, number * (folderSize + volume.folderReserve), volume.fileSize);
+        bytesOf(file, volume.foldersAt, std::min<uint64_t>(end - volume.foldersAt, UINT16_MAX * size), volume.fileSize);
+    const size_t length = bytes.find_last_not_of('\0') + 1;
+    if (length > number * size) {
+        number = (length + size - 1) / size;
+        volume.isDamaged = true;
+    }
     ByteReader reader(bytes);
     for (size_t i = 0; i < number; ++i) {
         CabFolder folder;
@@ -117,9 +125,16 @@ void Cabinet::Tables::readFolders(const Descriptor& file, CabVolume& volume, siz
 
 void Cabinet::Tables::readFiles(const Descriptor& file, CabVolume& volume, uint64_t at, size_t number) {
     constexpr size_t usualName = 256, longNames = 65536;
-    const std::string bytes = bytesOf(file, at, number * (fileSize + usualName) + longNames, volume.fileSize);
+    uint64_t end = volume.begin + volume.size;
+    for (const CabFolder& folder : folders) {
+        const uint64_t data = folder.parts[0].at;
+        if (folder.parts[0].blocks && data > at && (data < end || end <= at)) end = data;
+    }
+    const uint64_t most = UINT16_MAX * (fileSize + usualName) + longNames;
+    const std::string bytes = bytesOf(file, at, end > at ? std::min(end - at, most) : most, volume.fileSize);
+    const size_t length = bytes.find_last_not_of('\0') + 1;
     ByteReader reader(bytes);
-    for (size_t i = 0; i < number; ++i) {
+    for (size_t i = 0; i < number || reader.position() < length; ++i) {
         CabFile entry;
         entry.size = reader.u32();
         entry.offset = reader.u32();
@@ -132,7 +147,7 @@ void Cabinet::Tables::readFiles(const Descriptor& file, CabVolume& volume, uint6
         entry.stored = name;
         files.push_back(std::move(entry));
     }
-    volume.isDamaged |= files.size() < number;
+    volume.isDamaged |= files.size() != number || reader.position() < length;
 }
 
 bool Cabinet::open(const std::string& path, uint64_t begin, std::error_code& reason) {

@@ -275,7 +275,7 @@ private:
             if (!selection.wants(paths[index], index)) continue;
             CabFile& entry = plan.files[index].entry;
             if (change.attributes) {
-                const auto bits = static_cast<uint16_t>(*change.attributes & DosAttributes);
+                const auto bits = static_cast<uint16_t>(change.attributesFor(entry.attributes) & DosAttributes);
                 entry.attributes = static_cast<uint16_t>((entry.attributes & ~DosAttributes) | bits);
             }
             if (change.writeTime) entry.dosTime = ToDosTime(*change.writeTime);

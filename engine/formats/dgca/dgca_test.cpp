@@ -116,6 +116,9 @@ TEST_F(Dgca, LinesOfTheListing) {
 TEST_F(Dgca, MadeListedTestedAndExtracted) {
     ASSERT_EQ(create(), ArcDone) << failures() << result.log;
     EXPECT_EQ(result.log, "created.\n\n");
+    EXPECT_EQ(result.files, 2u);
+    EXPECT_EQ(result.folders, 1u);
+    EXPECT_EQ(result.bytes, 5u);
     EXPECT_EQ(list(), "docs/長い 名前.txt=4 password: ?.txt=1") << failures();
     EXPECT_EQ(entries[0].method, "dgca");
     EXPECT_EQ(run('t'), ArcDone) << failures();

@@ -61,6 +61,16 @@ std::string nameList(EngineRun& run) {
     return list;
 }
 
+// The program does not tell how many files it has stored.
+void countSources(EngineRun& run) {
+    for (const ArcName& name : run.command.names) {
+        struct stat status {};
+        const bool isStored = name.path.find_first_of("\r\n") == name.path.npos;
+        if (isStored && stat((fs::path(run.command.baseFolder) / name.path).c_str(), &status) == 0)
+            run.count(S_ISDIR(status.st_mode), S_ISREG(status.st_mode) ? static_cast<uint64_t>(status.st_size) : 0);
+    }
+}
+
 }  // namespace
 
 int ExtractDgca(EngineRun& run) {
@@ -126,5 +136,6 @@ int CreateDgca(EngineRun& run) {
         return refuse(run, archive, GetText(Str::CouldNotCompress));
     if (!MoveFile(result, isLonger ? archive.string() + "r" : archive.string(), reason))
         return refuse(run, archive, SystemErrorText(reason));
+    countSources(run);
     return ArcDone;
 }

@@ -11,17 +11,21 @@
 
 namespace {
 
-// Joliet cuts names to 64 letters, some writers to 103, and replaces some letters; where an image has such names, its
-// UDF ones are often made from them. Where Rock Ridge has a name that the other tree lacks, only its own tree is right.
+// Joliet cuts names to 64 letters, some writers to 103, and replaces some letters, as all beyond U+FFFF; where an image
+// has such names, its UDF ones are often made from them. Where Rock Ridge has a name that the other tree lacks, only
+// its own tree is right.
 bool hasNamesBeyond(const DiscTree& other, const DiscTree& unixTree) {
     constexpr size_t longest = 64;
     // Files from 4 GiB on may be cut in the older tree.
     const auto isLarge = [](const DiscEntry& entry) { return entry.size > UINT32_MAX; };
     if (unixTree.damaged || std::ranges::any_of(other.entries, isLarge)) return false;
+    const auto isReplaced = [](char16_t letter) {
+        return std::u16string_view(u"*:;?\\").find(letter) != std::u16string_view::npos || (letter & 0xF800) == 0xD800;
+    };
     std::unordered_set<std::string_view> known;
     return std::ranges::any_of(unixTree.entries, [&](const DiscEntry& entry) {
-        const bool isDoubtful = entry.mode && (entry.name.find_first_of("*:;?\\") != entry.name.npos ||
-                                               Utf8ToUtf16(entry.name).size() > longest);
+        const std::u16string wide = Utf8ToUtf16(entry.name);
+        const bool isDoubtful = entry.mode && (wide.size() > longest || std::ranges::any_of(wide, isReplaced));
         if (!isDoubtful) return false;
         if (known.empty()) {
             for (const DiscEntry& each : other.entries) known.insert(each.name);

@@ -90,6 +90,7 @@ TEST_F(Disc, EveryKindOfNames) {
 TEST_F(Disc, NamesThatJolietSpoilsComeFromRockRidge) {
     const std::pair<std::string, std::string> cases[] = {{std::string(70, 'n') + ".deb", "-J -R"},
                                                          {"12:30?", "-J -R"},
+                                                         {"旅行🗻2026.jpg", "-J -R"},
                                                          {std::string(110, 'n') + ".deb", "-udf -J -joliet-long -R"}};
     for (const auto& [name, options] : cases) {
         put(name, "x");

@@ -7,6 +7,7 @@
 #include <cerrno>
 
 #include "common/archives/bytes.h"
+#include "common/archives/program_file.h"
 #include "common/text/texts.h"
 #include "engine/codecs/file_part.h"
 #include "engine/frontend/run.h"
@@ -37,8 +38,15 @@ bool LzhArchive::open(const std::string& path, std::error_code& reason) {
 }
 
 bool LzhArchive::start(uint64_t begin) {
-    first = at = begin;
-    return looksLikeHeader(bytesAt(begin, shortestHeader)) || (begin == 0 && length <= 1);
+    first = at = searchFrom = begin;
+    if (const auto program = begin ? ReadPeInfo(archive.get()) : std::nullopt; program) {
+        if (program->certificateOffset > begin) length = std::min<uint64_t>(length, program->certificateOffset);
+    }
+    LzhHeader header;
+    if (looksLikeHeader(bytesAt(begin, shortestHeader)) || (begin == 0 && length <= 1)) return true;
+    const bool isFound = findNext(header);
+    at = searchFrom = begin;
+    return isFound;
 }
 
 void LzhArchive::judgeNames(EngineRun& run) {
@@ -67,7 +75,12 @@ std::string_view LzhArchive::bytesAt(uint64_t place, size_t wanted) {
         const size_t size = std::max(wanted, isNear ? largeBlock : smallBlock);
         block.resize(static_cast<size_t>(std::min<uint64_t>(size, length - place)));
         blockAt = place;
-        if (!ReadAt(archive.get(), place, block.data(), block.size())) {
+        bool isRead = ReadAt(archive.get(), place, block.data(), block.size());
+        if (!isRead && block.size() > wanted) {  // only what follows may be unreadable
+            block.resize(wanted);
+            isRead = ReadAt(archive.get(), place, block.data(), wanted);
+        }
+        if (!isRead) {
             block.clear();
             return {};
         }
@@ -75,8 +88,8 @@ std::string_view LzhArchive::bytesAt(uint64_t place, size_t wanted) {
     return std::string_view(block).substr(static_cast<size_t>(place - blockAt), wanted);
 }
 
-size_t LzhArchive::headerLength() {
-    const std::string_view head = bytesAt(at, 32);
+size_t LzhArchive::headerLength(uint64_t place) {
+    const std::string_view head = bytesAt(place, 32);
     const uint8_t level = static_cast<uint8_t>(head[20]);
     size_t size = ByteReader(head).u16();
     if (level == 3) {
@@ -86,46 +99,91 @@ size_t LzhArchive::headerLength() {
         size = static_cast<uint8_t>(head[0]) + size_t{2};
     }
     if (level == 2 && head.size() > 23 && head[23] == 'K') {  // OS-9's archiver forgot the size's own two bytes
-        const std::string_view last = bytesAt(at + size - 2, 4);
+        const std::string_view last = bytesAt(place + size - 2, 4);
         if (last.size() == 4 && last.substr(0, 2) != "\0\0"sv && last.substr(2) == "\0\0"sv) return size + 2;
     }
     if (level != 1) return size;
     while (size <= longestHeader) {  // each extended header ends with the size of the next
-        const uint16_t next = ByteReader(bytesAt(at + size - 2, 2)).u16();
+        const uint16_t next = ByteReader(bytesAt(place + size - 2, 2)).u16();
         if (next <= 2) break;
         size += next;
     }
     return size;
 }
 
-bool LzhArchive::finish(End how) {
-    ending = how;
+std::optional<LzhArchive::End> LzhArchive::endAt(uint64_t place) {
+    if (place > length) return End::Cut;
+    if (place == length) return End::Marked;
+    std::string_view rest = bytesAt(place, largeBlock);
+    if (rest.empty()) return End::Damaged;
+    if (looksLikeHeader(rest)) return std::nullopt;
+    const bool isMarked = rest[0] == 0;
+    const End end = isMarked ? End::Marked : End::Unmarked;
+    if (length - place <= shortestHeader) return end;
+    const char filler = rest[isMarked];
+    for (place += isMarked; place < length; place += rest.size()) {
+        rest = bytesAt(place, largeBlock);
+        if (rest.empty() || rest.find_first_not_of(filler) != rest.npos) return End::Damaged;
+    }
+    return end;
+}
+
+std::optional<LzhArchive::End> LzhArchive::read(uint64_t place, LzhHeader& header) {
+    const size_t size = headerLength(place);
+    if (size > longestHeader) return End::Damaged;
+    const std::string_view bytes = bytesAt(place, size);
+    if (bytes.size() < size) return End::Cut;
+    switch (ParseLzhHeader(bytes, names, header)) {
+        case LzhHeaderState::Damaged:
+            return End::Damaged;
+        case LzhHeaderState::Unsupported:
+            return End::Unsupported;
+        case LzhHeaderState::Suspicious:
+            return End::Suspicious;
+        case LzhHeaderState::Good:
+            break;
+    }
+    header.at = place;
+    header.dataAt = place + size;
+    if (header.packedSize > INT64_MAX - header.dataAt) return End::Damaged;
+    return std::nullopt;
+}
+
+// Looks for a sound header with its member behind it. One in the data of a stored member, which may be an archive, too,
+// counts only when it goes on beyond that.
+bool LzhArchive::findNext(LzhHeader& header) {
+    constexpr size_t methodAt = 2, longestUsual = 4096;
+    const uint64_t end = at;
+    std::string piece;
+    for (uint64_t from = searchFrom; from + shortestHeader <= length; from += piece.size() - shortestHeader + 1) {
+        piece = bytesAt(from, largeBlock);
+        if (piece.size() < shortestHeader) return false;
+        for (size_t dash = piece.find('-', methodAt); dash != piece.npos; dash = piece.find('-', dash + 1)) {
+            const std::string_view start = std::string_view(piece).substr(dash - methodAt);
+            if (!looksLikeHeader(start) || LzhMethodOf(start.substr(methodAt, 5)) == LzhMethod::Unknown) continue;
+            const uint64_t place = from + dash - methodAt;
+            if (headerLength(place) > longestUsual || read(place, header)) continue;
+            if (header.end() <= length && (!mayHoldHeaders || header.end() > end)) return true;
+        }
+    }
     return false;
 }
 
 bool LzhArchive::next(LzhHeader& header) {
-    if (at > length) return finish(End::Cut);
-    const std::string_view head = bytesAt(at, shortestHeader);
-    if (head.empty() || head[0] == 0) return finish(at < length && head.empty() ? End::Damaged : End::Marked);
-    if (!looksLikeHeader(head)) return finish(at == first ? End::Damaged : End::Unmarked);
-    const size_t size = headerLength();
-    if (size > longestHeader) return finish(End::Damaged);
-    const std::string_view bytes = bytesAt(at, size);
-    if (bytes.size() < size) return finish(End::Cut);
-    switch (ParseLzhHeader(bytes, names, header)) {
-        case LzhHeaderState::Damaged:
-            return finish(End::Damaged);
-        case LzhHeaderState::Unsupported:
-            return finish(End::Unsupported);
-        case LzhHeaderState::Suspicious:
-            return finish(End::Suspicious);
-        case LzhHeaderState::Good:
-            break;
+    std::optional<End> trouble = endAt(at);
+    const bool isOver = trouble == End::Marked || trouble == End::Unmarked;
+    if (!trouble) trouble = read(at, header);
+    if (trouble && !isOver) {
+        if (!damage) damage = trouble;
+        if (findNext(header)) trouble.reset();
     }
-    header.at = at;
-    header.dataAt = at + size;
-    if (header.packedSize > INT64_MAX - header.dataAt) return finish(End::Damaged);
+    if (trouble) {
+        ending = damage.value_or(*trouble);
+        return false;
+    }
     at = header.end();
+    searchFrom = header.dataAt;
+    mayHoldHeaders = LzhMethodOf(header.method) == LzhMethod::Stored;
     return true;
 }
 

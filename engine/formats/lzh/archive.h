@@ -1,6 +1,7 @@
 #pragma once
 
 #include <cstdint>
+#include <optional>
 #include <string>
 #include <string_view>
 #include <system_error>
@@ -9,9 +10,13 @@
 #include "engine/formats/lzh/header.h"
 
 // An open LZH archive, walked from header to header.
+//
+// It ends with a zero byte, or where its file does. Old programs and transfers fill up the last block behind that.
+// Whatever else stands where a header is due is damage, and the walk goes on with the next sound header.
 class LzhArchive {
 public:
-    // What ended the walk. Marked: the zero byte is there, or the file ends right behind the last member.
+    // How the walk ended: soundly, or the first damage that it met. Marked: the zero byte is there, or the file ends
+    // right behind the last member.
     enum class End { Marked, Unmarked, Damaged, Unsupported, Suspicious, Cut };
 
     bool open(const std::string& path, std::error_code& reason);
@@ -23,23 +28,27 @@ public:
     bool next(LzhHeader& header);
 
     End end() const { return ending; }
-    std::string endText() const;  // why the walk ended early, in the user's words; empty when it did not
+    std::string endText() const;  // what is damaged, in the user's words; empty when nothing is
     int file() const { return archive.get(); }
     uint64_t fileSize() const { return length; }
     FileTime writeTime() const { return written; }
     uint64_t begin() const { return first; }
-    uint64_t position() const { return at; }  // where the next header stands; at the end: the end mark
 
 private:
-    std::string_view bytesAt(uint64_t place, size_t wanted);  // fewer at the end of the file
-    size_t headerLength();                                    // 0: not all of it is there
-    bool finish(End how);
+    std::string_view bytesAt(uint64_t place, size_t wanted);     // fewer at the end of the file
+    size_t headerLength(uint64_t place);                         // 0: not all of it is there
+    std::optional<End> endAt(uint64_t place);                    // nothing when a header is due there
+    std::optional<End> read(uint64_t place, LzhHeader& header);  // nothing when it is sound
+    bool findNext(LzhHeader& header);
     NameCoding judgedNames(EngineRun& run) const;
 
     Descriptor archive;
     LzhNames names;
     uint64_t length = 0, first = 0, at = 0;
+    uint64_t searchFrom = 0;  // the next header may stand so early when the last one was wrong, or bytes are missing
+    bool mayHoldHeaders = false;  // the last member is stored as it is, and may be an archive itself
     FileTime written = NoTime;
+    std::optional<End> damage;
     End ending = End::Marked;
     std::string block;  // a stretch of the file that headers are taken from
     uint64_t blockAt = 0;

@@ -121,7 +121,7 @@ private:
         }
         const EntryChange change = run.command.change.value_or(EntryChange{});
         if (change.attributes) {
-            const auto bits = static_cast<uint16_t>(*change.attributes & DosAttributes);
+            const auto bits = static_cast<uint16_t>(change.attributesFor(header.attributes) & DosAttributes);
             changed.attributes = static_cast<uint16_t>((header.attributes & ~DosAttributes) | bits);
             if (header.mode && bits & AttributeReadOnly)
                 changed.mode &= ~0222u;

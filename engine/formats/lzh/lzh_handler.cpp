@@ -3,6 +3,7 @@
 #include <algorithm>
 
 #include "common/text/texts.h"
+#include "engine/codecs/file_part.h"
 #include "engine/frontend/attributes.h"
 
 namespace {
@@ -106,10 +107,23 @@ int run(EngineRun& run) {
     }
 }
 
+// A program may stand in front of an archive, and the block that old Macintosh programs put there. Other bytes before
+// the first sound header of a file that is named as an archive are members whose headers are damaged.
+bool start(LzhArchive& archive, const ArcFile& file) {
+    constexpr uint64_t macBlock = 128;
+    char head[2] = {};
+    const bool isNamed = byExtension(file.path).type == ArchiveTypeCode::Lzh,
+               isRead = ReadAt(archive.file(), 0, head, 2);
+    const bool isScript = isRead && head[0] == '#' && head[1] == '!';
+    const bool isMember =
+        isNamed && file.container == ArcFile::Plain && file.dataOffset != macBlock && isRead && !isScript;
+    return archive.start(isMember ? 0 : file.dataOffset);
+}
+
 int check(const ArcFile& file, uint16_t& kind) {
     LzhArchive archive;
     std::error_code reason;
-    if (!archive.open(file.path, reason) || !archive.start(file.dataOffset)) return -1;
+    if (!archive.open(file.path, reason) || !start(archive, file)) return -1;
     LzhHeader header;
     while (archive.next(header)) continue;
     kind = archive.endText().empty() ? 0 : ArcHandler::BrokenHeader;
@@ -127,7 +141,7 @@ bool OpenLzh(EngineRun& run, LzhArchive& archive) {
         run.failed(path, SystemErrorText(reason));
         return false;
     }
-    if (archive.start(run.file().dataOffset)) {
+    if (start(archive, run.file())) {
         archive.judgeNames(run);
         return true;
     }

@@ -162,6 +162,40 @@ TEST_F(Lzh, TestsTellWhatIsWrong) {
     EXPECT_NE(failures(), "") << "no disk has so much room";
 }
 
+TEST_F(Lzh, DamageCostsOneMemberAndForbidsChanges) {
+    ASSERT_EQ(run('a', {{"readme.txt"}, {"run.sh"}, {"docs/a.txt"}}, {"-h=2"}), ArcDone);
+    const std::string whole = read(archive);
+    const size_t second = whole.find("-lh", whole.find("-lh") + 1) - 2;
+    std::string zeroed = whole, marked = whole, shorter = whole, longer = whole, first = whole, last = whole;
+    zeroed[second] = 0;
+    marked[second + 6] = '=';
+    shorter.erase(second - 8, 1);  // of the first one's data
+    longer.insert(second, "x");
+    first[2] = '=';
+    last[whole.rfind("-lh")] = '=';
+    const struct {
+        const char* what;
+        std::string bytes;
+        uint32_t files;
+    } cases[] = {{"a header that begins with zero", zeroed, 2},
+                 {"a header without its mark", marked, 2},
+                 {"a missing byte", shorter, 2},
+                 {"one more byte", longer, 3},
+                 {"the first header", first, 2},
+                 {"the last header", last, 2}};
+    for (const auto& [what, bytes, files] : cases) {
+        write(bytes);
+        EXPECT_NE(run('t'), ArcDone) << what;
+        fs::remove_all(out);
+        EXPECT_NE(run('x'), ArcDone) << what;
+        EXPECT_EQ(result.files, files) << what << failures();
+        EXPECT_EQ(run('d', {{"readme.txt"}}), ArcFailed) << what;
+        EXPECT_TRUE(read(archive) == bytes) << what;
+    }
+    write(whole + std::string(127, '\x1A'));  // as a transfer in blocks leaves it
+    EXPECT_EQ(run('t'), ArcDone) << result.log;
+}
+
 TEST_F(Lzh, ArchivesInPrograms) {
     ASSERT_EQ(create(), ArcDone);
     const std::string bare = read(archive), program = "#!/bin/sh\n" + std::string(700'000, '#') + "\n";

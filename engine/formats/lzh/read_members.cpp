@@ -93,6 +93,7 @@ private:
         const LzhDataState state = decoder.run(method, packed, header.size, take, crc);
         if (state == LzhDataState::Stopped) return;
         if (state == LzhDataState::Good && (crc == header.crc || !header.hasCrc)) return file.keep();
+        if (const std::string trouble = packed.trouble(); !trouble.empty()) return refuse(item, trouble);
         sink.damaged(item, "CRC error!", testing ? "Tested   CRC error!  " : "Melted   CRC error!  ");
         if (crcErrors++ == 0 && !testing && !run.contentsTaker && members.size() > 1) askToGoOn(header.path);
     }

@@ -96,6 +96,8 @@ int readBySevenZip(EngineRun& run, std::vector<RarItem>& items) {
     sz::Archive archive;
     const int code = archive.open(run);
     if (code != ArcDone) return code;
+    if (const std::string comment = archive.comment(); !comment.empty() && run.command.letter == 'l')
+        run.comment(comment);
     for (uint32_t index = 0; index < archive.count() && !run.cancelled(); ++index) {
         RarItem item;
         item.path = archive.path(index);
@@ -103,12 +105,13 @@ int readBySevenZip(EngineRun& run, std::vector<RarItem>& items) {
         if (!IsValidUtf8(item.path)) item.path = archive.text(index, sz::Path);
         item.facts = archive.facts(index);
         item.link = archive.linkTarget(index);
-        for (const sz::Property other : {sz::HardLinkTarget, sz::CopyTarget}) {
-            if (item.link.empty()) item.link = archive.text(index, other);
-            item.isHardLink = item.isHardLink || !archive.text(index, other).empty();
-        }
+        const std::string hardLink = archive.text(index, sz::HardLinkTarget),
+                          copied = archive.text(index, sz::CopyTarget);
+        if (item.link.empty()) item.link = hardLink.empty() ? copied : hardLink;
+        item.isCopy = !copied.empty();
+        item.isHardLink = item.isCopy || !hardLink.empty();
         item.restoreBytes();
-        if (item.isHardLink) item.facts.kind |= EntryHardLink;
+        if (!hardLink.empty()) item.facts.kind |= EntryHardLink;
         if (!item.isFolder()) item.method = methodText(archive.method(index));
         items.push_back(std::move(item));
     }

@@ -78,6 +78,13 @@ inline std::string item(const MadeRarItem& item) {
     fields += number(0) + number(fromUnix) + number(item.name.size()) + item.name + extra;
     return block(fields) + item.data;
 }
+inline std::string comment(const std::string& text) {
+    constexpr uint64_t service = 3, hasData = 2, fromUnix = 1;
+    const std::string name = "CMT";
+    return block(number(service) + number(hasData) + number(text.size()) + number(0) + number(text.size()) + number(0) +
+                 number(0) + number(fromUnix) + number(name.size()) + name) +
+           text;
+}
 inline std::string end(uint64_t flags = 0) {
     return block(number(5) + number(0) + number(flags));
 }

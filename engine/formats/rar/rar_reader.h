@@ -13,7 +13,8 @@
 struct RarItem {
     std::string path, link, method;
     ArcEntry facts{};
-    bool isHardLink = false;
+    bool isHardLink = false;  // or a copy of that item, which has the contents for both
+    bool isCopy = false;
     bool isLeftOut = false;  // for the user it is not there
 
     void restoreBytes();  // of names that were no UTF-8 where the archive was made

@@ -135,6 +135,20 @@ TEST_F(Rar, ContentsThatAnotherItemHas) {
     EXPECT_FALSE(fs::exists(out / ".DS_Store"));
     EXPECT_EQ(read(out / "b"), "hello");
     EXPECT_EQ(read(out / "c"), "hello");
+    EXPECT_TRUE(fs::equivalent(out / "a", out / "b"));
+    EXPECT_FALSE(fs::equivalent(out / "a", out / "c")) << "a change of one would change the other";
+}
+
+TEST_F(Rar, CommentsAreShownWithoutTheLibrary) {
+    write(rar5::begin() + rar5::comment("見てください。") + rar5::item({.name = "a", .data = "hello"}) + rar5::end());
+    std::string shown;
+    host.owner = &shown;
+    host.comment = [](void* owner, const char* text, char*, size_t) {
+        *static_cast<std::string*>(owner) = text;
+        return 0;
+    };
+    EXPECT_EQ(list(), "a=5");
+    EXPECT_EQ(shown, "見てください。");
 }
 
 TEST_F(Rar, NamesThatWereNoUtf8GetTheirBytesBack) {

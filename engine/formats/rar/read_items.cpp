@@ -156,7 +156,8 @@ private:
 
     RarStep take(RarReader& reader, const RarItem& found, uint32_t index) {
         const RarItem& item = items[index];
-        const OutputItem described = describe(index);
+        OutputItem described = describe(index);
+        described.isCopy = item.isCopy;
         run.item(item.path);
         if (item.isFolder()) {
             sink.folder(described);

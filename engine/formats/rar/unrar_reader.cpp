@@ -147,7 +147,8 @@ private:
         if (header.linkKind == None) return;
         item.link = textOf(linkText.data(), linkText.size());
         item.isHardLink = header.linkKind == HardLink || header.linkKind == Copy;
-        if (item.isHardLink) item.facts.kind |= EntryHardLink;
+        item.isCopy = header.linkKind == Copy;
+        if (header.linkKind == HardLink) item.facts.kind |= EntryHardLink;
         if (header.linkKind == Junction) item.facts.kind |= EntryFolderLink;
         if (header.linkKind != WindowsLink && header.linkKind != Junction) return;
         for (const std::string_view lead : {"\\??\\", "/?\?/"}) {

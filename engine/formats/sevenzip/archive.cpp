@@ -122,6 +122,33 @@ std::string missingPiece(const std::string& path) {
     return isWhole ? "" : next;
 }
 
+std::string bytesAt(FileReader& stream, uint64_t place, size_t length) {
+    std::string bytes(length, 0);
+    uint32_t got = 0;
+    const bool isRead = stream.Seek(static_cast<int64_t>(place), SEEK_SET, nullptr) == Ok &&
+                        stream.Read(bytes.data(), static_cast<uint32_t>(length), &got) == Ok;
+    bytes.resize(isRead ? got : 0);
+    return bytes;
+}
+
+// The last entry of a cpio archive is only a mark, by its name. Other archives may follow, as those of a kernel's disk
+// do.
+bool endsWithTrailer(FileReader& stream, uint64_t end) {
+    constexpr uint64_t longestFilling = 64 * 1024;
+    const uint64_t from = end - std::min(end, longestFilling);
+    std::string last = bytesAt(stream, from, end - from);
+    last.resize(last.find_last_not_of('\0') + 1);
+    return last.ends_with("TRAILER!!!");
+}
+
+bool onlyZerosFollow(FileReader& stream, uint64_t place) {
+    constexpr size_t piece = 64 * 1024;
+    for (std::string bytes; !(bytes = bytesAt(stream, place, piece)).empty(); place += bytes.size()) {
+        if (bytes.find_first_not_of('\0') != bytes.npos) return false;
+    }
+    return true;
+}
+
 }  // namespace
 
 Archive::~Archive() {
@@ -166,9 +193,7 @@ bool Archive::tryOpen(const Library& library, const ArcFile& from, const Way& wa
         opened = CompleteXar(opened);
     }
     take(std::move(opened), way.format);
-    uint64_t size = 0;
-    stream->GetSize(&size);
-    damaged = damaged || isCut(size);
+    damaged = damaged || isCut(*stream.get());
     return items > 0 || !damaged;
 }
 
@@ -182,17 +207,22 @@ void Archive::take(Ref<InArchive> opened, SevenZipFormatId format) {
     archive->GetNumberOfItems(&items);
 }
 
-// The readers of some formats leave it to their caller to compare the length that the headers promise with the file's.
-// An ar archive has no end mark, so there bytes behind the last member are a header that is cut.
-bool Archive::isCut(uint64_t fileSize) const {
+// The readers of some formats leave it to their caller to compare the length that the headers promise with the file's,
+// and take any damaged header for the end.
+bool Archive::isCut(FileReader& stream) const {
     using Format = SevenZipFormatId;
     constexpr uint32_t promisedSize = 44;
     if (kind != Format::Ar && kind != Format::Cpio && kind != Format::Arj && kind != Format::Rpm) return false;
     OwnValue value;
+    uint64_t fileSize = 0;
+    stream.GetSize(&fileSize);
     archive->GetArchiveProperty(promisedSize, &value);
     const uint64_t promised = value.asNumber().value_or(fileSize);
-    if (kind != Format::Ar) return promised > fileSize;
-    return promised > fileSize + 1 || fileSize > promised + 1;  // the byte that fills up the last member may be missing
+    // An ar archive has no end mark; the byte that fills up its last member may be missing.
+    if (kind == Format::Ar) return promised > fileSize + 1 || fileSize > promised + 1;
+    if (promised > fileSize) return true;
+    if (kind == Format::Cpio) return !endsWithTrailer(stream, promised);
+    return kind == Format::Arj && !onlyZerosFollow(stream, promised);
 }
 
 int Archive::open(EngineRun& run) {
@@ -248,6 +278,12 @@ int Archive::probe(const ArcFile& from) {
     return -1;
 }
 
+std::string Archive::comment() const {
+    OwnValue text;
+    archive->GetArchiveProperty(Comment, &text);
+    return text.asText();
+}
+
 OwnValue Archive::value(uint32_t index, Property property) const {
     OwnValue value;
     archive->GetProperty(index, property, &value);
@@ -260,7 +296,7 @@ bool Archive::isListed(uint32_t index, std::string_view path) const {
     if ((kind == Format::Ntfs || kind == Format::Wim) && value(index, isSecondStream).asTruth()) return false;
     const bool isIndex = kind == Format::Ar && !value(index, UnixMode).asNumber();  // the engine makes a text of it
     if (path == topFolder || isIndex) return false;
-    return !withoutMac || !(path.starts_with("__MACOSX/") || path.ends_with(".DS_Store"));
+    return !withoutMac || !IsMacCompanion(path);
 }
 
 // Some formats say nothing of how the bytes of their names stand for text. The engine passes those on.

@@ -31,6 +31,7 @@ public:
     bool isDamaged() const { return damaged; }                                    // the directory breaks off
     const std::optional<std::string>& namesPassword() const { return password; }  // set when names are encrypted
     SevenZipFormatId format() const { return kind; }
+    std::string comment() const;  // of the whole archive
 
     // Not the top folder itself, a second stream of a file, nor one for the Mac that nobody wants. `path` is the item's
     // own.
@@ -59,7 +60,7 @@ private:
     bool tryOpen(const Library& library, const ArcFile& file, const Way& way, OpenCallback* callback,
                  std::error_code& reason);
     void take(Ref<InArchive> opened, SevenZipFormatId format);
-    bool isCut(uint64_t fileSize) const;
+    bool isCut(FileReader& stream) const;
     void tellMissingVolume(EngineRun& run) const;
     Ref<InStream> mainItem(EngineRun& run) const;
     std::string name(uint32_t index, Property property) const;

@@ -2,6 +2,7 @@
 
 #include <algorithm>
 
+#include "common/files/disk_names.h"
 #include "common/process/parallel.h"
 
 namespace sz {
@@ -72,7 +73,9 @@ WriteSettings zipSettings(const EngineRun& run, bool encrypt) {
     settings.add("x", level);
     settings.add("m", level == 0 ? "Copy" : run.value("-mm=").value_or("Deflate"));
     settings.add("mt", threadsOf(run));
-    settings.add("tc", !run.has("-mtc=off"));
+    const bool isPackage = IsWindowsPackageExt(run.command.archive);  // as the ZIP writer makes them
+    settings.add("tc", !run.has("-mtc=off") && !isPackage);
+    if (isPackage) settings.add("tm", false);
     settings.add("cu", true);
     if (encrypt) settings.add("em", run.value("-mem=").value_or("ZipCrypto"));
     return settings;

@@ -12,6 +12,7 @@
 #include "engine/api/commands.h"
 #include "engine/bridge/library.h"
 #include "engine/bridge/values.h"
+#include "engine/frontend/run.h"
 
 namespace fs = std::filesystem;
 
@@ -379,6 +380,20 @@ TEST_F(SevenZip, FailureAndCancelLeaveTheOldFile) {
     fs::rename(archive, folder / "old.7z");
     EXPECT_EQ(create(), ArcCancelled);
     EXPECT_FALSE(fs::exists(archive));
+}
+
+TEST_F(SevenZip, ASourceThatShrinksIsNamed) {
+    put("log", std::string(1 << 20, 'x'));
+    host.owner = &source;
+    host.started = [](void* owner, char, uint64_t, uint32_t) {  // all have been measured
+        fs::resize_file(*static_cast<fs::path*>(owner) / "log", 1000);
+        return 0;
+    };
+    EXPECT_EQ(run('a', {{"readme.txt"}, {"log"}}), ArcSomeFailed);
+    EXPECT_EQ(failures(), (source / "log").string() + ": " + SourceChangedText + "\n");
+    EXPECT_EQ(result.bytes, 1007u);
+    host.started = nullptr;
+    EXPECT_EQ(run('t'), ArcDone);
 }
 
 TEST_F(SevenZip, DamagedFilesDoNotArrive) {

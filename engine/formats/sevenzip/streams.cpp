@@ -46,17 +46,18 @@ Result FileReader::Read(void* data, uint32_t size, uint32_t* processed) {
     const uint64_t place = begin + at;
     const auto part = std::find_if(parts.begin(), parts.end(), [&](const Part& p) { return place < p.end; });
     if (part == parts.end() || size == 0) return Ok;
-    ssize_t count = 0;
+    ssize_t got = 0;
     do {
-        count = pread(part->file.get(), data, std::min<uint64_t>(size, part->end - place),
-                      static_cast<off_t>(place - part->start));
-    } while (count < 0 && errno == EINTR);
-    if (count < 0) {
+        got = pread(part->file.get(), data, std::min<uint64_t>(size, part->end - place),
+                    static_cast<off_t>(place - part->start));
+    } while (got < 0 && errno == EINTR);
+    if (got < 0) {
         failure = lastError();
         return Failed;
     }
-    at += static_cast<uint64_t>(count);
-    if (processed) *processed = static_cast<uint32_t>(count);
+    at += static_cast<uint64_t>(got);
+    if (count) *count = std::max(*count, at);
+    if (processed) *processed = static_cast<uint32_t>(got);
     return Ok;
 }
 

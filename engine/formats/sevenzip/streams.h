@@ -17,6 +17,7 @@ public:
     // "name.001" was opened: "name.002" and so on follow it. The first one that is not there; empty for other names.
     std::string addVolumes(const std::string& first);
     explicit FileReader(uint64_t begin) : begin(begin) {}
+    void countInto(uint64_t& bytes) { count = &bytes; }  // how far it was read; `bytes` must stay as long as the reader
 
     Result Read(void* data, uint32_t size, uint32_t* processed) override;
     Result Seek(int64_t offset, uint32_t origin, uint64_t* position) override;
@@ -33,6 +34,7 @@ private:
     const uint64_t begin;
     std::vector<Part> parts;
     uint64_t whole = 0, at = 0;
+    uint64_t* count = nullptr;
     std::error_code failure;
 };
 

@@ -13,7 +13,7 @@ namespace {
 class Writing final : public Served<UpdateCallback, WritePassword, ReadPassword> {
 public:
     Writing(EngineRun& run, const Archive* old, const ChangePlan& plan, const std::optional<std::string>& password)
-        : run(run), old(old), plan(plan), password(password) {}
+        : run(run), old(old), plan(plan), password(password), taken(plan.items.size()) {}
 
     Result SetTotal(uint64_t bytes) override { return position.total(bytes, plan.items.size()); }
     Result SetCompleted(const uint64_t* bytes) override { return position.reached(bytes); }
@@ -60,6 +60,7 @@ public:
                     return item.replaces ? Failed : Left;  // the old entry is not given away for nothing
                 }
                 current = index;
+                reading->countInto(taken[index]);
                 source = Ref<SequentialInStream>(reading.get());
             }
             *stream = source.release();
@@ -85,8 +86,12 @@ public:
         for (uint32_t index = 0; index < plan.items.size(); ++index) {
             if (plan.items[index].fresh == ChangePlan::None || left.contains(index)) continue;
             const NewItem& item = plan.fresh[plan.items[index].fresh];
+            const bool isFile = !item.isFolder && !item.source.empty() && item.linkTarget.empty();
+            const uint64_t size = isFile ? taken[index] : item.size;
             run.done({"Compressing  ", item.path, item.isFolder ? "/" : ""},
-                     item.isFolder ? EngineRun::Kind::Folder : EngineRun::Kind::File, item.size);
+                     item.isFolder ? EngineRun::Kind::Folder : EngineRun::Kind::File, size);
+            // It is in the archive as it was read. Files that the system makes up say 0.
+            if (size != item.size && item.size) run.failed(item.source, SourceChangedText);
         }
     }
 
@@ -123,6 +128,7 @@ private:
     const Archive* const old;
     const ChangePlan& plan;
     const std::optional<std::string>& password;
+    std::vector<uint64_t> taken;  // bytes of each item's source
     Ref<FileReader> reading;
     uint32_t current = 0;
     std::unordered_set<uint32_t> left;  // items whose source could not be opened

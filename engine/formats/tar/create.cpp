@@ -13,7 +13,6 @@
 namespace {
 
 constexpr size_t pieceSize = 1024 * 1024;
-constexpr const char* changedText = "読み込み中にファイルが変更されました。";
 
 // The new archive's bytes on their way to disk. An encoder may write long after it got its last byte, so the user's
 // wish to stop is asked for here, too.
@@ -119,7 +118,7 @@ private:
         });
         if (!whole && run.cancelled()) return false;
         if (left) {
-            run.refused({" Changed: ", source.item.name}, changedText);
+            run.refused({" Changed: ", source.item.name}, SourceChangedText);
             const std::string zeros(pieceSize, '\0');
             for (; left && !run.cancelled(); left -= std::min<int64_t>(left, pieceSize)) {
                 if (!writer.write(std::string_view(zeros).substr(0, static_cast<size_t>(left)))) return false;
@@ -169,7 +168,7 @@ private:
         how.writeTime = newest = item.writeTime;
         const std::unique_ptr<ByteSink> encoder = MakeEncoder(*StreamCodingOf(kind), sink, how);
         if (!read(*source, [&](std::string_view bytes) { return encoder->write(bytes); }) || !encoder->finish()) {
-            if (!run.cancelled()) run.refused({"Compressing  ", item.name, "  *error!!"}, changedText);
+            if (!run.cancelled()) run.refused({"Compressing  ", item.name, "  *error!!"}, SourceChangedText);
             return false;
         }
         run.done({"Compressing  ", item.name}, EngineRun::Kind::File, static_cast<uint64_t>(item.size));

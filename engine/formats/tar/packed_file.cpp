@@ -168,11 +168,12 @@ int ReadPackedFile(EngineRun& run, TarArchive& archive) {
     for (std::string_view part; goesOn && !(part = archive.stream().some(UINT64_MAX)).empty();)
         goesOn = file.write(part);
     if (run.cancelled() || file.isLeftOut()) return run.outcome();
-    if (archive.stream().failed()) {
+    const bool isDamaged = archive.stream().failed();
+    if (isDamaged && !archive.isWholeSoFar()) {
         run.told({"Data Error\t", known.name});
         return TarDamaged(run, archive);
     }
     file.keep();
     sink.finish();
-    return run.outcome();
+    return isDamaged ? TarDamaged(run, archive) : run.outcome();
 }

@@ -45,7 +45,7 @@ public:
         const bool sound = archive.finish() && !reader.damaged();
         if (sound && !linksAlone.empty()) readForLinks();
         sink.finish();
-        if (!sound) return TarDamaged(run, archive);
+        if (!sound) return TarDamaged(run, archive, reader.endsEarly());
         ReportNotFound(run, selection.notFound());
         return run.outcome();
     }

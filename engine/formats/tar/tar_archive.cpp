@@ -24,6 +24,7 @@ public:
         if (got > 0) run.advance(static_cast<uint64_t>(got));
         return got;
     }
+    std::string trouble() const override { return part.trouble(); }
 
 private:
     EngineRun& run;
@@ -40,6 +41,7 @@ public:
         return run.cancelled() ? -1 : source->read(buffer, room);
     }
     std::string trouble() const override { return source->trouble(); }
+    bool isWholeSoFar() const override { return source->isWholeSoFar(); }
 
 private:
     EngineRun& run;
@@ -145,10 +147,9 @@ bool TarArchive::finish() {
     return true;
 }
 
-std::string TarArchive::trouble() const {
-    const std::string reason = decoder ? decoder->trouble() : "";
+std::string TarArchive::trouble(bool endsEarly) const {
+    const std::string reason = decoder ? decoder->trouble() : bytes->trouble();
     if (!reason.empty()) return reason;
-    const bool endsEarly = !isPacked && bytes->position() >= total;
     if (!endsEarly && !isLaterVolume) return GetText(Str::ArchiveIsBroken);
     const std::string text = GetText(Str::DataMissingAtEndOrVolume);  // a paragraph of a log
     const size_t begin = text.find_first_not_of("\r\n");

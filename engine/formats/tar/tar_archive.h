@@ -26,7 +26,10 @@ public:
 
     // Reads what follows the last entry, so that the packed data's check is reached. False when it failed.
     bool finish();
-    std::string trouble() const;
+    // Why it is damaged. `endsEarly`: something is missing at its end.
+    std::string trouble(bool endsEarly) const;
+    // After a damage: what came before is whole.
+    bool isWholeSoFar() const { return decoder && decoder->isWholeSoFar(); }
 
 private:
     EngineRun& run;

@@ -21,7 +21,7 @@ ArcEntry emptyFacts() {
     return facts;
 }
 
-ArcEntry factsOf(const TarEntry& entry, const TarNames& names, std::string_view path) {
+ArcEntry factsOf(const TarEntry& entry) {
     ArcEntry facts = emptyFacts();
     facts.size = entry.size;
     facts.packedSize = TarPadded(entry.stored);
@@ -32,7 +32,6 @@ ArcEntry factsOf(const TarEntry& entry, const TarNames& names, std::string_view 
     if (!(entry.mode & S_IWUSR)) facts.attributes |= AttributeReadOnly;
     if (entry.type == TarEntry::Folder) facts.kind |= EntryFolder | EntryOwnFolder;
     if (entry.type == TarEntry::HardLink) facts.kind |= EntryHardLink;
-    if (names.isCompanion(path)) facts.kind |= EntryMacCompanion;
     if (!IsAscii(entry.name) && IsValidUtf8(entry.name)) facts.nameCode = static_cast<uint8_t>(TextCoding::Utf8);
     return facts;
 }
@@ -70,14 +69,14 @@ int listWith(EngineRun& run, EntryBatch& batch, TarSizes sizes) {
         if (path.empty() || names.isLeftOut(path)) continue;
         const bool isLink = entry.type == TarEntry::Link || entry.type == TarEntry::HardLink;
         const std::string target = isLink ? names.text(entry.target) : "";
-        ArcEntry facts = factsOf(entry, names, path);
+        ArcEntry facts = factsOf(entry);
         if (sizes == TarSizes::Packed && archive.kind() != TarArchiveKind::Tar) facts.packedSize = -1;
         if (!batch.add(path, methodOf(entry), target, facts)) return ArcCancelled;
     }
     const bool sound = archive.finish() && !reader.damaged();
     if (run.cancelled()) return ArcCancelled;
     if (sound) return ArcDone;
-    run.failed(run.command.archive, archive.trouble());
+    run.failed(run.command.archive, archive.trouble(reader.endsEarly()));
     return any ? ArcDamaged : ArcFailed;
 }
 
@@ -128,8 +127,8 @@ int check(const ArcFile& file, uint16_t& kind) {
 
 const ArcHandler tarHandler = {list, run, check};
 
-int TarDamaged(EngineRun& run, const TarArchive& archive) {
+int TarDamaged(EngineRun& run, const TarArchive& archive, bool endsEarly) {
     if (run.cancelled()) return run.outcome();
-    run.failed(run.command.archive, archive.trouble());
+    run.failed(run.command.archive, archive.trouble(endsEarly));
     return ArcDamaged;
 }

@@ -47,9 +47,5 @@ std::string TarNames::path(std::string_view bytes) {
 }
 
 bool TarNames::isLeftOut(std::string_view path) const {
-    return skipMac && path.ends_with(".DS_Store");
-}
-
-bool TarNames::isCompanion(std::string_view path) const {
-    return skipMac && path.substr(path.rfind('/') + 1).starts_with("._");
+    return skipMac && IsMacCompanion(path);
 }

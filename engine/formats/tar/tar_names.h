@@ -13,9 +13,7 @@ public:
     std::string path(std::string_view bytes);
     std::string text(std::string_view bytes);
 
-    // What macOS adds for itself: left out, or only marked.
-    bool isLeftOut(std::string_view path) const;
-    bool isCompanion(std::string_view path) const;
+    bool isLeftOut(std::string_view path) const;  // what macOS adds for itself, when nobody wants it
 
 private:
     void judge(std::string_view first);

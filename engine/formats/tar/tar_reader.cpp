@@ -50,7 +50,7 @@ FileTime creationTimeIn(std::string_view header) {
 bool TarReader::skipRest() {
     const auto length = static_cast<uint64_t>(left + padding);
     left = padding = 0;
-    return stream.skip(length) || fail();
+    return stream.skip(length) || cut();
 }
 
 std::string_view TarReader::contents() {
@@ -68,7 +68,7 @@ bool TarReader::readText(int64_t size, std::string& text) {
     padding = TarPadded(size) - size;
     while (left) {
         const std::string_view part = contents();
-        if (part.empty()) return fail();
+        if (part.empty()) return cut();
         text += part;
     }
     return skipRest();
@@ -222,25 +222,39 @@ bool TarReader::fill(const std::string& header, const Known& known, TarEntry& en
 }
 
 bool TarReader::next(TarEntry& entry) {
-    if (ended || !skipRest()) return false;
-    ended = true;  // until an entry is found
+    while (!ended) {
+        const Found found = find(entry);
+        if (found == Found::Entry) return true;
+        broken |= found == Found::Damage;
+        ended = found == Found::Nothing;
+    }
+    return false;
+}
+
+TarReader::Found TarReader::find(TarEntry& entry) {
+    if (!skipRest()) return Found::Nothing;
     Known known = global;
-    bool hasRecords = false, afterExtra = false, isAttribute = false;
+    bool hasRecords = false, afterExtra = false, isAttribute = false, hasEnded = false;
     std::string text;
     while (true) {
         const std::string_view block = stream.block();
-        if (block.size() < TarBlockSize) return block.empty() && !afterExtra ? false : fail();
-        if (isZero(block)) return false;
-        if (!TarChecksumIsRight(block)) {  // perhaps the next headers are sound
-            broken = true;
+        if (block.empty() && stream.passUnreadable()) return Found::Damage;
+        if (!block.empty() && isZero(block)) {
+            hasEnded = true;
             continue;
         }
+        if (block.size() < TarBlockSize) {
+            if (!block.empty() || afterExtra) cut();
+            return Found::Nothing;
+        }
+        broken |= hasEnded;
+        if (!TarChecksumIsRight(block)) return Found::Damage;
         const std::string header(block);
         const std::optional<int64_t> size = TarNumber(fieldOf(header, 124, 12));
-        if (!size || *size < 0 || *size > INT64_MAX / 2) return fail();
+        if (!size || *size < 0 || *size > INT64_MAX / 2) return Found::Damage;
         const char flag = header[156];
         if (flag == 'L' || flag == 'N' || flag == 'K' || flag == 'x' || flag == 'X' || flag == 'g') {
-            if (!readText(*size, text)) return false;
+            if (!readText(*size, text)) return Found::Damage;
             if (flag == 'g') {
                 readRecords(text, global);
                 if (!afterExtra) known = global;
@@ -258,12 +272,15 @@ bool TarReader::next(TarEntry& entry) {
         if (flag == accessList || flag == attributeRecord) {
             left = *size;
             padding = TarPadded(left) - left;
-            if (!skipRest()) return false;
+            if (!skipRest()) return Found::Nothing;
             isAttribute = flag == attributeRecord;
             continue;
         }
         left = known.size.value_or(*size);
-        if (left > INT64_MAX / 2) return fail();
+        if (left > INT64_MAX / 2) {
+            left = 0;
+            return Found::Damage;
+        }
         // Links and folders have no data, whatever size stands there; only pax means it.
         const bool dataless = flag == '2' || flag == '5' || (flag == '1' && !hasRecords);
         if (dataless) left = 0;
@@ -275,13 +292,11 @@ bool TarReader::next(TarEntry& entry) {
         if (!passedOver) {
             entry.form = hasRecords ? TarForm::Pax : TarIsPosixMagic(header) ? TarForm::Posix : TarForm::Gnu;
             entry.index = count++;
-            if (!fill(header, known, entry)) return false;
-            ended = false;
-            return true;
+            return fill(header, known, entry) ? Found::Entry : Found::Damage;
         }
         if (TarEntry special; isSpecial && fill(header, known, special))
             specialFiles.push_back(std::move(special.name));
-        if (!skipRest()) return false;
+        if (!skipRest()) return Found::Nothing;
         known = global;
         hasRecords = afterExtra = isAttribute = false;
     }

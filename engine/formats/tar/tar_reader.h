@@ -35,7 +35,10 @@ class TarReader {
 public:
     explicit TarReader(TarStream& stream) : stream(stream) {}
 
-    // The next entry; what is left of the one before is skipped. False at the end and where nothing more makes sense.
+    // The next entry; what is left of the one before is skipped. False at the end.
+    //
+    // An archive ends with blocks of zeros or where its file does. Whatever follows the zeros is damage, and so is a
+    // block that is no header where one is due. The search for the next header goes on behind both.
     bool next(TarEntry& entry);
     // The next stored bytes of the entry; nothing at their end or when the archive breaks off.
     std::string_view contents();
@@ -47,6 +50,7 @@ public:
     std::vector<std::string> takeSpecialFiles() { return std::exchange(specialFiles, {}); }
     // Something was unreadable, or the archive ends too early.
     bool damaged() const { return broken || stream.failed(); }
+    bool endsEarly() const { return isCut; }
 
 private:
     // What extended headers say of an entry.
@@ -58,6 +62,8 @@ private:
         bool sparse = false, sparseMapAhead = false;
     };
 
+    enum class Found { Entry, Nothing, Damage };
+    Found find(TarEntry& entry);
     bool skipRest();
     bool readText(int64_t size, std::string& text);
     void readRecords(std::string_view records, Known& known);
@@ -69,13 +75,17 @@ private:
         broken = true;
         return false;
     }
+    bool cut() {
+        isCut = !stream.failed();
+        return fail();
+    }
 
     TarStream& stream;
     Known global;
     std::vector<std::string> specialFiles;
     int64_t left = 0, padding = 0;  // of the entry's data
     uint32_t count = 0;
-    bool broken = false, ended = false;
+    bool broken = false, ended = false, isCut = false;
 };
 
 template <typename Write, typename Hole>
@@ -84,7 +94,7 @@ bool TarReader::expand(const TarEntry& entry, Write write, Hole hole) {
         int64_t missing = entry.size;
         while (missing) {
             const std::string_view part = contents();
-            if (part.empty()) return fail();
+            if (part.empty()) return cut();
             if (!write(part)) return false;
             missing -= static_cast<int64_t>(part.size());
         }
@@ -96,7 +106,7 @@ bool TarReader::expand(const TarEntry& entry, Write write, Hole hole) {
         if (stretch.at > at && !hole(stretch.at - at)) return false;
         for (int64_t missing = stretch.length; missing;) {
             if (part.empty()) part = contents();
-            if (part.empty()) return fail();
+            if (part.empty()) return cut();
             const std::string_view now = part.substr(0, static_cast<size_t>(missing));
             if (!write(now)) return false;
             part.remove_prefix(now.size());

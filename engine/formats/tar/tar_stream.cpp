@@ -45,13 +45,32 @@ TarFileStream::TarFileStream(std::shared_ptr<const Descriptor> file, uint64_t si
 std::string_view TarFileStream::more() {
     const size_t length = std::min<uint64_t>(wanted, size - next);
     if (length == 0) return {};
-    if (!ReadAt(file->get(), next, buffer.get(), length)) {
-        bad = true;
+    FilePart part(file->get(), next, length);
+    size_t done = 0;
+    while (done < length) {
+        const ptrdiff_t got = part.read(buffer.get() + done, length - done);
+        if (got <= 0) break;
+        done += static_cast<size_t>(got);
+    }
+    if (done < length) done -= done % TarBlockSize;  // the next call begins with what cannot be read
+    if (done == 0) {
+        if (!reason) reason = part.trouble();
         return {};
     }
-    next += length;
+    next += done;
+    unreadable = 0;
     wanted = std::min(2 * wanted, mostAtOnce);
-    return {buffer.get(), length};
+    return {buffer.get(), done};
+}
+
+// Twice as far each time: a disk that is gone must not be asked for every sector.
+bool TarFileStream::passUnreadable() {
+    constexpr uint64_t sector = 4096;
+    if (!reason || next >= size) return false;
+    const uint64_t from = next;
+    next = std::min((next / sector + 1) * sector + unreadable, size);
+    unreadable += next - from;
+    return next < size;
 }
 
 uint64_t TarFileStream::jump(uint64_t length) {

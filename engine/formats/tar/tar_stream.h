@@ -1,6 +1,7 @@
 #pragma once
 
 #include <memory>
+#include <optional>
 #include <string>
 #include <string_view>
 
@@ -18,7 +19,10 @@ public:
     std::string_view block();
     bool skip(uint64_t length);  // false when the end comes first
     uint64_t position() const { return at; }
-    virtual bool failed() const = 0;  // the end came from damage
+    virtual bool failed() const = 0;                    // the end came from damage, also when more was found behind it
+    virtual std::string trouble() const { return {}; }  // why, when the disk is the reason
+    // At the end: goes on behind a place that cannot be read. False: there is nothing more.
+    virtual bool passUnreadable() { return false; }
 
 protected:
     virtual std::string_view more() = 0;           // whole blocks, except at the end
@@ -33,7 +37,9 @@ private:
 class TarFileStream : public TarStream {
 public:
     TarFileStream(std::shared_ptr<const Descriptor> file, uint64_t size);
-    bool failed() const override { return bad; }
+    bool failed() const override { return reason.has_value(); }
+    std::string trouble() const override { return reason.value_or(""); }
+    bool passUnreadable() override;
 
 protected:
     std::string_view more() override;
@@ -44,7 +50,8 @@ private:
     std::unique_ptr<char[]> buffer;
     size_t wanted;  // less after each jump, more when everything is read
     uint64_t next = 0, size;
-    bool bad = false;
+    uint64_t unreadable = 0;  // bytes that were given up since the last readable ones
+    std::optional<std::string> reason;
 };
 
 // An archive that is decoded while it is read.

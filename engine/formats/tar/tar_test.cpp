@@ -186,7 +186,7 @@ TEST_F(Tar, ReadsHeadersOfAllKinds) {
         << header('0', "/dev/null", 4) << data("data") << header('0', "listed", 3) << data("abc")
         << header('0', "x/.DS_Store", 0) << header('0', "x/._y", 0) << header('0', "./", 0);
     const auto entries = list(folder / "a.tar");
-    ASSERT_EQ(entries.size(), 8u);
+    ASSERT_EQ(entries.size(), 7u) << "without what is for macOS only";
     EXPECT_EQ(entries.at("listed").facts.size, 3) << "what describes it is no entry";
     EXPECT_EQ(entries.at("contiguous").facts.size, 3);
     EXPECT_EQ(entries.at("contiguous").facts.writeTime, 1'500'000'000);
@@ -196,7 +196,6 @@ TEST_F(Tar, ReadsHeadersOfAllKinds) {
     EXPECT_EQ(entries.at("hard").link, "contiguous");
     EXPECT_EQ(entries.at("表.txt").facts.size, 1);
     EXPECT_TRUE(entries.contains("a/b"));
-    EXPECT_TRUE(entries.at("x/._y").facts.kind & EntryMacCompanion);
 }
 
 TEST_F(Tar, DecodesAListedArchiveOnlyOnce) {
@@ -246,6 +245,25 @@ TEST_F(Tar, DamageIsToldAndLeavesNoHalfFiles) {
     }
     EXPECT_EQ(run('t', folder / "sum.tgz"), ArcDamaged);
     EXPECT_EQ(result.failures.at(0).reason, "CRC error!");
+}
+
+TEST_F(Tar, EntriesBehindADamagedPlaceComeOut) {
+    shell("cd source && for name in a b c; do echo text > $name; done && tar -cf ../a.tar a b c && tar -cf ../d.tar a");
+    const std::string whole = contentsOf(folder / "a.tar"), more = contentsOf(folder / "d.tar");
+    std::string zeroed = whole, other = whole;
+    zeroed.replace(2 * TarBlockSize, TarBlockSize, TarBlockSize, '\0');
+    other[2 * TarBlockSize] = 'x';
+    const struct {
+        const char* what;
+        std::string bytes;
+        uint32_t files;
+    } cases[] = {
+        {"a header of zeros", zeroed, 2}, {"a wrong header", other, 2}, {"more behind the end", whole + more, 4}};
+    for (const auto& [what, bytes, files] : cases) {
+        std::ofstream(folder / "a.tar", std::ios::binary) << bytes;
+        EXPECT_EQ(run('t', folder / "a.tar"), ArcDamaged) << what;
+        EXPECT_EQ(result.files, files) << what;
+    }
 }
 
 TEST_F(Tar, DevicesAndPipesAreNamedAsLeftOut) {
@@ -341,6 +359,10 @@ TEST_F(Tar, SinglePackedFiles) {
         EXPECT_TRUE(contentsOf(out / name) == big) << archive;
         EXPECT_EQ(run('t', folder / archive), ArcDone) << archive;
     }
+    shell("cp x.gz more.gz && echo >> more.gz");  // the file itself is whole
+    emptyOut();
+    EXPECT_EQ(run('x', folder / "more.gz"), ArcDamaged);
+    EXPECT_TRUE(contentsOf(out / "big") == big);
     EXPECT_EQ(run('a', folder / "link.gz", {{"long"}}, TarArchiveKind::Gz), ArcDone);  // what it leads to
     EXPECT_EQ(run('a', folder / "y.gz", {{"d"}}, TarArchiveKind::Gz), ArcFailed);
     EXPECT_FALSE(fs::exists(folder / "y.gz"));
