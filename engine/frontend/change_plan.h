@@ -65,7 +65,8 @@ bool IsBelow(std::string_view path, const std::function<bool(std::string_view ab
 // Each makes the plan for its letters; what cannot be done is in the failures.
 ChangePlan planAdding(EngineRun& run, const OldEntries& old, LinksAs links);            // a, f
 ChangePlan planDeleting(EngineRun& run, const OldEntries& old, std::string_view line);  // d; "Deleting  "
-ChangePlan planRenaming(EngineRun& run, const OldEntries& old);                         // n
+// Without `mayReplace` an entry that is there keeps its name, whatever the command's rule says.
+ChangePlan planRenaming(EngineRun& run, const OldEntries& old, bool mayReplace = true);  // n
 
 // Names of files that go in as they are: those that are packed already, and what -z= adds.
 std::string StoredPatterns(const EngineRun& run);

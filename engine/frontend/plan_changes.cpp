@@ -57,7 +57,7 @@ std::string withoutSlash(std::string path) {
 
 class Renaming {
 public:
-    Renaming(EngineRun& run, const OldEntries& old) : run(run), old(old) {
+    Renaming(EngineRun& run, const OldEntries& old, bool mayReplace) : run(run), old(old), mayReplace(mayReplace) {
         const ArcCommand& command = run.command;
         const bool isPlain = std::ranges::all_of(command.names, IsAscii, &ArcName::path) &&
                              std::ranges::all_of(command.targets, IsAscii);
@@ -144,7 +144,8 @@ private:
                 gone.insert(isFolder(index) ? index : there->second);  // two folders become one
         }
         for (const uint32_t index : refused) {
-            run.failed(old.paths[index], FormatText(Str::CompressTargetExists, moved[index]));
+            run.failed(old.paths[index], mayReplace ? FormatText(Str::CompressTargetExists, moved[index])
+                                                    : GetText(Str::CabMoveNameExists));
             moved.erase(index);
         }
         return refused.empty();
@@ -153,7 +154,8 @@ private:
     bool isFolder(uint32_t index) const { return kindOf(old, index) == EngineRun::Kind::Folder; }
 
     bool makesRoom(uint32_t coming, uint32_t there) const {
-        return isFolder(coming) == isFolder(there) && (isFolder(there) || run.command.overwrite == Overwrite::All);
+        return isFolder(coming) == isFolder(there) &&
+               (isFolder(there) || (mayReplace && run.command.overwrite == Overwrite::All));
     }
 
     // By its own pair, else by that of the nearest folder above.
@@ -178,6 +180,7 @@ private:
 
     EngineRun& run;
     const OldEntries& old;
+    const bool mayReplace;
     KnownFolders known;  // every path that is there
     Spellings spellings;
     std::unordered_multimap<std::string, Pair> pairs;
@@ -187,8 +190,8 @@ private:
 
 }  // namespace
 
-ChangePlan planRenaming(EngineRun& run, const OldEntries& old) {
-    return Renaming(run, old).all();
+ChangePlan planRenaming(EngineRun& run, const OldEntries& old, bool mayReplace) {
+    return Renaming(run, old, mayReplace).all();
 }
 
 std::string FreeEntryName(std::string path, const std::unordered_set<std::string>& taken) {

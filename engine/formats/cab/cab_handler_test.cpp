@@ -209,11 +209,13 @@ TEST_F(Cab, DeletingRenamingAndEditing) {
         command.targets = {"文書", "docs.txt"};
         EXPECT_EQ(run('n', {{"docs", ArcName::Tree}, {"readme.txt"}}), ArcDone) << failures();
         EXPECT_EQ(list(), "docs.txt 文書/a.txt 文書/deep/日本語.txt run.sh");
-        command.targets = {"run.sh"};
-        EXPECT_NE(run('n', {{"docs.txt"}}), ArcDone) << "nothing is moved over another file";
+        command.targets = {"run.sh", "文書/b.txt"};
+        command.overwrite = Overwrite::All;
+        EXPECT_EQ(run('n', {{"docs.txt"}, {"文書/a.txt"}}), ArcSomeFailed) << "nothing is moved over another file";
+        EXPECT_EQ(result.files, 1u);
         command.change = EntryChange{.attributes = 0x21, .writeTime = FromUnixTime(1'000'000'000)};
         EXPECT_EQ(run('A', {{"run.sh"}}), ArcDone) << failures();
-        EXPECT_EQ(run('d', {{"文書/a.txt"}, {"RUN.SH"}}), ArcSomeFailed);
+        EXPECT_EQ(run('d', {{"文書/b.txt"}, {"RUN.SH"}}), ArcSomeFailed);
         EXPECT_EQ(list(), "docs.txt 文書/deep/日本語.txt run.sh");
         for (const char* judge : {"cabextract -t", "gcab -t", "7z t"}) expectSound(judge);
         EXPECT_EQ(run('x'), ArcDone) << failures();

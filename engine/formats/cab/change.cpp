@@ -241,11 +241,7 @@ private:
     }
 
     bool rename() {
-        const ChangePlan wanted = planRenaming(run, oldEntries());
-        if (wanted.items.size() < cabinet.files().size()) {
-            run.failed(run.command.archive, GetText(Str::CabMoveNameExists));
-            return false;
-        }
+        const ChangePlan wanted = planRenaming(run, oldEntries(), false);
         keepAll();
         bool changes = false;
         for (const ChangePlan::Item& item : wanted.items) {
