@@ -3,27 +3,14 @@
 #include <QDialog>
 #include <QListWidget>
 #include <QPushButton>
-#include <QStyledItemDelegate>
 #include <QVBoxLayout>
 #include <algorithm>
 
+#include "app/widgets/even_icons.h"
 #include "common/look/controls.h"
 #include "common/look/message_box.h"
 
 namespace {
-
-// Icons come in many sizes, and each name would begin behind its own.
-class EvenNames : public QStyledItemDelegate {
-public:
-    using QStyledItemDelegate::QStyledItemDelegate;
-
-protected:
-    void initStyleOption(QStyleOptionViewItem* option, const QModelIndex& index) const override {
-        const QSize room = option->decorationSize;
-        QStyledItemDelegate::initStyleOption(option, index);
-        option->decorationSize = room;
-    }
-};
 
 class ProgramChooser : public QDialog {
 public:
@@ -37,7 +24,7 @@ public:
             item->setSizeHint({0, std::max(iconEdge, fontMetrics().height()) + rowGap});
         }
         m_list->setIconSize({iconEdge, iconEdge});
-        m_list->setItemDelegate(new EvenNames(m_list));
+        m_list->setItemDelegate(new EvenIcons(m_list));
         m_list->setMinimumSize(shownLetters * LetterWidth(fontMetrics()), shownLines * fontMetrics().lineSpacing());
         m_list->setAccessibleName("プログラム");
         m_list->setCurrentRow(0);

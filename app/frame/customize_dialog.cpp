@@ -1,10 +1,10 @@
 #include <QAbstractItemModel>
 #include <QGridLayout>
 #include <QListWidget>
-#include <QStyledItemDelegate>
 #include <algorithm>
 
 #include "app/frame/tool_bar.h"
+#include "app/widgets/even_icons.h"
 #include "common/look/controls.h"
 #include "common/look/look.h"
 #include "common/look/text.h"
@@ -12,19 +12,6 @@
 namespace {
 
 constexpr int commandRole = Qt::UserRole;
-
-// Pictures of several sizes take the same room, so that the texts stand in line.
-class EvenIcons : public QStyledItemDelegate {
-public:
-    using QStyledItemDelegate::QStyledItemDelegate;
-
-protected:
-    void initStyleOption(QStyleOptionViewItem* option, const QModelIndex& index) const override {
-        const QSize room = option->decorationSize;
-        QStyledItemDelegate::initStyleOption(option, index);
-        option->decorationSize = room;
-    }
-};
 
 class CustomizeDialog : public QDialog {
 public:
