@@ -1,6 +1,8 @@
 #include "app/operations/moved_copies.h"
 
+#include <QByteArray>
 #include <QDataStream>
+#include <QIODevice>
 #include <cstdint>
 #include <filesystem>
 #include <type_traits>
