@@ -454,7 +454,7 @@ TEST_F(Changes, WhoDeletesTheLastEntryIsToldThatTheArchiveGoes) {
     for (const Format& format : {zip, Format{".lzh", ArchiveTypeCode::Lzh}, Format{".cab", ArchiveTypeCode::Cab}}) {
         TabData& tab = open(makeArchive("last", format));
         const auto question = [&](const std::vector<std::string>& paths) {
-            ScriptedUser user({{Button::No}});
+            ScriptedUser user({ScriptedUser::Answer{Button::No}});
             DeleteEntries(document, nullptr, tab, names(tab, paths));
             return user.said.at(0);
         };

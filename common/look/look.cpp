@@ -103,8 +103,11 @@ public:
     }
 
     // On some desktops Enter would change the box that has the focus, open its list, or end at the group around it,
-    // instead of pressing the dialog's default button. A group also takes other keys from the fields inside it.
+    // instead of pressing the dialog's default button. A group also takes other keys from the fields inside it. A list
+    // with a field hands Enter to it.
     bool eventFilter(QObject* box, QEvent* event) override {
+        const auto* list = qobject_cast<QComboBox*>(box);
+        if (list && list->isEditable()) return QProxyStyle::eventFilter(box, event);
         const int key = event->type() == QEvent::KeyPress ? static_cast<QKeyEvent*>(event)->key() : 0;
         const auto* group = qobject_cast<QGroupBox*>(box);
         const bool isForParent = key == Qt::Key_Return || key == Qt::Key_Enter || (group && !group->hasFocus());

@@ -15,6 +15,7 @@
 #include <QGroupBox>
 #include <QIcon>
 #include <QKeyEvent>
+#include <QLineEdit>
 #include <QProcess>
 #include <QPushButton>
 #include <QScreen>
@@ -154,6 +155,16 @@ TEST(Look, EnterPressesTheDefaultButtonFromABox) {
         PressKey(part, Qt::Key_Return);
         EXPECT_EQ(dialog.result(), QDialog::Accepted);
     }
+}
+
+TEST(Look, EnterReachesTheFieldOfAList) {
+    ApplyLook();
+    QComboBox list;
+    list.setEditable(true);
+    bool isEntered = false;
+    QObject::connect(list.lineEdit(), &QLineEdit::returnPressed, [&] { isEntered = true; });
+    PressKey(&list, Qt::Key_Return);  // the list has the focus, not its field
+    EXPECT_TRUE(isEntered);
 }
 
 TEST(DialogPlace, BeginsInTheMiddleOfItsOwner) {

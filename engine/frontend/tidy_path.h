@@ -12,10 +12,14 @@ inline bool IsTidyPath(std::string_view path) {
            path.find("/./") == path.npos;
 }
 
-// What macOS adds to an archive for itself: its folders' views, and "._name" with what its file system keeps of "name".
+// What macOS adds to an archive for itself: its folders' views, and what its file system keeps beside a file's data.
 inline bool IsMacCompanion(std::string_view path) {
-    const std::string_view name = path.substr(path.rfind('/') + 1);
-    return path.starts_with("__MACOSX/") || path.ends_with(".DS_Store") || name.starts_with("._");
+    return path.starts_with("__MACOSX/") || path.ends_with(".DS_Store");
+}
+
+// Some programs put the latter beside "name" as "._name". Anybody may call a file so: its data or neighbours tell.
+inline bool MayBeMacCompanion(std::string_view path) {
+    return path.substr(path.rfind('/') + 1).starts_with("._");
 }
 
 // The other parts, joined by "/". Empty for the archive's own top folder.

@@ -290,13 +290,21 @@ OwnValue Archive::value(uint32_t index, Property property) const {
     return value;
 }
 
+bool Archive::isBesideItsFile(std::string_view companion) const {
+    if (allPaths.empty()) {
+        for (uint32_t index = 0; index < items; ++index) allPaths.insert(path(index));
+    }
+    const size_t name = companion.rfind('/') + 1;
+    return allPaths.contains(std::string(companion.substr(0, name)) + std::string(companion.substr(name + 2)));
+}
+
 bool Archive::isListed(uint32_t index, std::string_view path) const {
     using Format = SevenZipFormatId;
     constexpr auto isSecondStream = static_cast<Property>(63);
     if ((kind == Format::Ntfs || kind == Format::Wim) && value(index, isSecondStream).asTruth()) return false;
     const bool isIndex = kind == Format::Ar && !value(index, UnixMode).asNumber();  // the engine makes a text of it
     if (path == topFolder || isIndex) return false;
-    return !withoutMac || !IsMacCompanion(path);
+    return !withoutMac || !(IsMacCompanion(path) || (MayBeMacCompanion(path) && isBesideItsFile(path)));
 }
 
 // Some formats say nothing of how the bytes of their names stand for text. The engine passes those on.

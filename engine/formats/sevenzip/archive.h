@@ -2,6 +2,8 @@
 
 #include <optional>
 #include <string>
+#include <string_view>
+#include <unordered_set>
 #include <vector>
 
 #include "common/archives/entry.h"
@@ -61,6 +63,7 @@ private:
                  std::error_code& reason);
     void take(Ref<InArchive> opened, SevenZipFormatId format);
     bool isCut(FileReader& stream) const;
+    bool isBesideItsFile(std::string_view companion) const;  // "._name", when "name" is there, too
     void tellMissingVolume(EngineRun& run) const;
     Ref<InStream> mainItem(EngineRun& run) const;
     std::string name(uint32_t index, Property property) const;
@@ -76,6 +79,7 @@ private:
     mutable std::optional<NameCoding> names;  // where they are bytes, from the first that needs it on
     uint32_t items = 0;
     bool damaged = false, withoutMac = false;
+    mutable std::unordered_set<std::string> allPaths;  // from the first such name on
 };
 
 }  // namespace sz

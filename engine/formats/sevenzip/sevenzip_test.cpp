@@ -131,6 +131,12 @@ TEST_F(SevenZip, NamesKeepTheirBytes) {
     }
 }
 
+TEST_F(SevenZip, LeavesOutWhatMacsAddAndNobodysOwnFiles) {
+    for (const char* name : {"._readme.txt", "._notes.txt", ".DS_Store"}) std::ofstream(source / name) << "x";
+    ASSERT_EQ(run('a', {{"readme.txt"}, {"._readme.txt"}, {"._notes.txt"}, {".DS_Store"}}), ArcDone) << failures();
+    EXPECT_EQ(namesOf(list()), "._notes.txt readme.txt");
+}
+
 TEST_F(SevenZip, CreatesWithEverySwitch) {
     const std::vector<std::string> cases[] = {
         {},

@@ -37,7 +37,7 @@ public:
             if (!isThere) break;
             archive.tellProgress();
             const std::string path = names.path(entry.name);
-            const bool isHidden = path.empty() || (!sink.isTesting() && names.isLeftOut(path));
+            const bool isHidden = path.empty() || (!sink.isTesting() && names.isLeftOut(entry, path));
             if (isHidden || !selection.wants(path, entry.index)) continue;
             run.item(path);
             take(reader, entry, path, entry.type != TarEntry::Folder && sink.expect(path));

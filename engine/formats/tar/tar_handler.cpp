@@ -66,7 +66,7 @@ int listWith(EngineRun& run, EntryBatch& batch, TarSizes sizes) {
         any = true;
         archive.tellProgress();
         const std::string path = names.path(entry.name);
-        if (path.empty() || names.isLeftOut(path)) continue;
+        if (path.empty() || names.isLeftOut(entry, path)) continue;
         const bool isLink = entry.type == TarEntry::Link || entry.type == TarEntry::HardLink;
         const std::string target = isLink ? names.text(entry.target) : "";
         ArcEntry facts = factsOf(entry);

@@ -46,6 +46,6 @@ std::string TarNames::path(std::string_view bytes) {
     return path == ".." ? "" : path;
 }
 
-bool TarNames::isLeftOut(std::string_view path) const {
-    return skipMac && IsMacCompanion(path);
+bool TarNames::isLeftOut(const TarEntry& entry, std::string_view path) const {
+    return skipMac && (entry.isMacCompanion || IsMacCompanion(path));
 }

@@ -3,6 +3,7 @@
 #include <string>
 #include <string_view>
 
+#include "engine/formats/tar/tar_reader.h"
 #include "engine/frontend/name_code_page.h"
 
 // Turns the stored bytes of names into text. The setting's code page comes before the one that the user chooses.
@@ -13,7 +14,7 @@ public:
     std::string path(std::string_view bytes);
     std::string text(std::string_view bytes);
 
-    bool isLeftOut(std::string_view path) const;  // what macOS adds for itself, when nobody wants it
+    bool isLeftOut(const TarEntry& entry, std::string_view path) const;  // what macOS adds for itself
 
 private:
     void judge(std::string_view first);

@@ -5,6 +5,8 @@
 #include <algorithm>
 #include <charconv>
 
+#include "engine/frontend/tidy_path.h"
+
 namespace {
 
 constexpr int64_t longestText = 1 << 20;  // of a name or a set of records; no file system knows longer names
@@ -14,6 +16,7 @@ constexpr size_t nameWidth = 100;
 // What Solaris keeps beside a file: its access list, and files of attributes, which have all the same name.
 constexpr char accessList = 'A', attributeRecord = 'E';
 constexpr std::string_view attributeName = "/dev/null";
+constexpr std::string_view macMark("\0\5\x16\7", 4);  // the beginning of what macOS keeps beside a file
 
 std::optional<int64_t> decimal(std::string_view text) {
     int64_t value = 0;
@@ -292,7 +295,9 @@ TarReader::Found TarReader::find(TarEntry& entry) {
         if (!passedOver) {
             entry.form = hasRecords ? TarForm::Pax : TarIsPosixMagic(header) ? TarForm::Posix : TarForm::Gnu;
             entry.index = count++;
-            return fill(header, known, entry) ? Found::Entry : Found::Damage;
+            if (!fill(header, known, entry)) return Found::Damage;
+            entry.isMacCompanion = MayBeMacCompanion(entry.name) && left > 0 && stream.ahead().starts_with(macMark);
+            return Found::Entry;
         }
         if (TarEntry special; isSpecial && fill(header, known, special))
             specialFiles.push_back(std::move(special.name));

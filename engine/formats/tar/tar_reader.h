@@ -27,6 +27,7 @@ struct TarEntry {
     int64_t stored = 0;  // in the archive, without padding
     FileTime writeTime = NoTime, createTime = NoTime;
     bool sparse = false;
+    bool isMacCompanion = false;  // "._name" with what macOS keeps beside the data of "name"
     std::vector<Stretch> stretches;
 };
 

@@ -5,9 +5,13 @@
 #include "engine/codecs/file_part.h"
 #include "engine/formats/tar/tar_header.h"
 
-std::string_view TarStream::some(uint64_t most) {
+std::string_view TarStream::ahead() {
     if (rest.empty()) rest = more();
-    const std::string_view part = rest.substr(0, std::min<uint64_t>(most, rest.size()));
+    return rest;
+}
+
+std::string_view TarStream::some(uint64_t most) {
+    const std::string_view part = ahead().substr(0, std::min<uint64_t>(most, rest.size()));
     rest.remove_prefix(part.size());
     at += part.size();
     return part;

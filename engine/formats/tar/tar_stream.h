@@ -15,6 +15,8 @@ public:
 
     // At least one byte, at most so many; nothing at the end. Valid until the next call.
     std::string_view some(uint64_t most);
+    // What comes next; it stays there. Nothing at the end.
+    std::string_view ahead();
     // One block, cut short at the end.
     std::string_view block();
     bool skip(uint64_t length);  // false when the end comes first

@@ -184,9 +184,10 @@ TEST_F(Tar, ReadsHeadersOfAllKinds) {
         << header('x', "PaxHeader", 0) << header('0', old, 1) << data("x") << header('0', "./a//b", 0)
         << header('A', "listed", 5) << data("0 acl") << header('E', "/dev/null", 4) << data("attr")
         << header('0', "/dev/null", 4) << data("data") << header('0', "listed", 3) << data("abc")
-        << header('0', "x/.DS_Store", 0) << header('0', "x/._y", 0) << header('0', "./", 0);
+        << header('0', "x/.DS_Store", 0) << header('0', "x/._y", 4) << data(std::string("\0\5\x16\7", 4))
+        << header('0', "x/._own", 3) << data("abc") << header('0', "./", 0);
     const auto entries = list(folder / "a.tar");
-    ASSERT_EQ(entries.size(), 7u) << "without what is for macOS only";
+    ASSERT_EQ(entries.size(), 8u) << "without what is for macOS only";
     EXPECT_EQ(entries.at("listed").facts.size, 3) << "what describes it is no entry";
     EXPECT_EQ(entries.at("contiguous").facts.size, 3);
     EXPECT_EQ(entries.at("contiguous").facts.writeTime, 1'500'000'000);
