@@ -166,6 +166,16 @@ TEST_F(Opening, ADragAfterAQuestionFindsItsFiles) {
     EXPECT_TRUE(FolderForDrag(source, tab, {{"run.sh"}}, trouble)->files.empty()) << "kept for one drag only";
 }
 
+TEST_F(Opening, NoCopyTakesThePlaceOfAnotherThatIsStillNoted) {
+    std::error_code trouble;
+    TabData& tab = document.current();
+    const std::string first = NewLaidFolder(tab, trouble);
+    tab.openedItems.push_back({.entry = "docs/a.txt", .file = first + "/a.txt"});
+    fs::remove(first);
+    EXPECT_NE(NewLaidFolder(tab, trouble), first);
+    EXPECT_FALSE(trouble);
+}
+
 TEST_F(Opening, ProgramsStayProgramsOnTheClipboardAndInATrialRun) {
     const auto runs = [](const fs::path& file) {
         return (fs::status(file).permissions() & fs::perms::owner_exec) != fs::perms::none;

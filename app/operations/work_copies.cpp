@@ -173,10 +173,14 @@ std::string NewLaidFolder(TabData& tab, std::error_code& reason) {
     reason.clear();
     if (tab.workFolder.empty() || !IsThere(tab.workFolder)) tab.workFolder = CreateTempWorkFolder("opened", reason);
     if (reason) return {};
+    // A copy that nobody wanted is gone, but still noted: another one in its place would count as its edit.
+    std::unordered_set<std::string> noted;
+    const size_t inside = tab.workFolder.size() + 1;
+    for (const OpenedItem& item : tab.openedItems) noted.insert(item.file.substr(0, item.file.find('/', inside)));
     // Names that are the same in a URL, by which ProgramsUsing finds them.
-    int number = 1;
-    while (IsThere(tab.workFolder + "/item" + std::to_string(number))) ++number;
-    const std::string folder = tab.workFolder + "/item" + std::to_string(number);
+    std::string folder;
+    for (int number = 1; folder.empty() || noted.contains(folder) || IsThere(folder); ++number)
+        folder = tab.workFolder + "/item" + std::to_string(number);
     fs::create_directory(folder, reason);
     return reason ? std::string() : folder;
 }
