@@ -43,7 +43,7 @@ bool startKavshell(const MenuChoice& choice, std::string_view paths) {
     Launch launch{.arguments = ChoiceArguments(choice), .input = input.get(), .forget = true};
     launch.arguments.insert(launch.arguments.begin(), {GetProgramFolder() / "kavshell", "command"});
     launch.arguments.push_back("--input");
-    return StartProcess(launch, reason) == 0;
+    return StartProcess(launch, reason) > 0;
 }
 
 }  // namespace
