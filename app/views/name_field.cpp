@@ -96,7 +96,7 @@ void NameField::focusOutEvent(QFocusEvent* event) {
 }
 
 SlowClick::SlowClick(QAbstractItemView& view, std::function<QRect(const QModelIndex&)> label)
-    : QObject(&view), m_view(view), m_label(std::move(label)) {
+    : QObject(&view), m_view(view), m_viewport(view.viewport()), m_label(std::move(label)) {
     m_timer.setSingleShot(true);
     connect(&m_timer, &QTimer::timeout, this, [this] {
         wait(false);
@@ -132,7 +132,7 @@ void SlowClick::wait(bool on) {
 }
 
 bool SlowClick::eventFilter(QObject* watched, QEvent* event) {
-    const bool isHere = watched == &m_view || watched == m_view.viewport();
+    const bool isHere = watched == m_viewport || watched == parent();
     switch (event->type()) {
         case QEvent::MouseButtonPress:
             wait(false);

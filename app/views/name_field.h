@@ -57,6 +57,7 @@ private:
     void wait(bool on);
 
     QAbstractItemView& m_view;
+    const QObject* const m_viewport;  // sends events until the view is gone, which then can't be asked any more
     std::function<QRect(const QModelIndex&)> m_label;
     QTimer m_timer;
     QElapsedTimer m_sinceFocus;
