@@ -26,32 +26,33 @@ ZelborItem itemOf(const ArcEntryMap& entries, uint32_t entry, const std::string&
 class MovePlan {
 public:
     MovePlan(QWidget* owner, const TabData& tab, ArcCommand& command)
-        : owner(owner), entries(*tab.entries), type(tab.type), command(command) {}
+        : m_owner(owner), m_entries(*tab.entries), m_type(tab.type), m_command(command) {}
 
     // False: the whole move is off.
     bool add(const ArcName& entry, const std::string& target) {
-        const uint32_t there = entries.find(target);
+        const uint32_t there = m_entries.find(target);
         if (there == ArcEntryMap::None) return settle(entry, target);
-        if (type == ArchiveTypeCode::Cab || type == ArchiveTypeCode::CabSfx) {
-            AppMessageBox(Str::CabMoveNameExists, Box::Warning, owner);
+        if (m_type == ArchiveTypeCode::Cab || m_type == ArchiveTypeCode::CabSfx) {
+            AppMessageBox(Str::CabMoveNameExists, Box::Warning, m_owner);
             return false;
         }
-        if (entry.kind != ArcName::Tree || !entries.isFolder(there) || rule == ZelborAll) return settle(entry, target);
+        if (entry.kind != ArcName::Tree || !m_entries.isFolder(there) || m_rule == ZelborAll)
+            return settle(entry, target);
         const int answer =
-            AppMessageBox(Tr(Str::MoveOverExistingFolderQuestion, target), Box::YesNoCancel | Box::Question, owner);
+            AppMessageBox(Tr(Str::MoveOverExistingFolderQuestion, target), Box::YesNoCancel | Box::Question, m_owner);
         return answer == Button::No || (answer == Button::Yes && settle(entry, target));
     }
 
 private:
     bool settle(const ArcName& entry, const std::string& target) {
-        const uint32_t there = entries.find(target);
+        const uint32_t there = m_entries.find(target);
         if (there == ArcEntryMap::None) return take(entry, target);
         const bool isFolder = entry.kind == ArcName::Tree;
-        if (isFolder != entries.isFolder(there)) {
-            AppMessageBox(Tr(Str::CompressTargetExists, target), Box::Warning, owner);
+        if (isFolder != m_entries.isFolder(there)) {
+            AppMessageBox(Tr(Str::CompressTargetExists, target), Box::Warning, m_owner);
             return leave();
         }
-        command.overwrite = Overwrite::All;
+        m_command.overwrite = Overwrite::All;
         if (isFolder) return merge(entry, target);
         const ZelborAnswer answer = askAboutFile(entry, target);
         if (answer == ZelborCancel) return false;
@@ -60,45 +61,45 @@ private:
 
     // The old folder goes only when nothing stays in it.
     bool merge(const ArcName& folder, const std::string& target) {
-        const size_t takenBefore = command.names.size(), leftBefore = left;
-        const auto children = entries.children(entries.find(folder.path));
-        for (const ArcName& child : SelectedNames(entries, {children.begin(), children.end()})) {
+        const size_t takenBefore = m_command.names.size(), leftBefore = m_left;
+        const auto children = m_entries.children(m_entries.find(folder.path));
+        for (const ArcName& child : SelectedNames(m_entries, {children.begin(), children.end()})) {
             if (!settle(child, InnerPath(target, InnerName(child.path)))) return false;
         }
-        if (left > leftBefore) return true;
-        command.names.resize(takenBefore);
-        command.targets.resize(takenBefore);
+        if (m_left > leftBefore) return true;
+        m_command.names.resize(takenBefore);
+        m_command.targets.resize(takenBefore);
         return take(folder, target);
     }
 
     ZelborAnswer askAboutFile(const ArcName& entry, const std::string& target) {
-        const ZelborItem there = itemOf(entries, entries.find(target), target),
-                         coming = itemOf(entries, entries.findNamed(entry), entry.path);
+        const ZelborItem there = itemOf(m_entries, m_entries.find(target), target),
+                         coming = itemOf(m_entries, m_entries.findNamed(entry), entry.path);
         const ZelborAnswer answer =
-            rule ? *rule
-                 : AskOverwrite(owner, there, coming, nullptr, FormatText(Str::SameNameOverwriteQuestion, target));
+            m_rule ? *m_rule
+                   : AskOverwrite(m_owner, there, coming, nullptr, FormatText(Str::SameNameOverwriteQuestion, target));
         if (answer != ZelborAll && answer != ZelborNewer) return answer;
-        rule = answer;
+        m_rule = answer;
         return answer == ZelborAll || coming.writeTime > there.writeTime ? ZelborYes : ZelborNo;
     }
 
     bool take(const ArcName& entry, const std::string& target) {
-        command.names.push_back(entry);
-        command.targets.push_back(target);
+        m_command.names.push_back(entry);
+        m_command.targets.push_back(target);
         return true;
     }
 
     bool leave() {
-        ++left;
+        ++m_left;
         return true;
     }
 
-    QWidget* const owner;
-    const ArcEntryMap& entries;
-    const ArchiveTypeCode type;
-    ArcCommand& command;
-    std::optional<ZelborAnswer> rule;  // an answer that holds for all further files
-    size_t left = 0;                   // entries that stay where they are
+    QWidget* const m_owner;
+    const ArcEntryMap& m_entries;
+    const ArchiveTypeCode m_type;
+    ArcCommand& m_command;
+    std::optional<ZelborAnswer> m_rule;  // an answer that holds for all further files
+    size_t m_left = 0;                   // entries that stay where they are
 };
 
 // Collects the folders of a site whose contents meet when `source` moves to `target`, as far as they are known.

@@ -22,19 +22,19 @@ public:
     std::string_view of(const ZipEntry& entry) {
         const uint64_t key = uint64_t{entry.method} << 32 | uint64_t{entry.algorithm} << 16 | (entry.flags & 7) << 8 |
                              (entry.neededBy == Zip64Version) << 1 | ((entry.madeBy & 0xFF) == 40);
-        if (key != lastKey || last.empty()) {
-            std::string& text = texts[key];
+        if (key != m_lastKey || m_last.empty()) {
+            std::string& text = m_texts[key];
             if (text.empty()) text = ZipMethodText(entry);
-            last = text;
-            lastKey = key;
+            m_last = text;
+            m_lastKey = key;
         }
-        return last;
+        return m_last;
     }
 
 private:
-    std::unordered_map<uint64_t, std::string> texts;
-    uint64_t lastKey = 0;
-    std::string_view last;
+    std::unordered_map<uint64_t, std::string> m_texts;
+    uint64_t m_lastKey = 0;
+    std::string_view m_last;
 };
 
 int list(EngineRun& run, EntryBatch& batch) {
