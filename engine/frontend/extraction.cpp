@@ -16,6 +16,7 @@
 #include "common/process/signature.h"
 #include "common/settings/profile.h"
 #include "common/text/names.h"
+#include "common/text/path_words.h"
 #include "common/text/texts.h"
 #include "engine/frontend/disk_places.h"
 #include "engine/frontend/log_name.h"
@@ -101,10 +102,10 @@ void Extraction::report(const std::string& path, const std::error_code& reason) 
 }
 
 std::optional<std::string> Extraction::diskPath(std::string_view entryPath) const {
-    while (entryPath.ends_with('/')) entryPath.remove_suffix(1);
+    entryPath = WithoutSlash(entryPath);
     const std::string& base = run.command.baseFolder;
     if (withoutFolders) {
-        entryPath.remove_prefix(entryPath.rfind('/') + 1);
+        entryPath = LastPart(entryPath);
     } else if (!base.empty() && entryPath.starts_with(base)) {
         if (entryPath.size() == base.size()) return std::nullopt;
         if (base.ends_with('/') || entryPath[base.size()] == '/') entryPath.remove_prefix(base.size());
@@ -157,7 +158,7 @@ Extraction::Existing Extraction::decide(const OutputItem& item, const Folder& fo
                                         std::string& path, std::string& name) {
     const auto rename = [&](const std::string& wanted) {
         name = MakeUniqueName(pathOf(*folder), wanted);
-        path = placeIn(folderOf(path), name);
+        path = PathIn(FolderOf(path), name);
         return Existing::OtherName;
     };
     const auto skip = [&] {
@@ -185,10 +186,10 @@ Extraction::Existing Extraction::decide(const OutputItem& item, const Folder& fo
                 rule = Overwrite::Rename;
                 break;
             case ZelborRename: {
-                const auto usable = SanitizeExtractPath(newName.substr(newName.rfind('/') + 1), rules);
+                const auto usable = SanitizeExtractPath(LastPart(newName), rules);
                 if (!usable) return rename(name);
                 name = *usable;  // when this is taken, too, the question comes again
-                path = placeIn(folderOf(path), name);
+                path = PathIn(FolderOf(path), name);
                 return Existing::OtherName;
             }
             case ZelborCancel:
@@ -271,7 +272,7 @@ std::string Extraction::nextPartName() {
 }
 
 void Extraction::noteName(OutputFile& output) const {
-    const std::filesystem::path folder = std::filesystem::path(run.command.outputFolder) / folderOf(output.path);
+    const std::filesystem::path folder = std::filesystem::path(run.command.outputFolder) / FolderOf(output.path);
     output.note = std::make_unique<UnfinishedNote>(folder / output.partName);
 }
 
@@ -300,7 +301,7 @@ bool Extraction::moveIntoPlace(OutputFile& output) {
 
 void Extraction::arrived(const OutputItem& item, const std::string& planned, const std::string& path, uint64_t bytes) {
     const bool hasOtherName = path != planned;
-    const std::string after = hasOtherName ? item.remark + (" -> " + LogName(nameOf(path))) : std::string();
+    const std::string after = hasOtherName ? item.remark + (" -> " + LogName(LastPart(path))) : std::string();
     run.done({words.extracted, item.path, hasOtherName ? after : item.remark, item.index}, EngineRun::Kind::File,
              bytes);
 }
@@ -353,7 +354,7 @@ std::optional<OutputFile> Extraction::make(const OutputItem& item) {
     }
     OutputFile output;
     std::error_code reason;
-    output.folder = openFolder(folderOf(*path), reason);
+    output.folder = openFolder(FolderOf(*path), reason);
     if (!output.folder) {
         report(item.path, reason);
         return std::nullopt;
@@ -361,7 +362,7 @@ std::optional<OutputFile> Extraction::make(const OutputItem& item) {
     output.extraction = this;
     output.item = item;
     output.planned = output.path = *path;
-    output.name = nameOf(*path);
+    output.name = LastPart(*path);
     const mode_t mode =
         plainAttributes ? FileModeOnDisk(0, false) : FileModeOnDisk(item.mode, item.attributes & AttributeReadOnly);
     if (!open(output, mode)) return std::nullopt;
