@@ -4,6 +4,7 @@
 
 #include "common/settings/profile.h"
 #include "common/text/names.h"
+#include "common/text/path_words.h"
 
 namespace {
 
@@ -40,7 +41,7 @@ FileFilter::FileFilter(const ArcFilter& sets) {
 
 bool FileFilter::leavesOut(std::string_view path, bool isFolder) const {
     if (m_patterns.empty()) return false;
-    const std::string_view name = path.substr(path.rfind('/') + 1);
+    const std::string_view name = LastPart(path);
     const std::string whole = std::string(path) + (isFolder ? "/" : "");  // "cache/*" means the folder too
     return std::any_of(m_patterns.begin(), m_patterns.end(), [&](const std::string& pattern) {
         if (pattern.find('/') == pattern.npos) return WildcardMatch(name, pattern);

@@ -7,12 +7,12 @@
 #include "app/archiver/site_commands.h"
 #include "app/document/document.h"
 #include "app/document/running.h"
-#include "app/operations/inner_path.h"
 #include "app/operations/named_entries.h"
 #include "app/operations/named_question.h"
 #include "app/views/entry_names.h"
 #include "common/archives/meant_entry.h"
 #include "common/look/message_box.h"
+#include "common/text/path_words.h"
 #include "engine/dialogs/questions.h"
 
 namespace {
@@ -64,7 +64,7 @@ private:
         const size_t takenBefore = m_command.names.size(), leftBefore = m_left;
         const auto children = m_entries.children(m_entries.find(folder.path));
         for (const ArcName& child : SelectedNames(m_entries, {children.begin(), children.end()})) {
-            if (!settle(child, InnerPath(target, InnerName(child.path)))) return false;
+            if (!settle(child, PathIn(target, LastPart(child.path)))) return false;
         }
         if (m_left > leftBefore) return true;
         m_command.names.resize(takenBefore);
@@ -111,7 +111,7 @@ void collectMerged(const ArcEntryMap& entries, const std::string& source, const 
     folders.insert({source, target});
     const auto children = entries.children(from);
     for (const ArcName& child : SelectedNames(entries, {children.begin(), children.end()}))
-        collectMerged(entries, child.path, InnerPath(target, InnerName(child.path)), folders);
+        collectMerged(entries, child.path, PathIn(target, LastPart(child.path)), folders);
 }
 
 // What is in the way on a site is known only once its folder has been listed, and each listing can show more folders
@@ -122,7 +122,7 @@ bool listWhatMeets(CKAVORODoc& document, TabData& tab, const std::vector<ArcName
     while (tab.isSite()) {
         std::set<std::string> needed = {folder};
         for (const ArcName& entry : moved)
-            collectMerged(*tab.entries, entry.path, InnerPath(folder, InnerName(entry.path)), needed);
+            collectMerged(*tab.entries, entry.path, PathIn(folder, LastPart(entry.path)), needed);
         std::erase_if(needed,
                       [&](const auto& one) { return asked.contains(one) || IsSiteFolderListed(tab.path, one); });
         if (needed.empty()) break;
@@ -161,7 +161,7 @@ bool MoveEntries(CKAVORODoc& document, QWidget* owner, TabData& tab, const std::
     if (!running) return false;
     running.tab = &tab;
     for (const ArcName& entry : entries) {
-        const std::string target = InnerPath(folder, InnerName(entry.path));
+        const std::string target = PathIn(folder, LastPart(entry.path));
         if (target != entry.path && !(entry.kind == ArcName::Tree && IsWithin(folder, entry.path))) continue;
         AppMessageBox(Tr(Str::SourceAndTargetFolderSame, entry.path), Box::Error, owner);
         return false;
@@ -178,7 +178,7 @@ bool MoveEntries(CKAVORODoc& document, QWidget* owner, TabData& tab, const std::
     ArcCommand command = GetArc().MakeCommand(running.kind, tab);
     MovePlan plan(owner, tab, command);
     for (const ArcName& entry : moved) {
-        if (!plan.add(entry, InnerPath(folder, InnerName(entry.path)))) return false;
+        if (!plan.add(entry, PathIn(folder, LastPart(entry.path)))) return false;
     }
     if (command.names.empty() || !run(tab, command, running)) {
         running.finish();
@@ -196,7 +196,7 @@ bool RenameEntry(CKAVORODoc& document, TabData& tab, const ArcName& entry, const
     if (!GetArc().MayChange(tab, running)) return false;
     ArcCommand command = GetArc().MakeCommand(running.kind, tab);
     command.names = {entry};
-    command.targets = {InnerPath(InnerFolder(entry.path), name)};
+    command.targets = {PathIn(FolderOf(entry.path), name)};
     const bool done = run(tab, command, running);
     if (done) {
         // The user may have been inside the folder: the tree renames the one whose contents are shown.
@@ -212,8 +212,8 @@ bool RenameEntry(CKAVORODoc& document, TabData& tab, const ArcName& entry, const
 void SelectArrived(TabData& tab, const std::string& folder, const std::vector<ArcName>& names) {
     tab.selectNext.clear();
     if (folder == tab.currentFolder) {
-        for (const ArcName& name : names) tab.selectNext.push_back(InnerPath(folder, InnerName(name.path)));
-    } else if (!folder.empty() && InnerFolder(folder) == tab.currentFolder) {
+        for (const ArcName& name : names) tab.selectNext.push_back(PathIn(folder, LastPart(name.path)));
+    } else if (!folder.empty() && FolderOf(folder) == tab.currentFolder) {
         tab.selectNext = {folder};
     }
 }

@@ -12,7 +12,6 @@
 #include "app/document/running.h"
 #include "app/document/work_archives.h"
 #include "app/operations/create_archive.h"
-#include "app/operations/inner_path.h"
 #include "app/operations/move_entries.h"
 #include "app/operations/named_entries.h"
 #include "app/operations/named_question.h"
@@ -26,6 +25,7 @@
 #include "common/look/worker.h"
 #include "common/settings/profile.h"
 #include "common/text/names.h"
+#include "common/text/path_words.h"
 
 namespace fs = std::filesystem;
 
@@ -90,7 +90,7 @@ bool takeFiles(CKAVORODoc& document, QWidget* owner, const Transfer& transfer) {
     if (!confirmFiles(document, owner, transfer, running)) return false;
     std::error_code ignored;
     const bool isOneFile = transfer.files.size() == 1 && fs::is_regular_file(transfer.files.front(), ignored);
-    const std::string oneFile = isOneFile ? InnerName(transfer.files.front()) : std::string();
+    const std::string oneFile = isOneFile ? LastPart(transfer.files.front()) : std::string();
     if (tab.isFree()) {
         if (transfer.join != Transfer::Add) running.choices.encrypt = true;  // dropped with Ctrl
         const FormatAnswer answer = ChooseNewArchive(document, owner, tab, oneFile, true, running);
@@ -147,7 +147,7 @@ public:
         }
         if (stored.result.files + stored.result.folders > 0) {
             std::vector<ArcName> arrived;
-            for (const std::string& file : m_files) arrived.push_back({InnerName(file)});
+            for (const std::string& file : m_files) arrived.push_back({LastPart(file)});
             SelectArrived(m_target, m_transfer.target.folder, arrived);
         }
         return stored.done();
@@ -176,11 +176,11 @@ private:
         choices.overwrite = Overwrite::All;
         choices.faithful = true;
         ArcCommand command = GetArc().MakeCommand(OperationKind::Extract, m_source, choices);
-        command.baseFolder = InnerFolder(m_names.front().path);
+        command.baseFolder = FolderOf(m_names.front().path);
         command.outputFolder = folder;
         for (const size_t at : part) {
             command.names.push_back(m_names[at]);
-            m_files[at] = folder / InnerName(m_names[at].path);
+            m_files[at] = folder / LastPart(m_names[at].path);
         }
         return GetArc().Command(command, m_running).code == ArcDone;
     }
@@ -190,7 +190,7 @@ private:
         std::error_code trouble = apart.reason;
         if (!trouble && !extract(part, apart.path)) return false;
         for (const size_t at : part) {
-            const std::string free = m_stage.path / MakeUniqueName(m_stage.path, InnerName(m_files[at]));
+            const std::string free = m_stage.path / MakeUniqueName(m_stage.path, LastPart(m_files[at]));
             if (!trouble) fs::rename(std::exchange(m_files[at], free), free, trouble);
         }
         if (trouble) ShowSystemErrorBox(trouble, Tr(Str::CannotCreateFolder));
@@ -198,18 +198,17 @@ private:
     }
 
     bool isBesideOriginals() const {
-        return IsSameFile(m_source.path, m_target.path) &&
-               InnerFolder(m_names.front().path) == m_transfer.target.folder;
+        return IsSameFile(m_source.path, m_target.path) && FolderOf(m_names.front().path) == m_transfer.target.folder;
     }
 
     // A copied folder gets a name of its own there, "docs (1)", as the engine gives one to a file.
     bool renameFolders() {
         for (size_t at = 0; at < m_files.size(); ++at) {
             if (m_names[at].kind != ArcName::Tree) continue;
-            const std::string name = InnerName(m_files[at]);
+            const std::string name = LastPart(m_files[at]);
             const auto isTaken = [&](const std::string& other) {
                 return IsThere(m_stage.path / other) ||
-                       m_target.entries->find(InnerPath(m_transfer.target.folder, other)) != ArcEntryMap::None;
+                       m_target.entries->find(PathIn(m_transfer.target.folder, other)) != ArcEntryMap::None;
             };
             std::string other = name;
             for (int number = 1; isTaken(other); ++number) other = name + " (" + std::to_string(number) + ")";
@@ -294,7 +293,7 @@ bool carryEntries(CKAVORODoc& document, QWidget* owner, const Transfer& transfer
         return false;
     const ArcName& first = transfer.entries.front();
     const bool isOneFile = transfer.entries.size() == 1 && first.kind != ArcName::Tree;
-    const std::string oneFile = isOneFile ? InnerName(first.path) : std::string();
+    const std::string oneFile = isOneFile ? LastPart(first.path) : std::string();
     if (tab.isFree() && ChooseNewArchive(document, owner, tab, oneFile, false, running) != FormatAnswer::Chosen)
         return false;
     const bool done = Carrying(document, transfer, source, *entries, running).run();

@@ -16,6 +16,7 @@
 #include "common/base/last_error.h"
 #include "common/files/folders.h"
 #include "common/files/hash.h"
+#include "common/text/path_words.h"
 
 namespace fs = std::filesystem;
 
@@ -192,7 +193,7 @@ fs::path PartPath(const fs::path& target) {
 }
 
 bool IsPartFile(std::string_view path) {
-    const std::string_view name = path.substr(path.rfind('/') + 1);
+    const std::string_view name = LastPart(path);
     return name.size() == partBegin.size() + 16 + partEnd.size() && name.starts_with(partBegin) &&
            name.ends_with(partEnd);
 }

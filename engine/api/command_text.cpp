@@ -7,6 +7,7 @@
 
 #include "common/text/coding.h"
 #include "common/text/names.h"
+#include "common/text/path_words.h"
 #include "engine/api/command_words.h"
 #include "engine/frontend/source_names.h"
 
@@ -50,10 +51,9 @@ bool isFolder(const std::string& path) {
     return fs::is_directory(path, reason);
 }
 
-std::string fullPath(std::string path) {
-    while (path.size() > 1 && path.ends_with('/')) path.pop_back();
+std::string fullPath(const std::string& path) {
     std::error_code reason;
-    return path.empty() ? path : fs::absolute(path, reason).string();
+    return path.empty() ? path : fs::absolute(WithoutSlashButRoot(path), reason).string();
 }
 
 // What a tar command's word behind "-cvf" stands for; ".gz" and the like without a tar inside hold one bare file.

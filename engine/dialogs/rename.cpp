@@ -1,6 +1,7 @@
 #include <QLineEdit>
 
 #include "common/look/message_box.h"
+#include "common/text/path_words.h"
 #include "engine/dialogs/control_numbers.h"
 #include "engine/dialogs/dialog.h"
 #include "engine/dialogs/questions.h"
@@ -10,8 +11,7 @@ namespace {
 class RenameDialog : public EngineDialog {
 public:
     RenameDialog(QWidget* owner, const std::string& path, const std::string& why)
-        : EngineDialog(owner, "ファイル名の入力"),
-          m_old(ToQString(std::string_view(path).substr(path.rfind('/') + 1))) {
+        : EngineDialog(owner, "ファイル名の入力"), m_old(ToQString(LastPart(path))) {
         const QString text =
             !why.empty() ? ToQString(why) : "名前を変更して展開します。\n下の名前と違う名前を指定してください。";
         addQuestion(Numbered(IconLabel("edit-rename", 32), RenameControl::Icon), new TextPane(text, 8));

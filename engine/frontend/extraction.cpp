@@ -16,6 +16,7 @@
 #include "common/process/signature.h"
 #include "common/settings/profile.h"
 #include "common/text/names.h"
+#include "common/text/path_words.h"
 #include "common/text/texts.h"
 #include "engine/frontend/disk_places.h"
 #include "engine/frontend/log_name.h"
@@ -101,10 +102,10 @@ void Extraction::report(const std::string& path, const std::error_code& reason) 
 }
 
 std::optional<std::string> Extraction::diskPath(std::string_view entryPath) const {
-    while (entryPath.ends_with('/')) entryPath.remove_suffix(1);
+    entryPath = WithoutSlash(entryPath);
     const std::string& base = m_run.command.baseFolder;
     if (m_withoutFolders) {
-        entryPath.remove_prefix(entryPath.rfind('/') + 1);
+        entryPath = LastPart(entryPath);
     } else if (!base.empty() && entryPath.starts_with(base)) {
         if (entryPath.size() == base.size()) return std::nullopt;
         if (base.ends_with('/') || entryPath[base.size()] == '/') entryPath.remove_prefix(base.size());
@@ -157,7 +158,7 @@ Extraction::Existing Extraction::decide(const OutputItem& item, const Folder& fo
                                         std::string& path, std::string& name) {
     const auto rename = [&](const std::string& wanted) {
         name = MakeUniqueName(pathOf(*folder), wanted);
-        path = placeIn(folderOf(path), name);
+        path = PathIn(FolderOf(path), name);
         return Existing::OtherName;
     };
     const auto skip = [&] {
@@ -185,10 +186,10 @@ Extraction::Existing Extraction::decide(const OutputItem& item, const Folder& fo
                 rule = Overwrite::Rename;
                 break;
             case ZelborRename: {
-                const auto usable = SanitizeExtractPath(newName.substr(newName.rfind('/') + 1), m_rules);
+                const auto usable = SanitizeExtractPath(LastPart(newName), m_rules);
                 if (!usable) return rename(name);
                 name = *usable;  // when this is taken, too, the question comes again
-                path = placeIn(folderOf(path), name);
+                path = PathIn(FolderOf(path), name);
                 return Existing::OtherName;
             }
             case ZelborCancel:
@@ -271,7 +272,7 @@ std::string Extraction::nextPartName() {
 }
 
 void Extraction::noteName(OutputFile& output) const {
-    const std::filesystem::path folder = std::filesystem::path(m_run.command.outputFolder) / folderOf(output.m_path);
+    const std::filesystem::path folder = std::filesystem::path(m_run.command.outputFolder) / FolderOf(output.m_path);
     output.m_note = std::make_unique<UnfinishedNote>(folder / output.m_partName);
 }
 
@@ -302,7 +303,7 @@ bool Extraction::moveIntoPlace(OutputFile& output) {
 
 void Extraction::arrived(const OutputItem& item, const std::string& planned, const std::string& path, uint64_t bytes) {
     const bool hasOtherName = path != planned;
-    const std::string after = hasOtherName ? item.remark + (" -> " + LogName(nameOf(path))) : std::string();
+    const std::string after = hasOtherName ? item.remark + (" -> " + LogName(LastPart(path))) : std::string();
     m_run.done({m_words.extracted, item.path, hasOtherName ? after : item.remark, item.index}, EngineRun::Kind::File,
                bytes);
 }
@@ -355,7 +356,7 @@ std::optional<OutputFile> Extraction::make(const OutputItem& item) {
     }
     OutputFile output;
     std::error_code reason;
-    output.m_folder = openFolder(folderOf(*path), reason);
+    output.m_folder = openFolder(FolderOf(*path), reason);
     if (!output.m_folder) {
         report(item.path, reason);
         return std::nullopt;
@@ -363,7 +364,7 @@ std::optional<OutputFile> Extraction::make(const OutputItem& item) {
     output.m_extraction = this;
     output.m_item = item;
     output.m_planned = output.m_path = *path;
-    output.m_name = nameOf(*path);
+    output.m_name = LastPart(*path);
     const mode_t mode =
         m_plainAttributes ? FileModeOnDisk(0, false) : FileModeOnDisk(item.mode, item.attributes & AttributeReadOnly);
     if (!open(output, mode)) return std::nullopt;

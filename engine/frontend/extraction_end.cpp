@@ -5,6 +5,7 @@
 #include <map>
 
 #include "common/files/safe_file.h"
+#include "common/text/path_words.h"
 #include "common/text/texts.h"
 #include "engine/frontend/disk_places.h"
 #include "engine/frontend/extraction.h"
@@ -46,7 +47,7 @@ void Extraction::placeWaiting() {
     std::ranges::stable_sort(m_waiting, {}, [](const Waiting& file) { return file.item.index; });
     for (const Waiting& file : m_waiting) {
         std::error_code reason;
-        const Folder folder = openFolder(folderOf(file.path), reason);
+        const Folder folder = openFolder(FolderOf(file.path), reason);
         std::string path = file.path;
         if (folder && !m_run.cancelledLately() && place(file, folder, path, reason)) {
             arrived(file.item, file.path, path, file.written);
@@ -63,10 +64,10 @@ void Extraction::placeWaiting() {
 bool Extraction::place(const Waiting& file, const Folder& folder, std::string& path, std::error_code& reason) {
     const char* const from = file.partName.c_str();
     if (const auto other = m_otherNames.find(path); other != m_otherNames.end()) {
-        const std::string place = placeIn(folderOf(path), other->second);
+        const std::string place = PathIn(FolderOf(path), other->second);
         if (isEarlierState(file.item, place)) path = place;
     }
-    std::string name = nameOf(path);
+    std::string name = LastPart(path);
     while (RenameToFreeName(folder->get(), from, name.c_str()) != 0) {
         if (errno != EEXIST) {
             reason = lastError();
@@ -97,9 +98,9 @@ bool Extraction::place(const Deferred& wanted, const Folder& folder, const std::
             reason = std::make_error_code(std::errc::no_such_file_or_directory);
             return false;
         }
-        const Folder otherFolder = openFolder(folderOf(*other), reason);
+        const Folder otherFolder = openFolder(FolderOf(*other), reason);
         if (!otherFolder) return false;
-        const std::string otherName = renamed == m_otherNames.end() ? nameOf(*other) : renamed->second;
+        const std::string otherName = renamed == m_otherNames.end() ? LastPart(*other) : renamed->second;
         if (!wanted.item.isCopy) made = linkat(otherFolder->get(), otherName.c_str(), folder->get(), name.c_str(), 0);
         if (wanted.item.isCopy || (made != 0 && (errno == EPERM || errno == EOPNOTSUPP || errno == EMLINK))) {
             return CopyFile(pathOf(*otherFolder) + "/" + otherName, pathOf(*folder) + "/" + name, false, reason);
@@ -129,9 +130,9 @@ std::optional<std::string> Extraction::makeLink(const Deferred& wanted) {
         report(wanted.item.path, why);
         return std::nullopt;
     };
-    const Folder folder = openFolder(folderOf(*planned), reason);
+    const Folder folder = openFolder(FolderOf(*planned), reason);
     if (!folder) return refuse(reason);
-    std::string path = *planned, name = nameOf(path);
+    std::string path = *planned, name = LastPart(path);
     while (!place(wanted, folder, name, reason)) {
         if (wanted.kind == Kind::HardLink && reason == std::errc::no_such_file_or_directory) {
             m_run.failed(wanted.item.path, FormatText(Str::ExtractTargetFirst, wanted.target));

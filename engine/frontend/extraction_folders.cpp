@@ -6,6 +6,7 @@
 #include <cerrno>
 
 #include "common/archives/disk_mode.h"
+#include "common/text/path_words.h"
 #include "engine/frontend/disk_places.h"
 #include "engine/frontend/extraction.h"
 
@@ -53,9 +54,9 @@ Extraction::Folder Extraction::openFolder(const std::string& path, std::error_co
     if (path.empty()) {
         opened.reset(openat(m_root.get(), ".", O_RDONLY | O_DIRECTORY | O_CLOEXEC));
     } else {
-        const Folder above = openFolder(folderOf(path), reason);
+        const Folder above = openFolder(FolderOf(path), reason);
         if (!above) return nullptr;
-        const std::string name = nameOf(path);
+        const std::string name = LastPart(path);
         isNew = mkdirat(above->get(), name.c_str(), modeOf(path) | S_IRWXU) == 0;
         if (!isNew && errno != EEXIST) {
             reason = lastError();
@@ -77,7 +78,7 @@ Extraction::Folder Extraction::openFolder(const std::string& path, std::error_co
 // False: it is no earlier state of what is a folder now.
 bool Extraction::removeEarlierFile(const Folder& above, const std::string& path) {
     if (m_meaning != SamePath::NewerState || !hasArrived(path)) return false;
-    if (unlinkat(above->get(), nameOf(path).c_str(), 0) != 0) return false;
+    if (unlinkat(above->get(), LastPart(path).c_str(), 0) != 0) return false;
     m_run.gaveWay(0);
     const std::lock_guard hold(m_lock);
     m_written.forget(path);
@@ -135,7 +136,7 @@ void Extraction::removeEmptyFolders() {
     std::ranges::sort(innerFirst, std::greater(), &std::string::size);
     for (const std::string& path : innerFirst) {
         std::error_code ignored;
-        if (const Folder above = openFolder(folderOf(path), ignored))
-            unlinkat(above->get(), nameOf(path).c_str(), AT_REMOVEDIR);
+        if (const Folder above = openFolder(FolderOf(path), ignored))
+            unlinkat(above->get(), LastPart(path).c_str(), AT_REMOVEDIR);
     }
 }

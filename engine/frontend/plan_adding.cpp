@@ -6,6 +6,7 @@
 #include "common/files/folders.h"
 #include "common/process/parallel.h"
 #include "common/text/coding.h"
+#include "common/text/path_words.h"
 #include "common/text/spellings.h"
 #include "common/text/texts.h"
 #include "engine/frontend/change_plan.h"
@@ -202,7 +203,7 @@ private:
     }
 
     std::string freeName(const std::string& path) {
-        const std::string name = nameOf(path);
+        const std::string name = LastPart(path);
         const size_t dot = name.rfind('.') == 0 ? name.npos : name.rfind('.');
         const size_t cut = path.size() - name.size() + std::min(dot, name.size());
         for (int number = 1;; ++number) {

@@ -5,6 +5,7 @@
 
 #include "common/files/disk_names.h"
 #include "common/text/coding.h"
+#include "common/text/path_words.h"
 #include "common/text/spellings.h"
 #include "common/text/texts.h"
 #include "engine/frontend/change_plan.h"
@@ -49,12 +50,6 @@ bool IsBelow(std::string_view path, const std::function<bool(std::string_view ab
 
 namespace {
 
-// Other hosts name folders with a "/" at their end.
-std::string withoutSlash(std::string path) {
-    while (path.size() > 1 && path.ends_with('/')) path.pop_back();
-    return path;
-}
-
 class Renaming {
 public:
     Renaming(EngineRun& run, const OldEntries& old, bool mayReplace)
@@ -68,9 +63,9 @@ public:
         }
         for (size_t i = 0; i < command.names.size() && i < command.targets.size(); ++i) {
             ArcName name = command.names[i];
-            name.path = asKnown(withoutSlash(std::move(name.path)));
+            name.path = asKnown(WithoutSlashButRoot(name.path));  // other hosts name folders with a "/" at their end
             // A name may get the same letters in another form.
-            std::string target = withoutSlash(command.targets[i]);
+            std::string target = WithoutSlashButRoot(command.targets[i]);
             if (std::string other = asKnown(target); other != name.path) target = std::move(other);
             const bool isUsable = SanitizeExtractPath(target, DiskRules::Unix) == target;  // nothing to put right
             if (!isUsable || target.size() > mostNameBytes || target.starts_with(name.path + "/"))

@@ -2,14 +2,10 @@
 
 #include "common/text/coding.h"
 #include "common/text/names.h"
+#include "common/text/path_words.h"
 #include "common/text/texts.h"
 
 namespace {
-
-std::string_view withoutSlash(std::string_view path) {
-    while (path.ends_with('/')) path.remove_suffix(1);
-    return path;
-}
 
 // The path itself and each folder above it.
 template <typename Use>
@@ -26,7 +22,7 @@ Selection::Selection(const std::vector<ArcName>& names) : m_names(names), m_mark
         if (names[i].kind == ArcName::Pattern) {
             m_patterns.push_back(i);
         } else {
-            const std::string_view path = withoutSlash(names[i].path);
+            const std::string_view path = WithoutSlash(std::string_view(names[i].path));
             m_byPath.emplace(path, i);
             if (!IsAscii(path)) m_byLetters.emplace(NfdToNfcName(path, true), i);
             m_hasTrees |= names[i].kind == ArcName::Tree;
@@ -37,7 +33,7 @@ Selection::Selection(const std::vector<ArcName>& names) : m_names(names), m_mark
 void Selection::settle(const std::vector<std::string_view>& paths) {
     for (size_t i = 0; !m_byLetters.empty() && i < paths.size(); ++i) {
         if (IsAscii(paths[i])) continue;
-        forEachAbove(withoutSlash(paths[i]), [this](std::string_view known) {
+        forEachAbove(WithoutSlash(paths[i]), [this](std::string_view known) {
             const auto [first, last] = m_byPath.equal_range(known);
             for (auto at = first; at != last; ++at) m_marks[at->second] |= Exact;
         });
@@ -45,7 +41,8 @@ void Selection::settle(const std::vector<std::string_view>& paths) {
     for (size_t i = 0; i < m_names.size(); ++i) {
         const uint32_t index = m_names[i].index;
         if (index >= MadeUpEntry || m_names[i].kind != ArcName::Entry) continue;
-        if (index >= paths.size() || withoutSlash(paths[index]) != withoutSlash(m_names[i].path)) m_marks[i] |= First;
+        if (index >= paths.size() || WithoutSlash(paths[index]) != WithoutSlash(std::string_view(m_names[i].path)))
+            m_marks[i] |= First;
     }
 }
 
@@ -92,7 +89,7 @@ bool Selection::wantsByLetters(std::string_view path, uint32_t index) {
 
 bool Selection::wants(std::string_view path, uint32_t index) {
     if (m_names.empty()) return true;
-    path = withoutSlash(path);
+    path = WithoutSlash(path);
     bool wanted = false;
     const auto [first, last] = m_byPath.equal_range(path);
     for (auto at = first; at != last; ++at) wanted |= match(at->second, index);

@@ -4,6 +4,7 @@
 #include <unordered_map>
 
 #include "common/text/coding.h"
+#include "common/text/path_words.h"
 #include "common/text/texts.h"
 #include "engine/frontend/name_code_page.h"
 #include "engine/zip/change_entries.h"
@@ -63,7 +64,7 @@ int list(EngineRun& run, EntryBatch& batch) {
             target = names.linkTarget(entry, contents).value_or("");
             if (target.empty()) facts.mode = 0;
         }
-        while (path.ends_with('/')) path.remove_suffix(1);
+        path = WithoutSlash(path);
         if (path.empty()) continue;
         if (!batch.add(path, methods.of(entry), target, facts)) return ArcCancelled;
     }

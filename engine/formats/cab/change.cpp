@@ -6,6 +6,7 @@
 
 #include "common/files/folders.h"
 #include "common/text/names.h"
+#include "common/text/path_words.h"
 #include "common/text/spellings.h"
 #include "common/text/texts.h"
 #include "engine/formats/cab/cab_handler.h"
@@ -147,7 +148,7 @@ private:
         const uint16_t type = wantedType();
         for (CabPlan::File& file : fresh) {
             const std::string& path = file.entry.path;
-            const bool isPacked = MatchAnyPattern(path.substr(path.rfind('/') + 1), storedNames);
+            const bool isPacked = MatchAnyPattern(LastPart(path), storedNames);
             m_plan.pack(std::move(file), isPacked ? stored : type);
         }
         return true;

@@ -6,6 +6,7 @@
 #include <unordered_set>
 
 #include "common/text/coding.h"
+#include "common/text/path_words.h"
 #include "engine/formats/disc/iso9660.h"
 #include "engine/formats/disc/udf.h"
 
@@ -105,8 +106,7 @@ void DiscImage::joinUnixFacts(const DiscTree& unixTree) {
     for (uint32_t folder = 0; folder < m_tree.folderCount(); ++folder)
         folders.emplace(m_tree.folderPath(folder), folder);
     for (const auto& [path, link] : links) {
-        const size_t slash = path.rfind('/');
-        const auto folder = folders.find(slash == path.npos ? "" : path.substr(0, slash));
+        const auto folder = folders.find(FolderOf(path));
         if (folder == folders.end()) continue;
         DiscEntry entry = *link;
         entry.folder = folder->second;

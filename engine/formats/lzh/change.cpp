@@ -1,6 +1,7 @@
 #include <sys/stat.h>
 
 #include "common/files/folders.h"
+#include "common/text/path_words.h"
 #include "common/text/texts.h"
 #include "engine/codecs/file_part.h"
 #include "engine/formats/lzh/decoder.h"
@@ -50,11 +51,7 @@ private:
         return false;
     }
 
-    std::string_view plainPath(size_t index) const {
-        std::string_view path = m_old[index].path;
-        while (path.ends_with('/')) path.remove_suffix(1);
-        return path;
-    }
+    std::string_view plainPath(size_t index) const { return WithoutSlash(std::string_view(m_old[index].path)); }
 
     // Adding, deleting and renaming are planned alike in all families.
     bool follow(bool hasOld) {

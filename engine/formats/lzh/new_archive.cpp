@@ -6,6 +6,7 @@
 
 #include "common/archives/crc16.h"
 #include "common/text/names.h"
+#include "common/text/path_words.h"
 #include "common/text/texts.h"
 #include "engine/codecs/file_part.h"
 #include "engine/formats/lzh/pack_files.h"
@@ -70,7 +71,7 @@ public:
 
 private:
     LzhMethod methodFor(const NewItem& item) const {
-        return MatchAnyPattern(item.path.substr(item.path.rfind('/') + 1), m_stored) ? LzhMethod::Stored : m_packing;
+        return MatchAnyPattern(LastPart(item.path), m_stored) ? LzhMethod::Stored : m_packing;
     }
 
     // Members that need no packing, up to this one.

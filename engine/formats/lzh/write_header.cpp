@@ -5,6 +5,7 @@
 #include "common/archives/bytes.h"
 #include "common/archives/crc16.h"
 #include "common/text/coding.h"
+#include "common/text/path_words.h"
 #include "engine/formats/lzh/extended.h"
 #include "engine/formats/lzh/header.h"
 
@@ -19,8 +20,7 @@ struct Name {
 };
 
 Name split(const LzhHeader& header) {
-    const size_t slash = header.path.rfind('/') + 1;
-    Name name{header.path.substr(0, slash), header.path.substr(slash)};
+    Name name{UpToLastPart(header.path), LastPart(header.path)};
     if (!header.link.empty()) name.name += "|" + header.link;
     return name;
 }

@@ -10,6 +10,7 @@
 #include "common/archives/volumes.h"
 #include "common/settings/profile.h"
 #include "common/text/coding.h"
+#include "common/text/path_words.h"
 #include "common/text/texts.h"
 #include "engine/formats/sevenzip/arj_set.h"
 #include "engine/formats/sevenzip/xar_contents.h"
@@ -327,7 +328,7 @@ std::string Archive::path(uint32_t index) const {
     if (!path.empty()) return path;
     if (!stored.empty()) return topFolder;
     // A format without names: the archive's own, without or with another extension.
-    std::string name = m_file.path.substr(m_file.path.rfind('/') + 1);
+    std::string name = LastPart(m_file.path);
     const size_t dot = name.rfind('.');
     if (dot != name.npos && dot > 0) name.resize(dot);
     const std::string extension = text(index, Extension);

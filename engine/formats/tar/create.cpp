@@ -4,6 +4,7 @@
 
 #include "common/process/parallel.h"
 #include "common/settings/profile.h"
+#include "common/text/path_words.h"
 #include "common/text/texts.h"
 #include "engine/formats/tar/tar_handler.h"
 #include "engine/formats/tar/tar_header.h"
@@ -164,7 +165,7 @@ private:
         m_run.item(item.name);
         EncoderOptions how = options();
         how.size = how.expected = item.size;
-        how.name = item.name.substr(item.name.rfind('/') + 1);
+        how.name = LastPart(item.name);
         how.writeTime = m_newest = item.writeTime;
         const std::unique_ptr<ByteSink> encoder = MakeEncoder(*StreamCodingOf(m_kind), sink, how);
         if (!read(*source, [&](std::string_view bytes) { return encoder->write(bytes); }) || !encoder->finish()) {
