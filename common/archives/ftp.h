@@ -44,6 +44,9 @@ constexpr std::string_view FtpListedCodingSwitch = "-names=";
 // What an edited file was made of, by size and time as they were listed: "-edited=120,133500000000". The user is asked
 // before the upload replaces anything else.
 constexpr std::string_view FtpEditedSwitch = "-edited=";
+// For a download and the deletion behind it, which together move items off the site: only what lies in the command's
+// `outputFolder` and is still as it was then is deleted.
+constexpr std::string_view FtpMoveSwitch = "-move";
 
 // The libraries are loaded by name. A function with a result record answers with the code that stands in it, and leaves
 // it to the caller to tell the failures. Paths on the site are as users see them, with or without "/" in front.

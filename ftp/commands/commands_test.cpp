@@ -2,6 +2,7 @@
 
 #include <sys/wait.h>
 #include <csignal>
+#include "common/archives/ftp.h"
 #include "common/base/places.h"
 #include "common/process/launch.h"
 #include "common/process/process.h"
@@ -151,6 +152,22 @@ TEST_P(EveryServer, LinksLeadNoDownloadInCirclesAndNoDeletionElsewhere) {
     EXPECT_EQ(deleted.failures.size(), 1u) << deleted.log;
     EXPECT_EQ(server->names("tree"), Names{});
     EXPECT_EQ(server->names("keep"), Names{"precious"});
+}
+
+TEST_P(EveryServer, AMoveOffTheSiteLeavesWhatOthersAddOrChangeMeanwhile) {
+    const ArcCommand move{.switches = {std::string(FtpMoveSwitch)}};
+    server->put("top/gone/a", "1");
+    server->put("top/sub/b", "before");
+    fs::last_write_time(server->folder / "top/sub/b", fs::file_time_type::clock::now() - std::chrono::seconds(2));
+    EXPECT_EQ(run(DownloadItems, {"top/"}, move).code, ArcDone);
+    server->put("top/sub/b", "behind");
+    server->put("top/new/c", "2");
+
+    const ArcResult deleted = run(DeleteItems, {"top/"}, move);
+    EXPECT_EQ(deleted.code, ArcSomeFailed);
+    EXPECT_EQ(deleted.failures.size(), 2u) << "the files, not their folders: " << deleted.log;
+    EXPECT_EQ(server->names("top"), (Names{"new", "sub"}));
+    EXPECT_EQ(read(server->folder / "top/sub/b") + read(server->folder / "top/new/c"), "behind2");
 }
 
 TEST_P(EveryServer, CancellingLeavesTheOldFilesAndTheNextCommandConnectsAgain) {
