@@ -53,8 +53,10 @@ void forEachName(const std::vector<ArcName>& names, ArcResult& result, const std
     FinishResult(result, names.size() - reached);
 }
 
-// Others may go on working in a folder while it is being moved off the site.
+// Others may go on working in a folder while it is being moved off the site. A link holds nothing of its own, and a
+// download leaves out those that lead back.
 SiteError findChange(Site& site, const WalkedItem& one, const ArcCommand& moved, DiskRules rules) {
+    if (one.item.kind == RemoteItem::Link) return {};
     const std::optional<std::string> name = SanitizeExtractPath(PathBelow(one.path, moved.baseFolder), rules);
     struct stat taken = {};
     bool isTaken = name && lstat((moved.outputFolder + "/" + *name).c_str(), &taken) == 0;

@@ -157,6 +157,7 @@ TEST_P(EveryServer, LinksLeadNoDownloadInCirclesAndNoDeletionElsewhere) {
 TEST_P(EveryServer, AMoveOffTheSiteLeavesWhatOthersAddOrChangeMeanwhile) {
     const ArcCommand move{.switches = {std::string(FtpMoveSwitch)}};
     server->put("top/gone/a", "1");
+    fs::create_directory_symlink("../../top", server->folder / "top/gone/back");
     server->put("top/sub/b", "before");
     fs::last_write_time(server->folder / "top/sub/b", fs::file_time_type::clock::now() - std::chrono::seconds(2));
     EXPECT_EQ(run(DownloadItems, {"top/"}, move).code, ArcDone);
