@@ -357,6 +357,27 @@ TEST_F(Sites, WhatABrokenLineLeavesOfAReplacedFileIsPutInOrder) {
     }
 }
 
+TEST_F(Sites, AKilledProgramsHalfPageGetsBackWhatItHeldButNoLivingOnes) {
+    server.emplace("pyftpdlib", Names{"closed", "slow"});
+    const fs::path page = server->folder / "page.html";
+    server->put("page.html", "old");
+    const pid_t writer = fork();  // before the settings are opened, since their connection must not cross a fork
+    if (writer == 0) _exit(upload("page.html", noise(50'000'000)) ? 1 : 0);
+    const auto waitForMore = [&](uintmax_t size) {
+        while (fs::file_size(page) <= size && waitpid(writer, nullptr, WNOHANG) == 0) usleep(1000);
+        return fs::file_size(page);
+    };
+    const uintmax_t begun = waitForMore(10'000);
+    EXPECT_EQ(connect().line(), "");
+    EXPECT_GT(waitForMore(begun), begun);
+    site.disconnect();
+    kill(writer, SIGKILL);
+    waitpid(writer, nullptr, 0);
+    EXPECT_EQ(connect().line(), "");
+    EXPECT_EQ(read(page).substr(0, 10), "old");
+    EXPECT_TRUE(fs::is_empty(UserFolder(UserPlace::Data) / "rescued"));
+}
+
 TEST_F(Sites, ASlowLineHasAllTheTimeItNeeds) {
     start("pyftpdlib", {"slow"});
     WriteProfileInt({"FtpSite", "TimeOut"}, 1500);
