@@ -63,7 +63,7 @@ public:
     NameCoding coding;                               // for them
 
 private:
-    bool compose;
+    bool m_compose;
 };
 
 enum class LzhHeaderState {
