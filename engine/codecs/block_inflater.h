@@ -100,7 +100,9 @@ public:
     bool canBegin(InflateBits bits);
 
 private:
-    // Length of the code, kind and number of the bits behind it, and what they stand for.
+    // The lowest byte has the length of the code, the next the number of bits behind it, and the upper half what the
+    // code stands for; the flags among them are in the source file. The first bits of a longer code lead to a second
+    // table, whose place is what they stand for.
     using Entry = uint32_t;
     static constexpr unsigned literalBits = 11, distanceBits = 8, longestCode = 15;
     template <size_t Size, unsigned Bits>
@@ -117,6 +119,7 @@ private:
     template <typename Symbol>
     End coded(InflateBits& bits, InflateRoom<Symbol>& room, size_t longest);
 
+    // At least two codes share a second table, so there are at most half as many of these as codes.
     Codes<2048 + 144 * 16, literalBits> m_literals;
     Codes<256 + 16 * 128, distanceBits> m_distances;
     Codes<128, 7> m_lengthCodes;
